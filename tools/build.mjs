@@ -1,0 +1,66 @@
+// @ts-check
+// Builds the application into a folder: the back end with its workers and scripts, and the page.
+// Everything that is started as a process or thread of its own is an entry; its place in the output
+// mirrors its place in the source, so that code finds it by name.
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { rolldown } from 'rolldown';
+
+/** Files directly in `folder` that are programs (tests and declarations are not).
+ * @param {string} folder */
+function programsIn(folder) {
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((item) => item.isFile() && item.name.endsWith('.ts') && !/\.(test|d)\.ts$/.test(item.name))
+    .map((item) => `${folder}/${item.name}`);
+}
+
+/** @returns {string[]} */
+export function backEndEntries() {
+  const scripts = existsSync('scripts')
+    ? readdirSync('scripts', { withFileTypes: true })
+        .filter((item) => item.isDirectory())
+        .flatMap((item) => programsIn(`scripts/${item.name}`))
+    : [];
+  return ['main/shell/entry.ts', ...programsIn('main/workers'), ...scripts].filter((file) =>
+    existsSync(file),
+  );
+}
+
+/**
+ * @param {string} outDir
+ * @param {string[]} files
+ */
+export async function buildBackEnd(outDir, files = backEndEntries()) {
+  const input = Object.fromEntries(files.map((file) => [file.replace(/\.ts$/, ''), file]));
+  const bundle = await rolldown({
+    input,
+    platform: 'node',
+    external: (id) => !id.startsWith('.') && !id.startsWith('/') && !/^[A-Za-z]:[\\/]/.test(id),
+    logLevel: 'warn',
+  });
+  await bundle.write({
+    dir: outDir,
+    format: 'esm',
+    entryFileNames: '[name].js',
+    chunkFileNames: 'chunks/[name]-[hash].js',
+    sourcemap: true,
+  });
+  await bundle.close();
+}
+
+/** @param {string} outDir */
+export async function buildPage(outDir) {
+  const { build } = await import('vite');
+  await build({
+    configFile: 'vite.config.ts',
+    logLevel: 'warn',
+    build: { outDir: join(process.cwd(), outDir, 'page'), emptyOutDir: true },
+  });
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  await buildBackEnd('dist');
+  await buildPage('dist');
+}
