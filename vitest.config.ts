@@ -4,13 +4,13 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   plugins: [vue()],
   test: {
-    globalSetup: ['tools/vitest-build.mjs'],
     projects: [
       {
         extends: true,
         test: {
           name: 'unit',
           include: ['{main,platform,bridge,renderer,src,scripts}/**/*.test.ts'],
+          globalSetup: ['tools/vitest-build.mjs'],
           testTimeout: 20_000,
         },
       },
@@ -19,6 +19,7 @@ export default defineConfig({
         test: {
           name: 'window',
           include: ['tests/**/*.test.ts'],
+          globalSetup: ['tools/vitest-build.mjs', 'tools/vitest-window.mjs'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
           fileParallelism: false,

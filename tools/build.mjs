@@ -3,7 +3,7 @@
 // Everything that is started as a process or thread of its own is an entry; its place in the output
 // mirrors its place in the source, so that code finds it by name.
 import { existsSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { rolldown } from 'rolldown';
 
@@ -56,7 +56,7 @@ export async function buildPage(outDir) {
   await build({
     configFile: 'vite.config.ts',
     logLevel: 'warn',
-    build: { outDir: join(process.cwd(), outDir, 'page'), emptyOutDir: true },
+    build: { outDir: resolve(outDir, 'page'), emptyOutDir: true },
   });
 }
 

@@ -1,0 +1,47 @@
+import { StrategyRouter } from '../main/engine/document-type-router.ts';
+import { disposeNerService, getSharedNerService } from '../main/engine/ner/ner-service.ts';
+import { NER_WINDOW, nerWindowStarts } from '../main/engine/ner-direct.ts';
+import { TextRecognitionCore } from '../main/engine/recognition-core.ts';
+import { GeneralStrategy } from '../main/engine/strategies/general-strategy.ts';
+import { LegalDocumentStrategy } from '../main/engine/strategies/legal-document-strategy.ts';
+import { buildFormattingScan } from '../main/entities/formatting-scan.ts';
+import { loadDocuments } from '../tests/documents/corpus.ts';
+import { medianTime, reportRatio } from './report.ts';
+
+// Reading a long judgment costs little more than the name model alone needs for it: the model never waits for the
+// rules.
+
+const RUNS = 7;
+const judgment = loadDocuments().find(({ name }) => name === 'judgment')!.text;
+let copies = 0;
+
+/** A text that the model hasn't read before, or it would answer from memory. */
+function freshText(): string {
+  copies += 1;
+  return Array.from({ length: 40 }, (_, part) => `（第${copies}卷第${part}页）\n${judgment}`).join('\n');
+}
+
+const client = await getSharedNerService();
+if (!client) throw new Error('The name model did not start');
+
+async function readWithModelOnly(): Promise<void> {
+  const text = freshText();
+  const windows = [text, buildFormattingScan(text).text].flatMap((part) =>
+    nerWindowStarts(part.length).map((start) => part.slice(start, start + NER_WINDOW)),
+  );
+  await Promise.all(windows.map((window) => client!.predict(window)));
+}
+
+const router = new StrategyRouter({ judgment: new LegalDocumentStrategy(), default: new GeneralStrategy() });
+const core = new TextRecognitionCore(
+  router,
+  { normalize: (text) => ({ text, isTraditional: false }), restore: (matches) => matches },
+  () => undefined,
+);
+
+const model = await medianTime(RUNS, readWithModelOnly);
+const detection = await medianTime(RUNS, () =>
+  core.recognize({ text: freshText(), fileName: '判决书.docx' }),
+);
+reportRatio('detection of a long judgment against the model alone', detection / model, 1.3);
+disposeNerService();

@@ -1,0 +1,24 @@
+import { detectStructuredPiiMatches } from '../main/entities/formatting-scan.ts';
+import { applyMustRedact } from '../main/entities/must-redact.ts';
+import { medianTime, reportRatio } from './report.ts';
+
+// The time of the rules grows in step with the text: a contract of 300 pages is a matter of seconds.
+
+const PARAGRAPH =
+  '原告张三与被告北京某某科技有限公司房屋租赁合同纠纷一案，案号（2023）京0105民初12345号。原告住址：广东省深圳市南山区' +
+  '科技路8号3栋501室，联系电话 138 0013 8000，邮箱zhangsan@example.com。双方约定被告租用位于北京市朝阳区建国路88号院' +
+  '3号楼501室的房屋，租期两年，租金汇入账号：6222021234567890123，开户行为某某银行。\n';
+
+const SHORT = PARAGRAPH.repeat(200);
+const LONG = PARAGRAPH.repeat(2000);
+
+const PASSES: readonly (readonly [name: string, pass: (text: string) => unknown])[] = [
+  ['must-redact rules', applyMustRedact],
+  ['structured pass with its formatting scan', detectStructuredPiiMatches],
+];
+
+for (const [name, pass] of PASSES) {
+  const short = await medianTime(9, () => pass(SHORT));
+  const long = await medianTime(3, () => pass(LONG));
+  reportRatio(`${name}, a text ten times as long`, long / short, 11);
+}

@@ -1,0 +1,159 @@
+// The page's end of the line to the back end, and of what the desktop layer needs a page for.
+
+import {
+  ANSWER,
+  FAILURE,
+  MESSAGE,
+  pack,
+  REQUEST,
+  unpack,
+  type WireMessage,
+} from '../platform/wire-format.ts';
+import { askUser, type MessageQuestion, type PathQuestion } from './page-dialogs.ts';
+import { guardPage, type PageSettings } from './page-guard.ts';
+
+type Listener = (payload: unknown) => void;
+
+interface LineAccess {
+  key: string;
+  address: string;
+  frame: 'system' | 'page';
+  /** Files whose place on this machine the back end may ask the browser for. */
+  files: Map<number, File>;
+}
+
+const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+const listeners = new Map<string, Set<Listener>>();
+const access = findAccess();
+let lastId = 0;
+let unsent: WireMessage[] | undefined = [];
+const line = access && openLine(access);
+
+/** Sends a request; the promise is rejected with the handler's message, name and code when it fails. */
+export function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+  if (!line || line.readyState > WebSocket.OPEN) return Promise.reject(lineError());
+  const id = ++lastId;
+  return new Promise((resolve, reject) => {
+    waiting.set(id, { resolve, reject });
+    try {
+      transmit([REQUEST, id, channel, ...args]);
+    } catch (error) {
+      waiting.delete(id);
+      reject(error);
+    }
+  });
+}
+
+/** Sends a message that has no answer. */
+export function send(channel: string, ...args: unknown[]): void {
+  if (line && line.readyState <= WebSocket.OPEN) transmit([MESSAGE, 0, channel, ...args]);
+}
+
+/** Listens to an event; the returned function removes exactly this listener. */
+export function on(channel: string, listener: Listener): () => void {
+  const entry: Listener = (payload) => listener(payload);
+  const others = listeners.get(channel) ?? new Set();
+  listeners.set(channel, others.add(entry));
+  return () => others.delete(entry);
+}
+
+/** Where a file that the user dropped or chose lies on this machine; null for one made by a script. */
+export async function pathForFile(file: File): Promise<string | null> {
+  if (!access) return null;
+  const number = ++lastId;
+  access.files.set(number, file);
+  try {
+    return (await invoke('desktop:path-of-file', number)) as string | null;
+  } finally {
+    access.files.delete(number);
+  }
+}
+
+/** Who draws the title bar and the window's buttons. */
+export function windowFrame(): 'system' | 'page' {
+  return access?.frame ?? 'system';
+}
+
+/** The browser that the application steers hands the key over; any other tab got it by its one-time link. */
+function findAccess(): LineAccess | undefined {
+  const given = (globalThis as Record<symbol, LineAccess | undefined>)[Symbol.for('desktop-line')];
+  if (given) return given;
+  const key = globalThis.sessionStorage?.getItem('line-key');
+  return key ? { key, address: `ws://${location.host}/line`, frame: 'system', files: new Map() } : undefined;
+}
+
+function openLine({ address, key }: LineAccess): WebSocket {
+  const socket = new WebSocket(`${address}?key=${key}`);
+  let buffers: Uint8Array[] = [];
+  socket.binaryType = 'arraybuffer';
+  socket.onopen = () => {
+    const early = unsent ?? [];
+    unsent = undefined;
+    for (const message of early) transmit(message);
+  };
+  socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+    if (typeof data !== 'string') {
+      buffers.push(new Uint8Array(data));
+      return;
+    }
+    const message = unpack({ text: data, buffers });
+    buffers = [];
+    receive(message);
+  };
+  socket.onclose = () => {
+    for (const { reject } of waiting.values()) reject(lineError());
+    waiting.clear();
+  };
+  return socket;
+}
+
+function transmit(message: WireMessage): void {
+  if (unsent) {
+    unsent.push(message);
+    return;
+  }
+  const { text, buffers } = pack(message);
+  for (const buffer of buffers) line!.send(buffer as Uint8Array<ArrayBuffer>);
+  line!.send(text);
+}
+
+function receive([kind, id, ...rest]: WireMessage): void {
+  if (kind === MESSAGE) {
+    const [channel, payload] = rest as [string, unknown];
+    for (const listener of listeners.get(channel) ?? []) callListener(listener, payload);
+    return;
+  }
+  const request = waiting.get(id);
+  waiting.delete(id);
+  if (kind === ANSWER) request?.resolve(rest[0]);
+  else if (kind === FAILURE)
+    request?.reject(toError(rest[0] as { name: string; message: string; code?: string }));
+}
+
+/** One failing listener keeps no other from hearing the event. */
+function callListener(listener: Listener, payload: unknown): void {
+  try {
+    listener(payload);
+  } catch (error) {
+    reportError(error);
+  }
+}
+
+function toError({ name, message, code }: { name: string; message: string; code?: string }): Error {
+  const error = Object.assign(new Error(message), code === undefined ? {} : { code });
+  Object.defineProperty(error, 'name', { value: name, configurable: true });
+  return error;
+}
+
+function lineError(): Error {
+  return toError({ name: 'Error', message: '与后台的连接已断开，请重新启动软件', code: 'BRIDGE_CLOSED' });
+}
+
+if (access) {
+  const applySettings = guardPage(send);
+  on('desktop:settings', (settings) => applySettings(settings as PageSettings));
+  on('desktop:ask', (question) => {
+    const { id } = question as MessageQuestion | PathQuestion;
+    askUser(question as MessageQuestion | PathQuestion, (value) => send('desktop:answer', id, value));
+  });
+}

@@ -1,0 +1,3 @@
+export interface FeedbackRequests {
+  'feedback:add-batch'(request: unknown): unknown;
+}

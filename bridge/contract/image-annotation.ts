@@ -1,0 +1,24 @@
+import type { Failure } from './envelope.ts';
+
+export interface AnnotatedBox {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  type?: string;
+  confidence?: number;
+  source?: string;
+}
+
+export interface ImageAnnotationRequests {
+  'image:save-annotations'(request: {
+    imagePath: string;
+    bboxes: AnnotatedBox[];
+  }): { success: true; path: string; entityCount: number } | Failure;
+  'image:export-labels'(request: {
+    imagePath: string;
+    imageWidth: number;
+    imageHeight: number;
+    bboxes: AnnotatedBox[];
+  }): { success: true; outputPath: string; entityCount: number } | Failure;
+}

@@ -1,0 +1,4 @@
+export interface PdfReviewRequests {
+  'pdf-review:region-amounts'(request: unknown): unknown;
+  'pdf-review:cancel-region-amounts'(request: unknown): unknown;
+}

@@ -1,0 +1,15 @@
+export interface TaskPowerSnapshot {
+  suspended: boolean;
+  /** Epoch milliseconds at which the current sleep began. */
+  suspendedAt: number | null;
+  totalSleepMs: number;
+  revision: number;
+}
+
+export interface TaskPowerRequests {
+  'task-power:get-state'(): TaskPowerSnapshot;
+}
+
+export interface TaskPowerEvents {
+  'task-power:state': TaskPowerSnapshot;
+}

@@ -1,0 +1,23 @@
+// Comparison form of a text. It can be shorter than its input, so offsets into it are not offsets into
+// the input.
+
+const SPECIAL_SPACES = /[\u00A0\u2000-\u200B\u202F\u205F\u3000]/g;
+// 张 三: the look-ahead leaves the second character free to open the next pair.
+const SPACE_BETWEEN_IDEOGRAPHS = /([\u4E00-\u9FFF])\s+(?=[\u4E00-\u9FFF])/g;
+// 阿里 · 木: white space before the sign is what marks a stray break.
+const SPACED_JOINER = /([\u4E00-\u9FFF])\s+([·•-])\s*(?=[\u4E00-\u9FFF])/g;
+const DASHES = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/g;
+
+export function normalizeForMatch<T extends string | null | undefined>(text: T): T | string {
+  if (!text) return text;
+  return text
+    .replace(SPECIAL_SPACES, ' ')
+    .replace(SPACE_BETWEEN_IDEOGRAPHS, '$1')
+    .replace(SPACED_JOINER, '$1$2')
+    .replace(/[\u30FB\u2027]/g, '·')
+    .replace(DASHES, '-')
+    .replace(/…{2,}|⋯/g, '…')
+    .replace(/（/g, '(')
+    .replace(/）/g, ')')
+    .replace(/[ \t]{2,}/g, ' ');
+}

@@ -1,0 +1,303 @@
+// The text of recognised page images: lines in reading order, a page text made of them, and the text that
+// detection reads, with a map back.
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { boundsOfPoints, type Point } from '../../src/shared/pdf/page-geometry.ts';
+import type { SourceCharBox } from '../../src/shared/pdf/source-page.ts';
+import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
+
+export interface OcrTextItem {
+  text: string;
+  confidence: number;
+  bbox: Point[];
+  charBoxes?: SourceCharBox[];
+}
+
+/** The fields of an OCR result of one image that are read here. */
+export interface OcrTextSource {
+  success: boolean;
+  texts?: OcrTextItem[];
+}
+
+export interface OcrLineBox {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  coordinateType: 'canvas';
+  polygon?: Point[];
+}
+
+export interface OcrTextLine {
+  text: string;
+  lineIndex: number;
+  bbox: OcrLineBox;
+  confidence: number;
+  /** [start, end) in the page's fullText. */
+  charOffsets: [number, number];
+  charBoxes?: SourceCharBox[];
+  normalizedText: string;
+  /** [start, end) in the page's normalizedText. */
+  normalizedCharOffsets: [number, number];
+  /** For each character of normalizedText, its offset in the line's text. */
+  offsetMap: number[];
+}
+
+export interface OcrTextPage {
+  /** Position of the page's result in the input; failed results count. */
+  pageIndex: number;
+  fullText: string;
+  normalizedText: string;
+  /** For each character of normalizedText, its offset in fullText. */
+  offsetMap: number[];
+  lines: OcrTextLine[];
+  bbox?: { width: number; height: number; scaleX?: number; scaleY?: number };
+}
+
+export interface OcrTextDocument {
+  fileId: string;
+  version: string;
+  source: 'ocr';
+  pages: OcrTextPage[];
+  meta: {
+    totalPages: number;
+    totalChars: number;
+    avgConfidence: number;
+    extractedAt: string;
+    ocrModel: string;
+  };
+}
+
+export interface OcrTextSummary {
+  totalPages: number;
+  totalLines: number;
+  totalChars: number;
+  avgConfidence: number;
+  avgCharsPerPage: number;
+  avgLinesPerPage: number;
+}
+
+const VERSION = '1.0.0';
+const OCR_MODEL = 'PaddleOCR-3.3.2';
+
+const MIN_ROW_TOLERANCE = 2;
+const ROW_TOLERANCE = 0.6;
+// A line continues the one above when the gap, in line heights, lies in this range.
+const MIN_CONTINUED_GAP = -0.3;
+const MAX_CONTINUED_GAP = 0.8;
+// 法定代表人： opens a field of its own.
+const FIELD_LABEL = /^[\u3400-\u9FFFA-Za-z][\u3400-\u9FFFA-Za-z0-9 ()（）_-]{0,31}[：:]/;
+// 3 违约责任
+const NUMBERED_HEADING = /^[0-9]{1,2} *[\u3400-\u9FFF]{2,16}$/;
+
+interface ReadingPlace<T> {
+  item: T;
+  order: number;
+  left: number;
+  centre: number;
+  height: number;
+}
+
+function isFinitePoint(point: unknown): point is Point {
+  return Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1]);
+}
+
+function placeOf<T extends { bbox?: Point[] }>(item: T, order: number): ReadingPlace<T> {
+  const points = Array.isArray(item.bbox) ? item.bbox.filter(isFinitePoint) : [];
+  if (points.length === 0) {
+    return { item, order, left: Number.POSITIVE_INFINITY, centre: Number.POSITIVE_INFINITY, height: 1 };
+  }
+  const { x, y, height } = boundsOfPoints(points);
+  return { item, order, left: x, centre: y + height / 2, height: Math.max(1, height) };
+}
+
+// Places without a box are infinitely far away, and infinity minus infinity is no order.
+const compare = (a: number, b: number): number => (a === b ? 0 : a - b);
+
+function sortOcrTextItemsReadingOrder<T extends { bbox?: Point[] }>(items: readonly T[]): T[] {
+  const places = items
+    .map(placeOf)
+    .sort((a, b) => compare(a.centre, b.centre) || compare(a.left, b.left) || a.order - b.order);
+  const rows: { members: ReadingPlace<T>[]; centreSum: number; tallest: number }[] = [];
+  for (const place of places) {
+    const row = rows.at(-1);
+    const centre = row ? row.centreSum / row.members.length : Number.NaN;
+    const tolerance = Math.max(MIN_ROW_TOLERANCE, ROW_TOLERANCE * Math.min(row?.tallest ?? 0, place.height));
+    if (row && (place.centre === centre || Math.abs(place.centre - centre) <= tolerance)) {
+      row.members.push(place);
+      row.centreSum += place.centre;
+      row.tallest = Math.max(row.tallest, place.height);
+    } else {
+      rows.push({ members: [place], centreSum: place.centre, tallest: place.height });
+    }
+  }
+  return rows.flatMap((row) =>
+    row.members
+      .sort((a, b) => compare(a.left, b.left) || compare(a.centre, b.centre) || a.order - b.order)
+      .map((place) => place.item),
+  );
+}
+
+function lineBox(points: Point[] | undefined): OcrLineBox {
+  if (Array.isArray(points) && points.length > 0 && points.every(isFinitePoint)) {
+    const bounds = boundsOfPoints(points);
+    if (bounds.width > 0 && bounds.height > 0) {
+      return { ...bounds, coordinateType: 'canvas', polygon: points };
+    }
+  }
+  return { x: 0, y: 0, width: 0, height: 0, coordinateType: 'canvas' };
+}
+
+const hasExtent = (box: OcrLineBox): boolean => box.width > 0 && box.height > 0;
+
+function separatorAfter(box: OcrLineBox, next: { text: string; bbox: OcrLineBox } | undefined): string {
+  if (!next || !hasExtent(box) || !hasExtent(next.bbox)) return '\n';
+  const gap = next.bbox.y - (box.y + box.height);
+  const height = Math.max(box.height, next.bbox.height, 1);
+  if (gap >= MAX_CONTINUED_GAP * height || gap < MIN_CONTINUED_GAP * height) return '\n';
+  const opening = next.text.trim();
+  return FIELD_LABEL.test(opening) || NUMBERED_HEADING.test(opening) ? '\n' : ' ';
+}
+
+function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
+  const read = sortOcrTextItemsReadingOrder(items).map((item) => ({ ...item, bbox: lineBox(item.bbox) }));
+  const pieces: string[] = [];
+  const starts: number[] = [];
+  let cursor = 0;
+  for (const [index, line] of read.entries()) {
+    starts.push(cursor);
+    pieces.push(line.text, separatorAfter(line.bbox, read[index + 1]));
+    cursor += line.text.length + 1;
+  }
+  const fullText = pieces.join('').trimEnd();
+  const { text: normalizedText, offsetMap } = normalizeOcrDetectionText(fullText);
+
+  let normalizedCursor = 0;
+  const lines = read.map((line, lineIndex): OcrTextLine => {
+    const start = starts[lineIndex];
+    const end = start + line.text.length;
+    while (offsetMap[normalizedCursor] < start) normalizedCursor++;
+    const from = normalizedCursor;
+    while (offsetMap[normalizedCursor] < end) normalizedCursor++;
+    const found = normalizedCursor > from;
+    return {
+      text: line.text,
+      lineIndex,
+      bbox: line.bbox,
+      confidence: line.confidence,
+      charOffsets: [start, end],
+      ...(line.charBoxes?.length && {
+        charBoxes: line.charBoxes.map(({ char, bbox }) => ({ char, bbox })),
+      }),
+      normalizedText: normalizedText.slice(from, normalizedCursor),
+      normalizedCharOffsets: found ? [from, normalizedCursor] : [0, 0],
+      offsetMap: offsetMap.slice(from, normalizedCursor).map((offset) => offset - start),
+    };
+  });
+
+  const boxes = lines.map((line) => line.bbox).filter(hasExtent);
+  return {
+    pageIndex,
+    fullText,
+    normalizedText,
+    offsetMap,
+    lines,
+    ...(boxes.length > 0 && {
+      bbox: {
+        width: boxes.reduce((edge, box) => Math.max(edge, box.x + box.width), 0),
+        height: boxes.reduce((edge, box) => Math.max(edge, box.y + box.height), 0),
+      },
+    }),
+  };
+}
+
+function fromOCR(results: readonly OcrTextSource[], fileId: string): OcrTextDocument {
+  const pages = results.flatMap((result, index) =>
+    result?.success === true ? [buildPage(index, result.texts ?? [])] : [],
+  );
+  const lines = pages.flatMap((page) => page.lines);
+  return {
+    fileId,
+    version: VERSION,
+    source: 'ocr',
+    pages,
+    meta: {
+      totalPages: pages.length,
+      totalChars: sum(lines.map((line) => line.text.length)),
+      avgConfidence: lines.length > 0 ? sum(lines.map((line) => line.confidence)) / lines.length : 0,
+      extractedAt: new Date().toISOString(),
+      ocrModel: OCR_MODEL,
+    },
+  };
+}
+
+const sum = (values: number[]): number => values.reduce((total, value) => total + value, 0);
+
+async function save(document: OcrTextDocument, path: string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, JSON.stringify(document, null, 2), 'utf8');
+}
+
+/** The stored record, or null when there is none that this version can use. */
+async function load(path: string): Promise<OcrTextDocument | null> {
+  try {
+    const document = JSON.parse(await readFile(path, 'utf8')) as OcrTextDocument | null;
+    return document?.version === VERSION ? document : null;
+  } catch {
+    return null;
+  }
+}
+
+function getLine(document: OcrTextDocument, page: number, lineIndex: number): OcrTextLine | undefined {
+  return document.pages[page]?.lines[lineIndex];
+}
+
+function getTextRange(document: OcrTextDocument, page: number, firstLine: number, lastLine: number): string {
+  const lines = document.pages[page]?.lines ?? [];
+  return lines
+    .slice(Math.max(0, firstLine), Math.max(0, lastLine + 1))
+    .map((line) => line.text)
+    .join('\n');
+}
+
+function findLineByCharOffset(
+  document: OcrTextDocument,
+  page: number,
+  offset: number,
+): OcrTextLine | undefined {
+  return document.pages[page]?.lines.find(({ charOffsets: [start, end] }) => offset >= start && offset < end);
+}
+
+function getAllText(document: OcrTextDocument, separator = '\n\n'): string {
+  return document.pages.map((page) => page.fullText).join(separator);
+}
+
+function getSummary(document: OcrTextDocument): OcrTextSummary {
+  const { totalPages, totalChars, avgConfidence } = document.meta;
+  const totalLines = sum(document.pages.map((page) => page.lines.length));
+  const pages = document.pages.length;
+  return {
+    totalPages,
+    totalLines,
+    totalChars,
+    avgConfidence,
+    avgCharsPerPage: pages > 0 ? totalChars / pages : 0,
+    avgLinesPerPage: pages > 0 ? totalLines / pages : 0,
+  };
+}
+
+export const OcrTextDocument = {
+  VERSION,
+  OCR_MODEL,
+  fromOCR,
+  sortOcrTextItemsReadingOrder,
+  normalizeOcrDetectionText,
+  shouldDropOcrWhitespace,
+  save,
+  load,
+  getLine,
+  getTextRange,
+  findLineByCharOffset,
+  getAllText,
+  getSummary,
+};

@@ -1,0 +1,97 @@
+// OCR puts spaces where a line has none: between the characters of one Chinese word and between Chinese and
+// Latin text. They are dropped from the text that detection reads.
+
+/** The two characters on either side of a space that never belongs there. */
+const WORD_PAIRS = new Set([
+  '有限',
+  '责任',
+  '股份',
+  '公司',
+  '集团',
+  '银行',
+  '支行',
+  '分行',
+  '法院',
+  '检察',
+  '律师',
+  '事务',
+  '会计',
+  '机械',
+  '煤矿',
+  '装备',
+  '电气',
+  '煤机',
+  '社会',
+  '信用',
+  '代码',
+  '身份',
+  '证号',
+  '住所',
+  '住址',
+  '地址',
+  '执行',
+  '裁定',
+  '判决',
+]);
+
+/** A space near one of these words is taken for a reading error too. */
+const CONTEXT_WORDS = [
+  '有限责任公司',
+  '股份有限公司',
+  '有限公司',
+  '集团公司',
+  '集团有限公司',
+  '律师事务所',
+  '会计师事务所',
+  '统一社会信用代码',
+  '身份证号',
+  '公民身份号码',
+];
+const CONTEXT_LENGTH = 8;
+
+const WHITE_SPACE = /\s/;
+const KEPT_WHITE_SPACE = /[\n\r\t\f\v\u2028\u2029]/;
+const LATIN_OR_DIGIT = /[0-9A-Za-z]/;
+const IDEOGRAPH = /[\u3400-\u9FFF]/;
+
+export function shouldDropOcrWhitespace(
+  text: string,
+  index: number,
+  previous: string,
+  next: string,
+): boolean {
+  if (!previous || !next) return false;
+  if (WORD_PAIRS.has(previous + next)) return true;
+  if (LATIN_OR_DIGIT.test(previous) && IDEOGRAPH.test(next)) return true;
+  if (IDEOGRAPH.test(previous) && LATIN_OR_DIGIT.test(next)) return true;
+  const around =
+    text.slice(Math.max(0, index - CONTEXT_LENGTH), index) +
+    text.slice(index + 1, index + 1 + CONTEXT_LENGTH);
+  const context = around.replace(/\s+/g, '');
+  return CONTEXT_WORDS.some((word) => context.includes(word));
+}
+
+/** The text without reading-error spaces and, for each character that stays, its offset in the input. */
+export function normalizeOcrDetectionText(text: string): { text: string; offsetMap: number[] } {
+  const kept: string[] = [];
+  const offsetMap: number[] = [];
+  let previous = '';
+  let nextIndex = 0;
+  for (let index = 0; index < text.length; index++) {
+    const character = text[index];
+    if (WHITE_SPACE.test(character)) {
+      // Every space of a run has the same next character: it is looked up once a run.
+      if (nextIndex <= index) {
+        nextIndex = index + 1;
+        while (nextIndex < text.length && WHITE_SPACE.test(text[nextIndex])) nextIndex++;
+      }
+      const droppable = !KEPT_WHITE_SPACE.test(character);
+      if (droppable && shouldDropOcrWhitespace(text, index, previous, text[nextIndex] ?? '')) continue;
+    } else {
+      previous = character;
+    }
+    kept.push(character);
+    offsetMap.push(index);
+  }
+  return { text: kept.join(''), offsetMap };
+}

@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest';
+import { normalizeForMatch } from './normalize-for-match.ts';
+import { normalizeText, offsetMapFromSegments } from './text-normalisation.ts';
+
+it.each([
+  ['  ab\r\n\r\ncd  ', 'ab\ncd'],
+  ['abc\n  def', 'abc\n def'],
+  ['中文 ABC', '中文ABC'],
+  ['A\u3000B', 'A B'],
+  ['a\u00a0b', 'a\u00a0b'],
+  ['a \u200b b', 'a b'],
+  [' \u200b\n', ''],
+])('collapses the white space of %j', (raw, expected) => {
+  expect(normalizeText(raw).text).toBe(expected);
+});
+
+it('records where the characters came from', () => {
+  expect(normalizeText('  ab\r\n\r\ncd  ').segments).toEqual([
+    { normalizedStart: 0, normalizedEnd: 3, rawStart: 2, rawEnd: 5 },
+    { normalizedStart: 3, normalizedEnd: 5, rawStart: 8, rawEnd: 10 },
+  ]);
+  const trimmed = normalizeText('𠀀b  ');
+  expect(offsetMapFromSegments(trimmed.text, trimmed.segments)).toEqual({ identity: true });
+});
+
+it.each([
+  ['张 三 丰\n子', '张三丰子'],
+  ['阿里 · 木 · 江', '阿里·木·江'],
+  ['John   Smith Jr', 'John Smith Jr'],
+  ['（甲）—乙・丙⋯⋯', '(甲)-乙·丙……'],
+  ['甲\u3000\u3000A\tB', '甲 A\tB'],
+])('brings %j into comparison form', (raw, expected) => {
+  expect(normalizeForMatch(raw)).toBe(expected);
+});

@@ -1,0 +1,6 @@
+import { createAbortError } from '../shell/base/abort-error.ts';
+
+/** Called between pages and steps, never inside one. */
+export function throwIfTaskCancelled(signal?: AbortSignal | null): void {
+  if (signal?.aborted) throw createAbortError('任务已取消');
+}

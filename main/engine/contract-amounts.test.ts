@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { detectAmounts, maskAmount } from './contract-amounts.ts';
+
+test.each([
+  ['合同总价款：¥1,200,000元（大写：壹佰贰拾万元整）', ['¥1,200,000元', '壹佰贰拾万元整']],
+  ['合同金额12345.67，其中', ['12345.67']],
+  ['应付人民币伍万元整，另付￥300元', ['人民币伍万元整', '￥300元']],
+  ['投资总额为3 500万元', ['3 500万元']],
+  ['投入1 200余万元与2 亿元', ['2 亿元']],
+  ['合计 | 12,500.00', ['12,500.00']],
+  ['发行价格为5元/股，元旦前付500元', ['5元/股', '500元']],
+  ['租金每月2000元（含5%税费）', ['2000元']],
+  ['欠我500', ['500']],
+  ['The fee is RMB 1,234 in total', ['RMB 1,234']],
+  ['合同价款：伍万元；大写金额：伍仟元整', ['伍万元', '伍仟元整']],
+  ['借款本金：\n壹佰万元', ['壹佰万元']],
+  [
+    '欠我50；年利率为4.35%；违约金为合同总价的20%；2023年；第3.2.1条；3,500平方米；1,000股；2024元旦；三元一次方程',
+    [],
+  ],
+  ['The area is 1,234 in total', []],
+  ['USD 1,000 million', []],
+])('%s', (text, amounts) => {
+  const matches = detectAmounts(text).sort((a, b) => a.position.start - b.position.start);
+  expect(matches.map(({ original }) => original)).toEqual(amounts);
+  for (const { original, position } of matches) {
+    expect(text.slice(position.start, position.end)).toBe(original);
+  }
+});
+
+test('the number and the same amount in words have their own source, certainty and mask', () => {
+  const found = detectAmounts('合同总价款：¥1,200,000元（大写：壹佰贰拾万元整）');
+  expect(found.map(({ masked, confidence, meta }) => [masked, confidence, meta.source])).toEqual([
+    ['¥***元', 0.93, 'contract_amount:label'],
+    ['***万元整', 0.93, 'contract_amount:uppercase'],
+  ]);
+});
+
+test.each([
+  ['￥100元', '¥***元'],
+  ['¥100（壹佰元）', '¥***元（[金额]）'],
+  ['RMB 5,000元', 'RMB ***元'],
+  ['rmb 1,234', 'RMB ***'],
+  ['（人民币壹万元整）', '（人民币[金额]）'],
+  ['100万元', '***万元'],
+  ['1,234', '***'],
+])('the mask of %s', (amount, mask) => {
+  expect(maskAmount(amount)).toBe(mask);
+});
+
+test('time grows with the text, whatever it is made of', () => {
+  const fillings = ['1', '1 ', '一', '1,', '违约金', '费用：   ', '¥ ', '\n', '（', '欠1', '1元', '合计 '];
+  for (const filling of fillings) {
+    const text = filling.repeat(Math.ceil(300_000 / filling.length));
+    const start = performance.now();
+    detectAmounts(text);
+    detectAmounts(`违约金${text}`);
+    expect(performance.now() - start, filling).toBeLessThan(3000);
+  }
+});

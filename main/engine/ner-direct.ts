@@ -1,0 +1,164 @@
+// Reads a whole text with the name model and turns what it finds into matches. Without the model there is no honest
+// answer, so the pass fails instead of returning an empty list: an export would let every name through.
+
+import { generateMaskedText } from '../../src/shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+import { BlacklistManager } from '../entities/word-lists.ts';
+import { isAbortError } from '../shell/base/abort-error.ts';
+import { getSharedNerService } from './ner/ner-service.ts';
+import type { NerPrediction, NerSpan } from './ner/protocol.ts';
+import { isAddressNoise, repairAddressProvincePrefix } from './validators/address-span.ts';
+import { isOrgNameNoise, stripTitleBrackets } from './validators/org-noise.ts';
+import { isPersonNameNoise } from './validators/person-name.ts';
+
+export const NER_WINDOW = 450;
+export const NER_WINDOW_STEP = 400;
+/** So many windows are with the model at once: it has work while the rules keep this thread busy. */
+const WINDOWS_AHEAD = 64;
+const CONTEXT_LENGTH = 20;
+const HIDDEN = '***';
+const UNAVAILABLE = 'NER 直出初始化失败：已停止处理，避免在缺少人名/机构/地址识别结果时继续导出';
+
+export interface NerProgressUpdate {
+  /** What this step found and no earlier update reported. */
+  matches: PIIMatch[];
+  processedTextEnd: number;
+  totalTextLength: number;
+}
+
+export type NerProgressCallback = (update: NerProgressUpdate) => Promise<void> | void;
+
+/** A text that the model is reading already. */
+export interface NerReading {
+  windowStarts: readonly number[];
+  answer(window: number): Promise<NerPrediction>;
+}
+
+/** The first window that reaches the end of the text is the last one. */
+export function nerWindowStarts(textLength: number): number[] {
+  const starts = [0];
+  while (starts.at(-1)! + NER_WINDOW < textLength) starts.push(starts.at(-1)! + NER_WINDOW_STEP);
+  return starts;
+}
+
+/** Fails when the model is unavailable. */
+export async function startNerReading(
+  text: string,
+  windowStarts: readonly number[] = nerWindowStarts(text.length),
+): Promise<NerReading> {
+  const client = await getSharedNerService().catch(() => null);
+  if (!client) throw new Error(UNAVAILABLE);
+  const answers: Promise<NerPrediction>[] = [];
+  const askUpTo = (count: number) => {
+    while (answers.length < Math.min(count, windowStarts.length)) {
+      const start = windowStarts[answers.length]!;
+      const answer = client.predict(text.slice(start, start + NER_WINDOW));
+      // Nobody waits for the rest once one window has failed.
+      answer.catch(() => undefined);
+      answers.push(answer);
+    }
+  };
+  askUpTo(WINDOWS_AHEAD);
+  return {
+    windowStarts,
+    answer(window) {
+      askUpTo(window + WINDOWS_AHEAD);
+      return answers[window]!;
+    },
+  };
+}
+
+/**
+ * Two windows may both report an entity of their overlap; it then stands twice in the result and once in the
+ * progress updates.
+ */
+export async function runNerDirectPass(
+  text: string,
+  onProgress?: NerProgressCallback,
+  reading?: NerReading,
+): Promise<PIIMatch[]> {
+  const { windowStarts, answer } = reading ?? (await startNerReading(text));
+  const result: PIIMatch[] = [];
+  const reported = new Set<string>();
+  for (const [window, start] of windowStarts.entries()) {
+    const found = (await answerOf(answer, window, start)).flatMap((entity) => {
+      const match = matchOf(text, entity, start);
+      return match ? [match] : [];
+    });
+    result.push(...found);
+    const fresh = found.filter(({ type, position, original }) => {
+      const key = `${type}:${position.start}:${position.end}:${original}`;
+      return !reported.has(key) && reported.add(key);
+    });
+    await report(onProgress, {
+      matches: fresh,
+      processedTextEnd: Math.min(text.length, start + NER_WINDOW),
+      totalTextLength: text.length,
+    });
+  }
+  return result;
+}
+
+async function answerOf(answer: NerReading['answer'], window: number, start: number): Promise<NerSpan[]> {
+  try {
+    return (await answer(window)).entities;
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    const cause = error instanceof Error ? error.message : String(error);
+    throw new Error(`NER 直出分块推理失败（offset=${start}）：${cause}`, { cause: error });
+  }
+}
+
+/** A listener may cancel; whatever else goes wrong in it is its own affair. */
+export async function report(
+  onProgress: NerProgressCallback | undefined,
+  update: NerProgressUpdate,
+): Promise<void> {
+  try {
+    await onProgress?.(update);
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+  }
+}
+
+function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
+  const { type } = entity;
+  if (type !== 'name_cn' && type !== 'org_name' && type !== 'address') return undefined;
+  const modelStart = entity.start + shift;
+  const repaired = type === 'address' && repairAddressProvincePrefix(text, modelStart, entity.end + shift);
+  const position = cleanSpan(text, repaired || { start: modelStart, end: entity.end + shift });
+  const original = text.slice(position.start, position.end);
+  if (!namesSomething(original) || isNoise(type, original)) return undefined;
+  return {
+    type,
+    original,
+    masked: type === 'name_cn' ? generateMaskedText('name_cn', original) : HIDDEN,
+    position,
+    confidence: entity.score,
+    context: text.slice(Math.max(0, position.start - CONTEXT_LENGTH), position.end + CONTEXT_LENGTH),
+    meta: {
+      source: 'ner_direct',
+      ...(repaired && repaired.start < modelStart ? { addressProvincePrefixRepaired: true } : {}),
+    },
+  };
+}
+
+/** Without blanks and title brackets at its ends. */
+function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
+  const raw = text.slice(start, end);
+  const trimmed = raw.trim();
+  const from = start + (raw.length - raw.trimStart().length);
+  const { leadCut, trailCut } = stripTitleBrackets(trimmed);
+  return { start: from + leadCut, end: from + trimmed.length - trailCut };
+}
+
+function namesSomething(text: string): boolean {
+  return text.replace(/\s/g, '').length > 1 && /[\u4e00-\u9fa5A-Za-z]/.test(text);
+}
+
+function isNoise(type: NerSpan['type'], text: string): boolean {
+  const lists = BlacklistManager.getInstance();
+  if (type === 'name_cn') return lists.isNameBlacklisted(text) || isPersonNameNoise(text);
+  if (type === 'org_name') return lists.isOrgBlacklisted(text) || isOrgNameNoise(text);
+  return isAddressNoise(text);
+}

@@ -1,0 +1,162 @@
+// How every text is read: personal data and amounts by rules; people, organisations and addresses by the name model.
+import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import {
+  buildFormattingScan,
+  detectStructuredPiiMatches,
+  type FormattingOptions,
+  type FormattingScan,
+  mergeFormattingMatches,
+  projectFormattingMatch,
+  supplementFormattingRules,
+  supplementRecognizedFormattingSubjects,
+} from '../../entities/formatting-scan.ts';
+import { repairLabeledOrganizationBounds } from '../../entities/labelled-org-bounds.ts';
+import { createAbortError } from '../../shell/base/abort-error.ts';
+import { detectAmounts } from '../contract-amounts.ts';
+import { isLegacyRuleMode } from '../detection-mode.ts';
+import type { DocumentType } from '../document-type-router.ts';
+import {
+  NER_WINDOW,
+  type NerProgressCallback,
+  type NerProgressUpdate,
+  type NerReading,
+  nerWindowStarts,
+  report,
+  runNerDirectPass,
+  startNerReading,
+} from '../ner-direct.ts';
+
+export interface StrategyContext extends FormattingOptions {
+  fileName?: string;
+  documentType?: DocumentType;
+  routeHint?: string;
+  cancelSignal?: AbortSignal;
+  onNerProgress?: NerProgressCallback;
+  totalPages?: number;
+}
+
+export interface DetectionStrategy {
+  readonly name: string;
+  processAsync?(text: string, context?: StrategyContext): Promise<PIIMatch[]>;
+  process(text: string, context?: StrategyContext): PIIMatch[];
+}
+
+/** Two matches that share more than this part of the later one are one finding. */
+const SAME_FINDING = 0.7;
+
+export class BaseStrategy implements DetectionStrategy {
+  readonly name: string = 'BaseStrategy';
+
+  /** What the rules alone find. */
+  process(text: string, context: StrategyContext = {}): PIIMatch[] {
+    const structured = detectStructuredPiiMatches(text, context);
+    if (isLegacyRuleMode()) {
+      return this.deduplicateMatches([...structured, ...this.applyTypeSpecificRules(text, context)]);
+    }
+    return this.deduplicateMatches(mergeFormattingMatches(structured, findAmounts(text, context)));
+  }
+
+  async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
+    if (isLegacyRuleMode()) return this.process(text, context);
+    const scan = buildFormattingScan(text, context);
+    // The model gets everything that it has to read first, and reads while the rules run.
+    const reading = await startNerReading(text);
+    const scanReading = await startNerReading(scan.text, windowsWorthReading(text, scan));
+
+    const ruleMatches = [...detectStructuredPiiMatches(text, context), ...findAmounts(text, context)];
+    const nerMatches = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
+    const scanMatches = await readScan(text, scan, scanReading, context);
+
+    const found = this.deduplicateMatches([...ruleMatches, ...nerMatches]);
+    const merged = mergeFormattingMatches(found, scanMatches);
+    const bounded = repairLabeledOrganizationBounds(text, merged);
+    const matches = supplementRecognizedFormattingSubjects(text, bounded, context);
+    const end = { processedTextEnd: text.length, totalTextLength: text.length };
+    await report(context.onNerProgress, { matches, ...end });
+    return matches;
+  }
+
+  /** What a kind of document needs beyond the common rules when the model isn't used. */
+  applyTypeSpecificRules(_text: string, _context: StrategyContext = {}): PIIMatch[] {
+    return [];
+  }
+
+  /** Keeps the first of two findings in one place; a more certain one of the same type takes over its place. */
+  deduplicateMatches(matches: readonly PIIMatch[]): PIIMatch[] {
+    const kept: PIIMatch[] = [];
+    for (const match of matches.toSorted((a, b) => a.position.start - b.position.start)) {
+      const place = findSameFinding(kept, match);
+      if (place < 0) kept.push(match);
+      else if (kept[place]!.type === match.type && match.confidence > kept[place]!.confidence) {
+        kept[place] = match;
+      }
+    }
+    return kept;
+  }
+}
+
+function findSameFinding(kept: readonly PIIMatch[], { position }: PIIMatch): number {
+  const length = Math.max(1, position.end - position.start);
+  for (let index = kept.length - 1; index >= 0; index -= 1) {
+    const other = kept[index]!.position;
+    if (other.end <= position.start) return -1;
+    const shared = Math.min(other.end, position.end) - Math.max(other.start, position.start);
+    if (shared / length > SAME_FINDING) return index;
+  }
+  return -1;
+}
+
+function findAmounts(text: string, context: StrategyContext): PIIMatch[] {
+  return supplementFormattingRules(text, detectAmounts(text), (scanned) => detectAmounts(scanned), context);
+}
+
+/** Rule matches reach the listener together with the stretch of text that the model has just finished. */
+async function readWithProgress(
+  text: string,
+  reading: NerReading,
+  ruleMatches: readonly PIIMatch[],
+  onProgress: NerProgressCallback | undefined,
+): Promise<PIIMatch[]> {
+  if (!onProgress) return runNerDirectPass(text, undefined, reading);
+  const waiting = ruleMatches.toSorted((a, b) => a.position.start - b.position.start);
+  let sent = 0;
+  const sendUpTo = (end: number, update: NerProgressUpdate) => {
+    const from = sent;
+    while (sent < waiting.length && waiting[sent]!.position.end <= end) sent += 1;
+    return onProgress({ ...update, matches: [...waiting.slice(from, sent), ...update.matches] });
+  };
+  const matches = await runNerDirectPass(
+    text,
+    (update) => sendUpTo(update.processedTextEnd, update),
+    reading,
+  );
+  if (sent < waiting.length) {
+    const end = { processedTextEnd: text.length, totalTextLength: text.length };
+    await report(onProgress, { matches: waiting.slice(sent), ...end });
+  }
+  return matches;
+}
+
+/** The windows of the scan in which it says something else than the text. */
+function windowsWorthReading(text: string, scan: FormattingScan): number[] {
+  if (!scan.changed) return [];
+  return nerWindowStarts(scan.text.length).filter((start) => {
+    const end = Math.min(scan.text.length, start + NER_WINDOW);
+    if (start === end) return false;
+    return scan.text.slice(start, end) !== text.slice(scan.starts[start], scan.ends[end - 1]);
+  });
+}
+
+async function readScan(
+  text: string,
+  scan: FormattingScan,
+  reading: NerReading,
+  context: StrategyContext,
+): Promise<PIIMatch[]> {
+  const stopWhenCancelled = () => {
+    if (context.cancelSignal?.aborted) throw createAbortError('识别已取消');
+  };
+  stopWhenCancelled();
+  const found = await runNerDirectPass(scan.text, stopWhenCancelled, reading);
+  return found.flatMap((match) => projectFormattingMatch(text, scan, match, context) ?? []);
+}

@@ -1,0 +1,8 @@
+import { detectAmounts } from '../contract-amounts.ts';
+import { BaseStrategy } from './base-strategy.ts';
+
+export class ContractStrategy extends BaseStrategy {
+  static readonly detectAmounts = detectAmounts;
+
+  override readonly name = 'ContractStrategy';
+}

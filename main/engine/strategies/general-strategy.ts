@@ -1,0 +1,137 @@
+// Texts of no known kind. Without the full reading by the name model only labelled fields and the model's most certain
+// findings count.
+import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
+import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { applyMustRedact } from '../../entities/must-redact.ts';
+import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
+import { isValidOrgName } from '../../entities/org-name-validation.ts';
+import { BlacklistManager } from '../../entities/word-lists.ts';
+import { detectAmounts } from '../contract-amounts.ts';
+import { isLegacyRuleMode } from '../detection-mode.ts';
+import { getNerService } from '../ner/ner-service.ts';
+import type { NerClient, NerSpan } from '../ner/protocol.ts';
+import { SpanIndex } from '../span-index.ts';
+import { hasCompoundSurname, isValidPersonName, maskName } from '../validators/person-name.ts';
+import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
+
+const READY_WITHIN_MS = 3000;
+const FIELD_CONFIDENCE = 0.96;
+const LEAST_SCORES = { name_cn: 0.88, org_name: 0.9, address: 0.92 } as const;
+const SHORTEST_ADDRESS = 5;
+
+/** 联系人：张三先生 */
+export const EXPLICIT_NAME_FIELD_PATTERN =
+  /(?:姓名|联系人|联络人|法定代表人|负责人|经办人|收件人|受送达人|送达人|收货人|开户人|户名|签字人|签署人)[：:]\s*([\u4e00-\u9fa5·]{2,4}?)(?=律师|先生|女士|经理|主任|同志|教授|医生|法官|检察官|$|[\s，,。；;、）)])/g;
+
+/** 工作单位：某某有限公司 */
+export const EXPLICIT_ORG_FIELD_PATTERN =
+  /(?:单位名称|公司名称|机构名称|工作单位|任职单位|用人单位|所属单位|发文机关)[：:]\s*([\u4e00-\u9fa5A-Za-z0-9（）()·]{3,50})(?=$|[\s，,。；;])/g;
+
+export class GeneralStrategy extends BaseStrategy {
+  override readonly name = 'GeneralStrategy';
+  private client: NerClient | undefined;
+
+  constructor() {
+    super();
+    if (isLegacyRuleMode()) this.startModel();
+  }
+
+  override async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
+    if (!isLegacyRuleMode()) return super.processAsync(text, context);
+    const client = this.startModel();
+    const ruleMatches = [...applyMustRedact(text, context), ...this.applyTypeSpecificRules(text)];
+    const modelMatches = await readWithModel(text, client);
+    const taken = new Map<string, SpanIndex>();
+    for (const { type, position } of ruleMatches) {
+      if (!taken.has(type)) taken.set(type, new SpanIndex());
+      taken.get(type)!.add(position, position);
+    }
+    const free = modelMatches.filter(({ type, position }) => !taken.get(type)?.overlaps(position));
+    return this.deduplicateMatches([...ruleMatches, ...free]);
+  }
+
+  override applyTypeSpecificRules(text: string): PIIMatch[] {
+    return [...findExplicitFields(text), ...detectAmounts(text)];
+  }
+
+  private startModel(): NerClient {
+    if (!this.client) {
+      this.client = getNerService();
+      // Whether it came up shows when a text needs it.
+      this.client.init().catch(() => undefined);
+    }
+    return this.client;
+  }
+}
+
+function findExplicitFields(text: string): PIIMatch[] {
+  const lists = BlacklistManager.getInstance();
+  const field = (match: RegExpExecArray, type: string, source: string) => {
+    const start = match.index + match[0].lastIndexOf(match[1]!);
+    return toMatch(type, match[1]!, start, FIELD_CONFIDENCE, source);
+  };
+  const names = [...text.matchAll(EXPLICIT_NAME_FIELD_PATTERN)]
+    .filter((match) => isValidPersonName(match[1]!, lists.combinedNameBlacklist))
+    .map((match) => field(match, 'name_cn', 'general_explicit_name'));
+  const organisations = [...text.matchAll(EXPLICIT_ORG_FIELD_PATTERN)]
+    .filter(
+      (match) =>
+        !lists.isOrgBlacklisted(match[1]!) &&
+        isValidOrgName(match[1]!, FIELD_CONFIDENCE, 'general_explicit_org'),
+    )
+    .map((match) => field(match, 'org_name', 'general_explicit_org'));
+  return [...names, ...organisations];
+}
+
+/** Rules have to do without a model that isn't there. */
+async function readWithModel(text: string, client: NerClient): Promise<PIIMatch[]> {
+  if (!(await client.waitForReady(READY_WITHIN_MS))) return [];
+  try {
+    return (await client.predictFull(text)).flatMap((entity) => certainMatch(text, entity) ?? []);
+  } catch {
+    return [];
+  }
+}
+
+function certainMatch(text: string, { type, start, end, score }: NerSpan): PIIMatch | undefined {
+  const isSpan = Number.isFinite(start) && Number.isFinite(end) && start >= 0 && start < end;
+  if (!isSpan || end > text.length) return undefined;
+  const covered = text.slice(start, end);
+  const original = covered.trim();
+  if (original === '' || !isCertain(type, original, score)) return undefined;
+  const from = start + covered.length - covered.trimStart().length;
+  return toMatch(type, original, from, score, 'general_ner_high');
+}
+
+function isCertain(type: NerSpan['type'], text: string, score: number): boolean {
+  if (!(score >= LEAST_SCORES[type])) return false;
+  const lists = BlacklistManager.getInstance();
+  if (type === 'address') return text.length >= SHORTEST_ADDRESS;
+  if (type === 'org_name') return !lists.isOrgBlacklisted(text) && isValidOrgName(text, score, 'onnx_org');
+  return (
+    isValidPersonName(text, lists.combinedNameBlacklist) && (text.length < 4 || hasCompoundSurname(text))
+  );
+}
+
+function maskOf(type: string, text: string): string {
+  if (type === 'name_cn') return maskName(text);
+  if (type === 'org_name') return maskOrgNameStarContext(text);
+  return type === 'address' ? maskAddressByRegion(text) : '*'.repeat(Math.max(1, text.length));
+}
+
+function toMatch(
+  type: string,
+  original: string,
+  start: number,
+  confidence: number,
+  source: string,
+): PIIMatch {
+  return {
+    type,
+    original,
+    masked: maskOf(type, original),
+    position: { start, end: start + original.length },
+    confidence,
+    meta: { source, generalFallback: true },
+  };
+}

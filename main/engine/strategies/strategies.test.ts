@@ -1,0 +1,163 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { setNerService } from '../ner/ner-service.ts';
+import type { NerClient, NerSpan } from '../ner/protocol.ts';
+import type { NerProgressUpdate } from '../ner-direct.ts';
+import { BaseStrategy } from './base-strategy.ts';
+import { ContractStrategy } from './contract-strategy.ts';
+import { GeneralStrategy } from './general-strategy.ts';
+import { LegalDocumentStrategy } from './legal-document-strategy.ts';
+import { OfficialLetterStrategy } from './official-letter-strategy.ts';
+
+beforeEach(() => vi.stubEnv('NER_DIRECT', undefined));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  setNerService(undefined);
+});
+
+/** Knows these words and nothing else. */
+function useModel(words: [NerSpan['type'], string, number?][], { ready = true } = {}) {
+  const asked: string[] = [];
+  const read = (text: string): NerSpan[] => {
+    asked.push(text);
+    return words.flatMap(([type, word, score = 0.95]) => {
+      const start = text.indexOf(word);
+      return start < 0 ? [] : [{ type, start, end: start + word.length, score }];
+    });
+  };
+  const client: NerClient = {
+    init: async () => ready,
+    isReady: () => ready,
+    waitForReady: async () => ready,
+    predict: async (text) => ({ entities: read(text), version: 'test' }),
+    predictFull: async (text) => read(text),
+  };
+  setNerService(client);
+  return asked;
+}
+
+const originals = (matches: PIIMatch[]) => matches.map(({ original }) => original);
+const sources = (matches: PIIMatch[]) => matches.map(({ meta }) => meta.source);
+
+function match(type: string, start: number, end: number, confidence: number): PIIMatch {
+  return { type, original: '', masked: '', position: { start, end }, confidence, meta: {} };
+}
+
+test('of two findings in one place the first stays, unless the same type is found with more certainty', () => {
+  const strategy = new BaseStrategy();
+  const kept = (...matches: PIIMatch[]) =>
+    strategy
+      .deduplicateMatches(matches)
+      .map(({ type, position, confidence }) => [type, position.start, confidence]);
+  expect(kept(match('a', 0, 4, 0.8), match('a', 0, 4, 0.8))).toEqual([['a', 0, 0.8]]);
+  expect(kept(match('a', 0, 4, 0.8), match('a', 0, 4, 0.9))).toEqual([['a', 0, 0.9]]);
+  expect(kept(match('a', 0, 10, 0.8), match('b', 2, 5, 0.9))).toEqual([['a', 0, 0.8]]);
+  expect(kept(match('b', 2, 12, 0.9), match('a', 0, 4, 0.8))).toEqual([
+    ['a', 0, 0.8],
+    ['b', 2, 0.9],
+  ]);
+});
+
+test('rules and model add up, and a listener sees each finding of the rules once before the end', async () => {
+  const text = `张三的电话13812345678，${'甲'.repeat(500)}货款5000元，李四`;
+  useModel([
+    ['name_cn', '张三'],
+    ['name_cn', '李四'],
+  ]);
+  const updates: NerProgressUpdate[] = [];
+  const matches = await new LegalDocumentStrategy().processAsync(text, {
+    onNerProgress: (update) => void updates.push(update),
+  });
+  expect(originals(matches)).toEqual(['张三', '13812345678', '5000元', '李四']);
+  const sent = updates.slice(0, -1).flatMap((update) => originals(update.matches));
+  expect(sent.toSorted()).toEqual(originals(matches).toSorted());
+  expect(originals(updates[0]!.matches)).toEqual(['13812345678', '张三']);
+  expect(updates.at(-1)).toEqual({ matches, processedTextEnd: text.length, totalTextLength: text.length });
+});
+
+test('only what spacing and wide forms have changed is read a second time', async () => {
+  const asked = useModel([['name_cn', '张三丰']]);
+  const plain = '甲'.repeat(450);
+  const strategy = new ContractStrategy();
+  await strategy.processAsync(plain);
+  expect(asked).toEqual([plain]);
+  asked.length = 0;
+  const text = `${plain}张 三 丰签字`;
+  const matches = await strategy.processAsync(text);
+  expect(asked).toHaveLength(3);
+  expect(originals(matches)).toEqual(['张 三 丰']);
+  const stopped = strategy.processAsync(text, { cancelSignal: AbortSignal.abort() });
+  await expect(stopped).rejects.toMatchObject({ message: '识别已取消', code: 'TASK_CANCELLED' });
+});
+
+test('without the model a text fails, unless the rules are to do without it', async () => {
+  useModel([], { ready: false });
+  const letter = '签发人：李明，电话13812345678';
+  const strategy = new OfficialLetterStrategy();
+  await expect(strategy.processAsync(letter)).rejects.toThrow('NER 直出初始化失败');
+  vi.stubEnv('NER_DIRECT', '0');
+  expect(originals(await strategy.processAsync(letter))).toEqual(['李明', '13812345678']);
+});
+
+test.each([
+  ['某市人民政府关于印发方案的通知', 'official-header-org', '某市人民政府'],
+  ['特此证明。华信有限公司行政人事部2024年03月01日', 'official-footer-org', '华信有限公司'],
+  ['调取证据通知书某某银行城东支行：因办案需要', 'official-recipient-org', '某某银行城东支行'],
+  ['兹证明王建国同志系我单位职工', 'official-cert-subject', '王建国'],
+  ['制表人：李明审核：姓名12审核', 'official-staff-name', '李明 姓名12'],
+  ['本院在侦查张伟涉嫌诈骗一案中，犯罪嫌疑人李刚（男）', 'official-case-person', '张伟 李刚'],
+  ['机构12024年', 'official-placeholder-org', '机构1'],
+])('%s', (text, source, expected) => {
+  const found = new OfficialLetterStrategy()
+    .applyTypeSpecificRules(text)
+    .filter(({ meta }) => meta.source === source);
+  expect(originals(found).join(' ')).toBe(expected);
+  for (const { original, position } of found) {
+    expect(text.slice(position.start, position.end)).toBe(original);
+  }
+});
+
+test('by rules a general text gives its labelled fields and the certain findings of the model', async () => {
+  vi.stubEnv('NER_DIRECT', '0');
+  const text =
+    '联系人：张三先生，工作单位：华信科技有限公司。王小二明和欧阳小明住在平安路1号，另有李四、赵六。';
+  const words: [NerSpan['type'], string, number?][] = [
+    ['name_cn', '张三', 0.99],
+    ['name_cn', '王小二明', 0.99],
+    ['name_cn', '欧阳小明', 0.88],
+    ['name_cn', '李四', 0.87],
+    ['address', '平安路1号', 0.92],
+    ['name_cn', '赵六', Number.NaN],
+  ];
+  useModel(words);
+  const matches = await new GeneralStrategy().processAsync(text);
+  expect(matches.map(({ original, masked }) => [original, masked])).toEqual([
+    ['张三', '张*'],
+    ['华信科技有限公司', expect.any(String)],
+    ['欧阳小明', '欧***'],
+    ['平安路1号', '****'],
+  ]);
+  expect(sources(matches)).toEqual([
+    'general_explicit_name',
+    'general_explicit_org',
+    'general_ner_high',
+    'general_ner_high',
+  ]);
+  useModel(words, { ready: false });
+  expect(originals(await new GeneralStrategy().processAsync(text))).toEqual(['张三', '华信科技有限公司']);
+});
+
+test('texts that no one writes are read like any other', async () => {
+  useModel([['name_cn', '张三']]);
+  const strategies = [new LegalDocumentStrategy(), new OfficialLetterStrategy(), new GeneralStrategy()];
+  for (const mode of ['1', '0']) {
+    vi.stubEnv('NER_DIRECT', mode);
+    for (const strategy of strategies) {
+      for (const text of ['', '张', '\ud800张三\udc00', '张\u200b三\u200d']) {
+        for (const { original, position } of await strategy.processAsync(text)) {
+          expect(text.slice(position.start, position.end)).toBe(original);
+        }
+      }
+    }
+  }
+});

@@ -1,0 +1,71 @@
+// Texts that the model reports as organisations and that name none: periods, roles, balance-sheet items, systems.
+import { isChineseOrgSentenceNoise } from '../../entities/org-name-validation.ts';
+import { endsWithAny, words } from '../../entities/word-matching.ts';
+
+const NOISE_TEXTS: ReadonlySet<string> = new Set(
+  words(`
+    吸收合并方 被合并方 被吸收合并方 交易对方 交易标的 发行对象 认购对象 受让方 转让方 收购方 被收购方 标的公司 合并后公司
+    存续公司 新设公司
+    本期 上期 报告期 本报告期 上年同期 去年同期
+    款项的性质 评估/估值对象 评估/估值结果 差异 差異 账面价值 公允价值 评估值
+    中华人民共和国 中华民国 中国 美国 日本 韩国 英国 法国 德国 俄罗斯
+    国务院 全国人大 全国人民代表大会 全国政协 中央政治局 国家监委
+    货款代理 印花税公司
+  `),
+);
+
+const NOISE_ENDINGS = words(`
+  准备期末余 减值损失 减值准备 坏账准备 累计折旧 递延所得税 应付职工薪酬 未分配利润
+  垫资款 管理系统 操作系统 支付系统 结算系统 交易系统 信息平台
+  公示系统 公开网 资讯网 信息网 查询网 信用中国
+  股东 实际控制人 一致行动人 最终受益人
+`);
+
+const ORGAN_ENDINGS = words('董事会 股东会 监事会 理事会 管理委员会 委员会');
+const SHORT_ORG_ENDINGS = words('公司 银行 法院 集团 中心');
+
+const PERIOD = /^\d{4}年(?:度|第[一二三四]季度|\d{1,2}月|\d{1,2}-\d{1,2}月?)$/; // 2023年第一季度
+const YEARS = /^\d{4}(?:-\d{4})?年?$/; // 2022-2023
+const ASCII_ONLY = /^[\x20-\x7e]*$/;
+
+const COMPANY_MARKS: readonly RegExp[] = [
+  /[A-Z]{2}/, // ABC
+  /\b(?:co|ltd|limited|inc|llc|llp|plc|gmbh|ag|kg|corp|corporation|company|group|holdings|pte)[\s.,;]*$/i, // Acme Ltd.
+  /\b(?:co|s\.a|b\.v|n\.v|l\.l\.c)\./i, // Acme Co. of Delaware
+];
+
+function hasCompanyMark(text: string): boolean {
+  return COMPANY_MARKS.some((mark) => mark.test(text));
+}
+
+function isEnglishNoise(text: string, compactLength: number): boolean {
+  const letters = text.match(/[a-z]/gi)?.length ?? 0;
+  if (letters === 0) return false;
+  if (ASCII_ONLY.test(text)) return compactLength >= 3 && !hasCompanyMark(text);
+  if (compactLength < 40 || letters * 2 < compactLength) return false;
+  const readsLikeText = text.trim().split(/\s+/).length >= 3 || /[a-z]{20}/.test(text);
+  return readsLikeText && !hasCompanyMark(text);
+}
+
+export function isOrgNameNoise(text: string): boolean {
+  const compactLength = text.replace(/\s/g, '').length;
+  return (
+    PERIOD.test(text) ||
+    (YEARS.test(text) && text.length <= 9) ||
+    NOISE_TEXTS.has(text) ||
+    endsWithAny(text, NOISE_ENDINGS) ||
+    (compactLength <= 2 && !endsWithAny(text, SHORT_ORG_ENDINGS)) ||
+    text.startsWith('理合伙企业') ||
+    (text.length <= 8 && endsWithAny(text, ORGAN_ENDINGS)) ||
+    isEnglishNoise(text, compactLength) ||
+    isChineseOrgSentenceNoise(text)
+  );
+}
+
+/** 《证券日报》 without its brackets, with how much was cut on each side. */
+export function stripTitleBrackets(text: string): { text: string; leadCut: number; trailCut: number } {
+  const leadCut = /^[《「『【〔]*/.exec(text)![0].length;
+  let end = text.length;
+  while (end > leadCut && '》」』】〕'.includes(text[end - 1]!)) end -= 1;
+  return { text: text.slice(leadCut, end), leadCut, trailCut: text.length - end };
+}

@@ -1,0 +1,133 @@
+// Whether a short Chinese text can be a person's name. Models and rules propose many texts that only look like one:
+// role words, pieces of sentences, streets.
+import { literalPattern, words } from '../../entities/word-matching.ts';
+
+export const NAME_STOP_FRAGMENTS: readonly string[] = words(`
+  某某 甲方 乙方 丙方 丁方 利待遇 方以下 以下账 福利 待遇 顾问费 支行 开户行 公章 联系 职务 职位 电话 权益受损 同时基
+  居住 时处理 联系客户 向本院 关系程度 经济状况 投资人 创始人 受益人 发起人 出资人 控制人 须持 安全要求 任用前 任用中
+  任用终 解其职责 高级职员 全体董事 全体董 会议以上 前述人士 会员 交易 保密资料 不排除其 公司改制 构成相 开放相
+  创始人有 住址 连同
+`);
+
+export const COMMON_SURNAMES: ReadonlySet<string> = new Set(
+  '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏水窦章云苏潘葛奚范彭郎鲁韦昌马苗凤花方俞任袁柳唐罗贺齐' +
+    '伍余米贝姚孟顾尹江钟高夏蔡田樊胡凌霍虞万支柯咸蔺晏欧栾宁仇甘景薄赖文连曾汤滕殷毕郝邬安常乐于时傅皮卞康舒庄林黄董兆龙邓叶程丁史' +
+    '卢崔龚邵戴熊汪白阎郭陆梁杜阮蓝闵席季麻强贾路娄危石牛饶关向古易慎戈廖庾终暨居衡步都耿满弘匡国寇广禄阙东殴沃利蔚越夔隆师巩厍聂晁勾' +
+    '敖融冷訾辛阚那简空毋沙乜养鞠须丰巢蒯相查后荆红游竺权逯盖益桓公荣曲敬辰楼梅元申欣佘闻里刘徐宋肖於别阳麦卓邝邰邸虢苟续练宦郁缪仝植' +
+    '谌涂倪',
+);
+
+export const GENERAL_COMPOUND_SURNAMES: ReadonlySet<string> = new Set(
+  words(
+    '欧阳 司马 上官 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 宇文 长孙 司徒 司空 端木 独孤 南宫 闻人 轩辕 钟离 仲孙 太史 申屠',
+  ),
+);
+
+/** Words of court documents that have the length of a name and stand where names stand. */
+const LEGAL_WORDS: ReadonlySet<string> = new Set(
+  words(`
+    某某 甲方 乙方 公司 法院 人民 中华 共和 本院 原审 二审 一审 事实 理由 证据 法律 判决 裁定 诉讼 代理 委托 执行 申请
+    被告 原告 第三 上诉 再审 复议 仲裁 调解 和解 撤诉 反诉 答辩 辩称 认为 查明 确认 支持 驳回 维持 具状 起诉 请求 主张 陈述
+  `),
+);
+
+/** No name contains one of these. */
+const REFUSED_PARTS = [
+  ...NAME_STOP_FRAGMENTS,
+  ...words(`
+    本院 权益 受损 居住 处理 联系客户 同时 拒收 客观
+    的 之 其 此 该 以下 以上 公司 中心 机构 集团 企业 工厂 商行 店铺
+    损失 联方 元转 注册 发行 协议 合同 建设 著作 推广 研发 产品 劳动 庄农 南人 县祥 区东 省邳 市碧 招标 委派 指派 承担 政府
+    机关 部门 委员 简历 严格 时间 如更 后生 任职 董事 职员 改制 保密 排除 资格 报备
+  `),
+];
+
+const REFUSED_ENDINGS = words(`
+  证券 保险 投资 银行 基金 资本 财富 金融 信托 期货
+  自治 开发 族人 民族 地区 行政 政府 委员 部门 街道 社区 工业区 开发区 新城 市 县 区 镇 村 路 街
+  机关 委员会 利率 政策 外汇 渠道 名称 自律 专线 工作组 成员 公示 说明 规则 制度 条款 流程 标准 原则 办法 规定 细则 方案 措施
+  要求 职责 分工 排序 评分 评级 分类 分档 统计 公告 告知 承诺 管理 监督 考核 决议
+`);
+
+const PLACES = words(`
+  安徽 云南 四川 浙江 江苏 湖北 湖南 广东 广西 福建 河北 河南 山东 山西 陕西 甘肃 贵州 江西 辽宁 吉林 黑龙江 内蒙古 新疆 西藏 宁夏
+  海南 青海 北京 上海 天津 重庆 沈阳 南京 成都 武汉 深圳 广州 佛山
+`);
+
+const alternatives = (list: readonly string[]) => list.map(literalPattern).join('|');
+
+const REFUSED_SHAPES: readonly RegExp[] = [
+  new RegExp(alternatives(REFUSED_PARTS)), // 投资人
+  new RegExp(`(?:${alternatives(REFUSED_ENDINGS)})$`), // 张三路
+  new RegExp(`^(?:${alternatives(PLACES)}).`), // 云南白药
+  /^[本任]|^.[本任]$/, // 任用
+  /^..+[受以等或有无前后中上下来去到身与方转册失务者别动农集]$/, // 张三等
+  /^...利$/, // 其他福利
+  /[一二三四五六七八九十百千万]巷$/, // 李三巷
+  /[岭山湖河]{2}/, // 马山河
+  /^.[省市区县街镇乡村路].$/, // 江省人
+  /^方...$|^方[委指承担派授].$/, // 方承担
+];
+
+const SECTOR_WITH_REST = /^(?:金融|科技|信息|数据|资产|资本|证券|保险|信托|互联网|电子商务)[\u4e00-\u9fa5]$/; // 金融部
+
+/** Words for roles, forms of address and products that the model reports as people. */
+const NAME_NOISE: ReadonlySet<string> = new Set(
+  words(`
+    身份 法定 联系 经办 经手 代办 委托 代理 收款 付款 发货 收货 签收 承保 投保 开户 出纳 财务 会计
+    大智慧 东方财 同花顺 支付宝 微信 钉钉
+    先生 女士 同志 老板 经理 主任 科长 部长 处长 局长 校长 院长 教授 医生 律师 法官
+  `),
+);
+
+function containsWordOf(name: string, list: ReadonlySet<string>): boolean {
+  for (let start = 0; start < name.length; start += 1) {
+    for (let end = start + 2; end <= name.length; end += 1) {
+      if (list.has(name.slice(start, end))) return true;
+    }
+  }
+  return false;
+}
+
+/** With `anySurname` only the shape counts, not whether the first character is a known surname. */
+export function isValidPersonName(
+  name: string,
+  blacklist?: ReadonlySet<string>,
+  anySurname = false,
+): boolean {
+  if (!/^[\u4e00-\u9fa5]{2,4}$/.test(name)) return false;
+  if (blacklist && containsWordOf(name, blacklist)) return false;
+  if (REFUSED_SHAPES.some((shape) => shape.test(name))) return false;
+  return anySurname || COMMON_SURNAMES.has(name[0]!);
+}
+
+export function hasCompoundSurname(name: string): boolean {
+  return GENERAL_COMPOUND_SURNAMES.has(name.slice(0, 2));
+}
+
+export function isPlausibleNameToken(text: string): boolean {
+  return /^[\u4e00-\u9fa5]{2,4}$/.test(text) && !LEGAL_WORDS.has(text);
+}
+
+/** 张三 becomes 张*, 欧阳小明 becomes 欧***. */
+export function maskName(name: string): string {
+  return name === '' ? '' : name[0] + '*'.repeat(Math.max(1, name.length - 1));
+}
+
+/** As `maskName`, but a name of three characters keeps its last one. */
+export function maskNameByLength(name: string): string {
+  return name.length === 3 ? `${name[0]}*${name[2]}` : maskName(name);
+}
+
+export function isPersonNameNoise(text: string): boolean {
+  const name = text.trim();
+  if (NAME_NOISE.has(name) || SECTOR_WITH_REST.test(name)) return true;
+  return /^[\x20-\x7e]*$/.test(name) && /[a-z]/i.test(name);
+}
+
+export const NameDetector = {
+  name: 'NameDetector',
+  entityTypes: ['name_cn'],
+  isValidPersonName,
+  maskName,
+} as const;

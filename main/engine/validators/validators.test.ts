@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import {
+  extendAddressSpan,
+  isAddressNoise,
+  PROVINCE_PREFIX_PATTERNS,
+  repairAddressProvincePrefix,
+} from './address-span.ts';
+import { findLabeledNames } from './labeled-names.ts';
+import { isOrgNameNoise, stripTitleBrackets } from './org-noise.ts';
+import { isPersonNameNoise, isValidPersonName, maskName, maskNameByLength } from './person-name.ts';
+
+test('a person name has a surname, a length and no word of another trade in it', () => {
+  for (const name of ['张三', '欧阳小明', '李本同', '王方']) expect(isValidPersonName(name), name).toBe(true);
+  const refused = [
+    '三张',
+    '张三路',
+    '欧阳小明娜',
+    '王任',
+    '方承担',
+    '江省人',
+    '马山河',
+    '云南白药',
+    '张三等',
+    'Tom',
+    '',
+  ];
+  for (const name of refused) expect(isValidPersonName(name), name).toBe(false);
+  expect(isValidPersonName('三张', undefined, true)).toBe(true);
+  expect(isValidPersonName('张经办', new Set(['经办']))).toBe(false);
+  expect(isValidPersonName('张经办', new Set(['办', '经办人']))).toBe(true);
+});
+
+test('name masks keep the first character, the short form also the last of three', () => {
+  const masks = ['张三', '欧阳娜', '欧阳小明', ''].map((name) => [maskName(name), maskNameByLength(name)]);
+  expect(masks).toEqual([
+    ['张*', '张*'],
+    ['欧**', '欧*娜'],
+    ['欧***', '欧***'],
+    ['', ''],
+  ]);
+});
+
+test('labelled names are found once, with or without something behind them', () => {
+  const text = '签发人：李明，审批人: 王建国二〇二四年，签发人：原告，批准人张伟';
+  const found = findLabeledNames(text, ['签发人', '审批人', '批准人'], {
+    type: 'name_cn',
+    confidence: 0.9,
+    source: 'signer',
+  });
+  expect(found.map((match) => [match.original, match.position.start, match.confidence])).toEqual([
+    ['李明', 4, 0.9],
+    ['王建国二', 12, 0.88],
+    ['张伟', text.length - 2, 0.9],
+  ]);
+});
+
+test.each([
+  [isPersonNameNoise, ['金融部', '经办', '微信', 'John Smith'], ['金融张三', '王经办', '张三']],
+  [
+    isOrgNameNoise,
+    ['2023年度', '2022-2023', '2023年1-6月', '董事会', 'Shanghai office', '公司股东', '中国', '乙方'],
+    ['ABC Holdings', 'Acme Trading Co., Ltd.', '某某有限公司', '华为公司', '上海市第一中级人民法院'],
+  ],
+  [
+    isAddressNoise,
+    [
+      '010-12345678',
+      '北京',
+      '广东省',
+      '住所地',
+      '上海某某律师事务所\n上海市浦东新区世纪大道1号',
+      'the property address',
+    ],
+    ['广东省深圳市南山区科技园', '12 Nanjing Road', '世纪大道100号'],
+  ],
+])('%o drops what names nothing and keeps the rest', (isNoise, noise, real) => {
+  for (const text of noise) expect(isNoise(text), text).toBe(true);
+  for (const text of real) expect(isNoise(text), text).toBe(false);
+});
+
+test('title brackets are cut from both ends', () => {
+  expect(stripTitleBrackets('《【张三】')).toEqual({ text: '张三', leadCut: 2, trailCut: 1 });
+  expect(stripTitleBrackets('《》')).toEqual({ text: '', leadCut: 1, trailCut: 1 });
+});
+
+test('an address that starts inside its province is widened to the whole name, also over a line end', () => {
+  const rest = '省深圳市南山区某路1号';
+  for (const [before, cut] of [
+    ['住所地广东', 1],
+    ['住所地广东\n', 0],
+  ] as const) {
+    const text = before + rest;
+    const start = before.length - cut;
+    const repaired = repairAddressProvincePrefix(text, start, text.length);
+    expect(repaired.start).toBe(3);
+    expect(repaired.text).toBe(text.slice(3));
+  }
+  const behind = `广东${rest}`;
+  expect(repairAddressProvincePrefix(behind, 3, behind.length).start).toBe(3);
+  expect(PROVINCE_PREFIX_PATTERNS).toHaveLength(37);
+});
+
+test('the address behind a label ends where the next field begins', () => {
+  for (const [text, address] of [
+    ['住所：广东省深圳市南山区某路1号，法定代表人张三', '广东省深圳市南山区某路1号'],
+    ['住所：上海市浦东新区世纪大道100号3幢法定代表人李四', '上海市浦东新区世纪大道100号3幢'],
+    ['住所：详见附件', ''],
+  ]) {
+    expect(extendAddressSpan(text!, 3, 3).text).toBe(address);
+  }
+  // The longest run that the grammar can be asked to read.
+  const start = performance.now();
+  extendAddressSpan('甲1'.repeat(500_000), 0, 900_000);
+  expect(performance.now() - start).toBeLessThan(1000);
+});

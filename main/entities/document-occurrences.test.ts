@@ -1,0 +1,99 @@
+import { describe, expect, it } from 'vitest';
+import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import {
+  addedDocumentEntityOccurrences,
+  completeDocumentEntityOccurrences,
+  type DocumentEntityRegistry,
+  findEmailOccurrenceForPosition,
+  remapDocumentEntityReplacesSpans,
+  translateDocumentEntityReplacesSpans,
+} from './document-occurrences.ts';
+
+function match(type: string, text: string, original: string, extra: Partial<PIIMatch> = {}): PIIMatch {
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type, original, masked: '**', position, confidence: 0.95, meta: { source: 'test' }, ...extra };
+}
+
+function added(text: string, seeds: PIIMatch[]): string[] {
+  const completed = completeDocumentEntityOccurrences(text, seeds);
+  expect(completed.every(({ meta }) => meta.documentOccurrenceReconciled)).toBe(true);
+  return addedDocumentEntityOccurrences(seeds, completed).map(({ original }) => original);
+}
+
+describe('completeDocumentEntityOccurrences', () => {
+  it('hides an entity wherever its text stands whole', () => {
+    const cases: [type: string, seed: string, text: string, ...added: string[]][] = [
+      ['org_name', '某某有限公司', '某某有限公司，某某有\n  限公司，某某有     限公司', '某某有\n  限公司'],
+      ['phone', '87654321', '87654321，187654321，876543210，87654321', '87654321'],
+      ['website_url', 'example.com', 'example.com，example.com/a，a.example.com'],
+      ['contract_amount', '5000', '5000。5000。合计：5000。5000万元。15000。5000.5元', '5000', '5000'],
+      [
+        'org_name',
+        '某某银行',
+        `某某银行，《某某银行借款合同》，《某某银行史》${'。'.repeat(36)}示范文本某某银行`,
+        '某某银行',
+      ],
+      ['name_cn', '张三', '张三，张三', '张三'],
+      ['gender', '男性', '男性，男性'],
+    ];
+    for (const [type, seed, text, ...expected] of cases) {
+      expect(added(text, [match(type, text, seed)]), text).toEqual(expected);
+    }
+  });
+
+  it('replaces shorter finds of the same kind and nothing else', () => {
+    const text = '张三丰。张三丰。';
+    const seed = match('name_cn', text, '张三丰');
+    const inner = match('name_cn', text, '张三', { position: { start: 4, end: 6 } });
+    const completed = completeDocumentEntityOccurrences(text, [seed, inner]);
+    expect(completed.map(({ position }) => position)).toEqual([seed.position, { start: 4, end: 7 }]);
+    expect(completed[1].meta.replacesSpans).toEqual([{ start: 4, end: 6, original: '张三' }]);
+
+    const inTable = { ...inner, meta: { visualTable: true } };
+    const [, kept] = completeDocumentEntityOccurrences(text, [seed, inTable]);
+    expect(kept.meta.supersededBy).toEqual({ start: 4, end: 7, original: '张三丰' });
+
+    const byHand = { ...inner, confidence: 1, meta: { operationSource: 'manual' } };
+    expect(added(text, [seed, byHand, byHand])).toEqual([]);
+    expect(completeDocumentEntityOccurrences(text, [seed, byHand, { ...byHand }])).toHaveLength(3);
+    expect(completeDocumentEntityOccurrences(text, [seed, { ...seed }])).toHaveLength(2);
+  });
+
+  it('brings a seed with stale offsets back to where its text stands', () => {
+    const text = '第一行。张三丰';
+    const stale = match('name_cn', text, '张三丰', { position: { start: 0, end: 3 } });
+    const completed = completeDocumentEntityOccurrences(text, [stale]);
+    expect(completed.map(({ position }) => position)).toEqual([{ start: 4, end: 7 }]);
+  });
+
+  it('carries seeds from page to page', () => {
+    const registry: DocumentEntityRegistry = new Map();
+    const first = '张三丰';
+    completeDocumentEntityOccurrences(first, [match('name_cn', first, first, { pageNumber: 1 })], {
+      registry,
+    });
+    const [found] = completeDocumentEntityOccurrences('见张三丰', [], { registry, pageNumber: 7 });
+    expect(found).toMatchObject({ pageNumber: 7, meta: { seedPageNumber: 1, seedSource: 'test' } });
+    const canPropagateSpan = () => false;
+    expect(completeDocumentEntityOccurrences('见张三丰', [], { registry, canPropagateSpan })).toEqual([]);
+  });
+});
+
+it('moves the replaced spans along with their match', () => {
+  const replacesSpans = [{ start: 1, end: 3, original: '张三' }];
+  const found = match('name_cn', '张三丰', '张三丰', { meta: { replacesSpans } });
+  expect(translateDocumentEntityReplacesSpans(found, 10).meta.replacesSpans).toEqual([
+    { start: 11, end: 13, original: '张三' },
+  ]);
+  expect(translateDocumentEntityReplacesSpans(found, 0)).toBe(found);
+  const remapped = remapDocumentEntityReplacesSpans(found, '见 张 三丰', '见张三丰', [0, 2, 4, 5]);
+  expect(remapped.meta.replacesSpans).toEqual([{ start: 2, end: 5, original: '张 三' }]);
+});
+
+it('finds the e-mail address that covers a place on a line', () => {
+  const line = '甲 a@b.com 乙 zha0 @ example.com';
+  expect(findEmailOccurrenceForPosition(line, 15, 'zhao@example.com')).toEqual({ start: 12, end: 29 });
+  expect(findEmailOccurrenceForPosition(line, 3, 'nobody@example.com')).toEqual({ start: 2, end: 8 });
+  expect(findEmailOccurrenceForPosition('甲乙', 0, null)).toBeNull();
+});

@@ -1,0 +1,427 @@
+import { normalizeEntityType } from '../../src/shared/entities/entity-type.ts';
+import type { OriginalSpan, PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+import { findSpacedLabeledEmails, toEmailOcrKey } from './contact-extractors.ts';
+import { findPatternMatches } from './literal-finder.ts';
+import { findEmailSpans } from './must-redact/internet-rules.ts';
+import { contains, MatchList } from './must-redact/match-list.ts';
+
+// An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
+
+/** For each type and text, the surest match; a pipeline may carry one from page to page. */
+export type DocumentEntityRegistry = Map<string, PIIMatch>;
+
+export interface DocumentOccurrenceOptions {
+  registry?: DocumentEntityRegistry;
+  /** Set on added matches. */
+  pageNumber?: number;
+  /** False forbids an occurrence there, such as one that would run over two table cells. */
+  canPropagateSpan?: (start: number, end: number) => boolean;
+}
+
+const INVISIBLE = /[\s\u200b-\u200d\ufeff]/;
+const ALL_INVISIBLE = /[\s\u200b-\u200d\ufeff]+/g;
+
+function compact(text: string | undefined): string {
+  return (text ?? '').replace(ALL_INVISIBLE, '');
+}
+
+// ---- Seeds
+
+const VISUAL_TYPES = new Set(['seal', 'signature', 'face', 'qr_code']);
+const IDENTIFIER_TYPES = new Set([
+  'id_card',
+  'phone',
+  'bank_card',
+  'email',
+  'website_url',
+  'uscc',
+  'wechat_id',
+  'securities_account',
+  'cert_no',
+  'patent_no',
+  'filing_no',
+  'plate_cn',
+]);
+const SEED_LENGTH = { min: 2, max: 200 };
+const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
+const ORGANISATION_END =
+  /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所)$/;
+const ORGANISATION_SOURCE = /org_consistency|org_short_form/;
+
+function isUserMatch({ meta }: PIIMatch): boolean {
+  if (!meta) return false;
+  const isMarked =
+    meta.isUserAdded || meta.manual || meta.userAdjusted || meta.rangeAdjusted || meta.syntheticOccurrence;
+  return (
+    Boolean(isMarked) ||
+    [meta.source, meta.operationSource].some((source) => source === 'user' || source === 'manual')
+  );
+}
+
+function isDocumentEntitySeed(match: PIIMatch): boolean {
+  const type = normalizeEntityType(match.type);
+  if (VISUAL_TYPES.has(type) || (type === 'other' && match.type !== 'other')) return false;
+  const text = compact(match.original);
+  if (text.length < SEED_LENGTH.min || text.length > SEED_LENGTH.max || isUserMatch(match)) return false;
+  if (!Number.isFinite(match.confidence) || match.confidence < 0.8) return false;
+  if (match.meta?.roleAliasCandidate && !['F7', 'F8'].includes(match.meta.roleAliasForm ?? '')) return false;
+  switch (type) {
+    case 'name_cn':
+      return PERSON_NAME.test(text) && match.confidence >= 0.85;
+    case 'org_name':
+      return (
+        text.length >= 3 &&
+        text.length <= 80 &&
+        (ORGANISATION_END.test(text) || ORGANISATION_SOURCE.test(match.meta?.source ?? ''))
+      );
+    case 'address':
+      return text.length >= 5;
+    case 'other':
+      return text.length >= 4 && match.confidence >= 0.9;
+    default:
+      return true;
+  }
+}
+
+function seedKey(match: PIIMatch): string {
+  return `${match.type}\0${compact(match.original)}`;
+}
+
+export function registerDocumentEntitySeeds(
+  matches: readonly PIIMatch[],
+  registry: DocumentEntityRegistry,
+): void {
+  for (const match of matches) {
+    if (!isDocumentEntitySeed(match)) continue;
+    const key = seedKey(match);
+    const known = registry.get(key);
+    if (!known || match.confidence > known.confidence) registry.set(key, match);
+  }
+}
+
+// ---- Where an occurrence may stand
+
+const WORD_EDGE = /[A-Za-z0-9_@-]/;
+const ADDRESS_GOES_ON = /^[./?=#%+]/;
+const NUMBER_BEFORE = /\d[.,，]?$/;
+const NUMBER_AFTER = /^(?:\d|[.,，]\d|\s*[%％])/;
+const CURRENCY = /[元圆圓块角分￥¥$€£]|人民币|美元|港币/;
+const MONEY_LABEL =
+  /(?:人民币|金额|价款|费用|总价|单价|合计|报酬|租金|保证金|赔偿金|[￥¥$€£])\s*(?:[:：]\s*)?$/; // 合计：
+const MONEY_UNIT = /^\s*(?:万元|亿元|元|美元|人民币)/;
+const CONTRACT_TITLE = /(?:协议|合同|契约|备忘录|意向书|章程|约定)$/;
+const LONGEST_TITLE = 500;
+const FORM_TEXT = /示范文本|使用说明|表格格式|醒目位置|购物活动|服务窗口|邮政编码/;
+const FORM_TEXT_DISTANCE = 36;
+
+function isWholeIdentifier(type: string, text: string, { start, end }: TextSpan): boolean {
+  if (WORD_EDGE.test(text.charAt(start - 1)) || WORD_EDGE.test(text.charAt(end))) return false;
+  if (type !== 'email' && type !== 'website_url') return true;
+  return !ADDRESS_GOES_ON.test(text.charAt(end)) && !/[./]/.test(text.charAt(start - 1));
+}
+
+function isAmount(text: string, { start, end }: TextSpan, amount: string): boolean {
+  const before = text.slice(Math.max(0, start - 18), start);
+  const after = text.slice(end, end + 18);
+  if (NUMBER_BEFORE.test(before) || NUMBER_AFTER.test(after)) return false;
+  return CURRENCY.test(amount) || MONEY_LABEL.test(before) || MONEY_UNIT.test(after);
+}
+
+/** Tells for a place which bracket opened the title around it, without walking back through the text each time. */
+class Titles {
+  private readonly marks: number[] = [];
+  private readonly text: string;
+
+  constructor(text: string) {
+    this.text = text;
+    for (const mark of text.matchAll(/[《》]/g)) this.marks.push(mark.index);
+  }
+
+  openedBefore(place: number): number {
+    let low = 0;
+    let high = this.marks.length;
+    while (low < high) {
+      const middle = (low + high) >>> 1;
+      if (this.marks[middle] <= place) low = middle + 1;
+      else high = middle;
+    }
+    const last = this.marks[low - 1];
+    return last !== undefined && this.text[last] === '《' ? last : -1;
+  }
+}
+
+/** The name of an organisation in a book's title or in a printed form isn't a party of this document. */
+function isPartyName(text: string, { start, end }: TextSpan, titles: Titles): boolean {
+  const opened = titles.openedBefore(start);
+  if (opened >= 0) {
+    const closed = text.slice(end, opened + LONGEST_TITLE + 1).indexOf('》');
+    if (closed < 0 || !CONTRACT_TITLE.test(text.slice(opened + 1, end + closed).trim())) return false;
+  }
+  return !FORM_TEXT.test(text.slice(Math.max(0, start - FORM_TEXT_DISTANCE), end + FORM_TEXT_DISTANCE));
+}
+
+// ---- Finding the occurrences
+
+/** Between two characters of one occurrence: some spaces, then at most one line end and its indentation. */
+const LAYOUT_GAP = /^[ \t\u00a0\u3000\u200b-\u200d\ufeff]{0,4}(?:\r?\n[ \t\u00a0\u3000]{0,4})?$/;
+
+/** For each seed text, its places in a text, found in one pass whatever their number. */
+function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan[]> {
+  const places: number[] = [];
+  const units: string[] = [];
+  for (let index = 0; index < text.length; index++) {
+    if (INVISIBLE.test(text[index])) continue;
+    units.push(text[index]);
+    places.push(index);
+  }
+  const isJoined = (first: number, end: number): boolean => {
+    for (let at = first + 1; at < end; at++) {
+      const gapStart = places[at - 1] + 1;
+      if (places[at] > gapStart && !LAYOUT_GAP.test(text.slice(gapStart, places[at]))) return false;
+    }
+    return true;
+  };
+  const found = new Map<string, TextSpan[]>();
+  for (const [seedText, occurrences] of findPatternMatches(units.join(''), seedTexts)) {
+    found.set(
+      seedText,
+      occurrences
+        .filter(({ start, end }) => isJoined(start, end))
+        .map(({ start, end }) => ({ start: places[start], end: places[end - 1] + 1 })),
+    );
+  }
+  return found;
+}
+
+type FindOccurrences = (seed: PIIMatch) => TextSpan[];
+
+function occurrenceFinder(
+  text: string,
+  registry: DocumentEntityRegistry,
+  options: DocumentOccurrenceOptions,
+): FindOccurrences {
+  const seedTexts = [...registry.values()].map((seed) => compact(seed.original));
+  const places = findSeedPlaces(text, [...new Set(seedTexts)]);
+  const titles = new Titles(text);
+  const cache = new Map<string, TextSpan[]>();
+  const mayStandAt = (type: string, span: TextSpan, seedText: string): boolean => {
+    if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
+    if (IDENTIFIER_TYPES.has(type)) return isWholeIdentifier(type, text, span);
+    if (type === 'contract_amount') return isAmount(text, span, seedText);
+    return type !== 'org_name' || isPartyName(text, span, titles);
+  };
+  return (seed) => {
+    const key = seedKey(seed);
+    let occurrences = cache.get(key);
+    if (!occurrences) {
+      const seedText = compact(seed.original);
+      const type = normalizeEntityType(seed.type);
+      occurrences = (places.get(seedText) ?? []).filter((span) => mayStandAt(type, span, seedText));
+      cache.set(key, occurrences);
+    }
+    return occurrences;
+  };
+}
+
+// ---- Completing a list of matches
+
+function holdsItsText(text: string, match: PIIMatch): boolean {
+  const { start, end } = match.position ?? {};
+  const isValid = Number.isInteger(start) && Number.isInteger(end) && start >= 0 && end <= text.length;
+  return isValid && compact(text.slice(start, end)) === compact(match.original);
+}
+
+function hasBoxes({ meta }: PIIMatch): boolean {
+  return Boolean(meta?.bbox || meta?.bboxes);
+}
+
+function withoutRepeats(matches: readonly PIIMatch[]): PIIMatch[] {
+  const known = new Set<string>();
+  return matches.filter((match) => {
+    if (isUserMatch(match)) return true;
+    const { start, end } = match.position ?? {};
+    const key = `${normalizeEntityType(match.type)}|${start}|${end}|${compact(match.original)}`;
+    const isNew = !known.has(key);
+    known.add(key);
+    return isNew;
+  });
+}
+
+function reconciled(match: PIIMatch, supersededBy?: OriginalSpan): PIIMatch {
+  const meta = { ...match.meta, documentOccurrenceReconciled: true };
+  return { ...match, meta: supersededBy ? { ...meta, supersededBy } : meta };
+}
+
+function toSpan({ original, position }: PIIMatch): OriginalSpan {
+  return { start: position.start, end: position.end, original };
+}
+
+function occurrenceMatch(
+  text: string,
+  seed: PIIMatch,
+  span: TextSpan,
+  replaced: PIIMatch[],
+  pageNumber: number | undefined,
+): PIIMatch {
+  const match: PIIMatch = {
+    type: seed.type,
+    original: text.slice(span.start, span.end),
+    masked: seed.masked,
+    position: { ...span },
+    confidence: seed.confidence,
+    meta: {
+      source: 'document_entity_consistency',
+      seedSource: seed.meta?.source,
+      seedPageNumber: seed.pageNumber,
+      occurrenceCompletion: true,
+    },
+  };
+  if (pageNumber !== undefined) match.pageNumber = pageNumber;
+  if (normalizeEntityType(seed.type) === 'org_name') match.meta.orgPropagationContextGuard = true;
+  if (replaced.length > 0) match.meta.replacesSpans = replaced.map(toSpan);
+  return match;
+}
+
+/**
+ * Adds a match wherever a recognised entity stands and none covers it yet; shorter finds inside such a place
+ * give way to it. Every match comes back marked, so that the review pages don't complete it a second time.
+ */
+export function completeDocumentEntityOccurrences(
+  text: string,
+  matches: PIIMatch[],
+  options: DocumentOccurrenceOptions = {},
+): PIIMatch[] {
+  if (!text) return matches;
+  const registry: DocumentEntityRegistry = options.registry ?? new Map();
+  registerDocumentEntitySeeds(matches, registry);
+  if (registry.size === 0) return matches.map((match) => reconciled(match));
+  const occurrencesOf = occurrenceFinder(text, registry, options);
+
+  // A seed with stale offsets comes back at the places where its text really stands.
+  const isMisplaced = (match: PIIMatch) =>
+    !hasBoxes(match) &&
+    !holdsItsText(text, match) &&
+    isDocumentEntitySeed(match) &&
+    occurrencesOf(match).length > 0;
+  const working = new MatchList(text.length);
+  for (const match of withoutRepeats(matches.filter((match) => !isMisplaced(match)))) working.addMatch(match);
+
+  const superseded = new Map<PIIMatch, OriginalSpan>();
+  for (const seed of registry.values()) {
+    const type = normalizeEntityType(seed.type);
+    const seedLength = compact(seed.original).length;
+    const givesWay = (match: PIIMatch, span: TextSpan) =>
+      !isUserMatch(match) &&
+      normalizeEntityType(match.type) === type &&
+      contains(span, match.position) &&
+      compact(match.original).length < seedLength;
+    for (const span of occurrencesOf(seed)) {
+      const present = working.overlapping(span).filter((match) => !superseded.has(match));
+      if (!present.every((match) => givesWay(match, span))) continue;
+      const added = occurrenceMatch(text, seed, span, present, options.pageNumber);
+      for (const match of present) {
+        if (match.meta?.visualTable) superseded.set(match, toSpan(added));
+        else working.remove(match);
+      }
+      working.addMatch(added);
+    }
+  }
+  return working.list().map((match) => reconciled(match, superseded.get(match)));
+}
+
+// ---- Services for pipelines that work page by page
+
+function matchKey(match: PIIMatch): string {
+  return `${match.type}|${match.position?.start}|${match.position?.end}|${compact(match.original)}`;
+}
+
+/** The matches of the second list that the first one lacks. */
+export function addedDocumentEntityOccurrences(
+  first: readonly PIIMatch[],
+  second: readonly PIIMatch[],
+): PIIMatch[] {
+  const known = new Set(first.map(matchKey));
+  return second.filter((match) => !known.has(matchKey(match)));
+}
+
+function moved(span: OriginalSpan, offset: number): OriginalSpan {
+  return { ...span, start: span.start + offset, end: span.end + offset };
+}
+
+export function translateDocumentEntityReplacesSpans(match: PIIMatch, offset: number): PIIMatch {
+  const { replacesSpans, supersededBy } = match.meta ?? {};
+  if (offset === 0 || !(replacesSpans?.length || supersededBy)) return match;
+  const meta = { ...match.meta };
+  if (replacesSpans) meta.replacesSpans = replacesSpans.map((span) => moved(span, offset));
+  if (supersededBy) meta.supersededBy = moved(supersededBy, offset);
+  return { ...match, meta };
+}
+
+/** Moves the spans of a match found in a normalised text back to the raw text behind it. */
+export function remapDocumentEntityReplacesSpans(
+  match: PIIMatch,
+  rawText: string,
+  normalisedText: string,
+  offsetMap: readonly number[],
+): PIIMatch {
+  const { replacesSpans, supersededBy } = match.meta ?? {};
+  if (!replacesSpans && !supersededBy) return match;
+  if (!Array.isArray(offsetMap) || offsetMap.length === 0) return match;
+  if (!normalisedText || normalisedText === rawText) return match;
+  const remap = (span: OriginalSpan): OriginalSpan | undefined => {
+    const lastIndex = offsetMap.length - 1;
+    const first = Math.min(lastIndex, Math.max(0, Math.trunc(span.start)));
+    const last = Math.min(lastIndex, Math.max(first, Math.trunc(span.end) - 1));
+    const start = offsetMap[first];
+    const end = offsetMap[last] + 1;
+    if (!Number.isFinite(start) || !Number.isFinite(end) || end < start) return undefined;
+    return { start, end, original: rawText.slice(start, end) || span.original };
+  };
+  const meta = { ...match.meta };
+  meta.replacesSpans = (replacesSpans ?? []).flatMap((span) => remap(span) ?? []);
+  if (supersededBy) meta.supersededBy = remap(supersededBy) ?? supersededBy;
+  return { ...match, meta };
+}
+
+// ---- The e-mail address around a place on a recognised line
+
+/** Here `end` is the index of the last character. */
+function pickSpan(spans: TextSpan[], position: number): TextSpan | null {
+  return spans.find(({ start, end }) => start <= position && position <= end) ?? spans[0] ?? null;
+}
+
+function misreadEmailSpans(lineText: string, address: string): TextSpan[] {
+  const key = toEmailOcrKey(compact(address));
+  if (!key.includes('@')) return [];
+  const places: number[] = [];
+  const units: string[] = [];
+  for (let index = 0; index < lineText.length; index++) {
+    if (INVISIBLE.test(lineText[index])) continue;
+    units.push(lineText[index]);
+    places.push(index);
+  }
+  const lineKey = toEmailOcrKey(units.join(''));
+  const spans: TextSpan[] = [];
+  for (let at = lineKey.indexOf(key); at >= 0; at = lineKey.indexOf(key, at + 1)) {
+    spans.push({ start: places[at], end: places[at + key.length - 1] });
+  }
+  return spans;
+}
+
+/** Finds the address that covers a position; the `end` of the answer is the index of its last character. */
+export function findEmailOccurrenceForPosition(
+  lineText: string,
+  position: number,
+  address?: string | null,
+): TextSpan | null {
+  const misread = address ? pickSpan(misreadEmailSpans(lineText, address), position) : null;
+  if (misread) return misread;
+  const spans = new Map<string, TextSpan>();
+  for (const { start, end } of [...findEmailSpans(lineText), ...findSpacedLabeledEmails(lineText)]) {
+    spans.set(`${start}-${end}`, { start, end: end - 1 });
+  }
+  return pickSpan(
+    [...spans.values()].sort((a, b) => a.start - b.start || b.end - a.end),
+    position,
+  );
+}

@@ -1,0 +1,100 @@
+import { describe, expect, it } from 'vitest';
+import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import {
+  buildFormattingScan,
+  detectStructuredPiiMatches,
+  type FormattingOptions,
+  mergeFormattingMatches,
+  projectFormattingMatch,
+  supplementFormattingRules,
+  supplementRecognizedFormattingSubjects,
+} from './formatting-scan.ts';
+
+function match(type: string, original: string, start: number, extra: Partial<PIIMatch> = {}): PIIMatch {
+  const position = { start, end: start + original.length };
+  return { type, original, masked: '****', position, confidence: 0.9, meta: {}, ...extra };
+}
+
+function found(text: string, options: FormattingOptions = {}): string[] {
+  return detectStructuredPiiMatches(text, options).map(({ type, original, position }) => {
+    expect(text.slice(position.start, position.end)).toBe(original);
+    return `${type} ${original}`;
+  });
+}
+
+it('maps the scan back to the text it was made of', () => {
+  const text = 'Ａ\u200b 1\r\n二';
+  const scan = buildFormattingScan(text, { pageStarts: [0, 3] });
+  expect(scan.text).toBe('A\n1\n\n二');
+  expect([...scan.starts]).toEqual([0, 3, 3, 4, 5, 6]);
+  expect([...scan.ends]).toEqual([1, 3, 4, 5, 6, 7]);
+  const known = [match('phone', '1', 0)];
+  expect(supplementFormattingRules('1二', known, () => [], {})).toBe(known);
+});
+
+describe('detectStructuredPiiMatches', () => {
+  it('finds numbers through their formatting', () => {
+    expect(found('证件１１０１０１１９９００３０７１２３Ｘ。')).toEqual([
+      'id_card １１０１０１１９９００３０７１２３Ｘ',
+    ]);
+    expect(found('机主1 3 8 0 0 1 3 8 0 0 0。')).toEqual(['mobile 1 3 8 0 0 1 3 8 0 0 0']);
+    expect(found('证件110101\t20000307123X')).toEqual([]);
+    expect(found('证件110101     20000307123X')).toEqual([]);
+  });
+
+  it('lets a number run over a line end only after a label and within one page and cell', () => {
+    const labeled = '联系电话：138001\n38000。';
+    expect(found(labeled)).toEqual(['mobile 138001\n38000']);
+    expect(found('机主138001\n38000。')).toEqual([]);
+    expect(found(labeled, { pageStarts: [12] })).toEqual([]);
+    expect(found(labeled, { canJoinStructuredValue: (start, end) => end - start < 12 })).toEqual([]);
+  });
+
+  it('keeps Chinese mobile numbers and drops foreign ones', () => {
+    expect(found('call +44 20 7946 0958 or +86 138 0013 8000')).toEqual(['mobile +86 138 0013 8000']);
+  });
+});
+
+it('lets only a lawyer licence run over a line break of the scan', () => {
+  const project = (text: string, source: string) => {
+    const scan = buildFormattingScan(text);
+    return projectFormattingMatch(text, scan, match('cert_no', scan.text, 0, { meta: { source } }));
+  };
+  expect(project('1110 \n1201', 'must_redact:cert_no_lawyer_label')?.original).toBe('1110 \n1201');
+  expect(project('1110 \n12\n01', 'must_redact:cert_no_lawyer_label')).toBeUndefined();
+  expect(project('1110 \n1201', 'must_redact:cert_no_label')).toBeUndefined();
+});
+
+it('replaces a find of the text only by one that covers it better', () => {
+  const phone = match('phone', '13800138000', 4);
+  const idCard = match('id_card', '110113800138000123', 0);
+  expect(mergeFormattingMatches([phone], [idCard])).toEqual([idCard]);
+  expect(mergeFormattingMatches([idCard], [phone])).toEqual([idCard]);
+  const shifted = match('phone', '38000123', 10);
+  expect(mergeFormattingMatches([phone], [shifted])).toEqual([phone]);
+  const copy = match('mobile', '13800138000', 4);
+  expect(mergeFormattingMatches([phone], [copy])).toEqual([phone]);
+  // The longer one can't stay for the sake of the name, so that the phone must.
+  const name = match('name_cn', '张三丰', 16);
+  expect(mergeFormattingMatches([phone, name], [idCard])).toEqual([phone, name]);
+});
+
+it('finds recognised subjects again in another formatting', () => {
+  const company = '北京某某有限公司';
+  const text = `${company}与某某集团，北京 某某\u3000有限公司，Ａcme1，某某 集团`;
+  const seeds = [
+    match('org_name', company, 0, {
+      meta: { source: 'ner_direct', bbox: { x: 1, y: 1, width: 1, height: 1 } },
+    }),
+    match('org_name', '某某集团', 9),
+  ];
+  const [, , variant, ...more] = supplementRecognizedFormattingSubjects(text, seeds, { pageNumber: 2 });
+  expect(more).toEqual([]);
+  expect(variant).toMatchObject({ original: '北京 某某\u3000有限公司', pageNumber: 2, type: 'org_name' });
+  expect(variant.meta).toEqual({
+    source: 'formatting_consistency_variant',
+    formattingSeedSource: 'ner_direct',
+    formattingNormalized: true,
+    formattingSubjectVariant: true,
+  });
+});

@@ -1,0 +1,405 @@
+import { normalizeEntityType } from '../../src/shared/entities/entity-type.ts';
+import { normalizeEntityIdentityText } from '../../src/shared/entities/identity-text.ts';
+import { generateMaskedText } from '../../src/shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+import { detectEnglishPersonalData } from './english-personal-data.ts';
+import { findPatternMatches } from './literal-finder.ts';
+import { contains } from './must-redact/match-list.ts';
+import type { MustRedactOptions } from './must-redact/options.ts';
+import { pageStartTest } from './must-redact/page-starts.ts';
+import { applyMustRedact } from './must-redact.ts';
+
+// Typesetting and recognition break identifiers with spaces, full-width forms and line ends. Detectors
+// therefore run a second time on a text without these, and what they find is mapped back.
+
+export interface FormattingScan {
+  text: string;
+  /** For each unit of `text`, where it begins in the input text. */
+  starts: Uint32Array;
+  /** For each unit of `text`, where it ends in the input text. */
+  ends: Uint32Array;
+  changed: boolean;
+}
+
+/** What the detectors of a strategy get; fields that are not named here pass through to them. */
+export interface FormattingOptions extends MustRedactOptions {
+  fullText?: string;
+  onNerProgress?: unknown;
+}
+
+const LINE_BREAK = /[\r\n\t\f\v\u2028\u2029]/;
+/** Breaks that no value runs across: between table cells, pages and paragraphs. */
+const HARD_BREAK = /[\t\f\v\u2028\u2029]/;
+const WIDE_GAP = /[ \u00a0\u202f\u3000\u200b\ufeff]{4}/;
+const CONTEXT_LENGTH = 20;
+
+/** What each character other than the plain ones becomes, worked out once. */
+const SCANNED_UNITS = new Map<string, string>();
+
+function scanUnit(unit: string): string {
+  let scanned = SCANNED_UNITS.get(unit);
+  if (scanned === undefined) {
+    scanned = LINE_BREAK.test(unit) ? '\n' : normalizeEntityIdentityText(unit);
+    SCANNED_UNITS.set(unit, scanned);
+  }
+  return scanned;
+}
+
+function isPlain(code: number): boolean {
+  return (code > 0x20 && code < 0x7f) || (code >= 0x4e00 && code <= 0x9fff);
+}
+
+export function buildFormattingScan(
+  text: string,
+  options: Pick<FormattingOptions, 'pageStarts'> = {},
+): FormattingScan {
+  const pageStarts = new Set(options.pageStarts);
+  const starts = new Uint32Array(text.length + pageStarts.size);
+  const ends = new Uint32Array(text.length + pageStarts.size);
+  const parts: string[] = [];
+  let length = 0;
+  let copied = 0;
+  const emit = (unit: string, start: number, end: number) => {
+    if (copied < start) parts.push(text.slice(copied, start));
+    copied = end;
+    if (!unit) return;
+    parts.push(unit);
+    starts[length] = start;
+    ends[length++] = end;
+  };
+  for (let index = 0; index < text.length; index++) {
+    if (index > 0 && pageStarts.has(index)) emit('\n', index, index);
+    if (isPlain(text.charCodeAt(index))) {
+      starts[length] = index;
+      ends[length++] = index + 1;
+    } else {
+      emit(scanUnit(text[index]), index, index + 1);
+    }
+  }
+  parts.push(text.slice(copied));
+  const scanned = parts.join('');
+  return {
+    text: scanned,
+    starts: starts.subarray(0, length),
+    ends: ends.subarray(0, length),
+    changed: scanned !== text,
+  };
+}
+
+function isSpanOf(text: string, { start, end }: TextSpan): boolean {
+  return Number.isInteger(start) && Number.isInteger(end) && start >= 0 && start < end && end <= text.length;
+}
+
+function inputSpan(scan: FormattingScan, span: TextSpan): TextSpan {
+  return { start: scan.starts[span.start], end: scan.ends[span.end - 1] };
+}
+
+function mayBreakOnce(match: PIIMatch): boolean {
+  return (
+    normalizeEntityType(match.type) === 'cert_no' &&
+    (match.meta?.source ?? '').includes('cert_no_lawyer_label')
+  );
+}
+
+type Projection = (match: PIIMatch) => PIIMatch | undefined;
+
+function projection(text: string, scan: FormattingScan, options: FormattingOptions): Projection {
+  const crossesPage = pageStartTest(options.pageStarts);
+  return (match) => {
+    if (!isSpanOf(scan.text, match.position)) return undefined;
+    const scanned = scan.text.slice(match.position.start, match.position.end);
+    const lineBreaks = scanned.split('\n').length - 1;
+    if (lineBreaks > (mayBreakOnce(match) ? 1 : 0)) return undefined;
+    if (normalizeEntityIdentityText(scanned) !== normalizeEntityIdentityText(match.original)) {
+      return undefined;
+    }
+    const { start, end } = inputSpan(scan, match.position);
+    const original = text.slice(start, end);
+    if (HARD_BREAK.test(original) || WIDE_GAP.test(original) || crossesPage(start, end)) return undefined;
+    if (options.canJoinStructuredValue && !options.canJoinStructuredValue(start, end)) return undefined;
+    return {
+      ...match,
+      original,
+      position: { start, end },
+      context: text.slice(Math.max(0, start - CONTEXT_LENGTH), end + CONTEXT_LENGTH),
+      meta: { ...match.meta, formattingNormalized: true },
+    };
+  };
+}
+
+/** Moves a match found on the scan to the input text; nothing when no value can stand there. */
+export function projectFormattingMatch(
+  text: string,
+  scan: FormattingScan,
+  match: PIIMatch,
+  options: FormattingOptions = {},
+): PIIMatch | undefined {
+  return projection(text, scan, options)(match);
+}
+
+// ---- Merging
+
+const SPECIFIC_TYPES = new Set<string>([
+  'id_card',
+  'uscc',
+  'cert_no',
+  'securities_account',
+  'case_number',
+  'patent_no',
+  'filing_no',
+  'email',
+  'website_url',
+]);
+
+interface Item {
+  match: PIIMatch;
+  type: string;
+  isScan: boolean;
+  isDropped: boolean;
+}
+
+function toItem(match: PIIMatch, isScan: boolean): Item {
+  return { match, type: normalizeEntityType(match.type), isScan, isDropped: false };
+}
+
+function lengthOf({ start, end }: TextSpan): number {
+  return end - start;
+}
+
+/** A longer find of the same type replaces a part of itself, and a document number the phone seen inside it. */
+function dominates(a: Item, b: Item): boolean {
+  if (!contains(a.match.position, b.match.position)) return false;
+  if (a.type === b.type) return lengthOf(a.match.position) > lengthOf(b.match.position);
+  return SPECIFIC_TYPES.has(a.type) && (b.type === 'phone' || b.type === 'bank_card');
+}
+
+function hasSameSpan(a: PIIMatch, b: PIIMatch): boolean {
+  return a.position.start === b.position.start && a.position.end === b.position.end;
+}
+
+/**
+ * Takes out what the scan shows across the edge of a find of the input text. This comes before the merge, in
+ * which such an item could push out other finds and then go itself.
+ */
+function withoutContested(items: readonly Item[]): Item[] {
+  const contested = new Set<Item>();
+  let active: Item[] = [];
+  for (const item of items) {
+    active = active.filter((other) => other.match.position.end > item.match.position.start);
+    for (const other of active) {
+      if (other.isScan === item.isScan) continue;
+      const [fromScan, fromInput] = item.isScan ? [item, other] : [other, item];
+      if (!dominates(fromScan, fromInput)) contested.add(fromScan);
+    }
+    active.push(item);
+  }
+  return items.filter((item) => !contested.has(item));
+}
+
+/** Merges what was found on the input text with what was found on its scan; the input wins unless it is dominated. */
+export function mergeFormattingMatches(
+  fromInput: readonly PIIMatch[],
+  fromScan: readonly PIIMatch[],
+): PIIMatch[] {
+  const items = [
+    ...fromInput.map((match) => toItem(match, false)),
+    ...fromScan.map((match) => toItem(match, true)),
+  ].sort(
+    (a, b) =>
+      a.match.position.start - b.match.position.start ||
+      Number(a.isScan) - Number(b.isScan) ||
+      b.match.position.end - a.match.position.end,
+  );
+  const accepted: Item[] = [];
+  let active: Item[] = [];
+  for (const item of withoutContested(items)) {
+    active = active.filter(
+      (other) => !other.isDropped && other.match.position.end > item.match.position.start,
+    );
+    const isCovered = active.some(
+      (other) => (other.type === item.type && hasSameSpan(other.match, item.match)) || dominates(other, item),
+    );
+    const isFree = !item.isScan || active.every((other) => dominates(item, other));
+    if (isCovered || !isFree) continue;
+    for (const other of active) if (dominates(item, other)) other.isDropped = true;
+    accepted.push(item);
+    active.push(item);
+  }
+  return accepted.filter((item) => !item.isDropped).map((item) => item.match);
+}
+
+/** Runs a detector on the scan of a text and merges what it finds there into the given matches. */
+export function supplementFormattingRules<Options extends FormattingOptions>(
+  text: string,
+  matches: PIIMatch[],
+  detect: (text: string, options: Options) => PIIMatch[],
+  options: Options,
+): PIIMatch[] {
+  const scan = buildFormattingScan(text, options);
+  if (!scan.changed) return matches;
+  const crossesPage = pageStartTest(options.pageStarts);
+  const canJoinStructuredValue = (scanStart: number, scanEnd: number): boolean => {
+    const span = { start: scanStart, end: scanEnd };
+    if (!isSpanOf(scan.text, span)) return false;
+    const { start, end } = inputSpan(scan, span);
+    if (HARD_BREAK.test(text.slice(start, end)) || crossesPage(start, end)) return false;
+    return options.canJoinStructuredValue?.(start, end) ?? true;
+  };
+  const scanOptions: Options = { ...options, fullText: scan.text, canJoinStructuredValue };
+  // In the scan a page start is a line break like any other.
+  delete scanOptions.pageStarts;
+  delete scanOptions.onNerProgress;
+  const project = projection(text, scan, options);
+  const projected = detect(scan.text, scanOptions).flatMap((match) => project(match) ?? []);
+  return mergeFormattingMatches(matches, projected);
+}
+
+// ---- The structured pass
+
+const NUMBER_TYPES = new Set<string>(['phone', 'bank_card', 'id_card', 'uscc']);
+const NUMBER_LABEL =
+  /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|银行账号|银行卡号|开户账号|证券账号|资金账号|身份证号|身份证号码|统一社会信用代码)[：: \u3000]*$/; // 银行账号：
+const LABEL_DISTANCE = 40;
+const BLANK_LINE = /\n[ \u3000]*\n/;
+const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000
+const LATIN = /[A-Za-z_]/;
+
+function isStructuredValue(
+  text: string,
+  match: PIIMatch,
+  crossesPage: (start: number, end: number) => boolean,
+  options: FormattingOptions,
+): boolean {
+  const { start, end } = match.position;
+  if (HARD_BREAK.test(match.original)) return false;
+  if (/[\r\n]/.test(match.original) && NUMBER_TYPES.has(normalizeEntityType(match.type))) {
+    const lines = match.original.replace(/\r\n?/g, '\n');
+    if (lines.split('\n').length > 2 || BLANK_LINE.test(lines)) return false;
+    if (!NUMBER_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start))) return false;
+    if (crossesPage(start, end) || options.canJoinStructuredValue?.(start, end) === false) return false;
+  }
+  if (match.type === 'mobile') return MOBILE_DIGITS.test(match.original.replace(/\D/g, ''));
+  if (match.type === 'landline') return !LATIN.test(text.charAt(start - 1)) && !LATIN.test(text.charAt(end));
+  return true;
+}
+
+/** Two finds that share more than this part of the shorter one are one value. */
+const SAME_VALUE = 0.7;
+
+function overlapShare(a: TextSpan, b: TextSpan): number {
+  const shared = Math.min(a.end, b.end) - Math.max(a.start, b.start);
+  return shared / Math.max(1, Math.min(lengthOf(a), lengthOf(b)));
+}
+
+function isBetter(match: PIIMatch, kept: PIIMatch): boolean {
+  if (dominates(toItem(match, true), toItem(kept, false))) return true;
+  return match.type === kept.type && hasSameSpan(match, kept) && match.confidence > kept.confidence;
+}
+
+function dropRepeatedValues(matches: PIIMatch[]): PIIMatch[] {
+  const kept: PIIMatch[] = [];
+  let open: number[] = [];
+  for (const match of matches.sort((a, b) => a.position.start - b.position.start)) {
+    open = open.filter((index) => kept[index].position.end > match.position.start);
+    const same = open.find((index) => overlapShare(kept[index].position, match.position) > SAME_VALUE);
+    if (same === undefined) open.push(kept.push(match) - 1);
+    else if (isBetter(match, kept[same])) kept[same] = match;
+  }
+  return kept;
+}
+
+/** What every strategy looks for first, on one text as it stands. */
+export function scanStructuredPii(text: string, options: FormattingOptions = {}): PIIMatch[] {
+  const crossesPage = pageStartTest(options.pageStarts);
+  const found = [...applyMustRedact(text, options), ...detectEnglishPersonalData(text)];
+  return dropRepeatedValues(found.filter((match) => isStructuredValue(text, match, crossesPage, options)));
+}
+
+export function detectStructuredPiiMatches(text: string, options: FormattingOptions = {}): PIIMatch[] {
+  return supplementFormattingRules(text, scanStructuredPii(text, options), scanStructuredPii, options);
+}
+
+// ---- Recognised subjects in another formatting
+
+const SUBJECT_LENGTH = { min: 2, max: 160 };
+const SUBJECT_CONFIDENCE = 0.85;
+const ORGANISATION_END = /(?:公司|银行|事务所|中心|研究院|研究所|医院|学校|大学|学院|合作社|合伙企业)$/;
+const PHONE_TEXT = /^\+?[\d()-]{7,24}$/;
+const WORD = /\w/;
+
+interface Subject {
+  match: PIIMatch;
+  identity: string;
+}
+
+function collectSubjects(text: string, matches: readonly PIIMatch[]): Map<string, Subject[]> {
+  const best = new Map<string, Subject>();
+  for (const match of matches) {
+    const type = normalizeEntityType(match.type);
+    const { start, end } = match.position;
+    if (type === 'face' || type === 'seal' || !(match.confidence >= SUBJECT_CONFIDENCE)) continue;
+    if (!match.original || match.original !== text.slice(start, end)) continue;
+    const identity = normalizeEntityIdentityText(match.original);
+    if (identity.length < SUBJECT_LENGTH.min || identity.length > SUBJECT_LENGTH.max) continue;
+    if (type === 'org_name' && !ORGANISATION_END.test(identity)) continue;
+    if (type === 'phone' && !PHONE_TEXT.test(identity)) continue;
+    const key = `${type}:${identity}`;
+    const known = best.get(key);
+    if (!known || match.confidence > known.match.confidence) best.set(key, { match, identity });
+  }
+  const byText = new Map<string, Subject[]>();
+  for (const subject of best.values()) {
+    const subjects = byText.get(subject.identity);
+    if (subjects) subjects.push(subject);
+    else byText.set(subject.identity, [subject]);
+  }
+  return byText;
+}
+
+function cutsWord(text: string, { start, end }: TextSpan): boolean {
+  const cutsBefore = WORD.test(text.charAt(start)) && WORD.test(text.charAt(start - 1));
+  return cutsBefore || (WORD.test(text.charAt(end - 1)) && WORD.test(text.charAt(end)));
+}
+
+function toVariant(seed: PIIMatch, projected: PIIMatch, pageNumber: number | undefined): PIIMatch {
+  // The seed's boxes show where the seed stands, not its variant.
+  const { bbox: _metaBox, bboxes: _metaBoxes, ...meta } = seed.meta ?? {};
+  const { bbox: _box, bboxes: _boxes, ...match } = projected;
+  return {
+    ...match,
+    masked: generateMaskedText(seed.type, projected.original),
+    pageNumber,
+    meta: {
+      ...meta,
+      source: 'formatting_consistency_variant',
+      formattingSeedSource: seed.meta?.source,
+      formattingNormalized: true,
+      formattingSubjectVariant: true,
+    },
+  };
+}
+
+/** Finds the subjects that were recognised once wherever they stand again in another formatting. */
+export function supplementRecognizedFormattingSubjects(
+  text: string,
+  matches: PIIMatch[],
+  options: FormattingOptions = {},
+): PIIMatch[] {
+  const subjects = collectSubjects(text, matches);
+  if (subjects.size === 0) return matches;
+  const scan = buildFormattingScan(text, options);
+  const project = projection(text, scan, options);
+  const known = new Set(matches.map(({ position }) => `${position.start}-${position.end}`));
+  const variants: PIIMatch[] = [];
+  for (const [identity, occurrences] of findPatternMatches(scan.text, [...subjects.keys()])) {
+    for (const { start, end } of occurrences) {
+      if (cutsWord(scan.text, { start, end })) continue;
+      for (const { match } of subjects.get(identity) ?? []) {
+        const projected = project({ ...match, original: identity, position: { start, end } });
+        if (!projected || known.has(`${projected.position.start}-${projected.position.end}`)) continue;
+        variants.push(toVariant(match, projected, options.pageNumber));
+      }
+    }
+  }
+  return mergeFormattingMatches(matches, variants);
+}

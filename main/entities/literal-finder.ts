@@ -1,0 +1,89 @@
+export interface PatternOccurrence {
+  pattern: string;
+  start: number;
+  end: number;
+}
+
+interface Node {
+  next: Map<number, number>;
+  /** The node of the longest proper suffix of this node's text that starts a pattern. */
+  failure: number;
+  ends: string[];
+}
+
+function newNode(): Node {
+  return { next: new Map(), failure: 0, ends: [] };
+}
+
+function buildTrie(patterns: Iterable<string>): Node[] {
+  const nodes = [newNode()];
+  for (const pattern of patterns) {
+    let state = 0;
+    for (let index = 0; index < pattern.length; index++) {
+      const unit = pattern.charCodeAt(index);
+      let child = nodes[state].next.get(unit);
+      if (child === undefined) {
+        child = nodes.length;
+        nodes.push(newNode());
+        nodes[state].next.set(unit, child);
+      }
+      state = child;
+    }
+    nodes[state].ends.push(pattern);
+  }
+  return nodes;
+}
+
+function step(nodes: Node[], state: number, unit: number): number {
+  let from = state;
+  while (from !== 0 && !nodes[from].next.has(unit)) from = nodes[from].failure;
+  return nodes[from].next.get(unit) ?? 0;
+}
+
+function linkFailures(nodes: Node[]): void {
+  const queue = [...nodes[0].next.values()];
+  for (let head = 0; head < queue.length; head++) {
+    const node = nodes[queue[head]];
+    for (const [unit, child] of node.next) {
+      const failure = step(nodes, node.failure, unit);
+      nodes[child].failure = failure;
+      nodes[child].ends.push(...nodes[failure].ends);
+      queue.push(child);
+    }
+  }
+}
+
+/**
+ * Finds every occurrence of many literal strings in one pass over the text (Aho-Corasick). The occurrences
+ * of one pattern never overlap each other; those of different patterns may. Every distinct non-empty
+ * pattern has an entry, found or not.
+ */
+export function findPatternMatches(
+  text: string,
+  patterns: readonly string[],
+): Map<string, PatternOccurrence[]> {
+  const found = new Map<string, PatternOccurrence[]>();
+  for (const pattern of patterns) if (pattern) found.set(pattern, []);
+  if (found.size === 0 || !text) return found;
+  const nodes = buildTrie(found.keys());
+  linkFailures(nodes);
+  let state = 0;
+  for (let index = 0; index < text.length; index++) {
+    state = step(nodes, state, text.charCodeAt(index));
+    for (const pattern of nodes[state].ends) {
+      const occurrences = found.get(pattern)!;
+      const start = index + 1 - pattern.length;
+      const last = occurrences[occurrences.length - 1];
+      if (!last || start >= last.end) occurrences.push({ pattern, start, end: index + 1 });
+    }
+  }
+  return found;
+}
+
+export function countPatternOccurrences(text: string, patterns: readonly string[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const [pattern, occurrences] of findPatternMatches(text, patterns)) {
+    counts.set(pattern, occurrences.length);
+  }
+  return counts;
+}

@@ -1,0 +1,98 @@
+import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import {
+  findBankCards,
+  findCreditCodes,
+  findLabeledAccounts,
+  findLabeledLocalNumbers,
+  findLabeledTaxIds,
+  findLandlines,
+} from './must-redact/account-rules.ts';
+import {
+  findContextualAddresses,
+  findPropertyAddresses,
+  findUnitRanges,
+} from './must-redact/address-rules.ts';
+import {
+  cleanAddresses,
+  dedupeMustRedactMatches,
+  findFileNameCompanies,
+} from './must-redact/closing-steps.ts';
+import {
+  findAdminDocumentNumbers,
+  findBareSecuritiesAccounts,
+  findCaseNumbers,
+  findCertificateNumbers,
+  findFilingNumbers,
+  findLabeledCertificates,
+  findLabeledFilingNumbers,
+  findLabeledLicenses,
+  findLabeledPatentNumbers,
+  findLabeledSecuritiesAccounts,
+  findLawyerLicenses,
+  findParcelReferences,
+  findPlates,
+  findRealtyCertificatesAndPatents,
+} from './must-redact/document-number-rules.ts';
+import { Findings, type MustRedactRule } from './must-redact/findings.ts';
+import { findIdCards, findLabeledWechatIds, findMobiles, findWxids } from './must-redact/identity-rules.ts';
+import { findEmails, findSpacedEmails, findWebAddresses } from './must-redact/internet-rules.ts';
+import {
+  findLabeledAddresses,
+  findLabeledResidences,
+  findLabeledVenues,
+} from './must-redact/labeled-address-rules.ts';
+import type { MustRedactOptions } from './must-redact/options.ts';
+import { findUnlabeledAddresses } from './must-redact/unlabeled-address-rule.ts';
+import { enhanceWithTransferReceiptRules } from './transfer-receipts.ts';
+
+/** The order counts: a later rule looks at what the earlier ones found, and may take it away. */
+const RULES: readonly MustRedactRule[] = [
+  findIdCards,
+  findMobiles,
+  findLabeledWechatIds,
+  findWxids,
+  findBankCards,
+  findLabeledAccounts,
+  findEmails,
+  findSpacedEmails,
+  findWebAddresses,
+  findCreditCodes,
+  findLabeledTaxIds,
+  findLandlines,
+  findLabeledLocalNumbers,
+  findLabeledAddresses,
+  findLabeledResidences,
+  findLabeledVenues,
+  findUnlabeledAddresses,
+  findPropertyAddresses,
+  findContextualAddresses,
+  findUnitRanges,
+  findPlates,
+  findLabeledSecuritiesAccounts,
+  findBareSecuritiesAccounts,
+  findCaseNumbers,
+  findAdminDocumentNumbers,
+  findRealtyCertificatesAndPatents,
+  findLabeledPatentNumbers,
+  findFilingNumbers,
+  findLabeledFilingNumbers,
+  findCertificateNumbers,
+  findLabeledCertificates,
+  findParcelReferences,
+  findLawyerLicenses,
+  findLabeledLicenses,
+];
+
+/** Finds what is hidden in every kind of document, whatever its type. */
+export function applyMustRedact(text: string, options: MustRedactOptions = {}): PIIMatch[] {
+  const findings = new Findings(text.length, options.pageNumber);
+  for (const rule of RULES) rule(text, findings, options);
+  const cleaned = cleanAddresses(text, findings.list());
+  const found = dedupeMustRedactMatches(text, enhanceWithTransferReceiptRules(text, cleaned, options));
+  const companies = new Findings(text.length, options.pageNumber);
+  findFileNameCompanies(text, companies, options);
+  return [...found, ...companies.list()];
+}
+
+/** For callers that load the rules only when they first need them. */
+export const MustRedactRules = Object.freeze({ applyMustRedact, enhanceWithTransferReceiptRules });

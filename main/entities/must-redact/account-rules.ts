@@ -1,0 +1,315 @@
+import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
+import { DIGIT_LIKE, isIdNumberLayout, normalizeOcrDigits, words } from './characters.ts';
+import { debugData } from './debug-data.ts';
+import type { MustRedactRule } from './findings.ts';
+import { contains } from './match-list.ts';
+
+// ---- Bank cards and accounts
+
+// 6222021234567890123, 6222 0212 3456 7890 123
+const CARD_CANDIDATE = /(?<!\d)(?:\d{12,22}|\d{4}(?:[\s-]\d{4}){2,4}(?:[ \t-]?\d{1,6})?)(?!\d)/g;
+const ACCOUNT_CONTEXT = new RegExp(
+  `${words('对公账户、公司账户、企业账户、对公转账、公司转账、收款信息、付款信息、汇款信息、转账信息、银行信息、收款账号、付款账号、开户账号、银行账号、银行帐号、银行账户、银行卡号')}|` +
+    `${words('账号、账户、帐号、帐户、卡号')}[:：\\s为是]|` +
+    `${words('开户行、开户银行、收款银行、收款单位、付款单位、乙方账号、乙方账户、甲方账号、甲方账户')}|` +
+    '户名[:：]|账户名[:：为是]|开户名[:：]|' +
+    words('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
+);
+const CONTEXT_BEFORE = 50;
+const CONTEXT_AFTER = 30;
+
+const ACCOUNT_LABEL = words(
+  '银行账号卡号、银行账号、银行帐号、银行账户、银行帐户、银行卡号、收款账号、付款账号、开户账号、开户帐号、账户号码、账号、账户、帐号、帐户、卡号',
+);
+const LABELED_ACCOUNT = new RegExp(
+  `(?<head>${ACCOUNT_LABEL}[:：\\s]*(?:[为是][:：\\s]*)?)` + // 账号：622202 1234 5678 90123
+    `(?<value>[${DIGIT_LIKE}](?:[${DIGIT_LIKE} \\t-]*[${DIGIT_LIKE}])?)(?![${DIGIT_LIKE}])`,
+  'g',
+);
+const MISREAD_DIGIT = new RegExp(`(?!\\d)[${DIGIT_LIKE}]`);
+const GROUPED_DIGITS = /^\d{1,6}(?:[ \t-]+\d{1,6}){2,}$/; // 622202 1234 5678
+const AMOUNT_FOLLOWS = /^[.．]\d/;
+const ENUMERATION_FOLLOWS = /^、/;
+const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
+
+const BYPASS = { accountType: 'contextual_bypass' };
+
+export function passesLuhn(value: string): boolean {
+  const digits = value.replace(/\D/g, '');
+  if (digits.length < 12 || digits.length > 19) return false;
+  let sum = 0;
+  for (let index = 0; index < digits.length; index++) {
+    const digit = Number(digits[digits.length - 1 - index]);
+    const doubled = index % 2 === 1 ? digit * 2 : digit;
+    sum += doubled > 9 ? doubled - 9 : doubled;
+  }
+  return sum % 10 === 0;
+}
+
+/** The last digit before an item number's mark is that number, run together with the account before it. */
+function trimTail(candidate: string, isItemNumber: boolean): string {
+  if (!isItemNumber || !SPACED_DIGITS.test(normalizeOcrDigits(candidate))) return candidate;
+  const shortened = candidate.slice(0, -1).replace(/[ \t-]+$/, '');
+  return normalizeOcrDigits(shortened).replace(/[\s-]/g, '').length >= 8 ? shortened : candidate;
+}
+
+export function trimAmountTail(candidate: string, next: string): string {
+  return trimTail(candidate, AMOUNT_FOLLOWS.test(next));
+}
+
+export function trimEnumerationTail(candidate: string, next: string): string {
+  return trimTail(candidate, ENUMERATION_FOLLOWS.test(next));
+}
+
+function trimTails(text: string, candidate: string, start: number): string {
+  const end = start + candidate.length;
+  const shortened = trimAmountTail(candidate, text.slice(end, end + 4));
+  const shortenedEnd = start + shortened.length;
+  return trimEnumerationTail(shortened, text.slice(shortenedEnd, shortenedEnd + 6));
+}
+
+/** Thirteen digits that begin with 1 are a time in milliseconds, not an account. */
+function isTimestamp(digits: string): boolean {
+  return digits.length === 13 && digits[0] === '1' && Number(digits) > 1e12;
+}
+
+function isAccountLength(digits: string): boolean {
+  return digits.length >= 12 && digits.length <= 22 && !isTimestamp(digits);
+}
+
+function maskAccount(digits: string): string {
+  return digits.slice(0, 4) + '****'.repeat(Math.floor((digits.length - 8) / 4)) + digits.slice(-4);
+}
+
+export const findBankCards: MustRedactRule = (text, findings) => {
+  for (const { 0: candidate, index: start } of text.matchAll(CARD_CANDIDATE)) {
+    const original = trimTails(text, candidate, start);
+    const digits = original.replace(/\D/g, '');
+    if (!isAccountLength(digits)) continue;
+    const end = start + candidate.length;
+    const surroundings =
+      text.slice(Math.max(0, start - CONTEXT_BEFORE), start) + text.slice(end, end + CONTEXT_AFTER);
+    const hasContext = ACCOUNT_CONTEXT.test(surroundings);
+    const hasCheckDigit = passesLuhn(digits);
+    if (!hasContext && !hasCheckDigit) continue;
+    const confidence = hasCheckDigit ? 0.92 : 0.85;
+    findings.add({
+      rule: 'bank_card',
+      ruleId: 'bank_card',
+      type: 'bank_card',
+      original,
+      masked: maskAccount(digits),
+      start,
+      confidence,
+      meta: {
+        ...(hasContext ? BYPASS : {}),
+        ...debugData(CARD_CANDIDATE.source, () => [
+          'Baseline bank card detection',
+          `Length: ${digits.length} digits`,
+          hasContext ? 'Bank account context (Luhn bypassed)' : `Luhn validation: ${hasCheckDigit}`,
+          `Confidence: ${confidence}`,
+        ]),
+      },
+    });
+  }
+};
+
+/**
+ * A vertical bar may be a misread 1, but one that stands apart from the digits is the border of a table cell:
+ * the value is what the first cell holds.
+ */
+function firstCellOf(value: string): { offset: number; content: string } {
+  const offset = /^(?:\|[ \t]+)*/.exec(value)?.[0].length ?? 0;
+  const border = value.slice(offset).search(/[ \t]\|(?:[ \t]|$)/);
+  const content = border < 0 ? value.slice(offset) : value.slice(offset, offset + border).trimEnd();
+  return { offset, content };
+}
+
+export const findLabeledAccounts: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(LABELED_ACCOUNT)) {
+    const { head = '', value = '' } = match.groups ?? {};
+    const isMisread = MISREAD_DIGIT.test(value);
+    const cell = isMisread ? firstCellOf(value) : { offset: 0, content: value };
+    const start = match.index + head.length + cell.offset;
+    const original = isMisread ? trimTails(text, cell.content, start) : value;
+    const digits = normalizeOcrDigits(original).replace(/\D/g, '');
+    if (!isMisread) {
+      // Unbroken runs of digits are the card rule's.
+      const isGrouped = GROUPED_DIGITS.test(value) && !/[\r\n]/.test(head);
+      if (!isGrouped || !isAccountLength(digits)) continue;
+    }
+    if (digits.length < 8 || digits.length > 25 || isIdNumberLayout(digits)) continue;
+
+    const span = { start, end: start + original.length };
+    if (isMisread) {
+      const near = { start: Math.max(0, start - 2), end: span.end + 2 };
+      const isKnown = findings
+        .overlapping(near, 'bank_card')
+        .some(
+          ({ position }) =>
+            Math.abs(position.start - span.start) <= 2 && Math.abs(position.end - span.end) <= 2,
+        );
+      if (isKnown) continue;
+    } else {
+      const earlier = findings.overlapping(span, 'bank_card');
+      if (earlier.some(({ position }) => contains(position, span))) continue;
+      for (const card of earlier) if (contains(span, card.position)) findings.remove(card);
+    }
+
+    const rule = isMisread ? 'bank_card_ocrish_label' : 'bank_account_grouped_label';
+    const confidence = isMisread ? 0.84 : 0.85;
+    findings.add({
+      rule,
+      ruleId: rule,
+      type: 'bank_card',
+      original,
+      masked: isMisread ? `${original.slice(0, 4)}****${original.slice(-4)}` : maskAccount(digits),
+      start,
+      confidence,
+      meta: {
+        ...(isMisread ? {} : BYPASS),
+        ...debugData(LABELED_ACCOUNT.source.slice(0, 140), () => [
+          rule,
+          `Raw: ${original}`,
+          `Normalized digits: ${digits}`,
+          `Confidence: ${confidence}`,
+        ]),
+      },
+    });
+  }
+};
+
+// ---- Credit codes and tax ids
+
+const CREDIT_CODE_CHARACTER = '[0-9A-HJ-NP-RTUWXY]';
+const CREDIT_CODE_CANDIDATE = new RegExp(
+  `(?<![A-Za-z0-9])${CREDIT_CODE_CHARACTER}{18}(?![A-Za-z0-9])`, // 91110108MA01ABCD2X
+  'gi',
+);
+const CREDIT_CODE = new RegExp(`^${CREDIT_CODE_CHARACTER}{18}$`);
+const DATE_START = /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])/;
+
+export function isCreditCodeShape(value: string): boolean {
+  if (!CREDIT_CODE.test(value) || isIdNumberLayout(value)) return false;
+  if (!/^\d\d.{4}\d/.test(value) || DATE_START.test(value.slice(6))) return false;
+  const region = Number(value.slice(0, 2));
+  return (region >= 11 && region <= 65) || (region >= 71 && region <= 82) || region >= 91;
+}
+
+export const findCreditCodes: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(CREDIT_CODE_CANDIDATE)) {
+    if (!isCreditCodeShape(original.toUpperCase())) continue;
+    findings.add({
+      rule: 'uscc',
+      ruleId: 'uscc',
+      type: 'uscc',
+      original,
+      masked: generateMaskedText('uscc', original),
+      start,
+      confidence: 0.96,
+    });
+  }
+};
+
+const TAX_ID_LABEL = new RegExp(
+  `${words('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、营业执照注册号')}` +
+    '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
+  'g',
+);
+const TAX_ID = new RegExp(`^${CREDIT_CODE_CHARACTER}{10,20}`, 'i'); // 110108012345678
+const SPACED_TAX_ID = new RegExp(
+  `^${CREDIT_CODE_CHARACTER}(?:${CREDIT_CODE_CHARACTER}|[ \\t]){0,25}${CREDIT_CODE_CHARACTER}`, // 9111 0108 MA01 ABCD 2X
+  'i',
+);
+
+function readTaxId(text: string): string | undefined {
+  const plain = TAX_ID.exec(text)?.[0];
+  if (plain) return plain;
+  const spaced = SPACED_TAX_ID.exec(text)?.[0];
+  const length = spaced?.replace(/[ \t]/g, '').length ?? 0;
+  return length >= 10 && length <= 20 ? spaced : undefined;
+}
+
+export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
+  for (const label of text.matchAll(TAX_ID_LABEL)) {
+    const start = label.index + label[0].length;
+    const original = readTaxId(text.slice(start, start + 40));
+    if (!original) continue;
+    const compact = original.replace(/[ \t]/g, '').toUpperCase();
+    if (isIdNumberLayout(compact)) continue;
+    const earlier = findings
+      .overlapping({ start: Math.max(0, start - 2), end: start + 3 })
+      .find(({ position }) => Math.abs(position.start - start) <= 2);
+    if (earlier) {
+      if (original.length <= earlier.position.end - earlier.position.start) continue;
+      findings.remove(earlier);
+    }
+    findings.add({
+      rule: 'tax_id_ctx',
+      ruleId: 'tax_id_context',
+      type: 'uscc',
+      original,
+      masked: compact.length <= 8 ? '****' : `${compact.slice(0, 4)}****${compact.slice(-4)}`,
+      start,
+      confidence: 0.91,
+    });
+  }
+};
+
+// ---- Fixed-line numbers
+
+const AREA = '(?:10|2[0-57-9]|[3-9]\\d{2})';
+const GAP = '[\\s\\-－—]';
+const EXTENSION = `(?:${GAP}\\d{1,4})?`;
+const LANDLINE_FORMS = [
+  `(?:\\+86[\\s-]?)?(?:[(（]\\s*)?0${AREA}\\s*[)）]?${GAP}?\\d{7,8}`, // (010) 12345678
+  `\\+?86[\\s-]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678
+  `\\+86${AREA}[\\s-]\\d{4}[\\s-]\\d{4}`, // +8610 1234 5678
+  `[(（]\\s*86${AREA}\\s*[)）]${GAP}?\\d{7,8}`, // (8610)12345678
+  `[(（]\\s*86${GAP}${AREA}\\s*[)）]${GAP}?\\d{3,4}${GAP}\\d{4}`, // (86-10) 1234-5678
+];
+const LANDLINE = new RegExp(`(?<!\\d)(?:${LANDLINE_FORMS.join('|')})${EXTENSION}(?!\\d)`, 'g');
+
+export const findLandlines: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(LANDLINE)) {
+    const span = { start, end: start + original.length };
+    const isPartOfAccount = findings
+      .overlapping(span, 'bank_card')
+      .some(({ position }) => contains(position, span));
+    if (isPartOfAccount) continue;
+    findings.add({
+      rule: 'landline',
+      ruleId: 'landline',
+      type: 'landline',
+      original,
+      masked: generateMaskedText('landline', original),
+      start,
+      confidence: 0.93,
+    });
+  }
+};
+
+const LABELED_LOCAL_NUMBER = /(?:联系电话|电话号码|固定电话|电话)(?:号码)?[:：\s]*([2-9]\d{6,7})(?!\d)/g; // 电话：87654321
+
+export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(LABELED_LOCAL_NUMBER)) {
+    const original = match[1];
+    const end = match.index + match[0].length;
+    const start = end - original.length;
+    if (findings.overlapping({ start, end }, 'landline').length > 0) continue;
+    findings.add({
+      rule: 'landline_label_local',
+      ruleId: 'landline_label_local',
+      type: 'landline',
+      original,
+      masked: `${original.slice(0, Math.max(2, original.length - 4))}****`,
+      start,
+      confidence: 0.9,
+      meta: debugData(LABELED_LOCAL_NUMBER.source.slice(0, 100), () => [
+        'Labeled local landline detection',
+        `Digits: ${original}`,
+        'Confidence: 0.9',
+      ]),
+    });
+  }
+};

@@ -1,0 +1,151 @@
+import {
+  ESTATE_HEAD,
+  HAN,
+  keptRegion,
+  locateAddress,
+  NAME_CHARACTER,
+  ROAD_DOOR,
+  ROAD_HEAD,
+} from './address-parts.ts';
+import { refineAddressCandidate } from './address-refinement.ts';
+import { words } from './characters.ts';
+import type { MustRedactRule } from './findings.ts';
+import { LinearPattern } from './linear-pattern.ts';
+
+// Rules for property locations and for addresses that a word in front of them gives away. The rules for
+// labelled and for free-standing addresses stand in files of their own.
+
+const SAME_SENTENCE = '[^\\r\\n，。；;]';
+const LONGEST_PLACE = 140;
+
+interface PropertyPattern {
+  rule: string;
+  confidence: number;
+  pattern: LinearPattern;
+  isExact?: boolean;
+}
+
+const PROPERTY_PATTERNS: readonly PropertyPattern[] = [
+  {
+    rule: 'address_property',
+    confidence: 0.98,
+    pattern: new LinearPattern(
+      `${ROAD_DOOR}(?:${SAME_SENTENCE}{0,8}?负一层)?${SAME_SENTENCE}{0,4}?(?:地下车库|车库)\\d+号(?:车位)?`, // 深南大道8号负一层地下车库12号车位
+      { landmark: /车库/, reach: LONGEST_PLACE },
+    ),
+  },
+  {
+    rule: 'address_property_base',
+    confidence: 0.97,
+    pattern: new LinearPattern(
+      `${ROAD_DOOR}(?=${SAME_SENTENCE}{0,24}(?:地下车库|车库|车位|负一层|典雅天城|依山郡|天城))`, // 深南大道8号
+      { landmark: /车库|车位|负一层|依山郡|天城/, reach: LONGEST_PLACE },
+    ),
+    isExact: true,
+  },
+  {
+    rule: 'address_attached_door',
+    confidence: 0.98,
+    pattern: new LinearPattern(
+      `${ROAD_HEAD}${SAME_SENTENCE}{0,20}?\\d+号附\\d+号`, // 人民路12号附3号
+      { landmark: /号附/, reach: LONGEST_PLACE },
+    ),
+  },
+];
+
+const UNIT_RANGE: PropertyPattern = {
+  rule: 'address_unit_range',
+  confidence: 0.98,
+  pattern: new LinearPattern(`${ESTATE_HEAD}\\d+号\\d+单元至\\d+单元`, {
+    landmark: /单元至/, // 阳光花园3号1单元至4单元
+    reach: LONGEST_PLACE,
+  }),
+};
+
+function propertyRule(patterns: readonly PropertyPattern[]): MustRedactRule {
+  return (text, findings) => {
+    for (const { rule, confidence, pattern, isExact } of patterns) {
+      for (const match of pattern.matchAll(text)) {
+        const refined = isExact ? { text: match.text, offset: 0 } : refineAddressCandidate(match.text);
+        if (!refined) continue;
+        findings.add({
+          rule,
+          ruleId: 'address',
+          type: 'address',
+          original: refined.text,
+          masked: `${keptRegion(refined.text)}****`,
+          ...locateAddress(text, match.start + refined.offset, refined.text),
+          confidence,
+        });
+      }
+    }
+  };
+}
+
+export const findPropertyAddresses = propertyRule(PROPERTY_PATTERNS);
+export const findUnitRanges = propertyRule([UNIT_RANGE]);
+
+// ---- Addresses after a word of place
+
+const PLACE_WORD = words('住、在、位于、坐落、坐落于、地址、地点、租用、租赁、办公地点、工作地址');
+const UNIT_SUFFIX = [
+  '[A-Z]座\\d+[室层]', // A座501室
+  '\\d+层',
+  '\\d+室',
+  '\\d+号楼\\d+室',
+  '\\d+号楼\\d+单元\\d+号',
+  '\\d+号楼',
+  '\\d+楼\\d+单元\\d+号',
+  '\\d+楼',
+  '\\d+单元\\d+号',
+  '\\d+单元',
+  '\\d+院\\d+号楼\\d+室',
+  '院\\d+号楼\\d+室',
+].join('|');
+const CONTEXTUAL_ADDRESS = new LinearPattern(
+  `(?<head>${PLACE_WORD}[:：,，\\s-]*)` + // 位于北京市朝阳区国贸三期A座501室
+    `(?<value>(?:(?:北京|天津|上海|重庆|${HAN}{2,8}[市区县旗])${NAME_CHARACTER}{0,24})?` +
+    `(?:${NAME_CHARACTER}{2,40}${words('酒店、宾馆、公寓、大厦、中心、广场、花园、新村、苑、郡、城、国贸三期、园、二区、三区')}|` +
+    `${NAME_CHARACTER}{2,24}(?:路|街|大道|巷|弄)\\d+号|` +
+    `${NAME_CHARACTER}{2,24}[区县]${NAME_CHARACTER}{2,20}(?:[A-Z]座)?\\d+层)` +
+    `(?:${UNIT_SUFFIX})?)`,
+  { landmark: new RegExp(PLACE_WORD), reach: 0 },
+);
+
+const NOT_AN_ADDRESS: readonly RegExp[] = [
+  /(?:医院|医学|卫生|军|武警|解放军|部队).*(?:中心|医院|医疗)$/,
+  /(?:政府|政务)令第\d+号/,
+  /^北京市北京市/,
+  /公积金管理/,
+  /^(?:住房|房)公积金/,
+  /^报(?:国家|有关)/,
+  new RegExp(`^入驻${NAME_CHARACTER}{3,20}(?:园|区|楼|中心)$`),
+  /婚姻存续期间/,
+  /^案证据/,
+  new RegExp(`^日${HAN}`),
+  /^(?:所地|为空港|地址更改为)/,
+  /涉案房屋从事/,
+  /住房和城$/,
+  /(?:房地产管理局|住房和城乡建设局|资金管理中心)$/,
+  /^房保障/,
+  /^(?:那里|这里|市区|路上|车上).*(?:下车|转了|进酒店|打电话|很久)/,
+  /(?:下车进|转了很久|进去|进酒店|打电话)$/,
+];
+
+export const findContextualAddresses: MustRedactRule = (text, findings) => {
+  for (const match of CONTEXTUAL_ADDRESS.matchAll(text)) {
+    const { head = '', value = '' } = match.groups;
+    const refined = refineAddressCandidate(value);
+    if (!refined || refined.text.length < 7) continue;
+    if (NOT_AN_ADDRESS.some((pattern) => pattern.test(refined.text))) continue;
+    findings.add({
+      rule: 'address_contextual',
+      ruleId: 'address',
+      type: 'address',
+      original: refined.text,
+      masked: `${keptRegion(refined.text)}****`,
+      ...locateAddress(text, match.start + head.length + refined.offset, refined.text),
+      confidence: 0.97,
+    });
+  }
+};

@@ -1,0 +1,104 @@
+import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { dropTrailing, HAN, locateAddress, PROVINCE } from './address-parts.ts';
+import { CJK, words } from './characters.ts';
+import type { MustRedactRule } from './findings.ts';
+import { contains, MatchList } from './match-list.ts';
+
+// ---- Words that an address rule took along
+
+const ABBREVIATION_NOTE = /[(（](?:以下简称|下称|简称)/g; // （以下简称“甲方”）
+const NUMBER_AFTER_DOOR = /(?<=\d(?:号|号楼|单元|室|门|层|栋))\d{3,}(?:-\d+)?$/; // 8号13800138000
+const FIELD_AFTER_DOOR = new RegExp(
+  `(?<=${words('号、室、层、栋、楼、单元、幢、座、院、厂、厂房、大厦、中心、广场、花园、公寓、园区、开发区')})` +
+    `(?:${words('身份证号、身份证号码、统一社会信用代码、联系方式、联系电话、电话、手机、手机号、传真、邮政编码、邮编')}|的${HAN}{2,4}市?)$`, // 8号联系电话
+);
+const SHORTEST_AFTER_CUT = 6;
+
+function trimAddressTail(address: string): string {
+  let result = address;
+  ABBREVIATION_NOTE.lastIndex = 5;
+  const note = ABBREVIATION_NOTE.exec(result);
+  if (note) result = result.slice(0, note.index);
+  const number = result.search(NUMBER_AFTER_DOOR);
+  if (number >= 0) result = result.slice(0, number);
+  const field = result.search(FIELD_AFTER_DOOR);
+  if (field >= SHORTEST_AFTER_CUT) result = result.slice(0, field);
+  return result.length >= SHORTEST_AFTER_CUT ? result : address;
+}
+
+const LABEL_REST = new RegExp(`^${words('址、在地为、所在地为、住址为、地址为')}(?=${PROVINCE})`);
+const NEXT_LABEL = /联系方式|联系电话|联系号码|户籍所在地/g;
+const FIELD_GAP = /[，,；;：:\s]/;
+const SHORTEST_AFTER_LABEL = 7;
+
+function withoutLabels(address: string): { text: string; offset: number } {
+  const offset = LABEL_REST.exec(address)?.[0].length ?? 0;
+  let text = address.slice(offset);
+  NEXT_LABEL.lastIndex = SHORTEST_AFTER_LABEL;
+  const next = NEXT_LABEL.exec(text);
+  if (next) text = dropTrailing(text.slice(0, next.index), FIELD_GAP);
+  return text.length < SHORTEST_AFTER_LABEL ? { text: address, offset: 0 } : { text, offset };
+}
+
+/** Cuts off the labels and numbers that stand around an address without a separator. */
+export function cleanAddresses(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  return matches.map((match) => {
+    if (match.type !== 'address') return match;
+    const { text: original, offset } = withoutLabels(trimAddressTail(match.original));
+    if (original === match.original) return match;
+    return { ...match, original, position: locateAddress(text, match.position.start + offset, original) };
+  });
+}
+
+// ---- Duplicates
+
+/** Drops exact duplicates, and addresses that lie inside a longer one. */
+export function dedupeMustRedactMatches(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const kept = new MatchList(text.length);
+  const known = new Set<string>();
+  for (const match of matches) {
+    const { start, end } = match.position;
+    const key = `${match.type}|${start}|${end}|${match.original}`;
+    if (known.has(key)) continue;
+    known.add(key);
+    kept.addMatch(match);
+  }
+  const removed = new Set<PIIMatch>();
+  for (const outer of kept.list()) {
+    if (outer.type !== 'address' || removed.has(outer)) continue;
+    for (const inner of kept.overlapping(outer.position, 'address')) {
+      if (inner === outer || !contains(outer.position, inner.position)) continue;
+      if (outer.original.length < inner.original.length) continue;
+      kept.remove(inner);
+      removed.add(inner);
+    }
+  }
+  return kept.list();
+}
+
+// ---- Companies in file names
+
+const FILE_EXTENSION = /\.(?:docx|pdf|xlsx|pptx|doc|xls|ppt|txt)/i;
+const FILE_NAME_COMPANY = new RegExp(
+  `([${CJK}A-Za-z0-9]{2,30}(?:股份)?有限\\s*(?:责任\\s*)?公司)[\\s\\S]{0,50}?${FILE_EXTENSION.source}`, // 某某科技有限公司合同.docx
+  'gi',
+);
+
+export const findFileNameCompanies: MustRedactRule = (text, findings) => {
+  if (!FILE_EXTENSION.test(text)) return;
+  for (const match of text.matchAll(FILE_NAME_COMPANY)) {
+    const written = match[1];
+    const original = written.replace(/\s+/g, '');
+    if (original.length < 4) continue;
+    findings.add({
+      rule: 'filename_company',
+      ruleId: 'filename_company',
+      type: 'org_name',
+      original,
+      masked: original.length <= 4 ? '*'.repeat(original.length) : `${original.slice(0, 2)}***公司`,
+      start: match.index,
+      end: match.index + written.length,
+      confidence: 0.88,
+    });
+  }
+};

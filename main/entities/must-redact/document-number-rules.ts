@@ -1,0 +1,397 @@
+import { findLabeledLawyerLicenses } from '../contact-extractors.ts';
+import { CJK, words } from './characters.ts';
+import { debugData } from './debug-data.ts';
+import type { Findings, MustRedactRule } from './findings.ts';
+import { contains } from './match-list.ts';
+
+const PLATE_PROVINCES = '京沪津渝冀晋辽吉黑苏浙皖闽赣鲁豫鄂湘粤琼川贵云陕甘青台蒙桂藏宁新港澳';
+const CERTIFICATE_PROVINCES =
+  '京津冀晋蒙辽吉黑沪苏浙皖闽赣鲁豫鄂湘粤桂琼渝川蜀贵黔云滇藏陕秦甘陇青宁新台港澳';
+const HAN = `[${CJK}]`;
+const LATIN = '[A-Za-z0-9]';
+const YEAR = '[(（]\\d{4}[)）]';
+const SUB_NUMBER = '(?:[-－]\\d+)?';
+const SEPARATORS = '[:：\\s]*';
+
+// ---- Rules that need nothing but their pattern
+
+interface NumberPattern {
+  rule: string;
+  ruleId: string;
+  type: string;
+  confidence: number;
+  pattern: RegExp;
+  masked: string;
+}
+
+/** In the order in which the pass runs them, in three stretches between rules that look around themselves. */
+const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
+  {
+    rule: 'realty_cert_number',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.96,
+    pattern: new RegExp(`[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{2,12}不动产权第\\s*\\d{1,12}\\s*号`, 'g'), // 京（2020）朝阳区不动产权第0012345号
+    masked: '（****）不动产权第****号',
+  },
+  {
+    rule: 'patent_no',
+    ruleId: 'patent_no',
+    type: 'patent_no',
+    confidence: 0.94,
+    pattern: new RegExp(
+      `(?<!${LATIN})(?:${[
+        '(?:ZL|zl)\\s?\\d{12}\\s?[.．]\\s?[\\dXx](?!\\d)', // ZL201510123456.7
+        `CN\\s?\\d{12,13}(?:[.．][\\dXx])?(?!${LATIN})`, // CN201510123456.7
+        `CN\\s?\\d{9}\\s?[A-Z](?!${LATIN})`, // CN105123456A
+        'PCT/[A-Z]{2}\\s?\\d{4}/?\\s?\\d{5,8}(?!\\d)', // PCT/CN2015/071234
+        'WO\\s?\\d{4}/?\\d{6,7}(?:[A-Z]\\d?)?(?!\\d)', // WO2015/123456A1
+        'US\\s?\\d{2}/\\d{3},?\\d{3}(?!\\d)', // US14/123,456
+        'US\\s?\\d{7,8}(?:,\\d{3})?(?!\\d)', // US9123456
+        'EP\\s?\\d{7,8}(?:[.．]\\d|[A-Z]\\d?)?(?!\\d)', // EP1234567B1
+        'JP\\s?\\d{4}[-－]?\\d{6,7}(?:[A-Z]\\d?)?(?!\\d)', // JP2015-123456A
+        'JP\\s?\\d{6,7}(?:[A-Z]\\d?)?(?!\\d)', // JP5123456B2
+        `\\d{7}\\s?B[12](?!${LATIN})`, // 9123456 B2
+      ].join('|')})`,
+      'g',
+    ),
+    masked: '专利号：****',
+  },
+];
+
+const FILING_NUMBERS: readonly NumberPattern[] = [
+  {
+    rule: 'filing_no_icp',
+    ruleId: 'filing_no',
+    type: 'filing_no',
+    confidence: 0.95,
+    pattern: new RegExp(`[${PLATE_PROVINCES}]ICP备\\s?\\d{4,15}\\s?号${SUB_NUMBER}`, 'g'), // 京ICP备12345678号-1
+    masked: '备案号：****',
+  },
+  {
+    rule: 'filing_no_beizi',
+    ruleId: 'filing_no',
+    type: 'filing_no',
+    confidence: 0.9,
+    pattern: new RegExp(`${HAN}{0,6}备字第?\\s?\\d{4,15}\\s?号${SUB_NUMBER}`, 'g'), // 粤公网安备字第44030502001234号
+    masked: '备案号：****',
+  },
+];
+
+const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
+  {
+    rule: 'cert_no_land',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.95,
+    pattern: new RegExp(
+      `(?:${HAN}{1,2}[市县区湾]|${HAN})?(?:国用|集用|集建|他项)${YEAR}` +
+        `\\s*(?:字?第\\s*|字\\s*)?${LATIN}{3,12}\\s*号`, // 朝国用（2008）第0012345号
+      'g',
+    ),
+    masked: '证号：****',
+  },
+  {
+    rule: 'cert_no_housing_permit',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.93,
+    pattern: new RegExp(
+      `${HAN}?(?:房权证|房地证|房地产权证|房屋所有权证)${HAN}{0,4}字?第\\s*[A-Za-z0-9－-]{4,15}\\s*号|` + // 京房权证朝字第123456号
+        '[地建]字第\\s*[A-Za-z0-9－-]{4,20}\\s*号', // 地字第110105202000012号
+      'g',
+    ),
+    masked: '证号：****',
+  },
+  {
+    rule: 'cert_no_realty_unit',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.94,
+    pattern: new RegExp(`(?<!${LATIN})\\d{12}[GJ][A-Z]\\d{5}F\\d{8}(?!${LATIN})`, 'g'), // 110105001001GB00001F00010001
+    masked: '证号：****',
+  },
+];
+
+function patternRule(patterns: readonly NumberPattern[]): MustRedactRule {
+  return (text, findings) => {
+    for (const { pattern, ...finding } of patterns) {
+      for (const { 0: original, index: start } of text.matchAll(pattern)) {
+        findings.add({ ...finding, original, start });
+      }
+    }
+  };
+}
+
+export const findRealtyCertificatesAndPatents = patternRule(CASE_AND_REALTY_NUMBERS);
+export const findFilingNumbers = patternRule(FILING_NUMBERS);
+export const findCertificateNumbers = patternRule(CERTIFICATE_NUMBERS);
+
+// ---- Vehicle plates and securities accounts
+
+const PLATE = new RegExp(
+  `(?<![${PLATE_PROVINCES}A-Za-z0-9])([${PLATE_PROVINCES}])([A-HJ-NP-Z])[·•\\s-]?[A-HJ-NP-Z0-9]{5,6}(?!${LATIN})`, // 粤B·12345
+  'g',
+);
+
+export const findPlates: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(PLATE)) {
+    const [original, province, letter] = match;
+    findings.add({
+      rule: 'plate_cn',
+      ruleId: 'plate_cn',
+      type: 'plate_cn',
+      original,
+      masked: `${province}${letter}*****`,
+      start: match.index,
+      confidence: 0.93,
+      meta: debugData(PLATE.source, () => [
+        'Baseline plate number detection',
+        `Province: ${province}, Letter: ${letter}`,
+        'Confidence: 0.93',
+      ]),
+    });
+  }
+};
+
+const LABELED_SECURITIES_ACCOUNT = new RegExp(
+  `(?<label>${words('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}` +
+    '(?<value>[A-Za-z]?[\\d*][\\d*A-Za-z \\u00a0\\u3000－-]{3,38}[\\dA-Za-z*])(?![\\dA-Za-z])', // 资金账号：1234****5678
+  'g',
+);
+
+export const findLabeledSecuritiesAccounts: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(LABELED_SECURITIES_ACCOUNT)) {
+    const { label = '', value: original = '' } = match.groups ?? {};
+    const digits = original.replace(/\D/g, '');
+    if (digits.length < 6) continue;
+    findings.add({
+      rule: 'securities_account',
+      ruleId: 'securities_account',
+      type: 'securities_account',
+      original,
+      masked: `*****${digits.slice(-4)}`,
+      start: match.index + match[0].length - original.length,
+      confidence: 0.89,
+      meta: debugData(LABELED_SECURITIES_ACCOUNT.source.slice(0, 100), () => [
+        'Baseline securities account detection',
+        `Label: ${label}`,
+        `Digits: ${digits.length} chars`,
+        'Confidence: 0.89',
+      ]),
+    });
+  }
+};
+
+const BARE_SECURITIES_ACCOUNT = /\bA1\d{8,10}(?![\dA-Za-z])/g; // A123456789
+
+export const findBareSecuritiesAccounts: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(BARE_SECURITIES_ACCOUNT)) {
+    if (findings.overlapping({ start, end: start + original.length }, 'securities_account').length > 0)
+      continue;
+    findings.add({
+      rule: 'securities_account',
+      ruleId: 'securities_account_bare',
+      type: 'securities_account',
+      original,
+      masked: `*****${original.slice(-4)}`,
+      start,
+      confidence: 0.82,
+    });
+  }
+};
+
+// ---- Case and document numbers
+
+const CASE_NUMBER = new RegExp(
+  `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*\\d{1,8}\\s*号`, // （2023）京0105民初12345号
+  'g',
+);
+const ADMIN_DOCUMENT_NUMBER = new RegExp(
+  `${HAN}{1,8}[发字办函通审评鉴核]?(?:〔\\d{4}〕|${YEAR}|\\[\\d{4}\\]|【\\d{4}】)\\s*(?:第\\s*)?\\d[\\dA-Za-z]{0,11}\\s*号`, // 国税函〔2020〕15号
+  'g',
+);
+
+export const findCaseNumbers: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(CASE_NUMBER)) {
+    findings.add({
+      rule: 'case_number',
+      ruleId: 'case_number',
+      type: 'case_number',
+      original,
+      masked: '（****）****号',
+      start,
+      confidence: 0.96,
+      meta: debugData(CASE_NUMBER.source.slice(0, 100), () => [
+        'Baseline case number detection',
+        'Label: legal case identifier',
+        'Confidence: 0.96',
+      ]),
+    });
+  }
+};
+
+export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(ADMIN_DOCUMENT_NUMBER)) {
+    findings.add({
+      rule: 'admin_doc_number',
+      ruleId: 'case_number',
+      type: 'case_number',
+      original,
+      masked: '〔****〕****号',
+      start,
+      confidence: 0.95,
+      meta: debugData(undefined, () => [
+        'Admin/enterprise document number (〔〕 format)',
+        `Value: ${original}`,
+        'Confidence: 0.95',
+      ]),
+    });
+  }
+};
+
+// ---- Numbers after a label, label included
+
+interface LabeledNumber {
+  rule: string;
+  type: string;
+  confidence: number;
+  pattern: RegExp;
+}
+
+const LABELED_PATENT_NUMBER: LabeledNumber = {
+  rule: 'patent_no_label',
+  type: 'patent_no',
+  confidence: 0.9,
+  pattern: new RegExp(
+    `(?<label>${words('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?` +
+      '[A-Za-z]{0,2}\\d{8,14}(?:[.．]\\d)?[A-Za-z]?', // 申请号：201510123456.7
+    'g',
+  ),
+};
+
+const LABELED_FILING_NUMBER: LabeledNumber = {
+  rule: 'filing_no_label',
+  type: 'filing_no',
+  confidence: 0.88,
+  pattern: new RegExp(
+    `(?<label>${words('备案号、备案编号、登记备案号、项目备案号、合同备案号')})${SEPARATORS}[A-Za-z0-9第号-]{6,24}`, // 备案编号：SCP123456
+    'g',
+  ),
+};
+
+function labeledNumberRule({ rule, type, confidence, pattern }: LabeledNumber): MustRedactRule {
+  return (text, findings) => {
+    for (const match of text.matchAll(pattern)) {
+      const { 0: original, index: start } = match;
+      const span = { start, end: start + original.length };
+      const isKnown = findings.overlapping(span, type).some((earlier) => original.includes(earlier.original));
+      if (isKnown) continue;
+      const masked = `${match.groups?.label ?? ''}：****`;
+      findings.add({ rule, ruleId: type, type, original, masked, start, confidence });
+    }
+  };
+}
+
+export const findLabeledPatentNumbers = labeledNumberRule(LABELED_PATENT_NUMBER);
+export const findLabeledFilingNumbers = labeledNumberRule(LABELED_FILING_NUMBER);
+
+// ---- Certificates that look at what was found before
+
+const CERTIFICATE_LABEL = [
+  '土地证号|土地证编号|土地权属证号',
+  '(?:国有土地使用证|集体土地使用证|土地使用权证)(?:号|编号)?',
+  '宗地编号|地块编号|不动产单元号|不动产权证号|不动产权证书号|不动产登记证明号|房地产权证号|房产证号',
+  '房屋所有权证(?:号|编号)?|房屋产权证号',
+  '(?:建设用地规划许可|建设工程规划许可)(?:证号|证编号|编号)?|规划许可证号',
+  '(?:建筑工程|建设工程)?施工许可(?:证号|证编号|编号)?',
+  '(?:建设用地批准书|用地批准书)(?:编号|号)?',
+].join('|');
+const LABELED_CERTIFICATE = new RegExp(
+  `(?<label>${CERTIFICATE_LABEL})${SEPARATORS}(?:[为是]${SEPARATORS})?(?<value>[A-Za-z0-9()（）－-]{5,30})`, // 土地证号：110105-2008-123
+  'g',
+);
+
+export const findLabeledCertificates: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(LABELED_CERTIFICATE)) {
+    const { label = '', value = '' } = match.groups ?? {};
+    const original = value.replace(/[)）\]]+$/, '');
+    const start = match.index + match[0].length - value.length;
+    const span = { start, end: start + original.length };
+    if (!original || findings.overlapping(span, 'cert_no').length > 0) continue;
+    if (original.replace(/\D/g, '').length >= 8) {
+      for (const card of findings.inside(span, 'bank_card')) findings.remove(card);
+    }
+    findings.add({
+      rule: 'cert_no_label',
+      ruleId: 'cert_no',
+      type: 'cert_no',
+      original,
+      masked: `${label}：****`,
+      start,
+      confidence: 0.9,
+    });
+  }
+};
+
+const PARCEL_REFERENCE = new RegExp(
+  `(?<!${LATIN})(?:${[
+    `[（(〔\\[]\\d{4}[）)〕\\]]\\s*(?:第\\s*)?${LATIN}{1,10}`, // 〔2020〕12号地块
+    `第\\s*${LATIN}{1,10}`, // 第12号宗地
+    `[A-Za-z]{0,3}[-－]?${LATIN}{1,8}[-－]${LATIN}{1,8}`, // G-2020-12号地块
+    '\\d{1,6}', // 12号地块
+  ].join('|')})\\s*号(?<kind>地块|宗地)`,
+  'g',
+);
+
+export const findParcelReferences: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(PARCEL_REFERENCE)) {
+    const { 0: original, index: start } = match;
+    if (findings.overlapping({ start, end: start + original.length }, 'cert_no').length > 0) continue;
+    findings.add({
+      rule: 'cert_no_parcel_ref',
+      ruleId: 'cert_no',
+      type: 'cert_no',
+      original,
+      masked: `****${match.groups?.kind ?? ''}`,
+      start,
+      confidence: 0.88,
+    });
+  }
+};
+
+// ---- Lawyer licences, which are as long as an account number
+
+const LAWYER_LICENSE =
+  /(?<!\d)1(?:1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5])\d{4}(?:[89]\d|[0-2]\d)\d[01]\d{6}(?!\d)/g; // 11101201010123456
+const LICENSE_CONTEXT = /律师|执业证|执业资格/;
+
+function removeMisreadNumbers(findings: Findings, span: { start: number; end: number }): void {
+  for (const match of findings.inside(span, 'bank_card', 'mobile', 'phone')) findings.remove(match);
+}
+
+export const findLawyerLicenses: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(LAWYER_LICENSE)) {
+    const end = start + original.length;
+    removeMisreadNumbers(findings, { start, end });
+    findings.add({
+      rule: 'cert_no_lawyer_license',
+      ruleId: 'cert_no',
+      type: 'cert_no',
+      original,
+      masked: '律师执业证号：****',
+      start,
+      confidence: LICENSE_CONTEXT.test(text.slice(Math.max(0, start - 50), end + 50)) ? 0.95 : 0.9,
+    });
+  }
+};
+
+export const findLabeledLicenses: MustRedactRule = (text, findings, options) => {
+  for (const license of findLabeledLawyerLicenses(text, options)) {
+    removeMisreadNumbers(findings, license.position);
+    const isKnown = findings
+      .overlapping(license.position, 'cert_no')
+      .some(({ position }) => contains(position, license.position));
+    if (!isKnown) findings.addMatch(license);
+  }
+};

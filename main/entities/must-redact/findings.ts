@@ -1,0 +1,45 @@
+import type { PIIMatch, PIIMatchMeta } from '../../../src/shared/entities/pii-match.ts';
+import { MatchList } from './match-list.ts';
+import type { MustRedactOptions } from './options.ts';
+
+/** What a rule says about a value that it found. */
+export interface Finding {
+  /** The name of the rule, which later stages read in the match's source. */
+  rule: string;
+  ruleId: string;
+  type: string;
+  original: string;
+  masked: string;
+  start: number;
+  /** Given where `original` is not as long as the text that it stands for. */
+  end?: number;
+  confidence: number;
+  meta?: PIIMatchMeta;
+}
+
+/** One step of the must-redact pass. It reads the text, and adds to the findings or takes earlier ones away. */
+export type MustRedactRule = (text: string, findings: Findings, options: MustRedactOptions) => void;
+
+/** What the pass has found so far. */
+export class Findings extends MatchList {
+  private readonly pageNumber: number | undefined;
+
+  constructor(textLength: number, pageNumber?: number) {
+    super(textLength);
+    this.pageNumber = pageNumber;
+  }
+
+  add(finding: Finding): void {
+    const { rule, ruleId, type, original, masked, start, confidence, meta } = finding;
+    const match: PIIMatch = {
+      type,
+      original,
+      masked,
+      position: { start, end: finding.end ?? start + original.length },
+      confidence,
+      meta: { source: `must_redact:${rule}`, ruleId, ...meta },
+    };
+    if (this.pageNumber !== undefined) match.pageNumber = this.pageNumber;
+    this.addMatch(match);
+  }
+}

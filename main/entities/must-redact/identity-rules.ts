@@ -1,0 +1,111 @@
+import { ID_NUMBER_BODY } from './characters.ts';
+import { debugData } from './debug-data.ts';
+import type { MustRedactRule } from './findings.ts';
+
+const ID_CANDIDATE = new RegExp(`(?<!\\d)${ID_NUMBER_BODY}[\\dXx](?!\\d)`, 'g'); // 11010119900307123X
+const PERSONAL_CONTEXT = /出生|住址|地址|户籍|居住地/;
+const CONTEXT_LENGTH = 50;
+
+/** Beside a birth date or a home address even the last four digits give a person away. */
+export const findIdCards: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(ID_CANDIDATE)) {
+    const surroundings = text.slice(
+      Math.max(0, start - CONTEXT_LENGTH),
+      start + original.length + CONTEXT_LENGTH,
+    );
+    const isStrict = PERSONAL_CONTEXT.test(surroundings);
+    findings.add({
+      rule: 'id_card',
+      ruleId: 'id_card',
+      type: 'id_card',
+      original,
+      masked: isStrict ? '*'.repeat(18) : '*'.repeat(14) + original.slice(-4),
+      start,
+      confidence: 0.98,
+      meta: debugData(ID_CANDIDATE.source.slice(0, 100), () => [
+        'Baseline ID card detection',
+        `Mode: ${isStrict ? 'strict (full mask)' : 'normal (keep last 4)'}`,
+        'Confidence: 0.98',
+        'Pattern: 18-digit Chinese ID card format',
+      ]),
+    });
+  }
+};
+
+// +86 138 0013-8000, also with one line break between its digits
+const MOBILE_CANDIDATE =
+  /(?<!\d)(?:\+?86[-\s()]{0,3})?1[3-9](?:[ \t\u3000-]{0,4}(?:\r?\n[ \t\u3000]{0,4})?\d){9}(?!\d)/g;
+const MOBILE_NUMBER = /1[3-9]\d{9}/;
+const LATIN_LETTER = /[A-Za-z]/;
+const DOCUMENT_NUMBER =
+  /(?:编号|合同编号|借贷字第|担保字第|字第|合同号|协议号|保单号|凭证号)[A-Za-z-]*1[3-9]\d{9}/; // 合同编号13800138000
+
+function isPartOfDocumentNumber(text: string, start: number, end: number): boolean {
+  if (text[end] !== '号') return false;
+  const surroundings = text.slice(Math.max(0, start - 20), end + 6).replace(/[\s()（）:：]/g, '');
+  return DOCUMENT_NUMBER.test(surroundings);
+}
+
+export const findMobiles: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(MOBILE_CANDIDATE)) {
+    const digits = MOBILE_NUMBER.exec(original.replace(/\D/g, ''))?.[0];
+    if (!digits || LATIN_LETTER.test(text.charAt(start - 1))) continue;
+    if (isPartOfDocumentNumber(text, start, start + original.length)) continue;
+    findings.add({
+      rule: 'mobile',
+      ruleId: 'mobile',
+      type: 'mobile',
+      original,
+      masked: `${digits.slice(0, 3)}****${digits.slice(-4)}`,
+      start,
+      confidence: 0.95,
+      meta: debugData(MOBILE_CANDIDATE.source.slice(0, 100), () => [
+        'Baseline mobile phone detection',
+        `Digits: ${digits}`,
+        'Confidence: 0.95',
+        'Pattern: 11-digit Chinese mobile (1[3-9]xxxxxxxxx)',
+      ]),
+    });
+  }
+};
+
+const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
+const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
+const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
+
+export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(LABELED_WECHAT_ID)) {
+    const original = match[1];
+    const end = match.index + match[0].length;
+    const start = end - original.length;
+    if (!HAS_LETTER_OR_DIGIT.test(original) || findings.hasSpan({ start, end }, 'wechat_id')) continue;
+    findings.add({
+      rule: 'labeled_wechat_id',
+      ruleId: 'wechat_id',
+      type: 'wechat_id',
+      original,
+      masked: original.length > 6 ? keepTwoAtEachEnd(original) : '*'.repeat(original.length),
+      start,
+      confidence: 0.97,
+    });
+  }
+};
+
+export const findWxids: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(WXID)) {
+    if (findings.hasSpan({ start, end: start + original.length }, 'wechat_id')) continue;
+    findings.add({
+      rule: 'wxid',
+      ruleId: 'wechat_id',
+      type: 'wechat_id',
+      original,
+      masked: keepTwoAtEachEnd(original),
+      start,
+      confidence: 0.96,
+    });
+  }
+};
+
+function keepTwoAtEachEnd(text: string): string {
+  return text.slice(0, 2) + '*'.repeat(Math.max(1, text.length - 4)) + text.slice(-2);
+}

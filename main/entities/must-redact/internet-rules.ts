@@ -1,0 +1,94 @@
+import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import { findSpacedLabeledEmails, findWebsiteUrls } from '../contact-extractors.ts';
+import { debugData } from './debug-data.ts';
+import type { MustRedactRule } from './findings.ts';
+import { contains } from './match-list.ts';
+
+const EMAIL_LOCAL_CHARACTER = /[a-z0-9._%+-]/i;
+const EMAIL_DOMAIN = /[a-z0-9.-]+\.[a-z]{2,}/iy; // mail.example.com
+const GLUED_MOBILE = /^1[3-9]\d{9}(?=[a-z])/i; // 13800138000zhang
+const EMAIL_PATTERN = '[a-z0-9._%+-]+@[a-z0-9.-]+\\.[a-z]{2,}';
+
+function maskEmail(address: string): string {
+  const at = address.indexOf('@');
+  const local = address.slice(0, at);
+  const domain = address.slice(at + 1);
+  const firstLabelEnd = domain.indexOf('.');
+  const maskedLocal = local.length <= 2 ? '*'.repeat(local.length) : `${local.slice(0, 2)}***`;
+  return `${maskedLocal}@${domain.charAt(0)}***${domain.slice(firstLabelEnd)}`;
+}
+
+/** Walks from one at sign to the next, since a search from every letter would read long words over and over. */
+export function findEmailSpans(text: string): TextSpan[] {
+  const spans: TextSpan[] = [];
+  let searchedTo = 0;
+  for (let at = text.indexOf('@'); at >= 0; at = text.indexOf('@', at + 1)) {
+    let start = at;
+    while (start > searchedTo && EMAIL_LOCAL_CHARACTER.test(text[start - 1])) start--;
+    EMAIL_DOMAIN.lastIndex = at + 1;
+    if (start === at || !EMAIL_DOMAIN.test(text)) continue;
+    searchedTo = EMAIL_DOMAIN.lastIndex;
+    spans.push({ start, end: searchedTo });
+  }
+  return spans;
+}
+
+export const findEmails: MustRedactRule = (text, findings) => {
+  for (const span of findEmailSpans(text)) {
+    let { start } = span;
+    const mobile = GLUED_MOBILE.exec(text.slice(start, start + 12))?.[0];
+    if (mobile && findings.hasSpan({ start, end: start + mobile.length }, 'mobile', 'phone')) {
+      start += mobile.length;
+    }
+    const original = text.slice(start, span.end);
+    const at = original.indexOf('@');
+    findings.add({
+      rule: 'email',
+      ruleId: 'email',
+      type: 'email',
+      original,
+      masked: maskEmail(original),
+      start,
+      confidence: 0.97,
+      meta: debugData(EMAIL_PATTERN, () => [
+        'Baseline email detection',
+        `User: ${at} chars, Domain: ${original.slice(at + 1)}`,
+        'Confidence: 0.97',
+      ]),
+    });
+  }
+};
+
+export const findSpacedEmails: MustRedactRule = (text, findings) => {
+  for (const { start, end, original, compact } of findSpacedLabeledEmails(text)) {
+    const earlier = findings.overlapping({ start, end }, 'email');
+    const isKnown = earlier.some(
+      ({ position }) => !contains({ start, end }, position) || position.end - position.start === end - start,
+    );
+    if (isKnown) continue;
+    for (const match of earlier) findings.remove(match);
+    findings.add({
+      rule: 'email_ocr_spaced',
+      ruleId: 'email_ocr_spaced',
+      type: 'email',
+      original,
+      masked: maskEmail(compact),
+      start,
+      confidence: 0.9,
+    });
+  }
+};
+
+export const findWebAddresses: MustRedactRule = (text, findings) => {
+  for (const { value, start, source, confidence } of findWebsiteUrls(text)) {
+    findings.add({
+      rule: `website_url:${source}`,
+      ruleId: 'website_url',
+      type: 'website_url',
+      original: value,
+      masked: '****',
+      start,
+      confidence,
+    });
+  }
+};

@@ -1,0 +1,14 @@
+/** What the caller knows about the layout behind a text. */
+export interface StructuredTextOptions {
+  /** Copied into every match. */
+  pageNumber?: number;
+  /** Offsets inside the text at which a new page begins. */
+  pageStarts?: readonly number[];
+  /** The caller's veto on a value that spans [start, end) across its layout; false drops the value. */
+  canJoinStructuredValue?: (start: number, end: number) => boolean;
+}
+
+export interface MustRedactOptions extends StructuredTextOptions {
+  /** The material hint of the document; "screenshot" brings in the rules for transfer receipts. */
+  hint?: string;
+}

@@ -1,0 +1,151 @@
+/** The routes of documents that a rule set can be limited to. */
+export const MATERIAL_ROUTE_KEYS = [
+  'judgment',
+  'pleading',
+  'contract',
+  'disclosure',
+  'official_letter',
+  'screenshot',
+  'general',
+] as const;
+export type MaterialRouteKey = (typeof MATERIAL_ROUTE_KEYS)[number];
+
+const RULE_SET_SOURCES = ['system', 'user', 'migrated'] as const;
+const APPLICABILITY_MODES = ['all', 'materialTypes'] as const;
+const ENTRY_KINDS = ['forceDetect', 'forceSkip'] as const;
+const MATCH_MODES = ['exact', 'contains'] as const;
+const ENTRY_SOURCES = [
+  'manual',
+  'reviewSuggestion',
+  'promotedFromWorkspace',
+  'excelImport',
+  'migration',
+] as const;
+
+export type RuleKind = (typeof ENTRY_KINDS)[number];
+
+export interface RuleEntryV1 {
+  id: string;
+  /** forceDetect: always mask the text; forceSkip: never mask it. */
+  kind: RuleKind;
+  /** As the user typed it. */
+  pattern: string;
+  /** `normalizeRuleMatchText` of the pattern. */
+  normalizedPattern: string;
+  entityType: string;
+  matchMode: (typeof MATCH_MODES)[number];
+  enabled: boolean;
+  source: (typeof ENTRY_SOURCES)[number];
+  originWorkspaceId?: string;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** A named black and white list. */
+export interface RuleSetV1 {
+  id: string;
+  schemaVersion: 1;
+  name: string;
+  description: string;
+  source: (typeof RULE_SET_SOURCES)[number];
+  readonly: boolean;
+  applicability: { mode: (typeof APPLICABILITY_MODES)[number]; materialRouteKeys: MaterialRouteKey[] };
+  createdAt: string;
+  updatedAt: string;
+  entries: RuleEntryV1[];
+}
+
+type Fields = Record<string, unknown>;
+
+function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function isOneOf(value: unknown, allowed: readonly string[]): boolean {
+  return typeof value === 'string' && allowed.includes(value);
+}
+
+function demand(condition: boolean, message: string): void {
+  if (!condition) throw new Error(message);
+}
+
+function assertRuleEntryV1(entry: unknown): void {
+  if (!isRecord(entry)) throw new Error('RuleEntryV1 must be an object');
+  for (const field of ['id', 'pattern', 'normalizedPattern', 'entityType', 'createdAt', 'updatedAt']) {
+    const value = entry[field];
+    demand(typeof value === 'string' && value !== '', `RuleEntryV1.${field} must be a non-empty string`);
+  }
+  demand(isOneOf(entry.kind, ENTRY_KINDS), 'RuleEntryV1.kind is invalid');
+  demand(isOneOf(entry.matchMode, MATCH_MODES), 'RuleEntryV1.matchMode is invalid');
+  demand(typeof entry.enabled === 'boolean', 'RuleEntryV1.enabled must be boolean');
+  demand(isOneOf(entry.source, ENTRY_SOURCES), 'RuleEntryV1.source is invalid');
+  const origin = entry.originWorkspaceId;
+  demand(
+    origin === undefined || typeof origin === 'string',
+    'RuleEntryV1.originWorkspaceId must be a string',
+  );
+}
+
+/** Throws on the first thing that is wrong with the record. Whether entries contradict each other, the store asks. */
+export function assertRuleSetV1(value: unknown): asserts value is RuleSetV1 {
+  if (!isRecord(value) || value.schemaVersion !== 1) throw new Error('RuleSetV1.schemaVersion must be 1');
+  for (const field of ['id', 'name', 'description', 'createdAt', 'updatedAt']) {
+    demand(typeof value[field] === 'string', `RuleSetV1.${field} must be a string`);
+  }
+  demand(isOneOf(value.source, RULE_SET_SOURCES), 'RuleSetV1.source is invalid');
+  demand(typeof value.readonly === 'boolean', 'RuleSetV1.readonly must be boolean');
+
+  const { applicability, entries } = value;
+  if (!isRecord(applicability)) throw new Error('RuleSetV1.applicability is required');
+  const { mode, materialRouteKeys: routes } = applicability;
+  demand(isOneOf(mode, APPLICABILITY_MODES), 'RuleSetV1 applicability mode is invalid');
+  if (!Array.isArray(routes) || !routes.every((route) => isOneOf(route, MATERIAL_ROUTE_KEYS))) {
+    throw new Error('RuleSetV1 materialRouteKeys are invalid');
+  }
+  demand(mode !== 'all' || routes.length === 0, 'RuleSetV1 all applicability must use an empty route list');
+  demand(
+    mode !== 'materialTypes' || routes.length > 0,
+    'RuleSetV1 materialTypes applicability requires routes',
+  );
+
+  if (!Array.isArray(entries)) throw new Error('RuleSetV1.entries must be an array');
+  for (const entry of entries) assertRuleEntryV1(entry);
+}
+
+export function isRuleSetApplicable({ applicability }: RuleSetV1, routeKey: string): boolean {
+  return applicability.mode === 'all' || (applicability.materialRouteKeys as string[]).includes(routeKey);
+}
+
+const TYPE_OF_VALUE: Readonly<Record<string, string>> = {
+  name: 'name_cn',
+  passport: 'id_card',
+  mobile: 'phone',
+  landline: 'phone',
+  hotline_400_800: 'phone',
+  bank_account: 'bank_card',
+  url: 'website_url',
+  uscc_old: 'uscc',
+  ein: 'uscc',
+  signature_seal: 'seal',
+  portrait: 'face',
+  qrcode: 'qr_code',
+  qr: 'qr_code',
+};
+const TYPE_OF_PREFIX = [
+  ['name_', 'name_cn'],
+  ['org_', 'org_name'],
+  ['id_card_', 'id_card'],
+  ['address_', 'address'],
+] as const;
+
+/** Folds subtypes like the catalogue does, but leaves a type that it doesn't know as the user's rule has it. */
+export function normalizeRuleEntityType(type: unknown): string {
+  const value = String(type ?? '').trim();
+  if (Object.hasOwn(TYPE_OF_VALUE, value)) return TYPE_OF_VALUE[value]!;
+  return TYPE_OF_PREFIX.find(([prefix]) => value.startsWith(prefix))?.[1] ?? value;
+}
+
+/** Two rule texts, or a rule text and a match, mean the same when these forms are equal. */
+export function normalizeRuleMatchText(text: string): string {
+  return text.replace(/\s+/g, ' ').trim().toLowerCase();
+}

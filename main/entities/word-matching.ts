@@ -1,0 +1,26 @@
+/** Word tables are written as one text with blanks between the words: they stay readable at hundreds of rows. */
+export function words(table: string): string[] {
+  return table.split(/\s+/).filter((word) => word !== '');
+}
+
+export function startsWithAny(text: string, beginnings: readonly string[]): boolean {
+  return beginnings.some((beginning) => text.startsWith(beginning));
+}
+
+export function endsWithAny(text: string, endings: readonly string[]): boolean {
+  return endings.some((ending) => text.endsWith(ending));
+}
+
+export function includesAny(text: string, parts: readonly string[]): boolean {
+  return parts.some((part) => text.includes(part));
+}
+
+/** The first entry, in list order, that the text ends with. */
+export function firstEnding(text: string, endings: readonly string[]): string | undefined {
+  return endings.find((ending) => text.endsWith(ending));
+}
+
+/** Escapes a text so that a regular expression takes it literally. */
+export function literalPattern(text: string): string {
+  return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+}

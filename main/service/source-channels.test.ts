@@ -1,0 +1,144 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { zipSync } from 'fflate';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import {
+  COMPOUND_FILE_SIGNATURE,
+  readSourceForTask,
+  registerSource,
+  releaseSources,
+  type SourceServices,
+} from './source-channels.ts';
+import type { OcrResultEntry, SourceOcrServices, StoredOcrPage } from './source-ocr-pages.ts';
+import { SourceRegistry } from './source-registry.ts';
+
+let rootPath: string;
+let services: SourceServices;
+
+beforeEach(() => {
+  rootPath = mkdtempSync(join(tmpdir(), 'source-channels-'));
+  services = {
+    registry: new SourceRegistry({ rootPath }),
+    legacyOfficeBySource: new Map(),
+    unlockedSourcePaths: new Map(),
+    canonicalDocumentsBySource: new Map(),
+  };
+});
+
+afterEach(() => rmSync(rootPath, { recursive: true, force: true }));
+
+describe('registering', () => {
+  it('registers an encrypted workbook and asks for its password', async () => {
+    const fileBuffer = Buffer.concat([COMPOUND_FILE_SIGNATURE, Buffer.from('rest')]);
+    expect(await registerSource({ fileName: '账目.XLSX', fileBuffer }, services)).toMatchObject({
+      success: true,
+      needsPassword: true,
+      sourceRef: { fileName: '账目.XLSX' },
+    });
+    const plain = await registerSource({ fileName: 'b.xlsx', fileBuffer: Buffer.from('PK') }, services);
+    expect(plain).toEqual({ success: true, sourceRef: expect.any(Object) });
+  });
+
+  it('refuses an old Word file while nothing can convert it, and registers nothing', async () => {
+    const answer = await registerSource({ fileName: '起诉状.doc', fileBuffer: [1, 2] as never }, services);
+    expect(answer).toMatchObject({ success: false, errorCode: 'LEGACY_OFFICE_UNAVAILABLE' });
+    expect(services.registry.size).toBe(0);
+  });
+
+  it('converts an old Word file unless it is a DOCX package under the old name', async () => {
+    services.legacyOffice = {
+      convertVmlPicturesToDrawing: async (buffer) => ({ buffer, convertedInlineImages: 2 }),
+      importLegacyToDocx: async () => ({
+        buffer: Buffer.from('converted'),
+        engine: 'word',
+        engineVersion: '16',
+        durationMs: 5,
+      }),
+    };
+    const docx = zipSync({
+      '[Content_Types].xml': new Uint8Array(1),
+      'word/document.xml': new Uint8Array(1),
+    });
+    expect(await registerSource({ fileName: 'a.wps', fileBuffer: docx }, services)).toMatchObject({
+      sourceRef: { fileName: 'a.wps', legacyOffice: { extension: '.wps', normalizationVersion: 3 } },
+      legacyOffice: { internalDocxReused: true, normalizedInlineImages: 2 },
+    });
+    const other = zipSync({ 'a.txt': new Uint8Array(1) });
+    const converted = await registerSource({ fileName: 'b.doc', fileBuffer: other }, services);
+    expect(converted).toMatchObject({ legacyOffice: { engine: 'word', durationMs: 5 } });
+    if (!converted.success) throw new Error(converted.error);
+    expect((await services.registry.resolve(converted)).buffer.toString()).toBe('converted');
+    expect(services.legacyOfficeBySource.get(converted.sourceRef.id)?.engineVersion).toBe('16');
+  });
+
+  it('answers a missing file as a failure', async () => {
+    const answer = await registerSource({ filePath: join(rootPath, 'gone.xlsx') }, services);
+    expect(answer).toEqual({ success: false, error: '原始文件不存在，无法登记 sourceRef' });
+  });
+});
+
+describe('recognised pages', () => {
+  const pages = new Map<string, StoredOcrPage[]>();
+  const results = new Map<string, OcrResultEntry>();
+  const cleared: string[][] = [];
+  let engine: string | undefined;
+
+  beforeEach(() => {
+    pages.clear();
+    results.clear();
+    engine = undefined;
+    services.ocr = {
+      pages: {
+        get: (key) => pages.get(key),
+        set: (key, list) => void pages.set(key, list),
+        delete: (key) => void pages.delete(key),
+        estimateBytes: () => 1024,
+      },
+      results: {
+        generateKey: (hash, suffix = 'paddle:default') => `${hash}:${suffix}`,
+        get: (key) => results.get(key),
+        set: (key, entry) => void results.set(key, entry),
+      },
+      cacheScope: () => (engine ? { engine, keySuffix: `${engine}:1` } : undefined),
+      forgetPageLookup: () => undefined,
+      clearResults: (hashes) => cleared.push(hashes),
+    } satisfies SourceOcrServices;
+  });
+
+  const register = async (fileName: string) => {
+    const answer = await registerSource({ fileName, fileBuffer: Buffer.from(fileName) }, services);
+    if (!answer.success) throw new Error(answer.error);
+    return answer.sourceRef;
+  };
+
+  it('follow the file name to its source and seed the cache of the engine that made them', async () => {
+    pages.set('scan.pdf', [
+      { pageNumber: 1, lines: [{ text: '甲' }, { text: '乙', confidence: Number.NaN }] },
+    ]);
+    const sourceRef = await register('scan.pdf');
+    engine = 'other';
+    await readSourceForTask({ sourceRef }, services);
+    expect(results.size).toBe(0);
+    engine = 'cpu_paddle';
+    await readSourceForTask({ sourceRef }, services);
+    expect([...results.keys()]).toEqual([expect.stringMatching(/^[0-9a-f]{16}:cpu_paddle:1$/)]);
+    expect([...results.values()][0]!.pages[0]).toMatchObject({
+      ocrText: '甲\n乙',
+      pageWidth: 0,
+      lines: [{ confidence: 0, bbox: { x: 0, y: 0, width: 0, height: 0 } }, { confidence: 0 }],
+    });
+  });
+
+  it('go with their source, those under the bare name with the last source of that name', async () => {
+    pages.set('scan.pdf', [{ pageNumber: 1 }]);
+    const first = await register('scan.pdf');
+    const second = await register('scan.pdf');
+    services.unlockedSourcePaths.set(first.id, '/locked.pdf');
+    expect(await releaseSources([first.id, first.id, '', 7], services)).toMatchObject({ released: 1 });
+    expect([...pages.keys()]).toEqual(['scan.pdf', `source:${second.id}`]);
+    expect(services.unlockedSourcePaths.size).toBe(0);
+    await releaseSources([second.id], services);
+    expect(pages.size).toBe(0);
+  });
+});

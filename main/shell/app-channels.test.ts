@@ -1,0 +1,75 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { exportCrashLog, readLegalDocument, writeClipboard } from './app-channels.ts';
+import { appendCrashLog } from './base/crash-log.ts';
+import { setUserDataPath } from './base/paths.ts';
+import { findQavArgument } from './open-path.ts';
+import { isWebLink } from './web-link.ts';
+
+const desktop = vi.hoisted(() => ({ clipboard: '', savePath: undefined as string | undefined }));
+vi.mock('../../platform/clipboard.ts', () => ({
+  writeClipboardText: async (text: string) => {
+    desktop.clipboard = text.replace('lost', '');
+  },
+  readClipboardText: async () => desktop.clipboard,
+}));
+vi.mock('../../platform/dialogs.ts', () => ({
+  showSaveDialog: async () => ({ canceled: !desktop.savePath, filePath: desktop.savePath }),
+}));
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'app-channels-'));
+  setUserDataPath(join(folder, 'user'));
+});
+
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+it.each([
+  ['a'.repeat(4096), undefined],
+  ['a'.repeat(4097), '剪贴板内容为空或过长'],
+  [7, '剪贴板内容为空或过长'],
+  ['lost', '系统剪贴板未接受写入内容'],
+])('puts text on the clipboard (case %#)', async (text, error) => {
+  expect(await writeClipboard(text)).toEqual(error ? { success: false, error } : { success: true });
+});
+
+it('reads the legal documents and nothing else', async () => {
+  expect(await readLegalDocument('agreement.md')).toMatchObject({ success: true });
+  expect(await readLegalDocument('../agreement.md')).toEqual({
+    success: false,
+    error: 'Invalid document name',
+  });
+});
+
+it('exports the crash log to where the user says', async () => {
+  expect(await exportCrashLog()).toMatchObject({ errorCode: 'DOCX_CRASH_LOG_NOT_FOUND' });
+  appendCrashLog('event');
+  expect(await exportCrashLog()).toMatchObject({ errorCode: 'DOCX_CRASH_LOG_EXPORT_CANCELED' });
+  desktop.savePath = join(folder, 'log.txt');
+  expect(await exportCrashLog()).toMatchObject({ ok: true, filePath: desktop.savePath });
+  desktop.savePath = join(folder, 'gone', 'log.txt');
+  expect(await exportCrashLog()).toMatchObject({ errorCode: 'DOCX_CRASH_LOG_EXPORT_FAILED' });
+});
+
+it('opens web links only', () => {
+  const addresses = [
+    'https://example.com',
+    'HTTP://example.com',
+    'file:///etc/passwd',
+    'javascript:1',
+    'x',
+    null,
+  ];
+  expect(addresses.map(isWebLink)).toEqual([true, true, false, false, false, false]);
+});
+
+it('finds the workspace on a command line, relative to the folder it was typed in', () => {
+  mkdirSync(join(folder, 'cases'));
+  writeFileSync(join(folder, 'cases', 'A.QAV'), '');
+  expect(findQavArgument(['tavrin', 'gone.qav', 'cases/A.QAV'], folder)).toBe(join(folder, 'cases', 'A.QAV'));
+  expect(findQavArgument(['tavrin', '--x'], folder)).toBeUndefined();
+});

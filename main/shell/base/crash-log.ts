@@ -1,0 +1,40 @@
+// "crash.log" goes to support as it stands, so the entries of the shell carry error codes and never a message,
+// a stack or anything that a document might have put into one.
+import { appendFileSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { getUserDataPath } from './paths.ts';
+
+const RULER = '='.repeat(60);
+const PUBLIC_CODE = /^[A-Z0-9_-]{1,64}$/;
+const BROKEN_PIPE_TEXT = /\bEPIPE\b|broken pipe/i;
+
+export function crashLogPath(): string {
+  return join(getUserDataPath(), 'crash.log');
+}
+
+/** The code of an error when it is one that may be logged, else "UNKNOWN". */
+export function crashLogCode(error: unknown): string {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' && PUBLIC_CODE.test(code) ? code : 'UNKNOWN';
+}
+
+/** A reader of our output that went away is no fault of the application. */
+export function isBrokenPipeError(error: unknown): boolean {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  return code === 'EPIPE' || (typeof message === 'string' && BROKEN_PIPE_TEXT.test(message));
+}
+
+/** Adds text as it stands; a failing write is ignored, because there is nowhere left to report it. */
+export function appendCrashLogText(text: string): void {
+  try {
+    mkdirSync(getUserDataPath(), { recursive: true });
+    appendFileSync(crashLogPath(), text);
+  } catch {
+    // See above.
+  }
+}
+
+export function appendCrashLog(event: string, options: { ruler?: boolean } = {}): void {
+  const ruler = options.ruler ? `${RULER}\n` : '';
+  appendCrashLogText(`\n${ruler}[${new Date().toISOString()}] ${event}\n`);
+}

@@ -1,0 +1,13 @@
+export type Rotation = 0 | 90 | 180 | 270;
+
+/** Turns any value to the nearest quarter turn; what is not a finite number counts as upright. */
+export function normalizeRotation(value: unknown): Rotation {
+  const degrees = Number(value);
+  if (!Number.isFinite(degrees)) return 0;
+  const quarters = Math.round(degrees / 90) % 4;
+  return (((quarters + 4) % 4) * 90) as Rotation;
+}
+
+export function addRotations(first: unknown, second: unknown): Rotation {
+  return normalizeRotation(normalizeRotation(first) + normalizeRotation(second));
+}

@@ -1,0 +1,100 @@
+// Builds the long-lived services of the back end in their order and opens the main window.
+import { app } from '../../platform/app.ts';
+import { showMessageBox } from '../../platform/dialogs.ts';
+import type { AppPage } from '../../platform/types.ts';
+import { allWindows } from '../../platform/windows.ts';
+import { taskMetrics } from '../engine/diagnostic-counters.ts';
+import { disposeNerService, getSharedNerService } from '../engine/ner/ner-service.ts';
+import { cancelRequests, type RequestRegistry, registerCancelChannel } from '../service/long-tasks.ts';
+import { registerRuntimeRuleChannel } from '../service/runtime-rules.ts';
+import { registerSourceChannels } from '../service/source-channels.ts';
+import { getSourceRegistry } from '../service/source-registry.ts';
+import { registerClipboardChannel, registerDiagnosticChannels } from './app-channels.ts';
+import { runStartupAssetSelfCheck } from './asset-check.ts';
+import { appendCrashLog, crashLogCode } from './base/crash-log.ts';
+import { getDebugLogger } from './base/debug-logger.ts';
+import { type OcrReport, reportEnvironment } from './environment-report.ts';
+import { type HousekeepingServices, runHousekeeping } from './housekeeping.ts';
+import { registerImageAnnotationChannels } from './image-annotation-channels.ts';
+import { createMainWindow, type MainWindowServices } from './main-window.ts';
+import { registerOpenPathChannel } from './open-path.ts';
+import { registerTaskPower } from './power-channels.ts';
+import { installRequestGuard } from './request-guard.ts';
+import { registerShutdown, type ShutdownServices } from './shutdown.ts';
+import { runSteps, StartupError, type StartupStep } from './startup-sequence.ts';
+
+/** What the steps hand to one another, to the main window and to the end of the application. */
+export interface AppServices extends MainWindowServices, ShutdownServices, HousekeepingServices {
+  requests: RequestRegistry;
+  ocrReport?: OcrReport;
+}
+
+export function createAppServices(): AppServices {
+  const requests: RequestRegistry = new Map();
+  return {
+    requests,
+    disposeNerClient: disposeNerService,
+    recordStartupSweep: (staleDirsRemoved) => taskMetrics.recordT47StartupScan({ staleDirsRemoved }),
+    cancelBackgroundTasks: (page: AppPage | undefined, reason: string) =>
+      cancelRequests(requests, page, reason),
+  };
+}
+
+const STEPS: readonly StartupStep<AppServices>[] = [
+  { name: 'clipboard', run: registerClipboardChannel },
+  { name: 'packaged assets', mode: 'background', run: runStartupAssetSelfCheck },
+  {
+    name: 'debug log',
+    run: () => {
+      const { isPackaged } = app;
+      getDebugLogger().log('应用启动', { isPackaged, platform: process.platform });
+    },
+  },
+  {
+    name: 'environment report',
+    run: ({ ocrReport }) => reportEnvironment({ ocrReport, getSharedNerService }),
+  },
+  { name: 'request guard', run: () => installRequestGuard() },
+  { name: 'task power', run: registerTaskPower },
+  { name: 'shut-down', run: registerShutdown },
+  {
+    name: 'document channels',
+    run: ({ requests }) => {
+      registerSourceChannels({
+        registry: getSourceRegistry(),
+        legacyOfficeBySource: new Map(),
+        unlockedSourcePaths: new Map(),
+        canonicalDocumentsBySource: new Map(),
+      });
+      registerCancelChannel(requests);
+      registerRuntimeRuleChannel(requests);
+    },
+  },
+  { name: 'image annotations', run: registerImageAnnotationChannels },
+  { name: 'housekeeping', mode: 'background', run: runHousekeeping },
+  { name: 'diagnostics', run: registerDiagnosticChannels },
+  { name: 'open path', run: registerOpenPathChannel },
+  { name: 'main window', run: createMainWindow },
+];
+
+export async function runStartupSequence(services: AppServices): Promise<void> {
+  try {
+    await runSteps(STEPS, services);
+  } catch (error) {
+    await reportFailedStart(error);
+  }
+}
+
+async function reportFailedStart(error: unknown): Promise<void> {
+  const { step, cause } = error instanceof StartupError ? error : { step: 'unknown', cause: error };
+  appendCrashLog(`startup step failed step=${step.replace(/ /g, '-')} code=${crashLogCode(cause)}`);
+  const hasWindow = allWindows().some((window) => window.isVisible);
+  await showMessageBox({
+    type: 'error',
+    title: 'Tavrin - 启动失败',
+    message: hasWindow ? '页面未能完整加载。' : '程序未能完成启动。',
+    detail: '请重启软件；如仍出现此提示，请重新安装，或联系支持人员并说明发生时间。',
+    buttons: ['确定'],
+  }).catch(() => undefined);
+  if (!hasWindow) app.quit();
+}

@@ -1,0 +1,544 @@
+import { randomBytes } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import { PAGE_HOST, servePagesElsewhere } from './channels.ts';
+import { Emitter, PreventableEvent } from './emitter.ts';
+import type { PageSession } from './host/browser.ts';
+import { type Desktop, startDesktop } from './host/desktop.ts';
+import type { BrowserEvent } from './host/devtools-pipe.ts';
+import { Heartbeat } from './host/heartbeat.ts';
+import { DOCUMENT_HOST, type ServedWindow } from './host/page-server.ts';
+import { everyKeyPress } from './key-presses.ts';
+import type { HostedWindow } from './open-windows.ts';
+import { mayRequest } from './request-filter.ts';
+import { testControl } from './test-control.ts';
+import type { DesktopWindow, KeyInput, MenuItem, WindowEvents, WindowOptions } from './types.ts';
+import { WindowPage } from './window-page.ts';
+
+const LOAD_ABORTED = -3;
+const LOAD_FAILED = -2;
+
+type Placement = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+let lastId = 0;
+
+/** One window of the browser, steered over its pipe. */
+export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow, ServedWindow {
+  readonly id = ++lastId;
+  readonly key = randomBytes(32).toString('hex');
+  readonly page: WindowPage = new WindowPage(this);
+  readonly isSetUp: Promise<void>;
+  isClosed = false;
+  isLoading = false;
+  isVisible: boolean;
+  isDeveloperToolsOpen = false;
+  hasFocus = false;
+  url = '';
+  document: string | undefined;
+  firstAddress = '';
+  targetId: string | undefined;
+  #options: WindowOptions;
+  #title: string;
+  #finishSetUp!: () => void;
+  /** The browser's side, once the window has been opened there. None without a browser to steer. */
+  #session: Promise<PageSession | undefined> | undefined;
+  #heartbeat: Heartbeat;
+  #placement: Placement = 'normal';
+  /** We load something else: the page may be left without asking. */
+  #isLeaving = false;
+  /** Where the page itself wants to go, until that is decided. */
+  #wantedAddress: string | undefined;
+  #isErrorPage = false;
+  /** Dialogs that stand over the window. */
+  #blockers = 0;
+  #isOverParent = false;
+  #openElsewhere: (url: string) => void = () => undefined;
+  #blockedKeys: KeyInput[] = [];
+  #editMenu: MenuItem[] | null = null;
+
+  constructor(options: WindowOptions) {
+    super();
+    this.#options = options;
+    this.#title = options.title;
+    this.isVisible = options.show ?? true;
+    this.isSetUp = new Promise((resolve) => {
+      this.#finishSetUp = resolve;
+    });
+    this.#heartbeat = new Heartbeat({
+      ask: () => this.evaluate('0'),
+      onLate: () => this.emit('unresponsive'),
+      onAnswer: () => this.emit('responsive'),
+    });
+    options.parent?.on('closed', () => this.destroy());
+  }
+
+  get icon(): string | undefined {
+    return this.#options.icon;
+  }
+
+  get isMinimized(): boolean {
+    return this.#placement === 'minimized';
+  }
+
+  get isMaximized(): boolean {
+    return this.#placement === 'maximized';
+  }
+
+  loadFile(file: string): Promise<void> {
+    return this.#load(`http://${PAGE_HOST}/${file}`);
+  }
+
+  async loadAddress(url: string): Promise<void> {
+    const { server } = await startDesktop();
+    server.guestOrigins.add(new URL(url).origin);
+    await this.#load(url);
+  }
+
+  async loadDocument(html: string): Promise<void> {
+    this.document = html;
+    if (this.isVisible || this.#session) {
+      await this.#load(`http://${DOCUMENT_HOST}/window/${this.id}`);
+      return;
+    }
+    // A hidden document needs no window yet: it is ready as soon as it is known.
+    await Promise.resolve();
+    this.emit('ready-to-show');
+  }
+
+  reload(): void {
+    this.#isLeaving = true;
+    this.#command((session) => session.send('Page.reload'));
+  }
+
+  show(): void {
+    this.isVisible = true;
+    if (this.#session) this.focus();
+    else if (this.document)
+      this.#load(`http://${DOCUMENT_HOST}/window/${this.id}`).catch(() => this.destroy());
+  }
+
+  /** A browser has no hidden windows; out of the way is the nearest that it offers. */
+  hide(): void {
+    this.isVisible = false;
+    this.minimize();
+  }
+
+  focus(): void {
+    if (this.isMinimized) this.restore();
+    this.#command((session) => session.send('Page.bringToFront'));
+  }
+
+  minimize(): void {
+    this.#place('minimized');
+  }
+
+  maximize(): void {
+    this.#place('maximized');
+  }
+
+  restore(): void {
+    this.#place('normal');
+  }
+
+  close(): void {
+    if (this.isClosed) return;
+    const event = new PreventableEvent();
+    this.emit('close', event);
+    if (!event.defaultPrevented) this.destroy();
+  }
+
+  destroy(): void {
+    const { targetId } = this;
+    if (targetId && !this.isClosed) {
+      void startDesktop()
+        .then(({ browser }) => browser?.send('Target.closeTarget', { targetId }))
+        .catch(() => undefined);
+    }
+    this.abandon();
+  }
+
+  abandon(): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.#heartbeat.stop();
+    this.#standOverParent(false);
+    void startDesktop()
+      .then(({ server }) => server.windows.delete(this.id))
+      .catch(() => undefined);
+    this.page.leave();
+    this.emit('closed');
+  }
+
+  setTitle(title: string): void {
+    this.#title = title;
+    void this.evaluate(`document.title = ${JSON.stringify(title)}`);
+  }
+
+  openDeveloperTools(): void {
+    if (this.#options.developerTools === false || this.isDeveloperToolsOpen) return;
+    this.#command(async () => {
+      const { browser } = await startDesktop();
+      await browser?.send('Target.openDevTools', { targetId: this.targetId! });
+      this.isDeveloperToolsOpen = true;
+    });
+  }
+
+  setNewWindowHandler(handler: (url: string) => void): void {
+    this.#openElsewhere = handler;
+  }
+
+  /** The page has to decide on the spot, so the filter is asked beforehand for every key there is. */
+  setKeyFilter(filter: (input: KeyInput) => boolean): void {
+    this.#blockedKeys = everyKeyPress().filter(filter);
+    this.#sendSettings();
+  }
+
+  setEditMenu(items: MenuItem[] | null): void {
+    this.#editMenu = items;
+    this.#sendSettings();
+  }
+
+  openElsewhere(address: string): void {
+    this.#openElsewhere(address);
+  }
+
+  onLink(address: string): void {
+    this.emit('will-navigate', new PreventableEvent(), address);
+  }
+
+  onLine(line: WebSocket): void {
+    this.page.connect(line);
+    this.#sendSettings();
+  }
+
+  /** The user has chosen an entry of the edit menu, which the page draws. */
+  chooseMenuItem(index: number): void {
+    const item = this.#editMenu?.[index];
+    if (!item?.role) {
+      item?.click?.();
+      return;
+    }
+    // Only the browser itself may paste; the other commands go the same way, so that undo knows them all.
+    const commands = [item.role];
+    this.#command((session) => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands }));
+  }
+
+  /** Where a file that the page was given lies. The browser says so, and it doesn't invent files. */
+  async pathOfFile(number: number): Promise<string | null> {
+    const session = await this.#session;
+    const expression = `globalThis[Symbol.for('desktop-line')]?.files.get(${Number(number)})`;
+    const found = await session?.send('Runtime.evaluate', { expression });
+    const objectId = found?.result.objectId;
+    if (!session || !objectId) return null;
+    const { path } = await session.send('DOM.getFileInfo', { objectId });
+    await session.send('Runtime.releaseObject', { objectId });
+    return path || null;
+  }
+
+  /** The user has resized, maximised or minimised the window. */
+  async refreshPlacement(): Promise<void> {
+    const session = await this.#session;
+    const found = await session?.send('Browser.getWindowForTarget').catch(() => undefined);
+    if (!session || !found) return;
+    const { windowState = 'normal', width = 0, height = 0 } = found.bounds;
+    this.#placement = windowState;
+    if (windowState !== 'normal') return;
+    const { resizable = true, minWidth = 0, minHeight = 0 } = this.#options;
+    const wanted = resizable
+      ? { width: Math.max(width, minWidth), height: Math.max(height, minHeight) }
+      : { width: this.#options.width, height: this.#options.height };
+    if (wanted.width === width && wanted.height === height) return;
+    await session.send('Browser.setWindowBounds', { windowId: found.windowId, bounds: wanted });
+  }
+
+  /** Runs a line of script in the page, as if the user had caused it. */
+  async evaluate(expression: string): Promise<unknown> {
+    const session = await this.#session;
+    const answer = await session
+      ?.send('Runtime.evaluate', { expression, userGesture: true, returnByValue: true, awaitPromise: true })
+      .catch(() => undefined);
+    return answer?.result.value;
+  }
+
+  /** The same for what the browser grants only to a page with the focus: the clipboard. */
+  async evaluateFocused(expression: string): Promise<unknown> {
+    const session = await this.#session;
+    const { browser } = await startDesktop();
+    if (!session || !browser) throw new Error('The clipboard needs the window of the application.');
+    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'] as const;
+    await browser.send('Browser.grantPermissions', {
+      origin: new URL(this.url).origin,
+      permissions: [...permissions],
+    });
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    const options = { expression, userGesture: true, returnByValue: true, awaitPromise: true };
+    const answer = await session.send('Runtime.evaluate', options);
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+    if (answer.exceptionDetails) {
+      throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text);
+    }
+    return answer.result.value;
+  }
+
+  /** A command whose failure only means that the page or the window has gone meanwhile. */
+  #command(run: (session: PageSession) => Promise<unknown>): void {
+    void this.#session?.then((session) => session && run(session)).catch(() => undefined);
+  }
+
+  #place(windowState: Placement): void {
+    this.#placement = windowState;
+    this.#command(async (session) => {
+      const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
+      const change = (state: Placement) =>
+        session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
+      // The browser only changes between a special state and the normal one.
+      if (windowState !== 'normal' && bounds.windowState !== 'normal') await change('normal');
+      await change(windowState);
+    });
+  }
+
+  #sendSettings(): void {
+    if (!this.#options.bridge) return;
+    this.page.send('desktop:settings', {
+      blockedKeys: this.#blockedKeys,
+      editMenu: this.#editMenu?.map(({ label, separator }) => ({ label, separator })) ?? null,
+      developerTools: this.#options.developerTools ?? true,
+    });
+  }
+
+  /** The first address opens the window; each further one replaces its page. */
+  async #load(address: string): Promise<void> {
+    this.isLoading = true;
+    const loaded = this.#nextLoad();
+    if (this.#session) {
+      this.#isLeaving = true;
+      const session = await this.#session;
+      const answer = await session?.send('Page.navigate', { url: address });
+      if (answer?.errorText === 'net::ERR_ABORTED') this.#failLoad(address, LOAD_ABORTED);
+    } else {
+      this.firstAddress = address;
+      this.#session = startDesktop().then((desktop) => this.#open(desktop));
+      this.#session.catch(() => this.destroy());
+    }
+    await loaded;
+  }
+
+  #nextLoad(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const removers = [
+        this.on('load-finished', () => finish(resolve)),
+        this.on('load-failed', ({ description }) => finish(() => reject(new Error(description)))),
+        this.on('closed', () =>
+          finish(() => reject(new Error('The window was closed before its page stood.'))),
+        ),
+      ];
+      const finish = (settle: () => void) => {
+        for (const remove of removers) remove();
+        settle();
+      };
+    });
+  }
+
+  async #open({ server, browser }: Desktop): Promise<PageSession | undefined> {
+    server.windows.set(this.id, this);
+    if (!browser) {
+      this.#finishSetUp();
+      if (this.#options.bridge) this.#offerPage(server.signInLink());
+      return undefined;
+    }
+    const host = this.document === undefined ? PAGE_HOST : DOCUMENT_HOST;
+    const session = await browser.openWindow(`http://${host}/window/${this.id}`);
+    this.targetId = session.targetId;
+    if (this.isClosed) {
+      await browser.send('Target.closeTarget', { targetId: session.targetId });
+      return undefined;
+    }
+    session.listen((event) => this.#handle(event, session));
+    await this.#setUp(session);
+    this.#finishSetUp();
+    return session;
+  }
+
+  /** Without a display the user opens the page in a browser of his own. */
+  #offerPage(link: string): void {
+    servePagesElsewhere();
+    this.firstAddress = new URL(this.firstAddress).pathname;
+    console.log(`There is no display here. Open this address in a browser on this machine:\n${link}`);
+  }
+
+  /** All of this happens while the server holds back the window's first document. */
+  async #setUp(session: PageSession): Promise<void> {
+    const { backgroundColor, bridge, modal } = this.#options;
+    const frame = testControl?.isHeadless ? 'page' : 'system';
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      backgroundColor &&
+        session.send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(backgroundColor) }),
+      bridge &&
+        session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: lineScript({ key: this.key, address: `ws://${PAGE_HOST}/line`, frame }),
+        }),
+      this.#setBounds(session),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+    if (modal && !this.isClosed) this.#standOverParent(true);
+  }
+
+  async #setBounds(session: PageSession): Promise<void> {
+    const { width, height, x, y, parent } = this.#options;
+    const bounds: { width: number; height: number; left?: number; top?: number } = { width, height };
+    if (x !== undefined) bounds.left = x;
+    if (y !== undefined) bounds.top = y;
+    const around = x === undefined ? await boundsOf(parent) : undefined;
+    if (around) {
+      bounds.left = Math.max(0, Math.round(around.left + (around.width - width) / 2));
+      bounds.top = Math.max(0, Math.round(around.top + (around.height - height) / 2));
+    }
+    const { windowId } = await session.send('Browser.getWindowForTarget');
+    await session.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  async bounds(): Promise<{ left: number; top: number; width: number; height: number } | undefined> {
+    const session = await this.#session;
+    const found = await session?.send('Browser.getWindowForTarget').catch(() => undefined);
+    if (!found) return undefined;
+    const { left = 0, top = 0, width = 0, height = 0 } = found.bounds;
+    return { left, top, width, height };
+  }
+
+  blockInput(isBlocked: boolean): void {
+    this.#blockers += isBlocked ? 1 : -1;
+    const ignore = this.#blockers > 0;
+    this.#command((session) => session.send('Input.setIgnoreInputEvents', { ignore }));
+  }
+
+  #standOverParent(isOver: boolean): void {
+    const { parent } = this.#options;
+    if (isOver === this.#isOverParent || !(parent instanceof BrowserWindow)) return;
+    this.#isOverParent = isOver;
+    parent.blockInput(isOver);
+  }
+
+  #handle(event: BrowserEvent, session: PageSession): void {
+    switch (event.method) {
+      case 'Page.frameNavigated':
+        if (event.params.frame.parentId) break;
+        this.#isErrorPage = event.params.frame.unreachableUrl !== undefined;
+        if (this.#isErrorPage) this.#failLoad(event.params.frame.unreachableUrl!, LOAD_FAILED);
+        else this.url = event.params.frame.url;
+        break;
+      case 'Page.loadEventFired':
+        if (!this.#isErrorPage) this.#finishLoad();
+        break;
+      case 'Page.lifecycleEvent':
+        if (event.params.name === 'firstPaint' && this.url) this.emit('ready-to-show');
+        break;
+      case 'Page.frameRequestedNavigation':
+        if (event.params.frameId === this.targetId) this.#wantedAddress = event.params.url;
+        break;
+      case 'Page.frameClearedScheduledNavigation':
+        this.#wantedAddress = undefined;
+        break;
+      case 'Page.javascriptDialogOpening':
+        if (event.params.type === 'beforeunload') this.#answerLeaving(session);
+        else this.#heartbeat.stop();
+        break;
+      case 'Page.javascriptDialogClosed':
+        if (!this.isLoading) this.#heartbeat.start();
+        break;
+      case 'Fetch.requestPaused':
+        this.#decideDocument(event.params.requestId, event.params.request, session);
+        break;
+      case 'Target.targetInfoChanged':
+        this.#followTitle(event.params.targetInfo.title);
+        break;
+      case 'Target.targetCrashed':
+        this.#heartbeat.stop();
+        this.emit('page-gone', { reason: event.params.status, exitCode: event.params.errorCode });
+        break;
+      case 'Target.targetDestroyed':
+        this.abandon();
+        break;
+    }
+  }
+
+  #finishLoad(): void {
+    this.isLoading = false;
+    this.#isLeaving = false;
+    // The browser lets a page object to its closing only once somebody has used it.
+    void this.evaluate('0');
+    if (!this.isDeveloperToolsOpen) this.#heartbeat.start();
+    this.emit('load-finished', this.url);
+  }
+
+  #failLoad(url: string, code: number): void {
+    this.isLoading = false;
+    this.#isLeaving = false;
+    this.emit('load-failed', { code, url, isMainFrame: true, description: `${url} could not be loaded.` });
+  }
+
+  /** The page always objects to being left, so that every way out of it comes by here. */
+  #answerLeaving(session: PageSession): void {
+    const address = this.#wantedAddress;
+    this.#wantedAddress = undefined;
+    const isClosing = !this.#isLeaving && address === undefined;
+    const accept = this.#isLeaving || (address !== undefined && this.#mayGoTo(address));
+    void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
+    if (isClosing) this.close();
+  }
+
+  #mayGoTo(address: string): boolean {
+    if (!isLocal(address)) {
+      mayRequest({ url: address, method: 'GET', resourceType: 'document' });
+      return false;
+    }
+    const event = new PreventableEvent();
+    this.emit('will-navigate', event, address);
+    return !event.defaultPrevented;
+  }
+
+  /** A page that nobody has used yet can't object; its documents still come from this machine only. */
+  #decideDocument(
+    requestId: string,
+    { url, method }: { url: string; method: string },
+    session: PageSession,
+  ): void {
+    const isAllowed = isLocal(url);
+    if (!isAllowed) mayRequest({ url, method, resourceType: 'document' });
+    const answer = isAllowed
+      ? session.send('Fetch.continueRequest', { requestId })
+      : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    void answer.catch(() => undefined);
+  }
+
+  #followTitle(title: string): void {
+    if (title === this.#title || this.isLoading) return;
+    const event = new PreventableEvent();
+    this.emit('title-changed', event, title);
+    if (event.defaultPrevented) this.setTitle(this.#title);
+    else this.#title = title;
+  }
+}
+
+async function boundsOf(window: DesktopWindow | undefined) {
+  return window instanceof BrowserWindow ? window.bounds() : undefined;
+}
+
+/** From us, from the development server, or made by the page itself. */
+function isLocal(address: string): boolean {
+  const { protocol, hostname } = new URL(address);
+  return hostname.endsWith('localhost') || hostname === '127.0.0.1' || !protocol.startsWith('http');
+}
+
+/** "#1b0a36" as the browser wants it. */
+function toColor(text: string): { r: number; g: number; b: number } {
+  const value = Number.parseInt(text.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
+}
+
+/** Gives the page what it needs to open its line; pages in frames get nothing. */
+function lineScript(line: { key: string; address: string; frame: string }): string {
+  const value = `{ value: { ...${JSON.stringify(line)}, files: new Map() } }`;
+  return `if (window === top) Object.defineProperty(globalThis, Symbol.for('desktop-line'), ${value})`;
+}

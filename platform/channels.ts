@@ -1,0 +1,104 @@
+import { randomBytes } from 'node:crypto';
+import { basename } from 'node:path';
+import type { WebSocket } from 'ws';
+import { openWindows } from './open-windows.ts';
+import type { AppPage, MessageListener, RequestHandler, Unsubscribe } from './types.ts';
+import { ANSWER, FAILURE, MESSAGE, pack, REQUEST, unpack, type WireMessage } from './wire-format.ts';
+
+/** The page's host name. Only the browser of the windows knows it. */
+export const PAGE_HOST = 'page.localhost';
+
+/** Files outside the page's folder that pages may load, by a name that can't be guessed. */
+export const servedFiles = new Map<string, string>();
+
+let pageOrigin = `http://${PAGE_HOST}`;
+
+const handlers = new Map<string, RequestHandler>();
+const listeners = new Map<string, MessageListener[]>();
+
+/** Answers the page's requests on a channel; one handler a channel, a second one throws. */
+export function handle(channel: string, handler: RequestHandler): Unsubscribe {
+  if (handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`);
+  handlers.set(channel, handler);
+  return () => {
+    if (handlers.get(channel) === handler) handlers.delete(channel);
+  };
+}
+
+/** Receives the page's one-way messages on a channel. */
+export function onMessage(channel: string, listener: MessageListener): Unsubscribe {
+  listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+  return () => {
+    const left = (listeners.get(channel) ?? []).filter((item) => item !== listener);
+    listeners.set(channel, left);
+  };
+}
+
+/** Sends an event to every open page that has the bridge. */
+export function sendToAll(channel: string, payload?: unknown): void {
+  for (const window of openWindows) window.page.send(channel, payload);
+}
+
+/** Lets the pages load one more file, at the returned address, until released. */
+export function serveFile(file: string): { url: string; release: Unsubscribe } {
+  const token = randomBytes(16).toString('hex');
+  servedFiles.set(token, file);
+  return {
+    url: `${pageOrigin}/file/${token}/${encodeURIComponent(basename(file))}`,
+    release: () => servedFiles.delete(token),
+  };
+}
+
+/** A page in a browser of the user's own knows us by another name: its own. */
+export function servePagesElsewhere(): void {
+  pageOrigin = '';
+}
+
+function sendMessage(line: WebSocket, message: WireMessage): void {
+  if (line.readyState !== line.OPEN) return;
+  const { text, buffers } = pack(message);
+  for (const buffer of buffers) line.send(buffer);
+  line.send(text);
+}
+
+/** Connects a page's line with the handlers. */
+export function serveLine(line: WebSocket, page: AppPage): void {
+  let buffers: Uint8Array[] = [];
+  line.on('message', (data: Buffer, isBinary) => {
+    if (isBinary) {
+      buffers.push(data);
+      return;
+    }
+    const [kind, id, channel, ...args] = unpack({ text: data.toString(), buffers }) as [
+      number,
+      number,
+      string,
+      ...never[],
+    ];
+    buffers = [];
+    if (kind === REQUEST) void answer(line, id, () => callHandler(channel, page, args));
+    else for (const listener of listeners.get(channel) ?? []) listener(page, ...args);
+  });
+}
+
+function callHandler(channel: string, page: AppPage, args: never[]): unknown {
+  const handler = handlers.get(channel);
+  if (!handler) throw new Error(`No handler registered for "${channel}"`);
+  return handler(page, ...args);
+}
+
+async function answer(line: WebSocket, id: number, call: () => unknown): Promise<void> {
+  try {
+    sendMessage(line, [ANSWER, id, await call()]);
+  } catch (error) {
+    const { name, message, code } =
+      error instanceof Error
+        ? (error as NodeJS.ErrnoException)
+        : (new Error(String(error)) as NodeJS.ErrnoException);
+    sendMessage(line, [FAILURE, id, { name, message, code }]);
+  }
+}
+
+export function sendEvent(line: WebSocket, channel: string, payload: unknown): void {
+  sendMessage(line, [MESSAGE, 0, channel, payload]);
+}

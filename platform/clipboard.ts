@@ -1,0 +1,17 @@
+// The browser's clipboard is the system's, on every system and without a program for it.
+import type { BrowserWindow } from './browser-window.ts';
+import { openWindows } from './open-windows.ts';
+
+export async function writeClipboardText(text: string): Promise<void> {
+  await inPage(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+}
+
+export async function readClipboardText(): Promise<string> {
+  return String((await inPage('navigator.clipboard.readText()')) ?? '');
+}
+
+function inPage(expression: string): Promise<unknown> {
+  const window = openWindows[0] as BrowserWindow | undefined;
+  if (!window) return Promise.reject(new Error('The clipboard needs an open window.'));
+  return window.evaluateFocused(expression);
+}

@@ -1,0 +1,198 @@
+// The browser process behind the windows. It starts without a window and lives until the pipe to it closes,
+// so it never outlives the back end, whatever ends that.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
+
+const QUIET_FEATURES =
+  'Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,GlobalMediaControls';
+const SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-proxy-server',
+  '--no-pings',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--lang=zh-CN',
+  '--accept-lang=zh-CN',
+];
+
+/** A browser of the last start may still be writing its profile away. */
+const PROFILE_TRIES = 20;
+const PROFILE_WAIT_MS = 250;
+const END_LIMIT_MS = 2_000;
+
+export interface BrowserOptions {
+  program: string;
+  profile: string;
+  hostRules: string;
+  switches: string[];
+  isHeadless: boolean;
+}
+
+export interface PageSession {
+  readonly targetId: string;
+  send: DevToolsPipe['send'];
+  /** Receives the page's events from now on. */
+  listen(listener: (event: BrowserEvent) => void): void;
+}
+
+interface Hooks {
+  /** A tab or window that we didn't open has been closed again; the page that asked for it, if one did. */
+  onStrayPage(address: string, openerId: string | undefined): void;
+  onEnd(exitCode: number): void;
+  onGpuGone(exitCode: number): void;
+}
+
+export class Browser {
+  readonly version: string;
+  #options: BrowserOptions;
+  #pipe: DevToolsPipe;
+  /** Listeners by session; what concerns a page as a whole comes without one and finds it by its target. */
+  #sessions = new Map<string, (event: BrowserEvent) => void>();
+  /** Windows on their way, by the address that they open with. */
+  #expected = new Map<string, (session: PageSession) => void>();
+  #ended: Promise<number>;
+  #hooks: Hooks | undefined;
+
+  static async start(options: BrowserOptions, hooks: Hooks): Promise<Browser> {
+    for (let attempt = 1; ; attempt++) {
+      const child = launch(options);
+      let browser: Browser | undefined;
+      const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable, (event) =>
+        browser?.handle(event),
+      );
+      const ended = once(child, 'exit').then(([code]) => (code as number | null) ?? 1);
+      const version = await Promise.race([pipe.send('Browser.getVersion').catch(() => undefined), ended]);
+      if (typeof version === 'object') {
+        browser = new Browser(options, pipe, version.product, ended, hooks);
+        watchLog(child, hooks);
+        await pipe.send('Target.setDiscoverTargets', { discover: true });
+        await pipe.send('Target.setAutoAttach', {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+        });
+        return browser;
+      }
+      if (attempt === PROFILE_TRIES) throw new Error(`The browser ${options.program} does not start.`);
+      await new Promise((resolve) => setTimeout(resolve, PROFILE_WAIT_MS));
+    }
+  }
+
+  private constructor(
+    options: BrowserOptions,
+    pipe: DevToolsPipe,
+    product: string,
+    ended: Promise<number>,
+    hooks: Hooks,
+  ) {
+    this.#options = options;
+    this.#pipe = pipe;
+    this.#ended = ended;
+    this.#hooks = hooks;
+    void ended.then((code) => this.#hooks?.onEnd(code));
+    this.version = product.replace('/', ' ');
+  }
+
+  /** Lets the browser write its profile away and end; much quicker than when its line to us just breaks. */
+  async close(): Promise<void> {
+    this.#hooks = undefined;
+    const limit = new Promise((resolve) => setTimeout(resolve, END_LIMIT_MS));
+    await this.send('Browser.close').catch(() => undefined);
+    await Promise.race([this.#ended, limit]);
+  }
+
+  get send(): DevToolsPipe['send'] {
+    return this.#pipe.send.bind(this.#pipe);
+  }
+
+  /** Opens a window without tabs and address bar. Its page waits until the session lets it run. */
+  openWindow(address: string): Promise<PageSession> {
+    const session = new Promise<PageSession>((resolve) => this.#expected.set(address, resolve));
+    if (this.#options.isHeadless) {
+      void this.send('Target.createTarget', { url: address, newWindow: true });
+    } else {
+      // Only a command line opens such a window; this second process hands it to the first and ends.
+      const options = [...commonSwitches(this.#options), `--app=${address}`];
+      spawn(this.#options.program, options, { stdio: 'ignore' }).on('error', () => undefined);
+    }
+    return session;
+  }
+
+  private handle(event: BrowserEvent): void {
+    if (event.method === 'Target.attachedToTarget') {
+      const { sessionId, targetInfo } = event.params;
+      const accept = this.#expected.get(targetInfo.url);
+      if (accept && targetInfo.type === 'page') {
+        this.#expected.delete(targetInfo.url);
+        accept({
+          targetId: targetInfo.targetId,
+          send: (method, params) => this.#pipe.send(method, params, sessionId),
+          listen: (listener) => {
+            this.#sessions.set(sessionId, listener);
+            this.#sessions.set(targetInfo.targetId, listener);
+          },
+        });
+        return;
+      }
+      void this.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => undefined);
+      const isOurs = targetInfo.url.startsWith('devtools://') || targetInfo.type !== 'page';
+      if (isOurs) return;
+      void this.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => undefined);
+      this.#hooks?.onStrayPage(targetInfo.url, targetInfo.openerId);
+    } else {
+      this.#sessions.get(event.sessionId ?? targetOf(event))?.(event);
+    }
+  }
+}
+
+function targetOf(event: BrowserEvent): string {
+  if (event.method === 'Target.targetInfoChanged') return event.params.targetInfo.targetId;
+  if (event.method === 'Target.targetCrashed' || event.method === 'Target.targetDestroyed') {
+    return event.params.targetId;
+  }
+  return '';
+}
+
+function commonSwitches({ profile, hostRules, switches }: BrowserOptions): string[] {
+  const isRoot = process.getuid?.() === 0;
+  const features = switches.find((item) => item.startsWith('--disable-features='))?.split('=')[1];
+  return [
+    `--user-data-dir=${profile}`,
+    `--crash-dumps-dir=${join(profile, 'crashes')}`,
+    `--host-resolver-rules=${hostRules}`,
+    ...SWITCHES,
+    ...switches.filter((item) => !item.startsWith('--disable-features=')),
+    `--disable-features=${[QUIET_FEATURES, features].filter((item) => !!item).join(',')}`,
+    // Chromium's sandbox can't be set up by root.
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}
+
+function launch(options: BrowserOptions): ChildProcess {
+  const own = ['--remote-debugging-pipe', '--no-startup-window', '--enable-logging=stderr'];
+  if (options.isHeadless) own.push('--headless');
+  return spawn(options.program, [...commonSwitches(options), ...own], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // Ctrl+C in a terminal reaches the whole group; the back end then ends the browser in good order.
+    detached: process.platform !== 'win32',
+  });
+}
+
+/** The browser restarts its graphics process by itself and only says so in its log. */
+function watchLog(child: ChildProcess, hooks: Hooks): void {
+  child.stderr?.on('data', (data: Buffer) => {
+    const exitCode = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(data.toString())?.[1];
+    if (exitCode) hooks.onGpuGone(Number(exitCode));
+  });
+}

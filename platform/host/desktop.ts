@@ -1,0 +1,77 @@
+// Brings up what every window needs, once: the server of the page and the browser.
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { openWindows } from '../open-windows.ts';
+import { browserSwitches, getPath, pageFolder } from '../settings.ts';
+import { testControl } from '../test-control.ts';
+import type { ProcessGone } from '../types.ts';
+import { Browser } from './browser.ts';
+import { findBrowser } from './find-browser.ts';
+import { PageServer } from './page-server.ts';
+
+export interface Desktop {
+  server: PageServer;
+  /** Missing when the machine has no display: then the user opens the page in a browser of his own. */
+  browser: Browser | undefined;
+}
+
+export interface DesktopHooks {
+  onProcessGone(details: ProcessGone): void;
+  onBrowserEnd(): void;
+  /** The user chose the browser's icon while no window was open (macOS). */
+  onActivate(): void;
+}
+
+let desktop: Promise<Desktop> | undefined;
+let hooks: DesktopHooks | undefined;
+
+export function setDesktopHooks(next: DesktopHooks): void {
+  hooks = next;
+}
+
+export function hasDisplay(): boolean {
+  const needsDisplay = process.platform !== 'win32' && process.platform !== 'darwin';
+  return !needsDisplay || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+export function startDesktop(): Promise<Desktop> {
+  desktop ??= start();
+  return desktop;
+}
+
+export async function stopDesktop(): Promise<void> {
+  const { browser } = (await desktop) ?? {};
+  await browser?.close();
+}
+
+async function start(): Promise<Desktop> {
+  const server = new PageServer(pageFolder());
+  await server.listen();
+  const isHeadless = testControl?.isHeadless ?? false;
+  if (!hasDisplay() && !isHeadless) return { server, browser: undefined };
+  const program = findBrowser();
+  if (!program) {
+    throw new Error('No browser found. Install Chromium, Google Chrome or Microsoft Edge and start again.');
+  }
+  const profile = join(getPath('userData'), 'browser');
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  const switches = [...browserSwitches(), ...(testControl?.browserSwitches ?? [])];
+  const browser = await Browser.start(
+    { program, profile, hostRules: server.hostRules(), switches, isHeadless },
+    {
+      onStrayPage: (address, openerId) => {
+        const opener = openWindows.find((window) => openerId !== undefined && window.targetId === openerId);
+        if (opener) opener.openElsewhere(address);
+        else if (openWindows.length === 0) hooks?.onActivate();
+      },
+      onGpuGone: (exitCode) => hooks?.onProcessGone({ type: 'GPU', reason: 'crashed', exitCode }),
+      onEnd: (exitCode) => {
+        const reason = exitCode === 0 ? 'clean-exit' : 'abnormal-exit';
+        hooks?.onProcessGone({ type: 'Browser', reason, exitCode });
+        hooks?.onBrowserEnd();
+      },
+    },
+  );
+  await browser.send('Storage.setCookies', { cookies: server.cookies() });
+  return { server, browser };
+}

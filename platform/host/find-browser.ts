@@ -1,0 +1,48 @@
+import { accessSync, constants } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+
+// Debian's own launcher is a script that costs a moment; the program behind it is the same.
+const LINUX_FILES = ['/usr/lib/chromium/chromium'];
+const LINUX_NAMES = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'];
+const MAC_PROGRAMS = [
+  'Google Chrome.app/Contents/MacOS/Google Chrome',
+  'Chromium.app/Contents/MacOS/Chromium',
+  'Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+];
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+];
+
+/** The browser that draws the windows, or nothing when none is installed. */
+export function findBrowser(): string | undefined {
+  return candidates().find((file) => {
+    try {
+      accessSync(file, constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+function candidates(): string[] {
+  const chosen = process.env.MORVEK_BROWSER ? [process.env.MORVEK_BROWSER] : [];
+  if (process.platform === 'win32') {
+    const { ProgramFiles, LOCALAPPDATA } = process.env;
+    const folders = [ProgramFiles, process.env['ProgramFiles(x86)'], LOCALAPPDATA].filter((item) => !!item);
+    return [...chosen, ...WINDOWS_PROGRAMS.flatMap((file) => folders.map((folder) => join(folder!, file)))];
+  }
+  if (process.platform === 'darwin') {
+    const folders = ['/Applications', join(homedir(), 'Applications')];
+    return [...chosen, ...MAC_PROGRAMS.flatMap((file) => folders.map((folder) => join(folder, file)))];
+  }
+  const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
+  return [
+    ...chosen,
+    ...LINUX_FILES,
+    ...LINUX_NAMES.flatMap((name) => folders.map((folder) => join(folder, name))),
+  ];
+}

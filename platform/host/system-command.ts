@@ -1,0 +1,96 @@
+// Programs of the system that do what a browser can't: dialogs, secrets, power. What the user or the page
+// wrote reaches them as an argument or as input, never as part of a script.
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+export interface SystemCommand {
+  file: string;
+  args: string[];
+  input?: string;
+}
+
+export interface CommandResult {
+  output: string;
+  errors: string;
+  exitCode: number;
+}
+
+/** Reads its request as `$request`. */
+export function powerShell(script: string, request: object): SystemCommand {
+  const lines = [
+    "$ErrorActionPreference = 'Stop'",
+    '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
+    '$request = [Console]::In.ReadLine() | ConvertFrom-Json',
+    script,
+  ];
+  const encoded = Buffer.from(lines.join('\n'), 'utf16le').toString('base64');
+  // Plain ASCII, because the input's encoding depends on the machine.
+  const input = JSON.stringify(request).replace(
+    /[^\x20-\x7e]/g,
+    (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+  return {
+    file: 'powershell.exe',
+    args: ['-NoProfile', '-NonInteractive', '-Sta', '-EncodedCommand', encoded],
+    input: `${input}\n`,
+  };
+}
+
+/** A JavaScript for Automation whose `run` receives the request as JSON. */
+export function macScript(script: string, request: object): SystemCommand {
+  return { file: '/usr/bin/osascript', args: ['-l', 'JavaScript', '-e', script, JSON.stringify(request)] };
+}
+
+export function isInstalled(program: string): boolean {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK);
+      return folder !== '';
+    } catch {
+      return false;
+    }
+  });
+}
+
+/** Starts a program that goes on by itself; its lines of output are handed on as they come. */
+export function startCommand(command: SystemCommand, onLine: (line: string) => void): ChildProcess {
+  const child = spawn(command.file, command.args, { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true });
+  child.on('error', () => undefined);
+  child.stdin.on('error', () => undefined);
+  if (command.input !== undefined) child.stdin.write(command.input);
+  let rest = '';
+  child.stdout.setEncoding('utf8');
+  child.stdout.on('data', (text: string) => {
+    const lines = (rest + text).split('\n');
+    rest = lines.pop() ?? '';
+    for (const line of lines) onLine(line.trim());
+  });
+  return child;
+}
+
+export function runCommand({ file, args, input }: SystemCommand): Promise<CommandResult> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(file, args, { stdio: 'pipe', windowsHide: true });
+    let output = '';
+    let errors = '';
+    child.on('error', reject);
+    child.stdin.on('error', () => undefined);
+    child.stdin.end(input ?? '');
+    child.stdout.setEncoding('utf8');
+    child.stdout.on('data', (text: string) => {
+      output += text;
+    });
+    child.stderr.on('data', (data: Buffer) => {
+      errors += data;
+    });
+    child.on('close', (exitCode) => resolve({ output, errors, exitCode: exitCode ?? 1 }));
+  });
+}
+
+/** The same, while the whole process waits. */
+export function runBlocking({ file, args, input }: SystemCommand): CommandResult {
+  const result = spawnSync(file, args, { input: input ?? '', encoding: 'utf8', windowsHide: true });
+  if (result.error) throw result.error;
+  return { output: result.stdout, errors: result.stderr, exitCode: result.status ?? 1 };
+}

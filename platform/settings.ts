@@ -1,0 +1,60 @@
+// What the application decides before its first window opens. Kept apart from the life cycle, because the
+// browser's host and the helper processes need it too.
+import { mkdirSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { FolderName } from './types.ts';
+
+const FOLDER = 'morvek-tavrin';
+
+let userData: string | undefined;
+const switches = new Map<string, string[]>();
+
+/** An installed copy is started with the place of its resources; a run from the sources has none. */
+export function resourcesPath(): string | undefined {
+  return process.env.MORVEK_RESOURCES_PATH?.trim() || undefined;
+}
+
+function appDataPath(): string {
+  if (process.platform === 'win32') return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming');
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+}
+
+export function getPath(name: FolderName): string {
+  switch (name) {
+    case 'userData':
+      userData ??= join(appDataPath(), FOLDER);
+      mkdirSync(userData, { recursive: true, mode: 0o700 });
+      return userData;
+    case 'appData':
+      return appDataPath();
+    case 'temp':
+      return tmpdir();
+    case 'home':
+      return homedir();
+    default:
+      return join(homedir(), { documents: 'Documents', desktop: 'Desktop', downloads: 'Downloads' }[name]);
+  }
+}
+
+export function setUserDataPath(folder: string): void {
+  userData = folder;
+}
+
+/** The built page stands beside the program that runs. */
+export function pageFolder(): string {
+  const build = process.env.MORVEK_DIST ?? join(dirname(process.argv[1] ?? '.'), '..', '..');
+  return join(build, 'page');
+}
+
+/** Switches that take a list (features, say) collect their values. */
+export function addBrowserSwitch(name: string, value?: string): void {
+  switches.set(name, [...(switches.get(name) ?? []), ...(value === undefined ? [] : [value])]);
+}
+
+export function browserSwitches(): string[] {
+  return [...switches].map(([name, values]) =>
+    values.length > 0 ? `--${name}=${values.join(',')}` : `--${name}`,
+  );
+}

@@ -1,0 +1,82 @@
+import { describe, expect, it } from 'vitest';
+import { ENTITY_TYPE_OPTIONS, normalizeEntityType } from './entity-type.ts';
+import { normalizeEntityIdentityKey, normalizeEntityIdentityText } from './identity-text.ts';
+import { generateMaskedText } from './masked-text.ts';
+
+describe('normalizeEntityType', () => {
+  it('folds subtypes to the types of the catalogue', () => {
+    const folded: [string | undefined, string][] = [
+      [' mobile ', 'phone'],
+      ['name_en', 'name_cn'],
+      ['org_brand_app', 'org_name'],
+      ['id_card_label_loose', 'id_card'],
+      ['passport', 'id_card'],
+      ['ein', 'uscc'],
+      ['address_region', 'address'],
+      ['contract_amount:total', 'contract_amount'],
+      ['signature_seal', 'seal'],
+      ['QR', 'other'],
+      ['gender', 'other'],
+      ['', 'other'],
+      [undefined, 'other'],
+    ];
+    for (const [type, expected] of folded) expect(normalizeEntityType(type), type).toBe(expected);
+    for (const { value } of ENTITY_TYPE_OPTIONS) expect(normalizeEntityType(value)).toBe(value);
+  });
+});
+
+describe('generateMaskedText', () => {
+  it.each([
+    ['name_cn', '张三', '张*'],
+    ['name_cn', '欧阳小明', '欧***'],
+    ['name_cn', '张', '张*'],
+    ['name_cn', '', '*'],
+    ['name_cn', '𠮷田一', '𠮷**'],
+    ['org_name', '北京某某科技有限公司', '北京**有限公司'],
+    ['org_name', '某某技术有限公司', '某某**有限公司'],
+    ['org_name', '上海浦东发展银行', '上海**银行'],
+    ['org_name', '腾飞', '**'],
+    ['address', '广东省深圳市南山区某路', '广东省深圳市****'],
+    ['address', '北京市朝阳区某路', '北京市****'],
+    ['address', '某路8号', '****'],
+    ['other', '甲乙丙', '***'],
+    ['id_card', '11010119900307123X', '**************123X'],
+    ['id_card', '110101900307123', '****'],
+    ['mobile', '138-0013-8000', '138****8000'],
+    ['mobile', '+86 13800138000', '****'],
+    ['bank_card', '6222 0212 3456 7890 123', '6222****0123'],
+    ['bank_card', '12345678901', '****'],
+    ['uscc', '91110108MA01ABCD2X', '911101********CD2X'],
+    ['email', 'hello@mail.example.com', 'he***@m***.example.com'],
+    ['email', 'ab@example.com', '**@e***.com'],
+    ['email', 'nobody@', '****'],
+    ['landline', '010-12345678', '010-****-5678'],
+    ['landline', '0755-12345678', '0755-****-5678'],
+    ['plate_cn', '粤B12345', '粤B*****'],
+    ['plate_cn', '粤b12345', '****'],
+    ['passport', 'E12345678', '*****5678'],
+    ['website_url', 'https://example.com', '****'],
+    ['hotline_400_800', '400-123-4567', '****'],
+  ])('masks %s %s', (type, text, masked) => {
+    expect(generateMaskedText(type, text)).toBe(masked);
+  });
+});
+
+describe('identity of entity texts', () => {
+  it('sees through spaces and full-width forms', () => {
+    expect(normalizeEntityIdentityText('ＡＢ　１\u200b２ ￥')).toBe('AB12¥');
+    expect(normalizeEntityIdentityText(undefined)).toBe('');
+  });
+
+  it.each([
+    ['org_name_party:（某某公司）。', 'org_name:某某公司'],
+    ['image:（图 １）', 'image:(图1)'],
+    ['name_signature:张 三,::split::2 a', 'name_cn:张三::split::2 a'],
+    ['name_cn:欧阳明，::document::x', 'name_cn:欧阳明::document::x'],
+    ['name_cn:(张)', 'name_cn:(张)'],
+    ['phone:138 0013 8000.', 'phone:13800138000.'],
+    ['某 某', '某某'],
+  ])('normalises the key %s', (key, normalised) => {
+    expect(normalizeEntityIdentityKey(key)).toBe(normalised);
+  });
+});

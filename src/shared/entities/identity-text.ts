@@ -1,0 +1,66 @@
+import { normalizeEntityType } from './entity-type.ts';
+
+const SPACES = /[\s\u0085\u200b-\u200d\u2060\ufeff]+/g;
+const FULL_WIDTH = /[\uff01-\uff5e\uffe0-\uffe6]/g;
+const FULL_WIDTH_SIGNS = '¢£¬¯¦¥₩';
+const KEY_SUFFIX = /::(?:split|document)::/;
+
+const TRAILING_MARKS = new Set('。.,、;:!?…');
+const CLOSING_OF: ReadonlyMap<string, string> = new Map([
+  ['(', ')'],
+  ['[', ']'],
+  ['{', '}'],
+  ['【', '】'],
+  ['《', '》'],
+  ['〈', '〉'],
+  ['「', '」'],
+  ['『', '』'],
+  ['“', '”'],
+  ['‘', '’'],
+  ['"', '"'],
+  ["'", "'"],
+]);
+
+export function removeEntityTextSpaces(text?: string | null): string {
+  return (text ?? '').replace(SPACES, '');
+}
+
+/** Two texts name the same entity when their identity texts are equal. */
+export function normalizeEntityIdentityText(text?: string | null): string {
+  return removeEntityTextSpaces(text).replace(FULL_WIDTH, (character) => {
+    const code = character.charCodeAt(0);
+    return code >= 0xffe0 ? FULL_WIDTH_SIGNS[code - 0xffe0] : String.fromCharCode(code - 0xfee0);
+  });
+}
+
+/** Punctuation and brackets that a detector caught with a name don't make it another name. */
+function trimOuterMarks(text: string): string {
+  const characters = [...text];
+  let first = 0;
+  let last = characters.length - 1;
+  while (last - first >= 2) {
+    if (TRAILING_MARKS.has(characters[last])) {
+      last--;
+    } else if (last - first >= 3 && CLOSING_OF.get(characters[first]) === characters[last]) {
+      first++;
+      last--;
+    } else {
+      break;
+    }
+  }
+  return characters.slice(first, last + 1).join('');
+}
+
+/** Normalises a key of the form type, ":" and text, which may end in a split or document suffix. */
+export function normalizeEntityIdentityKey(key: string): string {
+  const colon = key.indexOf(':');
+  if (colon < 0) return normalizeEntityIdentityText(key);
+  const writtenType = key.slice(0, colon);
+  const type = writtenType === 'image' ? 'image' : normalizeEntityType(writtenType);
+  const rest = key.slice(colon + 1);
+  const suffixStart = rest.search(KEY_SUFFIX);
+  const suffix = suffixStart < 0 ? '' : rest.slice(suffixStart);
+  const identity = normalizeEntityIdentityText(suffixStart < 0 ? rest : rest.slice(0, suffixStart));
+  const isNamed = type === 'name_cn' || type === 'org_name' || type === 'address';
+  return `${type}:${isNamed ? trimOuterMarks(identity) : identity}${suffix}`;
+}

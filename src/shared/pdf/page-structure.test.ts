@@ -1,0 +1,165 @@
+import { degrees, rgb } from '@cantoo/pdf-lib';
+import { describe, expect, it } from 'vitest';
+import {
+  addAnnotation,
+  analysePages,
+  drawChinese,
+  drawHiddenText,
+  drawWatermark,
+  makePdf,
+  PAGE_HEIGHT,
+  PAGE_WIDTH,
+  type PdfTools,
+  pdfText,
+  textAppearance,
+} from '../../../tests/pdf-fixtures.ts';
+import type { PdfPageStructure } from './page-structure.ts';
+
+async function analyse(draw: (tools: PdfTools) => void, options = {}): Promise<PdfPageStructure> {
+  const [structure] = await analysePages(await makePdf(draw), options);
+  return structure;
+}
+
+const rolesOf = (structure: PdfPageStructure): string[][] =>
+  structure.items.map((item) => [item.str, item.role]);
+
+describe('text of a page', () => {
+  it('is body text where a reader sees it, and needs no OCR', async () => {
+    const structure = await analyse((tools) => {
+      drawChinese(tools, '甲方：张三', { x: 50, y: 700 });
+      tools.page.drawText('Contract No. 7', { x: 50, y: 680, size: 12, font: tools.latin });
+      tools.page.drawRectangle({ x: 40, y: 600, width: 200, height: 60, borderWidth: 1 });
+    });
+    expect(rolesOf(structure)).toEqual([
+      ['甲方：张三', 'body'],
+      ['Contract No. 7', 'body'],
+    ]);
+    expect(structure.items[0]).toMatchObject({ textGroup: 0, angle: 0, transform: [12, 0, 0, 12, 50, 700] });
+    expect(structure.items[0].sourceId).toMatch(/^p1:op\d+:item0$/);
+    expect(structure).toMatchObject({ imagePlan: null, warnings: [], hiddenItemCount: 0 });
+  });
+
+  it('is told apart when it is hidden, white or covered by a picture', async () => {
+    const structure = await analyse((tools) => {
+      const { page, latin, picture } = tools;
+      drawHiddenText(tools, 'invisible', { x: 50, y: 700 });
+      page.drawText('transparent', { x: 50, y: 680, size: 12, font: latin, opacity: 0.0005 });
+      page.drawText('white', { x: 50, y: 660, size: 12, font: latin, color: rgb(0.98, 0.98, 0.98) });
+      page.drawText('pale', { x: 50, y: 640, size: 12, font: latin, color: rgb(0.98, 0.98, 0.96) });
+      page.drawImage(picture, { x: 40, y: 560, width: 200, height: 30 });
+      page.drawText('above', { x: 50, y: 570, size: 12, font: latin });
+      page.drawText('below', { x: 50, y: 500, size: 12, font: latin });
+      page.drawImage(picture, { x: 40, y: 490, width: 200, height: 30 });
+    });
+    expect(rolesOf(structure)).toEqual([
+      ['invisible', 'hidden_ocr'],
+      ['transparent', 'hidden_ocr'],
+      ['white', 'unknown'],
+      ['pale', 'body'],
+      ['above', 'body'],
+      ['below', 'unknown'],
+    ]);
+    expect(structure.hiddenItemCount).toBe(2);
+    expect(structure.warnings).toEqual([
+      'unmapped_text_provenance',
+      'hidden_text_requires_visual_validation',
+    ]);
+    expect(structure.imagePlan).toMatchObject({ mode: 'full-page', reason: 'corrupt-native-text' });
+  });
+
+  it('of a scanned page with an OCR layer leaves the plan of its picture as it is', async () => {
+    const structure = await analyse((tools) => {
+      tools.page.drawImage(tools.picture, { x: 0, y: 0, width: PAGE_WIDTH, height: PAGE_HEIGHT });
+      drawHiddenText(tools, 'scanned line', { x: 50, y: 700 });
+    });
+    expect(structure.imagePlan).toMatchObject({ mode: 'full-page', reason: 'dense-image-layout' });
+  });
+
+  it('is matched on a turned page too', async () => {
+    const structure = await analyse(({ page, latin }) => {
+      page.setRotation(degrees(90));
+      page.drawText('turned', { x: 50, y: 700, size: 12, font: latin });
+    });
+    expect(structure).toMatchObject({ width: PAGE_HEIGHT, height: PAGE_WIDTH, imagePlan: null });
+    expect(rolesOf(structure)).toEqual([['turned', 'body']]);
+  });
+});
+
+describe('watermarks', () => {
+  const places = [100, 300, 500].map((y) => ({ x: 100, y }));
+
+  it('are texts that repeat on the page', async () => {
+    const structure = await analyse((tools) => {
+      for (const place of places) drawWatermark(tools, 'INTERNAL', place);
+      for (const place of places) drawWatermark(tools, 'OPAQUE', place, 0.6);
+      for (const place of places) drawWatermark(tools, 'ABC', place);
+    });
+    expect(rolesOf(structure).map(([, role]) => role)).toEqual([
+      ...Array(3).fill('watermark'),
+      ...Array(6).fill('body'),
+    ]);
+    expect(structure.watermarkOperators).toHaveLength(3);
+    expect(structure.watermarkEvidence.map((evidence) => evidence.groups)).toEqual([1, 1, 1]);
+  });
+
+  it('are confirmed by hints from other pages when they stand alone', async () => {
+    const draw = (tools: PdfTools): void => drawWatermark(tools, 'ABCD', { x: 300, y: 400 });
+    const alone = await analyse(draw);
+    expect(alone.items[0].role).toBe('body');
+    expect(alone.watermarkOperators).toEqual([]);
+    const [{ fingerprint }] = alone.watermarkEvidence;
+    expect(fingerprint).toBe('["[\\"ABCD\\",45]","50,50"]');
+
+    const hinted = await analyse(draw, { watermarkHints: [fingerprint] });
+    expect(hinted.items[0].role).toBe('watermark');
+    expect(hinted.watermarkOperators).toHaveLength(1);
+  });
+});
+
+it('reports annotations apart and has their appearance recognised', async () => {
+  const structure = await analyse((tools) => {
+    tools.page.drawText('body', { x: 50, y: 700, size: 12, font: tools.latin });
+    addAnnotation(tools, {
+      Subtype: 'FreeText',
+      Rect: [100, 500, 200, 520],
+      Contents: pdfText('Call 13800000000'),
+      AP: textAppearance(tools, 'Call 13800000000'),
+    });
+    addAnnotation(tools, {
+      Subtype: 'Widget',
+      FT: 'Sig',
+      T: pdfText('signature'),
+      Rect: [100, 400, 200, 420],
+    });
+  });
+  expect(rolesOf(structure)).toEqual([['body', 'body']]);
+  expect(structure).toMatchObject({ annotationCount: 2, signatureCount: 1, warnings: [] });
+  expect(structure.annotationTexts).toEqual([
+    {
+      text: 'Call 13800000000',
+      sourceId: 'p1:annotation0',
+      bbox: { x: 100, y: 280, width: 100, height: 20 },
+    },
+  ]);
+  expect(structure.imagePlan).toMatchObject({ mode: 'regions', detectedImageCount: 0 });
+  expect(structure.imagePlan?.regions[0]).toMatchObject({ id: 'p1:annotation0', x: 100, y: 280 });
+});
+
+it.each<[string, (tools: PdfTools) => void, string | undefined]>([
+  ['nothing', () => {}, undefined],
+  [
+    'a frame without text',
+    ({ page }) => page.drawRectangle({ x: 10, y: 10, width: 50, height: 50, borderWidth: 1 }),
+    'corrupt-native-text',
+  ],
+  [
+    'text and a curve, which may be writing',
+    ({ page, latin }) => {
+      page.drawText('text', { x: 50, y: 700, size: 12, font: latin });
+      page.drawSvgPath('M 0 0 Q 10 10 20 0', { x: 50, y: 600, borderWidth: 1 });
+    },
+    'corrupt-native-text',
+  ],
+])('plans the recognition of a page with %s', async (_name, draw, reason) => {
+  expect((await analyse(draw)).imagePlan?.reason).toBe(reason);
+});

@@ -1,0 +1,250 @@
+// One look at a PDF page, from which every later step learns which text is really there, which parts need
+// OCR and which operators draw watermarks. The back end, the render process and the review page run it on
+// the same pages and exchange fingerprints and operator indexes, so it must be a function of its input.
+import {
+  buildTextPdfImageOcrPagePlan,
+  pdfPageBounds,
+  type TextPdfImageOcrPlan,
+  type TextPdfImageRegion,
+} from './image-ocr-plan.ts';
+import {
+  namedOperators,
+  type PdfOperatorCodes,
+  type PdfOperatorList,
+  type PdfPageViewport,
+} from './operator-list.ts';
+import {
+  applyTransform,
+  boundsOfPoints,
+  clipRect,
+  IDENTITY_TRANSFORM,
+  PDF_SOURCE_PIPELINE_VERSION,
+  type PdfMatrix,
+  type Rect,
+  readTransform6,
+} from './page-geometry.ts';
+import { assignItemRoles, type PdfStructureItem, type PdfTextContentItem } from './text-item-roles.ts';
+import { readPageContent } from './text-runs.ts';
+import { hasFreeFormVectors } from './vector-content.ts';
+import { settleWatermarks, type WatermarkEvidence } from './watermark-groups.ts';
+
+export interface PdfTextStyle {
+  fontFamily?: string;
+  ascent?: number;
+  descent?: number;
+  vertical?: boolean;
+}
+
+export interface PdfPageAnnotation {
+  subtype?: string;
+  fieldType?: string | null;
+  fieldValue?: unknown;
+  contentsObj?: { str?: string };
+  /** Two corners in PDF user space. */
+  rect?: ArrayLike<number>;
+  hasAppearance?: boolean;
+}
+
+export interface PdfPageStructureInput {
+  pageNumber: number;
+  viewport: PdfPageViewport;
+  /** The crop box [x0, y0, x1, y1] in PDF user space. */
+  pageView: ArrayLike<number>;
+  textContent: { items: readonly PdfTextContentItem[]; styles?: Record<string, PdfTextStyle> };
+  operatorList: PdfOperatorList;
+  ops: PdfOperatorCodes;
+  annotations?: readonly PdfPageAnnotation[];
+  /** Fingerprints that were seen on other pages of the document too. */
+  watermarkHints?: Iterable<string>;
+  /** Fonts whose text cannot be trusted. */
+  unsafeFontIds?: Iterable<string>;
+}
+
+export interface PdfAnnotationText {
+  text: string;
+  sourceId: string;
+  bbox: Rect;
+}
+
+export type PdfPageWarning =
+  | 'unmapped_text_provenance'
+  | 'hidden_text_requires_visual_validation'
+  | 'vector_content_requires_visual_check';
+
+export interface PdfPageStructure {
+  version: typeof PDF_SOURCE_PIPELINE_VERSION;
+  pageNumber: number;
+  width: number;
+  height: number;
+  viewportTransform: number[];
+  cropBox: ArrayLike<number>;
+  items: PdfStructureItem[];
+  styles: Record<string, PdfTextStyle>;
+  imagePlan: TextPdfImageOcrPlan | null;
+  hiddenItemCount: number;
+  annotationCount: number;
+  signatureCount: number;
+  annotationTexts: PdfAnnotationText[];
+  /** Operators of watermarks that are wholly accounted for: a page can be drawn without them. */
+  watermarkOperators: number[];
+  watermarkEvidence: WatermarkEvidence[];
+  warnings: PdfPageWarning[];
+}
+
+export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageStructure {
+  const { pageNumber, viewport, pageView, textContent, operatorList, ops } = input;
+  const annotations = input.annotations ?? [];
+  const toViewport = readTransform6(viewport.transform) ?? IDENTITY_TRANSFORM;
+
+  const content = readPageContent(operatorList, ops, viewport, new Set(input.unsafeFontIds));
+  const watermarks = settleWatermarks(content, new Set(input.watermarkHints));
+  const { items, hasUnmappedText, coveredCharacters } = assignItemRoles({
+    pageNumber,
+    items: textContent.items,
+    runs: content.runs,
+    imageBoxes: content.imageBoxes,
+    toViewport,
+  });
+
+  const hiddenItemCount = Math.max(
+    items.filter((item) => item.role === 'hidden_ocr').length,
+    content.runs.filter((run) => run.role === 'hidden_ocr').length,
+  );
+  const pageOperators = withoutAnnotations(operatorList, ops);
+  const hasVectors = hasFreeFormVectors(pageOperators, ops);
+  const imagePlan = withAnnotationRegions(
+    buildTextPdfImageOcrPagePlan({ pageNumber, viewport, pageView, operatorList: pageOperators, ops }),
+    annotationRegions(annotations, pageNumber, viewport, toViewport),
+    input,
+  );
+  const hasOnlyHiddenText = hiddenItemCount > 0 && !items.some((item) => item.role === 'body');
+  const hasOnlyPaths = items.length === 0 && hasOperator(operatorList, ops.constructPath);
+  const needsWholePage = hasUnmappedText || hasVectors || (!imagePlan && (hasOnlyHiddenText || hasOnlyPaths));
+
+  const warnings: PdfPageWarning[] = [];
+  if (hasUnmappedText) warnings.push('unmapped_text_provenance');
+  if (hiddenItemCount > 0) warnings.push('hidden_text_requires_visual_validation');
+  if (hasVectors) warnings.push('vector_content_requires_visual_check');
+
+  return {
+    version: PDF_SOURCE_PIPELINE_VERSION,
+    pageNumber,
+    width: viewport.width,
+    height: viewport.height,
+    viewportTransform: Array.from(viewport.transform),
+    cropBox: pageView,
+    items,
+    styles: textContent.styles ?? {},
+    imagePlan: needsWholePage
+      ? {
+          ...pdfPageBounds(pageNumber, viewport, pageView),
+          mode: 'full-page',
+          reason: 'corrupt-native-text',
+          regions: [],
+          detectedImageCount: 0,
+        }
+      : imagePlan,
+    hiddenItemCount,
+    annotationCount: annotations.length,
+    signatureCount: annotations.filter(isSignature).length,
+    annotationTexts: annotationTexts(annotations, pageNumber, toViewport),
+    watermarkOperators: [...watermarks.confirmed]
+      .filter(([textObject, runs]) => {
+        const length = runs.reduce((total, run) => total + run.text.length, 0);
+        return (coveredCharacters.get(textObject) ?? 0) >= length;
+      })
+      .flatMap(([, runs]) => runs.map((run) => run.operator))
+      .sort((a, b) => a - b),
+    watermarkEvidence: watermarks.evidence,
+    warnings,
+  };
+}
+
+const isSignature = (annotation: PdfPageAnnotation): boolean =>
+  annotation.subtype === 'Widget' && annotation.fieldType === 'Sig';
+
+function hasOperator({ fnArray }: PdfOperatorList, code: number): boolean {
+  for (let index = 0; index < fnArray.length; index++) if (fnArray[index] === code) return true;
+  return false;
+}
+
+function withoutAnnotations(operatorList: PdfOperatorList, ops: PdfOperatorCodes): PdfOperatorList {
+  const fnArray: number[] = [];
+  const argsArray: unknown[] = [];
+  let depth = 0;
+  for (const { index, name } of namedOperators(operatorList, ops)) {
+    if (name === 'beginAnnotation') depth++;
+    else if (name === 'endAnnotation') depth = Math.max(0, depth - 1);
+    else if (depth === 0) {
+      fnArray.push(operatorList.fnArray[index]);
+      argsArray.push(operatorList.argsArray[index]);
+    }
+  }
+  return { fnArray, argsArray };
+}
+
+/** The bounding box on the page of a rectangle in PDF user space. */
+function rectOnPage(rect: ArrayLike<number>, toViewport: Readonly<PdfMatrix>): Rect {
+  const [x1, y1, x2, y2] = Array.from(rect);
+  return boundsOfPoints([
+    applyTransform(toViewport, x1, y1),
+    applyTransform(toViewport, x2, y1),
+    applyTransform(toViewport, x1, y2),
+    applyTransform(toViewport, x2, y2),
+  ]);
+}
+
+function annotationTexts(
+  annotations: readonly PdfPageAnnotation[],
+  pageNumber: number,
+  toViewport: Readonly<PdfMatrix>,
+): PdfAnnotationText[] {
+  return annotations.flatMap((annotation, index) => {
+    const value = annotation.fieldType === 'Sig' ? '' : annotation.fieldValue;
+    const text = [annotation.contentsObj?.str, value]
+      .filter((part) => typeof part === 'string' && part !== '')
+      .join('\n');
+    if (text === '' || !annotation.rect?.length) return [];
+    const box = rectOnPage(annotation.rect, toViewport);
+    return [
+      {
+        text,
+        sourceId: `p${pageNumber}:annotation${index}`,
+        bbox: { ...box, width: Math.max(1, box.width), height: Math.max(1, box.height) },
+      },
+    ];
+  });
+}
+
+/** What an annotation shows is drawn by its appearance and can be read by OCR only. */
+function annotationRegions(
+  annotations: readonly PdfPageAnnotation[],
+  pageNumber: number,
+  viewport: PdfPageViewport,
+  toViewport: Readonly<PdfMatrix>,
+): TextPdfImageRegion[] {
+  return annotations
+    .flatMap(({ rect, hasAppearance }) => (rect && rect.length >= 4 && hasAppearance !== false ? [rect] : []))
+    .map((rect, index) => {
+      const id = `p${pageNumber}:annotation${index}`;
+      const box = clipRect(rectOnPage(rect, toViewport), viewport.width, viewport.height);
+      return { id, sourceKey: id, ...box };
+    })
+    .filter((region) => region.width > 0 && region.height > 0);
+}
+
+function withAnnotationRegions(
+  plan: TextPdfImageOcrPlan | null,
+  regions: TextPdfImageRegion[],
+  { pageNumber, viewport, pageView }: PdfPageStructureInput,
+): TextPdfImageOcrPlan | null {
+  if (regions.length === 0 || plan?.mode === 'full-page') return plan;
+  if (plan) return { ...plan, regions: [...plan.regions, ...regions] };
+  return {
+    ...pdfPageBounds(pageNumber, viewport, pageView),
+    mode: 'regions',
+    reason: 'image-regions',
+    regions,
+    detectedImageCount: 0,
+  };
+}

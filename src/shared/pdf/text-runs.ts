@@ -1,0 +1,268 @@
+// Walks the operators of a page and says of every piece of text that they draw whether a reader sees it,
+// and whether it could belong to a watermark.
+
+import { compactText } from './compact-text.ts';
+import {
+  matrixArgument,
+  namedOperators,
+  type PdfOperatorCodes,
+  type PdfOperatorList,
+  type PdfPageViewport,
+} from './operator-list.ts';
+import {
+  IDENTITY_TRANSFORM,
+  multiplyPdfMatrices,
+  type PdfMatrix,
+  type Rect,
+  readTransform6,
+  transformedExtent,
+} from './page-geometry.ts';
+
+export type TextRunRole = 'body' | 'hidden_ocr' | 'watermark' | 'annotation' | 'unknown';
+
+/** What one text-showing operator draws. */
+export interface TextRun {
+  text: string;
+  role: TextRunRole;
+  /** In degrees. */
+  angle: number;
+  operator: number;
+  /** Counts the text objects of the page from 0; -1 outside of them. */
+  textObject: number;
+  /** The origin in percent of the page: 50,48 */
+  placement: string;
+}
+
+export interface ImageBox extends Rect {
+  operator: number;
+}
+
+export interface PageContentRuns {
+  runs: TextRun[];
+  imageBoxes: ImageBox[];
+  /** Text objects that were properly ended. */
+  closedTextObjects: Set<number>;
+}
+
+const INVISIBLE_ALPHA = 0.001;
+const WATERMARK_ALPHA = { min: 0.03, max: 0.5 };
+const WATERMARK_TILT = { min: 20, max: 70 };
+const LARGE_FONT = 24;
+const CENTRE_BAND = { top: 0.25, bottom: 0.75 };
+const NEAR_WHITE_BYTE = 248;
+const NEAR_WHITE_SHARE = 0.97;
+// #f8f8f8
+const HEX_COLOUR = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i;
+
+// Text rendering modes: the low two bits say what is painted, bit 2 adds the text to the clipping path.
+const STROKE = 1;
+const FILL_AND_STROKE = 2;
+const INVISIBLE = 3;
+
+type Colour = unknown;
+
+interface GraphicsState {
+  matrix: Readonly<PdfMatrix>;
+  textMatrix: Readonly<PdfMatrix>;
+  fillAlpha: number;
+  strokeAlpha: number;
+  renderingMode: number;
+  fillColour: Colour;
+  strokeColour: Colour;
+  unsafeFont: boolean;
+  fontSize: number;
+}
+
+const INITIAL_STATE: Readonly<GraphicsState> = {
+  matrix: IDENTITY_TRANSFORM,
+  textMatrix: IDENTITY_TRANSFORM,
+  fillAlpha: 1,
+  strokeAlpha: 1,
+  renderingMode: 0,
+  fillColour: '#000000',
+  strokeColour: '#000000',
+  unsafeFont: false,
+  fontSize: 0,
+};
+
+export function readPageContent(
+  operatorList: PdfOperatorList,
+  ops: PdfOperatorCodes,
+  viewport: PdfPageViewport,
+  unsafeFontIds: ReadonlySet<string>,
+): PageContentRuns {
+  const toViewport = readTransform6(viewport.transform) ?? IDENTITY_TRANSFORM;
+  const runs: TextRun[] = [];
+  const imageBoxes: ImageBox[] = [];
+  const closedTextObjects = new Set<number>();
+  let state: GraphicsState = { ...INITIAL_STATE };
+  const saved: GraphicsState[] = [];
+  let annotationDepth = 0;
+  let textObjects = 0;
+  let textObject = -1;
+
+  for (const { index, name, args } of namedOperators(operatorList, ops)) {
+    switch (name) {
+      case 'save':
+        saved.push({ ...state });
+        break;
+      case 'beginAnnotation':
+        saved.push({ ...state });
+        annotationDepth++;
+        break;
+      case 'paintFormXObjectBegin': {
+        saved.push({ ...state });
+        const form = readTransform6(args[0]);
+        if (form) state.matrix = multiplyPdfMatrices(state.matrix, form);
+        break;
+      }
+      case 'restore':
+      case 'paintFormXObjectEnd':
+        state = saved.pop() ?? { ...INITIAL_STATE };
+        break;
+      case 'endAnnotation':
+        state = saved.pop() ?? { ...INITIAL_STATE };
+        annotationDepth = Math.max(0, annotationDepth - 1);
+        break;
+      case 'beginText':
+        textObject = textObjects++;
+        state.textMatrix = IDENTITY_TRANSFORM;
+        break;
+      case 'endText':
+        if (textObject >= 0) closedTextObjects.add(textObject);
+        textObject = -1;
+        break;
+      case 'paintImageXObject':
+      case 'paintInlineImageXObject':
+      case 'paintImageMaskXObject':
+        if (annotationDepth === 0) {
+          const onPage = multiplyPdfMatrices(toViewport, state.matrix);
+          imageBoxes.push({ operator: index, ...transformedExtent(onPage, 1, 1) });
+        }
+        break;
+      case 'showText':
+      case 'showSpacedText':
+      case 'nextLineShowText':
+      case 'nextLineSetSpacingShowText':
+        runs.push({
+          text: compactText(glyphText(args[args.length - 1])),
+          operator: index,
+          textObject,
+          ...classifyRun(state, toViewport, viewport, annotationDepth > 0),
+        });
+        break;
+      default:
+        changeState(state, name, args, unsafeFontIds);
+    }
+  }
+  return { runs, imageBoxes, closedTextObjects };
+}
+
+function changeState(
+  state: GraphicsState,
+  name: string,
+  args: ArrayLike<unknown>,
+  unsafeFontIds: ReadonlySet<string>,
+): void {
+  switch (name) {
+    case 'transform': {
+      const change = matrixArgument(args);
+      if (change) state.matrix = multiplyPdfMatrices(state.matrix, change);
+      break;
+    }
+    case 'setTextMatrix':
+      state.textMatrix = matrixArgument(args) ?? IDENTITY_TRANSFORM;
+      break;
+    case 'setGState':
+      for (const [key, value] of (args[0] ?? []) as [string, unknown][]) {
+        if (key === 'ca') state.fillAlpha = Number(value);
+        if (key === 'CA') state.strokeAlpha = Number(value);
+      }
+      break;
+    case 'setTextRenderingMode':
+      state.renderingMode = Number(args[0]);
+      break;
+    case 'setFont':
+      state.unsafeFont = unsafeFontIds.has(String(args[0]));
+      state.fontSize = Math.abs(Number(args[1]));
+      break;
+    case 'setFillRGBColor':
+      state.fillColour = colourArgument(args);
+      break;
+    case 'setStrokeRGBColor':
+      state.strokeColour = colourArgument(args);
+      break;
+    case 'setFillTransparent':
+      state.fillColour = 'transparent';
+      break;
+    case 'setStrokeTransparent':
+      state.strokeColour = 'transparent';
+      break;
+  }
+}
+
+const colourArgument = (args: ArrayLike<unknown>): Colour => (args.length === 1 ? args[0] : Array.from(args));
+
+/** The characters of the glyphs; numbers between them are kerning. */
+function glyphText(glyphs: unknown): string {
+  if (!Array.isArray(glyphs)) return '';
+  return glyphs
+    .map((glyph: { unicode?: string } | number | null) => (glyph as { unicode?: string })?.unicode ?? '')
+    .join('');
+}
+
+function classifyRun(
+  state: GraphicsState,
+  toViewport: Readonly<PdfMatrix>,
+  viewport: PdfPageViewport,
+  inAnnotation: boolean,
+): Pick<TextRun, 'role' | 'angle' | 'placement'> {
+  const [a, b, c, d, e, f] = multiplyPdfMatrices(state.matrix, state.textMatrix);
+  const [, , , , x, y] = multiplyPdfMatrices(toViewport, [a, b, c, d, e, f]);
+  const angle = (Math.atan2(b, a) * 180) / Math.PI;
+  const large =
+    Math.sqrt(c * c + d * d) * state.fontSize >= LARGE_FONT &&
+    y >= CENTRE_BAND.top * viewport.height &&
+    y <= CENTRE_BAND.bottom * viewport.height;
+  return {
+    angle,
+    placement: `${Math.round((x / viewport.width) * 100)},${Math.round((y / viewport.height) * 100)}`,
+    role: inAnnotation ? 'annotation' : visibleRole(state, isTilted(angle) || large),
+  };
+}
+
+function isTilted(angle: number): boolean {
+  const tilt = Math.abs(angle) % 90;
+  return tilt >= WATERMARK_TILT.min && tilt <= WATERMARK_TILT.max;
+}
+
+function visibleRole(state: GraphicsState, placedLikeWatermark: boolean): TextRunRole {
+  const painted = state.renderingMode & 3;
+  const alpha =
+    painted === STROKE
+      ? state.strokeAlpha
+      : painted === FILL_AND_STROKE
+        ? Math.max(state.fillAlpha, state.strokeAlpha)
+        : state.fillAlpha;
+  const colours =
+    painted === STROKE
+      ? [state.strokeColour]
+      : painted === FILL_AND_STROKE
+        ? [state.fillColour, state.strokeColour]
+        : [state.fillColour];
+
+  const transparent = colours.every((colour) => colour === 'transparent');
+  if (painted === INVISIBLE || alpha <= INVISIBLE_ALPHA || transparent) return 'hidden_ocr';
+  if (state.unsafeFont || colours.every(isNearWhite)) return 'unknown';
+  const faint = alpha >= WATERMARK_ALPHA.min && alpha <= WATERMARK_ALPHA.max;
+  return faint && placedLikeWatermark && state.renderingMode < 3 ? 'watermark' : 'body';
+}
+
+function isNearWhite(colour: Colour): boolean {
+  if (Array.isArray(colour)) {
+    const least = Math.max(...colour) > 1 ? NEAR_WHITE_BYTE : NEAR_WHITE_SHARE;
+    return colour.length > 0 && colour.every((component) => component >= least);
+  }
+  const channels = typeof colour === 'string' ? HEX_COLOUR.exec(colour)?.slice(1) : undefined;
+  return channels?.every((channel) => Number.parseInt(channel, 16) >= NEAR_WHITE_BYTE) ?? false;
+}

@@ -1,0 +1,198 @@
+// Starts the real application for a test and stands in for its user.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+
+const START_LIMIT_MS = 40_000;
+const STOP_LIMIT_MS = 5_000;
+const PAGE_ADDRESS = 'http://page.localhost/';
+
+export interface TestAppOptions {
+  /** Arguments of the command line, the path of a workspace file for example. */
+  args?: string[];
+  env?: Record<string, string>;
+  /** Answers for dialogs that the start itself shows; see `Dialogs.answer`. */
+  answers?: unknown[];
+  /** The program to start in place of the application's own. */
+  entry?: string;
+  /** A folder to go on with, from an earlier `startTestApp`; it is kept when that one stops with `keepData`. */
+  userData?: string;
+  /** true: no display, and the page draws its own title bar. */
+  headless?: boolean;
+}
+
+export interface AskedDialog {
+  /** "open-dialog", "save-dialog", "message-box", "open-link", "open-path" or "reveal-file". */
+  kind: string;
+  title?: string;
+  message?: string;
+  detail?: string;
+  buttons?: string[];
+  defaultPath?: string;
+  target?: string;
+}
+
+export interface Dialogs {
+  /**
+   * Puts the answer to a coming dialog into the queue: the list of paths for an open or save dialog (empty when
+   * cancelled), the index of the button for a message box.
+   */
+  answer(value: string[] | number): void;
+  /** Everything that the user would have seen so far, in order. */
+  asked(): AskedDialog[];
+}
+
+export interface TestApp {
+  page: Page;
+  browser: Browser;
+  dialogs: Dialogs;
+  userData: string;
+  process: ChildProcess;
+  browserPid: number;
+  /** What the back end has written to its output so far. */
+  output(): string;
+  /** Resolves to the exit code when the application has ended by itself. */
+  ended: Promise<number | null>;
+  /** Starts the application a second time with the same user data and waits for its end. */
+  startAgain(...args: string[]): Promise<{ exitCode: number | null }>;
+  stop(options?: { keepData?: boolean }): Promise<void>;
+}
+
+export async function startTestApp(options: TestAppOptions = {}): Promise<TestApp> {
+  const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'tavrin-test-'));
+  const control = join(userData, 'test-control');
+  const portFile = join(userData, 'browser', 'DevToolsActivePort');
+  const entry = options.entry ?? join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js');
+  const display = options.headless ? '' : (process.env.MORVEK_TEST_DISPLAY ?? '');
+  rmSync(control, { recursive: true, force: true });
+  rmSync(portFile, { force: true });
+  mkdirSync(join(control, 'answers'), { recursive: true });
+  if (display) writeFileSync(join(control, 'show-windows'), '');
+  const dialogs = createDialogs(control);
+  for (const answer of options.answers ?? []) dialogs.answer(answer as number);
+
+  const env: NodeJS.ProcessEnv = {
+    ...process.env,
+    DISPLAY: display,
+    WAYLAND_DISPLAY: '',
+    MORVEK_DEV_USER_DATA_PATH: userData,
+    MORVEK_TEST_CONTROL: control,
+    ...options.env,
+  };
+  const start = (args: string[]) =>
+    spawn(process.execPath, [entry, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] });
+  const child = start(options.args ?? []);
+  const output = collectOutput(child);
+  const ended = once(child, 'exit').then(([code]) => code as number | null);
+  let browserPid: number | undefined;
+  const stop = async ({ keepData = false } = {}) => {
+    child.kill();
+    const limit = setTimeout(() => child.kill('SIGKILL'), STOP_LIMIT_MS);
+    await ended;
+    clearTimeout(limit);
+    // It writes its profile away before it ends.
+    while (browserPid !== undefined && isRunning(browserPid)) await pause();
+    if (!keepData) rmSync(userData, { recursive: true, force: true });
+  };
+
+  try {
+    const { browser, page } = await connect(portFile, child, output);
+    const pid = await pidOf(browser);
+    browserPid = pid;
+    return {
+      page,
+      browser,
+      dialogs,
+      userData,
+      process: child,
+      browserPid: pid,
+      output,
+      ended,
+      startAgain: async (...args) => {
+        const [exitCode] = await once(start(args), 'exit');
+        return { exitCode: exitCode as number | null };
+      },
+      stop: async (stopOptions) => {
+        await browser.disconnect();
+        await stop(stopOptions);
+      },
+    };
+  } catch (error) {
+    await stop();
+    throw new Error(`The application did not start.\n${output()}`, { cause: error });
+  }
+}
+
+async function connect(
+  portFile: string,
+  child: ChildProcess,
+  output: () => string,
+): Promise<{ browser: Browser; page: Page }> {
+  const end = Date.now() + START_LIMIT_MS;
+  const isReady = () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n');
+  while (!isReady()) {
+    if (child.exitCode !== null || Date.now() > end) throw new Error(`No browser appeared.\n${output()}`);
+    await pause();
+  }
+  const port = readFileSync(portFile, 'utf8').split('\n')[0];
+  const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  const target = await browser.waitForTarget((item) => item.url().startsWith(PAGE_ADDRESS), {
+    timeout: end - Date.now(),
+  });
+  const page = await target.page();
+  if (!page) throw new Error('The window has no page.');
+  await page.waitForFunction(
+    () => document.readyState === 'complete' && !location.pathname.startsWith('/window/'),
+  );
+  return { browser, page };
+}
+
+async function pidOf(browser: Browser): Promise<number> {
+  const session = await browser.target().createCDPSession();
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+  await session.detach();
+  return processInfo.find(({ type }) => type === 'browser')!.id;
+}
+
+export function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+function pause(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, 20));
+}
+
+function createDialogs(control: string): Dialogs {
+  let lastAnswer = 0;
+  return {
+    answer(value) {
+      const name = String(++lastAnswer).padStart(6, '0');
+      // Under another name first: the application may look while we write.
+      const draft = join(control, 'answers', `${name}.draft`);
+      writeFileSync(draft, JSON.stringify(value));
+      renameSync(draft, join(control, 'answers', `${name}.json`));
+    },
+    asked() {
+      const file = join(control, 'asked');
+      const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+      return lines.map((line) => JSON.parse(line) as AskedDialog);
+    },
+  };
+}
+
+function collectOutput(child: ChildProcess): () => string {
+  let text = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.on('data', (data: Buffer) => {
+      text += data;
+    });
+  }
+  return () => text;
+}

@@ -1,0 +1,62 @@
+// @ts-check
+// Writes config/packaged-assets.manifest.json, by which an installed copy checks itself at every start. Run it
+// after changing a packaged model or word list: node tools/packaged-assets.mjs
+import { createHash } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+
+const ALL = ['win', 'mac-x64', 'mac-arm64'];
+
+/**
+ * Files that a damaged installation can lose. "exact" takes size and digest from the file as it is now; a number
+ * is the least size in bytes. "app-files" is the folder that holds the program and its packages.
+ * @type {{ id: string, path: string, contract: 'exact' | 'present' | number, platforms?: string[], location?: string }[]}
+ */
+const ASSETS = [
+  { id: 'ner-cn-v3-int8pc', path: 'support/models/ner-cn-v3/model_int8pc.onnx', contract: 'exact' },
+  { id: 'ner-cn-v3-vocab', path: 'support/models/ner-cn-v3/vocab.txt', contract: 'exact' },
+  { id: 'ner-base-bert-vocab', path: 'support/models/ner_base_bert/vocab.txt', contract: 'exact' },
+  {
+    id: 'redaction-runtime-surnames',
+    path: 'support/redaction-runtime/data/seed/cn_surnames_basic.txt',
+    contract: 512,
+  },
+  {
+    id: 'model-runtime-win-x64',
+    path: 'node_modules/onnxruntime-node/bin/napi-v6/win32/x64/onnxruntime_binding.node',
+    contract: 200_000,
+    platforms: ['win'],
+    location: 'app-files',
+  },
+  {
+    id: 'model-runtime-mac-arm64',
+    path: 'node_modules/onnxruntime-node/bin/napi-v6/darwin/arm64/onnxruntime_binding.node',
+    contract: 200_000,
+    platforms: ['mac-arm64'],
+    location: 'app-files',
+  },
+];
+
+/** @param {(typeof ASSETS)[number]} asset */
+function contractOf({ path, contract }) {
+  if (contract === 'present') return { type: 'present' };
+  if (typeof contract === 'number') return { type: 'min', minBytes: contract };
+  const bytes = readFileSync(path);
+  return { type: 'exact', sizeBytes: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') };
+}
+
+const manifest = {
+  schemaVersion: 1,
+  revision: JSON.parse(readFileSync('package.json', 'utf8')).version,
+  name: 'packaged-assets',
+  description: 'Files that an installed copy needs, with what each must look like.',
+  lines: ALL,
+  assets: ASSETS.map((asset) => ({
+    id: asset.id,
+    platforms: asset.platforms ?? ALL,
+    package: { location: asset.location ?? 'resources', path: asset.path },
+    contract: contractOf(asset),
+    severity: 'blocker',
+  })),
+};
+
+writeFileSync('config/packaged-assets.manifest.json', `${JSON.stringify(manifest, null, 2)}\n`);
