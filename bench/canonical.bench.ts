@@ -12,7 +12,7 @@ const AIM = 11;
 const ROUNDS = 7;
 
 const lineText = (page: number, line: number): string =>
-  `第${page}页第${line}行  甲方 张三 应于 2024 年 5 月 1 日前向乙方支付货款人民币 ${page * line},000 元整`;
+  `${page}.${line}  甲方张三应于2024年5月1日前向乙方支付货款人民币${page * line},000元整，逾期按日 0.05% 计违约金`;
 const lineRect = (line: number) => ({ x: 60, y: 60 + line * 17, width: 470, height: 12 });
 
 function sourceDocument(pages: number): SourceDocument {
@@ -53,12 +53,16 @@ function ocrPages(pages: number) {
   }));
 }
 
-/** Both sizes are timed in turn several times over, so that a busy moment of the machine hits both. */
+/**
+ * The short document is built ten times in a row, so that it bears its share of garbage collection; and both
+ * are timed in turn several times over, so that a busy moment of the machine hits both.
+ */
 async function reportGrowth(name: string, prepare: (pages: number) => () => unknown): Promise<void> {
   const [short, long] = [prepare(PAGES / 10), prepare(PAGES)];
+  const tenTimesShort = () => Array.from({ length: 10 }, short);
   const ratios: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    ratios.push((await medianTime(3, long)) / (await medianTime(15, short)));
+    ratios.push((10 * (await medianTime(5, long))) / (await medianTime(5, tenTimesShort)));
   }
   ratios.sort((a, b) => a - b);
   reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, ratios[Math.floor(ROUNDS / 2)], AIM);

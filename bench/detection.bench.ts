@@ -1,9 +1,7 @@
-import { StrategyRouter } from '../main/engine/document-type-router.ts';
+import { EngineFactory } from '../main/engine/engine-factory.ts';
 import { disposeNerService, getSharedNerService } from '../main/engine/ner/ner-service.ts';
 import { NER_WINDOW, nerWindowStarts } from '../main/engine/ner-direct.ts';
-import { TextRecognitionCore } from '../main/engine/recognition-core.ts';
-import { GeneralStrategy } from '../main/engine/strategies/general-strategy.ts';
-import { LegalDocumentStrategy } from '../main/engine/strategies/legal-document-strategy.ts';
+import { plugInPipelineServices } from '../main/engine/pipeline-services.ts';
 import { buildFormattingScan } from '../main/entities/formatting-scan.ts';
 import { loadDocuments } from '../tests/documents/corpus.ts';
 import { medianTime, reportRatio } from './report.ts';
@@ -32,16 +30,23 @@ async function readWithModelOnly(): Promise<void> {
   await Promise.all(windows.map((window) => client!.predict(window)));
 }
 
-const router = new StrategyRouter({ judgment: new LegalDocumentStrategy(), default: new GeneralStrategy() });
-const core = new TextRecognitionCore(
-  router,
-  { normalize: (text) => ({ text, isTraditional: false }), restore: (matches) => matches },
-  () => undefined,
-);
+// What other subsystems plug into the chain is small beside the rest; it is left out here.
+plugInPipelineServices({
+  text: {
+    normalizeForMatch: (text) => text,
+    normalizeForMatching: (text = '') => text,
+    normalizeNumericConfusables: (text = '') => text,
+    resolveOverlappingNameMatches: (matches) => matches,
+    applyAddressLabelAnchors: (matches) => matches,
+  },
+});
+
+async function detect(): Promise<void> {
+  const engine = await new EngineFactory().forTask();
+  await engine.processTextInput(freshText(), '判决书.docx');
+}
 
 const model = await medianTime(RUNS, readWithModelOnly);
-const detection = await medianTime(RUNS, () =>
-  core.recognize({ text: freshText(), fileName: '判决书.docx' }),
-);
+const detection = await medianTime(RUNS, detect);
 reportRatio('detection of a long judgment against the model alone', detection / model, 1.3);
 disposeNerService();

@@ -345,8 +345,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
       if (this.#options.bridge) this.#offerPage(server.signInLink());
       return undefined;
     }
-    const host = this.document === undefined ? PAGE_HOST : DOCUMENT_HOST;
-    const session = await browser.openWindow(`http://${host}/window/${this.id}`);
+    const session = await browser.openWindow(this.#openingAddress());
     this.targetId = session.targetId;
     if (this.isClosed) {
       await browser.send('Target.closeTarget', { targetId: session.targetId });
@@ -358,6 +357,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     return session;
   }
 
+  /** Each window opens with an address of its own, by which the browser's side is recognised. */
+  #openingAddress(): string {
+    const { hostname } = new URL(this.firstAddress);
+    if (hostname === DOCUMENT_HOST) return this.firstAddress;
+    // A page of the development server is reached by a redirect, once its window is set up.
+    if (hostname !== PAGE_HOST) return `http://${PAGE_HOST}/window/${this.id}`;
+    return `${this.firstAddress}?window=${this.id}`;
+  }
+
   /** Without a display the user opens the page in a browser of his own. */
   #offerPage(link: string): void {
     servePagesElsewhere();
@@ -365,10 +373,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     console.log(`There is no display here. Open this address in a browser on this machine:\n${link}`);
   }
 
-  /** All of this happens while the server holds back the window's first document. */
+  /** The server holds back the window's first document until all of this is done, but for the window's place. */
   async #setUp(session: PageSession): Promise<void> {
     const { backgroundColor, bridge, modal } = this.#options;
     const frame = testControl?.isHeadless ? 'page' : 'system';
+    const placed = this.#setBounds(session);
+    placed.catch(() => undefined);
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -379,7 +389,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
         session.send('Page.addScriptToEvaluateOnNewDocument', {
           source: lineScript({ key: this.key, address: `ws://${PAGE_HOST}/line`, frame }),
         }),
-      this.#setBounds(session),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
     if (modal && !this.isClosed) this.#standOverParent(true);

@@ -49,7 +49,8 @@ const CONTEXT_WORDS = [
 ];
 const CONTEXT_LENGTH = 8;
 
-const WHITE_SPACE = /\s/;
+// A run of white space, in which line breaks, tabs and the like always stay.
+const WHITE_SPACE = /\s+/g;
 const KEPT_WHITE_SPACE = /[\n\r\t\f\v\u2028\u2029]/;
 const LATIN_OR_DIGIT = /[0-9A-Za-z]/;
 const IDEOGRAPH = /[\u3400-\u9FFF]/;
@@ -73,25 +74,25 @@ export function shouldDropOcrWhitespace(
 
 /** The text without reading-error spaces and, for each character that stays, its offset in the input. */
 export function normalizeOcrDetectionText(text: string): { text: string; offsetMap: number[] } {
-  const kept: string[] = [];
+  const pieces: string[] = [];
   const offsetMap: number[] = [];
-  let previous = '';
-  let nextIndex = 0;
-  for (let index = 0; index < text.length; index++) {
-    const character = text[index];
-    if (WHITE_SPACE.test(character)) {
-      // Every space of a run has the same next character: it is looked up once a run.
-      if (nextIndex <= index) {
-        nextIndex = index + 1;
-        while (nextIndex < text.length && WHITE_SPACE.test(text[nextIndex])) nextIndex++;
-      }
-      const droppable = !KEPT_WHITE_SPACE.test(character);
-      if (droppable && shouldDropOcrWhitespace(text, index, previous, text[nextIndex] ?? '')) continue;
-    } else {
-      previous = character;
+  const keep = (start: number, end: number): void => {
+    if (start === end) return;
+    pieces.push(text.slice(start, end));
+    for (let offset = start; offset < end; offset++) offsetMap.push(offset);
+  };
+  let kept = 0;
+  for (const { 0: run, index: runStart } of text.matchAll(WHITE_SPACE)) {
+    const runEnd = runStart + run.length;
+    const previous = text.charAt(runStart - 1);
+    const next = text.charAt(runEnd);
+    for (let index = runStart; index < runEnd; index++) {
+      if (KEPT_WHITE_SPACE.test(text[index]) || !shouldDropOcrWhitespace(text, index, previous, next))
+        continue;
+      keep(kept, index);
+      kept = index + 1;
     }
-    kept.push(character);
-    offsetMap.push(index);
   }
-  return { text: kept.join(''), offsetMap };
+  keep(kept, text.length);
+  return { text: pieces.join(''), offsetMap };
 }

@@ -20,21 +20,23 @@ import {
   pdfTextItemToBlock,
   rotateOcrLinesToPage,
 } from './pdf-source-pages.ts';
-import { layoutTextRows } from './text-rows.ts';
+import { arrangeTextRows } from './text-rows.ts';
 
 // The PDF subsystem joins neighbouring items into lines first; here each item stays a block.
 beforeAll(() =>
   plugInPdfPageServices({
     assemblePdfTextLines: (blocks) => blocks,
     groupPdfTextRows(blocks) {
-      const { text, placements } = layoutTextRows(
-        blocks.map((block) => ({ block, text: block.text, rect: block })),
-      );
-      const ranges = placements.map(({ item: { block }, start, end }) => {
-        block.textStart = start;
-        block.textEnd = end;
-        return { block };
-      });
+      let text = '';
+      const ranges: { block: PdfTextBlock }[] = [];
+      const pieces = blocks.map((block) => ({ block, text: block.text, rect: block }));
+      for (const { item, separator } of arrangeTextRows(pieces)) {
+        const { block } = item;
+        text += separator + block.text;
+        block.textStart = text.length - block.text.length;
+        block.textEnd = text.length;
+        ranges.push({ block });
+      }
       return { text, ranges };
     },
     buildPageWatermarkFingerprint: ({ pageNumber, watermarkOperators: operators }) => ({

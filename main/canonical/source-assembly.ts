@@ -12,7 +12,7 @@ import {
   type UnitRole,
 } from './contracts.ts';
 import { composeOffsetMaps, normalizeText, offsetMapFromSegments } from './text-normalisation.ts';
-import { layoutTextRows } from './text-rows.ts';
+import { arrangeTextRows } from './text-rows.ts';
 
 export const TEXT_GROUP = 'text-group';
 
@@ -94,57 +94,50 @@ function toLayoutUnit(unit: CanonicalUnit): LayoutUnit {
   };
 }
 
+/** Gives the units, which are of this document alone, their places. */
 function placeUnits(units: CanonicalUnit[], placements: Placement[]): CanonicalUnit[] {
   const placementOf = new Map(placements.map((placement) => [placement.unitId, placement]));
-  return units
-    .map((unit) => {
-      const placement = placementOf.get(unit.unitId);
-      return placement ? { ...unit, globalStart: placement.start, globalEnd: placement.end } : unit;
-    })
-    .sort((a, b) => a.globalStart - b.globalStart);
+  for (const unit of units) {
+    const placement = placementOf.get(unit.unitId);
+    unit.globalStart = placement?.start ?? 0;
+    unit.globalEnd = placement?.end ?? 0;
+  }
+  return units.sort((a, b) => a.globalStart - b.globalStart);
 }
 
-/** Appends blocks of text and notes the range of every unit in them. */
+/** Appends texts page by page and notes the range of each. */
 class TextAssembly {
   readonly placements: Placement[] = [];
   private readonly pieces: string[] = [];
-  length = 0;
+  private length = 0;
+  private pageStart = 0;
 
-  /** The separator stands between two texts only, never at the beginning. */
-  separate(separator: string): void {
-    if (this.length > 0) this.write(separator);
+  startPage(separator: string): void {
+    this.write(separator);
+    this.pageStart = this.length;
   }
 
-  write(text: string): void {
-    this.pieces.push(text);
-    this.length += text.length;
-  }
-
-  place(unitId: string, text: string): void {
+  /** Adds a text; the separator stands between two texts of a page only. */
+  place(unitId: string, text: string, separator: string): void {
+    if (this.length > this.pageStart) this.write(separator);
     const start = this.length;
     this.write(text);
     this.placements.push({ unitId, start, end: this.length });
   }
 
-  include(assembled: AssembledText): void {
-    const offset = this.length;
-    this.write(assembled.text);
-    for (const { unitId, start, end } of assembled.placements) {
-      this.placements.push({ unitId, start: start + offset, end: end + offset });
-    }
-  }
-
   finish(): AssembledText {
     return { text: this.pieces.join(''), placements: this.placements };
+  }
+
+  private write(text: string): void {
+    this.pieces.push(text);
+    this.length += text.length;
   }
 }
 
 function joinLines(units: CanonicalUnit[]): AssembledText {
   const assembly = new TextAssembly();
-  for (const unit of units) {
-    assembly.separate('\n');
-    assembly.place(unit.unitId, unit.text);
-  }
+  for (const unit of units) assembly.place(unit.unitId, unit.text, '\n');
   return assembly.finish();
 }
 
@@ -156,37 +149,32 @@ export function assemblePdfLayoutAware(units: readonly LayoutUnit[]): AssembledT
     else pages.set(unit.pageId, [unit]);
   }
   const assembly = new TextAssembly();
-  let first = true;
-  for (const [, page] of [...pages].sort(([a], [b]) => a - b)) {
-    if (!first) assembly.write('\n');
-    first = false;
-    assembly.include(layoutPdfPageUnits(page));
+  for (const [index, [, page]] of [...pages].sort(([a], [b]) => a - b).entries()) {
+    assembly.startPage(index > 0 ? '\n' : '');
+    layoutPage(page, assembly);
   }
   return assembly.finish();
 }
 
 export function layoutPdfPageUnits(units: readonly LayoutUnit[]): AssembledText {
   const assembly = new TextAssembly();
+  layoutPage(units, assembly);
+  return assembly.finish();
+}
+
+function layoutPage(units: readonly LayoutUnit[], assembly: TextAssembly): void {
   const body = units.filter((unit) => unit.role === 'body');
-  const rows = layoutTextRows(body.filter(hasRect));
-  assembly.include({
-    text: rows.text,
-    placements: rows.placements.map(({ item, start, end }) => ({ unitId: item.unitId, start, end })),
-  });
-  for (const unit of body) {
-    if (hasRect(unit)) continue;
-    assembly.separate('\n');
-    assembly.place(unit.unitId, unit.text);
+  for (const { item, separator } of arrangeTextRows(body.filter(hasRect))) {
+    assembly.place(item.unitId, item.text, separator);
   }
+  for (const unit of body) if (!hasRect(unit)) assembly.place(unit.unitId, unit.text, '\n');
 
   let openGroup: LayoutUnit | undefined;
   for (const unit of secondaryUnits(units)) {
     const continues = unit.role === 'watermark' && openGroup && openGroup.textGroup === unit.textGroup;
-    if (!continues) assembly.separate('\n\n');
-    assembly.place(unit.unitId, unit.text);
+    assembly.place(unit.unitId, unit.text, continues ? '' : '\n\n');
     openGroup = unit.role === 'watermark' ? unit : undefined;
   }
-  return assembly.finish();
 }
 
 function hasRect(unit: LayoutUnit): unit is LayoutUnit & { rect: Rect } {

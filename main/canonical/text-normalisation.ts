@@ -17,71 +17,85 @@ const CJK_RANGES: CodeRange[] = [
   // The ideographic space U+3000 is white space, not a character of the script.
   [0x3001, 0x303f],
 ];
-const ZERO_WIDTH = new Set([0x200b, 0x200c, 0x200d, 0xfeff]);
-const HORIZONTAL_SPACES = new Set([' ', '\t', '\u3000']);
-const LINE_BREAKS = new Set(['\n', '\r']);
+
+const TAB = 0x09;
+const LINE_FEED = 0x0a;
+const CARRIAGE_RETURN = 0x0d;
+const SPACE = 0x20;
+const IDEOGRAPHIC_SPACE = 0x3000;
+
+type CharacterKind = 'text' | 'zero-width' | 'space' | 'line-break';
+
+function kindOf(code: number): CharacterKind {
+  if (code === SPACE || code === TAB || code === IDEOGRAPHIC_SPACE) return 'space';
+  if (code === LINE_FEED || code === CARRIAGE_RETURN) return 'line-break';
+  return (code >= 0x200b && code <= 0x200d) || code === 0xfeff ? 'zero-width' : 'text';
+}
+
+function isCjkCode(code: number): boolean {
+  return CJK_RANGES.some(([first, last]) => code >= first && code <= last);
+}
 
 export function isCjk(character: string): boolean {
-  const code = character.codePointAt(0);
-  return code !== undefined && CJK_RANGES.some(([first, last]) => code >= first && code <= last);
+  return character !== '' && isCjkCode(character.charCodeAt(0));
 }
 
 export function isZeroWidth(character: string): boolean {
-  const code = character.codePointAt(0);
-  return code !== undefined && ZERO_WIDTH.has(code);
+  return character !== '' && kindOf(character.charCodeAt(0)) === 'zero-width';
 }
 
 export function normalizeText(text: string): NormalizedText {
-  const output: string[] = [];
+  const pieces: string[] = [];
   const segments: OffsetSegment[] = [];
   let length = 0;
-  let last = '';
+  // The last character written, or NaN.
+  let last = Number.NaN;
   // Raw offset where an open run of white space begins, or -1.
   let spaces = -1;
   let lineBreak = -1;
 
-  const write = (character: string, rawStart: number): void => {
+  const write = (piece: string, rawStart: number): void => {
     const tail = segments.at(-1);
     if (tail?.rawEnd === rawStart) {
-      tail.normalizedEnd += character.length;
-      tail.rawEnd += character.length;
+      tail.normalizedEnd += piece.length;
+      tail.rawEnd += piece.length;
     } else {
       segments.push({
         normalizedStart: length,
-        normalizedEnd: length + character.length,
+        normalizedEnd: length + piece.length,
         rawStart,
-        rawEnd: rawStart + character.length,
+        rawEnd: rawStart + piece.length,
       });
     }
-    output.push(character);
-    length += character.length;
-    last = character;
-  };
-  const flushSpaces = (next: string): void => {
-    if (spaces >= 0 && last && next && !isCjk(last) && !isCjk(next)) write(' ', spaces);
-    spaces = -1;
+    pieces.push(piece);
+    length += piece.length;
+    last = piece.charCodeAt(piece.length - 1);
   };
   const flushLineBreak = (): void => {
-    if (lineBreak >= 0 && last) write('\n', lineBreak);
+    if (lineBreak >= 0 && length > 0) write('\n', lineBreak);
     lineBreak = -1;
   };
 
-  let offset = 0;
-  for (const character of text) {
-    if (LINE_BREAKS.has(character)) {
-      flushSpaces('');
-      if (lineBreak < 0) lineBreak = offset;
-    } else if (HORIZONTAL_SPACES.has(character)) {
+  for (let offset = 0; offset < text.length; ) {
+    const code = text.charCodeAt(offset);
+    const kind = kindOf(code);
+    const start = offset++;
+    if (kind === 'line-break') {
+      // Spaces before a line break go.
+      spaces = -1;
+      if (lineBreak < 0) lineBreak = start;
+    } else if (kind === 'space') {
       flushLineBreak();
-      if (spaces < 0) spaces = offset;
-    } else if (!isZeroWidth(character)) {
-      flushSpaces(character);
+      if (spaces < 0) spaces = start;
+    } else if (kind === 'text') {
+      while (offset < text.length && kindOf(text.charCodeAt(offset)) === 'text') offset++;
+      if (spaces >= 0 && length > 0 && !isCjkCode(last) && !isCjkCode(code)) write(' ', spaces);
+      spaces = -1;
       flushLineBreak();
-      write(character, offset);
+      write(text.slice(start, offset), start);
     }
-    offset += character.length;
   }
-  return { text: output.join(''), segments };
+  return { text: pieces.join(''), segments };
 }
 
 export function offsetMapFromSegments(normalized: string, segments: OffsetSegment[]): OffsetMap {

@@ -6,10 +6,10 @@ export interface PositionedText {
   rect: Rect;
 }
 
-export interface PlacedText<T> {
+export interface ArrangedText<T> {
   item: T;
-  start: number;
-  end: number;
+  /** Stands between the previous piece and this one. */
+  separator: string;
 }
 
 interface TextRow {
@@ -32,28 +32,18 @@ const FIGURE = /^[0-9,，.]*$/;
 const centreOf = ({ rect }: PositionedText): number => rect.y + rect.height / 2;
 const gapBetween = (left: Rect, right: Rect): number => right.x - (left.x + left.width);
 
-/** Joins the pieces of one page row by row and says where each of them stands in the text. */
-export function layoutTextRows<T extends PositionedText>(
-  items: readonly T[],
-): { text: string; placements: PlacedText<T>[] } {
+/** The pieces of one page in reading order, row by row. */
+export function* arrangeTextRows<T extends PositionedText>(items: readonly T[]): Generator<ArrangedText<T>> {
   const sorted = [...items].sort((a, b) => {
     const distance = centreOf(a) - centreOf(b);
     return Math.abs(distance) <= SAME_HEIGHT ? a.rect.x - b.rect.x : distance;
   });
   const rowOf = groupIntoRows(sorted);
-  const pieces: string[] = [];
-  const placements: PlacedText<T>[] = [];
-  let length = 0;
   let previous: T | undefined;
   for (const item of sorted) {
-    const separator = previous ? separatorBetween(previous, item, rowOf) : '';
-    const start = length + separator.length;
-    length = start + item.text.length;
-    pieces.push(separator, item.text);
-    placements.push({ item, start, end: length });
+    yield { item, separator: previous ? separatorBetween(previous, item, rowOf) : '' };
     previous = item;
   }
-  return { text: pieces.join(''), placements };
 }
 
 function groupIntoRows(sorted: readonly PositionedText[]): Map<PositionedText, TextRow> {

@@ -144,6 +144,11 @@ function isVersionNumber({ amount, hasCurrency }: Surroundings): boolean {
   return !hasCurrency && /^\d+(?:\.\d+){2,}$/.test(amount);
 }
 
+/** 回单编号：20240206143308001 below a fee */
+function isSerialNumber({ amount, hasCurrency }: Surroundings): boolean {
+  return !hasCurrency && /^\d{13,}$/.test(amount);
+}
+
 function isPeriodOrClause({ amount, hasCurrency, context }: Surroundings): boolean {
   if (hasCurrency || !/^(?:\d+\.\d+|\d{1,3})$/.test(amount)) return false;
   return (
@@ -164,6 +169,7 @@ const REFUSALS: readonly ((around: Surroundings) => boolean)[] = [
   isRate,
   isGroupedNumberOfSomethingElse,
   isVersionNumber,
+  isSerialNumber,
   isPeriodOrClause,
   isYear,
   isTermOfLoan,

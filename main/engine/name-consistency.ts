@@ -271,13 +271,10 @@ function registerNames(
   }
 }
 
+/** A name of two characters has to be repeated or to stand by a role, unless its source is strong. */
 function isTrustedName(name: string, tag: string, isRepeated: boolean, hasRole: () => boolean): boolean {
   if (STRONG_NAME_SOURCES.test(tag)) return true;
-  if (name.length === 2 && !isRepeated && !hasRole()) return false;
-  const isLong = name.length > 2;
-  if (NER_NAME_SOURCES.test(tag) && isShapeValid(name)) {
-    // A short name got here by being repeated or by its role.
-    return true;
-  }
-  return PROPAGATED_NAME_SOURCES.test(tag) && isShapeValid(name) && (isLong || hasRole());
+  if (!isShapeValid(name)) return false;
+  if (NER_NAME_SOURCES.test(tag)) return name.length > 2 || isRepeated || hasRole();
+  return PROPAGATED_NAME_SOURCES.test(tag) && (name.length > 2 || hasRole());
 }

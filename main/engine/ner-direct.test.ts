@@ -63,6 +63,24 @@ test('spans are cleaned, widened and freed of noise', async () => {
   ]);
 });
 
+test('an address ends where the next line begins with somebody', async () => {
+  useModel({ address: ['深圳市南山区某路1号\n王', '深圳市福田区某路2\n号'] });
+  const matches = await runNerDirectPass('深圳市南山区某路1号\n王立新，深圳市福田区某路2\n号');
+  expect(matches.map(({ original }) => original)).toEqual(['深圳市南山区某路1号', '深圳市福田区某路2\n号']);
+});
+
+test('the name of a bank is found whole', async () => {
+  useModel({ org_name: ['中国工商银', '中国建', '建设银行账'] });
+  const matches = await runNerDirectPass(
+    '开户行：中国工商银行上海市漕河泾支行，另有中国建设银行账户与招商银行南京分行',
+  );
+  expect(matches.map(({ original }) => original)).toEqual([
+    '中国工商银行上海市漕河泾支行',
+    '中国建设银行',
+    '建设银行账',
+  ]);
+});
+
 test('a name in the overlap of two windows stands twice in the result and once in the progress', async () => {
   const windows = useModel({ name_cn: ['张三'] });
   const text = `${'甲'.repeat(420)}张三${'乙'.repeat(29)}`;

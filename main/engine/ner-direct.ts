@@ -8,6 +8,7 @@ import { isAbortError } from '../shell/base/abort-error.ts';
 import { getSharedNerService } from './ner/ner-service.ts';
 import type { NerPrediction, NerSpan } from './ner/protocol.ts';
 import { isAddressNoise, repairAddressProvincePrefix } from './validators/address-span.ts';
+import { completeBankName } from './validators/bank-name.ts';
 import { isOrgNameNoise, stripTitleBrackets } from './validators/org-noise.ts';
 import { isPersonNameNoise } from './validators/person-name.ts';
 
@@ -125,8 +126,10 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const { type } = entity;
   if (type !== 'name_cn' && type !== 'org_name' && type !== 'address') return undefined;
   const modelStart = entity.start + shift;
-  const repaired = type === 'address' && repairAddressProvincePrefix(text, modelStart, entity.end + shift);
-  const position = cleanSpan(text, repaired || { start: modelStart, end: entity.end + shift });
+  const modelSpan = { start: modelStart, end: entity.end + shift };
+  const repaired = type === 'address' && repairAddress(text, modelSpan);
+  const cleaned = cleanSpan(text, repaired || modelSpan);
+  const position = type === 'org_name' ? completeBankName(text, cleaned) : cleaned;
   const original = text.slice(position.start, position.end);
   if (!namesSomething(original) || isNoise(type, original)) return undefined;
   return {
@@ -141,6 +144,14 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
       ...(repaired && repaired.start < modelStart ? { addressProvincePrefixRepaired: true } : {}),
     },
   };
+}
+
+// 海淀区中关村大街1号↵王, where 王立新 begins the next line. A wrapped 号 or 室 belongs to the address.
+const BEGINNING_OF_NEXT_LINE = /\s*\n\s*(?![省市区县镇乡村路街道巷弄号栋幢座楼层室房])[\u4e00-\u9fa5]$/;
+
+function repairAddress(text: string, { start, end }: TextSpan): TextSpan {
+  const strayed = BEGINNING_OF_NEXT_LINE.exec(text.slice(start, end))?.[0].length ?? 0;
+  return repairAddressProvincePrefix(text, start, end - strayed);
 }
 
 /** Without blanks and title brackets at its ends. */

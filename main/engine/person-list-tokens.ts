@@ -6,7 +6,7 @@ const TRAILING_WORDS = '的 地 之 配合 债权 债务 利益 权利 义务 �
 
 const PARTICLES = /[的了和为等在于是]/;
 const INSTITUTION_WORDS = /法院|检察院|公安|司法|银行|公司|企业|事务所|委员会|政府/;
-const NUMERALS = /[0-9零一二三四五六七八九十百千万亿]/;
+const NUMERALS = /[0-9零一二三四五六七八九十百千万亿]/g;
 
 const NOT_NAMES: ReadonlySet<string> = new Set(
   [
@@ -59,8 +59,14 @@ function last(token: string): string | undefined {
 
 function isName(token: string, documentType: SplitDocumentType): boolean {
   if (token.length < 2 || token.length > 4 || NOT_NAMES.has(token)) return false;
-  if (PARTICLES.test(token) || INSTITUTION_WORDS.test(token) || NUMERALS.test(token)) return false;
+  if (PARTICLES.test(token) || INSTITUTION_WORDS.test(token) || isQuantity(token)) return false;
   return token.length > 2 || isShortName(token, documentType);
+}
+
+/** 三十万 and 约三年, but not 张三 and 李四光: behind a surname one numeral is part of a name. */
+function isQuantity(token: string): boolean {
+  const numerals = token.slice(1).match(NUMERALS)?.length ?? 0;
+  return COMMON_SURNAMES.has(token[0]!) ? numerals > 1 : token.search(NUMERALS) >= 0;
 }
 
 /** Two characters are as often a word as a name; how strict to be depends on the prose around them. */

@@ -106,8 +106,10 @@ describe('applyMustRedact', () => {
     const [checked] = applyMustRedact('卡6222021234567894', { pageNumber: 3 });
     expect(checked).toMatchObject({ confidence: 0.92, pageNumber: 3, meta: { ruleId: 'bank_card' } });
     expect(checked.meta.accountType).toBeUndefined();
-    const [inContext] = applyMustRedact('开户行某某 6222021234567890');
-    expect(inContext).toMatchObject({ confidence: 0.85, meta: { accountType: 'contextual_bypass' } });
+    for (const text of ['开户行某某 6222021234567890', '汇入账号6222021234567890。']) {
+      const [inContext] = applyMustRedact(text);
+      expect(inContext).toMatchObject({ confidence: 0.85, meta: { accountType: 'contextual_bypass' } });
+    }
   });
 
   it('covers the whole address where its lines were joined', () => {

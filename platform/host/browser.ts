@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
 import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
 
 const QUIET_FEATURES =
@@ -35,6 +36,7 @@ export interface BrowserOptions {
   program: string;
   profile: string;
   hostRules: string;
+  cookies: Protocol.Network.CookieParam[];
   switches: string[];
   isHeadless: boolean;
 }
@@ -54,7 +56,7 @@ interface Hooks {
 }
 
 export class Browser {
-  readonly version: string;
+  version = '';
   #options: BrowserOptions;
   #pipe: DevToolsPipe;
   /** Listeners by session; what concerns a page as a whole comes without one and finds it by its target. */
@@ -63,45 +65,44 @@ export class Browser {
   #expected = new Map<string, (session: PageSession) => void>();
   #ended: Promise<number>;
   #hooks: Hooks | undefined;
+  #lastWords = '';
 
   static async start(options: BrowserOptions, hooks: Hooks): Promise<Browser> {
     for (let attempt = 1; ; attempt++) {
-      const child = launch(options);
-      let browser: Browser | undefined;
-      const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable, (event) =>
-        browser?.handle(event),
-      );
-      const ended = once(child, 'exit').then(([code]) => (code as number | null) ?? 1);
-      const version = await Promise.race([pipe.send('Browser.getVersion').catch(() => undefined), ended]);
-      if (typeof version === 'object') {
-        browser = new Browser(options, pipe, version.product, ended, hooks);
-        watchLog(child, hooks);
-        await pipe.send('Target.setDiscoverTargets', { discover: true });
-        await pipe.send('Target.setAutoAttach', {
-          autoAttach: true,
-          waitForDebuggerOnStart: true,
-          flatten: true,
-        });
+      const browser = new Browser(options);
+      const answer = await Promise.race([browser.#setUp(), browser.#ended]);
+      if (typeof answer === 'string') {
+        browser.version = answer;
+        browser.#hooks = hooks;
+        void browser.#ended.then((code) => browser.#hooks?.onEnd(code));
         return browser;
       }
-      if (attempt === PROFILE_TRIES) throw new Error(`The browser ${options.program} does not start.`);
+      if (attempt === PROFILE_TRIES) {
+        throw new Error(`The browser ${options.program} does not start. ${browser.#lastWords}`);
+      }
       await new Promise((resolve) => setTimeout(resolve, PROFILE_WAIT_MS));
     }
   }
 
-  private constructor(
-    options: BrowserOptions,
-    pipe: DevToolsPipe,
-    product: string,
-    ended: Promise<number>,
-    hooks: Hooks,
-  ) {
+  private constructor(options: BrowserOptions) {
+    const child = launch(options);
     this.#options = options;
-    this.#pipe = pipe;
-    this.#ended = ended;
-    this.#hooks = hooks;
-    void ended.then((code) => this.#hooks?.onEnd(code));
-    this.version = product.replace('/', ' ');
+    this.#pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable, (event) =>
+      this.#handle(event),
+    );
+    this.#ended = once(child, 'exit').then(([code]) => (code as number | null) ?? 1);
+    child.stderr?.on('data', (data: Buffer) => this.#readLog(data.toString()));
+  }
+
+  /** All at once: the browser works the commands off in one go as soon as it listens. */
+  async #setUp(): Promise<string | undefined> {
+    const [version] = await Promise.all([
+      this.send('Browser.getVersion'),
+      this.send('Storage.setCookies', { cookies: this.#options.cookies }),
+      this.send('Target.setDiscoverTargets', { discover: true }),
+      this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ]).catch(() => []);
+    return version?.product.replace('/', ' ');
   }
 
   /** Lets the browser write its profile away and end; much quicker than when its line to us just breaks. */
@@ -129,7 +130,7 @@ export class Browser {
     return session;
   }
 
-  private handle(event: BrowserEvent): void {
+  #handle(event: BrowserEvent): void {
     if (event.method === 'Target.attachedToTarget') {
       const { sessionId, targetInfo } = event.params;
       const accept = this.#expected.get(targetInfo.url);
@@ -153,6 +154,13 @@ export class Browser {
     } else {
       this.#sessions.get(event.sessionId ?? targetOf(event))?.(event);
     }
+  }
+
+  /** The browser restarts its graphics process by itself, and says so only here. */
+  #readLog(text: string): void {
+    this.#lastWords = text.trim().split('\n').at(-1) ?? '';
+    const exitCode = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(text)?.[1];
+    if (exitCode) this.#hooks?.onGpuGone(Number(exitCode));
   }
 }
 
@@ -186,13 +194,5 @@ function launch(options: BrowserOptions): ChildProcess {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal reaches the whole group; the back end then ends the browser in good order.
     detached: process.platform !== 'win32',
-  });
-}
-
-/** The browser restarts its graphics process by itself and only says so in its log. */
-function watchLog(child: ChildProcess, hooks: Hooks): void {
-  child.stderr?.on('data', (data: Buffer) => {
-    const exitCode = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(data.toString())?.[1];
-    if (exitCode) hooks.onGpuGone(Number(exitCode));
   });
 }

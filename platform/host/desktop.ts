@@ -56,8 +56,8 @@ async function start(): Promise<Desktop> {
   const profile = join(getPath('userData'), 'browser');
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const switches = [...browserSwitches(), ...(testControl?.browserSwitches ?? [])];
-  const browser = await Browser.start(
-    { program, profile, hostRules: server.hostRules(), switches, isHeadless },
+  const starting = Browser.start(
+    { program, profile, hostRules: server.hostRules(), cookies: server.cookies(), switches, isHeadless },
     {
       onStrayPage: (address, openerId) => {
         const opener = openWindows.find((window) => openerId !== undefined && window.targetId === openerId);
@@ -72,6 +72,6 @@ async function start(): Promise<Desktop> {
       },
     },
   );
-  await browser.send('Storage.setCookies', { cookies: server.cookies() });
-  return { server, browser };
+  server.prepareLines();
+  return { server, browser: await starting };
 }

@@ -9,7 +9,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket, WebSocketServer } from 'ws';
 import { PAGE_HOST, servedFiles } from '../channels.ts';
 import { mayRequest } from '../request-filter.ts';
 
@@ -77,7 +77,8 @@ export class PageServer {
   readonly guestOrigins = new Set<string>();
   #folder: string;
   #server: Server;
-  #sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: LARGEST_MESSAGE });
+  /** Loaded while the browser starts. */
+  #sockets: Promise<WebSocketServer> | undefined;
   /** Opens the page in a browser that we don't steer, once. */
   #signInKey: string | undefined;
 
@@ -89,7 +90,7 @@ export class PageServer {
         response.end();
       });
     });
-    this.#server.on('upgrade', (request, socket, head) => this.#openLine(request, socket, head));
+    this.#server.on('upgrade', (request, socket, head) => void this.#openLine(request, socket, head));
   }
 
   async listen(): Promise<number> {
@@ -98,6 +99,11 @@ export class PageServer {
       this.#server.listen(0, '127.0.0.1', resolve);
     });
     return this.port;
+  }
+
+  prepareLines(): void {
+    const options = { noServer: true, perMessageDeflate: false, maxPayload: LARGEST_MESSAGE };
+    this.#sockets ??= import('ws').then((ws) => new ws.WebSocketServer(options));
   }
 
   get port(): number {
@@ -181,6 +187,8 @@ export class PageServer {
     } else if (area === 'favicon.ico') {
       await sendFile([...this.windows.values()].find((window) => window.icon)?.icon, response);
     } else {
+      // A window opens with its page; what the page needs to find there is set up meanwhile.
+      await this.windows.get(Number(url.searchParams.get('window')))?.isSetUp;
       await this.#answerPageFile(url.pathname, request, response);
     }
   }
@@ -248,7 +256,7 @@ export class PageServer {
     );
   }
 
-  #openLine(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  async #openLine(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     const url = new URL(request.url ?? '/', 'http://server');
     const key = url.searchParams.get('key') ?? '';
     const window = [...this.windows.values()].find((item) => isSame(item.key, key));
@@ -264,7 +272,9 @@ export class PageServer {
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
       return;
     }
-    this.#sockets.handleUpgrade(request, socket, head, (line) => window.onLine(line));
+    this.prepareLines();
+    const sockets = await this.#sockets;
+    sockets?.handleUpgrade(request, socket, head, (line) => window.onLine(line));
   }
 }
 

@@ -15,6 +15,8 @@ const ACCOUNT_CONTEXT = new RegExp(
     '户名[:：]|账户名[:：为是]|开户名[:：]|' +
     words('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
 );
+// 账号1102020409000312867: nothing stands between the label and its number, so only its place tells.
+const LABEL_DIRECTLY_BEFORE = new RegExp(`${words('账号、账户、帐号、帐户、卡号')}$`);
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 
@@ -87,9 +89,10 @@ export const findBankCards: MustRedactRule = (text, findings) => {
     const digits = original.replace(/\D/g, '');
     if (!isAccountLength(digits)) continue;
     const end = start + candidate.length;
-    const surroundings =
-      text.slice(Math.max(0, start - CONTEXT_BEFORE), start) + text.slice(end, end + CONTEXT_AFTER);
-    const hasContext = ACCOUNT_CONTEXT.test(surroundings);
+    const before = text.slice(Math.max(0, start - CONTEXT_BEFORE), start);
+    const hasContext =
+      LABEL_DIRECTLY_BEFORE.test(before) ||
+      ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
     const hasCheckDigit = passesLuhn(digits);
     if (!hasContext && !hasCheckDigit) continue;
     const confidence = hasCheckDigit ? 0.92 : 0.85;

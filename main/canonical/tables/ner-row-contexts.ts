@@ -1,0 +1,202 @@
+// The name model reads a bare cell poorly. A row is therefore written as a sentence of labels and values, and each
+// value remembers where it stands in it.
+import { isShortPersonName } from './cell-values.ts';
+import { type TableCell, tableCellKey } from './docx-tables.ts';
+import { isDefinitionMarker, isUnusableAlias, splitAliasList } from './glossary-terms.ts';
+import { type GridCell, type TableGrid, tableGrids } from './table-grid.ts';
+import { findTableLabelRule, type LabelReader, toLabelKey } from './table-labels.ts';
+
+/** The model's window is little longer. */
+const LONGEST_CONTEXT = 420;
+const NO_LABEL = '内容';
+const SHORT_NAME_LABEL = '机构简称';
+const FULL_NAME_LABEL = '机构全称';
+
+export interface RowSpan {
+  tableId: number;
+  rowIndex: number;
+  colIndex: number;
+  cellText: string;
+  label?: string;
+  rowHeaderText?: string;
+  colHeaderText?: string;
+  /** Where the cell text stands in the context. */
+  contextStart: number;
+  contextEnd: number;
+}
+
+export interface RowContext {
+  contextId: string;
+  tableId: number;
+  rowIndex: number;
+  /** 表格第1项，第2行：姓名：张三；电话：13800138000； */
+  text: string;
+  spans: RowSpan[];
+}
+
+/** The contexts that are worth the model's time. */
+export function readRowContexts(
+  cells: readonly TableCell[],
+  labels: LabelReader,
+  confirmedCellKeys: ReadonlySet<string>,
+): RowContext[] {
+  return tableGrids(cells).flatMap((grid) =>
+    buildTableContexts(grid, labels).filter(({ spans }) => {
+      const open = spans.filter((span) => !confirmedCellKeys.has(tableCellKey(span)));
+      return open.some(isWorthReading) || isListOfNames(open);
+    }),
+  );
+}
+
+function buildTableContexts(grid: TableGrid, labels: LabelReader): RowContext[] {
+  const contexts: RowContext[] = [];
+  const columnLabels = new Map<number, string>();
+  for (const rowIndex of grid.rowIndexes) {
+    const row = grid.rows.get(rowIndex)!;
+    const cells = row.filter(({ cell }) => !cell.isMergedContinuation).map(asValue);
+    const labelCells = cells.filter(({ cell }) => labels.isLabel(cell.text));
+    const isHeader = labelCells.length >= 2 && labelCells.length === cells.length;
+    if (!isHeader && !definesNothing(row)) {
+      contexts.push(...joinSpans(grid.tableId, rowIndex, labelledSpans(cells, labelCells, columnLabels)));
+    }
+    for (const { cell, text } of labelCells) columnLabels.set(cell.colIndex, text);
+  }
+  return contexts;
+}
+
+type RowValue = Pick<GridCell, 'cell' | 'text'>;
+
+function asValue({ cell, text }: GridCell): RowValue {
+  return { cell, text: text.replace(/\s+/g, ' ') };
+}
+
+/** Whether a glossary row defines only words such as 本公司. */
+function definesNothing(row: readonly GridCell[]): boolean {
+  const marker = row.findIndex(({ text }) => isDefinitionMarker(text));
+  if (marker <= 0) return false;
+  const aliases = splitAliasList(row[marker - 1]!.text);
+  return aliases.length > 0 && aliases.every(isUnusableAlias);
+}
+
+type LabelledSpan = Omit<RowSpan, 'contextStart' | 'contextEnd'>;
+
+function labelledSpans(
+  cells: readonly RowValue[],
+  labelCells: readonly RowValue[],
+  columnLabels: ReadonlyMap<number, string>,
+): LabelledSpan[] {
+  const marker = cells.findIndex(({ text }) => isDefinitionMarker(text));
+  return cells.flatMap((value, position) => {
+    if (position === marker || labelCells.includes(value)) return [];
+    const { tableId, rowIndex, colIndex } = value.cell;
+    const rowHeaderText = labelCells.findLast(({ cell }) => cell.colIndex < colIndex)?.text;
+    const colHeaderText = columnLabels.get(colIndex);
+    const definitionLabel = marker > 0 && (position < marker ? SHORT_NAME_LABEL : FULL_NAME_LABEL);
+    const label = definitionLabel || rowHeaderText || colHeaderText;
+    return {
+      tableId,
+      rowIndex,
+      colIndex,
+      cellText: value.text,
+      ...(label && { label }),
+      ...(rowHeaderText && { rowHeaderText }),
+      ...(colHeaderText && { colHeaderText }),
+    };
+  });
+}
+
+function joinSpans(tableId: number, rowIndex: number, spans: readonly LabelledSpan[]): RowContext[] {
+  const contexts: RowContext[] = [];
+  const prefix = `表格第${tableId + 1}项，第${rowIndex + 1}行：`;
+  for (const span of spans) {
+    const lead = `${span.label ?? NO_LABEL}：`;
+    let context = contexts.at(-1);
+    if (!context || context.text.length + lead.length + span.cellText.length + 1 > LONGEST_CONTEXT) {
+      const contextId = `table-${tableId}-row-${rowIndex}-part-${contexts.length}`;
+      context = { contextId, tableId, rowIndex, text: prefix, spans: [] };
+      contexts.push(context);
+    }
+    const contextStart = context.text.length + lead.length;
+    context.spans.push({ ...span, contextStart, contextEnd: contextStart + span.cellText.length });
+    context.text += `${lead}${span.cellText}；`;
+  }
+  return contexts;
+}
+
+// ---- what is worth reading ----
+
+const MEASURE_WORD = /^(?:[套台项个件批组家人户名次月年日元股]|万元|亿元|万股)$/;
+const ORG_ENDING = /(?:公司|集团|证券|银行|交易所|委员会|事务所|研究院|基金|中心|协会)$/;
+const PLACE_WORD = /[省市区县路街道号栋室]|单元/;
+const PLACE_WORD_OF_ADDRESS = /[省市区县镇乡村路街道号栋幢室]|单元/;
+
+/** Whether the model could find a name, an organisation or an address in a value. */
+function isWorthReading({ cellText, label }: RowSpan): boolean {
+  const value = toLabelKey(cellText);
+  if (!value) return false;
+  switch (label && findTableLabelRule(label)?.type) {
+    case 'name_cn':
+      return isShortPersonName(value) || /^[\u4e00-\u9fa5]{1,3}·[\u4e00-\u9fa5]{1,4}$/.test(value);
+    case 'org_name':
+      return value.length >= 2 && /[\u4e00-\u9fa5A-Za-z]/.test(value) && !MEASURE_WORD.test(value);
+    case 'address':
+      return value.length >= 5 && PLACE_WORD_OF_ADDRESS.test(value);
+    default:
+      return ORG_ENDING.test(value) || (value.length >= 6 && PLACE_WORD.test(value));
+  }
+}
+
+function isListOfNames(spans: readonly RowSpan[]): boolean {
+  return spans.length >= 2 && spans.length <= 6 && spans.every(({ cellText }) => isShortPersonName(cellText));
+}
+
+// ---- addresses broken over two rows ----
+
+const BREAKS_BEHIND = /[省市区县路街道号乡镇村门]$/;
+const STARTS_ANEW = /^(?:北京市|上海市|天津市|重庆市|[^省]{2,8}省|[^市]{2,8}市)/;
+const GOES_ON = /^\(|[路街道号幢栋层室]|大厦|广场|中心/;
+const LONGEST_ADDRESS = 100;
+const ADDRESS_LEAD = '地址：';
+
+export interface AddressContext {
+  contextId: string;
+  text: string;
+  parts: { cell: TableCell; text: string; contextStart: number; contextEnd: number }[];
+}
+
+/** Neighbours in a column under an address label of which the lower one may continue the upper one. */
+export function readAddressContexts(cells: readonly TableCell[], labels: LabelReader): AddressContext[] {
+  const own = cells.filter((cell) => !cell.isMergedContinuation);
+  return tableGrids(own).flatMap(({ columns }) =>
+    [...columns.values()].flatMap((column) => {
+      const label = column.findIndex(({ cell }) => labels.ruleOf(cell.text)?.type === 'address');
+      const below = label < 0 ? [] : column.slice(label + 1).filter(({ text }) => toLabelKey(text) !== '');
+      return below.slice(1).flatMap((lower, index) => {
+        const upper = below[index]!;
+        return continuesAddress(upper, lower) ? [joinAddress(upper, lower)] : [];
+      });
+    }),
+  );
+}
+
+function continuesAddress(upper: GridCell, lower: GridCell): boolean {
+  return (
+    upper.cell.rowIndex + 1 === lower.cell.rowIndex &&
+    BREAKS_BEHIND.test(upper.text) &&
+    !STARTS_ANEW.test(lower.text) &&
+    GOES_ON.test(lower.text) &&
+    upper.text.length + lower.text.length <= LONGEST_ADDRESS
+  );
+}
+
+function joinAddress(upper: GridCell, lower: GridCell): AddressContext {
+  const middle = ADDRESS_LEAD.length + upper.text.length;
+  return {
+    contextId: `table-${upper.cell.tableId}-address-continuation-${upper.cell.rowIndex}`,
+    text: ADDRESS_LEAD + upper.text + lower.text,
+    parts: [
+      { cell: upper.cell, text: upper.text, contextStart: ADDRESS_LEAD.length, contextEnd: middle },
+      { cell: lower.cell, text: lower.text, contextStart: middle, contextEnd: middle + lower.text.length },
+    ],
+  };
+}

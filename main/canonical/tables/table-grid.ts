@@ -1,0 +1,83 @@
+import { normalizeForMatch } from '../normalize-for-match.ts';
+import type { TableCell } from './docx-tables.ts';
+
+/** A cell with the forms of its text that nearly every test needs. */
+export interface GridCell {
+  cell: TableCell;
+  /** In comparison form, trimmed. */
+  text: string;
+  /** The same without white space. */
+  compact: string;
+}
+
+/** The cells of one table by row and by column, so that a question about one cell never goes through all of them. */
+export interface TableGrid {
+  tableId: number;
+  /** In the order of the cell list. */
+  cells: readonly GridCell[];
+  /** In the order in which the rows first occur; the cells of a row are ordered by column. */
+  rows: ReadonlyMap<number, readonly GridCell[]>;
+  rowIndexes: readonly number[];
+  /** The cells of a column are ordered by row. */
+  columns: ReadonlyMap<number, readonly GridCell[]>;
+}
+
+export function compactCellText(text: string): string {
+  return normalizeForMatch(text).replace(/\s/g, '');
+}
+
+export function gridCell(cell: TableCell): GridCell {
+  const text = normalizeForMatch(cell.text).trim();
+  return { cell, text, compact: text.replace(/\s/g, '') };
+}
+
+export function groupBy<T, K>(items: Iterable<T>, keyOf: (item: T) => K): Map<K, T[]> {
+  const groups = new Map<K, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+export function tableGrids(cells: readonly TableCell[]): TableGrid[] {
+  return [...groupBy(cells, ({ tableId }) => tableId)].map(([tableId, own]) => {
+    const gridCells = own.map(gridCell);
+    const rows = groupBy(gridCells, ({ cell }) => cell.rowIndex);
+    const columns = groupBy(gridCells, ({ cell }) => cell.colIndex);
+    for (const row of rows.values()) row.sort((a, b) => a.cell.colIndex - b.cell.colIndex);
+    for (const column of columns.values()) column.sort((a, b) => a.cell.rowIndex - b.cell.rowIndex);
+    const rowIndexes = [...rows.keys()].sort((a, b) => a - b);
+    return { tableId, cells: gridCells, rows, rowIndexes, columns };
+  });
+}
+
+/** How many items of an ascending list stand before a place. */
+export function countBefore<T>(items: readonly T[], place: number, placeOf: (item: T) => number): number {
+  let low = 0;
+  let high = items.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (placeOf(items[middle]!) < place) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+const rowOf = ({ cell }: GridCell) => cell.rowIndex;
+
+/** The nearest cell above a row among cells of one column. */
+export function nearestAbove(column: readonly GridCell[] = [], rowIndex: number): GridCell | undefined {
+  return column[countBefore(column, rowIndex, rowOf) - 1];
+}
+
+/** The nearest cell to the left that the test accepts. */
+export function nearestLeft(
+  grid: TableGrid,
+  { rowIndex, colIndex }: TableCell,
+  accepts: (cell: GridCell) => boolean,
+): GridCell | undefined {
+  return grid.rows.get(rowIndex)?.findLast((other) => other.cell.colIndex < colIndex && accepts(other));
+}

@@ -1,0 +1,13 @@
+export type DocxErrorCode =
+  'INVALID_PACKAGE' | 'ENCRYPTED' | 'LEGACY_WORD' | 'MAIN_PART_MISSING' | 'BODY_MISSING' | 'TEXT_EMPTY';
+
+/** Why a Word file can't be read, in words for its user. */
+export class DocxCompatibilityError extends Error {
+  override readonly name = 'DocxCompatibilityError';
+  readonly code: DocxErrorCode;
+
+  constructor(code: DocxErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}

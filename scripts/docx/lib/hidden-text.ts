@@ -1,0 +1,296 @@
+// A name that was masked on the page still stands in places that no page shows: the document's properties, the
+// description of a picture, the target of a link, the data behind a chart. Nobody reviews those places, so every
+// entity counts there, wherever it was found.
+import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
+import { cleanEmbeddedFile, isEmbeddedFile } from './embedded-files.ts';
+import { LiteralEraser } from './literal-eraser.ts';
+import { createLookup, findHits, type HitFilter, type LiteralLookup, replaceHits } from './literal-lookup.ts';
+import { type DocxMaskEntity, searchText } from './masking-entities.ts';
+import { MaskingError } from './masking-error.ts';
+import { commentParts, storyParts } from './package-preparation.ts';
+import { isRelationshipPart, readRelationships, removePart, removeRelationships } from './relationships.ts';
+import { keepSpaces } from './story-text.ts';
+import { replaceInTextNodes } from './text-nodes.ts';
+import { attribute, attributeName, localName, replaceElement, type XmlElement } from './xml-tree.ts';
+
+/** Elements whose text belongs together, however many pieces it is in. */
+const PARAGRAPHS = new Set(['w:p', 'a:p', 's:si', 's:is', 's:text', 'text']);
+
+/** Text that the passes over the stories have dealt with. */
+const STORY_TEXT = new Set(['w:t', 'm:t']);
+
+/** Elements that hold text for people. */
+const TEXTS = new Set([
+  ...['w:t', 'w:delText', 'm:t', 'a:t', 's:t', 'c:v', 's:v', 'text'],
+  ...['s:oddHeader', 's:oddFooter', 's:evenHeader', 's:evenFooter', 's:firstHeader', 's:firstFooter'],
+  // Document properties.
+  ...[
+    'title',
+    'subject',
+    'creator',
+    'keywords',
+    'description',
+    'lastModifiedBy',
+    'category',
+    'contentStatus',
+  ],
+  ...['identifier', 'Manager', 'Company', 'Template', 'HyperlinkBase', 'lpstr', 'lpwstr', 'bstr'],
+  // Vector pictures.
+  ...['tspan', 'desc'],
+]);
+
+/** Elements with names and formulas: what is written there has to be fit for a name. */
+const FORMULAS = new Set(['w:instrText', 'w:delInstrText', 'c:f', 's:f', 's:definedName']);
+
+/** Attributes that hold text for people, on whatever element. */
+const TEXT_ATTRIBUTES = [
+  'descr',
+  'title',
+  'alt',
+  'tooltip',
+  'author',
+  'initials',
+  'userId',
+  'email',
+  'string',
+];
+
+/** Elements of settings, fields and styles whose value is text. */
+const TEXT_VALUES = new Set([
+  ...[
+    'w:alias',
+    'w:tag',
+    'w:docVar',
+    'w:tblCaption',
+    'w:tblDescription',
+    'w:helpText',
+    'w:statusText',
+    'w:default',
+  ],
+  ...['w:listEntry', 'w:lvlText', 'w:query', 'w:connectString', 'w:mailSubject'],
+]);
+
+/** Elements whose `name` is text, and those where it is a name that other places refer to. */
+const NAMED = new Set(['docPr', 'cNvPr', 'docVar', 'property']);
+const NAMED_PLACES = new Set(['w:bookmarkStart', 's:sheet', 's:definedName']);
+
+/** Names that Word makes up for headings and references; digits in them mean nothing. */
+const AUTOMATIC_NAME = /_(?:Toc|Ref|Hlk|Hlt)\d{0,20}$/;
+
+function asName(replacement: string): string {
+  return replacement.replace(/[^\p{L}\p{N}_]/gu, '_');
+}
+
+/** The entities in the forms in which the different kinds of parts are searched. */
+interface Search {
+  lookup: LiteralLookup;
+  eraser: LiteralEraser;
+}
+
+export async function redactHiddenText(
+  parts: DocxPackage,
+  entities: readonly DocxMaskEntity[],
+): Promise<void> {
+  // A single character would hit something in every other word.
+  const texts = entities.filter((entity) => [...searchText(entity)].length >= 2);
+  if (texts.length === 0) return;
+  const search = { lookup: createLookup(texts), eraser: new LiteralEraser(texts.map(searchText)) };
+  await cleanPackage(parts, search, new Set([...storyParts(parts), ...commentParts(parts)]));
+}
+
+/**
+ * Cleans every part; of the stories of the document itself only what their own passes don't reach. Answers
+ * whether anything was changed.
+ */
+async function cleanPackage(
+  parts: DocxPackage,
+  search: Search,
+  stories: ReadonlySet<PackagePart> = new Set(),
+): Promise<boolean> {
+  let isChanged = false;
+  for (const part of [...parts.values()]) {
+    const name = part.name.toLowerCase();
+    if (name.startsWith('docprops/thumbnail.')) {
+      removeThumbnail(parts, part);
+      isChanged = true;
+    } else if (isRelationshipPart(name)) {
+      if (cleanTargets(part, search.lookup)) isChanged = true;
+    } else if (/\.(?:xml|vml|svg)$/.test(name)) {
+      if (name !== '[content_types].xml' && cleanXmlPart(part, search.lookup, stories.has(part)))
+        isChanged = true;
+    } else if (isEmbeddedFile(name)) {
+      const cleaned = await cleanEmbeddedFile(part.name, part.data, search.eraser, (inner) =>
+        cleanPackage(inner, search),
+      );
+      if (cleaned !== part.data) isChanged = true;
+      part.data = cleaned;
+    }
+  }
+  return isChanged;
+}
+
+/** The small picture of the first page was taken before anything was masked. */
+function removeThumbnail(parts: DocxPackage, thumbnail: PackagePart): void {
+  removePart(parts, thumbnail.name);
+  const holder = parts.get('_rels/.rels');
+  if (!holder) return;
+  removeRelationships(
+    holder,
+    readRelationships(holder).filter(({ type }) => type === 'thumbnail'),
+  );
+}
+
+/** Link targets, and the paths of templates and linked files, which often hold a user's name. */
+function cleanTargets(part: PackagePart, lookup: LiteralLookup): boolean {
+  let isChanged = false;
+  for (const { element, target, isExternal } of readRelationships(part)) {
+    if (!isExternal) continue;
+    const readable = decodeTarget(target);
+    const hits = findHits(lookup, readable);
+    if (hits.length === 0) continue;
+    element.attributes[attributeName(element, 'Target')!] = encodeURI(replaceHits(lookup, readable, hits));
+    part.isTreeChanged = true;
+    isChanged = true;
+  }
+  return isChanged;
+}
+
+function decodeTarget(target: string): string {
+  try {
+    return decodeURIComponent(target);
+  } catch {
+    return target;
+  }
+}
+
+function cleanXmlPart(part: PackagePart, lookup: LiteralLookup, isStory: boolean): boolean {
+  let cleaner: XmlCleaner;
+  try {
+    cleaner = new XmlCleaner(lookup, isStory, /^customxml\/(?!itemprops)/i.test(part.name));
+    cleaner.clean(treeOf(part).root);
+  } catch (error) {
+    // A part that nobody can read is left alone, unless there is something in it.
+    if (!(error instanceof MaskingError) || findHits(lookup, part.data.toString()).length > 0) throw error;
+    return false;
+  }
+  if (cleaner.isChanged) part.isTreeChanged = true;
+  return cleaner.isChanged;
+}
+
+/** The texts of one paragraph, apart by kind: a field code is no part of the sentence around it. */
+type TextGroup = Map<'text' | 'formula', XmlElement[]>;
+
+class XmlCleaner {
+  isChanged = false;
+  readonly #lookup: LiteralLookup;
+  readonly #isStory: boolean;
+  /** In data of an unknown kind every text and every attribute may be meant for people. */
+  readonly #isFreeData: boolean;
+
+  constructor(lookup: LiteralLookup, isStory: boolean, isFreeData: boolean) {
+    this.#lookup = lookup;
+    this.#isStory = isStory;
+    this.#isFreeData = isFreeData;
+  }
+
+  clean(element: XmlElement, around?: TextGroup): void {
+    const group: TextGroup | undefined = PARAGRAPHS.has(element.tag) ? new Map() : around;
+    this.#cleanAttributes(element);
+    const kind = this.#kindOf(element);
+    if (kind) {
+      if (!group) this.#replace([element], kind);
+      else if (group.has(kind)) group.get(kind)!.push(element);
+      else group.set(kind, [element]);
+    } else if (TEXTS.has(element.tag) || this.#isFreeData) this.#cleanMixedText(element);
+    for (const child of [...element.children]) if (typeof child !== 'string') this.clean(child, group);
+    if (group && group !== around) for (const [each, nodes] of group) this.#replace(nodes, each);
+  }
+
+  #kindOf({ tag, children }: XmlElement): 'text' | 'formula' | null {
+    if (children.length === 0 || children.some((child) => typeof child !== 'string')) return null;
+    if (this.#isStory && STORY_TEXT.has(tag)) return null;
+    if (FORMULAS.has(tag)) return 'formula';
+    return TEXTS.has(tag) || this.#isFreeData ? 'text' : null;
+  }
+
+  /** Text between elements; in most files it is nothing but indentation. */
+  #cleanMixedText(element: XmlElement): void {
+    element.children.forEach((child, index) => {
+      const hits = typeof child === 'string' ? findHits(this.#lookup, child) : [];
+      if (hits.length === 0) return;
+      element.children[index] = replaceHits(this.#lookup, String(child), hits);
+      this.isChanged = true;
+    });
+  }
+
+  #replace(nodes: readonly XmlElement[], kind: 'text' | 'formula'): void {
+    if (nodes.length === 1 && this.#replaceNumber(nodes[0])) return;
+    const hits =
+      kind === 'text'
+        ? replaceInTextNodes(nodes, this.#lookup)
+        : replaceInTextNodes(nodes, this.#lookup, {
+            accepts: this.#outsideNames(textOf(nodes)),
+            adapt: asName,
+          });
+    if (hits.length === 0) return;
+    this.isChanged = true;
+    for (const node of nodes) if (/^[wms]:/.test(node.tag)) keepSpaces(node);
+  }
+
+  /** Numbers of charts and sheets: only a whole one can be a finding, and its place holds nothing but numbers. */
+  #replaceNumber(node: XmlElement): boolean {
+    const isChartNumber = node.tag === 'c:v' && /^c:num/.test(node.parent?.parent?.tag ?? '');
+    const isCellNumber = node.tag === 's:v' && !/^(?:str|d|e)$/.test(attribute(node.parent!, 't') ?? 'n');
+    if (!isChartNumber && !isCellNumber) return false;
+    // A cell of the type "s" holds the number of a text that stands elsewhere.
+    if (isCellNumber && attribute(node.parent!, 't') === 's') return true;
+    const number = textOf([node]);
+    const [hit] = findHits(this.#lookup, number);
+    if (hit?.start !== 0 || hit.end !== number.length) return true;
+    if (isChartNumber) replaceElement(node.parent!);
+    else {
+      node.children = [replaceHits(this.#lookup, number, [hit])];
+      node.parent!.attributes.t = 'str';
+    }
+    this.isChanged = true;
+    return true;
+  }
+
+  #cleanAttributes(element: XmlElement): void {
+    const local = localName(element.tag);
+    if (this.#isFreeData) {
+      for (const name in element.attributes)
+        if (!name.startsWith('xmlns')) this.#cleanAttribute(element, name);
+      return;
+    }
+    for (const name of TEXT_ATTRIBUTES) this.#cleanAttribute(element, attributeName(element, name));
+    if (TEXT_VALUES.has(element.tag)) this.#cleanAttribute(element, attributeName(element, 'val'));
+    if (NAMED.has(local)) this.#cleanAttribute(element, attributeName(element, 'name'));
+    if (NAMED_PLACES.has(element.tag)) this.#cleanAttribute(element, attributeName(element, 'name'), asName);
+    if (element.tag === 'w:hyperlink')
+      this.#cleanAttribute(element, attributeName(element, 'anchor'), asName);
+    if (element.tag === 'w:fldSimple') this.#cleanAttribute(element, attributeName(element, 'instr'), asName);
+  }
+
+  #cleanAttribute(
+    element: XmlElement,
+    name: string | undefined,
+    adapt = (text: string): string => text,
+  ): void {
+    const value = name && element.attributes[name];
+    if (!value) return;
+    const accepts = adapt === asName ? this.#outsideNames(value) : undefined;
+    const hits = findHits(this.#lookup, value, accepts);
+    if (hits.length === 0) return;
+    element.attributes[name] = replaceHits(this.#lookup, value, hits, adapt);
+    this.isChanged = true;
+  }
+
+  #outsideNames(text: string): HitFilter {
+    return (_, start) => !AUTOMATIC_NAME.test(text.slice(Math.max(0, start - 30), start));
+  }
+}
+
+function textOf(nodes: readonly XmlElement[]): string {
+  return nodes.map((node) => node.children.join('')).join('');
+}

@@ -1,0 +1,147 @@
+import {
+  type DocxMaskEntity,
+  getReplacement,
+  pseudonymToken,
+  searchText,
+  usesOrgPropagationContextGuard,
+} from './masking-entities.ts';
+import { FOLDED_CODES, normalizeText } from './text-normalisation.ts';
+
+/** An entity text made ready for the search. Entities that differ in nothing that the search sees share one. */
+export interface Literal {
+  entity: DocxMaskEntity;
+  search: string;
+  normalized: string;
+  /** Its place in the order of the entities: a lower one wins where two overlap. */
+  order: number;
+  isGuarded: boolean;
+  /** What is written in place of the text, with the shorter entities inside a mask masked as well. */
+  written?: string;
+}
+
+interface TrieNode {
+  next: Map<number, TrieNode>;
+  /** The literals whose folded text ends here. */
+  literals: Literal[] | null;
+}
+
+export type LiteralLookup = TrieNode;
+
+export interface Hit {
+  literal: Literal;
+  start: number;
+  end: number;
+  /** The text stands in the document exactly as the entity has it. */
+  isExact: boolean;
+}
+
+/** Says whether a literal may be used for its nth occurrence (from 0) in the text. */
+export type HitFilter = (literal: Literal, start: number, end: number, nth: number) => boolean;
+
+function newNode(): TrieNode {
+  return { next: new Map(), literals: null };
+}
+
+/** The entities come longest first. */
+export function createLookup(entities: readonly DocxMaskEntity[]): LiteralLookup {
+  const root = newNode();
+  const known = new Set<string>();
+  entities.forEach((entity, order) => {
+    const search = searchText(entity);
+    const normalized = normalizeText(search);
+    if (!normalized) return;
+    const isGuarded = usesOrgPropagationContextGuard(entity);
+    const { noteId, noteOccurrenceIndex } = entity.meta ?? {};
+    const key = JSON.stringify([search, isGuarded, noteId, noteOccurrenceIndex]);
+    if (known.has(key)) return;
+    known.add(key);
+
+    let node = root;
+    for (let index = 0; index < normalized.length; index++) {
+      const code = normalized.charCodeAt(index);
+      let child = node.next.get(code);
+      if (!child) node.next.set(code, (child = newNode()));
+      node = child;
+    }
+    node.literals ??= [];
+    node.literals.push({ entity, search, normalized, order, isGuarded });
+  });
+  return root;
+}
+
+interface Occurrence {
+  start: number;
+  end: number;
+}
+
+/** Every occurrence of every literal, in one pass; those of one literal don't overlap each other. */
+function findOccurrences(lookup: LiteralLookup, text: string): Map<Literal[], Occurrence[]> {
+  const found = new Map<Literal[], Occurrence[]>();
+  for (let start = 0; start < text.length; start++) {
+    let node = lookup.next.get(FOLDED_CODES[text.charCodeAt(start)]);
+    for (let end = start + 1; node; end++) {
+      if (node.literals) {
+        const occurrences = found.get(node.literals);
+        if (!occurrences) found.set(node.literals, [{ start, end }]);
+        else if (start >= occurrences[occurrences.length - 1].end) occurrences.push({ start, end });
+      }
+      while (end < text.length && FOLDED_CODES[text.charCodeAt(end)] === 0) end++;
+      if (end >= text.length) break;
+      node = node.next.get(FOLDED_CODES[text.charCodeAt(end)]);
+    }
+  }
+  return found;
+}
+
+/** What has to be replaced in a text, in reading order and without overlaps. */
+export function findHits(lookup: LiteralLookup, text: string, accepts: HitFilter = () => true): Hit[] {
+  const found = findOccurrences(lookup, text);
+  if (found.size === 0) return [];
+  const hits: Hit[] = [];
+  const taken = found.size > 1 ? new Uint8Array(text.length) : undefined;
+  const byOrder = [...found].sort(([a], [b]) => a[0].order - b[0].order);
+  for (const [literals, occurrences] of byOrder) {
+    occurrences.forEach(({ start, end }, nth) => {
+      if (taken?.subarray(start, end).includes(1)) return;
+      const usable = literals.filter((literal) => accepts(literal, start, end, nth));
+      if (usable.length === 0) return;
+      const source = text.slice(start, end);
+      const exact = usable.find((literal) => literal.search === source);
+      hits.push({ literal: exact ?? usable[0], start, end, isExact: exact !== undefined });
+      taken?.fill(1, start, end);
+    });
+  }
+  return hits.sort((a, b) => a.start - b.start);
+}
+
+/**
+ * A mask may keep part of the text: 小米***公司 still shows the company 小米, which may have to be masked itself.
+ * A pseudonym token stays as it is, or nobody could put the original back.
+ */
+export function writtenText(lookup: LiteralLookup, literal: Literal): string {
+  if (literal.written === undefined) {
+    const replacement = getReplacement(literal.entity);
+    const isWithin = (other: Literal): boolean =>
+      other.order > literal.order &&
+      other.normalized !== literal.normalized &&
+      other.entity.meta?.noteId === undefined;
+    const inner = pseudonymToken(literal.entity) ? [] : findHits(lookup, replacement, isWithin);
+    literal.written = replaceHits(lookup, replacement, inner);
+  }
+  return literal.written;
+}
+
+export function replaceHits(
+  lookup: LiteralLookup,
+  text: string,
+  hits: readonly Hit[],
+  adapt = (replacement: string): string => replacement,
+): string {
+  let out = '';
+  let done = 0;
+  for (const { literal, start, end } of hits) {
+    out += text.slice(done, start) + adapt(writtenText(lookup, literal));
+    done = end;
+  }
+  return out + text.slice(done);
+}

@@ -1,0 +1,157 @@
+// What has to happen before text is replaced: afterwards the stories hold exactly what a reader sees, and no
+// revision, form field or comment keeps anything beside it.
+import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
+import { logInfo } from './progress.ts';
+import {
+  isRelationshipPart,
+  readRelationships,
+  relationshipPartName,
+  removePart,
+  removeRelationships,
+  targetPartName,
+} from './relationships.ts';
+import { attributeName, visitElements, type XmlElement, type XmlNode } from './xml-tree.ts';
+
+export type CommentMode = 'keep' | 'remove' | 'anonymize';
+
+export const MAIN_PART = 'word/document.xml';
+
+/** Headers, footers and notes; the main document is the first of them. */
+export function storyParts(parts: DocxPackage): PackagePart[] {
+  const isStory = /^word\/(?:document|header[^/]*|footer[^/]*|footnotes|endnotes)\.xml$/i;
+  return [...parts.values()].filter(({ name }) => isStory.test(name));
+}
+
+export function commentParts(parts: DocxPackage): PackagePart[] {
+  return [...parts.values()].filter(({ name }) => /^word\/comments[^/]*\.xml$/i.test(name));
+}
+
+/** Brings the package into the state that the text passes work on. */
+export function prepareDocxAcceptRevisions(parts: DocxPackage, mode: CommentMode): void {
+  if (mode === 'remove') removeCommentParts(parts);
+  if (mode === 'anonymize') anonymizeComments(parts);
+  const stories = mode === 'remove' ? storyParts(parts) : [...storyParts(parts), ...commentParts(parts)];
+  let changed = 0;
+  for (const part of stories) {
+    if (!settleContent(treeOf(part).root, mode === 'remove')) continue;
+    part.isTreeChanged = true;
+    changed += 1;
+  }
+  if (changed > 0) logInfo(`Accepted revisions and unwrapped content controls in ${changed} part(s)`);
+}
+
+/** Elements that stand for their content. */
+const WRAPPERS = new Set(['w:ins', 'w:moveTo']);
+
+/** Elements that hold what was deleted, or what something looked like before a change. */
+const LEFTOVERS = new Set([
+  'w:del',
+  'w:moveFrom',
+  'w:pPrChange',
+  'w:rPrChange',
+  'w:tblPrChange',
+  'w:tblPrExChange',
+  'w:tblGridChange',
+  'w:trPrChange',
+  'w:tcPrChange',
+  'w:sectPrChange',
+  'w:numberingChange',
+  'w:moveFromRangeStart',
+  'w:moveFromRangeEnd',
+  'w:moveToRangeStart',
+  'w:moveToRangeEnd',
+]);
+
+const COMMENT_ANCHORS = new Set(['w:commentRangeStart', 'w:commentRangeEnd', 'w:commentReference']);
+
+/** Accepts the tracked changes and dissolves the content controls below an element. */
+function settleContent(element: XmlElement, withoutComments: boolean): boolean {
+  let isChanged = false;
+  let settled: XmlNode[] | undefined;
+  element.children.forEach((child, index) => {
+    if (typeof child === 'string') {
+      settled?.push(child);
+      return;
+    }
+    const isRemoved = LEFTOVERS.has(child.tag) || (withoutComments && COMMENT_ANCHORS.has(child.tag));
+    if (!isRemoved && settleContent(child, withoutComments)) isChanged = true;
+    let replacement: XmlNode[] | undefined;
+    if (isRemoved) replacement = [];
+    else if (WRAPPERS.has(child.tag)) replacement = child.children;
+    else if (child.tag === 'w:sdt') replacement = controlContent(child);
+    if (!replacement) {
+      settled?.push(child);
+      return;
+    }
+    settled ??= element.children.slice(0, index);
+    for (const node of replacement) {
+      if (typeof node !== 'string') node.parent = element;
+      settled.push(node);
+    }
+  });
+  if (!settled) return isChanged;
+  element.children = settled;
+  return true;
+}
+
+function controlContent(control: XmlElement): XmlNode[] {
+  return control.children.flatMap((child) =>
+    typeof child !== 'string' && child.tag === 'w:sdtContent' ? child.children : [],
+  );
+}
+
+function removeCommentParts(parts: DocxPackage): void {
+  const names = new Set(commentParts(parts).map(({ name }) => name));
+  for (const holder of parts.values()) {
+    if (!isRelationshipPart(holder.name)) continue;
+    const comments = readRelationships(holder).filter(({ fullType }) =>
+      fullType.toLowerCase().includes('/comments'),
+    );
+    for (const { target, isExternal } of comments) {
+      if (!isExternal) names.add(targetPartName(holder.name, target));
+    }
+    removeRelationships(holder, comments);
+  }
+  if (names.size === 0) return;
+
+  for (const name of names) {
+    parts.delete(relationshipPartName(name));
+    removePart(parts, name);
+  }
+}
+
+const ANONYMOUS: Record<string, Record<string, string>> = {
+  'word/comments.xml': { author: '匿名用户', initials: '匿名' },
+  'word/people.xml': { author: '匿名用户', userId: 'anonymous', email: 'anonymous' },
+};
+
+function anonymizeComments(parts: DocxPackage): void {
+  for (const [name, values] of Object.entries(ANONYMOUS)) {
+    const part = parts.get(name);
+    if (!part) continue;
+    visitElements(treeOf(part).root, (element) => {
+      for (const [local, value] of Object.entries(values)) {
+        const written = attributeName(element, local);
+        if (written === undefined || element.attributes[written] === value) continue;
+        element.attributes[written] = value;
+        part.isTreeChanged = true;
+      }
+    });
+  }
+}
+
+/** Converters from PDF list fonts that they never wrote; word processors refuse such a package. */
+export function healDanglingFontRels(parts: DocxPackage): void {
+  const holder = parts.get('word/_rels/fontTable.xml.rels');
+  if (!holder) return;
+  const dangling = readRelationships(holder).filter(
+    ({ target, isExternal }) =>
+      !isExternal &&
+      /fonts\/./.test(target) &&
+      !parts.has(targetPartName(holder.name, target)) &&
+      !parts.has(target.replace(/^(?:\.\.)?\//, '')),
+  );
+  if (dangling.length === 0) return;
+  removeRelationships(holder, dangling);
+  logInfo(`healed ${dangling.length} dangling font rel(s)`);
+}

@@ -1,0 +1,85 @@
+import { readFile } from 'node:fs/promises';
+import { openPackage } from './docx-package.ts';
+import {
+  blankUnusedPictures,
+  type ImageRecords,
+  type OcrFallbackReport,
+  redactEmbeddedImages,
+} from './embedded-images.ts';
+import { redactHiddenText } from './hidden-text.ts';
+import { stripAllPackageImages } from './image-removal.ts';
+import { type DocxMaskEntity, sortEntities } from './masking-entities.ts';
+import { explainFileError, MaskingError } from './masking-error.ts';
+import type { DocxMaskStats, ReplacementOccurrence } from './masking-stats.ts';
+import {
+  type CommentMode,
+  healDanglingFontRels,
+  MAIN_PART,
+  prepareDocxAcceptRevisions,
+} from './package-preparation.ts';
+import { saveDocxPreservingParts } from './package-save.ts';
+import type { PictureOcr } from './picture-ocr.ts';
+import { outputProgress } from './progress.ts';
+import { StoryRedaction } from './story-redaction.ts';
+
+export interface RedactionOptions {
+  stripHeaders: boolean;
+  stripImages: boolean;
+  commentMode: CommentMode;
+  healFontRelationships: boolean;
+  allowOcrFallbackSkip: boolean;
+  imageRecords: ImageRecords;
+  ocr: PictureOcr;
+}
+
+export interface RedactionResult {
+  stats: DocxMaskStats;
+  /** In the order in which the document is read. */
+  occurrences: ReplacementOccurrence[];
+  ocrFallback?: OcrFallbackReport;
+}
+
+/** Writes the masked copy of a document. Everything happens in memory: no unmasked copy ever lies on the disk. */
+export async function redactDocxPreserveFormat(
+  inputPath: string,
+  outputPath: string,
+  entities: readonly DocxMaskEntity[],
+  options: RedactionOptions,
+): Promise<RedactionResult> {
+  const parts = await openPackage(await readInput(inputPath));
+  if (options.healFontRelationships) healDanglingFontRels(parts);
+  if (!parts.has(MAIN_PART))
+    throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${MAIN_PART}）。`);
+  prepareDocxAcceptRevisions(parts, options.commentMode);
+  if (options.stripImages) stripAllPackageImages(parts);
+
+  const sorted = sortEntities(entities);
+  const stories = new StoryRedaction(parts, sorted);
+  stories.redactMainText();
+  if (options.stripHeaders) stories.clearHeadersAndFooters();
+  else stories.redactHeadersAndFooters();
+  stories.redactTextBoxes();
+  stories.redactNotes();
+  stories.redactComments();
+  stories.finish();
+
+  if (entities.length > 0 || options.stripHeaders) blankUnusedPictures(parts);
+  const ocrFallback = options.stripImages
+    ? undefined
+    : await redactEmbeddedImages(parts, entities, stories.stats, options);
+  outputProgress(90, '图片文字处理完成', { phase: 'word-images' });
+  await redactHiddenText(parts, sorted);
+
+  outputProgress(95, '正在保存文档…', { phase: 'word-save' });
+  await saveDocxPreservingParts(parts, outputPath);
+  outputProgress(100, '文档脱敏完成', { phase: 'word-done' });
+  return { stats: stories.stats, occurrences: stories.occurrences(), ocrFallback };
+}
+
+async function readInput(path: string): Promise<Buffer> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    throw explainFileError(error, path);
+  }
+}

@@ -1,0 +1,123 @@
+import { findHits, type Hit, type HitFilter, type LiteralLookup, writtenText } from './literal-lookup.ts';
+import { unwrapsHyperlinks } from './masking-entities.ts';
+import type { DocxMaskStats } from './masking-stats.ts';
+import { orgPropagationContextPasses } from './org-context-guard.ts';
+import { isEmptyRun, type StoryParagraph, setPieceText, type TextPiece, textPieces } from './story-text.ts';
+import { relationshipId, replaceElement, type XmlElement } from './xml-tree.ts';
+
+/** What the passes over one part add up to. */
+export interface PartChanges {
+  stats: DocxMaskStats;
+  /** The relationships of the hyperlinks that were taken away. */
+  droppedLinks: Set<string>;
+}
+
+const COURT_SIGNATURES = ['审判长', '审判员', '书记员', '代理审判员'];
+
+export function detectJudgeSignatureFormat(text: string): boolean {
+  const line = text.replace(/[ \t]/g, '');
+  return COURT_SIGNATURES.some((title) => line.includes(title));
+}
+
+/** Replaces every entity in a paragraph. Answers whether anything was replaced. */
+export function redactParagraph(
+  paragraph: StoryParagraph,
+  lookup: LiteralLookup,
+  changes: PartChanges,
+): boolean {
+  const pieces = paragraph.runs.flatMap(textPieces);
+  const text = pieces.map((piece) => piece.text).join('');
+  if (!text.trim()) return false;
+  changes.stats.paragraphs_processed += 1;
+
+  // The names under a judgment are those of the court; neither context nor links matter there.
+  let isSignature: boolean | undefined;
+  const accepts: HitFilter = (literal, start, end) => {
+    if (!literal.isGuarded) return true;
+    isSignature ??= detectJudgeSignatureFormat(text);
+    return isSignature || orgPropagationContextPasses(text, start, end);
+  };
+  const hits = findHits(lookup, text, accepts);
+  if (hits.length === 0) return false;
+
+  const written = hits.map((hit) => writtenText(lookup, hit.literal));
+  const runs = replaceInRuns(pieces, text, hits, written);
+  isSignature ??= detectJudgeSignatureFormat(text);
+  hits.forEach((hit, index) => {
+    const { run, isAcrossRuns } = runs[index];
+    countHit(hit, isAcrossRuns, changes.stats);
+    paragraph.occurrences.push({ token: written[index], original: text.slice(hit.start, hit.end) });
+    if (isSignature || !unwrapsHyperlinks(hit.literal.entity)) return;
+    if (unwrapHyperlink(run.parent, changes.droppedLinks)) changes.stats.hyperlinks_removed += 1;
+  });
+  return true;
+}
+
+function countHit(hit: Hit, isAcrossRuns: boolean, stats: DocxMaskStats): void {
+  stats.total_replacements += 1;
+  if (isAcrossRuns) stats.cross_run_replacements += 1;
+  if (hit.isExact) return;
+  stats.normalized_replacements += 1;
+  stats.fuzzy_matches += 1;
+}
+
+/**
+ * Writes the replacements into the runs. A text that spans several runs goes to the first of them together with
+ * what is left of the last, and runs that end up empty disappear. Answers the run that took each replacement.
+ */
+export function replaceInRuns(
+  pieces: readonly TextPiece[],
+  text: string,
+  hits: readonly Hit[],
+  replacements: readonly string[],
+): { run: XmlElement; isAcrossRuns: boolean }[] {
+  const written: string[][] = pieces.map(() => []);
+  // The piece that takes what is written to a piece: itself, or the first one of the replacement that reached it.
+  const owner = pieces.map((_, index) => index);
+  const touched = new Set<number>();
+  let piece = 0;
+  let pieceEnd = pieces[0]?.text.length ?? 0;
+  let done = 0;
+  const moveTo = (offset: number): void => {
+    while (pieceEnd <= offset && piece < pieces.length - 1) pieceEnd += pieces[++piece].text.length;
+  };
+  const copyUntil = (end: number): void => {
+    while (done < end) {
+      moveTo(done);
+      const stop = Math.min(end, pieceEnd);
+      written[owner[piece]].push(text.slice(done, stop));
+      done = stop;
+    }
+  };
+
+  const runs = hits.map((hit, index) => {
+    copyUntil(hit.start);
+    moveTo(hit.start);
+    const first = piece;
+    moveTo(hit.end - 1);
+    written[owner[first]].push(replacements[index]);
+    for (let reached = first; reached <= piece; reached++) {
+      touched.add(reached);
+      if (reached > first) owner[reached] = owner[first];
+    }
+    done = hit.end;
+    return { run: pieces[owner[first]].run, isAcrossRuns: pieces[first].run !== pieces[piece].run };
+  });
+  copyUntil(text.length);
+
+  for (const index of touched) setPieceText(pieces[index], written[index].join(''));
+  for (const index of touched) {
+    const { run } = pieces[index];
+    if (owner[index] !== index && isEmptyRun(run)) replaceElement(run);
+  }
+  return runs;
+}
+
+/** Puts the content of a hyperlink in its place. */
+export function unwrapHyperlink(element: XmlElement | null, droppedLinks: Set<string>): boolean {
+  if (element?.tag !== 'w:hyperlink' || !element.parent) return false;
+  const id = relationshipId(element);
+  if (id) droppedLinks.add(id);
+  replaceElement(element, element.children);
+  return true;
+}
