@@ -22,7 +22,6 @@ export default defineConfig({
           globalSetup: ['tools/vitest-build.mjs', 'tools/vitest-window.mjs'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          fileParallelism: false,
         },
       },
     ],

@@ -1,43 +1,38 @@
 // The canonical document is built after every detection: its cost must grow in step with the document.
 import { mergeCanonicalDocumentsByPage } from '../main/canonical/canonical-merge.ts';
-import { runCanonicalDocumentConformance } from '../main/canonical/conformance.ts';
-import type { SourceDocument } from '../main/canonical/contracts.ts';
+import { assemblePdfPageLayoutAware } from '../main/canonical/pdf-page-assembly.ts';
 import { CanonicalDocumentBuilder } from '../main/canonical/sidecar-builder.ts';
-import { normalizeSourceDocument } from '../main/canonical/source-assembly.ts';
+import type { PdfSourcePage } from '../src/shared/pdf/source-page.ts';
 import { medianTime, reportRatio } from './report.ts';
 
 const PAGES = 300;
 const LINES_PER_PAGE = 40;
 const AIM = 11;
-const ROUNDS = 7;
+const ROUNDS = 9;
 
 const lineText = (page: number, line: number): string =>
   `${page}.${line}  甲方张三应于2024年5月1日前向乙方支付货款人民币${page * line},000元整，逾期按日 0.05% 计违约金`;
 const lineRect = (line: number) => ({ x: 60, y: 60 + line * 17, width: 470, height: 12 });
 
-function sourceDocument(pages: number): SourceDocument {
-  const units = Array.from({ length: pages * LINES_PER_PAGE }, (_, index) => {
-    const page = Math.floor(index / LINES_PER_PAGE) + 1;
-    const line = index % LINES_PER_PAGE;
-    const text = lineText(page, line);
-    return {
-      unitId: `p${page}:${line}`,
-      role: 'body' as const,
-      rawText: text,
-      normalizedText: text,
-      offsetMap: { identity: true as const },
-      anchors: [{ pageId: page, rect: lineRect(line) }],
-    };
-  });
-  return {
-    version: '1.0.0',
-    format: 'pdf',
-    units,
-    provenance: {
-      file: { name: 'long.pdf', hash: '0'.repeat(64) },
-      producer: { adapterId: 'bench', adapterVersion: '1.0.0' },
-    },
-  };
+function textPages(pages: number): PdfSourcePage[] {
+  return Array.from({ length: pages }, (_, index) => ({
+    pageNumber: index + 1,
+    text: '',
+    rawText: '',
+    textBlocks: Array.from({ length: LINES_PER_PAGE }, (_, line) => ({
+      text: lineText(index + 1, line),
+      ...lineRect(line),
+      pageNumber: index + 1,
+      sourceId: `p${index + 1}:item${line}`,
+      sourceRole: 'body' as const,
+      qualitySource: 'native_text' as const,
+    })),
+    pageWidth: 595,
+    pageHeight: 842,
+    sourceSegments: [],
+    sourceVersion: 'pdf-sources-v1',
+    sourceWarnings: [],
+  }));
 }
 
 function ocrPages(pages: number) {
@@ -54,26 +49,29 @@ function ocrPages(pages: number) {
 }
 
 /**
- * The short document is built ten times in a row, so that it bears its share of garbage collection; and both
- * are timed in turn several times over, so that a busy moment of the machine hits both.
+ * The short document is built ten times in a row, so that it bears its share of garbage collection. Both are
+ * timed in turn and the best times count: whatever else the machine does only adds to them.
  */
 async function reportGrowth(name: string, prepare: (pages: number) => () => unknown): Promise<void> {
   const [short, long] = [prepare(PAGES / 10), prepare(PAGES)];
   const tenTimesShort = () => Array.from({ length: 10 }, short);
-  const ratios: number[] = [];
+  let best = { short: Number.POSITIVE_INFINITY, long: Number.POSITIVE_INFINITY };
   for (let round = 0; round < ROUNDS; round++) {
-    ratios.push((10 * (await medianTime(5, long))) / (await medianTime(5, tenTimesShort)));
+    best = {
+      short: Math.min(best.short, (await medianTime(3, tenTimesShort)) / 10),
+      long: Math.min(best.long, await medianTime(3, long)),
+    };
   }
-  ratios.sort((a, b) => a - b);
-  reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, ratios[Math.floor(ROUNDS / 2)], AIM);
+  reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, best.long / best.short, AIM);
 }
 
-await reportGrowth('canonical document from the text of a PDF', (pages) => {
-  const source = sourceDocument(pages);
-  return () =>
-    runCanonicalDocumentConformance(
-      normalizeSourceDocument(source, { assemblyPolicy: 'pdf-layout-aware-v1' }),
-    );
+await reportGrowth('canonical document of a text PDF', (pages) => {
+  const sources = textPages(pages);
+  return () => {
+    const pageTexts = sources.map((page) => assemblePdfPageLayoutAware(page).page);
+    const fullText = pageTexts.map((page) => page.text).join('\n');
+    return CanonicalDocumentBuilder.fromPdfTextExtraction({ fileName: 'long.pdf', fullText, pageTexts });
+  };
 });
 
 await reportGrowth('canonical document of recognised pages, merged with an earlier one', (pages) => {

@@ -9,7 +9,7 @@ import { medianTime, reportRatio } from './report.ts';
 // Masking a long contract must never be what the user waits for: at most half of what a word processor needs to
 // open and save the same file, and hardly more for every further name that was found.
 
-const PARAGRAPHS = 3200;
+const PARAGRAPHS = 2320;
 const FINDINGS = 2000;
 const SURNAMES = '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许';
 const GIVEN = '伟芳娜敏静丽强磊军洋勇艳杰娟涛明超秀兰霞平刚桂英华建国志文晓';

@@ -18,8 +18,11 @@ class Application extends Emitter<AppEvents> {
     super();
     watchLastWindow(() => {
       if (this.#isQuitting) return;
-      if (this.hasListeners('window-all-closed')) this.emit('window-all-closed');
-      else this.quit();
+      // After everybody else who listens to the closing of that window.
+      queueMicrotask(() => {
+        if (this.hasListeners('window-all-closed')) this.emit('window-all-closed');
+        else this.quit();
+      });
     });
   }
 

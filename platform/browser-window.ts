@@ -14,6 +14,8 @@ import { testControl } from './test-control.ts';
 import type { DesktopWindow, KeyInput, MenuItem, WindowEvents, WindowOptions } from './types.ts';
 import { WindowPage } from './window-page.ts';
 
+/** A page in a browser of the user's own that stays away for so long has been closed, not reloaded. */
+const RELOAD_TIME_MS = 5_000;
 const LOAD_ABORTED = -3;
 const LOAD_FAILED = -2;
 
@@ -48,6 +50,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   /** Where the page itself wants to go, until that is decided. */
   #wantedAddress: string | undefined;
   #isErrorPage = false;
+  #farewell: ReturnType<typeof setTimeout> | undefined;
   /** Dialogs that stand over the window. */
   #blockers = 0;
   #isOverParent = false;
@@ -159,6 +162,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   abandon(): void {
     if (this.isClosed) return;
     this.isClosed = true;
+    clearTimeout(this.#farewell);
     this.#heartbeat.stop();
     this.#standOverParent(false);
     void startDesktop()
@@ -208,6 +212,18 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   onLine(line: WebSocket): void {
     this.page.connect(line);
     this.#sendSettings();
+    if (!this.targetId) this.#followVisit();
+  }
+
+  /** The page stands in a browser that we don't steer: only its line tells that it has loaded, or gone. */
+  #followVisit(): void {
+    clearTimeout(this.#farewell);
+    this.isLoading = false;
+    this.emit('load-finished', this.url);
+    this.emit('ready-to-show');
+    this.page.onGone(() => {
+      this.#farewell = setTimeout(() => this.destroy(), RELOAD_TIME_MS);
+    });
   }
 
   /** The user has chosen an entry of the edit menu, which the page draws. */
@@ -339,7 +355,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   }
 
   async #open({ server, browser }: Desktop): Promise<PageSession | undefined> {
-    server.windows.set(this.id, this);
+    server.addWindow(this.id, this);
     if (!browser) {
       this.#finishSetUp();
       if (this.#options.bridge) this.#offerPage(server.signInLink());
@@ -352,7 +368,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
       return undefined;
     }
     session.listen((event) => this.#handle(event, session));
-    await this.#setUp(session);
+    await Promise.all([this.#setUp(session), browser.hasCookies]);
     this.#finishSetUp();
     return session;
   }
@@ -433,6 +449,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     switch (event.method) {
       case 'Page.frameNavigated':
         if (event.params.frame.parentId) break;
+        this.#wantedAddress = undefined;
         this.#isErrorPage = event.params.frame.unreachableUrl !== undefined;
         if (this.#isErrorPage) this.#failLoad(event.params.frame.unreachableUrl!, LOAD_FAILED);
         else this.url = event.params.frame.url;
@@ -444,9 +461,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
         if (event.params.name === 'firstPaint' && this.url) this.emit('ready-to-show');
         break;
       case 'Page.frameRequestedNavigation':
+      case 'Page.frameStartedNavigating':
         if (event.params.frameId === this.targetId) this.#wantedAddress = event.params.url;
         break;
       case 'Page.frameClearedScheduledNavigation':
+      case 'Page.frameStoppedLoading':
         this.#wantedAddress = undefined;
         break;
       case 'Page.javascriptDialogOpening':

@@ -58,3 +58,8 @@ export function browserSwitches(): string[] {
     values.length > 0 ? `--${name}=${values.join(',')}` : `--${name}`,
   );
 }
+
+export function hasDisplay(): boolean {
+  const needsDisplay = process.platform !== 'win32' && process.platform !== 'darwin';
+  return !needsDisplay || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}

@@ -74,6 +74,33 @@ test('a second start hands over its workspace file and ends', async () => {
   await expect.poll(paths).toEqual([file]);
 });
 
+test('nothing that a browser offers takes the user away from the page', async () => {
+  const isLeftToPage = (keys: KeyboardEventInit) =>
+    app.page.evaluate(
+      (init) => dispatchEvent(new KeyboardEvent('keydown', { ...init, cancelable: true })),
+      keys,
+    );
+  expect(await isLeftToPage({ key: 'F5' })).toBe(false);
+  expect(await isLeftToPage({ key: 'ArrowLeft', altKey: true })).toBe(false);
+  expect(await isLeftToPage({ key: 'N', ctrlKey: true, shiftKey: true })).toBe(false);
+  expect(await isLeftToPage({ key: 'z', ctrlKey: true })).toBe(true);
+  expect(await isLeftToPage({ key: 'ArrowLeft' })).toBe(true);
+
+  await app.page.evaluate(() => {
+    window.open('https://example.com/one');
+    const link = document.createElement('a');
+    link.href = 'https://example.com/two';
+    document.body.append(link);
+    link.click();
+    link.href = 'file:///etc/passwd';
+    link.click();
+    link.remove();
+  });
+  await expect
+    .poll(() => app.dialogs.asked().map(({ target }) => target))
+    .toEqual(['https://example.com/one', 'https://example.com/two']);
+});
+
 test('text goes to the clipboard and comes back', async () => {
   const text = '（2026）京01民终1号';
   const answer = await app.page.evaluate((value) => window.pelno!.clipboard.writeText(value), text);

@@ -238,7 +238,9 @@ const structureProjection = record({
 });
 
 function sharesUnitId(document: { units: { unitId: string }[] }): boolean {
-  return new Set(document.units.map((unit) => unit.unitId)).size !== document.units.length;
+  const ids = new Set<string>();
+  for (const unit of document.units) ids.add(unit.unitId);
+  return ids.size !== document.units.length;
 }
 
 export const ContractVersionSchema = createRecordSchema<string>(contractVersion);

@@ -94,15 +94,16 @@ function toLayoutUnit(unit: CanonicalUnit): LayoutUnit {
   };
 }
 
-/** Gives the units, which are of this document alone, their places. */
+/** The units in the order of their places; they are of this document alone and take the places over. */
 function placeUnits(units: CanonicalUnit[], placements: Placement[]): CanonicalUnit[] {
-  const placementOf = new Map(placements.map((placement) => [placement.unitId, placement]));
-  for (const unit of units) {
-    const placement = placementOf.get(unit.unitId);
-    unit.globalStart = placement?.start ?? 0;
-    unit.globalEnd = placement?.end ?? 0;
-  }
-  return units.sort((a, b) => a.globalStart - b.globalStart);
+  const unitOf = new Map<string, CanonicalUnit>();
+  for (const unit of units) unitOf.set(unit.unitId, unit);
+  return placements.map(({ unitId, start, end }) => {
+    const unit = unitOf.get(unitId) as CanonicalUnit;
+    unit.globalStart = start;
+    unit.globalEnd = end;
+    return unit;
+  });
 }
 
 /** Appends texts page by page and notes the range of each. */

@@ -95,7 +95,7 @@ export function normalizeText(text: string): NormalizedText {
       write(text.slice(start, offset), start);
     }
   }
-  return { text: pieces.join(''), segments };
+  return { text: pieces.length === 1 ? pieces[0] : pieces.join(''), segments };
 }
 
 export function offsetMapFromSegments(normalized: string, segments: OffsetSegment[]): OffsetMap {

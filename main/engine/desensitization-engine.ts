@@ -4,7 +4,16 @@ import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
 import { throwIfTaskCancelled } from './cancellation.ts';
 import { type CacheFilter, DetectionResultCache, type OcrPageRecord } from './detection-result-cache.ts';
 import { StrategyRouter } from './document-type-router.ts';
+import { runDocxAdapterShadow } from './docx-adapter-shadow.ts';
+import {
+  detectDocxFaces,
+  detectDocxQrCodes,
+  type PictureWithFaces,
+  type PictureWithQrCodes,
+} from './docx-picture-marks.ts';
 import { splitMatchToGranular } from './granular-split.ts';
+import { applyMasksToImage, exportDebugOverlay, mergeMaskRegions } from './image-masking.ts';
+import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './image-ocr-text.ts';
 import { lazily } from './lazily.ts';
 import { consolidateOrgVariants, extendTruncatedNames, maskMainChainEntity } from './match-extension.ts';
 import { applyFinalEntityFpGate, finalizeDetectedTextMatches } from './match-filters.ts';
@@ -15,6 +24,15 @@ import {
   trimPhoneMatchesToNumber,
 } from './match-finalisation.ts';
 import { shouldApplyOfficialLetterPatterns } from './official-letter-gate.ts';
+import { buildPdfFromImages, renderPageImages } from './page-images.ts';
+import {
+  checkOcrAvailability,
+  getPdfTargetPageNumbers,
+  processPdf,
+  processPdfWithForcedOcr,
+  tryGetPdfPermissions,
+} from './pdf-entry.ts';
+import { isPdfSpanWithinSameCell, mapMatchesToPdfPages } from './pdf-match-places.ts';
 import {
   type CanonicalServices,
   type DocxOptions,
@@ -23,12 +41,18 @@ import {
   hasPipelineService,
   type ImageOptions,
   type ImageResult,
+  type PdfOptions,
+  type PdfPageImage,
+  type PdfResult,
   type PdfServices,
   type PdfTypeClassifier,
+  type PipelinePageCallback,
+  type PipelineProgressCallback,
   pipelineService,
   type QrCodeDetector,
   type ReportServices,
   type ScannedPdfPipeline,
+  type SealCheckSnapshot,
   type SealCheckTask,
   type SealDetector,
   type SignatureSealDetector,
@@ -46,6 +70,12 @@ import { LegalDocumentStrategy } from './strategies/legal-document-strategy.ts';
 import { OfficialLetterStrategy } from './strategies/official-letter-strategy.ts';
 import { TextCorePipeline, type TextDetectionOptions, type TextDetectionResult } from './text-chain.ts';
 import { applyDesensitization, isLikelyCorruptHiddenPdfText } from './text-masking.ts';
+import {
+  dedupTextMatchesInsideSignature,
+  detectSealMatchesViaModel,
+  filterImageCertificateSealFalsePositives,
+  suppressSealMatchesInsideQrCodes,
+} from './visual-marks.ts';
 
 export interface PseudonymizationOptions {
   enabled: boolean;
@@ -198,6 +228,25 @@ export class DesensitizationEngine {
     return this.#textChain.detectRouteOnly(bytes, fileName, options);
   }
 
+  processPdf(
+    bytes: Uint8Array,
+    useOcr = true,
+    fileName?: string,
+    onProgress?: PipelineProgressCallback,
+    options: PdfOptions = {},
+  ): Promise<PdfResult> {
+    return processPdf(this, { bytes, useOcr, fileName, onProgress, options });
+  }
+
+  processPdfWithForcedOcr(
+    bytes: Uint8Array,
+    fileName?: string,
+    onPageProcessed?: PipelinePageCallback,
+    pageNumbers?: number[],
+  ): Promise<PdfResult> {
+    return processPdfWithForcedOcr(this, bytes, fileName, onPageProcessed, pageNumbers);
+  }
+
   async processDocx(bytes: Uint8Array, fileName?: string, options: DocxOptions = {}): Promise<DocxResult> {
     return this.#docx().processDocx(bytes, fileName, options);
   }
@@ -289,7 +338,93 @@ export class DesensitizationEngine {
     return pipelineService('text').normalizeForMatching(text);
   }
 
+  // Pages and pictures
+
+  readonly getPdfTargetPageNumbers = getPdfTargetPageNumbers;
+  readonly tryGetPdfPermissions = tryGetPdfPermissions;
+  readonly buildPdfFromImages = buildPdfFromImages;
+  readonly mergeMaskRegions = mergeMaskRegions;
+  readonly applyMasksToImage = applyMasksToImage;
+  readonly exportDebugOverlay = exportDebugOverlay;
+  readonly cleanImageOcrSpaces = cleanImageOcrSpaces;
+  readonly cleanImageOcrEntityText = cleanImageOcrEntityText;
+
+  checkOcrAvailability(): Promise<boolean> {
+    return checkOcrAvailability(this);
+  }
+
+  /** Pages as pictures, each drawn when it is asked for. */
+  renderPdfImageStream(
+    bytes: Uint8Array,
+    pageNumbers?: readonly number[] | null,
+    dpi = 150,
+    cancelSignal?: AbortSignal,
+    omitWatermarks = false,
+  ): AsyncGenerator<PdfPageImage, void, undefined> {
+    this.lastDpiUsed = dpi;
+    return renderPageImages(bytes, { pageNumbers, dpi, cancelSignal, omitWatermarks });
+  }
+
+  // Seals, signatures, faces and QR codes
+
+  readonly dedupTextMatchesInsideSignature = dedupTextMatchesInsideSignature;
+  readonly filterImageCertificateSealFalsePositives = filterImageCertificateSealFalsePositives;
+
+  /** Pages of this document whose seals an earlier run found. */
+  restoreCompletedSealPages(pageNumbers: readonly number[]): void {
+    for (const pageNumber of pageNumbers) {
+      if (Number.isInteger(pageNumber) && pageNumber > 0) this.sealTask.completedPages.add(pageNumber);
+    }
+  }
+
+  getSealProgress(): SealCheckSnapshot {
+    return this.sealTask.snapshot(this.sealDetectionEnabled);
+  }
+
+  /** For good: what is left is checked by a later task. */
+  pauseSealDetection(): void {
+    this.sealTask.pause();
+  }
+
+  detectSealMatchesViaModel(page: PdfPageImage, dpi = 150): Promise<PIIMatch[]> {
+    return detectSealMatchesViaModel(this, page, dpi);
+  }
+
+  detectSealsViaHough(page: PdfPageImage, dpi = 150): Promise<PIIMatch[]> {
+    return this.sealDetector.detectHoughSeals(page, dpi);
+  }
+
+  suppressSealMatchesInsideQrCodes(
+    matches: PIIMatch[],
+    page: PdfPageImage,
+    dpi: number,
+  ): Promise<PIIMatch[]> {
+    return suppressSealMatchesInsideQrCodes(this, matches, page, dpi);
+  }
+
+  detectSealMatchesFromPdfImages(bytes: Uint8Array, cancelSignal?: AbortSignal): Promise<PIIMatch[]> {
+    const { sealTask } = this;
+    return this.sealDetector.detectFromPdfBuffer(bytes, cancelSignal, {
+      shouldPause: () => sealTask.paused,
+      skipPages: sealTask.completedPages,
+    });
+  }
+
+  detectDocxFaces(bytes: Uint8Array, options?: { cancelSignal?: AbortSignal }): Promise<PictureWithFaces[]> {
+    return detectDocxFaces(this, bytes, options);
+  }
+
+  detectDocxQrCodes(
+    bytes: Uint8Array,
+    options?: { cancelSignal?: AbortSignal },
+  ): Promise<PictureWithQrCodes[]> {
+    return detectDocxQrCodes(this, bytes, options);
+  }
+
   // Places on PDF pages
+
+  readonly isPdfSpanWithinSameCell = isPdfSpanWithinSameCell;
+  readonly mapMatchesToPdfPages = mapMatchesToPdfPages;
 
   buildPdfPageMappingIndex: CanonicalServices['buildPdfPageMappingIndex'] = (...args) =>
     pipelineService('canonical').buildPdfPageMappingIndex(...args);
@@ -305,6 +440,7 @@ export class DesensitizationEngine {
   // Caches
 
   readonly persistCanonicalDocumentSidecar = persistCanonicalDocumentSidecar;
+  readonly runDocxAdapterShadow = runDocxAdapterShadow;
 
   calculateBufferHash(bytes: Uint8Array): string {
     return DetectionResultCache.shared().calculateBufferHash(bytes);

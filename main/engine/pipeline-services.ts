@@ -1,3 +1,4 @@
+import type { DocxStructuredInput } from '../../src/shared/docx/structured-input.ts';
 import type { PageBox, PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
 import type { PdfSourcePage, PdfTextBlock } from '../../src/shared/pdf/source-page.ts';
@@ -140,12 +141,6 @@ export interface PdfPageMappingIndex {
   totalTextLength: number;
 }
 
-export interface LocatedPdfSpan {
-  rects: PageBox[];
-  sourceId: string;
-  role: string;
-}
-
 export interface SourceDocumentCheck {
   document: { units: readonly { rawText: string }[] };
   report: { passed: boolean };
@@ -162,7 +157,6 @@ export interface TextServices {
 export interface CanonicalServices {
   buildPdfPageMappingIndex(pages: PdfSourcePage[], totalTextLength?: number): PdfPageMappingIndex;
   findPdfPageIndexForOffset(offset: number, index: PdfPageMappingIndex): number;
-  locatePdfSourceSpan(page: PdfSourcePage, start: number, end: number): LocatedPdfSpan | undefined;
   generateDefaultBboxForPage(text: string, blocks: PdfTextBlock[]): PageBox;
   transformPointFromRotatedToOriginal(
     x: number,
@@ -174,7 +168,7 @@ export interface CanonicalServices {
   saveSidecar(sidecar: CanonicalDocumentSidecar, path: string): void | Promise<void>;
   summarizeSidecar(sidecar: CanonicalDocumentSidecar): CanonicalSidecarSummary;
   docxSidecarToSourceDocumentChecked(input: {
-    sidecar: CanonicalDocumentSidecar;
+    sidecar: DocxStructuredInput;
     fileName: string;
     fileHash: string;
   }): SourceDocumentCheck | Promise<SourceDocumentCheck>;
@@ -213,6 +207,19 @@ export type PdfRenderRequest =
 export interface PdfRenderClient {
   request(request: PdfRenderRequest): Promise<unknown>;
   dispose(): void | Promise<void>;
+}
+
+/** What the engine asks of the PDF library when it opens a document itself. */
+export interface OpenPdfDocument {
+  numPages: number;
+  getPermissions(): Promise<number[] | null>;
+}
+
+export interface PdfLibrary {
+  getDocument(source: { data: Uint8Array; wasmUrl?: string; verbosity?: number }): {
+    promise: Promise<OpenPdfDocument>;
+    destroy(): Promise<void>;
+  };
 }
 
 export interface StructuredPdfExtraction {
@@ -308,6 +315,14 @@ export interface ScannedPdfPipeline {
   ): Promise<SealOnlyResult>;
 }
 
+/** In pixels of a page image. */
+export interface PixelRect {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
 export interface RotatedBox {
   x0: number;
   y0: number;
@@ -325,7 +340,12 @@ export interface PdfServices {
     bytes: Uint8Array,
     limits: { maxPages: number; maxChars: number },
   ): Promise<{ fullText?: string }>;
-  preparePdfRenderingGlobals(): void;
+  /** The library comes ready to draw: its drawing types are installed first. */
+  loadPdfLibrary(): Promise<PdfLibrary>;
+  /** The folder of the library's image decoders. */
+  getPdfDecoderFolder(): string | undefined;
+  /** Whether two masks belong together: on one line and no more than the tolerance apart. */
+  rectsShouldMerge(first: PixelRect, second: PixelRect, tolerance?: number): boolean;
   findBboxForMatchInPage(
     start: number,
     end: number,

@@ -1,10 +1,30 @@
 // Builds the long-lived services of the back end in their order and opens the main window.
+import { join } from 'node:path';
 import { app } from '../../platform/app.ts';
 import { showMessageBox } from '../../platform/dialogs.ts';
 import type { AppPage } from '../../platform/types.ts';
 import { allWindows } from '../../platform/windows.ts';
+import { normalizeForMatch } from '../canonical/normalize-for-match.ts';
+import { CanonicalDocumentBuilder } from '../canonical/sidecar-builder.ts';
+import {
+  applyAddressLabelAnchors,
+  resolveOverlappingNameMatches,
+} from '../canonical/tables/table-text-reconcile.ts';
+import {
+  buildPdfPageMappingIndex,
+  findPdfPageIndexForOffset,
+  generateDefaultBboxForPage,
+  normalizeForMatching,
+  normalizeNumericConfusables,
+  transformPointFromRotatedToOriginal,
+} from '../canonical/tables/text-utilities.ts';
+import { CapabilityRegistry, setCapabilityRegistry } from '../engine/capability-registry.ts';
 import { taskMetrics } from '../engine/diagnostic-counters.ts';
+import { getFeedbackStore } from '../engine/feedback-store.ts';
 import { disposeNerService, getSharedNerService } from '../engine/ner/ner-service.ts';
+import { plugInPipelineServices } from '../engine/pipeline-services.ts';
+import { RuleSetStore, setRuleSetStore } from '../engine/rule-set-store.ts';
+import { createOfficeServices } from '../office/office-services.ts';
 import { cancelRequests, type RequestRegistry, registerCancelChannel } from '../service/long-tasks.ts';
 import { registerRuntimeRuleChannel } from '../service/runtime-rules.ts';
 import { registerSourceChannels } from '../service/source-channels.ts';
@@ -13,6 +33,7 @@ import { registerClipboardChannel, registerDiagnosticChannels } from './app-chan
 import { runStartupAssetSelfCheck } from './asset-check.ts';
 import { appendCrashLog, crashLogCode } from './base/crash-log.ts';
 import { getDebugLogger } from './base/debug-logger.ts';
+import { getFeedbackPath, getUserDataPath } from './base/paths.ts';
 import { type OcrReport, reportEnvironment } from './environment-report.ts';
 import { type HousekeepingServices, runHousekeeping } from './housekeeping.ts';
 import { registerImageAnnotationChannels } from './image-annotation-channels.ts';
@@ -40,6 +61,45 @@ export function createAppServices(): AppServices {
   };
 }
 
+/** The engine stands below the subsystems whose help it needs, so it gets them here. */
+function plugInDocumentServices(): void {
+  plugInPipelineServices({
+    text: {
+      normalizeForMatch,
+      resolveOverlappingNameMatches,
+      applyAddressLabelAnchors,
+      normalizeNumericConfusables,
+      normalizeForMatching,
+    },
+    canonical: {
+      buildPdfPageMappingIndex,
+      findPdfPageIndexForOffset,
+      generateDefaultBboxForPage,
+      transformPointFromRotatedToOriginal,
+      saveSidecar: CanonicalDocumentBuilder.save,
+      summarizeSidecar: CanonicalDocumentBuilder.summarize,
+      docxSidecarToSourceDocumentChecked: async (input) => {
+        const adapter = await import('../canonical/docx-adapter.ts');
+        return adapter.docxSidecarToSourceDocumentChecked(input);
+      },
+    },
+    office: createOfficeServices(),
+  });
+}
+
+async function openRuleSets(): Promise<void> {
+  const store = new RuleSetStore(join(getUserDataPath(), 'rulesets'), getFeedbackStore());
+  await store.initialize();
+  setRuleSetStore(store);
+}
+
+/** Detection works without packs, so a registry that can't be read is left out. */
+async function openCapabilities(): Promise<void> {
+  const registry = new CapabilityRegistry(join(getUserDataPath(), 'capability'));
+  await registry.initialize();
+  setCapabilityRegistry(registry);
+}
+
 const STEPS: readonly StartupStep<AppServices>[] = [
   { name: 'clipboard', run: registerClipboardChannel },
   { name: 'packaged assets', mode: 'background', run: runStartupAssetSelfCheck },
@@ -55,8 +115,12 @@ const STEPS: readonly StartupStep<AppServices>[] = [
     run: ({ ocrReport }) => reportEnvironment({ ocrReport, getSharedNerService }),
   },
   { name: 'request guard', run: () => installRequestGuard() },
+  { name: 'document services', run: plugInDocumentServices },
+  { name: 'learned corrections', run: () => getFeedbackStore({ storage_path: getFeedbackPath() }) },
   { name: 'task power', run: registerTaskPower },
   { name: 'shut-down', run: registerShutdown },
+  { name: 'rule sets', run: openRuleSets },
+  { name: 'capabilities', mode: 'optional', run: openCapabilities },
   {
     name: 'document channels',
     run: ({ requests }) => {

@@ -37,6 +37,8 @@ export interface BrowserOptions {
   profile: string;
   hostRules: string;
   cookies: Protocol.Network.CookieParam[];
+  /** The browser comes up with its first window, which is much quicker than opening one in it. */
+  firstAddress: string;
   switches: string[];
   isHeadless: boolean;
 }
@@ -57,12 +59,15 @@ interface Hooks {
 
 export class Browser {
   version = '';
+  /** Pages may be sent to our server from then on. The browser takes longer for this than to open a window. */
+  hasCookies: Promise<void> | undefined;
   #options: BrowserOptions;
   #pipe: DevToolsPipe;
   /** Listeners by session; what concerns a page as a whole comes without one and finds it by its target. */
   #sessions = new Map<string, (event: BrowserEvent) => void>();
   /** Windows on their way, by the address that they open with. */
   #expected = new Map<string, (session: PageSession) => void>();
+  #firstWindow: Promise<PageSession> | undefined;
   #ended: Promise<number>;
   #hooks: Hooks | undefined;
   #lastWords = '';
@@ -87,6 +92,7 @@ export class Browser {
   private constructor(options: BrowserOptions) {
     const child = launch(options);
     this.#options = options;
+    this.#firstWindow = this.#expectWindow(options.firstAddress);
     this.#pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable, (event) =>
       this.#handle(event),
     );
@@ -96,9 +102,10 @@ export class Browser {
 
   /** All at once: the browser works the commands off in one go as soon as it listens. */
   async #setUp(): Promise<string | undefined> {
+    this.hasCookies = this.send('Storage.setCookies', { cookies: this.#options.cookies });
+    this.hasCookies.catch(() => undefined);
     const [version] = await Promise.all([
       this.send('Browser.getVersion'),
-      this.send('Storage.setCookies', { cookies: this.#options.cookies }),
       this.send('Target.setDiscoverTargets', { discover: true }),
       this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]).catch(() => []);
@@ -117,9 +124,15 @@ export class Browser {
     return this.#pipe.send.bind(this.#pipe);
   }
 
-  /** Opens a window without tabs and address bar. Its page waits until the session lets it run. */
+  /**
+   * Opens a window without tabs and address bar. Its page waits until the session lets it run. The first call
+   * gets the window that stands already, at the first address.
+   */
   openWindow(address: string): Promise<PageSession> {
-    const session = new Promise<PageSession>((resolve) => this.#expected.set(address, resolve));
+    const first = this.#firstWindow;
+    this.#firstWindow = undefined;
+    if (first) return first;
+    const session = this.#expectWindow(address);
     if (this.#options.isHeadless) {
       void this.send('Target.createTarget', { url: address, newWindow: true });
     } else {
@@ -128,6 +141,10 @@ export class Browser {
       spawn(this.#options.program, options, { stdio: 'ignore' }).on('error', () => undefined);
     }
     return session;
+  }
+
+  #expectWindow(address: string): Promise<PageSession> {
+    return new Promise((resolve) => this.#expected.set(address, resolve));
   }
 
   #handle(event: BrowserEvent): void {
@@ -188,8 +205,9 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
 }
 
 function launch(options: BrowserOptions): ChildProcess {
-  const own = ['--remote-debugging-pipe', '--no-startup-window', '--enable-logging=stderr'];
-  if (options.isHeadless) own.push('--headless');
+  const own = ['--remote-debugging-pipe', '--enable-logging=stderr'];
+  if (options.isHeadless) own.push('--headless', options.firstAddress);
+  else own.push(`--app=${options.firstAddress}`);
   return spawn(options.program, [...commonSwitches(options), ...own], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal reaches the whole group; the back end then ends the browser in good order.

@@ -2,12 +2,12 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { openWindows } from '../open-windows.ts';
-import { browserSwitches, getPath, pageFolder } from '../settings.ts';
+import { browserSwitches, getPath, hasDisplay, pageFolder } from '../settings.ts';
 import { testControl } from '../test-control.ts';
 import type { ProcessGone } from '../types.ts';
 import { Browser } from './browser.ts';
 import { findBrowser } from './find-browser.ts';
-import { PageServer } from './page-server.ts';
+import { FIRST_ADDRESS, PageServer } from './page-server.ts';
 
 export interface Desktop {
   server: PageServer;
@@ -27,11 +27,6 @@ let hooks: DesktopHooks | undefined;
 
 export function setDesktopHooks(next: DesktopHooks): void {
   hooks = next;
-}
-
-export function hasDisplay(): boolean {
-  const needsDisplay = process.platform !== 'win32' && process.platform !== 'darwin';
-  return !needsDisplay || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
 export function startDesktop(): Promise<Desktop> {
@@ -57,7 +52,15 @@ async function start(): Promise<Desktop> {
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   const switches = [...browserSwitches(), ...(testControl?.browserSwitches ?? [])];
   const starting = Browser.start(
-    { program, profile, hostRules: server.hostRules(), cookies: server.cookies(), switches, isHeadless },
+    {
+      firstAddress: FIRST_ADDRESS,
+      program,
+      profile,
+      hostRules: server.hostRules(),
+      cookies: server.cookies(),
+      switches,
+      isHeadless,
+    },
     {
       onStrayPage: (address, openerId) => {
         const opener = openWindows.find((window) => openerId !== undefined && window.targetId === openerId);

@@ -16,6 +16,9 @@ import { mayRequest } from '../request-filter.ts';
 /** Self-contained documents stand on a site of their own, and so in a process of their own. */
 export const DOCUMENT_HOST = 'document.localhost';
 
+/** The browser opens its first window here, before it knows the cookie or we know the page. */
+export const FIRST_ADDRESS = `http://${PAGE_HOST}/window/first`;
+
 const COOKIE = 'window';
 const LARGEST_MESSAGE = 2 ** 31;
 const LARGEST_REPORT = 64 * 1024;
@@ -73,6 +76,8 @@ export interface ServedWindow {
 export class PageServer {
   readonly secret = randomBytes(32).toString('hex');
   readonly windows = new Map<number, ServedWindow>();
+  #firstWindow: Promise<ServedWindow>;
+  #announceFirst!: (window: ServedWindow) => void;
   /** Origins of a development server that windows load their page from. */
   readonly guestOrigins = new Set<string>();
   #folder: string;
@@ -84,6 +89,9 @@ export class PageServer {
 
   constructor(folder: string) {
     this.#folder = folder;
+    this.#firstWindow = new Promise((resolve) => {
+      this.#announceFirst = resolve;
+    });
     this.#server = createServer((request, response) => {
       this.#answer(request, response).catch(() => {
         if (!response.headersSent) response.writeHead(500);
@@ -99,6 +107,11 @@ export class PageServer {
       this.#server.listen(0, '127.0.0.1', resolve);
     });
     return this.port;
+  }
+
+  addWindow(id: number, window: ServedWindow): void {
+    this.windows.set(id, window);
+    this.#announceFirst(window);
   }
 
   prepareLines(): void {
@@ -156,6 +169,12 @@ export class PageServer {
     response.setHeader('Cache-Control', 'no-store');
     if (area === 'sign-in' && request.headers.host === `127.0.0.1:${this.port}`) {
       this.#signIn(url.searchParams.get('key'), response);
+      return;
+    }
+    if (`http://${request.headers.host}${url.pathname}` === FIRST_ADDRESS) {
+      const window = await this.#firstWindow;
+      await window.isSetUp;
+      response.writeHead(302, { Location: window.firstAddress }).end();
       return;
     }
     const isGuest = area === 'file' && this.guestOrigins.has(request.headers.origin ?? '');

@@ -1,4 +1,5 @@
 import { basename, dirname, isAbsolute, sep } from 'node:path';
+import { hasDisplay } from '../settings.ts';
 import type { FileFilter, MessageBoxOptions, OpenDialogOptions } from '../types.ts';
 import {
   type CommandResult,
@@ -109,6 +110,7 @@ export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> |
     const command = macScript(MAC_FILES, { title, isSave, select, multiple, folder, name, extensions });
     return { command, read: readPaths };
   }
+  if (!hasDisplay()) return undefined;
   const start = `${folder ? folder + sep : ''}${name}`;
   if (isInstalled('zenity')) {
     const args = ['--file-selection', `--title=${title}`, ...(start ? [`--filename=${start}`] : [])];
@@ -149,6 +151,7 @@ export function messageBox(options: MessageBoxOptions): SystemDialog<number> | u
     const command = macScript(MAC_BOX, { title, message, detail, buttons, defaultId, cancelId, kind });
     return { command, read: readNumber };
   }
+  if (!hasDisplay()) return undefined;
   if (isInstalled('zenity')) {
     const args = [
       '--question',

@@ -101,8 +101,8 @@ function commentModeOf(line: CommandLine): CommentMode {
 /** The recognition of text in pictures is a program of its own beside this one, loaded when a picture needs it. */
 const loadOcrEngine: OcrEngineLoader = async () => {
   const program = new URL('../ocr/ocr_onnx.js', import.meta.url).href;
-  const { createOnnxOcrEngine } = await import(program);
-  return createOnnxOcrEngine;
+  const { OnnxOcrEngine } = await import(program);
+  return (modelFolder) => OnnxOcrEngine.create(modelFolder);
 };
 
 async function redact(line: CommandLine): Promise<RedactionResult> {

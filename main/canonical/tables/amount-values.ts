@@ -1,7 +1,6 @@
-// What the text of a cell says about money, read from that text alone. Every test takes a text of any form and works
-// on its compact form, in which parentheses are ASCII and every dash is "-".
+// What the text of a cell or of a label says about money, read from that text alone. Everything here takes the compact
+// form of a text (`compactCellText`), in which parentheses are ASCII and every dash is "-".
 import { includesAny, words } from '../../entities/word-matching.ts';
-import { compactCellText } from './table-grid.ts';
 
 // ---- labels ----
 
@@ -31,11 +30,7 @@ export const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
   ),
   category('liability', 3, '负债 应付 借款 贷款 预收款项 应交税费 递延收益 应付债券'),
   category('equity', 3, '资本 权益 库存股 综合收益 专项储备 盈余公积 未分配利润 资本公积'),
-  category(
-    'profit_loss',
-    3,
-    '收入 收益 利润 成本 费用 支出 开支 税金 税额 税费 损失 利得 工资 薪酬 报酬',
-  ),
+  category('profit_loss', 3, '收入 收益 利润 成本 费用 支出 开支 税金 税额 税费 损失 利得 工资 薪酬 报酬'),
   category('cash_flow', 3, '现金 存款 流入 流出 净增加额 收到 支付 偿还债务 分配股利'),
   category(
     'note_movement',
@@ -70,7 +65,8 @@ function holdsPair(label: string, [first, second]: readonly [string, string]): b
 /** Whether a label announces a quantity that is no money: 持股比例 */
 export function isNonAmountLabel(label: string): boolean {
   return (
-    includesAny(label, NON_AMOUNT_LABEL_WORDS) || NON_AMOUNT_LABEL_PAIRS.some((pair) => holdsPair(label, pair))
+    includesAny(label, NON_AMOUNT_LABEL_WORDS) ||
+    NON_AMOUNT_LABEL_PAIRS.some((pair) => holdsPair(label, pair))
   );
 }
 
@@ -123,16 +119,12 @@ export function captionUnitOf(text: string): string | undefined {
 
 // ---- areas ----
 
-const AREA_UNIT =
-  '(?:平方米|平方公尺|平方英尺|平方呎|平米|㎡|亩|公顷|m[²2]?|ft[²2]?|sq\\.?m|sq\\.?ft)';
+const AREA_UNIT = '(?:平方米|平方公尺|平方英尺|平方呎|平米|㎡|亩|公顷|m[²2]?|ft[²2]?|sq\\.?m|sq\\.?ft)';
 const AREA_WORDS = '面积(?:合计|总计)?';
 const AREA_KIND = `(?:${words(`
   房屋建筑 房屋 建筑 建筑物 宗地 土地 占地 用地 使用 套内 产权 规划 计容 实测 预测 租赁 出租 总
 `).join('|')})`;
-const AREA_CAPTION = new RegExp(
-  `^(?:${AREA_KIND}?${AREA_WORDS}|${AREA_UNIT})(?:\\(${AREA_UNIT}\\))?$`,
-  'i',
-); // 建筑面积(㎡)
+const AREA_CAPTION = new RegExp(`^(?:${AREA_KIND}?${AREA_WORDS}|${AREA_UNIT})(?:\\(${AREA_UNIT}\\))?$`, 'i'); // 建筑面积(㎡)
 const ENDS_WITH_AREA_LABEL = new RegExp(`${AREA_WORDS}[：:为]?$`);
 const STARTS_WITH_AREA_UNIT = new RegExp(`^${AREA_UNIT}`, 'i');
 const ENDS_WITH_MONEY_LABEL =
@@ -142,14 +134,13 @@ const GROUPED_NUMBER = /\d{1,3}(?:[,，]\d{3})+(?:\.\d{1,6})?/g; // 12,345.67
 const AREA_REACH = 24;
 
 export function isAreaLabel(label: string): boolean {
-  return compactCellText(label)
+  return label
     .split(/[/|]/)
     .some((piece) => AREA_CAPTION.test(piece.replace(/[：:]$/, '')));
 }
 
 /** Numbers of a sentence that measure an area: 建筑面积1,234.5平方米 */
-export function findAreaNumbers(text: string): string[] {
-  const compact = compactCellText(text);
+export function findAreaNumbers(compact: string): string[] {
   const found: string[] = [];
   for (const { 0: number, index } of compact.matchAll(GROUPED_NUMBER)) {
     const end = index + number.length;
@@ -169,8 +160,7 @@ const YEAR_OR_DATE = /^(?:19|20)\d{2}(?:年?|[-/.年]\d{1,2}[-/.月]?\d{1,2}日?
 const AMOUNT_NUMBER =
   /^(?:人民币|RMB|CNY|[￥¥]|USD|HKD|EUR|GBP|JPY)?\(?[-−—]?(?:\d{1,3}(?:[,，]\d{3})+|\d+)(?:\.\d{1,6})?[亿万千百]?(?:元|美元|港元|欧元|英镑|日元)?[整正]?(?:人民币)?\)?$/i;
 const PER_PERIOD = /(?:[/／]每?|每)(?:月|年|日|天|小时|工时|次|期)$/; // 5,000元/月
-const LEADING_QUALIFIER =
-  /^(?:合计|总计|小计|单价|报价|金额|价款|投标报价|超|约|不足|不到|高于|低于)[：:]?/;
+const LEADING_QUALIFIER = /^(?:合计|总计|小计|单价|报价|金额|价款|投标报价|超|约|不足|不到|高于|低于)[：:]?/;
 const LEADING_CURRENCY = /^(?:人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY|美元|港元|欧元|英镑|日元|[￥¥])/i;
 const NUMERALS = /^(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬圆元整正角分]+$/;
 const COUNTING_NUMERAL = /[一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾]/;
@@ -187,41 +177,33 @@ export function isCountOrArea(text: string): boolean {
 
 /** A number that is written as an amount can be, a year included. */
 export function isAmountNumber(text: string): boolean {
-  return AMOUNT_NUMBER.test(compactCellText(text));
-}
-
-/** The same for a text that is compact already. */
-export function isNumericAmount(compact: string): boolean {
-  return AMOUNT_NUMBER.test(compact) && !YEAR_OR_DATE.test(compact);
+  return AMOUNT_NUMBER.test(text);
 }
 
 export function isNumericAmountCell(text: string): boolean {
-  return isNumericAmount(compactCellText(text));
+  return AMOUNT_NUMBER.test(text) && !YEAR_OR_DATE.test(text);
 }
 
 /** 壹万元整, but not 万元, which is the unit of other cells. */
 export function isNumeralAmount(text: string): boolean {
-  const compact = compactCellText(text);
-  return NUMERALS.test(compact) && COUNTING_NUMERAL.test(compact);
+  return NUMERALS.test(text) && COUNTING_NUMERAL.test(text);
 }
 
 /** Also accepts what people write around an amount: 约5,000元/月（含税） */
-export function isAmountLikeValue(text: string): boolean {
-  const compact = compactCellText(text);
+export function isAmountLikeValue(compact: string): boolean {
   if (!compact || compact.length > LONGEST_AMOUNT) return false;
-  if (isNumericAmount(compact)) return true;
+  if (isNumericAmountCell(compact)) return true;
   const withoutRemarks = compact.replace(/\([^()]*\)/g, '');
   if (withoutRemarks && withoutRemarks !== compact) return isAmountLikeValue(withoutRemarks);
   const bare = compact.replace(PER_PERIOD, '').replace(LEADING_QUALIFIER, '').replace(LEADING_CURRENCY, '');
   if (bare && bare !== compact) return isAmountLikeValue(bare);
   if (isNumeralAmount(compact) && MAGNITUDE.test(compact)) return true;
   const limits = compact.split(RANGE);
-  return limits.length === 2 && limits.every(isNumericAmount);
+  return limits.length === 2 && limits.every(isNumericAmountCell);
 }
 
 /** (1,234.50) in a table of 万元 becomes -1234.50万元; a range or a text that is no number has no such form. */
-export function normalizeAmountValue(value: string, unitHint?: string): string | undefined {
-  const compact = compactCellText(value);
+export function normalizeAmountValue(compact: string, unitHint?: string): string | undefined {
   if (!compact || RANGE.test(compact)) return undefined;
   const isNegative = compact.startsWith('(') || /[-−—]/.test(compact);
   const digits = compact
@@ -238,11 +220,10 @@ const ADDRESS_WORD = /[省市区县路街道号栋室]|单元/;
 const PERSONAL_NUMBER = /^(?:1[3-9]\d{9}|\d{15,18}[\dX])$/;
 
 /** Whether a cell holds data, so that the header of its table must have ended above it. */
-export function looksLikeValueCell(text: string): boolean {
-  const compact = compactCellText(text);
+export function looksLikeValueCell(compact: string): boolean {
   return (
     compact !== '' &&
-    (isNumericAmount(compact) ||
+    (isNumericAmountCell(compact) ||
       /[%％]|[：:]./.test(compact) ||
       YEAR_OR_DATE.test(compact) ||
       ORG_ENDING.test(compact) ||

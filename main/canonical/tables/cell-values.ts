@@ -7,7 +7,7 @@ import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
 import { endsWithAny, startsWithAny, words } from '../../entities/word-matching.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
 import { isAmountLikeValue, isAmountNumber, isNumeralAmount } from './amount-values.ts';
-import { type LabelReader, isTableHeaderWord } from './table-labels.ts';
+import { isTableHeaderWord, type LabelReader } from './table-labels.ts';
 
 /** No person's name ends like this. The last four are companies that are known by a name of that length. */
 const NAME_PIECE_ORG_ENDINGS = words(`
@@ -47,7 +47,8 @@ function isPlausibleBankAccount(value: string): boolean {
 
 function isPlausibleAmount(value: string): boolean {
   const amount = withoutSpace(value);
-  if (/[%％‰]|\d[：:]\d/.test(amount) || COUNT_ENDING.test(amount) || STARTS_WITH_DATE.test(amount)) return false;
+  if (/[%％‰]|\d[：:]\d/.test(amount) || COUNT_ENDING.test(amount) || STARTS_WITH_DATE.test(amount))
+    return false;
   return isNumeralAmount(amount) || isAmountLikeValue(amount) || isAmountNumber(amount);
 }
 

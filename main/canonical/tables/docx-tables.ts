@@ -33,8 +33,10 @@ export interface TableCell {
   inheritedColumnLabel?: string;
 }
 
-/** Names a cell throughout table detection. */
-export function tableCellKey(cell: Pick<TableCell, 'tableId' | 'rowIndex' | 'colIndex'>): string {
+/** Names a cell throughout table detection. Matches carry the coordinates of their cell in `meta`. */
+export function tableCellKey(
+  cell: Pick<TableCell, 'tableId' | 'rowIndex' | 'colIndex'> | Record<string, unknown>,
+): string {
   return `${cell.tableId}:${cell.rowIndex}:${cell.colIndex}`;
 }
 

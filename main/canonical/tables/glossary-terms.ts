@@ -31,8 +31,9 @@ function bareText(text: string): string {
   return normalizeForMatch(text).replace(/\s/g, '');
 }
 
-export function isDefinitionMarker(text: string): boolean {
-  return DEFINITION_MARKERS.has(bareText(text));
+/** Takes the compact text of a cell. */
+export function isDefinitionMarker(compact: string): boolean {
+  return DEFINITION_MARKERS.has(compact);
 }
 
 export function splitAliasList(text: string): string[] {

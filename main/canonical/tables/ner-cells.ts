@@ -1,13 +1,18 @@
 // Person names, organisations and addresses that the name model finds in table cells.
 import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { BlacklistManager } from '../../entities/word-lists.ts';
-import { endsWithAny, words } from '../../entities/word-matching.ts';
 import { getSharedNerService } from '../../engine/ner/ner-service.ts';
 import type { NerClient, NerPrediction, NerSpan } from '../../engine/ner/protocol.ts';
+import { BlacklistManager } from '../../entities/word-lists.ts';
+import { endsWithAny, words } from '../../entities/word-matching.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
 import { isPlausibleCellValueForType, maskTableCellValue } from './cell-values.ts';
 import { type TableCell, tableCellKey } from './docx-tables.ts';
-import { type AddressContext, type RowContext, readAddressContexts, readRowContexts } from './ner-row-contexts.ts';
+import {
+  type AddressContext,
+  type RowContext,
+  readAddressContexts,
+  readRowContexts,
+} from './ner-row-contexts.ts';
 import { isTableHeaderWord, type LabelReader } from './table-labels.ts';
 
 /** What table detection takes from the model, and from nobody else. */
@@ -101,7 +106,10 @@ function matchInRow(
   if (!isPlausibleCellValueForType(type, text) || isTableHeaderWord(type, text)) return undefined;
   const lists = BlacklistManager.getInstance();
   if (type === 'name_cn' && lists.isNameBlacklisted(text)) return undefined;
-  if (type === 'org_name' && (lists.isOrgBlacklisted(text) || isOrgSplitAcrossTables(edges, span.tableId, text))) {
+  if (
+    type === 'org_name' &&
+    (lists.isOrgBlacklisted(text) || isOrgSplitAcrossTables(edges, span.tableId, text))
+  ) {
     return undefined;
   }
   const { label, rowHeaderText, colHeaderText } = span;

@@ -1,10 +1,10 @@
 // The name model reads a bare cell poorly. A row is therefore written as a sentence of labels and values, and each
 // value remembers where it stands in it.
-import { isShortPersonName } from './cell-values.ts';
+import { isDottedPersonName, isShortPersonName } from './cell-values.ts';
 import { type TableCell, tableCellKey } from './docx-tables.ts';
 import { isDefinitionMarker, isUnusableAlias, splitAliasList } from './glossary-terms.ts';
 import { type GridCell, type TableGrid, tableGrids } from './table-grid.ts';
-import { findTableLabelRule, type LabelReader, toLabelKey } from './table-labels.ts';
+import { type LabelReader, toLabelKey } from './table-labels.ts';
 
 /** The model's window is little longer. */
 const LONGEST_CONTEXT = 420;
@@ -43,7 +43,7 @@ export function readRowContexts(
   return tableGrids(cells).flatMap((grid) =>
     buildTableContexts(grid, labels).filter(({ spans }) => {
       const open = spans.filter((span) => !confirmedCellKeys.has(tableCellKey(span)));
-      return open.some(isWorthReading) || isListOfNames(open);
+      return open.some((span) => isWorthReading(span, labels)) || isListOfNames(open);
     }),
   );
 }
@@ -53,7 +53,7 @@ function buildTableContexts(grid: TableGrid, labels: LabelReader): RowContext[] 
   const columnLabels = new Map<number, string>();
   for (const rowIndex of grid.rowIndexes) {
     const row = grid.rows.get(rowIndex)!;
-    const cells = row.filter(({ cell }) => !cell.isMergedContinuation).map(asValue);
+    const cells = row.filter(({ cell }) => !cell.isMergedContinuation);
     const labelCells = cells.filter(({ cell }) => labels.isLabel(cell.text));
     const isHeader = labelCells.length >= 2 && labelCells.length === cells.length;
     if (!isHeader && !definesNothing(row)) {
@@ -64,15 +64,9 @@ function buildTableContexts(grid: TableGrid, labels: LabelReader): RowContext[] 
   return contexts;
 }
 
-type RowValue = Pick<GridCell, 'cell' | 'text'>;
-
-function asValue({ cell, text }: GridCell): RowValue {
-  return { cell, text: text.replace(/\s+/g, ' ') };
-}
-
 /** Whether a glossary row defines only words such as 本公司. */
 function definesNothing(row: readonly GridCell[]): boolean {
-  const marker = row.findIndex(({ text }) => isDefinitionMarker(text));
+  const marker = row.findIndex(({ compact }) => isDefinitionMarker(compact));
   if (marker <= 0) return false;
   const aliases = splitAliasList(row[marker - 1]!.text);
   return aliases.length > 0 && aliases.every(isUnusableAlias);
@@ -81,11 +75,11 @@ function definesNothing(row: readonly GridCell[]): boolean {
 type LabelledSpan = Omit<RowSpan, 'contextStart' | 'contextEnd'>;
 
 function labelledSpans(
-  cells: readonly RowValue[],
-  labelCells: readonly RowValue[],
+  cells: readonly GridCell[],
+  labelCells: readonly GridCell[],
   columnLabels: ReadonlyMap<number, string>,
 ): LabelledSpan[] {
-  const marker = cells.findIndex(({ text }) => isDefinitionMarker(text));
+  const marker = cells.findIndex(({ compact }) => isDefinitionMarker(compact));
   return cells.flatMap((value, position) => {
     if (position === marker || labelCells.includes(value)) return [];
     const { tableId, rowIndex, colIndex } = value.cell;
@@ -97,7 +91,7 @@ function labelledSpans(
       tableId,
       rowIndex,
       colIndex,
-      cellText: value.text,
+      cellText: value.text.replace(/\s+/g, ' '),
       ...(label && { label }),
       ...(rowHeaderText && { rowHeaderText }),
       ...(colHeaderText && { colHeaderText }),
@@ -131,12 +125,12 @@ const PLACE_WORD = /[省市区县路街道号栋室]|单元/;
 const PLACE_WORD_OF_ADDRESS = /[省市区县镇乡村路街道号栋幢室]|单元/;
 
 /** Whether the model could find a name, an organisation or an address in a value. */
-function isWorthReading({ cellText, label }: RowSpan): boolean {
+function isWorthReading({ cellText, label }: RowSpan, labels: LabelReader): boolean {
   const value = toLabelKey(cellText);
   if (!value) return false;
-  switch (label && findTableLabelRule(label)?.type) {
+  switch (label && labels.ruleOf(label)?.type) {
     case 'name_cn':
-      return isShortPersonName(value) || /^[\u4e00-\u9fa5]{1,3}·[\u4e00-\u9fa5]{1,4}$/.test(value);
+      return isShortPersonName(value) || isDottedPersonName(value);
     case 'org_name':
       return value.length >= 2 && /[\u4e00-\u9fa5A-Za-z]/.test(value) && !MEASURE_WORD.test(value);
     case 'address':

@@ -84,7 +84,8 @@ function readFinancialAmount(table: NumericTable, valueCell: GridCell): Financia
   const isStrong = Math.max(labelScore, parentScore) >= STRONG_SCORE;
   const evidenceScore =
     (isMoney ? 5 : 0) + labelScore + (parentScore >= STRONG_SCORE ? 2 : 0) + (unit ? 3 : 0);
-  if (!isMoney && !isStrong && (evidenceScore < WEAKEST_EVIDENCE || SHORT_CODE.test(compact))) return undefined;
+  if (!isMoney && !isStrong && (evidenceScore < WEAKEST_EVIDENCE || SHORT_CODE.test(compact)))
+    return undefined;
 
   const labels = [columnLabel, rowLabel, parentRowLabel];
   return {
@@ -120,7 +121,9 @@ function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmou
   const rowLabel = rowLabelOf(table, cell);
   const isArea = !isWholeNumber || isAreaLabel(`${columnLabel}|${rowLabel}`);
   const isNoAmount =
-    isArea || standsWhereNoAmountIs(table, cell, columnLabel, rowLabel) || isSequenceNumberCell(table, valueCell);
+    isArea ||
+    standsWhereNoAmountIs(table, cell, columnLabel, rowLabel) ||
+    isSequenceNumberCell(table, valueCell);
   if (!isNoAmount) return [];
   return values.map((original) => ({
     valueCell: cell,

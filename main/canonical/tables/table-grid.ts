@@ -55,7 +55,7 @@ export function tableGrids(cells: readonly TableCell[]): TableGrid[] {
 }
 
 /** How many items of an ascending list stand before a place. */
-export function countBefore<T>(items: readonly T[], place: number, placeOf: (item: T) => number): number {
+export function countBefore<T>(items: ArrayLike<T>, place: number, placeOf: (item: T) => number): number {
   let low = 0;
   let high = items.length;
   while (low < high) {

@@ -64,7 +64,10 @@ const PROJECT_ROLE_LABELS = words(`
   质量负责人 技术负责人 施工负责人 项目经理 项目负责 项目总工 总监 专业监理工程师 监理工程师 执行经理 校对人 审核人 批准人 取样人
   送样人 交底人 负责人 经办人 联系人
 `);
-const PERSON_LIST_LABELS: ReadonlySet<string> = new Set([...TRANSACTION_PARTY_LABELS, ...PROJECT_ROLE_LABELS]);
+const PERSON_LIST_LABELS: ReadonlySet<string> = new Set([
+  ...TRANSACTION_PARTY_LABELS,
+  ...PROJECT_ROLE_LABELS,
+]);
 
 function withoutRemarks(text: string): string {
   return text.replace(/[(（][^()（）]*[)）]/g, '');
@@ -105,12 +108,17 @@ export function isTableLabelCell(text: string): boolean {
 
 export interface LabelReader {
   isLabel(text: string): boolean;
+  isPersonList(text: string): boolean;
   ruleOf(text: string): AnnouncedValue | undefined;
 }
 
 /** For one pass over many cells, which ask about the same texts again and again. */
 export function labelReader(): LabelReader {
-  return { isLabel: remembered(isTableLabelCell), ruleOf: remembered(findTableLabelRule) };
+  return {
+    isLabel: remembered(isTableLabelCell),
+    isPersonList: remembered(isPersonListLabel),
+    ruleOf: remembered(findTableLabelRule),
+  };
 }
 
 function remembered<T>(read: (text: string) => T): (text: string) => T {
@@ -145,8 +153,8 @@ interface InlineLabel extends AnnouncedValue {
 
 /** The pairs inside one cell: 姓名：张三 电话：13800138000 */
 export function extractInlineLabelValues(text: string): InlineValue[] {
+  if (!/[：:]/.test(text)) return [];
   const plain = withoutRemarks(normalizeForMatch(text)).trim();
-  if (!/[：:]/.test(plain)) return [];
   const labels = findInlineLabels(plain);
   return labels.flatMap(({ end, type, maxLength }, index) => {
     const value = plain

@@ -1,6 +1,7 @@
 // What the place of a number in its table says about it: the labels that it stands under and beside, and whether its
 // column counts rows or ranks.
 import { lazily } from '../../engine/lazily.ts';
+import { normalizeForMatch } from '../normalize-for-match.ts';
 import {
   captionUnitOf,
   currencyUnitOf,
@@ -9,20 +10,22 @@ import {
   hasFinancialWord,
   isCountOrArea,
   isNonAmountColumnLabel,
-  isNumericAmount,
+  isNumericAmountCell,
   isYearOrDate,
   looksLikeValueCell,
 } from './amount-values.ts';
 import type { TableCell } from './docx-tables.ts';
 import { countBefore, type GridCell, nearestAbove, nearestLeft, type TableGrid } from './table-grid.ts';
-import { normalizeForMatch } from '../normalize-for-match.ts';
 
+/** In a table of words no row ends the header; what stands this far down says nothing about a column. */
+const MOST_HEADER_ROWS = 20;
 const PARENT_ROW_REACH = 12;
 const PARENT_ROW_SCORE = 2;
 const FEWEST_RANKS = 3;
 const FEWEST_OUTLINE_NUMBERS = 3;
 
-const PERIOD_WORD = /期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|增减|同比|环比|代码|附注|行次|[%％]/;
+const PERIOD_WORD =
+  /期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|增减|同比|环比|代码|附注|行次|[%％]/;
 const CAPTION_ENDING = /(?:项目|科目|指标|类别|名称)$/;
 const SEQUENCE_NUMBER = /^(?:\(?\d{1,3}(?:[.．]\d{1,3})+\)?|\(\d{1,3}\)|\d{1,3})$/; // 1.2, (3), 4
 const OUTLINE_NUMBER = /^\d{1,3}(?:[.．]\d{1,3})+$/; // 1.2
@@ -52,7 +55,7 @@ interface HeaderText {
 
 /** Whatever is asked about every cell is found out once for its table. */
 export function numericTable(grid: TableGrid): NumericTable {
-  const amounts = new Set(grid.cells.filter(({ compact }) => isNumericAmount(compact)));
+  const amounts = new Set(grid.cells.filter(({ compact }) => isNumericAmountCell(compact)));
   const isAmount = (cell: GridCell) => amounts.has(cell);
   const headerRows = lazily(() => findHeaderRows(grid, isAmount));
   const context = normalizeForMatch(grid.cells[0]?.cell.tableContextBefore ?? '').trim();
@@ -93,7 +96,7 @@ function memoized<T>(answer: (index: number) => T): (index: number) => T {
 /** The rows above the first one that holds data. */
 function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean): GridCell[][] {
   const headers: GridCell[][] = [];
-  for (const rowIndex of grid.rowIndexes) {
+  for (const rowIndex of grid.rowIndexes.slice(0, MOST_HEADER_ROWS)) {
     const cells = grid.rows.get(rowIndex)!.filter(({ cell }) => !cell.isMergedContinuation);
     if (!readsLikeHeader(cells, isAmount) && cells.some(isDataCell)) break;
     headers.push(cells);
@@ -101,8 +104,8 @@ function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean):
   return headers;
 }
 
-function isDataCell({ cell, text }: GridCell): boolean {
-  return cell.colIndex > 0 && looksLikeValueCell(text);
+function isDataCell({ cell, compact }: GridCell): boolean {
+  return cell.colIndex > 0 && looksLikeValueCell(compact);
 }
 
 function readsLikeHeader(cells: readonly GridCell[], isAmount: (cell: GridCell) => boolean): boolean {
@@ -129,7 +132,10 @@ function readColumnHeader(
 
 export function columnLabelOf(table: NumericTable, cell: TableCell): string {
   const header = table.columnHeader(cell.colIndex);
-  const above = header.slice(0, countBefore(header, cell.rowIndex, ({ rowIndex }) => rowIndex));
+  const above = header.slice(
+    0,
+    countBefore(header, cell.rowIndex, ({ rowIndex }) => rowIndex),
+  );
   const texts = above.map(({ text }) => text);
   return [...(cell.inheritedColumnLabel ? [cell.inheritedColumnLabel] : []), ...texts].join('/');
 }
@@ -178,7 +184,8 @@ function findRankColumn({ columns }: TableGrid, isAmount: (cell: GridCell) => bo
     .map(Number)
     .sort((a, b) => a - b);
   if (ranks.length < FEWEST_RANKS) return false;
-  if (countBreaks(ranks, (previous, next) => next - previous === 1 || next - previous === 2) > 1) return false;
+  if (countBreaks(ranks, (previous, next) => next - previous === 1 || next - previous === 2) > 1)
+    return false;
   const between = [...columns].filter(([index]) => index > 0 && index < last).flatMap(([, cells]) => cells);
   return between.filter(isAmount).length >= ranks.length;
 }

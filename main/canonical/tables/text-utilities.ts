@@ -1,7 +1,7 @@
 // Small operations on texts, pages and matches that detection shares with the pipelines above it.
 import type { PageBox, PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import type { PlainBox } from '../../shell/base/number-helpers.ts';
 import { isValidRect } from '../../shell/base/mask-geometry.ts';
+import type { PlainBox } from '../../shell/base/number-helpers.ts';
 
 const CONTEXT_LENGTH = 30;
 

@@ -8,7 +8,13 @@ import { createLookup, findHits, type HitFilter, type LiteralLookup, replaceHits
 import { type DocxMaskEntity, searchText } from './masking-entities.ts';
 import { MaskingError } from './masking-error.ts';
 import { commentParts, storyParts } from './package-preparation.ts';
-import { isRelationshipPart, readRelationships, removePart, removeRelationships } from './relationships.ts';
+import {
+  isRelationshipPart,
+  readRelationships,
+  removePart,
+  removeRelationships,
+  targetPartName,
+} from './relationships.ts';
 import { keepSpaces } from './story-text.ts';
 import { replaceInTextNodes } from './text-nodes.ts';
 import { attribute, attributeName, localName, replaceElement, type XmlElement } from './xml-tree.ts';
@@ -21,7 +27,7 @@ const STORY_TEXT = new Set(['w:t', 'm:t']);
 
 /** Elements that hold text for people. */
 const TEXTS = new Set([
-  ...['w:t', 'w:delText', 'm:t', 'a:t', 's:t', 'c:v', 's:v', 'text'],
+  ...['w:t', 'w:delText', 'm:t', 'a:t', 's:t', 's:author', 'c:v', 's:v', 'text'],
   ...['s:oddHeader', 's:oddFooter', 's:evenHeader', 's:evenFooter', 's:firstHeader', 's:firstFooter'],
   // Document properties.
   ...[
@@ -43,36 +49,30 @@ const TEXTS = new Set([
 const FORMULAS = new Set(['w:instrText', 'w:delInstrText', 'c:f', 's:f', 's:definedName']);
 
 /** Attributes that hold text for people, on whatever element. */
-const TEXT_ATTRIBUTES = [
-  'descr',
-  'title',
-  'alt',
-  'tooltip',
-  'author',
-  'initials',
-  'userId',
-  'email',
-  'string',
-];
-
-/** Elements of settings, fields and styles whose value is text. */
-const TEXT_VALUES = new Set([
-  ...[
-    'w:alias',
-    'w:tag',
-    'w:docVar',
-    'w:tblCaption',
-    'w:tblDescription',
-    'w:helpText',
-    'w:statusText',
-    'w:default',
-  ],
-  ...['w:listEntry', 'w:lvlText', 'w:query', 'w:connectString', 'w:mailSubject'],
+const TEXT_ATTRIBUTES = new Set([
+  ...['descr', 'title', 'alt', 'tooltip', 'string'],
+  ...['author', 'initials', 'userId', 'email', 'displayName'],
 ]);
 
-/** Elements whose `name` is text, and those where it is a name that other places refer to. */
-const NAMED = new Set(['docPr', 'cNvPr', 'docVar', 'property']);
-const NAMED_PLACES = new Set(['w:bookmarkStart', 's:sheet', 's:definedName']);
+/** Further ones that do so on some elements; "name" stands for a name that other places refer to. */
+const ATTRIBUTES_OF = new Map<string, Record<string, 'text' | 'name'>>([
+  ['docPr', { name: 'text' }],
+  ['cNvPr', { name: 'text' }],
+  ['property', { name: 'text' }],
+  ['s:sheet', { name: 'name' }],
+  ['s:definedName', { name: 'name' }],
+  ['s:tableColumn', { name: 'text' }],
+  ['s:s', { v: 'text' }],
+  ['w:bookmarkStart', { name: 'name' }],
+  ['w:hyperlink', { anchor: 'name' }],
+  ['w:fldSimple', { instr: 'name' }],
+  ['w:name', { val: 'name' }],
+  ['w:docVar', { name: 'text', val: 'text' }],
+  ...[
+    ...['alias', 'tag', 'tblCaption', 'tblDescription', 'helpText', 'statusText', 'default', 'listEntry'],
+    ...['lvlText', 'query', 'connectString', 'mailSubject'],
+  ].map((tag): [string, { val: 'text' }] => [`w:${tag}`, { val: 'text' }]),
+]);
 
 /** Names that Word makes up for headings and references; digits in them mean nothing. */
 const AUTOMATIC_NAME = /_(?:Toc|Ref|Hlk|Hlt)\d{0,20}$/;
@@ -84,7 +84,8 @@ function asName(replacement: string): string {
 /** The entities in the forms in which the different kinds of parts are searched. */
 interface Search {
   lookup: LiteralLookup;
-  eraser: LiteralEraser;
+  /** Made for the first file that needs it. */
+  eraser: () => LiteralEraser;
 }
 
 export async function redactHiddenText(
@@ -94,7 +95,11 @@ export async function redactHiddenText(
   // A single character would hit something in every other word.
   const texts = entities.filter((entity) => [...searchText(entity)].length >= 2);
   if (texts.length === 0) return;
-  const search = { lookup: createLookup(texts), eraser: new LiteralEraser(texts.map(searchText)) };
+  let eraser: LiteralEraser | undefined;
+  const search: Search = {
+    lookup: createLookup(texts),
+    eraser: () => (eraser ??= new LiteralEraser(texts.map(searchText))),
+  };
   await cleanPackage(parts, search, new Set([...storyParts(parts), ...commentParts(parts)]));
 }
 
@@ -107,19 +112,16 @@ async function cleanPackage(
   search: Search,
   stories: ReadonlySet<PackagePart> = new Set(),
 ): Promise<boolean> {
-  let isChanged = false;
-  for (const part of [...parts.values()]) {
+  let isChanged = removeThumbnail(parts);
+  for (const part of parts.values()) {
     const name = part.name.toLowerCase();
-    if (name.startsWith('docprops/thumbnail.')) {
-      removeThumbnail(parts, part);
-      isChanged = true;
-    } else if (isRelationshipPart(name)) {
+    if (name === '[content_types].xml') continue;
+    if (isRelationshipPart(name)) {
       if (cleanTargets(part, search.lookup)) isChanged = true;
     } else if (/\.(?:xml|vml|svg)$/.test(name)) {
-      if (name !== '[content_types].xml' && cleanXmlPart(part, search.lookup, stories.has(part)))
-        isChanged = true;
+      if (cleanXmlPart(part, search, stories.has(part))) isChanged = true;
     } else if (isEmbeddedFile(name)) {
-      const cleaned = await cleanEmbeddedFile(part.name, part.data, search.eraser, (inner) =>
+      const cleaned = await cleanEmbeddedFile(part.name, part.data, search.eraser(), (inner) =>
         cleanPackage(inner, search),
       );
       if (cleaned !== part.data) isChanged = true;
@@ -130,14 +132,16 @@ async function cleanPackage(
 }
 
 /** The small picture of the first page was taken before anything was masked. */
-function removeThumbnail(parts: DocxPackage, thumbnail: PackagePart): void {
-  removePart(parts, thumbnail.name);
+function removeThumbnail(parts: DocxPackage): boolean {
   const holder = parts.get('_rels/.rels');
-  if (!holder) return;
-  removeRelationships(
-    holder,
-    readRelationships(holder).filter(({ type }) => type === 'thumbnail'),
-  );
+  const relationships = readRelationships(holder).filter(({ type }) => type === 'thumbnail');
+  if (holder) removeRelationships(holder, relationships);
+  const names = [
+    ...relationships.map(({ target }) => targetPartName('_rels/.rels', target)),
+    ...[...parts.keys()].filter((name) => /^docprops\/thumbnail\./i.test(name)),
+  ];
+  for (const name of names) removePart(parts, name);
+  return names.length > 0;
 }
 
 /** Link targets, and the paths of templates and linked files, which often hold a user's name. */
@@ -163,22 +167,24 @@ function decodeTarget(target: string): string {
   }
 }
 
-function cleanXmlPart(part: PackagePart, lookup: LiteralLookup, isStory: boolean): boolean {
-  let cleaner: XmlCleaner;
+function cleanXmlPart(part: PackagePart, { lookup, eraser }: Search, isStory: boolean): boolean {
+  const cleaner = new XmlCleaner(lookup, isStory, /^customxml\/(?!itemprops)/i.test(part.name));
   try {
-    cleaner = new XmlCleaner(lookup, isStory, /^customxml\/(?!itemprops)/i.test(part.name));
     cleaner.clean(treeOf(part).root);
   } catch (error) {
-    // A part that nobody can read is left alone, unless there is something in it.
-    if (!(error instanceof MaskingError) || findHits(lookup, part.data.toString()).length > 0) throw error;
-    return false;
+    // Pictures and foreign data may be XML of a kind that isn't read here.
+    if (!(error instanceof MaskingError)) throw error;
+    const copy = Buffer.from(part.data);
+    if (!eraser().erase(copy)) return false;
+    part.data = copy;
+    return true;
   }
   if (cleaner.isChanged) part.isTreeChanged = true;
   return cleaner.isChanged;
 }
 
 /** The texts of one paragraph, apart by kind: a field code is no part of the sentence around it. */
-type TextGroup = Map<'text' | 'formula', XmlElement[]>;
+type TextGroup = Record<'text' | 'formula', XmlElement[]>;
 
 class XmlCleaner {
   isChanged = false;
@@ -194,21 +200,20 @@ class XmlCleaner {
   }
 
   clean(element: XmlElement, around?: TextGroup): void {
-    const group: TextGroup | undefined = PARAGRAPHS.has(element.tag) ? new Map() : around;
+    const group: TextGroup | undefined = PARAGRAPHS.has(element.tag) ? { text: [], formula: [] } : around;
     this.#cleanAttributes(element);
     const kind = this.#kindOf(element);
-    if (kind) {
-      if (!group) this.#replace([element], kind);
-      else if (group.has(kind)) group.get(kind)!.push(element);
-      else group.set(kind, [element]);
-    } else if (TEXTS.has(element.tag) || this.#isFreeData) this.#cleanMixedText(element);
+    if (kind && element.children.some((child) => typeof child !== 'string')) this.#cleanMixedText(element);
+    else if (kind && !group) this.#replace([element], kind);
+    else if (kind) group?.[kind].push(element);
     for (const child of [...element.children]) if (typeof child !== 'string') this.clean(child, group);
-    if (group && group !== around) for (const [each, nodes] of group) this.#replace(nodes, each);
+    if (!group || group === around) return;
+    this.#replace(group.text, 'text');
+    this.#replace(group.formula, 'formula');
   }
 
   #kindOf({ tag, children }: XmlElement): 'text' | 'formula' | null {
-    if (children.length === 0 || children.some((child) => typeof child !== 'string')) return null;
-    if (this.#isStory && STORY_TEXT.has(tag)) return null;
+    if (children.length === 0 || (this.#isStory && STORY_TEXT.has(tag))) return null;
     if (FORMULAS.has(tag)) return 'formula';
     return TEXTS.has(tag) || this.#isFreeData ? 'text' : null;
   }
@@ -229,7 +234,7 @@ class XmlCleaner {
       kind === 'text'
         ? replaceInTextNodes(nodes, this.#lookup)
         : replaceInTextNodes(nodes, this.#lookup, {
-            accepts: this.#outsideNames(textOf(nodes)),
+            accepts: outsideNames(textOf(nodes)),
             adapt: asName,
           });
     if (hits.length === 0) return;
@@ -257,38 +262,26 @@ class XmlCleaner {
   }
 
   #cleanAttributes(element: XmlElement): void {
-    const local = localName(element.tag);
-    if (this.#isFreeData) {
-      for (const name in element.attributes)
-        if (!name.startsWith('xmlns')) this.#cleanAttribute(element, name);
-      return;
+    const special = ATTRIBUTES_OF.get(element.tag);
+    for (const name in element.attributes) {
+      const local = localName(name);
+      if (special?.[local] === 'name') this.#cleanAttribute(element, name, asName);
+      else if (special?.[local] || TEXT_ATTRIBUTES.has(local)) this.#cleanAttribute(element, name);
+      else if (this.#isFreeData && !name.startsWith('xmlns')) this.#cleanAttribute(element, name);
     }
-    for (const name of TEXT_ATTRIBUTES) this.#cleanAttribute(element, attributeName(element, name));
-    if (TEXT_VALUES.has(element.tag)) this.#cleanAttribute(element, attributeName(element, 'val'));
-    if (NAMED.has(local)) this.#cleanAttribute(element, attributeName(element, 'name'));
-    if (NAMED_PLACES.has(element.tag)) this.#cleanAttribute(element, attributeName(element, 'name'), asName);
-    if (element.tag === 'w:hyperlink')
-      this.#cleanAttribute(element, attributeName(element, 'anchor'), asName);
-    if (element.tag === 'w:fldSimple') this.#cleanAttribute(element, attributeName(element, 'instr'), asName);
   }
 
-  #cleanAttribute(
-    element: XmlElement,
-    name: string | undefined,
-    adapt = (text: string): string => text,
-  ): void {
-    const value = name && element.attributes[name];
-    if (!value) return;
-    const accepts = adapt === asName ? this.#outsideNames(value) : undefined;
-    const hits = findHits(this.#lookup, value, accepts);
+  #cleanAttribute(element: XmlElement, name: string, adapt = (text: string): string => text): void {
+    const value = element.attributes[name];
+    const hits = findHits(this.#lookup, value, adapt === asName ? outsideNames(value) : undefined);
     if (hits.length === 0) return;
     element.attributes[name] = replaceHits(this.#lookup, value, hits, adapt);
     this.isChanged = true;
   }
+}
 
-  #outsideNames(text: string): HitFilter {
-    return (_, start) => !AUTOMATIC_NAME.test(text.slice(Math.max(0, start - 30), start));
-  }
+function outsideNames(text: string): HitFilter {
+  return (_, start) => !AUTOMATIC_NAME.test(text.slice(Math.max(0, start - 30), start));
 }
 
 function textOf(nodes: readonly XmlElement[]): string {

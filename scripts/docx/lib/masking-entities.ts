@@ -44,6 +44,11 @@ export function entitiesOfStory(entities: readonly DocxMaskEntity[], story: Stor
   });
 }
 
+/** The findings that are text. Faces, seals and codes come with a word that only names them. */
+export function textEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
+  return entities.filter(({ meta }) => meta?.no_text_replace !== true);
+}
+
 /** A web or mail address takes the link around it along: the link would still give the address away. */
 export function unwrapsHyperlinks({ type }: DocxMaskEntity): boolean {
   return LINKED_TYPES.has((type ?? '').toLowerCase());

@@ -33,7 +33,9 @@ export function prepareDocxAcceptRevisions(parts: DocxPackage, mode: CommentMode
   const stories = mode === 'remove' ? storyParts(parts) : [...storyParts(parts), ...commentParts(parts)];
   let changed = 0;
   for (const part of stories) {
-    if (!settleContent(treeOf(part).root, mode === 'remove')) continue;
+    const { root } = treeOf(part);
+    const isJoined = joinParagraphs(root);
+    if (!settleContent(root, mode === 'remove') && !isJoined) continue;
     part.isTreeChanged = true;
     changed += 1;
   }
@@ -63,6 +65,44 @@ const LEFTOVERS = new Set([
 ]);
 
 const COMMENT_ANCHORS = new Set(['w:commentRangeStart', 'w:commentRangeEnd', 'w:commentReference']);
+
+function childOf(element: XmlElement | undefined, tag: string): XmlElement | undefined {
+  return element?.children.find(
+    (child): child is XmlElement => typeof child !== 'string' && child.tag === tag,
+  );
+}
+
+/** The break after the paragraph was deleted, so that its text runs on in the next one. */
+function runsOn(paragraph: XmlElement, next: XmlNode | undefined): boolean {
+  if (paragraph.tag !== 'w:p' || typeof next !== 'object' || next.tag !== 'w:p') return false;
+  const properties = childOf(paragraph, 'w:pPr');
+  const mark = childOf(properties, 'w:rPr');
+  const isDeleted = childOf(mark, 'w:del') ?? childOf(mark, 'w:moveFrom');
+  return isDeleted !== undefined && !childOf(properties, 'w:sectPr');
+}
+
+/** Joins paragraphs whose break was deleted; the joined one has the format of the last. */
+function joinParagraphs(element: XmlElement): boolean {
+  let isChanged = false;
+  let carried: XmlNode[] = [];
+  const { children } = element;
+  element.children = children.filter((child, index) => {
+    if (typeof child === 'string') return true;
+    if (joinParagraphs(child)) isChanged = true;
+    if (carried.length > 0) {
+      for (const node of carried) if (typeof node !== 'string') node.parent = child;
+      const properties = childOf(child, 'w:pPr');
+      const place = properties ? child.children.indexOf(properties) + 1 : 0;
+      child.children.splice(place, 0, ...carried);
+      carried = [];
+    }
+    if (!runsOn(child, children[index + 1])) return true;
+    carried = child.children.filter((node) => typeof node === 'string' || node.tag !== 'w:pPr');
+    isChanged = true;
+    return false;
+  });
+  return isChanged;
+}
 
 /** Accepts the tracked changes and dissolves the content controls below an element. */
 function settleContent(element: XmlElement, withoutComments: boolean): boolean {

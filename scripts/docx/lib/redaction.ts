@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { openPackage } from './docx-package.ts';
+import { type DocxPackage, openPackage, treeOf } from './docx-package.ts';
 import {
   blankUnusedPictures,
   type ImageRecords,
@@ -8,7 +8,7 @@ import {
 } from './embedded-images.ts';
 import { redactHiddenText } from './hidden-text.ts';
 import { stripAllPackageImages } from './image-removal.ts';
-import { type DocxMaskEntity, sortEntities } from './masking-entities.ts';
+import { type DocxMaskEntity, sortEntities, textEntities } from './masking-entities.ts';
 import { explainFileError, MaskingError } from './masking-error.ts';
 import type { DocxMaskStats, ReplacementOccurrence } from './masking-stats.ts';
 import {
@@ -48,13 +48,12 @@ export async function redactDocxPreserveFormat(
 ): Promise<RedactionResult> {
   const parts = await openPackage(await readInput(inputPath));
   if (options.healFontRelationships) healDanglingFontRels(parts);
-  if (!parts.has(MAIN_PART))
-    throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${MAIN_PART}）。`);
+  checkMainPart(parts);
   prepareDocxAcceptRevisions(parts, options.commentMode);
   if (options.stripImages) stripAllPackageImages(parts);
 
-  const sorted = sortEntities(entities);
-  const stories = new StoryRedaction(parts, sorted);
+  const sorted = sortEntities(textEntities(entities));
+  const stories = new StoryRedaction(parts, sorted, entities.length);
   stories.redactMainText();
   if (options.stripHeaders) stories.clearHeadersAndFooters();
   else stories.redactHeadersAndFooters();
@@ -74,6 +73,16 @@ export async function redactDocxPreserveFormat(
   await saveDocxPreservingParts(parts, outputPath);
   outputProgress(100, '文档脱敏完成', { phase: 'word-done' });
   return { stats: stories.stats, occurrences: stories.occurrences(), ocrFallback };
+}
+
+/** A main part of another kind would go through all passes untouched, and so unmasked. */
+function checkMainPart(parts: DocxPackage): void {
+  const main = parts.get(MAIN_PART);
+  if (!main) throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${MAIN_PART}）。`);
+  const { root } = treeOf(main);
+  if (!root.children.some((child) => typeof child !== 'string' && child.tag === 'w:body')) {
+    throw new MaskingError('BODY_MISSING', 'DOCX 主文档中不存在可识别的正文结构。');
+  }
 }
 
 async function readInput(path: string): Promise<Buffer> {

@@ -105,12 +105,23 @@ export function replaceInRuns(
   });
   copyUntil(text.length);
 
-  for (const index of touched) setPieceText(pieces[index], written[index].join(''));
+  for (const index of touched) {
+    setPieceText(pieces[index], written[index].join(''));
+    clearReading(pieces[index].run);
+  }
   for (const index of touched) {
     const { run } = pieces[index];
     if (owner[index] !== index && isEmptyRun(run)) replaceElement(run);
   }
   return runs;
+}
+
+/** A rare character often has its reading written above it, which gives the name away as well. */
+function clearReading(run: XmlElement): void {
+  if (run.parent?.tag !== 'w:rubyBase') return;
+  for (const child of run.parent.parent?.children ?? []) {
+    if (typeof child !== 'string' && child.tag === 'w:rt') child.children = [];
+  }
 }
 
 /** Puts the content of a hyperlink in its place. */

@@ -41,10 +41,10 @@ export class StoryRedaction {
   readonly #comments: StoryPart[];
 
   /** The entities come longest first. */
-  constructor(parts: DocxPackage, entities: readonly DocxMaskEntity[]) {
+  constructor(parts: DocxPackage, entities: readonly DocxMaskEntity[], entityCount: number) {
     this.#parts = parts;
     this.#entities = entities;
-    this.stats = newStats(entities.length);
+    this.stats = newStats(entityCount);
     const stories = storyParts(parts).map(openStory);
     const named = (pattern: RegExp): StoryPart[] =>
       stories

@@ -49,6 +49,9 @@ export function readStory(root: XmlElement): StoryText {
       case 'm:r':
         around.paragraph?.runs.push(element);
         break;
+      case 'w:rt':
+        // How the characters below it are read aloud is no part of the sentence.
+        return;
       case 'w:tbl': {
         const inner: StoryTable = { element, isTopLevel: table === null, isInTextBox, paragraphs: [] };
         story.tables.push(inner);

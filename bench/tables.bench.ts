@@ -1,0 +1,107 @@
+// Tables of ledgers run over thousands of rows: reading them must cost in step with their rows.
+import {
+  detectTableCellEntities,
+  type TableDetectionOptions,
+} from '../main/canonical/tables/cell-entities.ts';
+import { extractDocxTableCells, type TableCell } from '../main/canonical/tables/docx-tables.ts';
+import {
+  applyAddressLabelAnchors,
+  buildTableCellUnits,
+  detectDocxNonAmountNumericCells,
+  dropAmountsInsideExclusions,
+  filterMatchesAgainstTableMatches,
+  resolveOverlappingNameMatches,
+} from '../main/canonical/tables/table-text-reconcile.ts';
+import { setNerService } from '../main/engine/ner/ner-service.ts';
+import { makeDocx, table } from '../tests/docx-fixtures.ts';
+import { medianTime, reportRatio } from './report.ts';
+
+const ROWS = 5000;
+const AIM = 11;
+const ROUNDS = 3;
+
+// Reading names is the model's affair: here it finds one in each row at once.
+setNerService({
+  init: async () => true,
+  isReady: () => true,
+  waitForReady: async () => true,
+  predictFull: async () => [],
+  async predict(text) {
+    const start = text.indexOf('张');
+    return {
+      entities: start < 0 ? [] : [{ start, end: start + 2, type: 'name_cn', score: 0.9 }],
+      version: 'bench',
+    };
+  },
+});
+
+const HEADER = ['序号', '姓名', '联系电话', '地址', '付款金额', '备注'];
+
+function ledgerRow(row: number): string[] {
+  const name = `张${String.fromCharCode(0x4e00 + (row % 4000))}`;
+  const phone = `138${String(row * 7919)
+    .padStart(8, '0')
+    .slice(-8)}`;
+  return [
+    `${row}`,
+    name,
+    phone,
+    `深圳市南山区某某路${row}号`,
+    `${row % 900},${100 + (row % 900)}.00`,
+    '已付',
+  ];
+}
+
+/** No number and no name of a kind: every row looks like a header. */
+const wordsRow = (row: number): string[] => [`${row}`, '钢筋', `规格${row}`, '合格', '库房', '甲'];
+
+/** A form that repeats itself, so that a column holds as many labels as rows. */
+const formRow = (row: number): string[] => ['联系电话', ledgerRow(row)[2]!, '金额', ledgerRow(row)[4]!];
+
+interface Tables {
+  docx: Uint8Array;
+  cells: TableCell[];
+  body: string;
+}
+
+function tablesOf(rowOf: (row: number) => string[], header: string[][], rows: number): Tables {
+  const texts = [...header, ...Array.from({ length: rows }, (_, row) => rowOf(row + 1))];
+  const docx = makeDocx({ body: ['付款明细，单位：元', table(...texts)] });
+  const body = ['付款明细，单位：元', ...texts.map((row) => row.join('\t'))].join('\n');
+  return { docx, cells: extractDocxTableCells(docx), body };
+}
+
+async function readAll({ cells, body }: Tables, options: TableDetectionOptions = {}): Promise<void> {
+  const matches = await detectTableCellEntities(cells, body, 'docx', options);
+  const exclusions = detectDocxNonAmountNumericCells(cells, body);
+  const kept = filterMatchesAgainstTableMatches(dropAmountsInsideExclusions(matches, exclusions), matches);
+  applyAddressLabelAnchors(resolveOverlappingNameMatches(kept), body);
+  buildTableCellUnits(cells);
+}
+
+/** Both sizes are timed in turn several times over, so that a busy moment of the machine hits both. */
+async function reportGrowth(name: string, prepare: (rows: number) => () => unknown): Promise<void> {
+  const [short, long] = [prepare(ROWS / 10), prepare(ROWS)];
+  const ratios: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    ratios.push((await medianTime(1, long)) / (await medianTime(5, short)));
+  }
+  ratios.sort((a, b) => a - b);
+  reportRatio(`${name}, ${ROWS} rows against ${ROWS / 10}`, ratios[Math.floor(ROUNDS / 2)]!, AIM);
+}
+
+await reportGrowth('the cells of a Word file', (rows) => {
+  const { docx } = tablesOf(ledgerRow, [HEADER], rows);
+  return () => extractDocxTableCells(docx);
+});
+
+for (const [name, rowOf, header] of [
+  ['detection in a ledger', ledgerRow, [HEADER]],
+  ['detection in a table of words', wordsRow, []],
+  ['detection in a repeated form', formRow, []],
+] as const) {
+  await reportGrowth(name, (rows) => {
+    const tables = tablesOf(rowOf, [...header], rows);
+    return () => readAll(tables);
+  });
+}

@@ -1,0 +1,130 @@
+// Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
+import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { normalizeForMatch } from '../normalize-for-match.ts';
+import {
+  isDottedPersonName,
+  isPersonNamePiece,
+  isPlausibleCellValueForType,
+  maskTableCellValue,
+  textAfterNameInCell,
+} from './cell-values.ts';
+import { type TableCell, tableCellKey } from './docx-tables.ts';
+import { isInNonAmountPlace } from './numeric-cells.ts';
+import { isTableHeaderWord, type LabelReader } from './table-labels.ts';
+import type { NumericTable } from './table-numbers.ts';
+
+const STRUCTURE_CONFIDENCE = 0.96;
+const GLOSSARY_CONFIDENCE = 0.97;
+const SHORTEST_HINT = 3;
+const SHORT_LATIN_ALIAS = /^[A-Za-z\d][A-Za-z\d .&-]{1,15}$/; // ABC Co.
+
+export type MatchFields = Record<string, unknown>;
+
+/** Emits the findings of one table. */
+export class TableFindings {
+  readonly sourceKind: string;
+  readonly #table: NumericTable;
+  readonly #labels: LabelReader;
+  readonly #matches = new Map<string, PIIMatch>();
+
+  constructor(table: NumericTable, sourceKind: string, labels: LabelReader) {
+    this.#table = table;
+    this.sourceKind = sourceKind;
+    this.#labels = labels;
+  }
+
+  get matches(): Iterable<PIIMatch> {
+    return this.#matches.values();
+  }
+
+  emitLabelValueMatch(
+    labelCell: TableCell,
+    valueCell: TableCell,
+    type: string,
+    matchMode: string,
+    extra: MatchFields = {},
+  ): void {
+    if (valueCell.isMergedContinuation) return;
+    const isAmount = type === 'contract_amount';
+    const text = normalizeForMatch(valueCell.text).trim();
+    const value = isAmount ? text.replace(/\s/g, '') : text;
+    const isSignature = String(extra.source ?? '').startsWith('table_signature_');
+    const isPlausible =
+      isPlausibleCellValueForType(type, value) ||
+      (isSignature && type === 'name_cn' && isDottedPersonName(value));
+    if (!isPlausible || isTableHeaderWord(type, value)) return;
+    if (isAmount && isInNonAmountPlace(this.#table, valueCell)) return;
+    this.#add([type, value], valueCell, STRUCTURE_CONFIDENCE, type, value, {
+      source: `table_engine_${this.sourceKind}`,
+      label: labelCell.text,
+      anchorHint: isAmount ? this.#amountHint(labelCell, valueCell) : '',
+      matchMode,
+      ...extra,
+    });
+  }
+
+  emitPersonListMatches(labelCell: TableCell, valueCell: TableCell, matchMode: string): void {
+    const pieces = normalizeForMatch(valueCell.text)
+      .replace(/[()【】[\]《》]/g, ' ')
+      .replace(/\s+/g, ' ')
+      .split(/[、，,；;/／\n\r\t和与及]/)
+      .map((piece) => piece.replace(/\s/g, ''));
+    for (const name of new Set(pieces.filter(isPersonNamePiece))) {
+      const anchorAfterHint = textAfterNameInCell(valueCell.text, name) || this.#textBeside(valueCell);
+      this.emitLabelValueMatch(labelCell, { ...valueCell, text: name }, 'name_cn', matchMode, {
+        anchorAfterHint,
+      });
+    }
+  }
+
+  emitGlossaryOrgMatch(cell: TableCell, orgName: string, matchMode: string, extra: MatchFields): void {
+    const name = normalizeForMatch(orgName).trim();
+    const isShortAlias = matchMode === 'glossary_alias' && SHORT_LATIN_ALIAS.test(name);
+    if (!isShortAlias && !isPlausibleCellValueForType('org_name', name)) return;
+    if (isTableHeaderWord('org_name', name)) return;
+    const { anchorHint = '', anchorAfterHint = '' } = extra;
+    const key = ['glossary', matchMode, name, anchorHint, anchorAfterHint];
+    this.#add(key, cell, GLOSSARY_CONFIDENCE, 'org_name', name, {
+      source: `table_glossary_${this.sourceKind}`,
+      matchMode,
+      ...extra,
+    });
+  }
+
+  #add(
+    key: readonly unknown[],
+    cell: TableCell,
+    confidence: number,
+    type: string,
+    original: string,
+    meta: MatchFields,
+  ): void {
+    const fullKey = [tableCellKey(cell), ...key].join(':');
+    if (this.#matches.has(fullKey)) return;
+    const { tableId, rowIndex, colIndex } = cell;
+    this.#matches.set(fullKey, {
+      type,
+      original,
+      masked: maskTableCellValue(type, original),
+      position: { start: 0, end: 0 },
+      confidence,
+      meta: { region: 'table', tableId, rowIndex, colIndex, ...meta },
+    });
+  }
+
+  /** The longest text left of an amount says best which row of the document it stands in. */
+  #amountHint(labelCell: TableCell, { rowIndex, colIndex }: TableCell): string {
+    let hint = '';
+    for (const { cell, text } of this.#table.grid.rows.get(rowIndex) ?? []) {
+      if (cell.colIndex >= colIndex) break;
+      if (cell.colIndex === labelCell.colIndex || text.length < SHORTEST_HINT) continue;
+      if (text.length > hint.length && !this.#labels.isLabel(cell.text)) hint = text;
+    }
+    return hint;
+  }
+
+  #textBeside({ rowIndex, colIndex }: TableCell): string {
+    const row = this.#table.grid.rows.get(rowIndex) ?? [];
+    return row.find(({ cell, text }) => cell.colIndex > colIndex && text.length >= SHORTEST_HINT)?.text ?? '';
+  }
+}

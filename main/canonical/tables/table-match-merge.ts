@@ -1,0 +1,182 @@
+// Joins what the structure of the tables says with what the name model read in them. The model alone decides about
+// persons, organisations and addresses, unless a signature or a glossary definition vouches for one.
+import type { GlossaryEvidence, PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { normalizeForMatch } from '../normalize-for-match.ts';
+import { tableCellKey } from './docx-tables.ts';
+import { holdsGlossaryOrgName } from './glossary-terms.ts';
+import { NER_CELL_TYPES } from './ner-cells.ts';
+import { anchorTableMatchesToBody, isSignatureMatch } from './table-anchoring.ts';
+import { groupBy } from './table-grid.ts';
+
+const SUREST = 0.99;
+const AGREEMENT_BONUS = 0.015;
+
+/** The structural match that agrees with another one. */
+export interface StructuralEvidence {
+  source?: string;
+  label?: string;
+  matchMode?: string;
+  definedFullOrg?: string;
+}
+
+function rowKey({ meta }: PIIMatch): string {
+  return `${meta.tableId}:${meta.rowIndex}`;
+}
+
+function cellAndTypeKey({ type, meta }: PIIMatch): string {
+  return `${tableCellKey(meta)}:${type}`;
+}
+
+export function mergeStructuralAndNerMatches(
+  structural: readonly PIIMatch[],
+  ner: readonly PIIMatch[],
+): PIIMatch[] {
+  return [
+    ...structural.filter((match) => !NER_CELL_TYPES.has(match.type) || isSignatureMatch(match)),
+    ...withStructuralEvidence(ner, structural),
+    ...structural.filter(isDefined).map(confirmByDefinition),
+    ...confirmByModel(structural, ner),
+  ];
+}
+
+function isDefined({ type, meta }: PIIMatch): boolean {
+  return type === 'org_name' && meta.strictGlossaryDefinition === true;
+}
+
+function confirmByDefinition(match: PIIMatch): PIIMatch {
+  const glossaryEvidence: GlossaryEvidence = {
+    confirmedByDefinition: true,
+    strictDefinition: true,
+    definedFullOrg: fullNameOf(match),
+  };
+  return {
+    ...match,
+    confidence: Math.max(match.confidence, SUREST),
+    meta: { ...match.meta, glossaryEvidence },
+  };
+}
+
+function withStructuralEvidence(ner: readonly PIIMatch[], structural: readonly PIIMatch[]): PIIMatch[] {
+  const byCell = groupBy(structural, cellAndTypeKey);
+  return ner.map((match) => {
+    const agreeing = byCell
+      .get(cellAndTypeKey(match))
+      ?.find(({ original }) => original.includes(match.original) || match.original.includes(original));
+    if (!agreeing) return match;
+    const structuralEvidence = evidenceOf(agreeing, agreeing.meta.definedFullOrg);
+    return {
+      ...match,
+      confidence: Math.max(match.confidence, Math.min(SUREST, match.confidence + AGREEMENT_BONUS)),
+      meta: { ...match.meta, structuralEvidence },
+    };
+  });
+}
+
+function evidenceOf({ meta }: PIIMatch, definedFullOrg: string | undefined): StructuralEvidence {
+  const { source, label, matchMode } = meta;
+  return { source, label, matchMode, definedFullOrg };
+}
+
+// ---- glossary organisations that the model knows too ----
+
+function fullNameOf({ original, meta }: PIIMatch): string {
+  return meta.definedFullOrg || original;
+}
+
+function isGlossaryMatch({ type, meta }: PIIMatch): boolean {
+  const isMode = meta.matchMode === 'glossary_alias' || meta.matchMode === 'glossary_full_org';
+  return type === 'org_name' && isMode && (meta.source?.startsWith('table_glossary_') ?? false);
+}
+
+function confirmByModel(structural: readonly PIIMatch[], ner: readonly PIIMatch[]): PIIMatch[] {
+  const glossary = structural.filter(isGlossaryMatch);
+  const glossaryByRow = groupBy(glossary, rowKey);
+  const orgsByRow = groupBy(
+    ner.filter(({ type }) => type === 'org_name'),
+    rowKey,
+  );
+  return glossary.flatMap((match) => {
+    const fullName = fullNameOf(match);
+    const aliases = Array.isArray(match.meta.definedAliases) ? match.meta.definedAliases : [];
+    const relatives = glossaryByRow
+      .get(rowKey(match))!
+      .filter(
+        ({ original, meta }) =>
+          original === fullName || meta.definedFullOrg === fullName || aliases.includes(original),
+      );
+    const confirming = orgsByRow
+      .get(rowKey(match))
+      ?.find((found) => [match, ...relatives].some((relative) => namesSameOrg(found, relative)));
+    if (!confirming) return [];
+    const { original, confidence, meta } = confirming;
+    const glossaryEvidence: GlossaryEvidence = {
+      confirmedByNer: true,
+      definedFullOrg: fullName,
+      confirmationText: original,
+      confirmationScore: confidence,
+      confirmationSource: meta.source,
+    };
+    return {
+      ...match,
+      confidence: Math.min(SUREST, Math.max(match.confidence, confidence)),
+      meta: {
+        ...match.meta,
+        detectionSource: meta.detectionSource ?? meta.source,
+        glossaryEvidence,
+        structuralEvidence: evidenceOf(match, fullName),
+      },
+    };
+  });
+}
+
+/** The model may stop before the end of a long name. */
+function namesSameOrg(found: PIIMatch, defined: PIIMatch): boolean {
+  const [short, full] = [found, defined].map(({ original }) =>
+    normalizeForMatch(original).replace(/\s/g, ''),
+  );
+  if (!short || !full) return false;
+  if (short === full) return true;
+  return (
+    short.length >= 3 && full.length > short.length && full.startsWith(short) && holdsGlossaryOrgName(full)
+  );
+}
+
+// ---- the finished list ----
+
+/** With a body text every match gets its place in it, and those without one are left out. */
+export function finishTableMatches(
+  structural: readonly PIIMatch[],
+  ner: readonly PIIMatch[],
+  body: string | undefined,
+): PIIMatch[] {
+  const merged = mergeStructuralAndNerMatches(structural, ner).sort(byCell);
+  if (body === undefined)
+    return foldDuplicates(merged, (match) => `${cellAndTypeKey(match)}:${match.original}`);
+  return foldDuplicates(
+    anchorTableMatchesToBody(body, merged),
+    ({ type, position, original }) => `${type}:${position.start}:${position.end}:${original}`,
+  );
+}
+
+function byCell(a: PIIMatch, b: PIIMatch): number {
+  const difference = (field: string) => (Number(a.meta[field]) || 0) - (Number(b.meta[field]) || 0);
+  return difference('tableId') || difference('rowIndex') || difference('colIndex');
+}
+
+function foldDuplicates(matches: readonly PIIMatch[], keyOf: (match: PIIMatch) => string): PIIMatch[] {
+  return [...groupBy(matches, keyOf).values()].map((same) => same.reduce(fold));
+}
+
+function fold(first: PIIMatch, later: PIIMatch): PIIMatch {
+  const meta = { ...first.meta };
+  if (later.meta.glossaryEvidence) {
+    meta.glossaryEvidence = { ...meta.glossaryEvidence, ...later.meta.glossaryEvidence };
+  }
+  for (const field of ['definedFullOrg', 'definedAliases', 'matchMode', 'structuralEvidence']) {
+    if (later.meta[field] !== undefined) meta[field] = later.meta[field];
+  }
+  if (later.meta.strictGlossaryDefinition === true) meta.strictGlossaryDefinition = true;
+  const known = Array.isArray(meta.duplicateSources) ? meta.duplicateSources : [first.meta.source];
+  meta.duplicateSources = [...new Set([...known, later.meta.source])].filter(Boolean);
+  return { ...first, confidence: Math.max(first.confidence, later.confidence), meta };
+}

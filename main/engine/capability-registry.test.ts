@@ -1,0 +1,142 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { assertCapabilityPackV1, assertCapabilityProfileV1 } from './capability-records.ts';
+import {
+  applyCapabilityProfile,
+  CapabilityRegistry,
+  exportConfigPackFlags,
+  matchesPseudonymMapRecordFields,
+  setCapabilityRegistry,
+} from './capability-registry.ts';
+import type { RuntimeRuleUpdate } from './runtime-rules.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'capability-'));
+  for (const name of ['packs', 'profiles']) mkdirSync(join(folder, name));
+});
+afterEach(() => {
+  setCapabilityRegistry(null);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const pack = (id: string, kind: string, payload: unknown, fields = {}) => {
+  return { schemaVersion: 1, id, version: '1.0.0', kind, payload, lang: null, requires: [], ...fields };
+};
+const rules = (patterns: string[], fields = {}) =>
+  pack('names', 'rules', {
+    entries: patterns.map((pattern) => ({ entityType: 'org_name', pattern })),
+    ...fields,
+  });
+const profile = (packIds: string[], fields = {}) => ({
+  schemaVersion: 1,
+  id: 'office',
+  packRefs: packIds.map((id) => ({ id, version: '*' })),
+  normalization: { matchTextNormalization: 'default' },
+  hardwareTierHint: 'high',
+  ...fields,
+});
+
+/** The packs of a registry whose profile names them all. */
+async function open(packs: ReturnType<typeof pack>[], profileFields = {}): Promise<CapabilityRegistry> {
+  const write = (path: string, content: unknown) =>
+    writeFileSync(join(folder, path), JSON.stringify(content));
+  for (const [index, content] of packs.entries()) write(`packs/capability-pack.${index}.json`, content);
+  write('profiles/a.json', profile([...new Set(packs.map(({ id }) => id))], profileFields));
+  write('active-profile.json', { activeProfileId: 'office' });
+  const registry = new CapabilityRegistry(folder);
+  await registry.initialize();
+  setCapabilityRegistry(registry);
+  return registry;
+}
+
+function appliedRules(): RuntimeRuleUpdate[] {
+  const updates: RuntimeRuleUpdate[] = [];
+  applyCapabilityProfile({ applyRuntimeRuleUpdate: (update) => updates.push(update) });
+  return updates;
+}
+
+test('without packs nothing is added', async () => {
+  expect(appliedRules()).toEqual([]);
+  rmSync(folder, { recursive: true });
+  const registry = new CapabilityRegistry(folder);
+  await registry.initialize();
+  setCapabilityRegistry(registry);
+  expect(registry.isOperational()).toBe(true);
+  expect(appliedRules()).toEqual([]);
+  expect(matchesPseudonymMapRecordFields([{ a: 1 }])).toBe(false);
+});
+
+test('the texts of the active profile are always masked, each once', async () => {
+  writeFileSync(join(folder, 'packs', 'notes.json'), 'not a pack');
+  const registry = await open([rules(['甲公司\n \n\n乙公司\n丙', '甲公司', 'ABC', 'ABC 有限公司'])]);
+  expect(appliedRules()).toEqual(
+    ['甲公司', '乙公司\n丙', 'ABC', 'ABC 有限公司'].map((pattern) => {
+      return { entityType: 'org_name', pattern, ruleType: 'whitelist' };
+    }),
+  );
+  expect(registry.listRegisteredPacks()).toMatchObject([{ id: 'names', rulesEntryCount: 4 }]);
+});
+
+test('replacement records have to have the declared fields in their order', async () => {
+  await open([pack('map', 'pseudonym-map', { occurrencesRecordFields: ['token', 'text'] })]);
+  const good = { token: 'a', text: 'b' };
+  expect(matchesPseudonymMapRecordFields([good, good])).toBe(true);
+  for (const records of [[], null, [good, null], [good, { text: 'b', token: 'a' }], [{ token: 'a' }]]) {
+    expect(matchesPseudonymMapRecordFields(records)).toBe(false);
+  }
+});
+
+test('the flags of the Word export come from packs of that kind only', async () => {
+  const flags = { replacementsReport: true, healDanglingFontRels: false };
+  const { packs } = (await open([pack('export', 'export-config', flags), rules([])])).resolveAssembly();
+  expect(packs.map(exportConfigPackFlags)).toEqual([flags, { ...flags, replacementsReport: false }]);
+});
+
+describe('one mistake switches all packs off', () => {
+  test.each<[string, ReturnType<typeof pack>[], object]>([
+    ['CAPABILITY_PACK_INVALID', [{ ...rules([]), version: '1' }], {}],
+    ['CAPABILITY_PACK_DUPLICATE_ID', [rules([]), rules([])], {}],
+    ['CAPABILITY_PACK_DANGLING_REF', [{ ...rules([]), requires: ['other'] as never[] }], {}],
+    ['CAPABILITY_PACK_GUARD_WORD_LIST_HIT', [rules([' 甲方'], { guardWordLists: { roles: ['甲方'] } })], {}],
+    ['CAPABILITY_PACK_CONSENSUS_UNCONFIRMED', [rules(['ABC', 'ABC', 'ABCD 有限公司'])], {}],
+    ['CAPABILITY_PROFILE_DANGLING_REF', [], { packRefs: [{ id: 'other', version: '*' }] }],
+    ['CAPABILITY_PACK_VERSION_MISMATCH', [rules([])], { packRefs: [{ id: 'names', version: '1.0.1' }] }],
+    ['CAPABILITY_PROFILE_INVALID', [], { hardwareTierHint: 'low' }],
+    ['CAPABILITY_ACTIVE_PROFILE_MISSING', [], { id: 'home' }],
+  ])('%s', async (code, packs, profileFields) => {
+    await expect(open(packs, profileFields)).rejects.toMatchObject({ code, name: 'CapabilityRegistryError' });
+  });
+
+  test('but another normalisation only fails when it is used', async () => {
+    await open([], { normalization: { matchTextNormalization: 'strict' } });
+    expect(appliedRules).toThrow(expect.objectContaining({ code: 'CAPABILITY_NORMALIZATION_UNSUPPORTED' }));
+  });
+});
+
+test.each<[unknown, string]>([
+  [[], 'CapabilityPackV1 must be an object'],
+  [{ ...rules([]), extra: 1 }, 'CapabilityPackV1.extra is an unknown field'],
+  [rules([], { extra: 1 }), 'CapabilityPackV1.payload.extra is an unknown field'],
+  [rules([' ']), 'CapabilityPackV1.payload.entries[].pattern must be a non-empty string'],
+  [
+    rules([], { guardWordLists: { a: [] } }),
+    'CapabilityPackV1.payload.guardWordLists.a must be a non-empty array of non-empty strings',
+  ],
+  [
+    pack('e', 'export-config', { replacementsReport: true }),
+    'CapabilityPackV1.payload.healDanglingFontRels must be a boolean',
+  ],
+  [pack('e', 'pseudonym-map', null), 'CapabilityPackV1.payload must be an object'],
+])('%j is refused', (value, message) => {
+  expect(() => assertCapabilityPackV1(value)).toThrow(message);
+});
+
+test('a profile says which of its fields is wrong', () => {
+  const references = { packRefs: [{ id: 'a' }] };
+  expect(() => assertCapabilityProfileV1(profile([], references))).toThrow(
+    'CapabilityProfileV1.packRefs[].version must be a non-empty string',
+  );
+});

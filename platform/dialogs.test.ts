@@ -1,0 +1,71 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { showBlockingMessageBox, showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
+import { secretStorage } from './secret-storage.ts';
+
+// Programs that stand in for the system's own write down how they were called.
+describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
+  let folder: string;
+
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), 'system-programs-'));
+    vi.stubEnv('DISPLAY', ':0');
+    vi.stubEnv('PATH', `${folder}:/usr/bin:/bin`);
+  });
+
+  afterEach(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+
+  function install(name: string, script: string): void {
+    const file = join(folder, name);
+    writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/called"\n${script}\n`);
+    chmodSync(file, 0o755);
+  }
+  const called = () => readFileSync(join(folder, 'called'), 'utf8').split('\n');
+
+  test('chosen files come back one by one, and no text of ours is read as an option or a command', async () => {
+    install('zenity', "printf '%s\\n' '/案卷/起诉状 1.docx///tmp/b;c.pdf'");
+    const title = '--title $(reboot) "x"';
+    const filters = [{ name: 'Word|WPS', extensions: ['doc', 'docx'] }];
+    const answer = await showOpenDialog({ title, multiple: true, filters });
+    expect(answer).toEqual({ canceled: false, filePaths: ['/案卷/起诉状 1.docx', '/tmp/b;c.pdf'] });
+    expect(called()).toContain(`--title=${title}`);
+    expect(called()).toContain('--file-filter=Word WPS | *.doc *.docx');
+  });
+
+  test('a dialog that was closed is a cancelled one', async () => {
+    install('zenity', 'exit 1');
+    expect(await showSaveDialog({ defaultPath: '/tmp/审查.qav' })).toEqual({ canceled: true });
+    expect(called()).toContain('--filename=/tmp/审查.qav');
+    expect(await showMessageBox({ message: '?', buttons: ['保存', '不保存', '取消'] })).toBe(2);
+    expect(await showMessageBox({ message: '?', buttons: ['重新加载', '关闭'], cancelId: 0 })).toBe(0);
+  });
+
+  test('the pressed button is answered by its place, also while the process waits', async () => {
+    install('zenity', 'echo 关闭软件; exit 1');
+    const options = { message: '页面进程意外退出', buttons: ['重新加载', '关闭软件'], cancelId: 0 };
+    expect(await showMessageBox(options)).toBe(1);
+    expect(showBlockingMessageBox(options)).toBe(1);
+  });
+
+  test('secrets need a keyring, and one that is locked is not taken for an empty one', async () => {
+    install('secret-tool', 'echo "Cannot unlock" >&2; exit 1');
+    expect(await secretStorage.isAvailable()).toBe(false);
+    expect(called()[0]).toBe('lookup');
+
+    install(
+      'secret-tool',
+      `[ "$1" = store ] && exec cat > "${folder}/kept"; cat "${folder}/kept" 2>/dev/null`,
+    );
+    expect(await secretStorage.isAvailable()).toBe(true);
+    const bytes = await secretStorage.encrypt('恢复密钥');
+    expect(Buffer.from(bytes).includes('恢复密钥')).toBe(false);
+    expect(await secretStorage.decrypt(bytes)).toBe('恢复密钥');
+    bytes[20]! ^= 1;
+    await expect(secretStorage.decrypt(bytes)).rejects.toThrow();
+  });
+});

@@ -1,0 +1,516 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { entryFile } from '../../main/shell/base/app-entry.ts';
+import {
+  bold,
+  commented,
+  contentControl,
+  type DocxContent,
+  deleted,
+  endnoteMark,
+  field,
+  footnoteMark,
+  hyperlink,
+  inserted,
+  makeDocx,
+  PICTURE,
+  packDocx,
+  paragraph,
+  picture,
+  printDocx,
+  readDocx,
+  run,
+  table,
+  textBox,
+} from '../../tests/docx-fixtures.ts';
+import type { DocxMaskEntity } from './lib/masking-entities.ts';
+
+const NAME: DocxMaskEntity = { text: '张三丰', pseudonym: '【姓名001】', type: 'name_cn' };
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'redact-docx-'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+interface Outcome {
+  status: number | null;
+  result: { success: boolean; stats: Record<string, number>; [field: string]: unknown };
+  progress: { percent: number; exportProgress: Record<string, unknown> }[];
+  /** The bytes written; null when there is no output. */
+  output: Buffer | null;
+}
+
+function mask(input: Buffer, entities: unknown[], ...flags: string[]): Outcome {
+  const [inputFile, outputFile] = ['in.docx', 'out.docx'].map((name) => join(folder, name));
+  rmSync(outputFile, { force: true });
+  writeFileSync(inputFile, input);
+  const files = ['--input', inputFile, '--output', outputFile, '--entities', JSON.stringify(entities)];
+  const { status, stdout, stderr } = spawnSync(
+    process.execPath,
+    [entryFile('scripts/docx/redact_docx_inplace'), ...files, ...flags],
+    { encoding: 'utf8' },
+  );
+  expect(readFileSync(inputFile).equals(input), 'the original is untouched').toBe(true);
+  return {
+    status,
+    result: JSON.parse(stdout.trim().split('\n').pop() || 'null'),
+    progress: stderr
+      .split('\n')
+      .filter((line) => line.startsWith('{'))
+      .map((line) => JSON.parse(line)),
+    output: existsSync(outputFile) ? readFileSync(outputFile) : null,
+  };
+}
+
+/** The masked document, when it is the outcome. */
+function masked(content: DocxContent, entities: unknown[], ...flags: string[]) {
+  const { result, output } = mask(makeDocx(content), entities, ...flags);
+  expect(result).toMatchObject({ success: true });
+  return { ...readDocx(output!), stats: result.stats, output: output! };
+}
+
+/** The text of each paragraph of a part, with the runs marked off from each other. */
+function paragraphs(xml: string): string[] {
+  return xml
+    .split('</w:p>')
+    .map((part) => [...part.matchAll(/<w:t[ >][^<]*/g)].map(([t]) => t.slice(t.indexOf('>') + 1)).join('|'))
+    .filter((text) => text !== '');
+}
+
+const CHART =
+  '<c:chartSpace xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main">' +
+  '<a:p><a:r><a:t>张三</a:t></a:r><a:r><a:t>丰持股</a:t></a:r></a:p>' +
+  '<c:strCache><c:pt idx="0"><c:v>张三丰</c:v></c:pt></c:strCache></c:chartSpace>';
+
+const SHEET_TEXTS =
+  '<sst xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><si><r><t>张</t></r><r><t>三丰</t></r></si></sst>';
+
+/** An old object: one sector of text in the middle of a compound file. */
+function compoundFile(text: string): Buffer {
+  const file = Buffer.alloc(512 * 12);
+  Buffer.from('d0cf11e0a1b11ae1', 'hex').copy(file);
+  file.writeUInt16LE(9, 30);
+  file.writeUInt16LE(6, 32);
+  file.writeUInt32LE(1, 48); // the directory
+  file.writeUInt32LE(4096, 56);
+  file.fill(0xff, 60, 512);
+  file.writeUInt32LE(0, 72);
+  file.writeUInt32LE(0, 76); // the allocation table
+  const next = file.subarray(512, 1024).fill(0xff);
+  next.writeUInt32LE(0xfffffffd, 0);
+  next.writeUInt32LE(0xfffffffe, 4);
+  // A stream whose second sector lies before the first: the text goes over the cut.
+  const chain = [4, 3, 5, 6, 7, 8, 9, 10];
+  chain.forEach((sector, index) => {
+    next.writeUInt32LE(chain[index + 1] ?? 0xfffffffe, sector * 4);
+  });
+  const entry = file.subarray(1024, 1152);
+  entry.write('Contents', 'utf16le');
+  entry.writeUInt16LE(18, 64);
+  entry[66] = 2;
+  entry.writeUInt32LE(4, 116);
+  entry.writeUInt32LE(4096, 120);
+  const data = Buffer.from(text, 'utf16le');
+  data.copy(file, 5 * 512 + 512 - 4, 0, 4);
+  data.copy(file, 4 * 512, 4);
+  return file;
+}
+
+/** A document with the name in every place that a document has for text. */
+function everywhere(removed = deleted('张三丰')): DocxContent {
+  return {
+    body: [
+      paragraph(bold('张'), run('三'), '丰诉称', footnoteMark(1), endnoteMark(1), commented(0, '张三丰')),
+      paragraph(hyperlink('https://example.com/%E5%BC%A0%E4%B8%89%E4%B8%B0', '主页')),
+      paragraph(field('HYPERLINK "mailto:张三丰@example.com"', '信箱'), inserted('张三丰'), removed),
+      paragraph('<w:fldSimple w:instr="AUTHOR 张三丰"><w:r><w:t>张三丰</w:t></w:r></w:fldSimple>'),
+      paragraph('<w:bookmarkStart w:id="7" w:name="张三丰签名"/><w:bookmarkEnd w:id="7"/>', '签名'),
+      contentControl(paragraph('受托人：', '张三丰')),
+      table(['甲方', ['张三丰', table(['张三', '内表张三丰'])]]),
+      paragraph(textBox('框内张三丰'), picture('media/image1.png', '张三丰的照片')),
+    ],
+    headers: { default: ['张三丰案', paragraph(textBox('页眉框张三丰'))] },
+    footers: { first: ['张 三 丰'] },
+    footnotes: ['见张三丰的证言'],
+    endnotes: [paragraph('张', bold('三丰')).replace(/^<w:p>|<\/w:p>$/g, '')],
+    comments: [{ author: '张三丰', text: '张三丰是否到庭' }],
+    properties: { title: '张三丰案', creator: '张三丰', keywords: '合同;张三丰' },
+    relationships: [
+      { type: 'chart', target: 'charts/chart1.xml' },
+      { type: 'package', target: 'embeddings/book.xlsx' },
+      { type: 'oleObject', target: 'embeddings/oleObject1.bin' },
+      { type: 'image', target: 'media/image2.emf' },
+    ],
+    contentTypes: {
+      '/word/charts/chart1.xml': 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml',
+    },
+    parts: {
+      'word/media/image1.png': PICTURE,
+      'word/media/image2.emf': Buffer.concat([Buffer.alloc(200, 1), Buffer.from('张三丰', 'utf16le')]),
+      'word/charts/chart1.xml': CHART,
+      'word/embeddings/book.xlsx': packDocx({ 'xl/sharedStrings.xml': SHEET_TEXTS }),
+      'word/embeddings/oleObject1.bin': compoundFile('张三丰'),
+      'customXml/item1.xml': '<案件 原告="张三丰"><代理人>张三丰</代理人></案件>',
+      'docProps/thumbnail.jpeg': Buffer.from('张三丰'),
+      'word/glossary/document.xml':
+        '<w:glossaryDocument xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:p><w:r><w:t>张三</w:t></w:r><w:r><w:t>丰</w:t></w:r></w:p></w:glossaryDocument>',
+    },
+  };
+}
+
+/** The entries, those of packages inside the package included, that still hold a text in some encoding. */
+function entriesWith(text: string, data: Buffer, within = ''): string[] {
+  const { names, bytes } = readDocx(data);
+  return names.flatMap((name) => {
+    const entry = bytes(name);
+    if (entry.subarray(0, 2).toString() === 'PK') return entriesWith(text, entry, `${name}/`);
+    const text8 = entry.toString();
+    // Without its tags a part shows the texts that are spread over several runs.
+    const plain = text8.replace(/<[^<>"]*(?:"[^"]*"[^<>"]*)*>|\s/g, '');
+    const forms = [
+      text8,
+      plain,
+      entry.toString('utf16le'),
+      text8.replace(/%E5%BC%A0%E4%B8%89%E4%B8%B0/g, text),
+    ];
+    return forms.some((form) => form.includes(text)) ? [within + name] : [];
+  });
+}
+
+test.each([[['--keep-comments']], [['--anonymize-comments']], [[]], [['--strip-headers', '--strip-images']]])(
+  'no part of the masked file holds the masked text (%j)',
+  (flags) => {
+    const original = makeDocx(everywhere());
+    expect(entriesWith('张三丰', original), 'the search sees every place').toHaveLength(14);
+    const { result, output } = mask(original, [NAME], '--allow-ocr-fallback-skip', ...flags);
+    expect(result).toMatchObject({ success: true });
+    expect(entriesWith('张三丰', output!)).toEqual([]);
+    const object = readDocx(output!).bytes('word/embeddings/oleObject1.bin');
+    expect(object.toString('utf16le', 6 * 512 - 4, 6 * 512), 'text cut in two by the sectors').toBe('**');
+  },
+);
+
+test('the masked file prints like the original', async () => {
+  const more = Array.from({ length: 90 }, (_, index) => `第${index}条　张三丰应当按照约定支付价款。`);
+  const content = everywhere('');
+  const original = makeDocx({ ...content, body: [...content.body, ...more] });
+  const before = await printDocx(original);
+  const after = await printDocx(mask(original, [NAME], '--allow-ocr-fallback-skip').output!);
+  const compact = (text: string): string => text.replace(/\s/g, '').replaceAll('张三丰', NAME.pseudonym!);
+  expect(before.pages).toBeGreaterThan(2);
+  expect(after.pages).toBe(before.pages);
+  expect(compact(after.text)).toBe(compact(before.text));
+}, 60_000);
+
+test.each<
+  [why: string, runs: string[], entities: DocxMaskEntity[], text: string, stats?: Record<string, number>]
+>([
+  [
+    'a text over several runs takes the format of the first, with the rest of the last',
+    [bold('张'), '三是原告'],
+    [{ text: '张三', pseudonym: '【姓名001】' }],
+    '【姓名001】是原告',
+    { total_replacements: 1, cross_run_replacements: 1 },
+  ],
+  [
+    'every occurrence is replaced, also those written differently',
+    ['张三、张 三、张\u200b三、张　三、张\t三、(张三)'],
+    [{ text: '张三', pseudonym: '甲' }],
+    '甲、甲、甲、甲、甲、(甲)',
+    { total_replacements: 6, normalized_replacements: 4, fuzzy_matches: 4 },
+  ],
+  [
+    'a longer text comes first, and its mask shows no shorter one',
+    ['小米汽车有限公司与小米'],
+    [
+      { text: '小米', masked: '小*' },
+      { text: '小米汽车有限公司', masked: '小米***公司' },
+    ],
+    '小****公司与小*',
+  ],
+  [
+    'a token stays whole',
+    ['姓名：张三'],
+    [
+      { text: '张三', pseudonym: '【姓名001】' },
+      { text: '姓名', masked: '**' },
+    ],
+    '**：【姓名001】',
+  ],
+  [
+    'without pseudonym and mask the type decides',
+    ['电话021-87654321，欧阳娜娜，证件110101199001011234'],
+    [
+      { text: '021-87654321', type: 'phone' },
+      { text: '欧阳娜娜', type: 'name' },
+      { text: '110101199001011234', type: 'id_card' },
+    ],
+    '电话021****4321，欧**，证件110101********1234',
+  ],
+  [
+    'a spread organisation name is kept in the title of a public document, not in that of a contract',
+    ['《某某公司管理办法》《某某公司股权转让协议》'],
+    [{ text: '某某公司', pseudonym: '甲', meta: { orgPropagationContextGuard: true } }],
+    '《某某公司管理办法》《甲股权转让协议》',
+  ],
+  [
+    'no context spares a name in the signatures of a court',
+    ['审判长 《张三》'],
+    [{ text: '张三', pseudonym: '甲', meta: { orgPropagationContextGuard: true } }],
+    '审判长 《甲》',
+  ],
+  [
+    'the reading above a name goes with it',
+    [
+      '<w:r><w:ruby><w:rt><w:r><w:t>zhāng</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>张</w:t></w:r></w:rubyBase></w:ruby></w:r>',
+      '三',
+    ],
+    [{ text: '张三', pseudonym: '甲' }],
+    '甲',
+  ],
+  [
+    'text never moves over a page break',
+    ['<w:r><w:t>张三</w:t><w:br w:type="page"/><w:t>第二页</w:t></w:r>'],
+    [{ text: '张三', pseudonym: '甲' }],
+    '甲|第二页',
+  ],
+])('%s', (_, runs, entities, text, stats = {}) => {
+  const out = masked({ body: [paragraph(...runs)] }, entities);
+  expect(paragraphs(out.text('word/document.xml'))).toEqual([text]);
+  expect(out.stats).toMatchObject(stats);
+});
+
+test('text runs on where the break between paragraphs was deleted', () => {
+  const first =
+    '<w:p><w:pPr><w:rPr><w:del w:id="1" w:author="王五"/></w:rPr></w:pPr><w:r><w:t>甲方张</w:t></w:r></w:p>';
+  const out = masked({ body: [first, paragraph('三签字'), '正文'] }, [{ text: '张三', pseudonym: '乙' }]);
+  expect(paragraphs(out.text('word/document.xml'))).toEqual(['甲方乙签字', '正文']);
+});
+
+test('an address takes its link along, in the body and in a note', () => {
+  const link = hyperlink('mailto:zhang@example.com', '写信给', bold('zhang@example.com'));
+  const out = masked(
+    { body: [paragraph(link), paragraph(hyperlink('https://example.com', '张三'))], footnotes: [link] },
+    [
+      { text: 'zhang@example.com', masked: 'z***', type: 'email' },
+      { text: '张三', masked: '张*', type: 'name' },
+    ],
+  );
+  expect(out.text('word/document.xml').match(/<w:hyperlink/g)).toHaveLength(1);
+  expect(out.text('word/footnotes.xml')).not.toContain('<w:hyperlink');
+  expect(out.text('word/_rels/document.xml.rels').match(/hyperlink"/g)).toHaveLength(1);
+  expect(out.text('word/_rels/footnotes.xml.rels')).not.toContain('hyperlink"');
+  expect(out.stats).toMatchObject({ hyperlinks_removed: 1, note_replacements: 1 });
+});
+
+test('an entity stays in its story, and in its note', () => {
+  const inNote = (noteId: number, noteOccurrenceIndex: number) => ({
+    text: '张三',
+    pseudonym: `注${noteId}`,
+    meta: { region: 'footnote', noteId, noteOccurrenceIndex },
+  });
+  const out = masked(
+    {
+      body: ['张三', '李四', table(['张三李四'])],
+      headers: { default: ['张三李四'] },
+      footnotes: ['张三', '张三与张三'],
+    },
+    [inNote(2, 1), { text: '李四', pseudonym: '表', region: 'table' }],
+  );
+  expect(paragraphs(out.text('word/document.xml'))).toEqual(['张三', '李四', '张三表']);
+  expect(paragraphs(out.text('word/header1.xml'))).toEqual(['张三李四']);
+  expect(paragraphs(out.text('word/footnotes.xml'))).toEqual(['张三', '张三与注2']);
+});
+
+test('the report lists the replacements as the document is read', () => {
+  const report = join(folder, 'report.json');
+  const content = {
+    body: ['一号', table(['二号']), '三 号', paragraph(textBox('四号'))],
+    endnotes: ['五号'],
+  };
+  const entities = ['一号', '二号', '三号', '四号', '五号'].map((text) => ({
+    text,
+    pseudonym: `【${text}】`,
+  }));
+  masked(content, entities, '--replacements-report', report);
+  const { occurrences } = JSON.parse(readFileSync(report, 'utf8'));
+  expect(occurrences.map(({ original }: { original: string }) => original)).toEqual(
+    // A text box is written twice: the drawing, and its copy for older programs.
+    ['一号', '二号', '三 号', '四号', '四号', '五号'],
+  );
+});
+
+test('comments are removed with all that belongs to them, or stay under no name', () => {
+  const content: DocxContent = {
+    body: [paragraph(commented(0, '正文'))],
+    comments: [{ author: '王五', text: '批注' }],
+    parts: { 'word/people.xml': '<people author="王五" userId="wang"/>' },
+  };
+  const removed = masked(content, []);
+  expect(removed.names).toContain('word/people.xml');
+  const everything = removed.names.map((name) => name + removed.text(name)).join('');
+  expect(everything).not.toMatch(/批注|comments|commentR/);
+
+  const anonymous = masked(content, [], '--keep-comments', '--anonymize-comments');
+  expect(anonymous.text('word/comments.xml')).toMatch(/w:author="匿名用户" w:initials="匿名".*批注/);
+  expect(anonymous.text('word/people.xml')).toContain('author="匿名用户" userId="anonymous"');
+  expect(anonymous.text('word/document.xml')).toContain('commentReference');
+});
+
+test('parts that need no change come out byte for byte', () => {
+  const content = everywhere();
+  const before = readDocx(makeDocx(content));
+  const after = masked(
+    content,
+    [{ text: '查无此人', pseudonym: '甲' }],
+    '--allow-ocr-fallback-skip',
+    '--keep-comments',
+  );
+  const changed = before.names.filter(
+    (name) => !after.names.includes(name) || !after.bytes(name).equals(before.bytes(name)),
+  );
+  // The main part had revisions. The small picture of the first page may show anything.
+  expect(changed).toEqual(['word/document.xml', 'docProps/thumbnail.jpeg']);
+  expect(after.names).toEqual(before.names.filter((name) => name !== 'docProps/thumbnail.jpeg'));
+});
+
+test('stripped headers and pictures leave nothing behind', () => {
+  const content: DocxContent = {
+    body: [paragraph('正文', picture('media/image1.png'))],
+    headers: {
+      default: [paragraph('某某律师事务所', picture('media/logo.png'), hyperlink('https://a.cn', '网站'))],
+    },
+    parts: { 'word/media/image1.png': PICTURE, 'word/media/logo.png': PICTURE },
+  };
+  const cleared = masked(content, [], '--strip-headers');
+  expect(paragraphs(cleared.text('word/header1.xml'))).toEqual([]);
+  expect(cleared.bytes('word/media/image1.png')).toEqual(PICTURE);
+  expect(cleared.bytes('word/media/logo.png').length).toBeLessThan(100);
+
+  const stripped = masked(content, [], '--strip-images');
+  expect(stripped.names.filter((name) => name.startsWith('word/media/'))).toEqual([]);
+  expect(stripped.text('word/document.xml')).not.toContain('<w:drawing');
+  expect(stripped.text('word/_rels/document.xml.rels')).not.toContain('image');
+  expect(paragraphs(stripped.text('word/header1.xml'))).toEqual(['某某律师事务所|网站']);
+});
+
+test('relationships to parts that are missing are dropped', () => {
+  const broken = masked(
+    {
+      body: [
+        '正文',
+        '<w:p><w:pPr><w:sectPr><w:headerReference w:type="default" r:id="rId1"/></w:sectPr></w:pPr></w:p>',
+      ],
+      relationships: [{ type: 'header', target: 'header9.xml' }],
+      parts: {
+        'word/_rels/fontTable.xml.rels':
+          '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="x/font" Target="fonts/font3.odttf"/></Relationships>',
+      },
+    },
+    [],
+    '--heal-dangling-font-rels',
+  );
+  expect(broken.text('word/document.xml')).not.toContain('headerReference');
+  expect(broken.text('word/_rels/document.xml.rels')).not.toContain('header9.xml');
+  expect(broken.text('word/_rels/fontTable.xml.rels')).not.toContain('font3');
+});
+
+test('progress follows the paragraphs', () => {
+  const { progress } = mask(makeDocx({ body: Array.from({ length: 200 }, () => '正文') }), []);
+  const body = progress.filter(({ exportProgress }) => String(exportProgress.phase).startsWith('word-body'));
+  expect(body.map(({ percent }) => percent)).toEqual([23, 41, 60, 78, 40]);
+  expect(progress.at(-1)).toEqual({
+    type: 'progress',
+    percent: 100,
+    message: '文档脱敏完成',
+    exportProgress: { phase: 'word-done' },
+  });
+});
+
+test('pictures are covered by their records; one without stops the run', () => {
+  const input = makeDocx({
+    body: [paragraph(picture('media/image1.png'))],
+    parts: { 'word/media/image1.png': PICTURE },
+  });
+  const records = join(folder, 'records.json');
+  writeFileSync(records, JSON.stringify(['/word/media/image1.png']));
+  const covered = mask(input, [NAME], '--image-ocr-paths', records);
+  expect(covered.result).toMatchObject({ success: true, stats: { image_redactions: 1 } });
+  expect(readDocx(covered.output!).bytes('word/media/image1.png')).not.toEqual(PICTURE);
+
+  const refused = mask(input, [NAME]);
+  expect(refused).toMatchObject({ status: 1, output: null });
+  expect(refused.result).toMatchObject({
+    error_type: 'DOCX_IMAGE_OCR_UNAVAILABLE',
+    ocrFallback: { unavailable: true, failedImages: 1, reason: 'OFFLINE_MODEL_DIR_MISSING' },
+  });
+  for (const file of ['det.onnx', 'rec.onnx', 'cls.onnx', 'charset.txt'])
+    writeFileSync(join(folder, file), 'x');
+  const { ocrFallback } = mask(input, [NAME], '--model-dir', folder).result;
+  expect(ocrFallback).toMatchObject({ reason: expect.stringMatching(/^ONNX_(?:IMPORT|INIT)_FAILED$/) });
+});
+
+const documentWith = (xml: string): Buffer =>
+  packDocx({
+    '[Content_Types].xml': '<Types/>',
+    '_rels/.rels': '<Relationships/>',
+    'word/document.xml': xml,
+  });
+
+test.each<[what: string, data: () => Buffer, code: string]>([
+  ['cut off', () => makeDocx({ body: ['正文'] }).subarray(0, -200), 'INVALID_PACKAGE'],
+  ['no document', () => Buffer.from('正文'), 'INVALID_PACKAGE'],
+  ['unfolding to more than fits', () => bomb(), 'PACKAGE_TOO_LARGE'],
+  [
+    'reaching for other files',
+    () => documentWith('<!DOCTYPE d [<!ENTITY e SYSTEM "file:///etc/passwd">]><d>&e;</d>'),
+    'XML_UNSAFE',
+  ],
+  ['damaged inside', () => documentWith('<w:document><w:body>'), 'XML_DAMAGED'],
+  [
+    'under a password',
+    () => Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from('EncryptedPackage', 'utf16le')]),
+    'ENCRYPTED',
+  ],
+  ['without its main part', () => packDocx({ 'word/styles.xml': '<x/>' }), 'MAIN_PART_MISSING'],
+  ['with a main part of another kind', () => documentWith('<html><body/></html>'), 'BODY_MISSING'],
+])('a file %s is refused', (_, data, code) => {
+  const { status, result, output } = mask(data(), [NAME]);
+  expect(status).toBe(1);
+  expect(result).toMatchObject({ success: false, error_type: 'PROCESSING_ERROR', error_code: code });
+  expect(result.error).toMatch(/^DOCX脱敏失败: .*\p{Script=Han}{4}/u);
+  expect(output).toBeNull();
+  expect(readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([]);
+});
+
+/** A small file whose directory says that its main part unfolds to three gigabytes. */
+function bomb(): Buffer {
+  const data = makeDocx({ body: ['正文'] });
+  const entry = data.indexOf(Buffer.from('PK\x01\x02', 'latin1'));
+  data.writeUInt32LE(3_000_000_000, entry + 24);
+  return data;
+}
+
+test('the command line is checked before anything happens', () => {
+  const program = entryFile('scripts/docx/redact_docx_inplace');
+  const start = (...options: string[]) =>
+    spawnSync(process.execPath, [program, ...options], { encoding: 'utf8' });
+  const input = join(folder, 'missing.docx');
+  const files = ['--input', input, '--output', join(folder, 'never.docx')];
+  expect(start(...files)).toMatchObject({ status: 2, stdout: '' });
+  expect(start(...files, '--entities', '[]', '--unknown')).toMatchObject({ status: 2, stdout: '' });
+  const cases: [string, string][] = [
+    ['no such file.json', '实体列表JSON解析失败: '],
+    ['{}', '实体列表解析失败: entities must be a list'],
+    ['[]', `输入文件不存在: ${input}`],
+  ];
+  for (const [entities, error] of cases) {
+    const { status, stdout } = start(...files, '--entities', entities);
+    expect(status).toBe(1);
+    expect(JSON.parse(stdout)).toEqual({ success: false, error: expect.stringContaining(error) });
+  }
+});
