@@ -3,7 +3,7 @@ import { mergeCanonicalDocumentsByPage } from '../main/canonical/canonical-merge
 import { assemblePdfPageLayoutAware } from '../main/canonical/pdf-page-assembly.ts';
 import { CanonicalDocumentBuilder } from '../main/canonical/sidecar-builder.ts';
 import type { PdfSourcePage } from '../src/shared/pdf/source-page.ts';
-import { medianTime, reportRatio } from './report.ts';
+import { reportRatio } from './report.ts';
 
 const PAGES = 300;
 const LINES_PER_PAGE = 40;
@@ -48,24 +48,28 @@ function ocrPages(pages: number) {
   }));
 }
 
-/**
- * The short document is built ten times in a row, so that it bears its share of garbage collection. Both are
- * timed in turn and the best times count: whatever else the machine does only adds to them.
- */
-async function reportGrowth(name: string, prepare: (pages: number) => () => unknown): Promise<void> {
-  const [short, long] = [prepare(PAGES / 10), prepare(PAGES)];
-  const tenTimesShort = () => Array.from({ length: 10 }, short);
-  let best = { short: Number.POSITIVE_INFINITY, long: Number.POSITIVE_INFINITY };
-  for (let round = 0; round < ROUNDS; round++) {
-    best = {
-      short: Math.min(best.short, (await medianTime(3, tenTimesShort)) / 10),
-      long: Math.min(best.long, await medianTime(3, long)),
-    };
-  }
-  reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, best.long / best.short, AIM);
+/** Processor time in milliseconds: other programs on a busy machine don't count. */
+function processorTime(task: () => unknown): number {
+  globalThis.gc?.();
+  const start = process.cpuUsage();
+  task();
+  const { user, system } = process.cpuUsage(start);
+  return (user + system) / 1000;
 }
 
-await reportGrowth('canonical document of a text PDF', (pages) => {
+/** The short document is built ten times in a row, so that it bears its share of garbage collection. */
+function reportGrowth(name: string, prepare: (pages: number) => () => unknown): void {
+  const [short, long] = [prepare(PAGES / 10), prepare(PAGES)];
+  const tenTimesShort = () => Array.from({ length: 10 }, short);
+  const ratios: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    ratios.push((10 * processorTime(long)) / processorTime(tenTimesShort));
+  }
+  ratios.sort((a, b) => a - b);
+  reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, ratios[Math.floor(ROUNDS / 2)], AIM);
+}
+
+reportGrowth('canonical document of a text PDF', (pages) => {
   const sources = textPages(pages);
   return () => {
     const pageTexts = sources.map((page) => assemblePdfPageLayoutAware(page).page);
@@ -74,7 +78,7 @@ await reportGrowth('canonical document of a text PDF', (pages) => {
   };
 });
 
-await reportGrowth('canonical document of recognised pages, merged with an earlier one', (pages) => {
+reportGrowth('canonical document of recognised pages, merged with an earlier one', (pages) => {
   const input = { fileName: 'long.pdf', fileType: 'scanned_pdf', pages: ocrPages(pages) };
   const earlier = CanonicalDocumentBuilder.fromPdfOcrPages(input);
   return () => mergeCanonicalDocumentsByPage(earlier, CanonicalDocumentBuilder.fromPdfOcrPages(input));

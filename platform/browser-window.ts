@@ -6,20 +6,20 @@ import type { PageSession } from './host/browser.ts';
 import { type Desktop, startDesktop } from './host/desktop.ts';
 import type { BrowserEvent } from './host/devtools-pipe.ts';
 import { Heartbeat } from './host/heartbeat.ts';
+import { LeaveGuard } from './host/leave-guard.ts';
+import { evaluate, evaluateWithClipboard, pathOfFile } from './host/page-scripts.ts';
 import { DOCUMENT_HOST, type ServedWindow } from './host/page-server.ts';
+import { WindowPlacement } from './host/window-placement.ts';
 import { everyKeyPress } from './key-presses.ts';
 import type { HostedWindow } from './open-windows.ts';
-import { mayRequest } from './request-filter.ts';
 import { testControl } from './test-control.ts';
-import type { DesktopWindow, KeyInput, MenuItem, WindowEvents, WindowOptions } from './types.ts';
+import type { KeyInput, MenuItem, WindowEvents, WindowOptions } from './types.ts';
 import { WindowPage } from './window-page.ts';
 
 /** A page in a browser of the user's own that stays away for so long has been closed, not reloaded. */
 const RELOAD_TIME_MS = 5_000;
 const LOAD_ABORTED = -3;
 const LOAD_FAILED = -2;
-
-type Placement = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 let lastId = 0;
 
@@ -44,11 +44,10 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   /** The browser's side, once the window has been opened there. None without a browser to steer. */
   #session: Promise<PageSession | undefined> | undefined;
   #heartbeat: Heartbeat;
-  #placement: Placement = 'normal';
-  /** We load something else: the page may be left without asking. */
-  #isLeaving = false;
-  /** Where the page itself wants to go, until that is decided. */
-  #wantedAddress: string | undefined;
+  #placement: WindowPlacement;
+  #leaveGuard: LeaveGuard;
+  /** The development server's, when it serves the page. */
+  #guestOrigin: string | undefined;
   #isErrorPage = false;
   #farewell: ReturnType<typeof setTimeout> | undefined;
   /** Dialogs that stand over the window. */
@@ -62,6 +61,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     super();
     this.#options = options;
     this.#title = options.title;
+    this.#placement = new WindowPlacement(options);
+    this.#leaveGuard = new LeaveGuard({
+      isOurs: (address) => this.#isOurs(address),
+      mayNavigate: (address) => this.#mayNavigate(address),
+      onClose: () => this.close(),
+    });
     this.isVisible = options.show ?? true;
     this.isSetUp = new Promise((resolve) => {
       this.#finishSetUp = resolve;
@@ -79,11 +84,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   }
 
   get isMinimized(): boolean {
-    return this.#placement === 'minimized';
+    return this.#placement.state === 'minimized';
   }
 
   get isMaximized(): boolean {
-    return this.#placement === 'maximized';
+    return this.#placement.state === 'maximized';
   }
 
   loadFile(file: string): Promise<void> {
@@ -92,7 +97,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
 
   async loadAddress(url: string): Promise<void> {
     const { server } = await startDesktop();
-    server.guestOrigins.add(new URL(url).origin);
+    this.#guestOrigin = new URL(url).origin;
+    server.guestOrigins.add(this.#guestOrigin);
     await this.#load(url);
   }
 
@@ -108,11 +114,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   }
 
   reload(): void {
-    this.#isLeaving = true;
+    this.#leaveGuard.expect();
     this.#command((session) => session.send('Page.reload'));
   }
 
   show(): void {
+    if (this.isClosed) return;
     this.isVisible = true;
     if (this.#session) this.focus();
     else if (this.document)
@@ -181,8 +188,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     if (this.#options.developerTools === false || this.isDeveloperToolsOpen) return;
     this.#command(async () => {
       const { browser } = await startDesktop();
-      await browser?.send('Target.openDevTools', { targetId: this.targetId! });
+      const opened = await browser?.send('Target.openDevTools', { targetId: this.targetId! });
+      if (!opened) return;
       this.isDeveloperToolsOpen = true;
+      // A page that is being debugged may stand still.
+      this.#heartbeat.stop();
+      browser?.onTargetEnd(opened.targetId, () => {
+        this.isDeveloperToolsOpen = false;
+        this.#heartbeat.start();
+      });
     });
   }
 
@@ -238,61 +252,27 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     this.#command((session) => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands }));
   }
 
-  /** Where a file that the page was given lies. The browser says so, and it doesn't invent files. */
+  /** Where a file lies that the page has laid out for us under this number. */
   async pathOfFile(number: number): Promise<string | null> {
     const session = await this.#session;
-    const expression = `globalThis[Symbol.for('desktop-line')]?.files.get(${Number(number)})`;
-    const found = await session?.send('Runtime.evaluate', { expression });
-    const objectId = found?.result.objectId;
-    if (!session || !objectId) return null;
-    const { path } = await session.send('DOM.getFileInfo', { objectId });
-    await session.send('Runtime.releaseObject', { objectId });
-    return path || null;
+    return session ? pathOfFile(session, number) : null;
   }
 
   /** The user has resized, maximised or minimised the window. */
-  async refreshPlacement(): Promise<void> {
-    const session = await this.#session;
-    const found = await session?.send('Browser.getWindowForTarget').catch(() => undefined);
-    if (!session || !found) return;
-    const { windowState = 'normal', width = 0, height = 0 } = found.bounds;
-    this.#placement = windowState;
-    if (windowState !== 'normal') return;
-    const { resizable = true, minWidth = 0, minHeight = 0 } = this.#options;
-    const wanted = resizable
-      ? { width: Math.max(width, minWidth), height: Math.max(height, minHeight) }
-      : { width: this.#options.width, height: this.#options.height };
-    if (wanted.width === width && wanted.height === height) return;
-    await session.send('Browser.setWindowBounds', { windowId: found.windowId, bounds: wanted });
+  refreshPlacement(): void {
+    this.#command((session) => this.#placement.follow(session));
   }
 
-  /** Runs a line of script in the page, as if the user had caused it. */
+  /** Answers nothing when the page has gone or the script fails. */
   async evaluate(expression: string): Promise<unknown> {
     const session = await this.#session;
-    const answer = await session
-      ?.send('Runtime.evaluate', { expression, userGesture: true, returnByValue: true, awaitPromise: true })
-      .catch(() => undefined);
-    return answer?.result.value;
+    return session && evaluate(session, expression).catch(() => undefined);
   }
 
-  /** The same for what the browser grants only to a page with the focus: the clipboard. */
-  async evaluateFocused(expression: string): Promise<unknown> {
+  async evaluateWithClipboard(expression: string): Promise<unknown> {
     const session = await this.#session;
-    const { browser } = await startDesktop();
-    if (!session || !browser) throw new Error('The clipboard needs the window of the application.');
-    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'] as const;
-    await browser.send('Browser.grantPermissions', {
-      origin: new URL(this.url).origin,
-      permissions: [...permissions],
-    });
-    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-    const options = { expression, userGesture: true, returnByValue: true, awaitPromise: true };
-    const answer = await session.send('Runtime.evaluate', options);
-    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
-    if (answer.exceptionDetails) {
-      throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text);
-    }
-    return answer.result.value;
+    if (!session) throw new Error('The clipboard needs the window of the application.');
+    return evaluateWithClipboard(session, expression);
   }
 
   /** A command whose failure only means that the page or the window has gone meanwhile. */
@@ -300,16 +280,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     void this.#session?.then((session) => session && run(session)).catch(() => undefined);
   }
 
-  #place(windowState: Placement): void {
-    this.#placement = windowState;
-    this.#command(async (session) => {
-      const { windowId, bounds } = await session.send('Browser.getWindowForTarget');
-      const change = (state: Placement) =>
-        session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
-      // The browser only changes between a special state and the normal one.
-      if (windowState !== 'normal' && bounds.windowState !== 'normal') await change('normal');
-      await change(windowState);
-    });
+  #place(state: WindowPlacement['state']): void {
+    this.#placement.state = state;
+    this.#command((session) => this.#placement.change(session, state));
   }
 
   #sendSettings(): void {
@@ -326,7 +299,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     this.isLoading = true;
     const loaded = this.#nextLoad();
     if (this.#session) {
-      this.#isLeaving = true;
+      this.#leaveGuard.expect();
       const session = await this.#session;
       const answer = await session?.send('Page.navigate', { url: address });
       if (answer?.errorText === 'net::ERR_ABORTED') this.#failLoad(address, LOAD_ABORTED);
@@ -393,8 +366,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   async #setUp(session: PageSession): Promise<void> {
     const { backgroundColor, bridge, modal } = this.#options;
     const frame = testControl?.isHeadless ? 'page' : 'system';
-    const placed = this.#setBounds(session);
-    placed.catch(() => undefined);
+    void boundsOf(this.#options.parent)
+      .then((around) => this.#placement.apply(session, around))
+      .catch(() => undefined);
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -410,26 +384,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     if (modal && !this.isClosed) this.#standOverParent(true);
   }
 
-  async #setBounds(session: PageSession): Promise<void> {
-    const { width, height, x, y, parent } = this.#options;
-    const bounds: { width: number; height: number; left?: number; top?: number } = { width, height };
-    if (x !== undefined) bounds.left = x;
-    if (y !== undefined) bounds.top = y;
-    const around = x === undefined ? await boundsOf(parent) : undefined;
-    if (around) {
-      bounds.left = Math.max(0, Math.round(around.left + (around.width - width) / 2));
-      bounds.top = Math.max(0, Math.round(around.top + (around.height - height) / 2));
-    }
-    const { windowId } = await session.send('Browser.getWindowForTarget');
-    await session.send('Browser.setWindowBounds', { windowId, bounds });
-  }
-
-  async bounds(): Promise<{ left: number; top: number; width: number; height: number } | undefined> {
+  async bounds() {
     const session = await this.#session;
-    const found = await session?.send('Browser.getWindowForTarget').catch(() => undefined);
-    if (!found) return undefined;
-    const { left = 0, top = 0, width = 0, height = 0 } = found.bounds;
-    return { left, top, width, height };
+    return (await session?.send('Browser.getWindowForTarget'))?.bounds;
   }
 
   blockInput(isBlocked: boolean): void {
@@ -446,10 +403,10 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   }
 
   #handle(event: BrowserEvent, session: PageSession): void {
+    this.#leaveGuard.handle(event, session);
     switch (event.method) {
       case 'Page.frameNavigated':
         if (event.params.frame.parentId) break;
-        this.#wantedAddress = undefined;
         this.#isErrorPage = event.params.frame.unreachableUrl !== undefined;
         if (this.#isErrorPage) this.#failLoad(event.params.frame.unreachableUrl!, LOAD_FAILED);
         else this.url = event.params.frame.url;
@@ -460,23 +417,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
       case 'Page.lifecycleEvent':
         if (event.params.name === 'firstPaint' && this.url) this.emit('ready-to-show');
         break;
-      case 'Page.frameRequestedNavigation':
-      case 'Page.frameStartedNavigating':
-        if (event.params.frameId === this.targetId) this.#wantedAddress = event.params.url;
-        break;
-      case 'Page.frameClearedScheduledNavigation':
-      case 'Page.frameStoppedLoading':
-        this.#wantedAddress = undefined;
-        break;
       case 'Page.javascriptDialogOpening':
-        if (event.params.type === 'beforeunload') this.#answerLeaving(session);
-        else this.#heartbeat.stop();
+        if (event.params.type !== 'beforeunload') this.#heartbeat.stop();
         break;
       case 'Page.javascriptDialogClosed':
         if (!this.isLoading) this.#heartbeat.start();
-        break;
-      case 'Fetch.requestPaused':
-        this.#decideDocument(event.params.requestId, event.params.request, session);
         break;
       case 'Target.targetInfoChanged':
         this.#followTitle(event.params.targetInfo.title);
@@ -493,7 +438,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
 
   #finishLoad(): void {
     this.isLoading = false;
-    this.#isLeaving = false;
     // The browser lets a page object to its closing only once somebody has used it.
     void this.evaluate('0');
     if (!this.isDeveloperToolsOpen) this.#heartbeat.start();
@@ -502,42 +446,20 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
 
   #failLoad(url: string, code: number): void {
     this.isLoading = false;
-    this.#isLeaving = false;
+    this.#leaveGuard.expect(false);
     this.emit('load-failed', { code, url, isMainFrame: true, description: `${url} could not be loaded.` });
   }
 
-  /** The page always objects to being left, so that every way out of it comes by here. */
-  #answerLeaving(session: PageSession): void {
-    const address = this.#wantedAddress;
-    this.#wantedAddress = undefined;
-    const isClosing = !this.#isLeaving && address === undefined;
-    const accept = this.#isLeaving || (address !== undefined && this.#mayGoTo(address));
-    void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
-    if (isClosing) this.close();
+  #isOurs(address: string): boolean {
+    const { protocol, hostname, origin } = new URL(address);
+    if (!protocol.startsWith('http')) return true;
+    return hostname === PAGE_HOST || hostname === DOCUMENT_HOST || origin === this.#guestOrigin;
   }
 
-  #mayGoTo(address: string): boolean {
-    if (!isLocal(address)) {
-      mayRequest({ url: address, method: 'GET', resourceType: 'document' });
-      return false;
-    }
+  #mayNavigate(address: string): boolean {
     const event = new PreventableEvent();
     this.emit('will-navigate', event, address);
     return !event.defaultPrevented;
-  }
-
-  /** A page that nobody has used yet can't object; its documents still come from this machine only. */
-  #decideDocument(
-    requestId: string,
-    { url, method }: { url: string; method: string },
-    session: PageSession,
-  ): void {
-    const isAllowed = isLocal(url);
-    if (!isAllowed) mayRequest({ url, method, resourceType: 'document' });
-    const answer = isAllowed
-      ? session.send('Fetch.continueRequest', { requestId })
-      : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    void answer.catch(() => undefined);
   }
 
   #followTitle(title: string): void {
@@ -549,14 +471,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   }
 }
 
-async function boundsOf(window: DesktopWindow | undefined) {
+async function boundsOf(window: WindowOptions['parent']) {
   return window instanceof BrowserWindow ? window.bounds() : undefined;
-}
-
-/** From us, from the development server, or made by the page itself. */
-function isLocal(address: string): boolean {
-  const { protocol, hostname } = new URL(address);
-  return hostname.endsWith('localhost') || hostname === '127.0.0.1' || !protocol.startsWith('http');
 }
 
 /** "#1b0a36" as the browser wants it. */

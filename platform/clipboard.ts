@@ -13,5 +13,5 @@ export async function readClipboardText(): Promise<string> {
 function inPage(expression: string): Promise<unknown> {
   const window = openWindows[0] as BrowserWindow | undefined;
   if (!window) return Promise.reject(new Error('The clipboard needs an open window.'));
-  return window.evaluateFocused(expression);
+  return window.evaluateWithClipboard(expression);
 }

@@ -3,30 +3,20 @@ import type { WebRequest } from './types.ts';
 type RequestFilter = (request: WebRequest) => boolean;
 
 let filter: RequestFilter | null = null;
-const counts = { seen: 0, refused: 0 };
 
 /**
- * The one filter on every request of every window that leaves this machine: true lets it through. What it
- * throws refuses. The page's content security policy refuses remote sources in any case; the filter is then
- * asked as well, so that its counts are complete.
+ * Hears of every request to the web that a window attempts, and answers whether it would let it through. The
+ * windows' own policy refuses them all: a page has nothing to fetch there.
  */
 export function setRequestFilter(next: RequestFilter | null): void {
   filter = next;
 }
 
-export function mayRequest(request: WebRequest): boolean {
-  counts.seen += 1;
-  let isAllowed = true;
+/** A window has tried to reach the web, and was refused. */
+export function reportRequest(request: WebRequest): void {
   try {
-    isAllowed = filter?.(request) ?? true;
+    filter?.(request);
   } catch {
-    isAllowed = false;
+    // The request has been refused already.
   }
-  if (!isAllowed) counts.refused += 1;
-  return isAllowed;
-}
-
-/** Requests that the filter saw and refused since the start. */
-export function requestCounts(): { seen: number; refused: number } {
-  return { ...counts };
 }

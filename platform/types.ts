@@ -38,7 +38,6 @@ export interface AppEvents {
   'window-all-closed': [];
   /** macOS: the user chose the application again; `hasWindows` says whether one is open. */
   activate: [hasWindows: boolean];
-  'window-created': [window: DesktopWindow];
   'child-process-gone': [details: ProcessGone];
 }
 
@@ -65,9 +64,6 @@ export interface WindowOptions {
   /** With a parent: the parent takes no input while this window is open. */
   modal?: boolean;
   resizable?: boolean;
-  alwaysOnTop?: boolean;
-  /** false: showing the window leaves the focus where it is. */
-  focusable?: boolean;
   /** Default true. false closes the developer tools to the user. */
   developerTools?: boolean;
   /** Whether the page gets the channels to the back end. Default false. */

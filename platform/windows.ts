@@ -32,13 +32,7 @@ const windowOf = (page: AppPage) => page.window as BrowserWindow;
 
 // What the page's side of the layer tells us; see bridge/client.ts.
 handle('desktop:path-of-file', (page: AppPage, number: number) => windowOf(page).pathOfFile(number));
-onMessage(
-  'desktop:placement',
-  (page) =>
-    void windowOf(page)
-      .refreshPlacement()
-      .catch(() => undefined),
-);
+onMessage('desktop:placement', (page) => windowOf(page).refreshPlacement());
 onMessage('desktop:menu', (page, index: number) => windowOf(page).chooseMenuItem(index));
 onMessage('desktop:focus', (page, hasFocus: boolean) => {
   windowOf(page).hasFocus = hasFocus === true;

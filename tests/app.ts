@@ -16,8 +16,6 @@ export interface TestAppOptions {
   env?: Record<string, string>;
   /** Answers for dialogs that the start itself shows; see `Dialogs.answer`. */
   answers?: unknown[];
-  /** The program to start in place of the application's own. */
-  entry?: string;
   /** A folder to go on with, from an earlier `startTestApp`; it is kept when that one stops with `keepData`. */
   userData?: string;
   /** true: no display, and the page draws its own title bar. */
@@ -65,7 +63,7 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'tavrin-test-'));
   const control = join(userData, 'test-control');
   const portFile = join(userData, 'browser', 'DevToolsActivePort');
-  const entry = options.entry ?? join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js');
+  const entry = join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js');
   const display = options.headless ? '' : (process.env.MORVEK_TEST_DISPLAY ?? '');
   rmSync(control, { recursive: true, force: true });
   rmSync(portFile, { force: true });
@@ -145,7 +143,12 @@ async function connect(
   const page = await target.page();
   if (!page) throw new Error('The window has no page.');
   await page.waitForFunction(
-    () => document.readyState === 'complete' && !location.pathname.startsWith('/window/'),
+    (address) =>
+      location.href.startsWith(address) &&
+      !location.pathname.startsWith('/window/') &&
+      document.readyState === 'complete',
+    {},
+    PAGE_ADDRESS,
   );
   return { browser, page };
 }

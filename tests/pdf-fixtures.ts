@@ -9,7 +9,6 @@ import {
   type PDFFont,
   PDFHexString,
   type PDFImage,
-  PDFName,
   type PDFPage,
   type PDFRef,
   PDFString,
@@ -145,7 +144,6 @@ export function textAppearance({ document, latin }: PdfTools, text: string): { N
 }
 
 export const pdfText = (text: string): PDFHexString => PDFHexString.fromText(text);
-export const pdfName = (name: string): PDFName => PDFName.of(name);
 
 export async function openPdf(bytes: Uint8Array) {
   const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
@@ -161,22 +159,27 @@ export async function openPdf(bytes: Uint8Array) {
 /** The structure of each page of the file. */
 export async function analysePages(
   bytes: Uint8Array,
-  options: { watermarkHints?: string[]; unsafeFontIds?: string[] } = {},
+  options: { watermarkHints?: string[]; trustFonts?: boolean } = {},
 ): Promise<PdfPageStructure[]> {
   const document = await openPdf(bytes);
   const structures: PdfPageStructure[] = [];
   for (let pageNumber = 1; pageNumber <= document.numPages; pageNumber++) {
     const page = await document.getPage(pageNumber);
+    const operatorList = await page.getOperatorList();
+    const fontIds = operatorList.fnArray.flatMap((operator, index) =>
+      operator === OPS.setFont ? [String(operatorList.argsArray[index][0])] : [],
+    );
     structures.push(
       analyzePdfPageStructure({
         pageNumber,
         viewport: page.getViewport({ scale: 1 }),
         pageView: page.view,
         textContent: (await page.getTextContent()) as never,
-        operatorList: await page.getOperatorList(),
+        operatorList,
         ops: OPS,
         annotations: await page.getAnnotations({ intent: 'display' }),
-        ...options,
+        watermarkHints: options.watermarkHints,
+        unsafeFontIds: options.trustFonts === false ? fontIds : [],
       }),
     );
   }

@@ -57,7 +57,7 @@ function installPackages() {
   if (packagesMatchLock()) return;
   console.log('Installing the packages of package-lock.json ...');
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  const { status } = spawnSync(npm, ['ci', '--no-progress'], {
+  const { status } = spawnSync(npm, ['ci', '--no-progress', '--loglevel=error'], {
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
   });

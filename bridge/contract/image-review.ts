@@ -1,6 +1,78 @@
+import type { PageBox } from '../../src/shared/entities/pii-match.ts';
+
+export interface OcrPageLine {
+  text: string;
+  confidence?: number;
+  bbox?: PageBox;
+  /** One for each character, with its corner points. */
+  charBoxes?: { char: string; bbox: number[][] }[];
+}
+
+/** The recognised text of a page; boxes are in the pixels of the picture that was read. */
+export interface OcrPage {
+  pageNumber: number;
+  pageWidth?: number;
+  pageHeight?: number;
+  lines: OcrPageLine[];
+}
+
+interface OcrPagesRequest {
+  fileName: string;
+  /** "source:" and the id of the source; the file name when absent. */
+  ocrCacheKey?: string;
+}
+
+export interface OcrSearchRequest extends OcrPagesRequest {
+  searchText: string;
+  /** Counted from 0; all pages when absent. */
+  pageIndex?: number;
+}
+
+export interface OcrSearchHit {
+  pageNumber: number;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  /** Of a text that runs over several lines: its box on each. */
+  bboxes?: PageBox[];
+  ocrImageWidth?: number;
+  ocrImageHeight?: number;
+  matchedLine: string;
+  matchedLineSearchStart: number;
+  matchedLineSearchEnd: number;
+}
+
+/** In pixels of the canvas on which the page is drawn. */
+export interface OcrRegionRequest extends OcrPagesRequest {
+  pageNumber: number;
+  canvasX: number;
+  canvasY: number;
+  canvasW: number;
+  canvasH: number;
+  canvasWidth: number;
+  canvasHeight: number;
+}
+
+export interface OcrPageRequest extends OcrPagesRequest {
+  pageNumber: number;
+  /** With it, a page that is missing is recognised now. */
+  pdfBuffer?: Uint8Array | ArrayBuffer;
+  totalPages?: number;
+  pageNumbers?: number[];
+}
+
 export interface ImageReviewRequests {
-  'image-review:batch-search'(request: unknown): unknown;
-  'image-review:get-ocr-page'(request: unknown): unknown;
-  'image-review:ocr-region'(request: unknown): unknown;
-  'image-review:clear-ocr-cache'(request?: unknown): unknown;
+  'image-review:batch-search'(
+    request: OcrSearchRequest,
+  ):
+    | { success: true; results: OcrSearchHit[]; checkedPageNumbers: number[] }
+    | { success: false; error: string };
+  'image-review:get-ocr-page'(
+    request: OcrPageRequest,
+  ): { success: true; page: OcrPage } | { success: false; page: null };
+  'image-review:ocr-region'(
+    request: OcrRegionRequest,
+  ): { success: true; text: string; ocrBbox: PageBox | null } | { success: false; text: '' };
+  'image-review:clear-ocr-cache'(ocrCacheKey?: string): { success: true };
 }

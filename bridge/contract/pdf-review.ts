@@ -1,4 +1,43 @@
+import type { Rect } from '../../src/shared/pdf/page-geometry.ts';
+
+export interface RegionAmountRequest {
+  requestId: string;
+  /** "source:" and the id of the source, or the key of a document that has none. */
+  ocrCacheKey: string;
+  pageNumber: number;
+  /** In shares of the page, 0 to 1. */
+  region: Rect;
+  /** Watermarks that the page has confirmed for the document. */
+  watermarkHints?: string[];
+  /** For a document that isn't registered, or no longer. */
+  pdfBuffer?: Uint8Array | ArrayBuffer;
+}
+
+/** In points of the page. */
+export interface RegionAmount {
+  key: string;
+  text: string;
+  bbox: Rect;
+  confidence: number;
+  source: 'native' | 'cache' | 'crop';
+  precise: boolean;
+  /** Why the user has to confirm it. */
+  reason?: 'format' | 'confidence' | 'boundary' | 'geometry' | 'conflict';
+}
+
+export interface RegionAmountResult {
+  pageNumber: number;
+  pageWidth: number;
+  pageHeight: number;
+  candidates: RegionAmount[];
+  usedCropOcr: boolean;
+  warning?: 'ocr_unavailable';
+  failureCode?: string;
+}
+
 export interface PdfReviewRequests {
-  'pdf-review:region-amounts'(request: unknown): unknown;
-  'pdf-review:cancel-region-amounts'(request: unknown): unknown;
+  'pdf-review:region-amounts'(
+    request: RegionAmountRequest,
+  ): { success: true; result: RegionAmountResult } | { success: false; code: string };
+  'pdf-review:cancel-region-amounts'(requestId: string): void;
 }

@@ -1,21 +1,14 @@
 // Measures how far normalisation and assembly changed the text of a PDF. The figures go to the task metrics;
 // detection doesn't depend on them.
 import type { OffsetSegment, PdfSourcePage } from '../../src/shared/pdf/source-page.ts';
+import type { NORMALIZATION_CATEGORIES } from '../engine/diagnostic-counters.ts';
 import { runCanonicalDocumentConformance } from './conformance.ts';
 import { NORMALIZATION_SPEC_VERSION } from './contracts.ts';
 import { INTERNAL_FILE_HASH, pdfBlockId, pdfPagesToSourceDocument } from './pdf-page-assembly.ts';
 import { assemblePdfLayoutAware, normalizeSourceDocument } from './source-assembly.ts';
 import { isCjk, isZeroWidth, normalizeText } from './text-normalisation.ts';
 
-export type NormalizationCategory =
-  | 'identical'
-  | 'r1-zero-width'
-  | 'r2-collapse'
-  | 'r3-cjk-space'
-  | 'r4-newline'
-  | 'r5-boundary-trim'
-  | 'other';
-
+export type NormalizationCategory = (typeof NORMALIZATION_CATEGORIES)[number];
 export type CategoryCounts = Partial<Record<NormalizationCategory, number>>;
 
 export interface DualRunPage {

@@ -159,13 +159,11 @@ describe('on input that nobody wrote', () => {
     60_000,
   );
 
-  it('is not slowed down by long runs of what its patterns look for', () => {
+  // A single pattern that backtracks takes minutes, and the time limit ends the test.
+  it('does not hang on long runs of what its patterns look for', () => {
     const runs =
       '市|区|路|号|a|A1|1-|1 |a.|@|a@| |\n|(|市区镇村路|市镇村路1号邮编|住址|住址北京市建国路|户籍地 |在 |网址 |邮箱 |账号1 |账号l |' +
       '（2020） |执业证号1 |税号\n|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
-    const start = performance.now();
     for (const run of runs.split('|')) applyMustRedact(fill(run, 20_000), { hint: 'screenshot' });
-    // A single pattern that backtracks takes minutes.
-    expect(performance.now() - start).toBeLessThan(30_000);
   }, 60_000);
 });

@@ -1,5 +1,6 @@
 // Requests that can run for minutes: the computer stays awake for them, the page that waits for them isn't slowed
 // down, and they end when the user, a closed window or the end of the application says so.
+import type { CancelAnswer } from '../../bridge/contract/detection.ts';
 import type { RequestArgs, RequestChannel } from '../../bridge/contract.ts';
 import { powerSaveBlocker } from '../../platform/power.ts';
 import type { AppPage, Unsubscribe } from '../../platform/types.ts';
@@ -72,6 +73,8 @@ export interface RuntimeRuleEngine {
   applyRuntimeRuleUpdate(
     update: RuntimeRuleUpdate,
   ): RuntimeRuleOutcome | undefined | Promise<RuntimeRuleOutcome | undefined>;
+  /** For good: a later request checks the pages that are left. */
+  pauseSealDetection?(): void;
 }
 
 export interface RuntimeRuleOutcome {
@@ -111,9 +114,6 @@ export function cancelRequests(
   return canceled;
 }
 
-export type CancelAnswer =
-  { success: true; canceled: boolean; requestId: string } | { success: false; error: string };
-
 export function cancelRequest(requests: RequestRegistry, id: unknown): CancelAnswer {
   const requestId = typeof id === 'string' ? id.trim() : '';
   if (!requestId) return { success: false, error: '缺少 requestId' };
@@ -137,7 +137,5 @@ export function cancelRequest(requests: RequestRegistry, id: unknown): CancelAns
 }
 
 export function registerCancelChannel(requests: RequestRegistry): void {
-  handle('desensitization:cancel', (_page, request) =>
-    cancelRequest(requests, (request as { requestId?: unknown } | null | undefined)?.requestId),
-  );
+  handle('desensitization:cancel', (_page, request) => cancelRequest(requests, request?.requestId));
 }

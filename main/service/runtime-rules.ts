@@ -1,22 +1,8 @@
 // A pattern that the user confirms during review reaches the detections that still run, so that the rest of the
 // document honours it already.
+import type { RuntimeRuleAnswer } from '../../bridge/contract/detection.ts';
 import { handle } from '../shell/base/channels.ts';
 import type { RequestRegistry, RunningRequest, RuntimeRuleEngine } from './long-tasks.ts';
-
-export type RuntimeRuleAnswer =
-  | { success: false; error: string }
-  | {
-      success: true;
-      requestId: string;
-      sessionId: string;
-      scope: RuleScope;
-      ruleType: 'whitelist' | 'blacklist';
-      appliedToTasks: number;
-      added?: boolean;
-      whitelistApplied?: number;
-      deprecated?: true;
-      immediateOnly?: true;
-    };
 
 type RuleScope = 'project' | 'spot' | 'file';
 

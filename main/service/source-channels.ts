@@ -9,7 +9,9 @@ import type {
   SourceRef,
 } from '../../bridge/contract/sources.ts';
 import type { RequestAnswer } from '../../bridge/contract.ts';
+import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
 import { handle } from '../shell/base/channels.ts';
+import { codedError } from './coded-error.ts';
 import { ocrPagesKey, type SourceOcrServices, seedOcrResults, shortHash } from './source-ocr-pages.ts';
 import {
   type ResolvedSource,
@@ -50,13 +52,10 @@ export interface SourceServices {
   legacyOfficeBySource: Map<string, LegacySource>;
   /** For a source that an unlock made: the path of the locked file. */
   unlockedSourcePaths: Map<string, string>;
-  canonicalDocumentsBySource: Map<string, unknown>;
+  /** What the detection runs of a source found of its text and structure so far. */
+  canonicalDocumentsBySource: Map<string, CanonicalDocumentSidecar>;
   legacyOffice?: LegacyOfficeServices;
   ocr?: SourceOcrServices;
-}
-
-function codedError(code: string, message: string): Error & { code: string } {
-  return Object.assign(new Error(message), { code });
 }
 
 function codeOf(error: unknown): string | undefined {

@@ -23,12 +23,15 @@ export interface StoredOcrPage {
   pageWidth?: number;
   pageHeight?: number;
   lines?: StoredOcrLine[];
+  words?: StoredOcrLine[];
 }
 
 /** Recognised pages by source, or by file name for what was recognised without one. */
 export interface OcrPageStore {
   get(key: string): StoredOcrPage[] | undefined;
   set(key: string, pages: StoredOcrPage[]): void;
+  /** Adds one page, or replaces the one with its number. */
+  put(key: string, page: StoredOcrPage): void;
   delete(key: string): void;
   estimateBytes(pages: StoredOcrPage[]): number;
 }

@@ -7,6 +7,7 @@ import { basename, extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import type { LegacyOfficeOrigin, SourceRef } from '../../bridge/contract/sources.ts';
 import { getSafeTempDir } from '../shell/base/paths.ts';
+import { codedError } from './coded-error.ts';
 
 export const SOURCE_REGISTRY_FOLDER = 'morvek-source-registry';
 
@@ -62,10 +63,6 @@ export interface SourceRegistryOptions {
   now?: () => number;
   idFactory?: () => string;
   warn?: (message: string) => void;
-}
-
-function codedError(code: string, message: string): Error & { code: string } {
-  return Object.assign(new Error(message), { code });
 }
 
 function isMissingFile(error: unknown): boolean {

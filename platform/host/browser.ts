@@ -143,6 +143,10 @@ export class Browser {
     return session;
   }
 
+  onTargetEnd(targetId: string, listener: () => void): void {
+    this.#sessions.set(targetId, ({ method }) => method === 'Target.targetDestroyed' && listener());
+  }
+
   #expectWindow(address: string): Promise<PageSession> {
     return new Promise((resolve) => this.#expected.set(address, resolve));
   }

@@ -11,7 +11,7 @@ import { extname, join, normalize, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
 import type { WebSocket, WebSocketServer } from 'ws';
 import { PAGE_HOST, servedFiles } from '../channels.ts';
-import { mayRequest } from '../request-filter.ts';
+import { reportRequest } from '../request-filter.ts';
 
 /** Self-contained documents stand on a site of their own, and so in a process of their own. */
 export const DOCUMENT_HOST = 'document.localhost';
@@ -340,6 +340,6 @@ async function reportRefused(request: IncomingMessage): Promise<void> {
   const url = report?.['blocked-uri'] ?? '';
   if (/^(?:https?|wss?):/i.test(url)) {
     const directive = report?.['effective-directive'] ?? '';
-    mayRequest({ url, method: 'GET', resourceType: directive.replace(/-src.*$/, '') });
+    reportRequest({ url, method: 'GET', resourceType: directive.replace(/-src.*$/, '') });
   }
 }

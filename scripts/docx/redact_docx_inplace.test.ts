@@ -152,7 +152,10 @@ function everywhere(removed = deleted('张三丰')): DocxContent {
       'word/media/image1.png': PICTURE,
       'word/media/image2.emf': Buffer.concat([Buffer.alloc(200, 1), Buffer.from('张三丰', 'utf16le')]),
       'word/charts/chart1.xml': CHART,
-      'word/embeddings/book.xlsx': packDocx({ 'xl/sharedStrings.xml': SHEET_TEXTS }),
+      'word/embeddings/book.xlsx': packDocx({
+        'xl/sharedStrings.xml': SHEET_TEXTS,
+        'xl/media/scan.jpg': '张三丰',
+      }),
       'word/embeddings/oleObject1.bin': compoundFile('张三丰'),
       'customXml/item1.xml': '<案件 原告="张三丰"><代理人>张三丰</代理人></案件>',
       'docProps/thumbnail.jpeg': Buffer.from('张三丰'),
@@ -185,7 +188,7 @@ test.each([[['--keep-comments']], [['--anonymize-comments']], [[]], [['--strip-h
   'no part of the masked file holds the masked text (%j)',
   (flags) => {
     const original = makeDocx(everywhere());
-    expect(entriesWith('张三丰', original), 'the search sees every place').toHaveLength(14);
+    expect(entriesWith('张三丰', original), 'the search sees every place').toHaveLength(15);
     const { result, output } = mask(original, [NAME], '--allow-ocr-fallback-skip', ...flags);
     expect(result).toMatchObject({ success: true });
     expect(entriesWith('张三丰', output!)).toEqual([]);
@@ -373,8 +376,8 @@ test('parts that need no change come out byte for byte', () => {
   const changed = before.names.filter(
     (name) => !after.names.includes(name) || !after.bytes(name).equals(before.bytes(name)),
   );
-  // The main part had revisions. The small picture of the first page may show anything.
-  expect(changed).toEqual(['word/document.xml', 'docProps/thumbnail.jpeg']);
+  // The main part had revisions. The others hold pictures that nobody has looked at.
+  expect(changed).toEqual(['word/document.xml', 'word/embeddings/book.xlsx', 'docProps/thumbnail.jpeg']);
   expect(after.names).toEqual(before.names.filter((name) => name !== 'docProps/thumbnail.jpeg'));
 });
 

@@ -13,6 +13,7 @@ import {
   readAddressContexts,
   readRowContexts,
 } from './ner-row-contexts.ts';
+import { tableGrids } from './table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from './table-labels.ts';
 
 /** What table detection takes from the model, and from nobody else. */
@@ -41,7 +42,8 @@ export async function detectNerTableCellEntities(
   const add = (key: string, match: PIIMatch) => {
     if (!matches.has(key)) matches.set(key, match);
   };
-  const contexts = readRowContexts(cells, labels, confirmedCellKeys);
+  const grids = tableGrids(cells);
+  const contexts = readRowContexts(grids, labels, confirmedCellKeys);
   const edges = tableEdges(semanticContextCells);
   for (const [index, reading] of (await readAll(model, contexts, onProgress)).entries()) {
     for (const entity of reading.entities) {
@@ -49,7 +51,7 @@ export async function detectNerTableCellEntities(
       if (found) add(found.key, found.match);
     }
   }
-  for (const context of readAddressContexts(cells, labels)) {
+  for (const context of readAddressContexts(grids, labels)) {
     const reading = await model.predict(context.text);
     for (const { key, match } of matchesOfAddress(context, reading, sourceKind)) add(key, match);
   }

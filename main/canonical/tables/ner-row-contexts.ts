@@ -3,7 +3,7 @@
 import { isDottedPersonName, isShortPersonName } from './cell-values.ts';
 import { type TableCell, tableCellKey } from './docx-tables.ts';
 import { isDefinitionMarker, isUnusableAlias, splitAliasList } from './glossary-terms.ts';
-import { type GridCell, type TableGrid, tableGrids } from './table-grid.ts';
+import type { GridCell, TableGrid } from './table-grid.ts';
 import { type LabelReader, toLabelKey } from './table-labels.ts';
 
 /** The model's window is little longer. */
@@ -36,11 +36,11 @@ export interface RowContext {
 
 /** The contexts that are worth the model's time. */
 export function readRowContexts(
-  cells: readonly TableCell[],
+  grids: readonly TableGrid[],
   labels: LabelReader,
   confirmedCellKeys: ReadonlySet<string>,
 ): RowContext[] {
-  return tableGrids(cells).flatMap((grid) =>
+  return grids.flatMap((grid) =>
     buildTableContexts(grid, labels).filter(({ spans }) => {
       const open = spans.filter((span) => !confirmedCellKeys.has(tableCellKey(span)));
       return open.some((span) => isWorthReading(span, labels)) || isListOfNames(open);
@@ -159,12 +159,12 @@ export interface AddressContext {
 }
 
 /** Neighbours in a column under an address label of which the lower one may continue the upper one. */
-export function readAddressContexts(cells: readonly TableCell[], labels: LabelReader): AddressContext[] {
-  const own = cells.filter((cell) => !cell.isMergedContinuation);
-  return tableGrids(own).flatMap(({ columns }) =>
+export function readAddressContexts(grids: readonly TableGrid[], labels: LabelReader): AddressContext[] {
+  return grids.flatMap(({ columns }) =>
     [...columns.values()].flatMap((column) => {
-      const label = column.findIndex(({ cell }) => labels.ruleOf(cell.text)?.type === 'address');
-      const below = label < 0 ? [] : column.slice(label + 1).filter(({ text }) => toLabelKey(text) !== '');
+      const own = column.filter(({ cell }) => !cell.isMergedContinuation);
+      const label = own.findIndex(({ cell }) => labels.ruleOf(cell.text)?.type === 'address');
+      const below = label < 0 ? [] : own.slice(label + 1).filter(({ text }) => toLabelKey(text) !== '');
       return below.slice(1).flatMap((lower, index) => {
         const upper = below[index]!;
         return continuesAddress(upper, lower) ? [joinAddress(upper, lower)] : [];

@@ -12,7 +12,7 @@ import {
 import { findFinancialAmounts } from './numeric-cells.ts';
 import type { TableFindings } from './table-findings.ts';
 import type { GridCell } from './table-grid.ts';
-import { extractInlineLabelValues, type LabelReader, toLabelKey } from './table-labels.ts';
+import { extractInlineLabelValues, isPersonListLabel, type LabelReader, toLabelKey } from './table-labels.ts';
 import type { NumericTable } from './table-numbers.ts';
 
 type StructureRule = (table: NumericTable, findings: TableFindings, labels: LabelReader) => void;
@@ -97,7 +97,7 @@ function readRows({ grid }: NumericTable, findings: TableFindings, labels: Label
     const labelCells = cells.filter(({ text }) => labels.isLabel(text));
     if (cells[0]!.rowIndex === 0 && labelCells.length >= FEWEST_HEADER_LABELS) continue;
     if (labelCells.length === 1 && readLabelledRow(cells, labelCells[0]!, findings, labels)) continue;
-    readPersonRow(cells, findings, labels);
+    readPersonRow(row, findings, labels);
     readNeighbours(cells, findings, labels);
   }
 }
@@ -145,12 +145,13 @@ function readLabelledRow(
   return values.length > 0;
 }
 
-function readPersonRow(cells: readonly TableCell[], findings: TableFindings, labels: LabelReader): void {
-  for (const [position, label] of cells.entries()) {
-    if (!labels.isPersonList(label.text)) continue;
-    for (const value of cells.slice(position + 1)) {
-      if (labels.isLabel(value.text)) continue;
-      findings.emitPersonListMatches(label, value, 'transaction_person_label_row');
+/** 项目经理 | 张三、李四 */
+function readPersonRow(row: readonly GridCell[], findings: TableFindings, labels: LabelReader): void {
+  for (const [position, label] of row.entries()) {
+    if (!isPersonListLabel(label.compact)) continue;
+    for (const { cell } of row.slice(position + 1)) {
+      if (labels.isLabel(cell.text)) continue;
+      findings.emitPersonListMatches(label.cell, cell, 'transaction_person_label_row');
     }
   }
 }
@@ -160,27 +161,27 @@ function readNeighbours(cells: readonly TableCell[], findings: TableFindings, la
   for (const [position, value] of cells.slice(1).entries()) {
     const label = cells[position]!;
     const rule = labels.ruleOf(label.text);
-    if (rule && !labels.isLabel(value.text))
-      findings.emitLabelValueMatch(label, value, rule.type, 'label_value');
+    if (!rule || labels.isLabel(value.text)) continue;
+    findings.emitLabelValueMatch(label, value, rule.type, 'label_value');
   }
 }
 
 // ---- columns ----
 
 function readColumns({ grid }: NumericTable, findings: TableFindings, labels: LabelReader): void {
-  const columns = [...grid.columns.values()].map((column) => {
-    const [top, ...below] = column.map(({ cell }) => cell);
-    return { top: top!, values: below.filter(({ text }) => !labels.isLabel(text)) };
+  const columns = [...grid.columns.values()].map(([top, ...below]) => {
+    return { top: top!, values: below.map(({ cell }) => cell).filter(({ text }) => !labels.isLabel(text)) };
   });
   for (const { top, values } of columns) {
-    const rule = labels.ruleOf(top.text);
-    if (rule)
-      for (const value of values) findings.emitLabelValueMatch(top, value, rule.type, 'label_vertical');
+    const rule = labels.ruleOf(top.cell.text);
+    if (!rule) continue;
+    for (const value of values) findings.emitLabelValueMatch(top.cell, value, rule.type, 'label_vertical');
   }
   for (const { top, values } of columns) {
-    if (!labels.isPersonList(top.text)) continue;
-    for (const value of values)
-      findings.emitPersonListMatches(top, value, 'transaction_person_label_vertical');
+    if (!isPersonListLabel(top.compact)) continue;
+    for (const value of values) {
+      findings.emitPersonListMatches(top.cell, value, 'transaction_person_label_vertical');
+    }
   }
 }
 

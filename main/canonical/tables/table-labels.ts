@@ -4,7 +4,7 @@ import {
   type LabelTypeRule,
   TABLE_LABEL_TYPE_RULES,
 } from '../../entities/form-fields.ts';
-import { words } from '../../entities/word-matching.ts';
+import { endsWithAny, words } from '../../entities/word-matching.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
 
 const LABEL_RULES = [...TABLE_LABEL_TYPE_RULES, ...EXTRA_TABLE_LABEL_TYPE_RULES].map((rule) => ({
@@ -82,51 +82,58 @@ export function toLabelKey(text: string): string {
   return withoutSpace(withoutRemarks(normalizeForMatch(text)).replace(/[：:]/g, ''));
 }
 
-function ruleForWhole(text: string): AnnouncedValue | undefined {
-  const key = toLabelKey(text);
+function ruleForKey(key: string): AnnouncedValue | undefined {
   return LABEL_RULES.find(({ whole }) => whole.test(key));
+}
+
+/** For a text that is no known label as a whole. */
+function ruleForPart(text: string): AnnouncedValue | undefined {
+  if (/[/／、]/.test(text)) {
+    for (const piece of text.split(/[/／、]/)) {
+      const found = ruleForKey(toLabelKey(piece));
+      if (found) return found;
+    }
+  }
+  if (/[(（]/.test(text) && CURRENCY_CAPTION.test(normalizeForMatch(text))) return CURRENCY_CAPTION_RULE;
+  return TABLE_LABEL_SUFFIX_RULES.find(({ endings }) => endsWithAny(text, endings));
+}
+
+interface LabelReading {
+  isLabel: boolean;
+  rule: AnnouncedValue | undefined;
+}
+
+function readLabel(text: string): LabelReading {
+  const key = toLabelKey(text);
+  const whole = ruleForKey(key);
+  if (whole) return { isLabel: true, rule: whole };
+  const isLabel = key !== '' && (!!ruleForPart(key) || TABLE_LABEL_ONLY_WORDS.has(key));
+  return { isLabel, rule: ruleForPart(text) };
 }
 
 /** What a text announces if it is a label. The endings are looked for in the text as it stands, colon and all. */
 export function findTableLabelRule(text: string): AnnouncedValue | undefined {
-  const whole = ruleForWhole(text);
-  if (whole) return whole;
-  if (/[/／、]/.test(text)) {
-    for (const piece of text.split(/[/／、]/)) {
-      const found = piece.trim() && ruleForWhole(piece);
-      if (found) return found;
-    }
-  }
-  if (CURRENCY_CAPTION.test(normalizeForMatch(text))) return CURRENCY_CAPTION_RULE;
-  return TABLE_LABEL_SUFFIX_RULES.find(({ endings }) => endings.some((ending) => text.endsWith(ending)));
+  return readLabel(text).rule;
 }
 
 export function isTableLabelCell(text: string): boolean {
-  const key = toLabelKey(text);
-  return key !== '' && (!!findTableLabelRule(key) || TABLE_LABEL_ONLY_WORDS.has(key));
+  return readLabel(text).isLabel;
 }
 
 export interface LabelReader {
   isLabel(text: string): boolean;
-  isPersonList(text: string): boolean;
   ruleOf(text: string): AnnouncedValue | undefined;
 }
 
-/** For one pass over many cells, which ask about the same texts again and again. */
+/** For one pass over many cells, which asks about the same texts again and again. */
 export function labelReader(): LabelReader {
-  return {
-    isLabel: remembered(isTableLabelCell),
-    isPersonList: remembered(isPersonListLabel),
-    ruleOf: remembered(findTableLabelRule),
+  const known = new Map<string, LabelReading>();
+  const read = (text: string) => {
+    let reading = known.get(text);
+    if (!reading) known.set(text, (reading = readLabel(text)));
+    return reading;
   };
-}
-
-function remembered<T>(read: (text: string) => T): (text: string) => T {
-  const known = new Map<string, T>();
-  return (text) => {
-    if (!known.has(text)) known.set(text, read(text));
-    return known.get(text)!;
-  };
+  return { isLabel: (text) => read(text).isLabel, ruleOf: (text) => read(text).rule };
 }
 
 /** Whether a value is only a word that heads tables. */
@@ -137,9 +144,9 @@ export function isTableHeaderWord(type: string, value: string): boolean {
   return type === 'org_name' && TABLE_ORG_HEADER_WORDS.has(word);
 }
 
-/** Whether a label introduces a list of persons. */
-export function isPersonListLabel(text: string): boolean {
-  return PERSON_LIST_LABELS.has(withoutRemarks(withoutSpace(normalizeForMatch(text))));
+/** Whether a label introduces a list of persons. Takes the compact text of a cell. */
+export function isPersonListLabel(compact: string): boolean {
+  return PERSON_LIST_LABELS.has(withoutRemarks(compact));
 }
 
 export interface InlineValue extends AnnouncedValue {

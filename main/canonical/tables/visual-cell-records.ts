@@ -50,11 +50,7 @@ function placeInCell(
 }
 
 /** Nothing when a mask would have no place, or when a telephone number isn't confirmed by the text. */
-export function placeMatch(
-  match: PIIMatch,
-  cell: VisualTableCell,
-  scan: ScannedTextnedText,
-): PIIMatch | undefined {
+export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: ScannedText): PIIMatch | undefined {
   const start = match.meta.cellCompactStart as number | undefined;
   const { position, textAnchorStatus, boxes, meta } = placeInCell(cell, match.original, scan, start);
   if (textAnchorStatus === 'bbox-only' && (boxes.length === 0 || PHONE_TYPES.has(match.type))) {
@@ -88,7 +84,7 @@ function exclusion(
   text: string,
   reason: string,
   cell: VisualTableCell,
-  scan: ScannedTextnedText,
+  scan: ScannedText,
 ): PIIMatch {
   const { position, boxes, meta } = placeInCell(cell, text, scan);
   const bbox = boxes[0] ?? cell.bbox;
@@ -105,7 +101,7 @@ function exclusion(
 }
 
 /** Shares, areas, years and counts are no amounts, whatever the text around them says. */
-export function excludeNonAmounts(batch: readonly VisualTableCell[], scan: ScannedTextnedText): PIIMatch[] {
+export function excludeNonAmounts(batch: readonly VisualTableCell[], scan: ScannedText): PIIMatch[] {
   return findNonAmountNumericCells(batch).map(({ valueCell, original, columnLabel, rowLabel, reason }) => {
     const record = exclusion('contract_amount', original, reason, valueCell as VisualTableCell, scan);
     const { tableId, rowIndex, colIndex } = valueCell;

@@ -18,6 +18,8 @@ const TELLING_CAPTION =
 
 const HEADER =
   /项目|科目|指标|类别|名称|附注|行次|期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|数量|代码|面积|专利号|登记号|[%％]|20\d\d/;
+/** 占比% heads a column, 50% is what stands in it. */
+const SHARE = /^[-(（]?\d[\d,，.]*[%％][)）]?$/;
 const FIRST_ROW_HEADER = /项目|科目|指标|类别|名称|期末|期初|年度|金额|余额|比例|数量|代码|20\d\d/;
 const BARE_NUMBER = /^[-(（]?\d[\d,，.]*[)）]?$/;
 
@@ -123,7 +125,8 @@ function firstRows({ cells }: VisualTableRegion, count: number): VisualTableCell
 function headerLabels(region: VisualTableRegion): ColumnLabels {
   const labels = new Map<number, string>();
   for (const row of firstRows(region, HEADER_ROWS)) {
-    if (!row.some((cell) => HEADER.test(textOf(cell)))) continue;
+    const texts = row.map(textOf);
+    if (!texts.some((text) => HEADER.test(text) && !SHARE.test(text))) continue;
     for (const cell of row) {
       const upper = labels.get(cell.colIndex);
       labels.set(cell.colIndex, upper ? `${upper}/${textOf(cell)}` : textOf(cell));

@@ -43,6 +43,8 @@ export interface VisualTableDetectionOptions {
   onTableProcessed?: (table: VisualTableResult, done: number, total: number) => Promise<void> | void;
 }
 
+type BatchResult = Pick<VisualTableResult, 'matches' | 'amountExclusions'>;
+
 /** What all batches of one call read. */
 interface Scan extends ScannedText {
   cells: readonly VisualTableCell[];
@@ -57,27 +59,31 @@ export async function detectVisualTableEntities(
 ): Promise<VisualTableResult> {
   const isTarget = ({ pageNumber }: { pageNumber: number }) =>
     !targetPageNumbers?.size || targetPageNumbers.has(pageNumber);
-  const matches = detectRelationDiagramEntities(tokens.filter(isTarget), fullText, sourceLabel);
+  const inDiagrams = detectRelationDiagramEntities(tokens.filter(isTarget), fullText, sourceLabel);
   const regions = reconstructVisualTables(tokens);
   const cells = annotateVisualTableContext(regions, tokens);
   const targets = cells.filter(isTarget);
-  if (targets.length === 0) return { regions, cells, matches, amountExclusions: [] };
+  if (targets.length === 0) return { regions, cells, matches: inDiagrams, amountExclusions: [] };
 
   // Cells name the pieces of joined tokens.
   const tokenById = new Map(unpackAssemblyMemberTokens(tokens).map((token) => [token.id, token]));
   const scan: Scan = { cells, evidence: collectVisualTableEvidence(cells), tokenById, fullText, sourceLabel };
   const batches = onTableProcessed ? [...groupBy(targets, ({ tableId }) => tableId).values()] : [targets];
-  const amountExclusions: PIIMatch[] = [];
+  const inTables: BatchResult[] = [];
   for (const [index, batch] of batches.entries()) {
     onProgress?.(index, batches.length);
     const found = await detectVisualTableBatch(batch, scan, (done, total) =>
       onProgress?.(index, batches.length, done, total),
     );
-    matches.push(...found.matches);
-    amountExclusions.push(...found.amountExclusions);
+    inTables.push(found);
     await onTableProcessed?.({ regions, cells: batch, ...found }, index + 1, batches.length);
   }
-  return { regions, cells, matches: dedupeVisualTableMatches(matches), amountExclusions };
+  return {
+    regions,
+    cells,
+    matches: dedupeVisualTableMatches([...inDiagrams, ...inTables.flatMap(({ matches }) => matches)]),
+    amountExclusions: inTables.flatMap(({ amountExclusions }) => amountExclusions),
+  };
 }
 
 /** A cell with what its table says about it. */
@@ -92,7 +98,7 @@ async function detectVisualTableBatch(
   batch: readonly VisualTableCell[],
   scan: Scan,
   onProgress: (done: number, total: number) => void,
-): Promise<Pick<VisualTableResult, 'matches' | 'amountExclusions'>> {
+): Promise<BatchResult> {
   const cells = knownCells(batch, scan);
   const confirmed = [...cells].filter(([, { cell, evidence }]) => isConfirmed(cell, evidence));
   const detected = await detectTableCellEntities(batch, scan.fullText, scan.sourceLabel, {

@@ -10,11 +10,13 @@ import { logWarning } from './progress.ts';
 /** Cleans a package inside the package. Answers whether anything was changed. */
 export type PackageCleaner = (parts: DocxPackage) => Promise<boolean>;
 
-const PICTURES_FONTS_AND_MEDIA =
-  /\.(?:png|jpe?g|jfif|gif|bmp|tiff?|webp|ico|odttf|ttf|otf|fntdata|wav|mp3|mp4|m4a|avi|wmv|mov)$/;
+/** Pictures made of pixels; those made of lines and text are searched like other files. */
+export function isPicture(lowerName: string): boolean {
+  return /\.(?:png|jpe?g|jfif|gif|bmp|tiff?|webp|ico|wdp|jxr)$/.test(lowerName);
+}
 
-export function isEmbeddedFile(lowerName: string): boolean {
-  return !lowerName.endsWith('/') && !PICTURES_FONTS_AND_MEDIA.test(lowerName);
+export function isFontOrMedia(lowerName: string): boolean {
+  return /\.(?:odttf|ttf|otf|fntdata|wav|mp3|mp4|m4a|avi|wmv|mov)$/.test(lowerName);
 }
 
 const ZIP = Buffer.from('PK\x03\x04', 'latin1');

@@ -91,8 +91,8 @@ export async function redactEmbeddedImages(
   return report;
 }
 
-// Smaller than any picture file that could be mistaken for one with content.
-const BLANK = Buffer.from(
+/** Takes the place of a picture that must not go out and that no page shows. */
+export const BLANK_PICTURE = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABAQAAAAA3bvkkAAAACklEQVR42mNoAAAAggCBd81ytgAAAABJRU5ErkJggg==',
   'base64',
 );
@@ -101,7 +101,7 @@ const BLANK = Buffer.from(
 export function blankUnusedPictures(parts: DocxPackage): void {
   const shown = new Set(picturesOf(parts).map(({ part }) => part));
   for (const part of parts.values()) {
-    if (/^word\/media\/./i.test(part.name) && !shown.has(part)) part.data = BLANK;
+    if (/^word\/media\/./i.test(part.name) && !shown.has(part)) part.data = BLANK_PICTURE;
   }
 }
 

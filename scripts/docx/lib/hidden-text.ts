@@ -2,7 +2,8 @@
 // description of a picture, the target of a link, the data behind a chart. Nobody reviews those places, so every
 // entity counts there, wherever it was found.
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
-import { cleanEmbeddedFile, isEmbeddedFile } from './embedded-files.ts';
+import { cleanEmbeddedFile, isFontOrMedia, isPicture } from './embedded-files.ts';
+import { BLANK_PICTURE } from './embedded-images.ts';
 import { LiteralEraser } from './literal-eraser.ts';
 import { createLookup, findHits, type HitFilter, type LiteralLookup, replaceHits } from './literal-lookup.ts';
 import { type DocxMaskEntity, searchText } from './masking-entities.ts';
@@ -100,8 +101,12 @@ export async function redactHiddenText(
     lookup: createLookup(texts),
     eraser: () => (eraser ??= new LiteralEraser(texts.map(searchText))),
   };
-  await cleanPackage(parts, search, new Set([...storyParts(parts), ...commentParts(parts)]));
+  const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
+  await cleanPackage(parts, search, 0, stories);
 }
+
+/** A workbook in a document in a document is the end of it; more is a trap. */
+const MAX_NESTING = 3;
 
 /**
  * Cleans every part; of the stories of the document itself only what their own passes don't reach. Answers
@@ -110,19 +115,26 @@ export async function redactHiddenText(
 async function cleanPackage(
   parts: DocxPackage,
   search: Search,
+  depth: number,
   stories: ReadonlySet<PackagePart> = new Set(),
 ): Promise<boolean> {
+  if (depth > MAX_NESTING) throw new MaskingError('INVALID_PACKAGE', '嵌入文件层数过多');
   let isChanged = removeThumbnail(parts);
   for (const part of parts.values()) {
     const name = part.name.toLowerCase();
-    if (name === '[content_types].xml') continue;
+    if (name === '[content_types].xml' || name.endsWith('/')) continue;
     if (isRelationshipPart(name)) {
       if (cleanTargets(part, search.lookup)) isChanged = true;
     } else if (/\.(?:xml|vml|svg)$/.test(name)) {
       if (cleanXmlPart(part, search, stories.has(part))) isChanged = true;
-    } else if (isEmbeddedFile(name)) {
+    } else if (isPicture(name)) {
+      // The pictures of the document had their own pass; those of embedded files nobody has looked at.
+      if (depth === 0) continue;
+      part.data = BLANK_PICTURE;
+      isChanged = true;
+    } else if (!isFontOrMedia(name)) {
       const cleaned = await cleanEmbeddedFile(part.name, part.data, search.eraser(), (inner) =>
-        cleanPackage(inner, search),
+        cleanPackage(inner, search, depth + 1),
       );
       if (cleaned !== part.data) isChanged = true;
       part.data = cleaned;

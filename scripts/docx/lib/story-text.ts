@@ -1,5 +1,5 @@
 import type { ReplacementOccurrence } from './masking-stats.ts';
-import { attribute, newChild, type XmlElement } from './xml-tree.ts';
+import { attribute, newChild, type XmlElement, type XmlNode } from './xml-tree.ts';
 
 /** A paragraph with the runs whose nearest paragraph it is: those of a text box in it belong to the box. */
 export interface StoryParagraph {
@@ -137,7 +137,8 @@ export function setPieceText({ run, nodes }: TextPiece, text: string): void {
     }
   }
   if (nodes.length > 0) run.children.splice(run.children.indexOf(nodes[0]), 0, ...written);
-  run.children = run.children.filter((child) => typeof child === 'string' || !nodes.includes(child));
+  const replaced = new Set<XmlNode>(nodes);
+  run.children = run.children.filter((child) => !replaced.has(child));
 }
 
 /** Nothing but properties is left in it. */

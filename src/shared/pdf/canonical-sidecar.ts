@@ -1,6 +1,7 @@
 // The canonical document that detection results carry and workspaces store: the text that detection
 // scanned, its units with their ranges in that text, and anchors back into the source.
 import type { AnchorStatus } from '../docx/structured-input.ts';
+import type { MarkdownSourceSegment, MarkdownTable, MarkdownTableCell } from '../markdown/source-sidecar.ts';
 import type { Rect } from './page-geometry.ts';
 import type {
   AssembledMember,
@@ -63,11 +64,28 @@ export interface PdfUnitStructure {
   vectorTableCell?: VectorTableCell;
 }
 
+/** Where the unit lies in the source of a Markdown file, and in which table cell. */
+export interface MarkdownUnitStructure {
+  sourceStart: number;
+  sourceEnd: number;
+  sourceMap: MarkdownSourceSegment[];
+  tableId?: number;
+  tableFormat?: MarkdownTable['format'];
+  cellId?: string;
+  rowIndex?: number;
+  colIndex?: number;
+  rowSpan?: number;
+  colSpan?: number;
+  header?: boolean;
+  section?: MarkdownTableCell['section'];
+}
+
 export interface CanonicalUnitStructure {
   kind?: string;
   docx?: Record<string, unknown>;
   ocr?: OcrUnitStructure;
   pdf?: PdfUnitStructure;
+  markdown?: MarkdownUnitStructure;
 }
 
 export interface CanonicalUnitContext {

@@ -75,6 +75,13 @@ describe('text of a page', () => {
     expect(structure.imagePlan).toMatchObject({ mode: 'full-page', reason: 'dense-image-layout' });
   });
 
+  it('is not trusted when its font is not', async () => {
+    const draw = (tools: PdfTools): void => drawWatermark(tools, 'ABCD', { x: 50, y: 700 });
+    const structure = await analyse(draw, { trustFonts: false });
+    expect(rolesOf(structure)).toEqual([['ABCD', 'unknown']]);
+    expect(structure.imagePlan?.reason).toBe('corrupt-native-text');
+  });
+
   it('is matched on a turned page too', async () => {
     const structure = await analyse(({ page, latin }) => {
       page.setRotation(degrees(90));

@@ -1,0 +1,282 @@
+import type { DocxStructuredInput } from '../../src/shared/docx/structured-input.ts';
+import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import type { MarkdownBlocker, MarkdownSourceSidecar } from '../../src/shared/markdown/source-sidecar.ts';
+import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
+import type { OcrPage } from './image-review.ts';
+import type { RuleKind, RuleSetRecord } from './rulesets.ts';
+import type { SourceRef } from './sources.ts';
+
+export type DocumentTypeName = 'judgment' | 'complaint' | 'reply' | 'contract' | 'official_letter' | 'other';
+
+/** What the user decided about one text of the document under review. */
+export interface WorkspaceCorrectionRecord {
+  id?: string | number;
+  kind: RuleKind;
+  pattern: string;
+  entityType: string;
+  matchMode: string;
+  enabled?: boolean;
+}
+
+/** As what a document was read, and how surely. */
+export interface MaterialRouteRecord {
+  type: DocumentTypeName;
+  confidence: number;
+  scores: Record<DocumentTypeName, number>;
+  forced: boolean;
+  hint?: string;
+  reason: string;
+}
+
+interface EngineRequest {
+  requestId?: string;
+  sourceRef: SourceRef;
+  /** Shown in place of the registered name. */
+  fileName?: string;
+  /** Groups the requests that one rule update reaches. */
+  sessionId?: string;
+  enabledRules: string[];
+  overrideDocType?: DocumentTypeName;
+  materialRouteKey?: string;
+  /** null: no rule set; absent: the active one. */
+  ruleSetSnapshot?: RuleSetRecord | null;
+  workspaceCorrections?: WorkspaceCorrectionRecord[];
+}
+
+export interface DetectOnlyRequest extends EngineRequest {
+  /** "screenshot" marks pictures of a screen. */
+  hint?: string;
+  /** PDF: all pages when absent. */
+  pageNumbers?: number[];
+  /** PDF: degrees by page number. */
+  manualPageRotations?: Record<number, number>;
+  /** PDF: pages whose seals were found before. */
+  completedSealPages?: number[];
+  excludedSealPages?: number[];
+  /** PDF: only looks for the seals that are missing. */
+  sealsOnly?: boolean;
+  recognizeDocxImages?: boolean;
+}
+
+export interface DetectionFailure {
+  success: false;
+  error: string;
+  errorCode?: string;
+  canceled?: true;
+}
+
+/** Present while the application runs from its sources, to explain a result. */
+interface DetectionDiagnostics {
+  minimalDetectionResult?: unknown;
+  matchIntegrityReport?: unknown;
+  canonicalDocumentDebug?: unknown;
+}
+
+export interface DetectOnlyResult extends DetectionDiagnostics {
+  success: boolean;
+  error?: string;
+  originalText?: string;
+  matches: PIIMatch[];
+  route?: MaterialRouteRecord;
+  fileName: string;
+  /** Of all runs of this source so far. */
+  canonicalDocument?: CanonicalDocumentSidecar;
+
+  // PDF
+  pdfOcrOutcome?: unknown;
+  sealProgress?: SealProgress;
+  ocrRepeatedImageGroups?: unknown;
+  ocrWorkProgress?: unknown;
+
+  // Word
+  hasHeaderFooter?: boolean;
+  docxStructuredInput?: DocxStructuredInput;
+  docxImageScan?: unknown;
+  /** The copy that the export goes on with. */
+  _tempDocxPath?: string;
+  ocrImageInfos: unknown[];
+
+  // Markdown
+  markdownSource?: string;
+  markdownSourceSidecar?: MarkdownSourceSidecar;
+  markdownBlockers: MarkdownBlocker[];
+}
+
+export interface SealProgress {
+  status: 'deferred' | 'complete';
+  completedPageNumbers: number[];
+}
+
+/** Of a request with `sealsOnly`. */
+export interface SealCheckResult {
+  success?: boolean;
+  matches: PIIMatch[];
+  sealProgress?: SealProgress;
+  sealWarning?: string;
+}
+
+export interface RecognizeDocxImagesRequest extends EngineRequest {
+  _tempDocxPath?: string;
+}
+
+export interface DocxImageResult extends Omit<DetectionDiagnostics, 'minimalDetectionResult'> {
+  success: true;
+  originalText?: string;
+  matches: PIIMatch[];
+  fileName: string;
+  route?: MaterialRouteRecord;
+  docxStructuredInput: DocxStructuredInput | null;
+  canonicalDocument: CanonicalDocumentSidecar | null;
+  docxImageScan?: unknown;
+  ocrImageInfos: unknown[];
+}
+
+export interface DetectRouteRequest {
+  sourceRef: SourceRef;
+  fileName?: string;
+  overrideDocType?: DocumentTypeName;
+}
+
+export interface DetectRouteAnswer {
+  success: boolean;
+  route?: MaterialRouteRecord;
+  error?: string;
+  errorCode?: string;
+}
+
+/** A file that is detected and masked in one go. */
+export interface ProcessFileRequest {
+  filePath: string;
+  enabledRules: string[];
+  enableOCR: boolean;
+  outputDir?: string;
+  mode?: string;
+  matches?: PIIMatch[];
+  overrideDocType?: DocumentTypeName;
+  hint?: string;
+  enablePseudonymization?: boolean;
+  exportMapping?: boolean;
+  mappingOutputPath?: string;
+  /** Entity types of which every character is hidden. */
+  fullRedactRules?: string[];
+}
+
+export interface ProcessedFile {
+  fileName: string;
+  fileType: string;
+  success: boolean;
+  matches: PIIMatch[];
+  originalFilePath: string;
+  error?: string;
+  originalText?: string;
+  desensitizedText?: string;
+  /** The masked file of a PDF or picture. */
+  pdfBuffer?: Uint8Array;
+  matchIntegrityReport?: unknown;
+  __restricted?: {
+    detected: boolean;
+    reason: 'none' | 'encrypted' | 'permission-limited';
+    strategy: 'none' | 'screenshot-rerender';
+    dpi_used?: number;
+  };
+}
+
+export type ProcessFileAnswer =
+  { success: true; result: ProcessedFile } | { success: false; error: string; result?: ProcessedFile };
+
+export interface RuntimeRuleRequest {
+  requestId?: string;
+  sessionId?: string;
+  entityType: string;
+  pattern: string;
+  scope?: 'project' | 'spot' | 'file';
+  ruleType?: 'whitelist' | 'blacklist';
+}
+
+export type RuntimeRuleAnswer =
+  | { success: false; error: string }
+  | {
+      success: true;
+      requestId: string;
+      sessionId: string;
+      scope: 'project' | 'spot' | 'file';
+      ruleType: 'whitelist' | 'blacklist';
+      appliedToTasks: number;
+      added?: boolean;
+      whitelistApplied?: number;
+      deprecated?: true;
+      immediateOnly?: true;
+    };
+
+export type CancelAnswer =
+  { success: true; canceled: boolean; requestId: string } | { success: false; error: string };
+
+export interface ResourceDiagnostics {
+  sourceRefs: number;
+  canonicalDocuments: number;
+  managedSourcePaths: string[];
+  engineOcrCache: { files: number; estimatedBytes: number; maxBytes: number };
+  ocrDataCache?: { files: number; estimatedBytes: number; maxBytes: number };
+}
+
+export interface DetectionRequests {
+  'desensitization:detect-only'(
+    request: DetectOnlyRequest,
+  ): DetectOnlyResult | SealCheckResult | DetectionFailure;
+  'desensitization:recognize-docx-images'(
+    request: RecognizeDocxImagesRequest,
+  ): DocxImageResult | DetectionFailure;
+  'desensitization:detect-route-only'(request: DetectRouteRequest): DetectRouteAnswer;
+  'desensitization:process-file-main'(request: ProcessFileRequest): ProcessFileAnswer;
+  'desensitization:pause-seals'(request: {
+    requestId: string;
+  }): { success: true } | { success: false; error: string };
+  'desensitization:cancel'(request: { requestId: string }): CancelAnswer;
+  'desensitization:update-runtime-rules'(request: RuntimeRuleRequest): RuntimeRuleAnswer;
+  'desensitization:get-resource-diagnostics'(): ResourceDiagnostics;
+}
+
+/** How far a long request is. Pipelines add fields of their own. */
+export interface DesensitizationProgressEvent {
+  requestId?: string;
+  fileName?: string;
+  type: string;
+  stage?: string;
+  percent?: number;
+  message?: string;
+  currentPage?: number;
+  totalPages?: number;
+  etaSeconds?: number;
+
+  // Exports
+  sequence?: number;
+  heartbeatAt?: number;
+
+  // Markdown: the document before anything is found in it, then the findings as they come
+  markdownSource?: string;
+  markdownScanText?: string;
+  markdownSourceSidecar?: MarkdownSourceSidecar;
+  markdownBlockers?: MarkdownBlocker[];
+  processedTextEnd?: number;
+  totalTextLength?: number;
+  matches?: PIIMatch[];
+}
+
+/** The findings of one page or stage while the rest is still being read. */
+export interface PageProcessedEvent {
+  requestId?: string;
+  fileName: string;
+  pageNumber: number;
+  matches: PIIMatch[];
+  totalPages?: number;
+  ocrText?: string;
+  phase?: string;
+  ocrCompleted?: boolean;
+  ocrCachePage?: OcrPage;
+  [field: string]: unknown;
+}
+
+export interface DetectionEvents {
+  'desensitization:progress': DesensitizationProgressEvent;
+  'desensitization:page-processed': PageProcessedEvent;
+}

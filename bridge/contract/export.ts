@@ -1,0 +1,241 @@
+import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import type { AmountDisplayOptions } from '../../src/shared/export-gate/amount-display.ts';
+import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
+import type { Failure } from './envelope.ts';
+import type { SourceRef } from './sources.ts';
+
+export type ExportMode =
+  'default_star' | 'full_star' | 'default_pseudonym' | 'custom_pseudonym' | 'selective_pseudonym';
+
+export type MaskStyle = 'black' | 'white' | 'purple' | 'lightGray';
+
+/** What the user confirmed in the pseudonym preview; the back end computes the same from the matches. */
+export interface ReviewedPseudonymPlan {
+  policy: string;
+  /** Fingerprint of the matches as they are sent. */
+  signature: string;
+  /** Pseudonym to the text that it restores to. */
+  restores: Record<string, string>;
+}
+
+/** An organisation whose name the user keeps. */
+export interface OrgExemptionLedgerEntry {
+  text?: string;
+  category?: string;
+  occurrences?: number;
+  [field: string]: unknown;
+}
+
+/** Fingerprints of all that a Markdown export was reviewed with. */
+export interface ReviewInputSnapshot {
+  version: 1;
+  sourceRefId: string;
+  textSha256: string;
+  canonicalSha256: string;
+  scopeSha256: string;
+}
+
+/** Two reviewed operations that overlap, accepted as they are. */
+export interface ApprovedConflict {
+  key?: string;
+  operationIds: string[];
+  pageNumber?: number;
+  relation?: 'contain' | 'overlap';
+}
+
+export interface DesensitizationApplyRequest {
+  /** The same id never exports twice; a lost answer is fetched by it. */
+  requestId?: string;
+  sourceRef: SourceRef;
+  fileName?: string;
+  matches: PIIMatch[];
+  reviewedPseudonymPlan?: ReviewedPseudonymPlan;
+  pseudonymExportMode?: ExportMode;
+  /** The back end chooses the pseudonyms; only without a reviewed plan. */
+  enablePseudonymization?: boolean;
+  maskStyle?: MaskStyle;
+  outputDir?: string;
+  outputPath?: string;
+  exportMapping?: boolean;
+  mappingOutputPath?: string;
+  pseudonymTableName?: string;
+  pseudonymTableScope?: 'single' | 'project';
+  skipInternalPseudonymMappingSave?: boolean;
+  orgExemptionLedger?: OrgExemptionLedgerEntry[];
+  amountTierDisplay?: Partial<AmountDisplayOptions>;
+
+  // PDF
+  pdfType?: string;
+  removeSourceWatermarks?: boolean;
+  pageRotations?: Record<number, number>;
+  deletedPageNumbers?: number[];
+  approvedConflicts?: ApprovedConflict[];
+  _exportAsDocx?: boolean;
+
+  // Word
+  _tempDocxPath?: string;
+  removeHeaderFooter?: boolean;
+  removeImages?: boolean;
+  removeComments?: boolean;
+  commentHandlingMode?: 'keep' | 'remove' | 'anonymize';
+
+  // Markdown, as the source or as the output
+  _exportAsMarkdown?: boolean;
+  markdownBlockerDecisions?: unknown[];
+  markdownScanTextSha256?: string;
+  reviewSnapshot?: ReviewInputSnapshot;
+
+  // Pictures
+  emptyIntersectionContext?: { route?: 'single' | 'batch'; session?: 'fresh_import' | 'restored' };
+
+  reviewDocumentText?: string;
+  reviewCanonicalDocument?: CanonicalDocumentSidecar;
+  /** No dialog: what would need one fails. */
+  _nonInteractiveSave?: boolean;
+}
+
+export interface MarkdownFormatStatus {
+  status?: 'preserved' | 'simplified' | 'plain-text';
+  /** The share of the text that the output holds, from 0 to 1. */
+  contentCoverage?: number;
+  issues?: string[];
+  [field: string]: unknown;
+}
+
+export interface MarkdownSourcePagesStatus {
+  status?: string;
+  labeledPages?: number;
+  reasonCode?: string;
+}
+
+export interface MarkdownExportReport {
+  status: 'success' | 'degraded' | 'failed';
+  /** "MD-E" or "MD-W" and three digits. */
+  issueCode?: string;
+  diagnosticId: string;
+  title: string;
+  message: string;
+  failedChecks?: string[];
+  format?: MarkdownFormatStatus;
+  sourcePages?: MarkdownSourcePagesStatus;
+}
+
+/** A reviewed match that stopped a Markdown export. */
+export interface MarkdownReviewTarget {
+  entityId: string;
+  pageNumber?: number;
+  start?: number;
+  end?: number;
+}
+
+export interface MarkdownSourceWriteReport {
+  passed: boolean;
+  operationCount: number;
+  appliedOperationCount: number;
+  outputSha256: string;
+  deterministicSha256: string[];
+  issues: { code: string; message: string; operationId?: string }[];
+  format: 'preserved' | 'plain-text';
+  removedAssetCount: number;
+}
+
+export type AmountAction = 'full_star' | 'amount_range' | 'amount_fuzz';
+
+export interface ApplyResult {
+  amountTierPolicy?: {
+    policyVersion: 'a2-v1';
+    action: Record<AmountAction, number>;
+    display: AmountDisplayOptions;
+    summary: { count: number; fallbackCount: number; unchangedCount: number };
+  };
+  orgExemption?: {
+    policyVersion: 'orgcat-v2';
+    totalKept: number;
+    byCategory: Record<string, { entities: number; occurrences: number }>;
+  };
+  textLayerNotDeleted: false;
+  /** Word: whether the layout was kept, else why not. */
+  _formatPreserved: boolean;
+  _formatPreserveError: string | null;
+  _formatPreserveErrorType: string | null;
+  matches?: PIIMatch[];
+  pseudonymMapping?: { tableName: string; mappingCount: number };
+  markdownReport?: MarkdownExportReport;
+  markdownSourceWriteReport?: MarkdownSourceWriteReport;
+  legacyOfficeExport?: {
+    extension: '.doc' | '.wps';
+    engine: string;
+    durationMs: number;
+    verificationDurationMs: number;
+  };
+  /** A clean-up after a cancelled batch must leave the file: it took the place of an earlier one. */
+  preserveOnCancel?: true;
+}
+
+export interface ApplySuccess {
+  success: true;
+  result: ApplyResult;
+  /** Where the file is; not always where it was wanted. */
+  outputPath: string;
+  pseudonymMappingPath?: string;
+}
+
+export interface ApplyFailure {
+  success: false;
+  error: string;
+  errorCode?: string;
+  unclassifiedCode?: string;
+  canceled?: true;
+  markdownReport?: MarkdownExportReport;
+  markdownReviewTargets?: MarkdownReviewTarget[];
+  /** Text that failed the checks, to be finished by hand. */
+  markdownDraft?: string;
+  markdownDraftIssueCodes?: string[];
+}
+
+export type ApplyAnswer = ApplySuccess | ApplyFailure;
+
+export type ApplyResultAnswer =
+  { state: 'unknown' | 'running' } | { state: 'completed'; receipt: ApplyAnswer };
+
+export interface MarkdownExportStats {
+  counts: { success: number; simplified: number; failed: number; cancelled: number; drafts: number };
+  failures: { sourceKind: string; issueCode: string; count: number }[];
+  /** Exports that succeeded after a first attempt had failed. */
+  recoveredCount: number;
+  ignoredLegacyCount: number;
+  truncated: boolean;
+}
+
+export interface SaveFileRequest {
+  outputDir: string;
+  fileName: string;
+  content: string | Uint8Array;
+  type?: string;
+}
+
+export interface SaveReportRequest {
+  outputDir: string;
+  fileName: string;
+  content: string;
+}
+
+export interface SaveMarkdownDraftRequest {
+  requestId?: string;
+  outputPath: string;
+  content: string;
+}
+
+export type SaveFileAnswer = { success: true; outputPath: string } | Failure;
+export type SaveReportAnswer = { success: true; reportPath: string } | Failure;
+
+export interface ExportRequests {
+  'desensitization:apply'(request: DesensitizationApplyRequest): ApplyAnswer;
+  'desensitization:get-apply-result'(request: { requestId: string }): ApplyResultAnswer;
+  'desensitization:cleanup-paths'(request: { paths: string[] }): { success: true; cleaned: number };
+  'desensitization:get-markdown-export-stats'(): MarkdownExportStats;
+  'desensitization:save-file'(request: SaveFileRequest): SaveFileAnswer;
+  'desensitization:save-report'(request: SaveReportRequest): SaveReportAnswer;
+  'desensitization:save-markdown-draft'(request: SaveMarkdownDraftRequest): SaveFileAnswer;
+  'desensitization:get-markdown-draft-result'(request: { requestId: string }): SaveFileAnswer | null;
+}

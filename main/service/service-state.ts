@@ -1,0 +1,133 @@
+// The tables that the desensitization channels share. They live in memory only and end with the process.
+import { randomBytes } from 'node:crypto';
+import type { RequestAnswer } from '../../bridge/contract.ts';
+import type { RequestRegistry } from './long-tasks.ts';
+import type { RecognizeImage } from './pdf-region-amounts.ts';
+import type { SourceServices } from './source-channels.ts';
+import type { VisualCheckServices } from './visual-check-channels.ts';
+
+const KEPT_RECEIPTS = 100;
+export const RECEIPT_LIFETIME_MS = 15 * 60_000;
+const FOLDER_SESSION_LIFETIME_MS = 12 * 60 * 60_000;
+
+interface ApplyReceiptBase {
+  /** The id of the page that started the export; no other page may read the receipt. */
+  senderId: number;
+  updatedAt: number;
+}
+
+export interface RunningApplyReceipt extends ApplyReceiptBase {
+  state: 'running';
+}
+
+export interface CompletedApplyReceipt extends ApplyReceiptBase {
+  state: 'completed';
+  /** Exactly what the export answered, so that a page that missed the answer can fetch it. */
+  receipt: RequestAnswer<'desensitization:apply'>;
+  /** Set once the page had the output deleted. */
+  cleanupUsed?: boolean;
+}
+
+export type ApplyReceipt = RunningApplyReceipt | CompletedApplyReceipt;
+
+export interface FolderScanSession<Scan = unknown> {
+  result: Scan;
+  createdAt: number;
+}
+
+export interface FolderExportSession {
+  /** The result folder. */
+  outputRoot: string;
+  createdAt: number;
+}
+
+export interface RegionAmountTask {
+  requestId: string;
+  controller: AbortController;
+}
+
+/** What the channels use of other subsystems; a part that isn't there yet is answered as missing. */
+export interface ServiceParts extends Pick<SourceServices, 'registry' | 'legacyOffice' | 'ocr'> {
+  visualChecks?: VisualCheckServices;
+  /** Reads the text of a picture file. */
+  recognizeImage?: RecognizeImage;
+}
+
+export interface ServiceState extends SourceServices, ServiceParts {
+  /** Running requests that can be cancelled, by request id. */
+  requests: RequestRegistry;
+  /** By request id, in the order in which the exports started. */
+  applyReceipts: Map<string, ApplyReceipt>;
+  folderScanSessions: Map<string, FolderScanSession>;
+  folderExportSessions: Map<string, FolderExportSession>;
+  /** One for each window, by the id of its page. */
+  regionAmountTasks: Map<number, RegionAmountTask>;
+  /** Recognitions that run now, by the key of their pages, so that requests for the same pages share one. */
+  ocrLoads: Map<string, Promise<unknown>>;
+}
+
+/**
+ * What detection recognised in the pictures of a Word file, by the path of the temporary copy that it left for
+ * the export.
+ */
+export const tempDocxImageInfos = new Map<string, unknown[]>();
+
+/** The state of a start: empty tables around the services that the channels use. */
+export function createServiceState(parts: ServiceParts): ServiceState {
+  return {
+    ...parts,
+    legacyOfficeBySource: new Map(),
+    unlockedSourcePaths: new Map(),
+    canonicalDocumentsBySource: new Map(),
+    requests: new Map(),
+    applyReceipts: new Map(),
+    folderScanSessions: new Map(),
+    folderExportSessions: new Map(),
+    regionAmountTasks: new Map(),
+    ocrLoads: new Map(),
+  };
+}
+
+/** The id that the page gave, or one made for a page that wants none. */
+export function resolveRequestId(
+  requestId: unknown,
+  prefix: 'detect_only_' | 'docx_image_ocr_' | 'apply_',
+): string {
+  const given = typeof requestId === 'string' ? requestId.trim() : '';
+  return given || `${prefix}${Date.now()}_${randomBytes(6).toString('hex')}`;
+}
+
+export function recordApplyReceipt(
+  { applyReceipts }: Pick<ServiceState, 'applyReceipts'>,
+  requestId: string,
+  entry: ApplyReceipt,
+): void {
+  applyReceipts.set(requestId, entry);
+  const oldest = Date.now() - RECEIPT_LIFETIME_MS;
+  for (const [id, { state, updatedAt }] of applyReceipts) {
+    // Without its running entry an export could be started a second time.
+    if (state !== 'completed') continue;
+    if (updatedAt < oldest || applyReceipts.size > KEPT_RECEIPTS) applyReceipts.delete(id);
+  }
+}
+
+/** Notes a file that has to go when the request ends aborted. */
+export function addCleanupPath(requests: RequestRegistry, requestId: string, path: string): void {
+  const trimmed = path.trim();
+  if (trimmed) requests.get(requestId)?.cleanupPaths.add(trimmed);
+}
+
+export function removeCleanupPath(requests: RequestRegistry, requestId: string, path: string): void {
+  requests.get(requestId)?.cleanupPaths.delete(path.trim());
+}
+
+/** Called first by every channel that works with a folder session. */
+export function expireFolderSessions({
+  folderScanSessions,
+  folderExportSessions,
+}: Pick<ServiceState, 'folderScanSessions' | 'folderExportSessions'>): void {
+  const oldest = Date.now() - FOLDER_SESSION_LIFETIME_MS;
+  for (const sessions of [folderScanSessions, folderExportSessions]) {
+    for (const [id, { createdAt }] of sessions) if (createdAt < oldest) sessions.delete(id);
+  }
+}

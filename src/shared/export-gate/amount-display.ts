@@ -1,0 +1,53 @@
+// How amounts look that are exported as stars, ranges or rough figures.
+
+const STAR_CHARS = ['*', '#', '●', '■'] as const;
+const RANGE_SEPARATORS = ['～', '~', '至', '—', '-'] as const;
+
+export interface AmountDisplayOptions {
+  starChar: (typeof STAR_CHARS)[number];
+  starLength: number;
+  rangeSeparator: (typeof RANGE_SEPARATORS)[number];
+  rangeMarker: string;
+  approxPrefix: string;
+  significantDigits: 1 | 2;
+  thousandsGroup: boolean;
+}
+
+export const AMOUNT_DISPLAY_DEFAULTS: Readonly<AmountDisplayOptions> = {
+  starChar: '*',
+  starLength: 8,
+  rangeSeparator: '～',
+  rangeMarker: '（区间）',
+  approxPrefix: '约',
+  significantDigits: 1,
+  thousandsGroup: true,
+};
+
+function oneOf<T>(value: unknown, allowed: readonly T[], fallback: T): T {
+  return allowed.includes(value as T) ? (value as T) : fallback;
+}
+
+function integerWithin(value: unknown, lowest: number, highest: number, fallback: number): number {
+  const isAllowed = Number.isInteger(value) && (value as number) >= lowest && (value as number) <= highest;
+  return isAllowed ? (value as number) : fallback;
+}
+
+function shortText(value: unknown, longest: number, fallback: string): string {
+  const text = typeof value === 'string' ? value.trim() : '';
+  return text && [...text].length <= longest ? text : fallback;
+}
+
+/** What a stored profile or a request says, with a default for everything that isn't allowed. */
+export function normalizeAmountDisplayOptions(value: unknown): AmountDisplayOptions {
+  const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
+  const defaults = AMOUNT_DISPLAY_DEFAULTS;
+  return {
+    starChar: oneOf(given.starChar, STAR_CHARS, defaults.starChar),
+    starLength: integerWithin(given.starLength, 4, 16, defaults.starLength),
+    rangeSeparator: oneOf(given.rangeSeparator, RANGE_SEPARATORS, defaults.rangeSeparator),
+    rangeMarker: shortText(given.rangeMarker, 8, defaults.rangeMarker),
+    approxPrefix: shortText(given.approxPrefix, 4, defaults.approxPrefix),
+    significantDigits: oneOf(given.significantDigits, [1, 2] as const, defaults.significantDigits),
+    thousandsGroup: oneOf(given.thousandsGroup, [true, false], defaults.thousandsGroup),
+  };
+}
