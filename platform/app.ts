@@ -110,9 +110,19 @@ class Application extends Emitter<AppEvents> {
       ({ browser }) => {
         this.browserVersion = browser?.version ?? '';
       },
-      (error: Error) => {
+      async (error: Error) => {
         console.error(error.message);
-        this.exit(1);
+        const { showBlockingMessageBox } = await import('./dialogs.ts');
+        try {
+          showBlockingMessageBox({
+            type: 'error',
+            title: 'Tavrin',
+            message: error.message,
+            buttons: ['确定'],
+          });
+        } finally {
+          this.exit(1);
+        }
       },
     );
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

@@ -306,7 +306,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     } else {
       this.firstAddress = address;
       this.#session = startDesktop().then((desktop) => this.#open(desktop));
-      this.#session.catch(() => this.destroy());
+      // Without a browser the application ends, and says why.
+      this.#session.catch(() => undefined);
     }
     await loaded;
   }

@@ -36,6 +36,15 @@ const TO_RUN = [
 /** @type {Need[]} */
 const TO_TEST = [
   { packageName: 'libreoffice-writer-nogui', what: 'LibreOffice Writer', anyOf: ['soffice'] },
+  {
+    packageName: 'libreoffice-calc-nogui',
+    what: 'LibreOffice Calc',
+    anyOf: [
+      '/usr/lib/libreoffice/program/libsclo.so',
+      '/usr/lib64/libreoffice/program/libsclo.so',
+      '/opt/libreoffice/program/libsclo.so',
+    ],
+  },
   { packageName: 'xvfb', what: 'Xvfb', anyOf: ['Xvfb'] },
 ];
 

@@ -1,5 +1,5 @@
 // Builds the long-lived services of the back end in their order and opens the main window.
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { app } from '../../platform/app.ts';
 import { showMessageBox } from '../../platform/dialogs.ts';
 import type { AppPage } from '../../platform/types.ts';
@@ -38,27 +38,54 @@ import { type OcrReport, reportEnvironment } from './environment-report.ts';
 import { type HousekeepingServices, runHousekeeping } from './housekeeping.ts';
 import { registerImageAnnotationChannels } from './image-annotation-channels.ts';
 import { createMainWindow, type MainWindowServices } from './main-window.ts';
+import { type OcrServices, registerOcrChannels } from './ocr-channels.ts';
 import { registerOpenPathChannel } from './open-path.ts';
 import { registerTaskPower } from './power-channels.ts';
+import { sweepPackagedProcesses } from './process-sweep.ts';
+import { registerProfileChannels } from './profile-channels.ts';
+import { ProfileStore } from './profile-store.ts';
 import { installRequestGuard } from './request-guard.ts';
+import { registerRuleSetIpc } from './rule-set-channels.ts';
 import { registerShutdown, type ShutdownServices } from './shutdown.ts';
+import { registerSoftwareUpdateIpc, UpdateRestart } from './software-update-channels.ts';
+import { SoftwareUpdater } from './software-updater.ts';
 import { runSteps, StartupError, type StartupStep } from './startup-sequence.ts';
 
 /** What the steps hand to one another, to the main window and to the end of the application. */
 export interface AppServices extends MainWindowServices, ShutdownServices, HousekeepingServices {
   requests: RequestRegistry;
   ocrReport?: OcrReport;
+  ocr: OcrServices;
+  updater: SoftwareUpdater;
+  updates: UpdateRestart;
 }
 
 export function createAppServices(): AppServices {
   const requests: RequestRegistry = new Map();
+  const updater = new SoftwareUpdater();
+  const updates = new UpdateRestart(updater);
   return {
     requests,
+    ocr: { defaultComponentRoot: '' },
+    updater,
+    updates,
+    sweepPackagedProcesses: () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
     disposeNerClient: disposeNerService,
     recordStartupSweep: (staleDirsRemoved) => taskMetrics.recordT47StartupScan({ staleDirsRemoved }),
     cancelBackgroundTasks: (page: AppPage | undefined, reason: string) =>
       cancelRequests(requests, page, reason),
   };
+}
+
+function sweepInstallation(updateQuit: boolean): void {
+  const { resourcesPath } = app;
+  if (!resourcesPath || process.platform !== 'win32') return;
+  sweepPackagedProcesses({
+    installDir: dirname(process.execPath),
+    mainExeName: basename(process.execPath),
+    adapterEntryPath: join(resourcesPath, 'morvek-mcp'),
+    updateQuit,
+  });
 }
 
 /** The engine stands below the subsystems whose help it needs, so it gets them here. */
@@ -91,6 +118,13 @@ async function openRuleSets(): Promise<void> {
   const store = new RuleSetStore(join(getUserDataPath(), 'rulesets'), getFeedbackStore());
   await store.initialize();
   setRuleSetStore(store);
+  registerRuleSetIpc(store);
+}
+
+async function openProfiles(): Promise<void> {
+  const store = new ProfileStore(join(getUserDataPath(), 'profiles'));
+  await store.initialize();
+  registerProfileChannels(store);
 }
 
 /** Detection works without packs, so a registry that can't be read is left out. */
@@ -98,6 +132,13 @@ async function openCapabilities(): Promise<void> {
   const registry = new CapabilityRegistry(join(getUserDataPath(), 'capability'));
   await registry.initialize();
   setCapabilityRegistry(registry);
+}
+
+function startUpdater({ updater, updates }: AppServices): void {
+  registerSoftwareUpdateIpc(updater, updates);
+  // At the very end: the installer replaces the files that everything before it still needs.
+  app.once('will-quit', () => process.once('exit', () => updater.installAtQuit()));
+  updater.initialize();
 }
 
 const STEPS: readonly StartupStep<AppServices>[] = [
@@ -114,13 +155,18 @@ const STEPS: readonly StartupStep<AppServices>[] = [
     name: 'environment report',
     run: ({ ocrReport }) => reportEnvironment({ ocrReport, getSharedNerService }),
   },
-  { name: 'request guard', run: () => installRequestGuard() },
+  {
+    name: 'request guard',
+    run: ({ updater }) => installRequestGuard((address) => updater.allowsNetworkRequest(address)),
+  },
   { name: 'document services', run: plugInDocumentServices },
   { name: 'learned corrections', run: () => getFeedbackStore({ storage_path: getFeedbackPath() }) },
   { name: 'task power', run: registerTaskPower },
   { name: 'shut-down', run: registerShutdown },
   { name: 'rule sets', run: openRuleSets },
+  { name: 'profiles', run: openProfiles },
   { name: 'capabilities', mode: 'optional', run: openCapabilities },
+  { name: 'software updates', mode: 'optional', run: startUpdater },
   {
     name: 'document channels',
     run: ({ requests }) => {
@@ -138,6 +184,7 @@ const STEPS: readonly StartupStep<AppServices>[] = [
   { name: 'housekeeping', mode: 'background', run: runHousekeeping },
   { name: 'diagnostics', run: registerDiagnosticChannels },
   { name: 'open path', run: registerOpenPathChannel },
+  { name: 'text recognition settings', run: ({ ocr }) => registerOcrChannels(ocr) },
   { name: 'main window', run: createMainWindow },
 ];
 

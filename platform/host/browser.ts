@@ -83,7 +83,9 @@ export class Browser {
         return browser;
       }
       if (attempt === PROFILE_TRIES) {
-        throw new Error(`The browser ${options.program} does not start. ${browser.#lastWords}`);
+        throw new Error(
+          `浏览器无法启动，请重新安装浏览器后再试。（${options.program}：${browser.#lastWords}）`,
+        );
       }
       await new Promise((resolve) => setTimeout(resolve, PROFILE_WAIT_MS));
     }

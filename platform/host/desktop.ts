@@ -46,7 +46,9 @@ async function start(): Promise<Desktop> {
   if (!hasDisplay() && !isHeadless) return { server, browser: undefined };
   const program = findBrowser();
   if (!program) {
-    throw new Error('No browser found. Install Chromium, Google Chrome or Microsoft Edge and start again.');
+    throw new Error(
+      '没有找到可用的浏览器。请安装 Google Chrome、Microsoft Edge 或 Chromium，然后重新启动软件。',
+    );
   }
   const profile = join(getPath('userData'), 'browser');
   mkdirSync(profile, { recursive: true, mode: 0o700 });

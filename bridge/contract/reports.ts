@@ -1,0 +1,60 @@
+import type { Failure } from './envelope.ts';
+
+/** What the page keeps of a processed file. Reports read the fields that are named here. */
+export interface FileResult {
+  fileName?: string;
+  fileType?: string;
+  success?: boolean;
+  matches?: { type?: string; [field: string]: unknown }[];
+  /** Milliseconds. */
+  processingTime?: number;
+  ocr_similarity?: number;
+  [field: string]: unknown;
+}
+
+export interface ReportMeta {
+  engine_version?: string;
+  ruleset_hash?: string;
+  ocr_sample_rate?: number;
+  ocr_similarity_threshold?: number;
+  copy_export_test?: string;
+  page_continuity_check?: string;
+  network_out_bytes?: number;
+  elapsed_seconds?: number;
+  manual_ops_count?: number;
+  restricted_pdf_detected?: boolean;
+  restricted_pdf_handling_strategy?: string;
+  restricted_pdf_reason?: string;
+  dpi_used?: number;
+  source_checksum_sha256?: string;
+  output_checksum_sha256?: string;
+  pages_total?: number;
+  pages_processed?: number;
+  signature_seal_count?: number;
+  qr_detector_version?: string;
+  ocr_similarity_measured?: number;
+}
+
+export interface DesensitizationReport {
+  report_id: string;
+  /** ISO 8601, as UTC. */
+  timestamp: string;
+  meta: ReportMeta;
+  summary: {
+    total_files: number;
+    successful_files: number;
+    failed_files: number;
+    total_matches: number;
+    by_type: Record<string, number>;
+  };
+  files: FileResult[];
+  rules_applied: string[];
+  zero_upload_guarantee: true;
+}
+
+export interface ReportRequests {
+  'desensitization:generate-reports'(request: {
+    results: FileResult[];
+    outputDir: string;
+  }): { success: true; report: DesensitizationReport; outputDir: string } | Failure;
+}
