@@ -76,12 +76,21 @@ async function measureBare(): Promise<Times> {
   const { port } = server.address() as AddressInfo;
   // The same browser with the same switches, without the layer's window around the page.
   const profile = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
+  const firstAddress = `http://127.0.0.1:${port}/`;
   const ignore = () => undefined;
   const browser = await Browser.start(
-    { program: findBrowser()!, profile, hostRules: '', cookies: [], switches: [], isHeadless: true },
+    {
+      program: findBrowser()!,
+      profile,
+      firstAddress,
+      hostRules: '',
+      cookies: [],
+      switches: [],
+      isHeadless: true,
+    },
     { onEnd: ignore, onGpuGone: ignore, onStrayPage: ignore },
   );
-  const session = await browser.openWindow(`http://127.0.0.1:${port}/`);
+  const session = await browser.openWindow(firstAddress);
   const loaded = new Promise<void>((resolve) =>
     session.listen(({ method }) => method === 'Page.loadEventFired' && resolve()),
   );

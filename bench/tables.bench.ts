@@ -1,8 +1,5 @@
 // Tables of ledgers run over thousands of rows: reading them must cost in step with their rows.
-import {
-  detectTableCellEntities,
-  type TableDetectionOptions,
-} from '../main/canonical/tables/cell-entities.ts';
+import { detectTableCellEntities } from '../main/canonical/tables/cell-entities.ts';
 import { extractDocxTableCells, type TableCell } from '../main/canonical/tables/docx-tables.ts';
 import {
   applyAddressLabelAnchors,
@@ -14,11 +11,13 @@ import {
 } from '../main/canonical/tables/table-text-reconcile.ts';
 import { setNerService } from '../main/engine/ner/ner-service.ts';
 import { makeDocx, table } from '../tests/docx-fixtures.ts';
-import { medianTime, reportRatio } from './report.ts';
+import { reportRatio } from './report.ts';
 
 const ROWS = 5000;
+/** Row numbers of one length make the rows of both sizes alike. */
+const FIRST_ROW = 1000;
 const AIM = 11;
-const ROUNDS = 3;
+const ROUNDS = 5;
 
 // Reading names is the model's affair: here it finds one in each row at once.
 setNerService({
@@ -65,26 +64,39 @@ interface Tables {
 }
 
 function tablesOf(rowOf: (row: number) => string[], header: string[][], rows: number): Tables {
-  const texts = [...header, ...Array.from({ length: rows }, (_, row) => rowOf(row + 1))];
+  const texts = [...header, ...Array.from({ length: rows }, (_, row) => rowOf(FIRST_ROW + row))];
   const docx = makeDocx({ body: ['付款明细，单位：元', table(...texts)] });
   const body = ['付款明细，单位：元', ...texts.map((row) => row.join('\t'))].join('\n');
   return { docx, cells: extractDocxTableCells(docx), body };
 }
 
-async function readAll({ cells, body }: Tables, options: TableDetectionOptions = {}): Promise<void> {
-  const matches = await detectTableCellEntities(cells, body, 'docx', options);
+async function readAll({ cells, body }: Tables): Promise<unknown> {
+  const matches = await detectTableCellEntities(cells, body);
   const exclusions = detectDocxNonAmountNumericCells(cells, body);
   const kept = filterMatchesAgainstTableMatches(dropAmountsInsideExclusions(matches, exclusions), matches);
-  applyAddressLabelAnchors(resolveOverlappingNameMatches(kept), body);
-  buildTableCellUnits(cells);
+  return [applyAddressLabelAnchors(resolveOverlappingNameMatches(kept), body), buildTableCellUnits(cells)];
 }
 
-/** Both sizes are timed in turn several times over, so that a busy moment of the machine hits both. */
+/** Processor time in milliseconds: other programs on a busy machine don't count. */
+async function processorTime(task: () => unknown): Promise<number> {
+  globalThis.gc?.();
+  const start = process.cpuUsage();
+  await task();
+  const { user, system } = process.cpuUsage(start);
+  return (user + system) / 1000;
+}
+
+/** The short table is read ten times in a row, so that it bears its share of garbage collection. */
 async function reportGrowth(name: string, prepare: (rows: number) => () => unknown): Promise<void> {
   const [short, long] = [prepare(ROWS / 10), prepare(ROWS)];
+  const tenTimesShort = async () => {
+    const results: unknown[] = [];
+    while (results.length < 10) results.push(await short());
+  };
+  await tenTimesShort();
   const ratios: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    ratios.push((await medianTime(1, long)) / (await medianTime(5, short)));
+    ratios.push((10 * (await processorTime(long))) / (await processorTime(tenTimesShort)));
   }
   ratios.sort((a, b) => a - b);
   reportRatio(`${name}, ${ROWS} rows against ${ROWS / 10}`, ratios[Math.floor(ROUNDS / 2)]!, AIM);

@@ -7,6 +7,32 @@ import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { rolldown } from 'rolldown';
 
+/**
+ * Packages of many small files that are read at every start: as part of our own files they load in half the time.
+ * The others stay where npm has put them, with their native code and data.
+ */
+const BUNDLED = new Set([
+  'entities/decode',
+  'fflate',
+  'mdast-util-from-markdown',
+  'mdast-util-frontmatter',
+  'mdast-util-gfm',
+  'micromark-extension-frontmatter',
+  'micromark-extension-gfm',
+  'parse5',
+  'saxes',
+  'semver',
+  'ws',
+  'yaml',
+  'yauzl',
+]);
+
+/** @param {string} id @param {string | undefined} importer */
+function staysOutside(id, importer) {
+  const isFile = /^(?:\.|\/|[A-Za-z]:[\\/])/.test(id);
+  return !isFile && !BUNDLED.has(id) && !importer?.includes('node_modules');
+}
+
 /** Files directly in `folder` that are programs (tests and declarations are not).
  * @param {string} folder */
 function programsIn(folder) {
@@ -37,7 +63,7 @@ export async function buildBackEnd(outDir, files = backEndEntries()) {
   const bundle = await rolldown({
     input,
     platform: 'node',
-    external: (id) => !id.startsWith('.') && !id.startsWith('/') && !/^[A-Za-z]:[\\/]/.test(id),
+    external: staysOutside,
     logLevel: 'warn',
   });
   await bundle.write({

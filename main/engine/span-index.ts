@@ -40,6 +40,18 @@ export class SpanIndex<T = TextSpan> {
     return false;
   }
 
+  /** The item added first among those that share a character with the span. */
+  firstOverlapping(span: TextSpan, accepts: (item: T) => boolean = () => true): T | undefined {
+    let found: Entry<T> | undefined;
+    for (const key of bucketsOf(span)) {
+      for (const entry of this.#buckets.get(key) ?? []) {
+        if (found && found.order <= entry.order) continue;
+        if (spansOverlap(entry.span, span) && accepts(entry.item)) found = entry;
+      }
+    }
+    return found?.item;
+  }
+
   /** The item added first among those whose span covers the whole given span. */
   firstContaining(span: TextSpan, accepts: (item: T) => boolean = () => true): T | undefined {
     let found: Entry<T> | undefined;

@@ -43,7 +43,8 @@ const IDENTIFIER_TYPES = new Set([
   'plate_cn',
 ]);
 const SEED_LENGTH = { min: 2, max: 200 };
-const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
+// 李明, 古丽娜尔·某某
+const PERSON_NAME = /^(?:[\u4e00-\u9fff]{2,4}|[\u4e00-\u9fff]{1,10}(?:[·•‧・∙][\u4e00-\u9fff]{1,10}){1,4})$/;
 const ORGANISATION_END =
   /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所)$/;
 const ORGANISATION_SOURCE = /org_consistency|org_short_form/;

@@ -2,8 +2,8 @@
 // the kind makes the file, or finished bytes go into the output folder.
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { SaveFileAnswer, SaveReportAnswer } from '../../bridge/contract/export.ts';
 import type { Failure } from '../../bridge/contract/envelope.ts';
+import type { SaveFileAnswer, SaveReportAnswer } from '../../bridge/contract/export.ts';
 import { app } from '../../platform/app.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import { replaceFileAtomically } from '../shell/base/atomic-file.ts';
@@ -17,6 +17,7 @@ import {
   type TableOutput,
 } from './export-services.ts';
 import { writeFileWithFallbackName } from './output-file.ts';
+import { toBuffer } from './source-registry.ts';
 
 export const MASKED_FOLDER = '已脱敏';
 const PROOF_FOLDER = '证明';
@@ -128,12 +129,17 @@ export const exportChannels = {
   }): Promise<SaveFileAnswer> {
     return deliver('file', async () => {
       const path = join(request.outputDir, MASKED_FOLDER, request.fileName);
-      const { finalPath } = await writeFileWithFallbackName(path, request.content);
+      const content = typeof request.content === 'string' ? request.content : toBuffer(request.content);
+      const { finalPath } = await writeFileWithFallbackName(path, content);
       return { success: true, outputPath: finalPath };
     });
   },
 
-  deliverReport(request: { outputDir: string; fileName: string; content: string }): Promise<SaveReportAnswer> {
+  deliverReport(request: {
+    outputDir: string;
+    fileName: string;
+    content: string;
+  }): Promise<SaveReportAnswer> {
     return deliver('file', async () => {
       const path = join(request.outputDir, request.fileName);
       const { finalPath } = await writeFileWithFallbackName(path, request.content);

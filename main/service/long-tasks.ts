@@ -4,9 +4,9 @@ import type { CancelAnswer } from '../../bridge/contract/detection.ts';
 import type { RequestArgs, RequestChannel } from '../../bridge/contract.ts';
 import { powerSaveBlocker } from '../../platform/power.ts';
 import type { AppPage, Unsubscribe } from '../../platform/types.ts';
-import { createAbortError } from '../shell/base/abort-error.ts';
 import { type ChannelHandlers, handle, sendToPage } from '../shell/base/channels.ts';
 import { TaskPowerLeases } from '../shell/base/task-power-leases.ts';
+import { createTaskCancelledError } from './task-cancellation.ts';
 
 /** What a task needs to know of the page that asked for it. */
 export interface ThrottledPage {
@@ -108,7 +108,7 @@ export function cancelRequests(
   let canceled = 0;
   for (const { sender, controller } of requests.values()) {
     if ((page && sender !== page) || controller.signal.aborted) continue;
-    controller.abort(createAbortError(reason));
+    controller.abort(createTaskCancelledError(reason));
     canceled += 1;
   }
   return canceled;
@@ -119,7 +119,7 @@ export function cancelRequest(requests: RequestRegistry, id: unknown): CancelAns
   if (!requestId) return { success: false, error: '缺少 requestId' };
   const request = requests.get(requestId);
   if (!request) return { success: true, canceled: false, requestId };
-  const error = createAbortError();
+  const error = createTaskCancelledError();
   request.controller.abort(error);
   try {
     sendToPage(request.sender, 'desensitization:progress', {

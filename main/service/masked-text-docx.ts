@@ -1,5 +1,3 @@
-import { AlignmentType, Document, Packer, Paragraph, TextRun } from 'docx';
-
 const TITLE_WORDS = /公司|人民法院|通知|告知|声明|报告|申请书|起诉状/;
 const MAX_TITLE_LENGTH = 24;
 
@@ -17,6 +15,7 @@ export function isTitle(paragraph: string): boolean {
 
 /** A plain document from a masked text, whose paragraphs are parted by empty lines. */
 export async function generateDesensitizedDocx(text: string): Promise<Uint8Array> {
+  const { AlignmentType, Document, Packer, Paragraph, TextRun } = await import('docx');
   const paragraphs = text.split('\n\n').flatMap((part) => part.trim() || []);
   const children = paragraphs.map((paragraph, index) => {
     const title = index === 0 && isTitle(paragraph);

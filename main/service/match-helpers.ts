@@ -1,6 +1,5 @@
 // Small answers about documents and findings that the detection and export handlers share.
 import { extname } from 'node:path';
-import sharp from 'sharp';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import { resolveInputDocumentKind } from '../engine/material-route.ts';
 import type { MatchDocumentKind } from '../entities/match-integrity.ts';
@@ -23,6 +22,7 @@ const MODE_USES_PSEUDONYMS: ReadonlyMap<unknown, boolean> = new Map([
 
 export async function estimateImagePages(bytes: Uint8Array): Promise<number> {
   try {
+    const { default: sharp } = await import('sharp');
     const { width = 0, height = 0 } = await sharp(bytes).metadata();
     return width > 0 && height > MAX_SINGLE_PAGE_HEIGHT ? Math.ceil(height / SCROLLED_PAGE_HEIGHT) : 1;
   } catch {

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { RequestAnswer } from '../../bridge/contract.ts';
 import type { RequestRegistry } from './long-tasks.ts';
-import type { RecognizeImage } from './pdf-region-amounts.ts';
+import type { RecognizeImage } from './region-amount-crop.ts';
 import type { SourceServices } from './source-channels.ts';
 import type { VisualCheckServices } from './visual-check-channels.ts';
 
@@ -62,8 +62,6 @@ export interface ServiceState extends SourceServices, ServiceParts {
   folderExportSessions: Map<string, FolderExportSession>;
   /** One for each window, by the id of its page. */
   regionAmountTasks: Map<number, RegionAmountTask>;
-  /** Recognitions that run now, by the key of their pages, so that requests for the same pages share one. */
-  ocrLoads: Map<string, Promise<unknown>>;
 }
 
 /**

@@ -23,6 +23,7 @@ beforeEach(() => {
     legacyOfficeBySource: new Map(),
     unlockedSourcePaths: new Map(),
     canonicalDocumentsBySource: new Map(),
+    ocrLoads: new Map(),
   };
 });
 
@@ -92,8 +93,10 @@ describe('recognised pages', () => {
       pages: {
         get: (key) => pages.get(key),
         set: (key, list) => void pages.set(key, list),
+        put: () => undefined,
         delete: (key) => void pages.delete(key),
         estimateBytes: () => 1024,
+        stats: () => ({ files: pages.size, estimatedBytes: 0, maxBytes: 0 }),
       },
       results: {
         generateKey: (hash, suffix = 'paddle:default') => `${hash}:${suffix}`,
@@ -101,7 +104,6 @@ describe('recognised pages', () => {
         set: (key, entry) => void results.set(key, entry),
       },
       cacheScope: () => (engine ? { engine, keySuffix: `${engine}:1` } : undefined),
-      forgetPageLookup: () => undefined,
       clearResults: (hashes) => cleared.push(hashes),
     } satisfies SourceOcrServices;
   });

@@ -54,6 +54,8 @@ export interface SourceServices {
   unlockedSourcePaths: Map<string, string>;
   /** What the detection runs of a source found of its text and structure so far. */
   canonicalDocumentsBySource: Map<string, CanonicalDocumentSidecar>;
+  /** Recognitions that run now, by the key of their pages: requests for the same pages share one. */
+  ocrLoads: Map<string, Promise<unknown>>;
   legacyOffice?: LegacyOfficeServices;
   ocr?: SourceOcrServices;
 }
@@ -196,14 +198,13 @@ export async function releaseSources(
       services.canonicalDocumentsBySource.delete(record.id);
       services.legacyOfficeBySource.delete(record.id);
       services.unlockedSourcePaths.delete(record.id);
-      if (!ocr) continue;
       const keys = [ocrPagesKey(record.id)];
       if (!registry.hasFileName(record.fileName)) keys.push(record.fileName);
       for (const key of keys) {
-        ocr.pages.delete(key);
-        ocr.forgetPageLookup(key);
+        ocr?.pages.delete(key);
+        services.ocrLoads.delete(key);
       }
-      if (record.bufferHash) removedEngineCaches += ocr.clearResults([shortHash(record.bufferHash)]);
+      if (ocr && record.bufferHash) removedEngineCaches += ocr.clearResults([shortHash(record.bufferHash)]);
     }
   }
   return { success: true, released, removedEngineCaches };

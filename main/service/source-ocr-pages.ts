@@ -26,6 +26,12 @@ export interface StoredOcrPage {
   words?: StoredOcrLine[];
 }
 
+export interface CacheStats {
+  files: number;
+  estimatedBytes: number;
+  maxBytes: number;
+}
+
 /** Recognised pages by source, or by file name for what was recognised without one. */
 export interface OcrPageStore {
   get(key: string): StoredOcrPage[] | undefined;
@@ -34,6 +40,7 @@ export interface OcrPageStore {
   put(key: string, page: StoredOcrPage): void;
   delete(key: string): void;
   estimateBytes(pages: StoredOcrPage[]): number;
+  stats(): CacheStats;
 }
 
 /** The engine's results by content and recognising engine. */
@@ -56,8 +63,6 @@ export interface SourceOcrServices {
   results: OcrResultCache;
   /** The recognising engine in use; none before it exists. */
   cacheScope(): { engine: string; keySuffix: string } | undefined;
-  /** Drops a lookup of pages that still runs under the key. */
-  forgetPageLookup(key: string): void;
   /** Drops the engine's results of these contents and answers how many there were. */
   clearResults(bufferHashes: string[]): number;
 }

@@ -1,20 +1,13 @@
-// The back end's process starts here. What must hold before any window exists is set up first; the services follow
-// once the desktop layer is ready.
+// The back end's process starts here. The browser takes longest to come up, so only what it needs is loaded before
+// it; the services load meanwhile.
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { app } from '../../platform/app.ts';
-import { allWindows } from '../../platform/windows.ts';
-import { registerAppChannels } from './app-channels.ts';
 import { appendCrashLog, crashLogCode } from './base/crash-log.ts';
 import { getResourcesPath, getUserDataPath, setUserDataPath } from './base/paths.ts';
-import { registerCloseChannel } from './close-confirmation.ts';
 import { beginGuardedStart } from './gpu-guard.ts';
-import { createMainWindow } from './main-window.ts';
 import { listenForSecondStarts } from './open-path.ts';
 import { installProcessGuards } from './process-guards.ts';
-import { registerNetworkChannels } from './request-guard.ts';
-import { createAppServices, runStartupSequence } from './startup.ts';
-import { registerWindowChannels } from './window-channels.ts';
 
 function chooseUserDataFolder(): void {
   const override = app.isPackaged ? '' : process.env.MORVEK_DEV_USER_DATA_PATH?.trim();
@@ -39,12 +32,6 @@ async function start(): Promise<void> {
   addBrowserSwitches();
   process.env.TESSDATA_PREFIX = join(getResourcesPath() ?? process.cwd(), 'tessdata');
 
-  const services = createAppServices();
-  registerNetworkChannels();
-  registerWindowChannels();
-  registerCloseChannel(services);
-  registerAppChannels();
-
   if (!(await app.requestSingleInstanceLock())) {
     app.quit();
     return;
@@ -56,10 +43,8 @@ async function start(): Promise<void> {
     if (process.platform !== 'darwin') app.quit();
   });
   await app.whenReady();
-  await runStartupSequence(services);
-  app.on('activate', (hasWindows) => {
-    if (!hasWindows && allWindows().length === 0) void createMainWindow(services);
-  });
+  const { createAppServices, runStartupSequence } = await import('./startup.ts');
+  await runStartupSequence(createAppServices());
 }
 
 start().catch((error: unknown) => {

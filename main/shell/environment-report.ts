@@ -180,7 +180,7 @@ export function runtimeWarning(failures: readonly ComponentFailure[]): MessageBo
   };
 }
 
-/** Finishes when what later steps rely on is known; the report itself follows. */
+/** Finishes when the user knows of every component that failed to load; the report itself follows. */
 export async function reportEnvironment(services: EnvironmentServices): Promise<void> {
   const failures: ComponentFailure[] = [];
   const componentLines = [
@@ -188,7 +188,7 @@ export async function reportEnvironment(services: EnvironmentServices): Promise<
     await imageLibraryLine(failures),
     ...nerFileLines(failures),
   ];
-  // The name model may take seconds to load, and the window must not wait for it.
+  // The name model may take seconds to load, and the user's warning must not wait for it.
   void writeReport(componentLines, services);
   if (failures.length === 0) return;
   try {

@@ -2,7 +2,6 @@
 import { basename, dirname, join } from 'node:path';
 import { app } from '../../platform/app.ts';
 import { showMessageBox } from '../../platform/dialogs.ts';
-import type { AppPage } from '../../platform/types.ts';
 import { allWindows } from '../../platform/windows.ts';
 import { normalizeForMatch } from '../canonical/normalize-for-match.ts';
 import { CanonicalDocumentBuilder } from '../canonical/sidecar-builder.ts';
@@ -24,16 +23,17 @@ import { getFeedbackStore } from '../engine/feedback-store.ts';
 import { disposeNerService, getSharedNerService } from '../engine/ner/ner-service.ts';
 import { plugInPipelineServices } from '../engine/pipeline-services.ts';
 import { RuleSetStore, setRuleSetStore } from '../engine/rule-set-store.ts';
+import { MarkdownInputAdapter } from '../markdown/markdown-input-adapter.ts';
 import { createOfficeServices } from '../office/office-services.ts';
-import { cancelRequests, type RequestRegistry, registerCancelChannel } from '../service/long-tasks.ts';
-import { registerRuntimeRuleChannel } from '../service/runtime-rules.ts';
-import { registerSourceChannels } from '../service/source-channels.ts';
-import { getSourceRegistry } from '../service/source-registry.ts';
-import { registerClipboardChannel, registerDiagnosticChannels } from './app-channels.ts';
+import { registerDesensitizationIpc } from '../service/channel-registry.ts';
+import { createReportServices } from '../service/reports/report-channel.ts';
+import { cancelBackgroundTasks } from '../service/task-cancellation.ts';
+import { registerAppChannels, registerClipboardChannel, registerDiagnosticChannels } from './app-channels.ts';
 import { runStartupAssetSelfCheck } from './asset-check.ts';
 import { appendCrashLog, crashLogCode } from './base/crash-log.ts';
 import { getDebugLogger } from './base/debug-logger.ts';
 import { getFeedbackPath, getUserDataPath } from './base/paths.ts';
+import { registerCloseChannel } from './close-confirmation.ts';
 import { type OcrReport, reportEnvironment } from './environment-report.ts';
 import { type HousekeepingServices, runHousekeeping } from './housekeeping.ts';
 import { registerImageAnnotationChannels } from './image-annotation-channels.ts';
@@ -44,16 +44,19 @@ import { registerTaskPower } from './power-channels.ts';
 import { sweepPackagedProcesses } from './process-sweep.ts';
 import { registerProfileChannels } from './profile-channels.ts';
 import { ProfileStore } from './profile-store.ts';
-import { installRequestGuard } from './request-guard.ts';
+import { installRequestGuard, registerNetworkChannels } from './request-guard.ts';
 import { registerRuleSetIpc } from './rule-set-channels.ts';
 import { registerShutdown, type ShutdownServices } from './shutdown.ts';
 import { registerSoftwareUpdateIpc, UpdateRestart } from './software-update-channels.ts';
 import { SoftwareUpdater } from './software-updater.ts';
 import { runSteps, StartupError, type StartupStep } from './startup-sequence.ts';
+import { registerWindowChannels } from './window-channels.ts';
+
+/** The components that the environment report tries out would take the processor from the page that is drawn. */
+const PAGE_FIRST_MS = 500;
 
 /** What the steps hand to one another, to the main window and to the end of the application. */
 export interface AppServices extends MainWindowServices, ShutdownServices, HousekeepingServices {
-  requests: RequestRegistry;
   ocrReport?: OcrReport;
   ocr: OcrServices;
   updater: SoftwareUpdater;
@@ -61,19 +64,16 @@ export interface AppServices extends MainWindowServices, ShutdownServices, House
 }
 
 export function createAppServices(): AppServices {
-  const requests: RequestRegistry = new Map();
   const updater = new SoftwareUpdater();
   const updates = new UpdateRestart(updater);
   return {
-    requests,
     ocr: { defaultComponentRoot: '' },
     updater,
     updates,
     sweepPackagedProcesses: () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
     disposeNerClient: disposeNerService,
     recordStartupSweep: (staleDirsRemoved) => taskMetrics.recordT47StartupScan({ staleDirsRemoved }),
-    cancelBackgroundTasks: (page: AppPage | undefined, reason: string) =>
-      cancelRequests(requests, page, reason),
+    cancelBackgroundTasks,
   };
 }
 
@@ -111,6 +111,10 @@ function plugInDocumentServices(): void {
       },
     },
     office: createOfficeServices(),
+    markdown: {
+      readScanText: (fileName, bytes) => new MarkdownInputAdapter().parse(fileName, bytes).scanText,
+    },
+    reports: createReportServices(),
   });
 }
 
@@ -141,7 +145,23 @@ function startUpdater({ updater, updates }: AppServices): void {
   updater.initialize();
 }
 
+function registerFirstChannels(services: AppServices): void {
+  registerNetworkChannels();
+  registerWindowChannels();
+  registerCloseChannel(services);
+  registerAppChannels();
+}
+
+async function openMainWindow(services: AppServices): Promise<void> {
+  const firstLoad = createMainWindow(services);
+  app.on('activate', (hasWindows) => {
+    if (!hasWindows && allWindows().length === 0) void createMainWindow(services);
+  });
+  await firstLoad;
+}
+
 const STEPS: readonly StartupStep<AppServices>[] = [
+  { name: 'window channels', run: registerFirstChannels },
   { name: 'clipboard', run: registerClipboardChannel },
   { name: 'packaged assets', mode: 'background', run: runStartupAssetSelfCheck },
   {
@@ -150,10 +170,6 @@ const STEPS: readonly StartupStep<AppServices>[] = [
       const { isPackaged } = app;
       getDebugLogger().log('应用启动', { isPackaged, platform: process.platform });
     },
-  },
-  {
-    name: 'environment report',
-    run: ({ ocrReport }) => reportEnvironment({ ocrReport, getSharedNerService }),
   },
   {
     name: 'request guard',
@@ -167,33 +183,24 @@ const STEPS: readonly StartupStep<AppServices>[] = [
   { name: 'profiles', run: openProfiles },
   { name: 'capabilities', mode: 'optional', run: openCapabilities },
   { name: 'software updates', mode: 'optional', run: startUpdater },
-  {
-    name: 'document channels',
-    run: ({ requests }) => {
-      registerSourceChannels({
-        registry: getSourceRegistry(),
-        legacyOfficeBySource: new Map(),
-        unlockedSourcePaths: new Map(),
-        canonicalDocumentsBySource: new Map(),
-      });
-      registerCancelChannel(requests);
-      registerRuntimeRuleChannel(requests);
-    },
-  },
+  { name: 'document channels', run: () => registerDesensitizationIpc() },
   { name: 'image annotations', run: registerImageAnnotationChannels },
   { name: 'housekeeping', mode: 'background', run: runHousekeeping },
   { name: 'diagnostics', run: registerDiagnosticChannels },
   { name: 'open path', run: registerOpenPathChannel },
   { name: 'text recognition settings', run: ({ ocr }) => registerOcrChannels(ocr) },
-  { name: 'main window', run: createMainWindow },
+  { name: 'main window', run: openMainWindow },
 ];
 
 export async function runStartupSequence(services: AppServices): Promise<void> {
-  try {
-    await runSteps(STEPS, services);
-  } catch (error) {
-    await reportFailedStart(error);
+  const failure = await runSteps(STEPS, services).catch((error: unknown) => error);
+  const report = () => void reportEnvironment({ ocrReport: services.ocrReport, getSharedNerService });
+  if (!failure) {
+    setTimeout(report, PAGE_FIRST_MS);
+    return;
   }
+  report();
+  await reportFailedStart(failure);
 }
 
 async function reportFailedStart(error: unknown): Promise<void> {

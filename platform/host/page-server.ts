@@ -16,8 +16,11 @@ import { reportRequest } from '../request-filter.ts';
 /** Self-contained documents stand on a site of their own, and so in a process of their own. */
 export const DOCUMENT_HOST = 'document.localhost';
 
-/** The browser opens its first window here, before it knows the cookie or we know the page. */
-export const FIRST_ADDRESS = `http://${PAGE_HOST}/window/first`;
+/**
+ * The browser comes up with this address, before it knows the cookie or we know the window. It is the one that a
+ * main window usually wants; for another one the browser is sent on.
+ */
+export const FIRST_ADDRESS = `http://${PAGE_HOST}/index.html?window=first`;
 
 const COOKIE = 'window';
 const LARGEST_MESSAGE = 2 ** 31;
@@ -84,6 +87,8 @@ export class PageServer {
   #server: Server;
   /** Loaded while the browser starts. */
   #sockets: Promise<WebSocketServer> | undefined;
+  /** The first page has come through to us, so that everybody has the cookie now who should. */
+  #hasFirstPage = false;
   /** Opens the page in a browser that we don't steer, once. */
   #signInKey: string | undefined;
 
@@ -171,10 +176,8 @@ export class PageServer {
       this.#signIn(url.searchParams.get('key'), response);
       return;
     }
-    if (`http://${request.headers.host}${url.pathname}` === FIRST_ADDRESS) {
-      const window = await this.#firstWindow;
-      await window.isSetUp;
-      response.writeHead(302, { Location: window.firstAddress }).end();
+    if (!this.#hasFirstPage && `http://${request.headers.host}${request.url}` === FIRST_ADDRESS) {
+      await this.#answerFirst(url.pathname, request, response);
       return;
     }
     const isGuest = area === 'file' && this.guestOrigins.has(request.headers.origin ?? '');
@@ -209,6 +212,17 @@ export class PageServer {
       // A window opens with its page; what the page needs to find there is set up meanwhile.
       await this.windows.get(Number(url.searchParams.get('window')))?.isSetUp;
       await this.#answerPageFile(url.pathname, request, response);
+    }
+  }
+
+  async #answerFirst(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const window = await this.#firstWindow;
+    await window.isSetUp;
+    if (new URL(path, FIRST_ADDRESS).href === window.firstAddress) {
+      response.setHeader('Content-Security-Policy', PAGE_POLICY);
+      await this.#answerPageFile(path, request, response);
+    } else {
+      response.writeHead(302, { Location: window.firstAddress }).end();
     }
   }
 
@@ -291,6 +305,7 @@ export class PageServer {
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
       return;
     }
+    this.#hasFirstPage = true;
     this.prepareLines();
     const sockets = await this.#sockets;
     sockets?.handleUpgrade(request, socket, head, (line) => window.onLine(line));

@@ -1,18 +1,22 @@
 // What the text of a cell or of a label says about money, read from that text alone. Everything here takes the compact
 // form of a text (`compactCellText`), in which parentheses are ASCII and every dash is "-".
-import { includesAny, words } from '../../entities/word-matching.ts';
+import { words } from '../../entities/word-matching.ts';
 
 // ---- labels ----
 
 interface LabelCategory {
   name: string;
   score: number;
-  holds: (label: string) => boolean;
+  pattern: RegExp;
+}
+
+/** One pattern reads a label once, however many words it knows. */
+function anyWord(list: string): RegExp {
+  return new RegExp(words(list).join('|'));
 }
 
 function category(name: string, score: number, list: string): LabelCategory {
-  const entries = words(list);
-  return { name, score, holds: (label) => includesAny(label, entries) };
+  return { name, score, pattern: anyWord(list) };
 }
 
 const PER_SHARE = /每股收益|每股净资产|元\s*[/／]\s*股/;
@@ -43,10 +47,10 @@ export const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
     3,
     '交易对价 营业额 投资额 融资额 出资额 保证金 押金 定金 补偿 赔偿 评估值 估值结果',
   ),
-  { name: 'per_share', score: 4, holds: (label) => PER_SHARE.test(label) },
+  { name: 'per_share', score: 4, pattern: PER_SHARE },
 ];
 
-const NON_AMOUNT_LABEL_WORDS = words(`
+const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
 `);
@@ -55,7 +59,7 @@ const NON_AMOUNT_LABEL_PAIRS = [
   ['发行在外', '股'],
   ['股', '加权平均数'],
 ] as const;
-const SHARE_COUNT_UNITS = words('万股 亿股 千股');
+const SHARE_COUNT_UNITS = /[万亿千]股/;
 
 function holdsPair(label: string, [first, second]: readonly [string, string]): boolean {
   const start = label.indexOf(first);
@@ -64,24 +68,23 @@ function holdsPair(label: string, [first, second]: readonly [string, string]): b
 
 /** Whether a label announces a quantity that is no money: 持股比例 */
 export function isNonAmountLabel(label: string): boolean {
-  return (
-    includesAny(label, NON_AMOUNT_LABEL_WORDS) ||
-    NON_AMOUNT_LABEL_PAIRS.some((pair) => holdsPair(label, pair))
-  );
+  return NON_AMOUNT_LABEL_WORDS.test(label) || NON_AMOUNT_LABEL_PAIRS.some((pair) => holdsPair(label, pair));
 }
 
 /** The same for the label of a column, which may also count shares: 期末（万股） */
 export function isNonAmountColumnLabel(label: string): boolean {
-  return isNonAmountLabel(label) || includesAny(label, SHARE_COUNT_UNITS);
+  return isNonAmountLabel(label) || SHARE_COUNT_UNITS.test(label);
 }
 
 export function financialCategoriesOf(labels: readonly string[]): string[] {
-  const held = labels.flatMap((label) => FINANCIAL_LABEL_CATEGORIES.filter(({ holds }) => holds(label)));
+  const held = labels.flatMap((label) =>
+    FINANCIAL_LABEL_CATEGORIES.filter(({ pattern }) => pattern.test(label)),
+  );
   return [...new Set(held.map(({ name }) => name))];
 }
 
 export function hasFinancialWord(label: string): boolean {
-  return FINANCIAL_LABEL_CATEGORIES.some(({ holds }) => holds(label));
+  return FINANCIAL_LABEL_CATEGORIES.some(({ pattern }) => pattern.test(label));
 }
 
 /** How strongly a label announces money, from 0 to 4. */
@@ -89,7 +92,7 @@ export function financialScoreOf(label: string): number {
   if (!label || isNonAmountLabel(label)) return 0;
   return Math.max(
     0,
-    ...FINANCIAL_LABEL_CATEGORIES.filter(({ holds }) => holds(label)).map(({ score }) => score),
+    ...FINANCIAL_LABEL_CATEGORIES.filter(({ pattern }) => pattern.test(label)).map(({ score }) => score),
   );
 }
 
@@ -134,9 +137,7 @@ const GROUPED_NUMBER = /\d{1,3}(?:[,，]\d{3})+(?:\.\d{1,6})?/g; // 12,345.67
 const AREA_REACH = 24;
 
 export function isAreaLabel(label: string): boolean {
-  return label
-    .split(/[/|]/)
-    .some((piece) => AREA_CAPTION.test(piece.replace(/[：:]$/, '')));
+  return label.split(/[/|]/).some((piece) => AREA_CAPTION.test(piece.replace(/[：:]$/, '')));
 }
 
 /** Numbers of a sentence that measure an area: 建筑面积1,234.5平方米 */

@@ -61,41 +61,45 @@ export async function detectTableCellEntities(
   return finishTableMatches(structural, ner, anchorToBodyText ? bodyText : undefined);
 }
 
+/** What a label has announced already as the same type isn't reported again. */
 function scanCellFormats(
   cells: readonly TableCell[],
   found: readonly PIIMatch[],
   sourceKind: string,
 ): PIIMatch[] {
-  const keyOf = (cellKey: string, type: string, text: string) =>
-    `${cellKey}:${type}:${normalizeForMatch(text)}`;
-  const known = new Set(found.map(({ type, original, meta }) => keyOf(tableCellKey(meta), type, original)));
-  return cells.flatMap((cell) => {
+  const known = new Set(found.map(({ type, original, meta }) => `${tableCellKey(meta)}:${type}:${original}`));
+  const matches: PIIMatch[] = [];
+  for (const cell of cells) {
     const text = normalizeForMatch(cell.text).trim();
-    if (cell.isMergedContinuation || text.length < SHORTEST_IDENTIFIER || text.length > LONGEST_SCANNED_CELL)
-      return [];
+    if (
+      cell.isMergedContinuation ||
+      text.length < SHORTEST_IDENTIFIER ||
+      text.length > LONGEST_SCANNED_CELL
+    ) {
+      continue;
+    }
     const { tableId, rowIndex, colIndex } = cell;
-    return applyMustRedact(text).flatMap(({ type, original, position, meta }): PIIMatch[] => {
-      const key = keyOf(tableCellKey(cell), type, original);
-      if (!IDENTIFIER_ENTITY_TYPES.has(type) || !original.trim() || known.has(key)) return [];
+    for (const { type, original, position, meta } of applyMustRedact(text)) {
+      const key = `${tableCellKey(cell)}:${type}:${original.trim()}`;
+      if (!IDENTIFIER_ENTITY_TYPES.has(type) || !original.trim() || known.has(key)) continue;
       known.add(key);
-      return [
-        {
-          type,
-          original,
-          masked: '*'.repeat(original.length),
-          position: { start: 0, end: 0 },
-          confidence: FORMAT_CONFIDENCE,
-          meta: {
-            source: `table_cell_format_${sourceKind}:${meta.source}`,
-            region: 'table',
-            tableId,
-            rowIndex,
-            colIndex,
-            cellTextStart: position.start,
-            cellTextEnd: position.end,
-          },
+      matches.push({
+        type,
+        original,
+        masked: '*'.repeat(original.length),
+        position: { start: 0, end: 0 },
+        confidence: FORMAT_CONFIDENCE,
+        meta: {
+          source: `table_cell_format_${sourceKind}:${meta.source}`,
+          region: 'table',
+          tableId,
+          rowIndex,
+          colIndex,
+          cellTextStart: position.start,
+          cellTextEnd: position.end,
         },
-      ];
-    });
-  });
+      });
+    }
+  }
+  return matches;
 }

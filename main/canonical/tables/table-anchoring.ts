@@ -45,7 +45,7 @@ export function anchorTableMatchesToBody(body: string, matches: readonly PIIMatc
       ...match,
       ...(wider && { original: wider.text, masked: maskTableCellValue(match.type, wider.text) }),
       position,
-      meta: { ...match.meta, ...(fragmentedBodyText && { fragmentedBodyText }) },
+      meta: fragmentedBodyText ? { ...match.meta, fragmentedBodyText } : match.meta,
     });
   }
   return placed;

@@ -103,12 +103,16 @@ interface LabelReading {
   rule: AnnouncedValue | undefined;
 }
 
+/** Shared by the thousands of values that are no label. */
+const NO_LABEL: LabelReading = { isLabel: false, rule: undefined };
+
 function readLabel(text: string): LabelReading {
   const key = toLabelKey(text);
   const whole = ruleForKey(key);
   if (whole) return { isLabel: true, rule: whole };
   const isLabel = key !== '' && (!!ruleForPart(key) || TABLE_LABEL_ONLY_WORDS.has(key));
-  return { isLabel, rule: ruleForPart(text) };
+  const rule = ruleForPart(text);
+  return isLabel || rule ? { isLabel, rule } : NO_LABEL;
 }
 
 /** What a text announces if it is a label. The endings are looked for in the text as it stands, colon and all. */

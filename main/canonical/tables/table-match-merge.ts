@@ -164,7 +164,13 @@ function byCell(a: PIIMatch, b: PIIMatch): number {
 }
 
 function foldDuplicates(matches: readonly PIIMatch[], keyOf: (match: PIIMatch) => string): PIIMatch[] {
-  return [...groupBy(matches, keyOf).values()].map((same) => same.reduce(fold));
+  const folded = new Map<string, PIIMatch>();
+  for (const match of matches) {
+    const key = keyOf(match);
+    const first = folded.get(key);
+    folded.set(key, first ? fold(first, match) : match);
+  }
+  return [...folded.values()];
 }
 
 function fold(first: PIIMatch, later: PIIMatch): PIIMatch {

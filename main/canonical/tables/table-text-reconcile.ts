@@ -9,7 +9,8 @@ import {
   extendAddressSpan,
   isPlausibleAddress,
 } from '../../engine/validators/address-span.ts';
-import { type TableCell, tableCellKey } from './docx-tables.ts';
+import { normalizeForMatch } from '../normalize-for-match.ts';
+import type { TableCell } from './docx-tables.ts';
 import { findNonAmountNumericCells } from './numeric-cells.ts';
 import { overlapFinder } from './overlap-finder.ts';
 import { type GridCell, groupBy, nearestLeft, type TableGrid, tableGrids } from './table-grid.ts';
@@ -39,7 +40,7 @@ export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], bod
   const spans = placeCells(cells, body);
   return findNonAmountNumericCells(cells).flatMap((number): PIIMatch[] => {
     const { valueCell, columnLabel, rowLabel, reason } = number;
-    const position = spans.get(tableCellKey(valueCell));
+    const position = spans.get(valueCell);
     if (!position) return [];
     const original = body.slice(position.start, position.end);
     const { tableId, rowIndex, colIndex } = valueCell;
@@ -57,17 +58,20 @@ export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], bod
   });
 }
 
-function placeCells(cells: readonly TableCell[], body: string): Map<string, TextSpan> {
+/** Each cell is looked for behind the one before it. */
+function placeCells(cells: readonly TableCell[], body: string): Map<TableCell, TextSpan> {
   const places = indexTextPlaces(body);
-  const spans = new Map<string, TextSpan>();
+  const spans = new Map<TableCell, TextSpan>();
   let cursor = 0;
-  for (const { rows, rowIndexes } of tableGrids(cells).sort((a, b) => a.tableId - b.tableId)) {
-    for (const { cell, text } of rowIndexes.flatMap((rowIndex) => rows.get(rowIndex)!)) {
-      const start = cell.isMergedContinuation ? -1 : places.first(text, cursor);
-      if (start < 0) continue;
-      cursor = start + text.length;
-      spans.set(tableCellKey(cell), { start, end: cursor });
-    }
+  const inOrder = cells
+    .filter((cell) => !cell.isMergedContinuation)
+    .sort((a, b) => a.tableId - b.tableId || a.rowIndex - b.rowIndex || a.colIndex - b.colIndex);
+  for (const cell of inOrder) {
+    const text = normalizeForMatch(cell.text).trim();
+    const start = places.first(text, cursor);
+    if (start < 0) continue;
+    cursor = start + text.length;
+    spans.set(cell, { start, end: cursor });
   }
   return spans;
 }

@@ -15,6 +15,8 @@ import { createAbortError } from '../../shell/base/abort-error.ts';
 import { detectAmounts } from '../contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import type { DocumentType } from '../document-type-router.ts';
+import { settleNameBoundaries } from '../name-boundaries.ts';
+import { findNamedPeople } from '../named-people.ts';
 import {
   NER_WINDOW,
   type NerProgressCallback,
@@ -70,7 +72,8 @@ export class BaseStrategy implements DetectionStrategy {
     const found = this.deduplicateMatches([...ruleMatches, ...nerMatches]);
     const merged = mergeFormattingMatches(found, scanMatches);
     const bounded = repairLabeledOrganizationBounds(text, merged);
-    const matches = supplementRecognizedFormattingSubjects(text, bounded, context);
+    const named = settleNameBoundaries(text, bounded, findNamedPeople(text));
+    const matches = supplementRecognizedFormattingSubjects(text, named, context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
     return matches;

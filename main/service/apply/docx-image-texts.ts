@@ -149,7 +149,7 @@ export function addReviewedBoxes(
   infos: readonly DocxImageOcrInfo[],
   matches: readonly PIIMatch[],
 ): DocxImageOcrInfo[] {
-  const byPath = new Map(
+  const byPath = new Map<string, DocxImageOcrInfo>(
     infos.map((info) => [normalizePartName(info.path), { ...info, lines: [...info.lines] }]),
   );
   for (const match of matches) {
@@ -160,7 +160,7 @@ export function addReviewedBoxes(
     if (![x, y, width, height].every(Number.isFinite) || !(width! > 0 && height! > 0)) continue;
 
     const path = normalizePartName(meta.imagePath);
-    const info = byPath.get(path) ?? {
+    const info: DocxImageOcrInfo = byPath.get(path) ?? {
       path,
       width: numberOf(meta.imageWidth),
       height: numberOf(meta.imageHeight),

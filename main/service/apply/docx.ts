@@ -38,7 +38,6 @@ interface Preservation {
 
 export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
   const { request, fileName, signal } = task;
-  const log = (task.log.docx ??= {});
   task.report({
     fileName,
     type: 'start',
@@ -58,7 +57,6 @@ export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
   const preservation: Preservation = copy
     ? await preserveLayout(task, copy, matches, pseudonymTable)
     : { error: null, errorType: null };
-  log.reasonCode = preservation.errorType ?? undefined;
 
   const reviewText = request.reviewDocumentText ?? '';
   const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
@@ -95,12 +93,7 @@ export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
       }
       const masked = preservation.docx ?? (await buildPlainDocx(task, plain, preservation));
       const legacy = task.legacyOffice && (await convertToLegacy(task, masked, outputPath));
-      const finalPath = await writeOutput(
-        task,
-        outputPath,
-        legacy?.buffer ?? masked,
-        '正在写入脱敏文档…',
-      );
+      const finalPath = await writeOutput(task, outputPath, legacy?.buffer ?? masked, '正在写入脱敏文档…');
       return { outputPath: finalPath, result: { ...result, ...legacy?.result } };
     },
   };

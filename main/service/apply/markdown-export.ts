@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import type { MarkdownExportReport } from '../../../bridge/contract/export.ts';
 import { showMessageBox } from '../../../platform/dialogs.ts';
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import type { CanonicalDocumentSidecar, PdfRegionEvidence } from '../../../src/shared/pdf/canonical-sidecar.ts';
+import type {
+  CanonicalDocumentSidecar,
+  PdfRegionEvidence,
+} from '../../../src/shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '../../../src/shared/pdf/region-amount-evidence.ts';
 import { taskMetrics } from '../../engine/diagnostic-counters.ts';
 import { commitMarkdownBuffer, preflightMarkdownDestination } from '../../markdown/markdown-commit.ts';

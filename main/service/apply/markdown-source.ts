@@ -2,7 +2,9 @@
 import type { MarkdownExportReport } from '../../../bridge/contract/export.ts';
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
 import { MarkdownInputAdapter } from '../../markdown/markdown-input-adapter.ts';
-import { type MarkdownSourceOperation, MarkdownSourceWriter } from '../../markdown/markdown-source-writer.ts';
+import { MarkdownSourceWriter } from '../../markdown/markdown-source-writer.ts';
+import type { MarkdownSourceOperation } from '../../markdown/reviewed-document.ts';
+import { findOverlappingSpans } from '../../markdown/source-mapping.ts';
 import { codedError } from '../coded-error.ts';
 import { appendMarkdownSourceApplyRecord } from '../export-logs.ts';
 import { exportModeUsesPseudonyms } from '../match-helpers.ts';
@@ -130,14 +132,13 @@ function sourceOperations(
 ): MarkdownSourceOperation[] {
   return matches.map((match, index) => {
     const { id, matchId } = match as { id?: unknown; matchId?: unknown };
-    const { start, end } = match.position;
-    const region = sidecar.regions.find((item) => item.scanStart < end && item.scanEnd > start);
+    const span = { scanStart: match.position.start, scanEnd: match.position.end };
+    const [region] = findOverlappingSpans(sidecar.regions, span);
     return {
       operationId: String(id || matchId || `markdown-operation-${index + 1}`),
       original: match.original || match.text || '',
       replacement: match.masked ?? '',
-      scanStart: start,
-      scanEnd: end,
+      ...span,
       region: match.meta?.region ?? region?.kind ?? 'text',
       entityType: match.type ?? '',
     };

@@ -1,8 +1,8 @@
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
 import { Pseudonymizer } from '../../office/pseudonymizer.ts';
-import { applyFailureCode } from '../match-helpers.ts';
 import { codedError } from '../coded-error.ts';
 import { exportService, findExportService, type SavedPseudonymTable } from '../export-services.ts';
+import { applyFailureCode } from '../match-helpers.ts';
 import { hasMaskingAction } from '../pseudonym-plan.ts';
 import type { ApplyTask } from './task.ts';
 
@@ -67,11 +67,9 @@ export async function saveMarkdownPseudonymTable(
       matches.filter(({ meta }) => meta?.pseudonym === true),
     );
   } catch (error) {
-    throw codedError(
-      'MARKDOWN_MAPPING_SAVE_FAILED',
-      '假名表未能保存，文档尚未导出；请检查假名表设置后重试',
-      { cause: error },
-    );
+    throw codedError('MARKDOWN_MAPPING_SAVE_FAILED', '假名表未能保存，文档尚未导出；请检查假名表设置后重试', {
+      cause: error,
+    });
   }
 }
 

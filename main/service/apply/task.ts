@@ -30,11 +30,11 @@ export interface ApplyTask {
   readonly log: { docx?: Omit<DocxExportRecord, 'status'>; markdown?: MarkdownOutcomeContext };
 
   report(progress: DesensitizationProgressEvent): void;
-  /** A file that goes when the export is cancelled. */
+  /** A file that goes unless the export succeeds. */
   addCleanupPath(path: string): void;
   removeCleanupPath(path: string): void;
   /** Runs when the request has ended, however it ended. */
-  onEnd(action: () => void | Promise<void>): void;
+  onEnd(action: () => Promise<void>): void;
 }
 
 /** A masked document that only has to be written, or why there is none. */
@@ -53,7 +53,7 @@ export interface WrittenOutput {
   result?: Partial<ApplyResult>;
 }
 
-/** A cancelled export takes its files back, unless they replaced others. */
+/** An export that doesn't succeed takes its files back, unless they replaced others. */
 export function keepTrackOf(task: ApplyTask, outputPath: string): void {
   if (!task.replacedFiles.has(resolve(outputPath))) task.addCleanupPath(outputPath);
 }

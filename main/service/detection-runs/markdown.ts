@@ -85,13 +85,14 @@ function markdownPublisher(task: DetectionTask, parsed: MarkdownParseResult) {
   let lastEnd = 0;
   let lastTime = Date.now();
   return ({ matches, processedTextEnd, totalTextLength }: NerProgressUpdate): void => {
-    if (matches.length > 0) pending.push(...placeInSource(parsed, rules.applyToStreamed(matches)));
+    pending.push(...matches);
     const isDue =
       processedTextEnd >= totalTextLength ||
       (!hasShownMatches && pending.length > 0) ||
       processedTextEnd - lastEnd >= PUBLISH_CHARACTERS ||
       Date.now() - lastTime >= PUBLISH_INTERVAL_MS;
     if (!isDue) return;
+    const found = placeInSource(parsed, rules.applyToStreamed(pending));
     const share = processedTextEnd / Math.max(1, totalTextLength);
     events.progress({
       fileName,
@@ -101,9 +102,9 @@ function markdownPublisher(task: DetectionTask, parsed: MarkdownParseResult) {
       message: `${RECOGNIZING} ${Math.round(100 * share)}%`,
       processedTextEnd,
       totalTextLength,
-      matches: pending,
+      matches: found,
     });
-    hasShownMatches ||= pending.length > 0;
+    hasShownMatches ||= found.length > 0;
     pending = [];
     lastEnd = processedTextEnd;
     lastTime = Date.now();

@@ -1,0 +1,73 @@
+// How far a person's name reaches that begins at a known place. Chinese writes no blanks between words, so 但小龙出庭
+// has to be told from 但小龙: the dictionary that the JavaScript engine carries knows where the next word begins.
+import { matchSurname } from '../../entities/surnames.ts';
+import { words } from '../../entities/word-matching.ts';
+
+const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
+const HAN = /[\u4e00-\u9fa5]/;
+/** Reaches past the longest name and the word behind it. */
+const WINDOW = 10;
+
+// Stand behind a name, hardly ever in one
+const FUNCTION_CHARACTERS = '的之与及向对在于被把由给让不未已将曾并称说是系则还从到且但或这那你我他她也均以为因等';
+const NEVER_GIVEN = new Set('的与及向对在于被把给让不未已将称说是但或也这那你我他她');
+/** Verbs of legal texts that the dictionary takes apart. */
+const VERBS: ReadonlySet<string> = new Set(
+  words('名下 签收 签字 签名 签署 签订 出具 出庭 到庭 作为 作出 担任 接听 邀约 退赔 收取 收到 借给 转给 付给 驾车 持有 所有 所称 所述 涉嫌 一案 犯罪 自愿 自行'),
+);
+const CONJUNCTION = /^[和]$/;
+
+// 巴特尔·苏和
+const DOTTED_NAME = /^[\u4e00-\u9fa5]{1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}/;
+
+/** Where words begin in a text, its end included. */
+export function wordStarts(text: string): Set<number> {
+  const starts = new Set([text.length]);
+  for (const { index } of WORDS.segment(text)) starts.add(index);
+  return starts;
+}
+
+/** Whether the text is a word of the language. Most names are none. */
+export function isDictionaryWord(text: string): boolean {
+  return wordStarts(text).size === 2;
+}
+
+/** Whether a word that no name holds begins at a place. */
+export function isFunctionWord(text: string, start: number): boolean {
+  return FUNCTION_CHARACTERS.includes(text.charAt(start)) || VERBS.has(text.slice(start, start + 2));
+}
+
+/** The end of a name with several parts that begins at `start`. */
+export function dottedNameEnd(text: string, start: number): number | undefined {
+  const name = DOTTED_NAME.exec(text.slice(start, start + 48))?.[0];
+  return name && start + name.length;
+}
+
+/** The end of the name that begins with a surname at `start`; nothing when no name can begin there. */
+export function personNameEnd(text: string, start: number): number | undefined {
+  const window = text.slice(start, start + WINDOW);
+  const surname = matchSurname(window, 'full');
+  if (!surname) return undefined;
+  const run = /^[\u4e00-\u9fa5]+/.exec(window)![0].length;
+  const lengths = [surname.length + 2, surname.length + 1].filter(
+    (length) => length <= run && ![...window.slice(surname.length, length)].some((c) => NEVER_GIVEN.has(c)),
+  );
+  const starts = wordStarts(window);
+  const isFollowed = (length: number) => {
+    const next = window.charAt(length);
+    if (!HAN.test(next) || VERBS.has(window.slice(length, length + 2))) return true;
+    if (VERBS.has(window.slice(length - 1, length + 1))) return false;
+    return starts.has(length) && (FUNCTION_CHARACTERS.includes(next) || !starts.has(length + 1));
+  };
+  const [long, short] = lengths;
+  const length = lengths.find(isFollowed) ?? lengths.find((other) => starts.has(other) && !VERBS.has(window.slice(other - 1, other + 1)));
+  if (length === undefined) return undefined;
+  // 苏州澜川公司: the surname is only the beginning of a longer word.
+  const isCutFromWord = !starts.has(surname.length) && [...starts].some((at) => at > 0 && at < length);
+  if (isCutFromWord && length < run) return undefined;
+  // 李勇和王芳, but 游家和之妻
+  const joinsNames =
+    length === long && short !== undefined && CONJUNCTION.test(window.charAt(short)) &&
+    matchSurname(window.slice(length)) !== undefined;
+  return start + (joinsNames ? short : length);
+}

@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import { setNerService } from '../engine/ner/ner-service.ts';
+import {
+  anchorMatchesToMarkdownSource,
+  detectMarkdownTableEntities,
+  rejectCrossBoundaryMarkdownMatches,
+} from './detection-mapping.ts';
+import { MarkdownInputAdapter } from './markdown-input-adapter.ts';
+
+const parse = (source: string) => new MarkdownInputAdapter().parse('合同.md', Buffer.from(source));
+
+function finding(original: string, start: number, end = start + original.length): PIIMatch {
+  return { type: 'name_cn', original, masked: '*', position: { start, end }, confidence: 1, meta: {} };
+}
+
+describe('detectMarkdownTableEntities', () => {
+  beforeAll(() =>
+    setNerService({
+      init: async () => true,
+      isReady: () => true,
+      waitForReady: async () => true,
+      predict: async () => ({ entities: [], version: 'test' }),
+      predictFull: async () => [],
+    }),
+  );
+  afterAll(() => setNerService(undefined));
+
+  it('places what it finds in pipe tables and HTML tables', async () => {
+    const source =
+      '正文\n\n| 联系电话 | 备注 | 付款金额 |\n|--|--|--|\n| 13800138000 或 13800138000 | | 1,200 .00元 |\n\n' +
+      '<table><tr><th>邮箱<td>电话：<b>139</b>00139000</table>';
+    const parsed = parse(source);
+    const matches = await detectMarkdownTableEntities(parsed);
+    const found = new Map(matches.map(({ original, meta }) => [original, meta.markdownTableCellId]));
+    expect(found).toEqual(
+      new Map([
+        ['13800138000', 'markdown-table-0-cell-1-0'],
+        ['1,200 .00元', 'markdown-table-0-cell-1-2'],
+        ['13900139000', 'markdown-table-1-cell-0-1'],
+      ]),
+    );
+    for (const { original, position } of matches) {
+      expect(parsed.scanText.slice(position.start, position.end)).toBe(original);
+    }
+  });
+});
+
+describe('rejectCrossBoundaryMarkdownMatches', () => {
+  it('drops findings that leave their cell or their kind of text', () => {
+    const parsed = parse('甲乙\n\n| 张三 | 李`四` |\n|--|--|');
+    // The scanned text has "甲乙", "张三" and "李四" on a line each.
+    const inside = [finding('甲乙', 0), finding('张三', 3), finding('四', 7)];
+    const across = [finding('三\n李', 4), finding('李四', 6)];
+    const { matches, rejected } = rejectCrossBoundaryMarkdownMatches(parsed, [...inside, ...across]);
+    expect(matches).toEqual(inside);
+    expect(rejected.map(({ reason }) => reason)).toEqual(['crosses-table-cell', 'crosses-markdown-region']);
+    const withoutTable = parse('李`四`');
+    expect(rejectCrossBoundaryMarkdownMatches(withoutTable, [finding('李四', 0)]).rejected).toEqual([]);
+  });
+});
+
+describe('anchorMatchesToMarkdownSource', () => {
+  it.each([
+    ['a name in a strong span', '甲**张三**乙', finding('张三', 1), '张三', true],
+    ['a name around a mark', '甲张**三**乙', finding('张三', 1), '张**三', true],
+    ['a finding slightly off its place', '甲乙张三', finding('张三', 0), '张三', true],
+    ['a finding with two places near', '张三甲张三', finding('张三', 2), '甲张', false],
+    ['a finding over a line end', '张三\n李四', finding('三\n李', 1), '三\n李', false],
+    ['text with a reference', '甲&amp;张三', finding('张三', 2), '甲&amp;张三', false],
+    ['a word across a picture', '张![](a.png)三', finding('张三', 0), '张![](a.png)三', false],
+  ])('leads to the source of %s', (_name, source, match, expected, exact) => {
+    const [{ meta }] = anchorMatchesToMarkdownSource(parse(source), [match]);
+    expect(source.slice(meta.markdownSourceStart as number, meta.markdownSourceEnd as number)).toBe(expected);
+    expect(meta).toMatchObject({ coordinateSpace: 'markdown_source', markdownSourceExact: exact });
+  });
+
+  it('hands back what has no place', () => {
+    const matches = [finding('', 0, 0), finding('张三', 50)];
+    expect(anchorMatchesToMarkdownSource(parse('甲'), matches)).toEqual(matches);
+  });
+});

@@ -1,0 +1,205 @@
+// Fits findings on the scanned text of a Markdown document to its tables and its source.
+import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+import type { MarkdownSourceSegment, MarkdownTableCell } from '../../src/shared/markdown/source-sidecar.ts';
+import { detectTableCellEntities } from '../canonical/tables/cell-entities.ts';
+import { tableCellKey } from '../canonical/tables/docx-tables.ts';
+import { type MarkdownParseResult, sha256 } from './markdown-input-adapter.ts';
+import {
+  clipExactSegment,
+  findOverlappingSpans,
+  isInside,
+  isMarkupOnly,
+  type ScanSpan,
+} from './source-mapping.ts';
+
+export interface RejectedMatch {
+  match: PIIMatch;
+  reason: 'crosses-table-cell' | 'crosses-markdown-region';
+}
+
+const SEARCH_MARGIN = 512;
+const CONTEXT_LENGTH = 24;
+const LINE_END = /[\r\n]/;
+
+function hasSpan({ position: { start, end } }: PIIMatch): boolean {
+  return Number.isInteger(start) && Number.isInteger(end) && end > start;
+}
+
+export async function detectMarkdownTableEntities(parsed: MarkdownParseResult): Promise<PIIMatch[]> {
+  const { scanText, sidecar } = parsed;
+  const cells = sidecar.tables.flatMap((table) =>
+    table.cells.map(({ tableId, rowIndex, colIndex, text, rowSpan, colSpan }) => {
+      const source = table.format === 'html' ? 'markdown-html' : 'markdown-gfm';
+      return { source, tableId, rowIndex, colIndex, text, rowSpan, colSpan };
+    }),
+  );
+  if (cells.length === 0) return [];
+  const findings = await detectTableCellEntities(cells, scanText, 'markdown', {
+    enableColumnProfile: true,
+    anchorToBodyText: false,
+  });
+  const cellOf = new Map(
+    sidecar.tables.flatMap((table) => table.cells.map((cell) => [tableCellKey(cell), cell] as const)),
+  );
+  const cursors = new Map<string, number>();
+  return findings.flatMap((finding) => {
+    const cell = cellOf.get(tableCellKey(finding.meta));
+    return (cell && placeInCell(finding, cell, scanText, cursors)) ?? [];
+  });
+}
+
+function placeInCell(
+  finding: PIIMatch,
+  cell: MarkdownTableCell,
+  scanText: string,
+  cursors: Map<string, number>,
+): PIIMatch | undefined {
+  if (cell.scanStart < 0 || !finding.original) return undefined;
+  const text = scanText.slice(cell.scanStart, cell.scanEnd);
+  const place = findInCell(finding, text, `${cell.id}\0${finding.original}`, cursors);
+  if (!place) return undefined;
+  return {
+    ...finding,
+    original: text.slice(place.start, place.end),
+    position: { start: cell.scanStart + place.start, end: cell.scanStart + place.end },
+    meta: {
+      ...finding.meta,
+      source: finding.meta.source || 'table_engine_markdown',
+      region: 'table',
+      markdownTableCellId: cell.id,
+    },
+  };
+}
+
+function findInCell(
+  { type, original, meta }: PIIMatch,
+  text: string,
+  key: string,
+  cursors: Map<string, number>,
+): TextSpan | undefined {
+  const start = Number(meta.cellTextStart ?? -1);
+  const end = Number(meta.cellTextEnd ?? -1);
+  if (start >= 0 && end > start && text.slice(start, end) === original) return { start, end };
+  // The same text again in one cell is its next occurrence.
+  const next = text.indexOf(original, cursors.get(key));
+  const found = next >= 0 ? next : text.indexOf(original);
+  if (found >= 0) {
+    cursors.set(key, found + original.length);
+    return { start: found, end: found + original.length };
+  }
+  return type === 'contract_amount' ? findIgnoringSpace(text, original) : undefined;
+}
+
+/** An amount may be written with blanks between its digits. */
+function findIgnoringSpace(text: string, original: string): TextSpan | undefined {
+  const places = [...text.matchAll(/\S/g)].map(({ index }) => index);
+  const compact = text.replace(/\s/g, '');
+  const wanted = original.replace(/\s/g, '');
+  const found = wanted ? findOnly(compact, wanted) : -1;
+  return found < 0 ? undefined : { start: places[found], end: places[found + wanted.length - 1] + 1 };
+}
+
+function findOnly(text: string, wanted: string): number {
+  const found = text.indexOf(wanted);
+  return text.indexOf(wanted, found + 1) < 0 ? found : -1;
+}
+
+/** A finding that runs from one table cell into another, or from text into code, is no finding. */
+export function rejectCrossBoundaryMarkdownMatches(
+  { sidecar }: MarkdownParseResult,
+  matches: readonly PIIMatch[],
+): { matches: PIIMatch[]; rejected: RejectedMatch[] } {
+  const parts = sidecar.tables
+    .flatMap(({ caption, cells }): ScanSpan[] => [...(caption ? [caption] : []), ...cells])
+    .filter(({ scanStart, scanEnd }) => scanStart >= 0 && scanEnd > scanStart);
+  const kept: PIIMatch[] = [];
+  const rejected: RejectedMatch[] = [];
+  for (const match of matches) {
+    const span = { scanStart: match.position.start, scanEnd: match.position.end };
+    const touched = hasSpan(match) ? findOverlappingSpans(parts, span) : [];
+    if (touched.length === 0) {
+      kept.push(match);
+    } else if (!touched.some((part) => isInside(span, part))) {
+      rejected.push({ match, reason: 'crosses-table-cell' });
+    } else if (new Set(findOverlappingSpans(sidecar.regions, span).map(({ kind }) => kind)).size > 1) {
+      rejected.push({ match, reason: 'crosses-markdown-region' });
+    } else kept.push(match);
+  }
+  return { matches: kept, rejected };
+}
+
+/** Gives every finding its place in the source. One that has none is handed back as it came. */
+export function anchorMatchesToMarkdownSource(
+  parsed: MarkdownParseResult,
+  matches: readonly PIIMatch[],
+): PIIMatch[] {
+  return matches.map((match) => (hasSpan(match) ? anchorMatch(parsed, match) : match));
+}
+
+function anchorMatch({ source, scanText, sidecar }: MarkdownParseResult, match: PIIMatch): PIIMatch {
+  const found = findScanPlace(scanText, match);
+  const { start, end } = found ?? match.position;
+  const span = { scanStart: start, scanEnd: end };
+  const segments = findOverlappingSpans(sidecar.sourceMap, span);
+  if (segments.length === 0) return match;
+  const place = findSourcePlace(source, segments, span);
+  const text = scanText.slice(start, end);
+  return {
+    ...match,
+    position: { ...match.position, start, end },
+    meta: {
+      ...match.meta,
+      source: match.meta.source || 'markdown',
+      coordinateSpace: 'markdown_source',
+      region: findOverlappingSpans(sidecar.regions, span)[0]?.kind ?? 'text',
+      markdownSourceStart: place.start,
+      markdownSourceEnd: place.end,
+      markdownScanStart: start,
+      markdownScanEnd: end,
+      markdownSourceExact: found !== undefined && place.exact && !LINE_END.test(text),
+      contextBefore: scanText.slice(Math.max(0, start - CONTEXT_LENGTH), start),
+      contextAfter: scanText.slice(end, end + CONTEXT_LENGTH),
+      textHash: sha256(text),
+    },
+  };
+}
+
+/** Where the text of a finding stands, when it is clear. */
+function findScanPlace(scanText: string, { original, position }: PIIMatch): TextSpan | undefined {
+  const { start, end } = position;
+  if (!original) return undefined;
+  if (scanText.slice(start, end) === original) return { start, end };
+  for (const margin of [0, SEARCH_MARGIN]) {
+    const from = Math.max(0, start - margin);
+    const found = findOnly(scanText.slice(from, Math.max(0, end + margin)), original);
+    if (found >= 0) return { start: from + found, end: from + found + original.length };
+  }
+  return undefined;
+}
+
+function findSourcePlace(
+  source: string,
+  segments: readonly MarkdownSourceSegment[],
+  span: ScanSpan,
+): TextSpan & { exact: boolean } {
+  let exact = true;
+  let covered = span.scanStart;
+  const pieces = segments.map((segment) => {
+    exact &&= segment.scanStart <= covered;
+    covered = segment.scanEnd;
+    const piece = clipExactSegment(segment, span);
+    exact &&= piece !== undefined;
+    return piece ?? { start: segment.sourceStart, end: segment.sourceEnd };
+  });
+  exact &&= covered >= span.scanEnd;
+  pieces.sort((a, b) => a.start - b.start);
+  let end = pieces[0].end;
+  for (const piece of pieces) {
+    if (piece.start > end) {
+      const between = source.slice(end, piece.start);
+      exact &&= !LINE_END.test(between) && isMarkupOnly(between);
+    }
+    end = Math.max(end, piece.end);
+  }
+  return { start: pieces[0].start, end, exact };
+}

@@ -1,0 +1,171 @@
+// Tables are the one kind of raw HTML that a Markdown document may keep: their text can be read cell by cell and
+// written anew.
+import { type DefaultTreeAdapterTypes as Html, parseFragment } from 'parse5';
+import type { MarkdownTableCell } from '../../src/shared/markdown/source-sidecar.ts';
+import { locateHtmlText } from './html-text.ts';
+import {
+  cellId,
+  tableId,
+  type UnplacedCell,
+  type UnplacedTable,
+  type UnplacedText,
+} from './markdown-tables.ts';
+import { type LocatedText, type SourceRange, wholeText } from './value-location.ts';
+
+type Section = MarkdownTableCell['section'];
+
+interface TableRow {
+  section: Section;
+  element: Html.Element;
+}
+
+/** Columns that a cell of an earlier row reaches down into. */
+interface RowSpan {
+  firstColumn: number;
+  endColumn: number;
+  endRow: number;
+}
+
+const MOST_SPANNED = 1000;
+const WITHOUT_TEXT = new Set([
+  'script',
+  'style',
+  'iframe',
+  'object',
+  'embed',
+  'svg',
+  'math',
+  'template',
+  'noscript',
+]);
+const SECTIONS: Partial<Record<string, Section>> = { thead: 'head', tbody: 'body', tfoot: 'foot' };
+
+/** Reads the tables of one piece of raw HTML; nothing when it has none that can be read. */
+export function parseHtmlTableBlock(
+  html: string,
+  sourceStart: number,
+  firstTableNumber: number,
+): UnplacedTable[] | undefined {
+  // Nearly all raw HTML is single tags: no need to build a tree for them.
+  if (!/<table/i.test(html)) return undefined;
+  const elements = collectTables(parseFragment(html, { sourceCodeLocationInfo: true }));
+  if (elements.length === 0) return undefined;
+  const tables: UnplacedTable[] = [];
+  for (const element of elements) {
+    const range = rangeOf(element, sourceStart);
+    if (!range) return undefined;
+    tables.push(readTable(element, range, html, sourceStart, firstTableNumber + tables.length));
+  }
+  return tables;
+}
+
+function isElement(node: Html.Node): node is Html.Element {
+  return 'tagName' in node;
+}
+
+function rangeOf({ sourceCodeLocation }: Html.Element, sourceStart: number): SourceRange | undefined {
+  if (!sourceCodeLocation) return undefined;
+  const { startOffset, endOffset } = sourceCodeLocation;
+  return { start: sourceStart + startOffset, end: sourceStart + endOffset };
+}
+
+function collectTables(parent: Html.ParentNode): Html.Element[] {
+  return parent.childNodes.filter(isElement).flatMap((element) => {
+    if (element.tagName === 'table') return [element];
+    return WITHOUT_TEXT.has(element.tagName) ? [] : collectTables(element);
+  });
+}
+
+function readTable(
+  element: Html.Element,
+  range: SourceRange,
+  html: string,
+  sourceStart: number,
+  number: number,
+): UnplacedTable {
+  const cells: UnplacedCell[] = [];
+  let rowSpans: RowSpan[] = [];
+  collectRows(element).forEach((row, rowIndex) => {
+    rowSpans = rowSpans.filter(({ endRow }) => endRow > rowIndex);
+    const spansOfRow: RowSpan[] = [];
+    let column = 0;
+    let nextSpan = 0;
+    for (const cell of row.element.childNodes) {
+      if (!isElement(cell) || (cell.tagName !== 'th' && cell.tagName !== 'td')) continue;
+      const text = readText(cell, html, sourceStart);
+      if (!text) continue;
+      for (; nextSpan < rowSpans.length && rowSpans[nextSpan].firstColumn <= column; nextSpan++) {
+        column = Math.max(column, rowSpans[nextSpan].endColumn);
+      }
+      const rowSpan = spanOf(cell, 'rowspan');
+      const colSpan = spanOf(cell, 'colspan');
+      cells.push({
+        ...text,
+        id: cellId(number, rowIndex, column),
+        tableId: number,
+        rowIndex,
+        colIndex: column,
+        rowSpan,
+        colSpan,
+        header: cell.tagName === 'th',
+        section: row.section,
+      });
+      if (rowSpan > 1) {
+        spansOfRow.push({ firstColumn: column, endColumn: column + colSpan, endRow: rowIndex + rowSpan });
+      }
+      column += colSpan;
+    }
+    if (spansOfRow.length > 0) {
+      rowSpans = [...rowSpans, ...spansOfRow].sort((a, b) => a.firstColumn - b.firstColumn);
+    }
+  });
+  const captionElement = element.childNodes.find((child) => isElement(child) && child.tagName === 'caption');
+  const caption = captionElement && readText(captionElement as Html.Element, html, sourceStart);
+  return {
+    id: tableId(number),
+    tableId: number,
+    format: 'html',
+    sourceStart: range.start,
+    sourceEnd: range.end,
+    cells,
+    ...(caption && { caption }),
+  };
+}
+
+function collectRows(parent: Html.Element, section: Section = 'body'): TableRow[] {
+  return parent.childNodes.filter(isElement).flatMap((element) => {
+    if (element.tagName === 'table') return [];
+    if (element.tagName === 'tr') return [{ section, element }];
+    return collectRows(element, SECTIONS[element.tagName] ?? section);
+  });
+}
+
+function spanOf({ attrs }: Html.Element, name: string): number {
+  const value = Number.parseInt(attrs.find((attribute) => attribute.name === name)?.value ?? '', 10);
+  return value > 0 ? Math.min(value, MOST_SPANNED) : 1;
+}
+
+function readText(element: Html.Element, html: string, sourceStart: number): UnplacedText | undefined {
+  const range = rangeOf(element, sourceStart);
+  if (!range) return undefined;
+  return {
+    sourceStart: range.start,
+    sourceEnd: range.end,
+    segments: readSegments(element, html, sourceStart),
+  };
+}
+
+function readSegments(parent: Html.ParentNode, html: string, sourceStart: number): LocatedText[] {
+  return parent.childNodes.flatMap((node): LocatedText[] => {
+    if (node.nodeName === '#text') {
+      const { value, sourceCodeLocation } = node as Html.TextNode;
+      if (!value || !sourceCodeLocation) return [];
+      const { startOffset, endOffset } = sourceCodeLocation;
+      return [locateHtmlText(html.slice(startOffset, endOffset), value, sourceStart + startOffset)];
+    }
+    if (!isElement(node) || WITHOUT_TEXT.has(node.tagName)) return [];
+    if (node.tagName !== 'br') return readSegments(node, html, sourceStart);
+    const range = rangeOf(node, sourceStart);
+    return range ? [wholeText('\n', range, false)] : [];
+  });
+}

@@ -1,0 +1,188 @@
+// Puts finished Markdown on the disk. A file that exists is only replaced when the user said so, and whatever goes
+// wrong leaves the finished text for another try or another place.
+import { randomBytes, randomUUID } from 'node:crypto';
+import { link, lstat, mkdir, open, rm, statfs } from 'node:fs/promises';
+import { dirname, extname, join, parse, resolve } from 'node:path';
+import { isAbortError } from '../shell/base/abort-error.ts';
+import { replaceFileAtomically } from '../shell/base/atomic-file.ts';
+
+export interface MarkdownPreflightOptions {
+  /** Free space that must be there. */
+  minimumBytes?: number;
+  rejectExisting?: boolean;
+}
+
+export interface MarkdownCommitOptions {
+  requiredExtension?: string;
+  /** Asked when the target exists: "replace", another path, or nothing to give up. */
+  onConflict?: (path: string) => Answer | Promise<Answer>;
+  /** Asked when an attempt fails: the path of the next attempt, or nothing to give up. */
+  onWriteError?: (error: unknown, path: string) => Answer | Promise<Answer>;
+  /** Without `onConflict`: "stable-suffix" takes the next free numbered name. */
+  existingDestination?: 'stable-suffix' | 'reject';
+}
+
+type Answer = string | false | null | undefined;
+
+/** What an attempt came to: the file stands, or another attempt is due. */
+type Attempt = { written: true } | { written: false; next?: string };
+
+export class MarkdownOutputError extends Error {
+  override readonly name = 'MarkdownOutputError';
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+const DEFAULT_FREE_BYTES = 65_536;
+const LARGEST_SUFFIX = 999;
+const CANCELLED = 'MARKDOWN_SAVE_CANCELLED';
+/** From file systems that don't know their free space. */
+const UNSUPPORTED = new Set(['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP']);
+
+function codeOf(error: unknown): string | undefined {
+  return (error as NodeJS.ErrnoException | undefined)?.code;
+}
+
+export function defaultMarkdownOutputPath(path: string): string {
+  const { dir, name, ext } = parse(path);
+  return join(dir, `${name}_已脱敏${ext}`);
+}
+
+/** A short id that the user can quote, as "3FA9-02C1". */
+export function createMarkdownDiagnosticId(): string {
+  const digits = randomBytes(4).toString('hex').toUpperCase();
+  return `${digits.slice(0, 4)}-${digits.slice(4)}`;
+}
+
+export function markdownFailedReport(issueCode: string, message: string) {
+  const diagnosticId = createMarkdownDiagnosticId();
+  return { status: 'failed' as const, issueCode, diagnosticId, title: 'Markdown 未导出', message };
+}
+
+/** Proves that a place takes a new file before any work is spent on its content. */
+export async function preflightMarkdownDestination(
+  target: string,
+  { minimumBytes = DEFAULT_FREE_BYTES, rejectExisting = false }: MarkdownPreflightOptions = {},
+): Promise<void> {
+  const path = resolve(target);
+  const folder = dirname(path);
+  await mkdir(folder, { recursive: true });
+  if (rejectExisting && (await fileIdentity(path))) {
+    throw new MarkdownOutputError('EEXIST', '目标文件已存在');
+  }
+  if ((await freeBytes(folder)) < minimumBytes) {
+    throw new MarkdownOutputError('ENOSPC', '目标目录可用空间不足');
+  }
+  const probe = join(folder, `.markdown-probe-${randomUUID()}.tmp`);
+  await writeNewFile(probe, new Uint8Array());
+  await rm(probe);
+}
+
+async function freeBytes(folder: string): Promise<number> {
+  try {
+    const { bavail, bsize } = await statfs(folder);
+    return bavail * bsize;
+  } catch (error) {
+    if (UNSUPPORTED.has(codeOf(error) ?? '')) return Number.POSITIVE_INFINITY;
+    throw error;
+  }
+}
+
+/** Changes whenever another program writes or replaces the file; nothing when there is none. */
+async function fileIdentity(path: string): Promise<string | undefined> {
+  try {
+    const { ino, size, mtimeNs } = await lstat(path, { bigint: true });
+    return [ino, size, mtimeNs].join();
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** Leaves nothing behind when it fails. */
+async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
+  const file = await open(path, 'wx');
+  try {
+    try {
+      await file.writeFile(bytes);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** The file appears whole or not at all, and never in place of another. */
+async function publishNewFile(path: string, bytes: Uint8Array): Promise<void> {
+  const temporary = join(dirname(path), `.markdown-${randomUUID()}.tmp`);
+  await writeNewFile(temporary, bytes);
+  try {
+    // Not every file system has links.
+    await link(temporary, path).catch(() => writeNewFile(path, bytes));
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+}
+
+/** Writes the bytes and answers the path at which they finally stand. */
+export async function commitMarkdownBuffer(
+  target: string,
+  bytes: Uint8Array,
+  options: MarkdownCommitOptions = {},
+): Promise<string> {
+  let path = target;
+  for (let number = 2; ; ) {
+    try {
+      const attempt = await tryToCommit(path, bytes, options);
+      if (attempt.written) return path;
+      path = attempt.next ?? numberedPath(target, number++);
+    } catch (error) {
+      if (codeOf(error) === CANCELLED || isAbortError(error) || !options.onWriteError) throw error;
+      const next = await options.onWriteError(error, path);
+      if (!next) throw new MarkdownOutputError(CANCELLED, '文件尚未保存，审查进度保留');
+      path = next;
+    }
+  }
+}
+
+function numberedPath(target: string, number: number): string {
+  const { dir, name, ext } = parse(target);
+  return join(dir, `${name} (${number > LARGEST_SUFFIX ? randomUUID() : number})${ext}`);
+}
+
+async function tryToCommit(
+  path: string,
+  bytes: Uint8Array,
+  options: MarkdownCommitOptions,
+): Promise<Attempt> {
+  const { requiredExtension, onConflict, existingDestination } = options;
+  if (requiredExtension && extname(path).toLowerCase() !== requiredExtension.toLowerCase()) {
+    throw new MarkdownOutputError('MARKDOWN_EXTENSION_MISMATCH', `输出扩展名必须是 ${requiredExtension}`);
+  }
+  const takesNumber = !onConflict && existingDestination === 'stable-suffix';
+  if (takesNumber && (await fileIdentity(path))) return { written: false };
+  await preflightMarkdownDestination(path, { minimumBytes: bytes.length });
+  try {
+    await publishNewFile(path, bytes);
+    return { written: true };
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error;
+    if (takesNumber) return { written: false };
+    if (!onConflict) throw error;
+  }
+  const shown = await fileIdentity(path);
+  const answer = await onConflict(path);
+  if (!answer) throw new MarkdownOutputError(CANCELLED, '已取消保存，审查进度保留');
+  if (answer !== 'replace') return { written: false, next: answer };
+  // What the user agreed to replace may have changed since; then they are asked again.
+  if ((await fileIdentity(path)) !== shown) return { written: false, next: path };
+  await replaceFileAtomically(path, bytes);
+  return { written: true };
+}

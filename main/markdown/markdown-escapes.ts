@@ -1,0 +1,44 @@
+// The forms in which a text can be written so that Markdown reads it as nothing but text.
+
+const VERBATIM_REGIONS: ReadonlySet<string> = new Set(['code', 'frontmatter', 'link_destination']);
+const MARKUP = /[\\`*_{}[\]()#+.!>|~<-]/g;
+/** "https://a.cn", "www.a.cn" */
+const WEB_ADDRESS = /(?:https?:\/\/|www\.)[^\s<]/i;
+/** "a@b.cn": one character before the "@" is as good as the whole name. */
+const EMAIL_ADDRESS = /[a-z0-9!#$%&'*+/=?^_`{|}~.-]@[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.[a-z0-9]/i;
+const HTML_ESCAPES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+  '\n': '<br>',
+  '\r\n': '<br>',
+};
+
+export function escapeForRegion(text: string, region: string): string {
+  return VERBATIM_REGIONS.has(region) ? text : text.replace(MARKUP, '\\$&');
+}
+
+/** Whether readers of Markdown would make a link of some of it. */
+export function holdsAddress(text: string): boolean {
+  return WEB_ADDRESS.test(text) || EMAIL_ADDRESS.test(text);
+}
+
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']|\r?\n/g, (character) => HTML_ESCAPES[character]);
+}
+
+export function codeSpan(text: string): string {
+  const fence = '`'.repeat(longestBacktickRun(text) + 1);
+  return `${fence} ${text} ${fence}`;
+}
+
+export function codeBlock(text: string): string {
+  const fence = '`'.repeat(Math.max(3, longestBacktickRun(text) + 1));
+  return `${fence}text\n${text}${text.endsWith('\n') ? '' : '\n'}${fence}\n`;
+}
+
+function longestBacktickRun(text: string): number {
+  return (text.match(/`+/g) ?? []).reduce((longest, run) => Math.max(longest, run.length), 0);
+}

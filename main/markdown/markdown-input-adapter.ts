@@ -1,0 +1,149 @@
+// Turns the bytes of a Markdown file into the text on which detection runs, and a record of how that text lies in
+// the source. The same bytes always give the same record, field for field: workspaces compare it as stored.
+import { createHash } from 'node:crypto';
+import { extname } from 'node:path';
+import type { Root } from 'mdast';
+import type { MarkdownBlocker, MarkdownSourceSidecar } from '../../src/shared/markdown/source-sidecar.ts';
+import { completeTables } from './markdown-tables.ts';
+import { type CollectOptions, collectMarkdown } from './region-collector.ts';
+import { assembleScanText, placeContainers, type ScanText } from './scan-text.ts';
+import { parseSyntaxTree } from './syntax-tree.ts';
+
+export interface MarkdownParseResult {
+  fileName: string;
+  /** Without byte-order mark. */
+  source: string;
+  sourceBuffer: Uint8Array;
+  scanText: string;
+  tree: Root;
+  sidecar: MarkdownSourceSidecar;
+}
+
+export type MarkdownInputErrorCode =
+  | 'MARKDOWN_EXTENSION_UNSUPPORTED'
+  | 'MARKDOWN_TOO_LARGE'
+  | 'MARKDOWN_INVALID_UTF8'
+  | 'MARKDOWN_NUL'
+  | 'MARKDOWN_PARSE_FAILED'
+  | 'MARKDOWN_REVIEW_CHANGED';
+
+export class MarkdownInputError extends Error {
+  override readonly name = 'MarkdownInputError';
+  readonly code: MarkdownInputErrorCode;
+
+  constructor(code: MarkdownInputErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export const BYTE_ORDER_MARK = Uint8Array.of(0xef, 0xbb, 0xbf);
+
+const EXTENSIONS = ['.md', '.markdown'];
+const MOST_BYTES = 10 * 1024 * 1024;
+
+export class MarkdownInputAdapter {
+  parse(fileName: string, bytes: Uint8Array, options: CollectOptions = {}): MarkdownParseResult {
+    const originalExtension = extname(fileName).toLowerCase();
+    if (!EXTENSIONS.includes(originalExtension)) {
+      throw new MarkdownInputError(
+        'MARKDOWN_EXTENSION_UNSUPPORTED',
+        `不支持的 Markdown 输入扩展名：${originalExtension || '(none)'}`,
+      );
+    }
+    const hasBom = BYTE_ORDER_MARK.every((byte, index) => bytes[index] === byte);
+    const source = decodeSource(bytes, hasBom);
+    const { tree, collected } = readSource(source, options);
+    const scan = assembleScanText(collected.regions);
+    return {
+      fileName,
+      source,
+      sourceBuffer: bytes,
+      scanText: scan.scanText,
+      tree,
+      sidecar: {
+        schemaId: 'markdown-source',
+        schemaVersion: 1,
+        offsetEncoding: 'utf16-code-unit',
+        encoding: 'utf8',
+        hasBom,
+        newline: newlineOf(source),
+        trailingNewline: source.endsWith('\n'),
+        originalExtension,
+        sourceSha256: sha256(bytes),
+        sourceLength: source.length,
+        scanTextSha256: sha256(scan.scanText),
+        regions: scan.regions,
+        sourceMap: scan.regions.flatMap(({ sourceMap }) => sourceMap),
+        syntaxContainers: placeContainers(collected.containers, scan.regions),
+        tables: completeTables(collected.tables, scan.regionOf),
+        blockers: placeBlockers(collected.blockers, scan),
+        frontmatter: collected.frontmatter,
+      },
+    };
+  }
+
+  /** The parse on whose text a review was made; fails when the source no longer gives that text. */
+  parseForScanHash(fileName: string, bytes: Uint8Array, expectedHash?: string): MarkdownParseResult {
+    const current = this.parse(fileName, bytes);
+    if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
+    const legacy = this.parse(fileName, bytes, { legacyHardBreaks: true });
+    if (legacy.sidecar.scanTextSha256 === expectedHash) return legacy;
+    throw new MarkdownInputError(
+      'MARKDOWN_REVIEW_CHANGED',
+      'Markdown 源码或审查坐标已经变化，请重新核对审查',
+    );
+  }
+}
+
+export function sha256(data: string | Uint8Array): string {
+  return createHash('sha256').update(data).digest('hex');
+}
+
+function decodeSource(bytes: Uint8Array, hasBom: boolean): string {
+  if (bytes.length > MOST_BYTES) {
+    throw new MarkdownInputError('MARKDOWN_TOO_LARGE', 'Markdown 文件超过 10 MiB 限制');
+  }
+  let source: string;
+  try {
+    source = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(
+      hasBom ? bytes.subarray(BYTE_ORDER_MARK.length) : bytes,
+    );
+  } catch {
+    throw new MarkdownInputError('MARKDOWN_INVALID_UTF8', 'Markdown 文件不是有效的 UTF-8 文本');
+  }
+  if (source.includes('\0')) throw new MarkdownInputError('MARKDOWN_NUL', 'Markdown 文件包含 NUL 字符');
+  return source;
+}
+
+function readSource(source: string, options: CollectOptions) {
+  try {
+    const tree = parseSyntaxTree(source);
+    return { tree, collected: collectMarkdown(tree, source, options) };
+  } catch (error) {
+    // Also thousands of quotes or lists inside one another, which no reader can follow.
+    const message = error instanceof Error ? error.message : '';
+    throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', message || 'Markdown 解析失败');
+  }
+}
+
+function newlineOf(source: string): MarkdownSourceSidecar['newline'] {
+  const hasPairs = source.includes('\r\n');
+  const hasLoneFeeds = /(?<!\r)\n/.test(source);
+  if (hasPairs) return hasLoneFeeds ? 'mixed' : 'crlf';
+  return hasLoneFeeds ? 'lf' : 'none';
+}
+
+function placeBlockers(
+  blockers: ReturnType<typeof collectMarkdown>['blockers'],
+  { regionOf }: ScanText,
+): MarkdownBlocker[] {
+  return blockers.map(({ alt, ...blocker }, index) => {
+    const region = alt && regionOf.get(alt);
+    return {
+      id: `md-blocker-${index + 1}`,
+      ...blocker,
+      ...(region && { altScanStart: region.scanStart, altScanEnd: region.scanEnd }),
+    };
+  });
+}

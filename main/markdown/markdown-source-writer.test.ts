@@ -1,0 +1,174 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { findPatternMatches } from '../entities/literal-finder.ts';
+import { MarkdownInputAdapter, type MarkdownParseResult } from './markdown-input-adapter.ts';
+import { MarkdownSourceWriter } from './markdown-source-writer.ts';
+import { randomMarkdown } from './random-markdown.ts';
+import type { MarkdownSourceOperation } from './reviewed-document.ts';
+import { findOverlappingSpans } from './source-mapping.ts';
+
+const MASKS: Record<string, string> = {
+  张三: '张*',
+  李四有限公司: '某公司',
+  李四: '李*',
+  '13800138000': '138****8000',
+  𠮷野家: '【公司1】',
+};
+
+function parse(source: string | Uint8Array): MarkdownParseResult {
+  return new MarkdownInputAdapter().parse('合同.md', Buffer.from(source));
+}
+
+/** Masks every place of the known texts, as a review that accepts all findings does. */
+function operationsFor({ scanText, sidecar }: MarkdownParseResult): MarkdownSourceOperation[] {
+  const places = [...findPatternMatches(scanText, Object.keys(MASKS)).values()].flat();
+  return places.map(({ pattern, start, end }, index) => ({
+    operationId: `${index}`,
+    original: pattern,
+    replacement: MASKS[pattern],
+    scanStart: start,
+    scanEnd: end,
+    region: findOverlappingSpans(sidecar.regions, { scanStart: start, scanEnd: end })[0].kind,
+    entityType: pattern,
+  }));
+}
+
+function mask(source: string | Uint8Array, options: { fullStar?: boolean } = {}) {
+  const parsed = parse(source);
+  const result = new MarkdownSourceWriter().write({
+    ...parsed,
+    operations: operationsFor(parsed),
+    ...options,
+  });
+  return { output: result.success ? result.source : undefined, ...result, report: result.report };
+}
+
+describe('masked source', () => {
+  it.each([
+    [
+      'all but the findings',
+      '\t# 合同 _a_\r\n\r\n* 张三\r\n+ 乙\r\n',
+      '\t# 合同 _a_\r\n\r\n* 张\\*\r\n+ 乙\r\n',
+    ],
+    ['emphasis around and inside a name', '甲**张三**乙，张**三**丙', '甲张\\*乙，张\\*丙'],
+    ['escapes and references', '甲\\*张&#19977;&amp;乙', '甲\\*张\\*&amp;乙'],
+    ['a quote that goes on', '> 甲张三\n> 乙张三', '> 甲张\\*\n> 乙张\\*'],
+    ['a name across table lines', '|甲|\n|-|\n|李四<br>张三|', '|甲|\n|-|\n|李\\*<br>张\\*|'],
+    ['code', '`张三`\n\n```\n张三\n```', '`张*`\n\n```\n张*\n```'],
+    [
+      'front matter',
+      '---\n作者: "张三"\n电话: 13800138000\n---\n甲',
+      '---\n作者: "张*"\n电话: 138****8000\n---\n甲',
+    ],
+    ['links', '见[张三](https://张三.cn "张三")后', '见张\\*后'],
+    ['references', '见[张三][李四]后\n\n[李四]: a.md "张三"\n', '见张\\*后\n\n\n'],
+    [
+      'addresses',
+      '见 www.张三.cn/张三 或 a13800138000@b.cn',
+      '见 ` www.张*.cn/张* ` 或 ` a138****8000@b.cn `',
+    ],
+    ['pictures, comments and tags', '甲![张三](张三.png)<!-- 张三 --><b id="张三">乙</b>', '甲乙'],
+    [
+      'HTML tables',
+      '<table class="张三"><caption>甲</caption><thead><tr><th colspan="2">"张三"<tbody><tr><td><b>乙</b><br>丙<td></table>',
+      '<table><caption>甲</caption><thead><tr><th colspan="2">&quot;张*&quot;</th></tr></thead>' +
+        '<tbody><tr><td>乙<br>丙</td><td></td></tr></tbody></table>',
+    ],
+  ])('keeps %s', (_name, source, expected) => {
+    const { output, report } = mask(source);
+    expect(report).toMatchObject({ passed: true, format: 'preserved', issues: [] });
+    expect(output).toBe(expected);
+  });
+
+  it('keeps the byte-order mark and counts characters in full masks', () => {
+    const source = Buffer.concat([Buffer.from([0xef, 0xbb, 0xbf]), Buffer.from('甲𠮷野家')]);
+    const result = mask(source, { fullStar: true });
+    expect(result.success && Buffer.from(result.buffer).toString()).toBe('\uFEFF甲\\*\\*\\*');
+  });
+
+  it.each([
+    ['a front matter that spells a name in escapes', '---\n作者: "\\u5f20三"\n---\n甲'],
+    ['a masked name in a comment of the front matter', '---\n甲: 乙 # 张三\n---\n张三'],
+    ['a masked name behind a code fence', '张三\n\n```js 张三\n甲\n```'],
+    ['a masked name in a footnote name', '张三[^张三]\n\n[^张三]: 甲'],
+    ['a masked name in the title of a link without address', '张三[甲](<> "张三")'],
+    ['a link without label', '张三[](a.md)'],
+  ])('becomes plain text for %s', (_name, source) => {
+    const { output, report } = mask(source);
+    expect(report).toMatchObject({ passed: true, format: 'plain-text', issues: [] });
+    expect(output).toMatch(/^```text\n[\s\S]*\n```\n$/);
+    expect(output).not.toMatch(/张三|13800138000/);
+  });
+
+  it('holds no masked text, whatever the document', () => {
+    let preserved = 0;
+    for (let seed = 1; seed <= 200; seed++) {
+      const source = randomMarkdown(seed);
+      const { output, report } = mask(source);
+      expect(report.issues, `seed ${seed}: ${JSON.stringify(source)}`).toEqual([]);
+      for (const { original } of operationsFor(parse(source))) {
+        expect(output?.includes(original), `seed ${seed}: ${original} in ${output}`).toBe(false);
+      }
+      if (report.format === 'preserved') preserved++;
+    }
+    // Most of these documents are too wild to keep, but not all.
+    expect(preserved).toBeGreaterThan(40);
+  });
+});
+
+describe('write', () => {
+  const parsed = parse('甲张三');
+  const [operation] = operationsFor(parsed);
+
+  it('refuses what does not fit the document', () => {
+    const writer = new MarkdownSourceWriter();
+    const moved = { ...operation, scanStart: 0, scanEnd: 2 };
+    expect(writer.write({ ...parsed, operations: [moved, operation] }).report).toMatchObject({
+      passed: false,
+      issues: [{ code: 'invalid-operation', operationId: '0' }],
+    });
+    const changed = { ...parsed, sourceBuffer: Buffer.from('甲李四') };
+    expect(writer.write({ ...changed, operations: [operation] }).report).toMatchObject({
+      passed: false,
+      issues: [{ code: 'source-hash-mismatch' }],
+    });
+  });
+
+  it('counts operations that overlap or share an id', () => {
+    const { report, ...result } = new MarkdownSourceWriter().write({
+      ...parsed,
+      operations: [
+        operation,
+        operation,
+        { ...operation, original: '甲张', scanStart: 0, scanEnd: 2, entityType: 'x' },
+      ],
+    });
+    expect(report).toMatchObject({ passed: true, operationCount: 3, appliedOperationCount: 3 });
+    expect(result).toMatchObject({ source: '张\\*张\\*' });
+  });
+
+  it('masks a bare address where it was only reviewed as a target', () => {
+    const address = parse('https://a.cn/张三?张三');
+    const operations = operationsFor(address).filter(({ region }) => region === 'link_destination');
+    const result = new MarkdownSourceWriter().write({ ...address, operations });
+    expect(result).toMatchObject({ success: true, source: '` https://a.cn/张*?张* `' });
+  });
+
+  it('writes a file of the same kind', async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'markdown-writer-'));
+    try {
+      const writer = new MarkdownSourceWriter();
+      const input = { ...parsed, operations: [operation] };
+      await expect(writer.writeFile(join(folder, 'a.txt'), input)).rejects.toThrow(
+        'Markdown 输出必须保留原扩展名 .md',
+      );
+      const result = await writer.writeFile(join(folder, 'a.md'), input);
+      expect(result).toMatchObject({ success: true, outputPath: join(folder, 'a.md') });
+      expect(await readFile(join(folder, 'a.md'), 'utf8')).toBe('甲张\\*');
+    } finally {
+      await rm(folder, { recursive: true });
+    }
+  });
+});

@@ -1,0 +1,166 @@
+// Writes reviewed replacements back into the bytes of a Markdown file and proves the result: it is read again and
+// must show exactly what was reviewed. A document whose Markdown can't be kept becomes one block of plain text.
+import { extname } from 'node:path';
+import { collectInlineLinks } from './link-labels.ts';
+import { commitMarkdownBuffer, type MarkdownCommitOptions } from './markdown-commit.ts';
+import { codeBlock } from './markdown-escapes.ts';
+import {
+  BYTE_ORDER_MARK,
+  MarkdownInputAdapter,
+  type MarkdownParseResult,
+  sha256,
+} from './markdown-input-adapter.ts';
+import {
+  checkPlainOutput,
+  checkPreservedOutput,
+  type OutputReading,
+  type ReviewedResult,
+  readOutput,
+} from './output-check.ts';
+import {
+  applyPatches,
+  type MarkdownSourceOperation,
+  type MarkdownWriteIssue,
+  readOperations,
+} from './reviewed-document.ts';
+import { writeReviewedText } from './reviewed-text.ts';
+import { planSourcePatches } from './source-patches.ts';
+
+export interface MarkdownWriteInput extends Omit<MarkdownParseResult, 'tree'> {
+  operations: readonly MarkdownSourceOperation[];
+  /** Every replaced stretch becomes as many stars as it has characters. */
+  fullStar?: boolean;
+  /** Kept with the review. The export removes all embedded content whatever they say. */
+  blockerDecisions?: readonly unknown[];
+}
+
+export interface MarkdownSourceWriteReport {
+  passed: boolean;
+  operationCount: number;
+  appliedOperationCount: number;
+  outputSha256: string;
+  deterministicSha256: string[];
+  issues: MarkdownWriteIssue[];
+  format: 'preserved' | 'plain-text';
+  removedAssetCount: number;
+}
+
+export type MarkdownWriteResult =
+  | {
+      success: true;
+      source: string;
+      buffer: Uint8Array;
+      report: MarkdownSourceWriteReport;
+      outputPath?: string;
+    }
+  | { success: false; report: MarkdownSourceWriteReport };
+
+interface WriterRun {
+  text: string;
+  issues: MarkdownWriteIssue[];
+  appliedCount: number;
+  format: MarkdownSourceWriteReport['format'];
+}
+
+type ReadAgain = (output: string) => OutputReading;
+
+const RUNS = 3;
+
+export class MarkdownSourceWriter {
+  write(input: MarkdownWriteInput): MarkdownWriteResult {
+    const { operations, sidecar } = input;
+    const readAgain = createOutputReader(input.fileName);
+    const runs = Array.from({ length: RUNS }, () => runWriter(input, readAgain));
+    const outputs = runs.map(({ text }) => encode(text, sidecar.hasBom));
+    const hashes = outputs.map(sha256);
+    const [{ text, issues, appliedCount, format }] = runs;
+    if (new Set(hashes).size > 1) {
+      issues.push({ code: 'nondeterministic-output', message: '同一 Markdown 审查状态的三次输出哈希不一致' });
+    }
+    const report: MarkdownSourceWriteReport = {
+      passed: issues.length === 0 && appliedCount === operations.length,
+      operationCount: operations.length,
+      appliedOperationCount: appliedCount,
+      outputSha256: hashes[0],
+      deterministicSha256: hashes,
+      issues,
+      format,
+      removedAssetCount: sidecar.blockers.length,
+    };
+    return report.passed
+      ? { success: true, source: text, buffer: outputs[0], report }
+      : { success: false, report };
+  }
+
+  async writeFile(
+    targetPath: string,
+    input: MarkdownWriteInput,
+    options: MarkdownCommitOptions = {},
+  ): Promise<MarkdownWriteResult> {
+    const result = this.write(input);
+    if (!result.success) return result;
+    const { originalExtension } = input.sidecar;
+    if (extname(targetPath).toLowerCase() !== originalExtension) {
+      throw new Error(`Markdown 输出必须保留原扩展名 ${originalExtension}`);
+    }
+    const outputPath = await commitMarkdownBuffer(targetPath, result.buffer, {
+      ...options,
+      requiredExtension: originalExtension,
+    });
+    return { ...result, outputPath };
+  }
+}
+
+/** A text reads the same each time, so the runs share the reading of their outputs. */
+function createOutputReader(fileName: string): ReadAgain {
+  const adapter = new MarkdownInputAdapter();
+  const readings = new Map<string, OutputReading>();
+  return (output) => {
+    const reading = readings.get(output) ?? readOutput(adapter, fileName, output);
+    readings.set(output, reading);
+    return reading;
+  };
+}
+
+function runWriter(input: MarkdownWriteInput, readAgain: ReadAgain): WriterRun {
+  const { source, scanText, sidecar, operations } = input;
+  if (sha256(input.sourceBuffer) !== sidecar.sourceSha256 || source.length !== sidecar.sourceLength) {
+    return stopped([{ code: 'source-hash-mismatch', message: 'Markdown 源码与审查 sidecar 不一致' }]);
+  }
+  const { replacements, issues: invalid } = readOperations(input, operations, input.fullStar);
+  if (invalid.length > 0) return stopped(invalid);
+
+  const document = { source, scanText, sidecar, replacements };
+  const links = collectInlineLinks(document);
+  const reviewed: ReviewedResult = {
+    text: writeReviewedText(document, links),
+    hasValidFrontMatter: sidecar.frontmatter.valid,
+    operations,
+  };
+  const { patches, issues: unmapped } = planSourcePatches(document, links);
+  const appliedCount = operations.length;
+  let faults = unmapped;
+  if (unmapped.length === 0) {
+    const text = applyPatches(source, patches);
+    faults = checkPreservedOutput(readAgain(text), reviewed);
+    if (faults.length === 0) return { text, issues: [], appliedCount, format: 'preserved' };
+  }
+  // It carries every replacement too, without the Markdown that got in the way.
+  const text = codeBlock(reviewed.text);
+  const issues = checkPlainOutput(readAgain(text), reviewed);
+  return {
+    text,
+    issues: issues.length > 0 ? [...faults, ...issues] : [],
+    appliedCount,
+    format: 'plain-text',
+  };
+}
+
+function stopped(issues: MarkdownWriteIssue[]): WriterRun {
+  return { text: '', issues, appliedCount: 0, format: 'preserved' };
+}
+
+function encode(text: string, hasBom: boolean): Uint8Array {
+  const bytes = Buffer.from(text);
+  return hasBom ? Buffer.concat([BYTE_ORDER_MARK, bytes]) : bytes;
+}

@@ -1,0 +1,312 @@
+// Walks the syntax tree once and collects, in reading order, every text that detection scans, with the tables and
+// the syntax around it, and the embedded content that can't be scanned.
+import type { Image, ImageReference, Link, LinkReference, Nodes, Parents, Root, Table } from 'mdast';
+import type {
+  MarkdownBlocker,
+  MarkdownRegionKind,
+  MarkdownSourceSidecar,
+  MarkdownSyntaxContainer,
+} from '../../src/shared/markdown/source-sidecar.ts';
+import { readFrontMatter } from './front-matter.ts';
+import { parseHtmlTableBlock } from './html-tables.ts';
+import { gfmTable, type UnplacedTable } from './markdown-tables.ts';
+import { isMarkupOnly } from './source-mapping.ts';
+import { plainTextOf, sourceRangeOf } from './syntax-tree.ts';
+import { type LocatedText, locateSourceValue, type SourceRange, wholeText } from './value-location.ts';
+
+export interface CollectedRegion {
+  text: LocatedText;
+  kind: MarkdownRegionKind;
+  nodeType: string;
+  /** Stands on a line of its own in the scanned text. */
+  separated: boolean;
+  containerIds: readonly string[];
+  /** The link, definition or image that it belongs to. */
+  container?: SourceRange;
+  fallbackText?: string;
+  referenceIdentifier?: string;
+}
+
+export interface CollectedBlocker extends Omit<MarkdownBlocker, 'id' | 'altScanStart' | 'altScanEnd'> {
+  alt?: LocatedText;
+}
+
+export type CollectedContainer = Omit<MarkdownSyntaxContainer, 'scanStart' | 'scanEnd'>;
+
+export interface CollectedMarkdown {
+  regions: CollectedRegion[];
+  containers: CollectedContainer[];
+  tables: UnplacedTable[];
+  blockers: CollectedBlocker[];
+  frontmatter: MarkdownSourceSidecar['frontmatter'];
+}
+
+export interface CollectOptions {
+  /** Reviews of old were made on texts in which a hard line break left nothing. */
+  legacyHardBreaks?: boolean;
+}
+
+interface Walk extends CollectedMarkdown {
+  source: string;
+  options: CollectOptions;
+  lastBlock?: string;
+}
+
+/** What the nodes above a node say about it. */
+interface Place {
+  kind: 'text' | 'footnote' | 'table';
+  inLabel: boolean;
+  containerIds: readonly string[];
+  /** Texts of one block are read as one run. */
+  block: string;
+}
+
+type Region = Pick<CollectedRegion, 'text' | 'kind' | 'nodeType'> & Partial<CollectedRegion>;
+
+const BLOCKS: ReadonlySet<string> = new Set([
+  'paragraph',
+  'heading',
+  'tableCell',
+  'code',
+  'yaml',
+  'blockquote',
+  'listItem',
+  'footnoteDefinition',
+]);
+const LINE_BREAK_TAG = /^<br\s{0,100}\/?>$/i;
+/** "## **" and the like, between the start of a node and its text. */
+const LONGEST_MARKUP = 32;
+
+export function collectMarkdown(tree: Root, source: string, options: CollectOptions = {}): CollectedMarkdown {
+  const walk: Walk = {
+    source,
+    options,
+    regions: [],
+    containers: [],
+    tables: [],
+    blockers: [],
+    frontmatter: { present: false, valid: true, errors: [] },
+  };
+  const place: Place = { kind: 'text', inLabel: false, containerIds: [], block: 'root' };
+  visitChildren(walk, tree, { start: 0, end: source.length }, place);
+  return walk;
+}
+
+function visitChildren(walk: Walk, parent: Parents, range: SourceRange, place: Place): void {
+  let cursor = range.start;
+  for (const child of parent.children) {
+    const own = sourceRangeOf(child) ?? findUnplacedNode(walk.source, child, cursor, range);
+    if (!own) continue;
+    visitNode(walk, child, own, place);
+    cursor = own.end;
+  }
+}
+
+/** The parser splits a text around some bare addresses and leaves the pieces without a place. */
+function findUnplacedNode(
+  source: string,
+  node: Nodes,
+  cursor: number,
+  parent: SourceRange,
+): SourceRange | undefined {
+  const text = plainTextOf(node);
+  if (!text) return undefined;
+  const next = source.slice(cursor, Math.min(parent.end, cursor + LONGEST_MARKUP + text.length));
+  const offset = next.indexOf(text);
+  if (offset >= 0 && isMarkupOnly(next.slice(0, offset))) {
+    return { start: cursor + offset, end: cursor + offset + text.length };
+  }
+  const { sourceStart, sourceEnd } = locateSourceValue(source, text, parent);
+  return { start: sourceStart, end: sourceEnd };
+}
+
+function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): void {
+  const place = BLOCKS.has(node.type) ? { ...above, block: `${node.type}:${range.start}` } : above;
+  const { source } = walk;
+  switch (node.type) {
+    case 'text':
+      addRegion(walk, place, {
+        text: locateSourceValue(source, node.value, range),
+        kind: kindOf(place),
+        nodeType: 'text',
+      });
+      return;
+    case 'break':
+      if (walk.options.legacyHardBreaks) return;
+      addRegion(walk, place, {
+        text: wholeText('\n', range, false),
+        kind: kindOf(place),
+        nodeType: 'break',
+      });
+      return;
+    case 'code':
+    case 'inlineCode':
+      addRegion(walk, place, {
+        text: locateSourceValue(source, node.value, range),
+        kind: 'code',
+        nodeType: node.type,
+      });
+      return;
+    case 'emphasis':
+    case 'strong':
+    case 'delete': {
+      const id = `md-container-${range.start}-${range.end}-${node.type}`;
+      walk.containers.push({ id, nodeType: node.type, sourceStart: range.start, sourceEnd: range.end });
+      visitChildren(walk, node, range, { ...place, containerIds: [...place.containerIds, id] });
+      return;
+    }
+    case 'link':
+      visitLink(walk, node, range, place);
+      return;
+    case 'linkReference':
+      visitLinkReference(walk, node, range, place);
+      return;
+    case 'definition':
+      addRegion(walk, place, {
+        text: locateSourceValue(source, node.url, range),
+        kind: 'link_destination',
+        nodeType: 'definition',
+        separated: true,
+        container: range,
+        fallbackText: '',
+        referenceIdentifier: identifierOf(node),
+      });
+      return;
+    case 'image':
+    case 'imageReference':
+      visitImage(walk, node, range, place);
+      return;
+    case 'html':
+      visitHtml(walk, node.value, range, place, lineOf(node));
+      return;
+    case 'yaml': {
+      const { state, nodeType, texts } = readFrontMatter(source, node.value, range);
+      walk.frontmatter = state;
+      for (const text of texts) {
+        addRegion(walk, place, { text, kind: 'frontmatter', nodeType, separated: nodeType === 'yamlScalar' });
+      }
+      return;
+    }
+    case 'table':
+      visitTable(walk, node, range, { ...place, kind: 'table' });
+      return;
+    case 'footnoteDefinition':
+      visitChildren(walk, node, range, { ...place, kind: place.kind === 'table' ? 'table' : 'footnote' });
+      return;
+    default:
+      if ('children' in node) visitChildren(walk, node, range, place);
+  }
+}
+
+function kindOf({ inLabel, kind }: Place): MarkdownRegionKind {
+  return inLabel ? 'link_label' : kind;
+}
+
+function identifierOf({ identifier }: { identifier: string }): string {
+  return identifier.trim().toLowerCase();
+}
+
+function lineOf({ position }: Nodes): number {
+  return position?.start.line ?? 1;
+}
+
+function addRegion(walk: Walk, { block, containerIds }: Place, region: Region): void {
+  if (!region.text.value) return;
+  const startsBlock = walk.lastBlock !== undefined && walk.lastBlock !== block;
+  walk.lastBlock = block;
+  walk.regions.push({ ...region, separated: region.separated || startsBlock, containerIds });
+}
+
+function visitLink(walk: Walk, node: Link, range: SourceRange, place: Place): void {
+  visitChildren(walk, node, range, { ...place, inLabel: true });
+  addRegion(walk, place, {
+    text: locateSourceValue(walk.source, node.url, range),
+    kind: 'link_destination',
+    nodeType: 'link',
+    separated: true,
+    container: range,
+    fallbackText: plainTextOf(node),
+  });
+}
+
+function visitLinkReference(walk: Walk, node: LinkReference, range: SourceRange, place: Place): void {
+  const first = walk.regions.length;
+  visitChildren(walk, node, range, { ...place, inLabel: true });
+  const reference = {
+    container: range,
+    fallbackText: plainTextOf(node),
+    referenceIdentifier: identifierOf(node),
+  };
+  for (const region of walk.regions.slice(first)) {
+    if (region.kind === 'link_label') Object.assign(region, reference);
+  }
+}
+
+function visitImage(walk: Walk, node: Image | ImageReference, range: SourceRange, place: Place): void {
+  const altText = node.alt ?? '';
+  const alt = locateSourceValue(walk.source, altText, range);
+  walk.blockers.push({
+    kind: 'image',
+    nodeType: node.type,
+    sourceStart: range.start,
+    sourceEnd: range.end,
+    line: lineOf(node),
+    altText,
+    ...(altText && { alt }),
+  });
+  addRegion(walk, place, { text: alt, kind: 'image_alt', nodeType: node.type, container: range });
+}
+
+function visitTable(walk: Walk, node: Table, range: SourceRange, place: Place): void {
+  const table = gfmTable(node, range, walk.tables.length);
+  walk.tables.push(table);
+  const cells = new Map(table.cells.map((cell) => [cell.sourceStart, cell]));
+  for (const row of node.children) {
+    for (const cell of row.children) {
+      const own = sourceRangeOf(cell);
+      if (!own) continue;
+      const first = walk.regions.length;
+      visitNode(walk, cell, own, place);
+      // What an address or a picture adds stands in the scanned text, but not in the cell.
+      const shown = walk.regions
+        .slice(first)
+        .filter(({ kind }) => kind !== 'link_destination' && kind !== 'image_alt');
+      cells.get(own.start)?.segments.push(...shown.map(({ text }) => text));
+    }
+  }
+}
+
+function visitHtml(walk: Walk, value: string, range: SourceRange, place: Place, line: number): void {
+  if (place.kind === 'table') {
+    if (LINE_BREAK_TAG.test(value.trim())) {
+      addRegion(walk, place, { text: wholeText('\n', range, false), kind: 'table', nodeType: 'htmlBreak' });
+    } else addHtmlBlocker(walk, range, line);
+    return;
+  }
+  const html = walk.source.slice(range.start, range.end);
+  const tables = parseHtmlTableBlock(html, range.start, walk.tables.length);
+  if (!tables) {
+    addHtmlBlocker(walk, range, line);
+    return;
+  }
+  let cursor = range.start;
+  for (const table of tables) {
+    addHtmlBlocker(walk, { start: cursor, end: table.sourceStart }, line);
+    cursor = table.sourceEnd;
+    walk.tables.push(table);
+    if (table.caption) addTableTexts(walk, place, `${table.id}:caption`, table.caption.segments);
+    for (const { id, segments } of table.cells) addTableTexts(walk, place, id, segments);
+  }
+  addHtmlBlocker(walk, { start: cursor, end: range.end }, line);
+}
+
+function addTableTexts(walk: Walk, place: Place, block: string, texts: readonly LocatedText[]): void {
+  for (const text of texts) {
+    addRegion(walk, { ...place, block }, { text, kind: 'table', nodeType: 'htmlText' });
+  }
+}
+
+function addHtmlBlocker(walk: Walk, { start, end }: SourceRange, line: number): void {
+  if (!walk.source.slice(start, end).trim()) return;
+  walk.blockers.push({ kind: 'html', nodeType: 'html', sourceStart: start, sourceEnd: end, line });
+}

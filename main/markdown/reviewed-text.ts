@@ -1,0 +1,34 @@
+// The text that the export must show: the scanned text as reviewed, without what the export removes.
+import type { MarkdownRegion } from '../../src/shared/markdown/source-sidecar.ts';
+import { planReviewedTextEdits, type ReviewedEdit } from '../../src/shared/reviewed-edits.ts';
+import type { FlattenedLink } from './link-labels.ts';
+import { applyPatches, type Replacement, type ReviewedDocument } from './reviewed-document.ts';
+import { findOverlappingSpans, isInside } from './source-mapping.ts';
+
+const REMOVED_KINDS: ReadonlySet<string> = new Set(['link_destination', 'image_alt']);
+
+export function writeReviewedText(
+  { scanText, sidecar, replacements }: ReviewedDocument,
+  inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>,
+): string {
+  const removed = sidecar.regions.filter(({ kind }) => REMOVED_KINDS.has(kind));
+  const edits: ReviewedEdit[] = [];
+  const addReplacement = ({ ids, scanStart, scanEnd, text, type }: Replacement) =>
+    edits.push({ id: ids.join(), start: scanStart, end: scanEnd, replacement: text, type });
+  for (const replacement of replacements) {
+    const goesWithRegion = findOverlappingSpans(removed, replacement).some((region) =>
+      isInside(replacement, region),
+    );
+    if (!goesWithRegion) addReplacement(replacement);
+  }
+  for (const { addressEdits } of inlineLinks.values()) addressEdits.forEach(addReplacement);
+  for (const { id, scanStart, scanEnd } of removed) {
+    edits.push({ id: `remove:${id}`, start: scanStart, end: scanEnd, replacement: '', type: '__removed__' });
+  }
+  const patches = planReviewedTextEdits(scanText, edits).map(({ start, end, replacement }) => ({
+    start,
+    end,
+    text: replacement,
+  }));
+  return applyPatches(scanText, patches);
+}

@@ -1,0 +1,136 @@
+// Leads from places in the scanned text back to the source.
+import { decodeHTML } from 'entities/decode';
+import type { MarkdownSourceSegment } from '../../src/shared/markdown/source-sidecar.ts';
+import { countPatternOccurrences } from '../entities/literal-finder.ts';
+import type { SourceRange } from './value-location.ts';
+
+export interface ScanSpan {
+  scanStart: number;
+  scanEnd: number;
+}
+
+/** For each character of a text, the stretch of source that it was written as. */
+export interface TextAlignment {
+  starts: Int32Array;
+  ends: Int32Array;
+}
+
+const MARKUP_ONLY = /^[\s\\`*_{}[\]()#+\-.!>|~:]*$/;
+const LONGEST_REFERENCE = 12;
+/** A line end with the blanks before it and the backslash of a hard break, or a "<br>". */
+const LINE_END = /[ \t]*\\?\r?\n|<br\s{0,100}\/?>/iy;
+const LINE_START = /[ \t>]*/y;
+
+/** Whether nothing is lost when the text between two pieces of a finding goes with them. */
+export function isMarkupOnly(source: string): boolean {
+  return MARKUP_ONLY.test(source);
+}
+
+export const countLiteralOccurrences = countPatternOccurrences;
+
+/**
+ * The spans that overlap a range, from a list in scan order. Where spans nest, one that starts before the range
+ * may be missing.
+ */
+export function findOverlappingSpans<T extends ScanSpan>(
+  spans: readonly T[],
+  { scanStart, scanEnd }: ScanSpan,
+): T[] {
+  let low = 0;
+  let high = spans.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (spans[middle].scanEnd > scanStart) high = middle;
+    else low = middle + 1;
+  }
+  const found: T[] = [];
+  for (let index = low; index < spans.length && spans[index].scanStart < scanEnd; index++) {
+    if (spans[index].scanEnd > scanStart) found.push(spans[index]);
+  }
+  return found;
+}
+
+export function isInside(inner: ScanSpan, outer: ScanSpan): boolean {
+  return inner.scanStart >= outer.scanStart && inner.scanEnd <= outer.scanEnd;
+}
+
+/** The source of the part of a range that lies in an exact segment. */
+export function clipExactSegment(
+  segment: MarkdownSourceSegment,
+  { scanStart, scanEnd }: ScanSpan,
+): SourceRange | undefined {
+  const start = Math.max(scanStart, segment.scanStart);
+  const end = Math.min(scanEnd, segment.scanEnd);
+  const sameLength = segment.scanEnd - segment.scanStart === segment.sourceEnd - segment.sourceStart;
+  if (start >= end || !segment.exact || !sameLength) return undefined;
+  const shift = segment.sourceStart - segment.scanStart;
+  return { start: start + shift, end: end + shift };
+}
+
+export function decodeCharacterReference(reference: string): string | undefined {
+  const decoded = decodeHTML(reference);
+  return decoded === reference ? undefined : decoded;
+}
+
+/** Reads a stretch of Markdown beside the text that it stands for; nothing when they part ways. */
+export function alignEscapedText(source: string, text: string): TextAlignment | undefined {
+  const starts = new Int32Array(text.length);
+  const ends = new Int32Array(text.length);
+  let at = droppedLineStart(source, 0, text, 0);
+  let index = 0;
+  while (index < text.length) {
+    const step =
+      text[index] === '\n' ? readLineEnd(source, at, text, index) : readCharacter(source, at, text, index);
+    if (!step) return undefined;
+    starts.fill(at, index, index + step.characters);
+    at += step.length;
+    ends.fill(at, index, index + step.characters);
+    index += step.characters;
+  }
+  return at === source.length ? { starts, ends } : undefined;
+}
+
+/** How many characters of the text a step gives, and how many of the source it reads. */
+interface ReadingStep {
+  characters: number;
+  length: number;
+}
+
+function readCharacter(source: string, at: number, text: string, index: number): ReadingStep | undefined {
+  if (source[at] === '\\' && source[at + 1] === text[index]) return { characters: 1, length: 2 };
+  if (source[at] === '&') {
+    const length = source.slice(at, at + LONGEST_REFERENCE + 1).indexOf(';') + 1;
+    const decoded = length > 0 ? decodeCharacterReference(source.slice(at, at + length)) : undefined;
+    if (decoded && text.startsWith(decoded, index)) return { characters: decoded.length, length };
+  }
+  return source[at] === text[index] ? { characters: 1, length: 1 } : undefined;
+}
+
+function readLineEnd(source: string, at: number, text: string, index: number): ReadingStep | undefined {
+  const lineEnd = matchAt(LINE_END, source, at);
+  if (!lineEnd) return undefined;
+  const length = lineEnd.length;
+  return { characters: 1, length: length + droppedLineStart(source, at + length, text, index + 1) };
+}
+
+/** The lines of quotes, lists and indented code begin with marks that the text lacks. */
+function droppedLineStart(source: string, at: number, text: string, index: number): number {
+  const written = matchAt(LINE_START, source, at);
+  const kept = matchAt(LINE_START, text, index);
+  return written.endsWith(kept) ? written.length - kept.length : 0;
+}
+
+function matchAt(pattern: RegExp, text: string, at: number): string {
+  pattern.lastIndex = at;
+  return pattern.exec(text)?.[0] ?? '';
+}
+
+/** The source that a range of an aligned text comes from, in offsets of the aligned stretch. */
+export function mapEscapedScanRange(
+  { starts, ends }: TextAlignment,
+  start: number,
+  end: number,
+): SourceRange | undefined {
+  if (start < 0 || start >= end || end > starts.length) return undefined;
+  return { start: starts[start], end: ends[end - 1] };
+}

@@ -1,0 +1,241 @@
+// Finds, for everything that the export changes, the stretch of source that has to change.
+import type {
+  MarkdownRegion,
+  MarkdownSourceSegment,
+  MarkdownTable,
+} from '../../src/shared/markdown/source-sidecar.ts';
+import { findPatternMatches } from '../entities/literal-finder.ts';
+import { writeHtmlTable } from './html-table-output.ts';
+import { collectReferences, containerOf, type FlattenedLink, labelText } from './link-labels.ts';
+import { escapeForRegion } from './markdown-escapes.ts';
+import {
+  type MarkdownWriteIssue,
+  type Replacement,
+  type ReviewedDocument,
+  replacementsInside,
+  type TextPatch,
+} from './reviewed-document.ts';
+import {
+  alignEscapedText,
+  clipExactSegment,
+  findOverlappingSpans,
+  isInside,
+  isMarkupOnly,
+  mapEscapedScanRange,
+  type ScanSpan,
+} from './source-mapping.ts';
+import type { SourceRange } from './value-location.ts';
+
+interface SourcePatch extends TextPatch {
+  /** What it carries out. */
+  replacements: readonly Replacement[];
+}
+
+interface PatchPlan {
+  document: ReviewedDocument;
+  inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>;
+  patches: SourcePatch[];
+  applied: Set<Replacement>;
+  issues: MarkdownWriteIssue[];
+}
+
+const STEPS = [removeBlockers, rewriteHtmlTables, flattenLinks, replaceTexts, refuseOverlaps];
+
+export function planSourcePatches(
+  document: ReviewedDocument,
+  inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>,
+): { patches: TextPatch[]; issues: MarkdownWriteIssue[] } {
+  const plan: PatchPlan = { document, inlineLinks, patches: [], applied: new Set(), issues: [] };
+  for (const step of STEPS) step(plan);
+  return plan;
+}
+
+function addPatch(
+  plan: PatchPlan,
+  range: SourceRange,
+  text: string,
+  replacements: Iterable<Replacement>,
+): void {
+  const own = [...replacements];
+  plan.patches.push({ ...range, text, replacements: own });
+  for (const replacement of own) plan.applied.add(replacement);
+}
+
+function addIssue({ issues }: PatchPlan, message: string, { ids }: Replacement): void {
+  issues.push({ code: 'mapping-missing', message, operationId: ids[0] });
+}
+
+function removeBlockers(plan: PatchPlan): void {
+  const { document } = plan;
+  for (const { sourceStart, sourceEnd, altScanStart, altScanEnd } of document.sidecar.blockers) {
+    const inAlt =
+      altScanStart === undefined || altScanEnd === undefined
+        ? []
+        : replacementsInside(document, { scanStart: altScanStart, scanEnd: altScanEnd });
+    addPatch(plan, { start: sourceStart, end: sourceEnd }, '', inAlt);
+  }
+}
+
+function partsOf({ caption, cells }: MarkdownTable): ScanSpan[] {
+  return [...(caption ? [caption] : []), ...cells].filter(({ scanStart }) => scanStart >= 0);
+}
+
+function rewriteHtmlTables(plan: PatchPlan): void {
+  const { document } = plan;
+  for (const table of document.sidecar.tables) {
+    if (table.format !== 'html') continue;
+    const inside = new Set<Replacement>();
+    const across = new Set<Replacement>();
+    for (const part of partsOf(table)) {
+      for (const replacement of findOverlappingSpans(document.replacements, part)) {
+        (isInside(replacement, part) ? inside : across).add(replacement);
+      }
+    }
+    for (const replacement of across) {
+      addIssue(plan, 'HTML 表格实体跨越多个单元格，无法安全回填', replacement);
+    }
+    const range = { start: table.sourceStart, end: table.sourceEnd };
+    addPatch(plan, range, writeHtmlTable(document, table), inside);
+  }
+}
+
+function flattenLinks(plan: PatchPlan): void {
+  const { document, inlineLinks } = plan;
+  const references = collectReferences(document);
+  const flatten = (link: FlattenedLink, inAddress: readonly Replacement[]) => {
+    const inLabel = replacementsInside(document, link.label);
+    addPatch(plan, link.container, labelText(document, link), new Set([...inLabel, ...inAddress]));
+  };
+  for (const region of document.sidecar.regions) {
+    if (region.kind !== 'link_destination') continue;
+    const inAddress = replacementsInside(document, region);
+    const container = containerOf(region);
+    const inlineLink = inlineLinks.get(region);
+    if (!container) {
+      for (const replacement of inAddress) addIssue(plan, '敏感链接目标缺少安全容器范围', replacement);
+    } else if (inlineLink) {
+      flatten(inlineLink, inAddress);
+    } else {
+      const identifier = region.referenceIdentifier ?? '';
+      for (const use of references.get(identifier) ?? []) flatten(use, []);
+      // A further definition of the same name has no uses of its own.
+      references.delete(identifier);
+      addPatch(plan, container, '', inAddress);
+    }
+  }
+}
+
+function replaceTexts(plan: PatchPlan): void {
+  const { document, applied } = plan;
+  const { source, sidecar, replacements } = document;
+  const places = new SegmentPlaces(document);
+  for (const replacement of replacements) {
+    if (applied.has(replacement)) continue;
+    const segments = findOverlappingSpans(sidecar.sourceMap, replacement);
+    if (segments.length === 0) {
+      addIssue(plan, '审查操作没有对应 Markdown 源码范围', replacement);
+      continue;
+    }
+    const pieces = segments.map((segment) => places.find(segment, replacement));
+    if (!pieces.every((piece) => piece !== undefined)) {
+      addIssue(plan, 'Markdown 转义或跨节点实体无法唯一映射', replacement);
+      continue;
+    }
+    // The marks of a span whose whole text goes would be left around nothing.
+    for (const container of findOverlappingSpans(sidecar.syntaxContainers, replacement)) {
+      if (!isInside(container, replacement)) continue;
+      pieces.push({ start: container.sourceStart, end: container.sourceEnd });
+    }
+    const range = joinPieces(source, pieces);
+    if (range) addPatch(plan, range, escapeForRegion(replacement.text, replacement.region), [replacement]);
+    else addIssue(plan, '跨节点实体包含无法安全移除的 Markdown 内容', replacement);
+  }
+}
+
+function joinPieces(source: string, pieces: SourceRange[]): SourceRange | undefined {
+  const [first, ...others] = pieces.sort((a, b) => a.start - b.start);
+  const joined = { ...first };
+  for (const { start, end } of others) {
+    if (start > joined.end && !isMarkupOnly(source.slice(joined.end, start))) return undefined;
+    joined.end = Math.max(joined.end, end);
+  }
+  return joined;
+}
+
+/** Finds replacements in the source of a segment. What it learns about a segment serves all replacements in it. */
+class SegmentPlaces {
+  private readonly document: ReviewedDocument;
+  private readonly alignments = new Map<MarkdownSourceSegment, ReturnType<typeof alignEscapedText>>();
+  private readonly occurrences = new Map<MarkdownSourceSegment, ReturnType<typeof findPatternMatches>>();
+
+  constructor(document: ReviewedDocument) {
+    this.document = document;
+  }
+
+  find(segment: MarkdownSourceSegment, replacement: Replacement): SourceRange | undefined {
+    const range = clipExactSegment(segment, replacement) ?? this.findAligned(segment, replacement);
+    return range ?? this.findOnlyOccurrence(segment, replacement);
+  }
+
+  private findAligned(
+    segment: MarkdownSourceSegment,
+    { scanStart, scanEnd }: ScanSpan,
+  ): SourceRange | undefined {
+    const { source, scanText } = this.document;
+    if (!this.alignments.has(segment)) {
+      const written = source.slice(segment.sourceStart, segment.sourceEnd);
+      this.alignments.set(
+        segment,
+        alignEscapedText(written, scanText.slice(segment.scanStart, segment.scanEnd)),
+      );
+    }
+    const alignment = this.alignments.get(segment);
+    const start = Math.max(scanStart, segment.scanStart) - segment.scanStart;
+    const end = Math.min(scanEnd, segment.scanEnd) - segment.scanStart;
+    return shiftRange(alignment && mapEscapedScanRange(alignment, start, end), segment);
+  }
+
+  private findOnlyOccurrence(
+    segment: MarkdownSourceSegment,
+    { original }: Replacement,
+  ): SourceRange | undefined {
+    const { source, replacements } = this.document;
+    let occurrences = this.occurrences.get(segment);
+    if (!occurrences) {
+      const originals = findOverlappingSpans(replacements, segment).map(
+        (replacement) => replacement.original,
+      );
+      occurrences = findPatternMatches(source.slice(segment.sourceStart, segment.sourceEnd), originals);
+      this.occurrences.set(segment, occurrences);
+    }
+    const places = occurrences.get(original) ?? [];
+    return shiftRange(places.length === 1 ? places[0] : undefined, segment);
+  }
+}
+
+function shiftRange(
+  range: SourceRange | undefined,
+  { sourceStart }: MarkdownSourceSegment,
+): SourceRange | undefined {
+  return range && { start: range.start + sourceStart, end: range.end + sourceStart };
+}
+
+/** A patch may only lie inside another that carries out the same. Leaves the patches in the order of the source. */
+function refuseOverlaps(plan: PatchPlan): void {
+  plan.patches.sort((a, b) => a.start - b.start || b.end - a.end);
+  let outer: SourcePatch | undefined;
+  for (const patch of plan.patches) {
+    if (!outer || patch.start >= outer.end) {
+      outer = patch;
+      continue;
+    }
+    const carriedOut = new Set(outer.replacements);
+    if (patch.end <= outer.end && patch.replacements.every((item) => carriedOut.has(item))) continue;
+    const [first] = patch.replacements;
+    plan.issues.push({
+      code: 'operation-overlap',
+      message: 'Markdown 源码补丁范围发生冲突',
+      ...(first && { operationId: first.ids[0] }),
+    });
+  }
+}

@@ -1,0 +1,36 @@
+import type { Nodes, Yaml } from 'mdast';
+import type { MarkdownParseResult } from './markdown-input-adapter.ts';
+import { sourceRangeOf } from './syntax-tree.ts';
+
+/** Footnote names, link titles and what follows the fence of a code block. */
+const HIDDEN_FIELDS = ['label', 'title', 'lang', 'meta'];
+
+/** What a document holds in places that detection doesn't read and the review doesn't show. */
+export function collectUnscannedText(parsed: MarkdownParseResult): string {
+  const parts: string[] = [];
+  const open: Nodes[] = [parsed.tree];
+  for (let node = open.pop(); node; node = open.pop()) {
+    for (const field of HIDDEN_FIELDS) {
+      const value = (node as unknown as Record<string, unknown>)[field];
+      if (typeof value === 'string') parts.push(value);
+    }
+    if (node.type === 'yaml') parts.push(...betweenScalars(parsed, node));
+    if ('children' in node) for (const child of node.children) open.push(child);
+  }
+  return parts.join('\0');
+}
+
+/** Numbers, comments and names of a front matter. */
+function betweenScalars({ source, sidecar }: MarkdownParseResult, node: Yaml): string[] {
+  const range = sourceRangeOf(node);
+  if (!range) return [];
+  const parts: string[] = [];
+  let cursor = range.start;
+  for (const { kind, sourceStart, sourceEnd } of sidecar.regions) {
+    if (kind !== 'frontmatter') break;
+    parts.push(source.slice(cursor, sourceStart));
+    cursor = sourceEnd;
+  }
+  parts.push(source.slice(cursor, range.end));
+  return parts;
+}

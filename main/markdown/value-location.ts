@@ -1,0 +1,96 @@
+// The parser hands out values without escapes and line-end forms. Here each value is found again in its source.
+
+/** Part of a value and the stretch of source that it was read from. */
+export interface ValueSegment {
+  start: number;
+  end: number;
+  sourceStart: number;
+  sourceEnd: number;
+  /** Both hold the same characters one for one. */
+  exact: boolean;
+}
+
+export interface LocatedText {
+  value: string;
+  sourceStart: number;
+  sourceEnd: number;
+  exact: boolean;
+  segments: ValueSegment[];
+}
+
+export interface SourceRange {
+  start: number;
+  end: number;
+}
+
+/** Text made of one repeated character fits nearly everywhere; past this effort per character it has no clear place. */
+const MOST_READS_PER_CHARACTER = 64;
+const ASCII_PUNCTUATION = /[!-/:-@[-`{-~]/;
+
+/** A text that stands for its stretch of source as a whole. */
+export function wholeText(value: string, { start, end }: SourceRange, exact: boolean): LocatedText {
+  const segments = value ? [{ start: 0, end: value.length, sourceStart: start, sourceEnd: end, exact }] : [];
+  return { value, sourceStart: start, sourceEnd: end, exact, segments };
+}
+
+export function locateSourceValue(source: string, value: string, range: SourceRange): LocatedText {
+  if (!value) return wholeText('', { start: range.start, end: range.start }, true);
+  const stretch = source.slice(range.start, range.end);
+  const first = stretch.indexOf(value);
+  if (first >= 0 && stretch.indexOf(value, first + 1) < 0) {
+    const start = range.start + first;
+    return wholeText(value, { start, end: start + value.length }, true);
+  }
+  const segments = findEscapedValue(source, value, range);
+  if (!segments) return wholeText(value, range, false);
+  const { sourceStart } = segments[0];
+  const { sourceEnd } = segments[segments.length - 1];
+  return { value, sourceStart, sourceEnd, exact: true, segments };
+}
+
+/** Nothing when the value has no place or more than one. */
+function findEscapedValue(source: string, value: string, range: SourceRange): ValueSegment[] | undefined {
+  const lastStart = range.start + Math.max(0, range.end - range.start - value.length);
+  const effort = { left: MOST_READS_PER_CHARACTER * (range.end - range.start) };
+  let found: ValueSegment[] | undefined;
+  for (let start = range.start; start <= lastStart; start++) {
+    const segments = readEscapedValue(source, value, { start, end: range.end }, effort);
+    if (effort.left < 0) return undefined;
+    // Read from an escape or from the character behind it, it is the same place.
+    if (!segments || segments[0].sourceStart === found?.[0].sourceStart) continue;
+    if (found) return undefined;
+    found = segments;
+  }
+  return found;
+}
+
+function readEscapedValue(
+  source: string,
+  value: string,
+  range: SourceRange,
+  effort: { left: number },
+): ValueSegment[] | undefined {
+  const segments: ValueSegment[] = [];
+  let run: ValueSegment | undefined;
+  let at = range.start;
+  for (let index = 0; index < value.length; index++, at++) {
+    effort.left--;
+    const character = value[index];
+    if (source[at + 1] === character && isLeftOut(source[at], character)) {
+      at++;
+      run = undefined;
+    }
+    if (at >= range.end || source[at] !== character || effort.left < 0) return undefined;
+    if (!run) {
+      run = { start: index, end: index, sourceStart: at, sourceEnd: at, exact: true };
+      segments.push(run);
+    }
+    run.end++;
+    run.sourceEnd++;
+  }
+  return segments;
+}
+
+function isLeftOut(character: string, next: string): boolean {
+  return character === '\\' ? ASCII_PUNCTUATION.test(next) : character === '\r' && next === '\n';
+}

@@ -1,0 +1,85 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { DesensitizationReport, FileResult } from '../../../bridge/contract/reports.ts';
+import { getAppRoot, getResourcesPath } from '../../shell/base/paths.ts';
+import { escapeHtml, localChineseTime, renderPrintablePage } from './printable-page.ts';
+
+const LOGO_FILES = ['logo02.png', 'logo.png'];
+const LOGO_TEXT = 'Morvek Tavrin';
+const SHOWN_HASH_LENGTH = 12;
+
+/** Inside the page, so that the report stands on its own; the name alone where no picture is installed. */
+function renderLogo(): string {
+  const resources = getResourcesPath();
+  const folders = [getAppRoot(), ...(resources ? [resources, join(resources, 'app')] : [])];
+  for (const folder of folders) {
+    for (const name of LOGO_FILES) {
+      try {
+        const picture = readFileSync(join(folder, name)).toString('base64');
+        return `<img class="logo" alt="${LOGO_TEXT}" src="data:image/png;base64,${picture}">`;
+      } catch {
+        // The next place may have one.
+      }
+    }
+  }
+  return `<div class="logo">${LOGO_TEXT}</div>`;
+}
+
+function factsOf({ report_id, timestamp, meta }: DesensitizationReport): [label: string, value: string][] {
+  const rate = meta.ocr_sample_rate ?? '-';
+  const threshold = meta.ocr_similarity_threshold ?? '-';
+  const measured = meta.ocr_similarity_measured?.toFixed(3) ?? '-';
+  return [
+    ['报告ID：', report_id],
+    ['生成时间：', localChineseTime(new Date(timestamp))],
+    ['引擎版本：', meta.engine_version || '-'],
+    ['二维码检测器：', meta.qr_detector_version || '-'],
+    ['规则指纹：', meta.ruleset_hash ? `${meta.ruleset_hash.slice(0, SHOWN_HASH_LENGTH)}…` : '-'],
+    ['网络出站：', `${meta.network_out_bytes ?? 0} bytes`],
+    // Mode, scope and seed: reports are made of masked documents, which have none.
+    ['伪匿名化：', 'none / - / …'],
+    ['OCR抽样：', `rate=${rate} · threshold=${threshold} · measured=${measured}`],
+  ];
+}
+
+function renderFile({ fileName, fileType, success, matches, processingTime }: FileResult): string {
+  const status = success ? '<td class="success">✓ 成功</td>' : '<td class="error">✗ 失败</td>';
+  return `<tr><td>${escapeHtml(fileName ?? '')}</td><td class="short">${escapeHtml((fileType ?? '').toUpperCase())}</td>${status}<td class="number">${matches?.length ?? 0}处</td><td class="number">${escapeHtml(processingTime ?? 0)}ms</td></tr>`;
+}
+
+function renderRules(rules: readonly string[]): string {
+  const total = `<p>本次共启用 ${rules.length} 条规则。</p>`;
+  if (rules.length === 0) return total;
+  const items = rules.map((rule) => `<li>${escapeHtml(rule)}</li>`).join('');
+  return `${total}<details><summary>展开查看全部规则（${rules.length}）</summary><ul>${items}</ul></details>`;
+}
+
+export function generateHtmlReport(report: DesensitizationReport): string {
+  const { summary, files, rules_applied: rules } = report;
+  const counts = [
+    [summary.total_files, '总文件数'],
+    [summary.successful_files, '成功处理'],
+    [summary.total_matches, '发现敏感信息'],
+    [rules.length, '启用规则'],
+  ];
+  const body = `${renderLogo()}
+<h1>MorvekTavrin 脱敏报告</h1>
+<div class="facts">${factsOf(report)
+    .map(([label, value]) => `<div><b>${label}</b>${escapeHtml(value)}</div>`)
+    .join('')}</div>
+<div class="counts">${counts.map(([count, label]) => `<div><b>${count}</b><span>${label}</span></div>`).join('')}</div>
+<h2>文件处理详情</h2>
+<table>
+<thead><tr><th>文件名</th><th>类型</th><th>状态</th><th class="number">命中数</th><th class="number">处理时间</th></tr></thead>
+<tbody>
+${files.map(renderFile).join('\n')}
+</tbody>
+</table>
+<h2>启用规则</h2>
+${renderRules(rules)}
+<footer>
+<p><b>✓ 零上传保证：</b>所有处理均在本地完成，未发送任何数据到服务器</p>
+<p>生成于 MorvekTavrin</p>
+</footer>`;
+  return renderPrintablePage({ title: `MorvekTavrin 脱敏报告 - ${report.report_id}`, body });
+}

@@ -1,0 +1,88 @@
+// The papers of a finished run: a record for programs, a page for people, and a short proof that the documents
+// were processed on this machine.
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { DesensitizationReport, FileResult, ReportMeta } from '../../../bridge/contract/reports.ts';
+import { app } from '../../../platform/app.ts';
+import type { DesensitizationEngine } from '../../engine/desensitization-engine.ts';
+import { EngineFactory } from '../../engine/engine-factory.ts';
+import type { ReportServices } from '../../engine/pipeline-services.ts';
+import { getNetworkStats } from '../../shell/base/network-stats.ts';
+import { MASKED_FOLDER } from '../export-channels.ts';
+import { answerFailure } from '../failure-answer.ts';
+import { handleLongTask } from '../long-tasks.ts';
+import { generateDesensitizedDocx } from '../masked-text-docx.ts';
+import { writeFileWithFallbackName } from '../output-file.ts';
+import { generateHtmlReport } from './html-report.ts';
+import { generateProcessingProof } from './processing-proof.ts';
+import { generateReport, withoutDocumentTexts } from './report-record.ts';
+import { appendValidationLog } from './validation-log.ts';
+
+/** What the engine hands through to its callers; the start-up code plugs it in. */
+export function createReportServices(): ReportServices {
+  return {
+    generateReport: (results, meta) => generateReport(results as FileResult[], meta),
+    generateHtmlReport: (report) => generateHtmlReport(report as DesensitizationReport),
+    generateProcessingProof: (report) => generateProcessingProof(report as DesensitizationReport),
+    generateDesensitizedDocx,
+  };
+}
+
+function runFacts(results: readonly FileResult[]): ReportMeta {
+  const milliseconds = results.reduce((sum, { processingTime }) => sum + (Number(processingTime) || 0), 0);
+  const similarities = results
+    .map(({ ocr_similarity: value }) => Number(value ?? Number.NaN))
+    .filter(Number.isFinite);
+  const sum = similarities.reduce((total, value) => total + value, 0);
+  return {
+    elapsed_seconds: Math.round(milliseconds / 1000),
+    ...(similarities.length > 0 ? { ocr_similarity_measured: sum / similarities.length } : {}),
+  };
+}
+
+/** Most reports are about documents that no QR code reader has seen, so they do without one. */
+function qrDetectorVersion(engine: DesensitizationEngine): string | undefined {
+  try {
+    return engine.getQrDetectorVersion();
+  } catch {
+    return undefined;
+  }
+}
+
+export async function writeReports(results: FileResult[], outputDir: string): Promise<DesensitizationReport> {
+  await mkdir(join(outputDir, MASKED_FOLDER), { recursive: true });
+  const engine = await new EngineFactory().forTask();
+  // The copy test and the page continuity check have no value here, and so read "unknown": nothing runs them,
+  // and these papers go to courts.
+  const report = generateReport(results, {
+    engine_version: app.version,
+    ruleset_hash: engine.computeRulesetHash(),
+    qr_detector_version: qrDetectorVersion(engine),
+    ocr_sample_rate: 0.2,
+    ocr_similarity_threshold: 0.85,
+    network_out_bytes: getNetworkStats().bytesOut,
+    manual_ops_count: 0,
+    ...runFacts(results),
+  });
+  const files = {
+    '脱敏报告.json': JSON.stringify(withoutDocumentTexts(report), null, 2),
+    '脱敏报告.html': generateHtmlReport(report),
+    '本地处理证明.md': generateProcessingProof(report),
+  };
+  for (const [name, content] of Object.entries(files)) {
+    await writeFileWithFallbackName(join(outputDir, name), content);
+  }
+  // The log serves support; a report stands without it.
+  await appendValidationLog(report).catch(() => undefined);
+  return report;
+}
+
+export function registerReportChannels(): void {
+  handleLongTask('desensitization:generate-reports', (_page, request) =>
+    answerFailure(async () => {
+      const { results, outputDir } = request;
+      const report = await writeReports(Array.isArray(results) ? results : [], outputDir);
+      return { success: true, report, outputDir };
+    }),
+  );
+}

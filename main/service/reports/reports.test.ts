@@ -1,0 +1,94 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setUserDataPath } from '../../shell/base/paths.ts';
+import { generateHtmlReport } from './html-report.ts';
+import { generateProcessingProof } from './processing-proof.ts';
+import { writeReports } from './report-channel.ts';
+import { generateReport } from './report-record.ts';
+import { appendValidationLog } from './validation-log.ts';
+
+const NOW = new Date('2026-12-21T18:30:43Z');
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'reports-'));
+  setUserDataPath(join(folder, 'data'));
+  vi.useFakeTimers({ now: NOW, toFake: ['Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
+
+test('the reports of a run say what was done and never what was hidden', async () => {
+  const secret = '张三丰';
+  const file = { fileType: 'pdf', success: true, processingTime: 1400, originalText: `原告${secret}` };
+  const results = [
+    { ...file, fileName: '<b>&"甲\'.pdf', ocr_similarity: 0.9, matches: [match('name_cn'), match('phone')] },
+    { ...file, fileName: 'b.pdf', ocr_similarity: 0.8, matches: [match('name_cn')] },
+    { ...file, fileName: 'c.docx', success: false, matches: undefined },
+  ];
+  function match(type: string) {
+    return { type, original: secret, masked: '张**', meta: { contextBefore: `原告${secret}` } };
+  }
+
+  const output = join(folder, 'out');
+  const report = await writeReports(results, output);
+  expect(report).toMatchObject({
+    report_id: 'ds-20261221T18304',
+    summary: {
+      total_files: 3,
+      successful_files: 2,
+      failed_files: 1,
+      total_matches: 3,
+      by_type: { name_cn: 2, phone: 1 },
+    },
+    meta: { elapsed_seconds: 4, network_out_bytes: 0, restricted_pdf_detected: undefined },
+  });
+  expect(report.meta.ocr_similarity_measured).toBeCloseTo(0.85);
+  expect(report.files).toBe(results);
+
+  expect(readdirSync(output).sort()).toEqual(
+    ['已脱敏', '本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].sort(),
+  );
+  const [proof, html, json] = ['本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].map((name) =>
+    readFileSync(join(output, name), 'utf8'),
+  );
+  for (const text of [proof, html, json]) expect(text).not.toContain(secret);
+  expect(html).toContain('&lt;b&gt;&amp;&quot;甲&#39;.pdf');
+  expect(html).toContain('measured=0.850');
+  expect(proof).toContain('- **识别敏感信息**: 3处');
+  expect(JSON.parse(json!)).toMatchObject({
+    summary: report.summary,
+    files: [{ matches: [{ type: 'name_cn', masked: '张**' }, {}] }, {}, { success: false }],
+  });
+});
+
+test('a run without files still gives complete reports', () => {
+  const report = generateReport([]);
+  expect(report.summary).toMatchObject({ total_files: 0, by_type: {} });
+  expect(report.meta).not.toHaveProperty('ocr_similarity_measured');
+  expect(generateHtmlReport(report)).toMatch(/<tbody>\s*<\/tbody>/);
+});
+
+test('the proof names ten rules and counts the others, the page lists them all', () => {
+  const rules = Array.from({ length: 12 }, (_, index) => `规则${index + 1}`);
+  const report = { ...generateReport([]), rules_applied: rules };
+  const proof = generateProcessingProof(report);
+  expect(proof).toContain('- 规则10\n- ……（其余 2 条已省略，详见 脱敏报告.json 中的 rules_applied）');
+  expect(generateHtmlReport(report)).toContain('<li>规则12</li>');
+});
+
+test('the validation log grows by one line a report', async () => {
+  await appendValidationLog(generateReport([], { engine_version: '1,"2"', elapsed_seconds: 3 }));
+  await appendValidationLog(generateReport([]));
+  const lines = readFileSync(join(folder, 'data', 'support', 'validation_log.csv'), 'utf8').split('\n');
+  expect(lines).toEqual([
+    'timestamp,report_id,engine_version,ruleset_hash,network_out_bytes,elapsed_seconds,total_files,successful_files,total_matches',
+    '2026-12-21T18:30:43.000Z,ds-20261221T18304,"1,""2""",,0,3,0,0,0',
+    '2026-12-21T18:30:43.000Z,ds-20261221T18304,,,0,,0,0,0',
+    '',
+  ]);
+});

@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  addCleanupPath,
+  createServiceState,
+  expireFolderSessions,
+  recordApplyReceipt,
+  removeCleanupPath,
+  resolveRequestId,
+  type ServiceState,
+} from './service-state.ts';
+import { SourceRegistry } from './source-registry.ts';
+import { backgroundTaskCancellers, cancelBackgroundTasks, isCancellationError } from './task-cancellation.ts';
+
+let state: ServiceState;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000_000 });
+  state = createServiceState({ registry: new SourceRegistry() });
+});
+afterEach(() => vi.useRealTimers());
+
+const running = () => ({ state: 'running', senderId: 1, updatedAt: Date.now() }) as const;
+const completed = () => ({
+  state: 'completed' as const,
+  senderId: 1,
+  updatedAt: Date.now(),
+  receipt: { success: false as const, error: '' },
+});
+
+it('keeps the newest hundred receipts of finished exports for a quarter of an hour, running ones for good', () => {
+  for (let count = 0; count < 101; count += 1) recordApplyReceipt(state, `running ${count}`, running());
+  expect(state.applyReceipts.size).toBe(101);
+  state.applyReceipts.clear();
+
+  for (let count = 0; count < 101; count += 1) recordApplyReceipt(state, `${count}`, completed());
+  expect([state.applyReceipts.size, state.applyReceipts.has('0'), state.applyReceipts.has('1')]).toEqual([
+    100,
+    false,
+    true,
+  ]);
+  vi.advanceTimersByTime(20 * 60_000);
+  expect(state.applyReceipts.has('1')).toBe(true);
+  recordApplyReceipt(state, 'next', running());
+  expect([...state.applyReceipts.keys()]).toEqual(['next']);
+});
+
+it('forgets folder sessions after twelve hours', () => {
+  state.folderExportSessions.set('old', { outputRoot: '/a', createdAt: Date.now() });
+  vi.advanceTimersByTime(12 * 3_600_000);
+  state.folderScanSessions.set('new', { result: {}, createdAt: Date.now() });
+  expireFolderSessions(state);
+  expect(state.folderExportSessions.size).toBe(1);
+  vi.advanceTimersByTime(1000);
+  expireFolderSessions(state);
+  expect([state.folderExportSessions.size, state.folderScanSessions.size]).toEqual([0, 1]);
+});
+
+it('notes files to delete only for requests that run', () => {
+  const cleanupPaths = new Set<string>();
+  state.requests.set('a', { cleanupPaths } as never);
+  addCleanupPath(state.requests, 'a', ' /tmp/x ');
+  addCleanupPath(state.requests, 'a', '  ');
+  addCleanupPath(state.requests, 'unknown', '/tmp/y');
+  expect([...cleanupPaths]).toEqual(['/tmp/x']);
+  removeCleanupPath(state.requests, 'a', '/tmp/x');
+  expect(cleanupPaths.size).toBe(0);
+});
+
+it('makes an id for a request without one', () => {
+  expect(resolveRequestId(' mine ', 'apply_')).toBe('mine');
+  expect(resolveRequestId('  ', 'apply_')).toMatch(/^apply_1000000000_[0-9a-f]+$/);
+});
+
+it('adds up what all cancellers reached', () => {
+  const cancellers = [vi.fn(() => 2), vi.fn(() => 1)];
+  for (const canceller of cancellers) backgroundTaskCancellers.add(canceller);
+  expect(cancelBackgroundTasks(undefined)).toBe(3);
+  expect(cancellers[1]).toHaveBeenCalledWith(undefined, '渲染进程已退出');
+  for (const canceller of cancellers) backgroundTaskCancellers.delete(canceller);
+});
+
+it.each([
+  [new Error('已取消当前任务'), true],
+  [{ code: 'MARKDOWN_SAVE_CANCELLED' }, true],
+  [Object.assign(new Error('窗口已关闭，已取消后台处理'), { code: 'TASK_CANCELLED' }), true],
+  [new Error('已取消'), false],
+  [null, false],
+  ['已取消当前任务', false],
+])('tells a cancellation from a failure: %s', (error, expected) => {
+  expect(isCancellationError(error)).toBe(expected);
+});
