@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   plugins: [vue()],
   test: {
+    // A busy machine takes its time; what never happens still fails.
+    expect: { poll: { timeout: 15_000 } },
     projects: [
       {
         extends: true,

@@ -1,4 +1,5 @@
-// From the start of the application to its painted page, against the bare browser that shows a word.
+// From the start of the application to its painted page, against the bare browser that shows a Chinese word: the
+// font is a part of every page here.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -11,15 +12,18 @@ import { reportRatio } from './report.ts';
 
 const RUNS = 5;
 const AIM = 1.5;
-const BARE_PAGE = 'data:text/html,<title>bare</title>word';
+const BARE_PAGE = `data:text/html;charset=utf-8,<title>bare</title>${encodeURIComponent('文书')}`;
 
-/** The moment of the first painted content, by the clock. */
-function paintedAt(page: Page): Promise<number> {
-  return page.evaluate(async () => {
-    const find = () => performance.getEntriesByName('first-contentful-paint')[0];
-    while (!find()) await new Promise((resolve) => setTimeout(resolve, 10));
-    return performance.timeOrigin + find()!.startTime;
-  });
+/** The moment of the first painted content, by the clock; also when the page is still to come. */
+async function paintedAt(page: Page): Promise<number> {
+  const time = await page.waitForFunction(
+    () => {
+      const [paint] = performance.getEntriesByName('first-contentful-paint');
+      return paint && performance.timeOrigin + paint.startTime;
+    },
+    { polling: 10 },
+  );
+  return (await time.jsonValue())!;
 }
 
 async function startApplication(userData: string): Promise<number> {

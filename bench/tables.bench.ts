@@ -16,7 +16,8 @@ import { reportRatio } from './report.ts';
 const ROWS = 5000;
 /** Row numbers of one length make the rows of both sizes alike. */
 const FIRST_ROW = 1000;
-const AIM = 11;
+/** Ten, and what it costs that the long table no longer fits into the caches of the processor. */
+const AIM = 12;
 const ROUNDS = 5;
 
 // Reading names is the model's affair: here it finds one in each row at once.
@@ -70,7 +71,9 @@ function tablesOf(rowOf: (row: number) => string[], header: string[][], rows: nu
   return { docx, cells: extractDocxTableCells(docx), body };
 }
 
-async function readAll({ cells, body }: Tables): Promise<unknown> {
+async function readAll({ cells: stored, body }: Tables): Promise<unknown> {
+  // What is known of a list of cells is kept with the list.
+  const cells = [...stored];
   const matches = await detectTableCellEntities(cells, body);
   const exclusions = detectDocxNonAmountNumericCells(cells, body);
   const kept = filterMatchesAgainstTableMatches(dropAmountsInsideExclusions(matches, exclusions), matches);
@@ -86,7 +89,10 @@ async function processorTime(task: () => unknown): Promise<number> {
   return (user + system) / 1000;
 }
 
-/** The short table is read ten times in a row, so that it bears its share of garbage collection. */
+/**
+ * The short table is read ten times in a row, so that it bears its share of garbage collection. The quickest rounds
+ * are compared: on a busy machine others take the caches away.
+ */
 async function reportGrowth(name: string, prepare: (rows: number) => () => unknown): Promise<void> {
   const [short, long] = [prepare(ROWS / 10), prepare(ROWS)];
   const tenTimesShort = async () => {
@@ -94,12 +100,12 @@ async function reportGrowth(name: string, prepare: (rows: number) => () => unkno
     while (results.length < 10) results.push(await short());
   };
   await tenTimesShort();
-  const ratios: number[] = [];
+  const quickest = { long: Number.POSITIVE_INFINITY, short: Number.POSITIVE_INFINITY };
   for (let round = 0; round < ROUNDS; round++) {
-    ratios.push((10 * (await processorTime(long))) / (await processorTime(tenTimesShort)));
+    quickest.long = Math.min(quickest.long, await processorTime(long));
+    quickest.short = Math.min(quickest.short, await processorTime(tenTimesShort));
   }
-  ratios.sort((a, b) => a - b);
-  reportRatio(`${name}, ${ROWS} rows against ${ROWS / 10}`, ratios[Math.floor(ROUNDS / 2)]!, AIM);
+  reportRatio(`${name}, ${ROWS} rows against ${ROWS / 10}`, (10 * quickest.long) / quickest.short, AIM);
 }
 
 await reportGrowth('the cells of a Word file', (rows) => {

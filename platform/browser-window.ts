@@ -7,7 +7,7 @@ import { type Desktop, startDesktop } from './host/desktop.ts';
 import type { BrowserEvent } from './host/devtools-pipe.ts';
 import { Heartbeat } from './host/heartbeat.ts';
 import { LeaveGuard } from './host/leave-guard.ts';
-import { evaluate, evaluateWithClipboard, pathOfFile } from './host/page-scripts.ts';
+import { evaluate, evaluateWithClipboard, PageAttention, pathOfFile } from './host/page-scripts.ts';
 import { DOCUMENT_HOST, type ServedWindow } from './host/page-server.ts';
 import { WindowPlacement } from './host/window-placement.ts';
 import { everyKeyPress } from './key-presses.ts';
@@ -46,6 +46,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   #heartbeat: Heartbeat;
   #placement: WindowPlacement;
   #leaveGuard: LeaveGuard;
+  #attention = new PageAttention();
+  #isThrottled = true;
+  #isHanging = false;
   /** The development server's, when it serves the page. */
   #guestOrigin: string | undefined;
   #isErrorPage = false;
@@ -73,8 +76,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     });
     this.#heartbeat = new Heartbeat({
       ask: () => this.evaluate('0'),
-      onLate: () => this.emit('unresponsive'),
-      onAnswer: () => this.emit('responsive'),
+      onLate: () => this.#noticeHanging(true),
+      onAnswer: () => this.#noticeHanging(false),
     });
     options.parent?.on('closed', () => this.destroy());
   }
@@ -89,6 +92,18 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
 
   get isMaximized(): boolean {
     return this.#placement.state === 'maximized';
+  }
+
+  get backgroundThrottling(): boolean {
+    return this.#isThrottled;
+  }
+
+  set backgroundThrottling(isThrottled: boolean) {
+    if (isThrottled === this.#isThrottled) return;
+    this.#isThrottled = isThrottled;
+    this.#command((session) =>
+      isThrottled ? this.#attention.release(session) : this.#attention.hold(session),
+    );
   }
 
   loadFile(file: string): Promise<void> {
@@ -115,7 +130,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
 
   reload(): void {
     this.#leaveGuard.expect();
-    this.#command((session) => session.send('Page.reload'));
+    this.#command(async (session) => {
+      // Its script would never come to the point where the page is left.
+      if (this.#isHanging) await session.send('Runtime.terminateExecution');
+      await session.send('Page.reload');
+    });
   }
 
   show(): void {
@@ -133,8 +152,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   }
 
   focus(): void {
-    if (this.isMinimized) this.restore();
-    this.#command((session) => session.send('Page.bringToFront'));
+    this.#command(async (session) => {
+      // A page at full speed doesn't notice that its window has been minimised.
+      await this.#placement.follow(session);
+      if (this.isMinimized) await this.#placement.change(session, 'normal');
+      await session.send('Page.bringToFront');
+    });
   }
 
   minimize(): void {
@@ -272,7 +295,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   async evaluateWithClipboard(expression: string): Promise<unknown> {
     const session = await this.#session;
     if (!session) throw new Error('The clipboard needs the window of the application.');
-    return evaluateWithClipboard(session, expression);
+    return evaluateWithClipboard(session, this.#attention, expression);
   }
 
   /** A command whose failure only means that the page or the window has gone meanwhile. */
@@ -429,6 +452,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
         break;
       case 'Target.targetCrashed':
         this.#heartbeat.stop();
+        this.#isHanging = false;
         this.emit('page-gone', { reason: event.params.status, exitCode: event.params.errorCode });
         break;
       case 'Target.targetDestroyed':
@@ -437,8 +461,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     }
   }
 
+  #noticeHanging(isHanging: boolean): void {
+    if (isHanging === this.#isHanging) return;
+    this.#isHanging = isHanging;
+    this.emit(isHanging ? 'unresponsive' : 'responsive');
+  }
+
   #finishLoad(): void {
     this.isLoading = false;
+    this.#noticeHanging(false);
     // The browser lets a page object to its closing only once somebody has used it.
     void this.evaluate('0');
     if (!this.isDeveloperToolsOpen) this.#heartbeat.start();

@@ -69,16 +69,28 @@ export function serveLine(line: WebSocket, page: AppPage): void {
       buffers.push(data);
       return;
     }
-    const [kind, id, channel, ...args] = unpack({ text: data.toString(), buffers }) as [
-      number,
-      number,
-      string,
-      ...never[],
-    ];
+    const message = readRequest(data.toString(), buffers);
     buffers = [];
+    if (!message) {
+      // Our own side of the line writes no such thing.
+      line.terminate();
+      return;
+    }
+    const [kind, id, channel, ...args] = message;
     if (kind === REQUEST) void answer(line, id, () => callHandler(channel, page, args));
     else for (const listener of listeners.get(channel) ?? []) listener(page, ...args);
   });
+}
+
+type Request = [kind: number, id: number, channel: string, ...args: never[]];
+
+function readRequest(text: string, buffers: Uint8Array[]): Request | undefined {
+  try {
+    const message: unknown = unpack({ text, buffers });
+    return Array.isArray(message) ? (message as Request) : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 function callHandler(channel: string, page: AppPage, args: never[]): unknown {

@@ -1,6 +1,6 @@
 // What the application decides before its first window opens. Kept apart from the life cycle, because the
 // browser's host and the helper processes need it too.
-import { mkdirSync } from 'node:fs';
+import { lstatSync, mkdirSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { FolderName } from './types.ts';
@@ -30,11 +30,34 @@ export function getPath(name: FolderName): string {
     case 'appData':
       return appDataPath();
     case 'temp':
-      return tmpdir();
+      return tempPath();
     case 'home':
       return homedir();
     default:
       return join(homedir(), { documents: 'Documents', desktop: 'Desktop', downloads: 'Downloads' }[name]);
+  }
+}
+
+/**
+ * Most Linux machines have one temporary folder for all their users. Whoever made a folder there first could exchange
+ * what is put into it, so ours is made and checked here.
+ */
+function tempPath(): string {
+  const folder = tmpdir();
+  const user = process.getuid?.();
+  const isShared = ((statSync(folder, { throwIfNoEntry: false })?.mode ?? 0) & 0o002) !== 0;
+  if (user === undefined || !isShared) return folder;
+  const own = join(folder, `${FOLDER}-${user}`);
+  return isPrivateTo(user, own) ? own : join(homedir(), '.morvek-tmp');
+}
+
+function isPrivateTo(user: number, folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const info = lstatSync(folder);
+    return info.isDirectory() && info.uid === user && (info.mode & 0o077) === 0;
+  } catch {
+    return false;
   }
 }
 

@@ -3,7 +3,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getPath } from './settings.ts';
 
@@ -42,7 +41,7 @@ function socketAddress(): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\morvek-tavrin-${hash}`;
   const address = join(folder, 'instance.sock');
   if (Buffer.byteLength(address) <= LONGEST_SOCKET_PATH) return address;
-  const short = join(tmpdir(), `morvek-tavrin-${process.getuid?.()}-${hash}`);
+  const short = join(getPath('temp'), hash);
   mkdirSync(short, { recursive: true, mode: 0o700 });
   return join(short, 'instance.sock');
 }

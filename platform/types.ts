@@ -138,6 +138,8 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
   readonly isMinimized: boolean;
   readonly isMaximized: boolean;
   readonly isLoading: boolean;
+  /** Default true: a page that nobody sees runs slowly. false keeps it at full speed, for a long task. */
+  backgroundThrottling: boolean;
   /** The address that the window shows. */
   readonly url: string;
   /** Loads a file of the built page folder, "index.html" for example. Rejects when the load fails. */
@@ -146,6 +148,7 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
   loadAddress(url: string): Promise<void>;
   /** Shows a self-contained document without scripts. */
   loadDocument(html: string): Promise<void>;
+  /** Also ends a script that has stopped the page. */
   reload(): void;
   show(): void;
   hide(): void;

@@ -305,6 +305,22 @@ export function readDocx(data: Uint8Array): {
   return { names: Object.keys(entries), bytes, text: (name) => strFromU8(bytes(name)) };
 }
 
+/**
+ * The entries that still hold a text: in their name, in some encoding, or spread over several runs. Packages inside
+ * the package are looked through as well.
+ */
+export function entriesWith(text: string, data: Uint8Array, within = ''): string[] {
+  const { names, bytes } = readDocx(data);
+  return names.flatMap((name) => {
+    const entry = bytes(name);
+    if (entry.subarray(0, 2).toString() === 'PK') return entriesWith(text, entry, `${name}/`);
+    const utf8 = entry.toString();
+    const plain = utf8.replace(/<[^<>"]*(?:"[^"]*"[^<>"]*)*>|\s/g, '');
+    const forms = [name, utf8, plain, entry.toString('utf16le'), utf8.replaceAll(encodeURI(text), text)];
+    return forms.some((form) => form.includes(text)) ? [within + name] : [];
+  });
+}
+
 // ---- The look through a word processor ----
 
 const SOFFICE = process.env.MORVEK_SOFFICE ?? 'soffice';

@@ -107,6 +107,22 @@ test('text goes to the clipboard and comes back', async () => {
   expect(answer).toEqual({ success: true });
 });
 
+test('a page that hangs is reloaded when the user gives it up', async () => {
+  await app.page.evaluate(() => {
+    document.title = 'before';
+    setTimeout(() => {
+      for (;;);
+    });
+  });
+  const target = await app.browser.waitForTarget((item) =>
+    item.url().startsWith('http://document.localhost/'),
+  );
+  const dialog = await target.page();
+  await dialog!.locator('a ::-p-text(重新加载)').click();
+  await expect.poll(() => app.page.title(), { timeout: 10_000 }).toBe('MorvekTavrin');
+  await expect.poll(async () => (await app.browser.pages()).length).toBe(1);
+});
+
 test('a crashed page is reported, and comes back when the user wants it', async () => {
   app.dialogs.answer(0);
   const session = await app.page.createCDPSession();

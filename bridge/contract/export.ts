@@ -158,6 +158,8 @@ export interface ApplyResult {
   _formatPreserved: boolean;
   _formatPreserveError: string | null;
   _formatPreserveErrorType: string | null;
+  /** Word: pictures in the output that nobody has looked at; they may show what the text hides. */
+  uncheckedImages?: number;
   matches?: PIIMatch[];
   pseudonymMapping?: { tableName: string; mappingCount: number };
   markdownReport?: MarkdownExportReport;

@@ -9,6 +9,8 @@ export interface FileResult {
   /** Milliseconds. */
   processingTime?: number;
   ocr_similarity?: number;
+  /** Pictures in the output that nobody has looked at. */
+  uncheckedImages?: number;
   [field: string]: unknown;
 }
 

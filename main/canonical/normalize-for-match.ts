@@ -7,9 +7,11 @@ const SPACE_BETWEEN_IDEOGRAPHS = /([\u4E00-\u9FFF])\s+(?=[\u4E00-\u9FFF])/g;
 // 阿里 · 木: white space before the sign is what marks a stray break.
 const SPACED_JOINER = /([\u4E00-\u9FFF])\s+([·•-])\s*(?=[\u4E00-\u9FFF])/g;
 const DASHES = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/g;
+// Most texts hold none of the characters that any step below looks for.
+const CHANGEABLE = /[\s\u200B\u2010-\u2015\u2027\u2212\u30FB\uFE58\uFE63\uFF0D…⋯（）]/;
 
 export function normalizeForMatch<T extends string | null | undefined>(text: T): T | string {
-  if (!text) return text;
+  if (!text || !CHANGEABLE.test(text)) return text;
   return text
     .replace(SPECIAL_SPACES, ' ')
     .replace(SPACE_BETWEEN_IDEOGRAPHS, '$1')

@@ -1,9 +1,11 @@
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import { isForeignName } from '../entities/transliterated-names.ts';
 import { words } from '../entities/word-matching.ts';
 import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
 import { dropContractNoise } from './contract-noise.ts';
 import { isLegacyRuleMode } from './detection-mode.ts';
 import { pipelineService } from './pipeline-services.ts';
+import { isNameInText } from './validators/name-span.ts';
 import { NameDetector } from './validators/person-name.ts';
 
 /** Mostly cut fragments of construction, staff and meeting vocabulary. */
@@ -27,8 +29,8 @@ const TERM_FRAGMENT = new RegExp(
 const TERM_NEARBY = new RegExp(`高级管理|具体事实|基本事实|事实理由|法人人格|${NUMBERED_RULE}定`);
 const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
 
-// 古丽娜尔·某某: no other word is written with this dot
-const DOTTED_NAME = /^[\u4e00-\u9fa5]{1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}$/;
+
+const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
 
 const ROLE_LABEL_BEFORE =
   /(?:申请再审人|再审申请人|被申请人|原审申诉人|原审被申诉人|上诉人|被上诉人|原告|被告|第三人|债权人|债务人|甲方|乙方|丙方|丁方|委托方|受托方|法定代表人|委托代理人|代理人|负责人|联系人|经办人|签字|签名|盖章|当事人)[：:）)]?\s*$/;
@@ -55,11 +57,11 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
 
 function isPersonName({ original, position: { start, end }, meta }: PIIMatch, text: string): boolean {
   if (meta?.roleAliasCandidate === true && meta.roleAliasForm !== 'F7') return true;
-  const name = original.trim();
+  const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
   if (NameDetector.isValidPersonName(name.replace(/\s+/g, ''), undefined, true)) return true;
-  return DOTTED_NAME.test(name) || isIntroducedAsName(text, start, end);
+  return isForeignName(name) || isNameInText(text, start, end) || isIntroducedAsName(text, start, end);
 }
 
 // 原告：某甲; 以下简称某甲; 某甲（以下简称…

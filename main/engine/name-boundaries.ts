@@ -4,15 +4,23 @@ import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts'
 import { endsWithAny, words } from '../entities/word-matching.ts';
 import { findPatternMatches } from '../entities/literal-finder.ts';
 import { isPlausibleShortName, matchSurname } from '../entities/surnames.ts';
-import { leadingRoleLength, mayBeginName } from './named-people.ts';
+import { isTransliteratedName, soundsAfter } from '../entities/transliterated-names.ts';
+import { leadingRoleLength, mayBeginName, findShorterNames } from './named-people.ts';
+import { isDictionaryWord } from './dictionary.ts';
 import { SpanIndex, spanContains } from './span-index.ts';
 import { maskNameAfterFirst } from './text-windows.ts';
 import { isFunctionWord, personNameEnd } from './validators/name-span.ts';
 
+const MODEL_SOURCES: ReadonlySet<string> = new Set(['ner_direct', 'general_ner_high']);
 const ORG_ENDINGS = words(`
   公司 集团 银行 支行 分行 法院 检察院 公安局 派出所 学校 大学 学院 医院 事务所 委员会 中心 研究院 研究所 协会 厂 局 厅 院 所 社 店 行 部
   馆 队 科技 商贸 集团 餐厅 酒店 园
 `);
+/** From here on a model's name also stands for its other places. */
+const SURE = 0.9;
+const MOST_SOUNDS = 3;
+/** What a name gets whose surname and length agree with the words around it, however unsure the model was. */
+const CONFIRMED = 0.87;
 /** More than this beside a known name is a text of its own. */
 const MOST_EXTRA = 3;
 
@@ -26,39 +34,87 @@ export function settleNameBoundaries(
   people: readonly PIIMatch[],
 ): PIIMatch[] {
   const certainty = new Map<string, number>();
+  const recognised = matches.filter(
+    ({ type, original, position, confidence }) =>
+      type === 'name_cn' &&
+      original.length > 2 &&
+      confidence >= SURE &&
+      isPlausibleShortName(original) &&
+      personNameEnd(text, position.start) === position.end,
+  );
   for (const { original, confidence } of people) {
     certainty.set(original, Math.max(confidence, certainty.get(original) ?? 0));
   }
-  const names = [...certainty.keys()].sort((a, b) => b.length - a.length);
+  const shorterNames = findShorterNames(
+    text,
+    matches.filter(({ type }) => type === 'name_cn').map(({ original }) => original),
+  );
+  for (const { original } of recognised) {
+    const name = shorterNames.get(original) ?? original;
+    certainty.set(name, certainty.get(name) ?? CONFIRMED);
+  }
+  // Of two names at one place the surer one counts, then the longer: 向阳 for 向阳辩.
+  const names = [...certainty.keys()].sort(
+    (a, b) => certainty.get(b)! - certainty.get(a)! || b.length - a.length,
+  );
   const places = new SpanIndex<KnownName>();
   for (const [name, occurrences] of findPatternMatches(text, names)) {
     for (const { start, end } of occurrences) {
       places.add({ start, end }, { start, end, confidence: certainty.get(name)! });
     }
   }
-  const settled = matches.map((match) => settle(text, match, places));
+  const settled = matches.flatMap((match) => {
+    const shorter = shorterNames.get(match.original);
+    if (shorter === undefined || match.type !== 'name_cn') return settle(text, match, places) ?? [];
+    const { start } = match.position;
+    return [asName(text, match, { start, end: start + shorter.length }, CONFIRMED)];
+  });
   const taken = new SpanIndex();
   for (const { position } of settled) taken.add(position, position);
   return [...settled, ...people.filter(({ position }) => !taken.overlaps(position))];
 }
 
-function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch {
+/** 传真, 核桃: the model alone calls it a name. */
+function isCommonWord({ type, original }: PIIMatch): boolean {
+  return type === 'name_cn' && matchSurname(original, 'full') === undefined && isDictionaryWord(original);
+}
+
+function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch | undefined {
   const { type, original, position, meta } = match;
-  if (meta?.source !== 'ner_direct' || (type !== 'name_cn' && type !== 'org_name')) return match;
+  if (!MODEL_SOURCES.has(meta?.source ?? '') || (type !== 'name_cn' && type !== 'org_name')) return match;
   if (type === 'org_name' && endsWithAny(original, ORG_ENDINGS)) return match;
   const known = names.firstOverlapping(position, (span) => {
     const isLonger = spanContains(span, position);
     return isLonger || (spanContains(position, span) && original.length - (span.end - span.start) <= MOST_EXTRA);
   });
+  // 沙玛曲比: the words around a name tell less than the model where it goes on.
+  const goesOn =
+    known &&
+    known.confidence < SURE &&
+    type === 'name_cn' &&
+    known.start === position.start &&
+    known.end < position.end &&
+    (!/[\u4e00-\u9fa5]/.test(text.charAt(position.end)) || isFunctionWord(text, position.end));
+  if (goesOn) return match;
   if (known) return asName(text, match, known, known.confidence);
   const span = refit(text, match);
-  return span ? asName(text, match, span) : match;
+  if (!span) return isCommonWord(match) ? undefined : match;
+  const isFullName = span.end - span.start > 2 && isPlausibleShortName(text.slice(span.start, span.end));
+  return asName(text, match, span, isFullName ? CONFIRMED : 0);
 }
 
 /** The span that the words around a model's name give it: 金大力 for 司机金, 江河 for 江河也. */
 function refit(text: string, { type, original, position }: PIIMatch): TextSpan | undefined {
-  if (!/^[\u4e00-\u9fa5]{1,5}$/.test(original)) return undefined;
-  let start = position.start + leadingRoleLength(original);
+  if (!/^[\u4e00-\u9fa5]{1,9}$/.test(original)) return undefined;
+  if (original.length > 1 && matchSurname(original, 'full') === undefined || isTransliteratedName(original)) {
+    const sounds = position.end + soundsAfter(text, position.end, MOST_SOUNDS);
+    const span = { start: position.start, end: sounds };
+    if (isTransliteratedName(text.slice(span.start, span.end))) return span;
+  }
+  if (original.length > 5) return undefined;
+  const interjection = /[啊呀吧呢哦哎]$/.exec(original)?.[0].length ?? 0;
+  if (interjection > 0 && original.length > 2) return { start: position.start, end: position.end - interjection };
+  let start = position.start + (leadingRoleLength(original) || leadingPreposition(text, position));
   const isWithoutSurname =
     start === position.start &&
     original.length <= 2 &&
@@ -72,8 +128,18 @@ function refit(text: string, { type, original, position }: PIIMatch): TextSpan |
   // 沙玛曲比 is no 沙玛曲, but 刘姐那边 is 刘姐
   if (end < position.end && !isFunctionWord(text, end)) return undefined;
   // 税国强 as an organisation
-  if (type === 'org_name') return isPlausibleShortName(text.slice(start, end)) && end === position.end ? { start, end } : undefined;
+  if (type === 'org_name') {
+    const name = text.slice(start, end);
+    const isName = end === position.end && isPlausibleShortName(name) && !isDictionaryWord(name);
+    return isName ? { start, end } : undefined;
+  }
   return { start, end };
+}
+
+/** 据余味反映 */
+function leadingPreposition(text: string, { start, end }: TextSpan): number {
+  const leads = /[据由向与和经被对给找]/.test(text.charAt(start)) && personNameEnd(text, start + 1) === end;
+  return leads && end - start > 2 ? 1 : 0;
 }
 
 function asName(text: string, match: PIIMatch, { start, end }: TextSpan, confidence = 0): PIIMatch {

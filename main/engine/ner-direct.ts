@@ -3,6 +3,7 @@
 
 import { generateMaskedText } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+import { matchSurname } from '../entities/surnames.ts';
 import { BlacklistManager } from '../entities/word-lists.ts';
 import { isAbortError } from '../shell/base/abort-error.ts';
 import { getSharedNerService } from './ner/ner-service.ts';
@@ -82,10 +83,9 @@ export async function runNerDirectPass(
   const result: PIIMatch[] = [];
   const reported = new Set<string>();
   for (const [window, start] of windowStarts.entries()) {
-    const found = (await answerOf(answer, window, start)).flatMap((entity) => {
-      const match = matchOf(text, entity, start);
-      return match ? [match] : [];
-    });
+    const found = (await answerOf(answer, window, start))
+      .flatMap((entity) => linesOf(text, entity, start))
+      .flatMap((entity) => matchOf(text, entity, start) ?? []);
     result.push(...found);
     const fresh = found.filter(({ type, position, original }) => {
       const key = `${type}:${position.start}:${position.end}:${original}`;
@@ -122,6 +122,24 @@ export async function report(
   }
 }
 
+const SHORTEST_WRAPPED_LINE = 18;
+
+/** 某某有限公司\n李明: two lines of an address block, of which the model makes one name. A full line may break in one. */
+function linesOf(text: string, entity: NerSpan, shift: number): NerSpan[] {
+  const covered = text.slice(entity.start + shift, entity.end + shift);
+  if (entity.type === 'address' || !covered.includes('\n')) return [entity];
+  const lines: NerSpan[] = [];
+  let start = entity.start;
+  for (const { index } of covered.matchAll(/\n/g)) {
+    const at = entity.start + index;
+    const line = text.slice(Math.max(0, at + shift - SHORTEST_WRAPPED_LINE), at + shift);
+    if (!line.includes('\n') && line.length === SHORTEST_WRAPPED_LINE) continue;
+    lines.push({ ...entity, start, end: at });
+    start = at + 1;
+  }
+  return [...lines, { ...entity, start }];
+}
+
 function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
   const { type } = entity;
   if (type !== 'name_cn' && type !== 'org_name' && type !== 'address') return undefined;
@@ -132,6 +150,7 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const position = type === 'org_name' ? completeBankName(text, cleaned) : cleaned;
   const original = text.slice(position.start, position.end);
   if (!namesSomething(original) || isNoise(type, original)) return undefined;
+  if (type === 'name_cn' && original.includes('\n') && !matchSurname(original, 'full')) return undefined;
   return {
     type,
     original,
@@ -154,13 +173,16 @@ function repairAddress(text: string, { start, end }: TextSpan): TextSpan {
   return repairAddressProvincePrefix(text, start, end - strayed);
 }
 
+const EDGE_MARKS = /[，,、；;：:。]$/;
+
 /** Without blanks and title brackets at its ends. */
 function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
   const raw = text.slice(start, end);
   const trimmed = raw.trim();
   const from = start + (raw.length - raw.trimStart().length);
-  const { leadCut, trailCut } = stripTitleBrackets(trimmed);
-  return { start: from + leadCut, end: from + trimmed.length - trailCut };
+  const { text: name, leadCut } = stripTitleBrackets(trimmed);
+  const marks = EDGE_MARKS.exec(name)?.[0].length ?? 0;
+  return { start: from + leadCut, end: from + leadCut + name.length - marks };
 }
 
 function namesSomething(text: string): boolean {

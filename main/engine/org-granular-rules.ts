@@ -73,6 +73,8 @@ const CANDIDATE_ENDINGS = [
 const CANDIDATE = new RegExp(`[\u4e00-\u9fa5（）()]{2,40}(?:${CANDIDATE_ENDINGS.join('|')})`, 'g');
 const LIST_SEPARATORS = /[，、；。：,;:\n]+/;
 
+const LEGAL_NOTE = /^[（(](?:有限合伙|普通合伙|特殊普通合伙|集团|中国)[）)]$/;
+
 const NOT_ORGANISATIONS = new Set(['乡镇集体企业', '用人单位', '仲裁委', '村委会']);
 const SENTENCE_FRAGMENTS = [
   '后以银行',
@@ -168,6 +170,7 @@ function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRuleOutco
   const { text } = context;
   const name = match.original;
   const { start } = match.position;
+  if (isWrapped(name, context)) return match;
   const candidates = findCandidates(match, context);
   if (candidates.length >= 2) {
     const emitted: PIIMatch[] = [];
@@ -183,10 +186,20 @@ function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRuleOutco
   }
   const [candidate] = candidates;
   if (!candidate || candidate === name) return match;
+  // 某某会计师事务所（特殊普通合伙）
+  if (name.startsWith(candidate) && LEGAL_NOTE.test(name.slice(candidate.length))) return match;
   const index = name.indexOf(candidate);
   if (index < 0) return match;
   const place = placeNear(text, candidate, start + index);
   return place === undefined ? [] : [placed(match, candidate, place)];
+}
+
+/** 北京甲乙科技有限\n公司: one name over two lines, not a list of two. */
+function isWrapped(name: string, { isContract }: OrgRuleContext): boolean {
+  const lines = name.split(/\s*\n\s*/);
+  if (lines.length !== 2 || endsWithAny(lines[0]!, COMPANY_ENDINGS)) return false;
+  const whole = lines.join('');
+  return cleanOrgCandidate(whole, { text: whole, isContract, matchStart: 0 }) === whole;
 }
 
 function findCandidates(match: PIIMatch, { text, isContract }: OrgRuleContext): string[] {

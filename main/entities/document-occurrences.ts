@@ -4,6 +4,7 @@ import { findSpacedLabeledEmails, toEmailOcrKey } from './contact-extractors.ts'
 import { findPatternMatches } from './literal-finder.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
 import { contains, MatchList } from './must-redact/match-list.ts';
+import { isForeignName } from './transliterated-names.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
 
@@ -43,8 +44,7 @@ const IDENTIFIER_TYPES = new Set([
   'plate_cn',
 ]);
 const SEED_LENGTH = { min: 2, max: 200 };
-// 李明, 古丽娜尔·某某
-const PERSON_NAME = /^(?:[\u4e00-\u9fff]{2,4}|[\u4e00-\u9fff]{1,10}(?:[·•‧・∙][\u4e00-\u9fff]{1,10}){1,4})$/;
+const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
 const ORGANISATION_END =
   /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所)$/;
 const ORGANISATION_SOURCE = /org_consistency|org_short_form/;
@@ -68,7 +68,7 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
   if (match.meta?.roleAliasCandidate && !['F7', 'F8'].includes(match.meta.roleAliasForm ?? '')) return false;
   switch (type) {
     case 'name_cn':
-      return PERSON_NAME.test(text) && match.confidence >= 0.85;
+      return (PERSON_NAME.test(text) || isForeignName(match.original.trim())) && match.confidence >= 0.85;
     case 'org_name':
       return (
         text.length >= 3 &&
@@ -279,6 +279,8 @@ function occurrenceMatch(
   };
   if (pageNumber !== undefined) match.pageNumber = pageNumber;
   if (normalizeEntityType(seed.type) === 'org_name') match.meta.orgPropagationContextGuard = true;
+  // What showed that the seed is an organisation shows it for its other places.
+  if (seed.meta?.glossaryEvidence) match.meta.glossaryEvidence = seed.meta.glossaryEvidence;
   if (replaced.length > 0) match.meta.replacesSpans = replaced.map(toSpan);
   return match;
 }

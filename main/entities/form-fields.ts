@@ -204,7 +204,8 @@ export function isPaymentOrInsuranceText(text: string): boolean {
   return includesAny(text, PAYMENT_SCREEN_WORDS);
 }
 
-function isAccountNumber(value: string): boolean {
+/** Whether a text, which may say more than that, holds a number that a bank account can have. */
+export function isAccountNumber(value: string): boolean {
   const readable = normalizeDigitConfusables(value);
   const longest = Math.max(...readable.split(/[^\d\s-]+/).map((piece) => piece.replace(/[\s-]/g, '').length));
   const digits = readable.replace(/\D/g, '');

@@ -30,7 +30,7 @@ export interface FormattingOptions extends MustRedactOptions {
 const LINE_BREAK = /[\r\n\t\f\v\u2028\u2029]/;
 /** Breaks that no value runs across: between table cells, pages and paragraphs. */
 const HARD_BREAK = /[\t\f\v\u2028\u2029]/;
-const WIDE_GAP = /[ \u00a0\u202f\u3000\u200b\ufeff]{4}/;
+const WIDE_GAP = /[ \u00a0\u202f\u3000\u200b\ufeff]{4}|\d\u3000{2,3}\d/;
 const CONTEXT_LENGTH = 20;
 
 /** What each character other than the plain ones becomes, worked out once. */
@@ -115,6 +115,8 @@ function projection(text: string, scan: FormattingScan, options: FormattingOptio
     }
     const { start, end } = inputSpan(scan, match.position);
     const original = text.slice(start, end);
+    // 12.50　15,000.00: two columns that the scan ran together
+    if (/\d/.test(original[0] ?? '') && /\d[.]?$/.test(text.slice(start - 2, start))) return undefined;
     if (HARD_BREAK.test(original) || WIDE_GAP.test(original) || crossesPage(start, end)) return undefined;
     if (options.canJoinStructuredValue && !options.canJoinStructuredValue(start, end)) return undefined;
     return {
@@ -258,10 +260,12 @@ export function supplementFormattingRules<Options extends FormattingOptions>(
 
 const NUMBER_TYPES = new Set<string>(['phone', 'bank_card', 'id_card', 'uscc']);
 const NUMBER_LABEL =
-  /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|银行账号|银行卡号|开户账号|证券账号|资金账号|身份证号|身份证号码|统一社会信用代码)[：: \u3000]*$/; // 银行账号：
+  /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|账号|账户|卡号|身份证号|身份证号码|身份号码|统一社会信用代码)[：:为是 \u3000]*$/; // 银行账号：
+const PHONE_LABEL = /(?:电话|手机|传真|热线|联系方式)(?:号码|号)?[：:为是\s]{0,4}$/;
 const LABEL_DISTANCE = 40;
 const BLANK_LINE = /\n[ \u3000]*\n/;
 const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000
+const FOREIGN_NUMBER = /^\+(?!86)\d/; // +852 2868 3917
 const LATIN = /[A-Za-z_]/;
 
 function isStructuredValue(
@@ -278,7 +282,12 @@ function isStructuredValue(
     if (!NUMBER_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start))) return false;
     if (crossesPage(start, end) || options.canJoinStructuredValue?.(start, end) === false) return false;
   }
-  if (match.type === 'mobile') return MOBILE_DIGITS.test(match.original.replace(/\D/g, ''));
+  if (match.type === 'mobile') {
+    // A foreign number counts where a label says that it is one.
+    const isLabelled = PHONE_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
+    if (isLabelled && FOREIGN_NUMBER.test(match.original)) return true;
+    return MOBILE_DIGITS.test(match.original.replace(/\D/g, ''));
+  }
   if (match.type === 'landline') return !LATIN.test(text.charAt(start - 1)) && !LATIN.test(text.charAt(end));
   return true;
 }

@@ -1,7 +1,12 @@
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
 import { isInside, matchesShareLocation, matchSpan } from './match-location.ts';
 import { normalizedBox, withNormalizedProvenance } from './match-provenance.ts';
-import { allowsUnvalidatedOrgName, compareMatchStrength, looksLikeOrgName } from './match-strength.ts';
+import {
+  allowsUnvalidatedOrgName,
+  compareMatchStrength,
+  looksLikeOrgName,
+  matchConfidence,
+} from './match-strength.ts';
 import { normalizeMatchText } from './match-text.ts';
 import { isValidOrgName } from './org-name-validation.ts';
 import { isRuleSetForceDetectMatch, isWorkspaceCorrectionForceDetectMatch } from './user-rule-precedence.ts';
@@ -72,7 +77,7 @@ function isAcceptedOrganisation(match: PIIMatch): boolean {
   if (!text) return false;
   const { meta } = match;
   const source = meta.detectionSource?.trim() || meta.source || match.source || 'unknown';
-  const confidence = Number(match.confidence) || 0;
+  const confidence = matchConfidence(match);
   return isValidOrgName(text, confidence, source) || allowsUnvalidatedOrgName(meta, confidence, source, text);
 }
 

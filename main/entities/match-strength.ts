@@ -47,6 +47,10 @@ export function matchPriority(match: PIIMatch): number {
   return MATCH_TYPE_PRIORITY.get(match.type) ?? OTHER_PRIORITY;
 }
 
+export function matchConfidence({ confidence }: PIIMatch): number {
+  return Number.isFinite(Number(confidence)) ? Number(confidence) : 0;
+}
+
 /** Positive when `a` is the stronger of two findings at the same place. */
 export function compareMatchStrength(a: PIIMatch, b: PIIMatch): number {
   const spanOfA = matchSpan(a);
@@ -64,8 +68,7 @@ export function compareMatchStrength(a: PIIMatch, b: PIIMatch): number {
 
   const priority = matchPriority(a) - matchPriority(b);
   if (priority !== 0) return priority;
-  const confidenceOf = ({ confidence }: PIIMatch) => (Number.isFinite(confidence) ? confidence : 0);
-  const confidence = confidenceOf(a) - confidenceOf(b);
+  const confidence = matchConfidence(a) - matchConfidence(b);
   if (Math.abs(confidence) >= TELLING_CONFIDENCE_GAP) return confidence;
   if (longer !== 0) return longer;
   return (a.original?.length ?? 0) - (b.original?.length ?? 0);

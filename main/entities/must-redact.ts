@@ -6,6 +6,7 @@ import {
   findLabeledLocalNumbers,
   findLabeledTaxIds,
   findLandlines,
+  findServiceNumbers,
 } from './must-redact/account-rules.ts';
 import {
   findContextualAddresses,
@@ -34,7 +35,13 @@ import {
   findRealtyCertificatesAndPatents,
 } from './must-redact/document-number-rules.ts';
 import { Findings, type MustRedactRule } from './must-redact/findings.ts';
-import { findIdCards, findLabeledWechatIds, findMobiles, findWxids } from './must-redact/identity-rules.ts';
+import {
+  findIdCards,
+  findLabeledWechatIds,
+  findMobiles,
+  findWrappedNumbers,
+  findWxids,
+} from './must-redact/identity-rules.ts';
 import { findEmails, findSpacedEmails, findWebAddresses } from './must-redact/internet-rules.ts';
 import {
   findLabeledAddresses,
@@ -53,12 +60,14 @@ const RULES: readonly MustRedactRule[] = [
   findWxids,
   findBankCards,
   findLabeledAccounts,
+  findWrappedNumbers,
   findEmails,
   findSpacedEmails,
   findWebAddresses,
   findCreditCodes,
   findLabeledTaxIds,
   findLandlines,
+  findServiceNumbers,
   findLabeledLocalNumbers,
   findLabeledAddresses,
   findLabeledResidences,

@@ -28,7 +28,8 @@ describe('detectMarkdownTableEntities', () => {
 
   it('places what it finds in pipe tables and HTML tables', async () => {
     const source =
-      '正文\n\n| 联系电话 | 备注 | 付款金额 |\n|--|--|--|\n| 13800138000 或 13800138000 | | 1,200 .00元 |\n\n' +
+      '正文\n\n| 联系电话 | 备注 | 付款金额 |\n|--|--|--|\n| 13800138000 或 13800138000 | | 1,200 .00元 |\n' +
+      '| 无 | | （500.00） |\n\n' +
       '<table><tr><th>邮箱<td>电话：<b>139</b>00139000</table>';
     const parsed = parse(source);
     const matches = await detectMarkdownTableEntities(parsed);
@@ -37,6 +38,7 @@ describe('detectMarkdownTableEntities', () => {
       new Map([
         ['13800138000', 'markdown-table-0-cell-1-0'],
         ['1,200 .00元', 'markdown-table-0-cell-1-2'],
+        ['（500.00）', 'markdown-table-0-cell-2-2'],
         ['13900139000', 'markdown-table-1-cell-0-1'],
       ]),
     );

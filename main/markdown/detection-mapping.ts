@@ -1,7 +1,9 @@
 // Fits findings on the scanned text of a Markdown document to its tables and its source.
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
 import type { MarkdownSourceSegment, MarkdownTableCell } from '../../src/shared/markdown/source-sidecar.ts';
+import { locateIgnoringWhitespace } from '../../src/shared/text-location.ts';
 import { detectTableCellEntities } from '../canonical/tables/cell-entities.ts';
+import { findTextSpanNear } from '../canonical/tables/cell-match-location.ts';
 import { tableCellKey } from '../canonical/tables/docx-tables.ts';
 import { type MarkdownParseResult, sha256 } from './markdown-input-adapter.ts';
 import {
@@ -87,16 +89,10 @@ function findInCell(
     cursors.set(key, found + original.length);
     return { start: found, end: found + original.length };
   }
-  return type === 'contract_amount' ? findIgnoringSpace(text, original) : undefined;
-}
-
-/** An amount may be written with blanks between its digits. */
-function findIgnoringSpace(text: string, original: string): TextSpan | undefined {
-  const places = [...text.matchAll(/\S/g)].map(({ index }) => index);
-  const compact = text.replace(/\s/g, '');
-  const wanted = original.replace(/\s/g, '');
-  const found = wanted ? findOnly(compact, wanted) : -1;
-  return found < 0 ? undefined : { start: places[found], end: places[found + wanted.length - 1] + 1 };
+  // An amount may be written with blanks between its digits.
+  const spaced = type === 'contract_amount' && locateIgnoringWhitespace(text, original);
+  // Cells are read in comparison form: （有限合伙） comes back as (有限合伙).
+  return spaced || findTextSpanNear(text, original, 0, text.length, 0);
 }
 
 function findOnly(text: string, wanted: string): number {

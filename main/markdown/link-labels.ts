@@ -2,12 +2,13 @@
 import type { MarkdownRegion } from '../../src/shared/markdown/source-sidecar.ts';
 import { findPatternMatches } from '../entities/literal-finder.ts';
 import { createSpanCover } from '../entities/span-cover.ts';
-import { codeSpan, escapeForRegion, holdsAddress } from './markdown-escapes.ts';
+import { codeSpan, escapeForRegion, escapeMarkup, holdsAddress } from './markdown-escapes.ts';
 import {
   applyPatches,
   type Replacement,
   type ReviewedDocument,
   replacementsInside,
+  type TextPatch,
 } from './reviewed-document.ts';
 import { findOverlappingSpans, type ScanSpan } from './source-mapping.ts';
 import type { SourceRange } from './value-location.ts';
@@ -15,12 +16,16 @@ import type { SourceRange } from './value-location.ts';
 /** A link or one use of a link definition. */
 export interface FlattenedLink {
   container: SourceRange;
-  /** The scanned text of its label. */
+  /** The scanned text between its brackets. */
   label: ScanSpan;
-  fallbackText: string;
+  /** Its label is nothing but pictures or tags, and goes with them. */
+  isVoid: boolean;
   /** What was reviewed in the address only, but shows in the label too. */
   addressEdits: Replacement[];
 }
+
+/** "][1]", "][]" or "]", behind the end of a code span or not */
+const REFERENCE_END = /[ `]{0,100}\](?!\()(?:\[([^[\]]{0,999})\])?/y;
 
 const EMPTY_LABEL = '[链接已移除]';
 
@@ -35,21 +40,23 @@ function spanOfLabels(labels: readonly MarkdownRegion[]): ScanSpan {
 
 /** The links that name their own address, by the region of the address. */
 export function collectInlineLinks(document: ReviewedDocument): Map<MarkdownRegion, FlattenedLink> {
-  const { regions } = document.sidecar;
+  const { regions, blockers } = document.sidecar;
   const links = new Map<MarkdownRegion, FlattenedLink>();
+  let nextBlocker = 0;
   regions.forEach((region, index) => {
     const container = containerOf(region);
     if (region.kind !== 'link_destination' || region.referenceIdentifier || !container) return;
     // The label stands right before the address.
     let first = index;
     while (first > 0 && regions[first - 1].sourceStart >= container.start) first--;
-    const labels = regions.slice(first, index).filter(({ kind }) => kind === 'link_label');
+    const label = regions.slice(first, index);
+    while (blockers[nextBlocker]?.sourceStart < container.start) nextBlocker++;
     const isBare = region.sourceStart === container.start && region.sourceEnd === container.end;
     links.set(region, {
       container,
-      label: spanOfLabels(labels),
-      fallbackText: region.fallbackText ?? '',
-      addressEdits: isBare ? labels.flatMap((label) => editAddress(document, region, label)) : [],
+      label: spanOfLabels(label),
+      isVoid: blockers[nextBlocker]?.sourceStart < container.end,
+      addressEdits: isBare ? label.flatMap((part) => editAddress(document, region, part)) : [],
     });
   });
   return links;
@@ -90,50 +97,85 @@ function editAddress(
 }
 
 /** The uses of each link definition, by its identifier. */
-export function collectReferences({ sidecar, scanText }: ReviewedDocument): Map<string, FlattenedLink[]> {
-  const uses = new Map<string, Map<number, MarkdownRegion[]>>();
-  for (const region of sidecar.regions) {
-    const { kind, referenceIdentifier, containerSourceStart } = region;
-    if (kind !== 'link_label' || !referenceIdentifier || containerSourceStart === undefined) continue;
-    const ofDefinition = uses.get(referenceIdentifier) ?? new Map<number, MarkdownRegion[]>();
-    uses.set(referenceIdentifier, ofDefinition);
-    const labels = ofDefinition.get(containerSourceStart);
-    if (labels) labels.push(region);
-    else ofDefinition.set(containerSourceStart, [region]);
-  }
+export function collectReferences({ source, sidecar }: ReviewedDocument): Map<string, FlattenedLink[]> {
+  const { regions, blockers } = sidecar;
   const references = new Map<string, FlattenedLink[]>();
-  for (const [identifier, ofDefinition] of uses) {
-    const links = [...ofDefinition.values()].map((labels): FlattenedLink => {
-      const [first] = labels;
-      return {
-        container: containerOf(first)!,
-        label: spanOfLabels(labels),
-        fallbackText: first.fallbackText || scanText.slice(first.scanStart, first.scanEnd),
-        addressEdits: [],
-      };
-    });
-    references.set(identifier, links);
+  for (const { kind, referenceIdentifier } of regions) {
+    if (kind === 'link_destination' && referenceIdentifier) references.set(referenceIdentifier, []);
+  }
+  if (references.size === 0) return references;
+
+  const uses = new Map<number, ReferenceUse>();
+  const addUse = (use: ReferenceUse | undefined) => {
+    if (use && references.has(use.identifier)) uses.set(use.container.start, use);
+  };
+  for (const range of blockers) addUse(findReference(source, range, true));
+  for (const region of regions) {
+    const { kind, nodeType, referenceIdentifier } = region;
+    if (nodeType === 'inlineCode') addUse(findReference(source, region, false));
+    else if (kind === 'link_label' && referenceIdentifier) {
+      addUse({ identifier: referenceIdentifier, container: containerOf(region)!, isVoid: false });
+    }
+  }
+  let next = 0;
+  for (const use of [...uses.values()].sort((a, b) => a.container.start - b.container.start)) {
+    const { identifier, container, isVoid } = use;
+    while (regions[next]?.sourceStart < container.start) next++;
+    const first = next;
+    while (regions[next]?.sourceEnd <= container.end) next++;
+    const label = spanOfLabels(regions.slice(first, next));
+    references.get(identifier)!.push({ container, label, isVoid, addressEdits: [] });
   }
   return references;
 }
 
-export function labelText(document: ReviewedDocument, link: FlattenedLink): string {
-  const { label, fallbackText, addressEdits } = link;
-  const edits = [...replacementsInside(document, label), ...addressEdits]
-    .map(({ scanStart, scanEnd, original, text }) => ({
+interface ReferenceUse extends Pick<FlattenedLink, 'container' | 'isVoid'> {
+  identifier: string;
+}
+
+/** The reference around a picture or a piece of code that is all of its label: "[`张三`][1]", "[![](a.png)][1]" */
+function findReference(
+  source: string,
+  { sourceStart, sourceEnd }: { sourceStart: number; sourceEnd: number },
+  isVoid: boolean,
+): ReferenceUse | undefined {
+  let start = sourceStart - 1;
+  while (source[start] === '`' || source[start] === ' ') start--;
+  if (source[start] !== '[') return undefined;
+  REFERENCE_END.lastIndex = sourceEnd;
+  const found = REFERENCE_END.exec(source);
+  if (!found) return undefined;
+  const end = sourceEnd + found[0].length;
+  const label = found[1] || source.slice(start + 1, sourceEnd + found[0].indexOf(']'));
+  const identifier = label.trim().replace(/\s+/g, ' ').toLowerCase();
+  return { identifier, container: { start, end }, isVoid };
+}
+
+/** With `guarded`, nothing in it is read as markup. */
+export function labelText(document: ReviewedDocument, link: FlattenedLink, guarded: boolean): string {
+  const { label, isVoid, addressEdits } = link;
+  const text = document.scanText.slice(label.scanStart, label.scanEnd);
+  const edits = [...replacementsInside(document, label), ...addressEdits];
+  const pictures = findOverlappingSpans(document.sidecar.regions, label).filter(
+    ({ kind }) => kind === 'image_alt',
+  );
+  const write = (region: string | undefined, escapes: TextPatch[] = []) => {
+    const patches = [
+      ...pictures.map((picture) => ({ ...picture, text: '' })),
+      ...edits.map((edit) => ({ ...edit, text: region ? escapeForRegion(edit.text, region) : edit.text })),
+    ].map(({ scanStart, scanEnd, text: written }) => ({
       start: scanStart - label.scanStart,
       end: scanEnd - label.scanStart,
-      original,
+      text: written,
+    }));
+    return applyPatches(
       text,
-    }))
-    .filter(({ start, end, original }) => fallbackText.slice(start, end) === original)
-    .sort((a, b) => a.start - b.start);
-  const plain = applyPatches(fallbackText, edits);
-  if (!plain) return EMPTY_LABEL;
+      [...patches, ...escapes].sort((a, b) => a.start - b.start || b.end - a.end),
+    );
+  };
+  const plain = write(undefined);
+  if (!plain) return isVoid ? '' : EMPTY_LABEL;
   // In a code span the escapes would show.
   if (holdsAddress(plain)) return codeSpan(plain);
-  return applyPatches(
-    fallbackText,
-    edits.map((edit) => ({ ...edit, text: escapeForRegion(edit.text, 'link_label') })),
-  );
+  return write('link_label', guarded ? escapeMarkup(text) : []);
 }

@@ -1,7 +1,11 @@
 // The forms in which a text can be written so that Markdown reads it as nothing but text.
 
+import type { TextPatch } from './reviewed-document.ts';
+
 const VERBATIM_REGIONS: ReadonlySet<string> = new Set(['code', 'frontmatter', 'link_destination']);
 const MARKUP = /[\\`*_{}[\]()#+.!>|~<-]/g;
+/** What text from elsewhere would be read as, "1. " at its start for example. */
+const READ_AS_MARKUP = /[\\`*_[\]<>~|&]|^(?:[-+#]|\d{1,9}[.)])(?=\s)/g;
 /** "https://a.cn", "www.a.cn" */
 const WEB_ADDRESS = /(?:https?:\/\/|www\.)[^\s<]/i;
 /** "a@b.cn": one character before the "@" is as good as the whole name. */
@@ -16,8 +20,20 @@ const HTML_ESCAPES: Readonly<Record<string, string>> = {
   '\r\n': '<br>',
 };
 
+export function isVerbatimRegion(region: string | undefined): boolean {
+  return region !== undefined && VERBATIM_REGIONS.has(region);
+}
+
 export function escapeForRegion(text: string, region: string): string {
-  return VERBATIM_REGIONS.has(region) ? text : text.replace(MARKUP, '\\$&');
+  return isVerbatimRegion(region) ? text : text.replace(MARKUP, '\\$&');
+}
+
+/** The patches that keep a text a text where it is written down as it is. */
+export function escapeMarkup(text: string): TextPatch[] {
+  return [...text.matchAll(READ_AS_MARKUP)].map(({ 0: found, index }) => {
+    const end = index + found.length;
+    return { start: end - 1, end, text: `\\${text[end - 1]}` };
+  });
 }
 
 /** Whether readers of Markdown would make a link of some of it. */

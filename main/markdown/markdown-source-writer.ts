@@ -137,10 +137,13 @@ function runWriter(input: MarkdownWriteInput, readAgain: ReadAgain): WriterRun {
     hasValidFrontMatter: sidecar.frontmatter.valid,
     operations,
   };
-  const { patches, issues: unmapped } = planSourcePatches(document, links);
   const appliedCount = operations.length;
-  let faults = unmapped;
-  if (unmapped.length === 0) {
+  let faults: MarkdownWriteIssue[] = [];
+  // As little as possible is changed; what that turns into other Markdown is guarded against in a second attempt.
+  for (const guarded of [false, true]) {
+    const { patches, issues: unmapped } = planSourcePatches(document, links, guarded);
+    faults = unmapped;
+    if (unmapped.length > 0) break;
     const text = applyPatches(source, patches);
     faults = checkPreservedOutput(readAgain(text), reviewed);
     if (faults.length === 0) return { text, issues: [], appliedCount, format: 'preserved' };

@@ -19,6 +19,9 @@ const MARKUP_ONLY = /^[\s\\`*_{}[\]()#+\-.!>|~:]*$/;
 const LONGEST_REFERENCE = 12;
 /** A line end with the blanks before it and the backslash of a hard break, or a "<br>". */
 const LINE_END = /[ \t]*\\?\r?\n|<br\s{0,100}\/?>/iy;
+/** "```json" above a code block or "`" before a code span, and what stands behind them. */
+const FENCE = /(?:`{3,}|~{3,})[^\n`]*\n|`+/y;
+const CLOSING_FENCE = /[ \t]*(?:\r?\n[ \t>]*)?(?:`+|~{3,})[ \t]*$/y;
 const LINE_START = /[ \t>]*/y;
 
 /** Whether nothing is lost when the text between two pieces of a finding goes with them. */
@@ -73,27 +76,42 @@ export function decodeCharacterReference(reference: string): string | undefined 
 }
 
 /** Reads a stretch of Markdown beside the text that it stands for; nothing when they part ways. */
-export function alignEscapedText(source: string, text: string): TextAlignment | undefined {
+export function alignEscapedText(source: string, text: string, isCode = false): TextAlignment | undefined {
   const starts = new Int32Array(text.length);
   const ends = new Int32Array(text.length);
-  let at = droppedLineStart(source, 0, text, 0);
+  let at = isCode ? matchAt(FENCE, source, 0).length : 0;
+  at += droppedLineStart(source, at, text, 0);
   let index = 0;
   while (index < text.length) {
-    const step =
-      text[index] === '\n' ? readLineEnd(source, at, text, index) : readCharacter(source, at, text, index);
+    const step = readStep(source, at, text, index, isCode);
     if (!step) return undefined;
     starts.fill(at, index, index + step.characters);
     at += step.length;
     ends.fill(at, index, index + step.characters);
     index += step.characters;
   }
-  return at === source.length ? { starts, ends } : undefined;
+  const isWhole = at === source.length || (isCode && matchAt(CLOSING_FENCE, source, at) !== '');
+  return isWhole ? { starts, ends } : undefined;
 }
 
 /** How many characters of the text a step gives, and how many of the source it reads. */
 interface ReadingStep {
   characters: number;
   length: number;
+}
+
+function readStep(
+  source: string,
+  at: number,
+  text: string,
+  index: number,
+  isCode: boolean,
+): ReadingStep | undefined {
+  if (text[index] === '\n') return readLineEnd(source, at, text, index);
+  if (!isCode) return readCharacter(source, at, text, index);
+  if (source[at] === text[index]) return { characters: 1, length: 1 };
+  // A line end inside a code span is read as a blank.
+  return text[index] === ' ' ? readLineEnd(source, at, text, index) : undefined;
 }
 
 function readCharacter(source: string, at: number, text: string, index: number): ReadingStep | undefined {

@@ -5,9 +5,10 @@ import type {
   MarkdownTable,
 } from '../../src/shared/markdown/source-sidecar.ts';
 import { findPatternMatches } from '../entities/literal-finder.ts';
+import { guardMarks } from './emphasis-marks.ts';
 import { writeHtmlTable } from './html-table-output.ts';
 import { collectReferences, containerOf, type FlattenedLink, labelText } from './link-labels.ts';
-import { escapeForRegion } from './markdown-escapes.ts';
+import { escapeForRegion, isVerbatimRegion } from './markdown-escapes.ts';
 import {
   type MarkdownWriteIssue,
   type Replacement,
@@ -34,20 +35,46 @@ interface SourcePatch extends TextPatch {
 interface PatchPlan {
   document: ReviewedDocument;
   inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>;
+  guarded: boolean;
   patches: SourcePatch[];
   applied: Set<Replacement>;
   issues: MarkdownWriteIssue[];
 }
 
+const READS_AS_TEXT = /^[\p{L}\p{N}]/u;
+
 const STEPS = [removeBlockers, rewriteHtmlTables, flattenLinks, replaceTexts, refuseOverlaps];
 
+/** With `guarded`, the marks and texts beside the patches are written so that they go on meaning what they meant. */
 export function planSourcePatches(
   document: ReviewedDocument,
   inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>,
+  guarded: boolean,
 ): { patches: TextPatch[]; issues: MarkdownWriteIssue[] } {
-  const plan: PatchPlan = { document, inlineLinks, patches: [], applied: new Set(), issues: [] };
+  const plan: PatchPlan = {
+    document,
+    inlineLinks,
+    guarded,
+    patches: [],
+    applied: new Set(),
+    issues: [],
+  };
   for (const step of STEPS) step(plan);
-  return plan;
+  const { patches, issues } = plan;
+  if (!guarded) return { patches, issues };
+  const outermost = withoutNested(patches).map(({ start, end, text, replacements }) => {
+    return { start, end, text, isVerbatim: isVerbatimRegion(replacements[0]?.region) };
+  });
+  return { patches: guardMarks(document, outermost), issues };
+}
+
+function withoutNested(patches: readonly SourcePatch[]): SourcePatch[] {
+  let end = 0;
+  return patches.filter((patch) => {
+    if (patch.start < end) return false;
+    end = patch.end;
+    return true;
+  });
 }
 
 function addPatch(
@@ -104,7 +131,12 @@ function flattenLinks(plan: PatchPlan): void {
   const references = collectReferences(document);
   const flatten = (link: FlattenedLink, inAddress: readonly Replacement[]) => {
     const inLabel = replacementsInside(document, link.label);
-    addPatch(plan, link.container, labelText(document, link), new Set([...inLabel, ...inAddress]));
+    addPatch(
+      plan,
+      link.container,
+      labelText(document, link, plan.guarded),
+      new Set([...inLabel, ...inAddress]),
+    );
   };
   for (const region of document.sidecar.regions) {
     if (region.kind !== 'link_destination') continue;
@@ -147,9 +179,29 @@ function replaceTexts(plan: PatchPlan): void {
       pieces.push({ start: container.sourceStart, end: container.sourceEnd });
     }
     const range = joinPieces(source, pieces);
-    if (range) addPatch(plan, range, escapeForRegion(replacement.text, replacement.region), [replacement]);
-    else addIssue(plan, '跨节点实体包含无法安全移除的 Markdown 内容', replacement);
+    if (!range) {
+      addIssue(plan, '跨节点实体包含无法安全移除的 Markdown 内容', replacement);
+      continue;
+    }
+    const text = escapeForRegion(replacement.text, replacement.region);
+    const quote = plan.guarded ? missingQuote(document, replacement, range) : undefined;
+    addPatch(plan, range, (quote?.mark ?? '') + text, [replacement]);
+    if (quote) addPatch(plan, { start: quote.end, end: quote.end }, quote.mark, []);
   }
+}
+
+/** In a front matter, "client: ***" would be a reference to something else. */
+function missingQuote(
+  { source, sidecar }: ReviewedDocument,
+  replacement: Replacement,
+  { start }: SourceRange,
+): { mark: string; end: number } | undefined {
+  if (replacement.region !== 'frontmatter' || READS_AS_TEXT.test(replacement.text)) return undefined;
+  const [{ sourceStart, sourceEnd }] = findOverlappingSpans(sidecar.regions, replacement);
+  const written = source.slice(sourceStart, sourceEnd);
+  if (start !== sourceStart || written.includes('\n') || /["']/.test(source[sourceStart - 1]))
+    return undefined;
+  return { mark: written.includes("'") ? '"' : "'", end: sourceEnd };
 }
 
 function joinPieces(source: string, pieces: SourceRange[]): SourceRange | undefined {
@@ -179,14 +231,14 @@ class SegmentPlaces {
 
   private findAligned(
     segment: MarkdownSourceSegment,
-    { scanStart, scanEnd }: ScanSpan,
+    { scanStart, scanEnd, region }: Replacement,
   ): SourceRange | undefined {
     const { source, scanText } = this.document;
     if (!this.alignments.has(segment)) {
       const written = source.slice(segment.sourceStart, segment.sourceEnd);
       this.alignments.set(
         segment,
-        alignEscapedText(written, scanText.slice(segment.scanStart, segment.scanEnd)),
+        alignEscapedText(written, scanText.slice(segment.scanStart, segment.scanEnd), region === 'code'),
       );
     }
     const alignment = this.alignments.get(segment);

@@ -50,6 +50,7 @@ const OFFLINE = {
   HF_HUB_OFFLINE: '1',
   HF_HUB_DISABLE_TELEMETRY: '1',
   TRANSFORMERS_OFFLINE: '1',
+  ORT_DISABLE_TELEMETRY: '1',
 };
 
 export function runDocumentScript(run: DocumentScriptRun): Promise<unknown> {

@@ -9,7 +9,7 @@ export interface DocxEntry {
 
 const MIB = 1024 * 1024;
 /** A few kilobytes can unpack to gigabytes. The text of the longest documents stays far below this. */
-const MAX_XML_BYTES = 256 * MIB;
+const MAX_XML_BYTES = 128 * MIB;
 const MAX_ENTRY_BYTES = 256 * MIB;
 
 /** The parts of one DOCX file, unpacked as they are asked for. */

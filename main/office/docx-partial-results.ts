@@ -5,7 +5,7 @@ import type { PipelinePageCallback } from '../engine/pipeline-services.ts';
 import { isAbortError } from '../shell/base/abort-error.ts';
 import { detectionStageMessage } from './detection-stage-message.ts';
 import { throwIfCancelled } from './docx-pictures.ts';
-import { docxRegionForOffset, type ScannedDocxText } from './docx-scanned-text.ts';
+import { docxRegionForOffset, type ScannedDocxText, withoutLinePrefixes } from './docx-scanned-text.ts';
 
 const EMISSION_PAUSE_MS = 200;
 
@@ -34,7 +34,7 @@ export class DocxPartialResults {
     if (!isDue && processedTextEnd < totalTextLength) return;
     this.#lastEmission = now;
     const { scanned, applyWorkspaceForceSkip } = this.#options;
-    const found = applyWorkspaceForceSkip(this.#pending).map((match) => ({
+    const found = withoutLinePrefixes(applyWorkspaceForceSkip(this.#pending), scanned).map((match) => ({
       ...match,
       meta: { ...match.meta, region: docxRegionForOffset(match.position.start, scanned) },
     }));

@@ -282,3 +282,8 @@ test('form labels are no names', () => {
   const dropped = [match('name_cn', '联 系人'), match('org_name', '姓名及联系方式')];
   expect(dropDocxLabelMatches([...dropped, ...kept])).toEqual(kept);
 });
+
+test('a small file that unpacks to more text than the search can hold is refused', async () => {
+  const result = await process([paragraph('甲'.repeat(5_000_001))]);
+  expect(result).toMatchObject({ success: false, error: expect.stringContaining('500 万字') });
+});

@@ -35,7 +35,12 @@ import {
   findDocxTextboxSpans,
   markTextboxMatches,
 } from './docx-regions.ts';
-import { assembleScannedText, type ScannedDocxText, withDocxRegion } from './docx-scanned-text.ts';
+import {
+  assembleScannedText,
+  type ScannedDocxText,
+  withDocxRegion,
+  withoutLinePrefixes,
+} from './docx-scanned-text.ts';
 import { buildDocxStructuredInput } from './docx-structured-input.ts';
 import { extractDocxText } from './docx-text.ts';
 import { normalizeDocxText } from './docx-text-form.ts';
@@ -89,7 +94,6 @@ interface TableFindings {
 const LONG_TEXT = 3000;
 const CHARACTERS_PER_SECOND = 400;
 const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
-const NO_PICTURES: PictureReading = { text: '', ocrImageInfos: [], pictureCount: 0, unreadCount: 0 };
 const NO_MARKS: VisualMarks = { matches: [], imageInfos: [] };
 
 /** Turns one Word document into its findings, or into its masked text. */
@@ -166,7 +170,8 @@ export class DocxPipeline implements DocxPipelineDoor {
     throwIfCancelled(cancelSignal);
 
     const run = this.#completionRun(task, reading, detection, tableFindings);
-    const placed = placeInRegions(await completeDocxMatches(recognized, run, 'review'), bytes, reading);
+    const found = await completeDocxMatches(withoutLinePrefixes(recognized, scanned), run, 'review');
+    const placed = placeInRegions(found, bytes, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
     const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
     const matches = engine.finalizeOutputMatches(
@@ -217,7 +222,8 @@ export class DocxPipeline implements DocxPipelineDoor {
     ]);
     throwIfCancelled(cancelSignal);
     const run = this.#completionRun(task, reading, detection, tableFindings);
-    const placed = placeInRegions(await completeDocxMatches(recognized, run, 'one-pass'), bytes, reading);
+    const inText = withoutLinePrefixes(recognized, reading.scanned);
+    const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), bytes, reading);
     const found = engine.finalizeOutputMatches(
       engine.finalizeDetectedTextMatches(resolveOverlappingNameMatches(placed), text, detection.type),
     );
@@ -271,7 +277,9 @@ export class DocxPipeline implements DocxPipelineDoor {
     const headerFooter = readDocxHeaderFooterText(bytes);
     const imageScan = scanDocxMediaImages(bytes);
     const readsPictures = mode !== 'apply' && !options.skipImageOcr;
-    const pictures = readsPictures ? await this.#readPictures(bytes, options) : NO_PICTURES;
+    const pictures = readsPictures
+      ? await this.#readPictures(bytes, options)
+      : { text: '', ocrImageInfos: [], pictureCount: imageScan.count, unreadCount: imageScan.count };
     const marks =
       readsPictures && imageScan.count > 0 ? await this.#findMarks(bytes, cancelSignal) : NO_MARKS;
     const scanned = assembleScannedText({

@@ -122,11 +122,19 @@ export function correctTableRegions(
   return moved;
 }
 
-/** The spans are in order and don't overlap. */
+/** A match may go over several paragraphs. The spans are in order and don't overlap. */
 function isInside(position: TextSpan | undefined, spans: readonly TextSpan[]): boolean {
-  if (!position || !(position.start >= 0 && position.end > position.start)) return false;
-  const next = firstIndex(spans, ({ end }) => end >= position.end);
-  return next < spans.length && spans[next].start <= position.start;
+  const holds = (offset: number): boolean => {
+    const next = firstIndex(spans, ({ end }) => end > offset);
+    return next < spans.length && spans[next].start <= offset;
+  };
+  return (
+    position !== undefined &&
+    position.start >= 0 &&
+    position.end > position.start &&
+    holds(position.start) &&
+    holds(position.end - 1)
+  );
 }
 
 /** The first item that passes, in a list where all after it pass too. */

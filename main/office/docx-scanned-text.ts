@@ -1,6 +1,10 @@
 // The text that detection scans: the body of a Word file, then what stands around it, one block after the other.
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import { DocxCompatibilityError } from './docx-error.ts';
 import { docxNoteLocation } from './docx-notes.ts';
+
+/** Some seven thousand pages. A small file can unpack to far more, and the search through that would end the process. */
+const MOST_CHARACTERS = 5_000_000;
 
 /** Where each block begins in the scanned text, or -1. */
 export interface DocxRegionStarts {
@@ -39,6 +43,12 @@ export function assembleScannedText(blocks: DocxBlocks): ScannedDocxText {
     regionCommentStart: append(blocks.comments),
     regionImageOcrStart: append(blocks.images),
   };
+  if (text.length > MOST_CHARACTERS) {
+    throw new DocxCompatibilityError(
+      'TEXT_TOO_LONG',
+      '该文档的文字超过 500 万字，无法一次处理。请拆分成几个文档后再导入。',
+    );
+  }
   return { text, ...starts };
 }
 
@@ -49,6 +59,28 @@ export function docxRegionForOffset(offset: number, starts: DocxRegionStarts): s
   if (isFrom(starts.regionEndnoteStart)) return 'endnote';
   if (isFrom(starts.regionFootnoteStart)) return 'footnote';
   return isFrom(starts.regionHeaderFooterStart) ? 'header_footer' : 'body';
+}
+
+/** What stands before the text of a header, note or picture is no part of the document: [脚注 2] */
+const LINE_PREFIX = /^\[(?:页眉|页脚|批注|图片OCR|(?:脚注|尾注)(?: -?\d{1,10})?)\] /;
+const LONGEST_PREFIX = 20;
+
+/** Cuts the prefixes off the matches, and drops those that hold nothing else. */
+export function withoutLinePrefixes(
+  matches: readonly PIIMatch[],
+  { text, ...starts }: ScannedDocxText,
+): PIIMatch[] {
+  const blocks = Object.values(starts).filter((start) => start >= 0);
+  const firstBlock = Math.min(...blocks);
+  return matches.flatMap((match) => {
+    const { start, end } = match.position;
+    if (start < firstBlock) return [match];
+    const lineStart = text.lastIndexOf('\n', start) + 1;
+    const prefix = LINE_PREFIX.exec(text.slice(lineStart, lineStart + LONGEST_PREFIX));
+    const from = lineStart + (prefix?.[0].length ?? 0);
+    if (start >= from) return [match];
+    return end <= from ? [] : [{ ...match, original: text.slice(from, end), position: { start: from, end } }];
+  });
 }
 
 /** Names the story of a match, and the note that it stands in, so that the export changes the right place. */

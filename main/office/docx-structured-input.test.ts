@@ -10,6 +10,7 @@ import {
   findDocxTextboxSpans,
   markTextboxMatches,
 } from './docx-regions.ts';
+import { assembleScannedText, withoutLinePrefixes } from './docx-scanned-text.ts';
 import { buildDocxBodyUnits, buildDocxStructuredInput } from './docx-structured-input.ts';
 import { extractDocxText } from './docx-text.ts';
 import { normalizeDocxText } from './docx-text-form.ts';
@@ -157,6 +158,33 @@ test('matches learn whether they stand in a table or a text box', async () => {
     'textbox',
     'textbox',
   ]);
+});
+
+test('what is written before a header or a note is never part of a finding', () => {
+  const scanned = assembleScannedText({
+    body: '[页脚] 张三',
+    headerFooter: '[页眉] 某某公司',
+    footnotes: '[脚注 2] 见李四',
+    endnotes: '',
+    comments: '',
+    images: '',
+  });
+  const found = ['[页脚] 张三', '[页眉]', '[页眉] 某某公司', '脚注 2] ', '李四'].map((original): PIIMatch => {
+    const start = scanned.text.indexOf(original);
+    return {
+      type: 'org_name',
+      original,
+      masked: '*',
+      position: { start, end: start + original.length },
+      confidence: 1,
+      meta: {},
+    };
+  });
+  const left = withoutLinePrefixes(found, scanned);
+  expect(left.map(({ original }) => original)).toEqual(['[页脚] 张三', '某某公司', '李四']);
+  expect(left.map(({ position }) => scanned.text.slice(position.start, position.end))).toEqual(
+    left.map(({ original }) => original),
+  );
 });
 
 test('a table paragraph whose place is uncertain claims none', () => {

@@ -43,7 +43,7 @@ export interface DocxStructuredInputSource {
   /** Where the picture text begins in the scanned text, or -1. */
   imageRegionStart: number;
   ocrImageInfos: readonly DocxOcrImageInfo[];
-  /** Pictures that should have been read and couldn't. */
+  /** Pictures that nobody has looked at yet. */
   unreadImageCount?: number;
 }
 
@@ -141,7 +141,7 @@ function listUnsupportedRegions(
     ([region]) => regionCounts[region] || (hasHeaderFooter && (region === 'header' || region === 'footer')),
   ).map(([region, reason]) => ({ region, reason, userVisible: true }));
   if (unreadImageCount > 0) {
-    const reason = `有 ${unreadImageCount} 张图片未能识别文字，其中可能仍有敏感信息，请人工核查。`;
+    const reason = `有 ${unreadImageCount} 张图片尚未识别文字，其中可能有敏感信息，请人工核查。`;
     notices.push({ region: 'image', reason, userVisible: true });
   }
   return notices;

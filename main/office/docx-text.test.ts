@@ -134,6 +134,7 @@ describe('a file that can’t be read says why', () => {
     ['an archive of something else', packDocx({ 'a.txt': 'a' }), 'MAIN_PART_MISSING', /word\/document\.xml/],
     ['broken XML', packBody('<w:p>'), 'INVALID_PACKAGE', /XML 已损坏/],
     ['no body', packDocx({ 'word/document.xml': wordXml('') }), 'BODY_MISSING', /正文结构/],
+    ['a file in the file', packBody('<w:p/><w:altChunk/>'), 'INVALID_PACKAGE', /另存为新的 \.docx/],
     ['an empty body', makeDocx({ body: [''] }), 'TEXT_EMPTY', /正文为空/],
     [
       'an external entity',

@@ -24,6 +24,8 @@ export async function extractDocxText(bytes: Uint8Array): Promise<DocxTextResult
       .join('\n\n');
     if (text !== '') return { text, usedCompatibilityFallback: false };
   } catch (error) {
+    // What it says is for the user; another reader would find no more.
+    if (error instanceof DocxCompatibilityError) throw error;
     extractorError = messageOf(error);
   }
   try {

@@ -1,4 +1,4 @@
-import { normalizeEntityIdentityText } from '../../src/shared/entities/identity-text.ts';
+import { hasOrgSuffix, unquotedName } from '../entities/org-suffix.ts';
 
 /** Words that stand for some party or thing and never name one. */
 export const GENERIC_PARTY_WORDS: ReadonlySet<string> = new Set(
@@ -13,27 +13,14 @@ export const GENERIC_PARTY_WORDS: ReadonlySet<string> = new Set(
   审核中心意见落实函 子午胎`.split(/\s+/),
 );
 
-// 甲科技有限公司, 甲科技有限公司(北京): longer endings need no entry of their own when a shorter one ends them.
-const ORG_SUFFIX =
-  /(?:公司|有限合伙|合伙企业|人民政府|人民法院|人民检察院|律师事务所|法律服务所|会计师事务所|税务师事务所|仲裁委|委员会|管理局|公安局|司法局|分局|派出所|公证处|交易所|商会|联合会|协会|中心|研究院|研究所|医院|大学|学院|学校|银行|支行|分行|信用社|集团)(?:\([^()]{1,12}\))?$/;
-
 // 因与被上诉人…: a stretch of a judgment, not a name
 const PARTY_ROLE_PREFIX =
   /^(?:(?:因与|因被|与|及|被)?(?:原审|一审|二审)?(?:被?上诉人|原告|被告|第三人|被?申请人|被?申诉人|被?执行人)|原审判决)/;
 
-const QUOTES_AROUND = /^["'“”‘’「『]+|["'“”‘’」』]+$/g;
-
-const nameOf = (text: string): string => normalizeEntityIdentityText(text).replace(QUOTES_AROUND, '');
-
-export function hasOrgSuffix(text: string): boolean {
-  const name = nameOf(text);
-  return name.length >= 4 && ORG_SUFFIX.test(name);
-}
-
 /** Whether the first text can be a short form that a document defines for the second. */
 export function isFullNameOfAlias(alias: string, fullName: string): boolean {
-  const short = nameOf(alias);
-  const full = nameOf(fullName);
+  const short = unquotedName(alias);
+  const full = unquotedName(fullName);
   return (
     short.length >= 2 &&
     short.length <= 20 &&

@@ -48,7 +48,7 @@ import { failureText } from './failure-answer.ts';
 import { handleLongTask } from './long-tasks.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
 import {
-  applyFailureCode,
+  applyFailureReasonCode,
   exportModeUsesPseudonyms,
   requireKeyHierarchyConfigured,
 } from './match-helpers.ts';
@@ -301,7 +301,7 @@ class ApplyRun {
     const { fileName, sourceRef } = this.#request;
     const kind = kindOf(fileName || sourceRef?.fileName || '');
     const isCancelled = isCancellationError(error) || this.#controller.signal.aborted;
-    const reasonCode = applyFailureCode(error);
+    const reasonCode = applyFailureReasonCode(error);
     if (kind === 'markdown') {
       appendMarkdownSourceApplyRecord({
         status: isCancelled ? 'cancelled' : 'failed',

@@ -78,3 +78,15 @@ it('delivers finished files into their folders and answers what failed', async (
   const broken = await exportChannels.deliverReport({ ...report, outputDir: join(outputDir, '证明.md') });
   expect(broken).toEqual({ success: false, error: expect.any(String) });
 });
+
+it('writes nowhere but into the folder, whatever a file is called', async () => {
+  const outputDir = join(folder, '输出');
+  for (const fileName of ['../../a.txt', '/a.txt', '..', '']) {
+    const file = { outputDir, fileName, content: 'x', pdfBuffer: Buffer.from('x') };
+    const refused = { success: false, error: expect.stringContaining('文件名无效') };
+    expect(await exportChannels.deliverReport(file)).toEqual(refused);
+    expect(await exportChannels.deliverDesensitizedFile(file)).toEqual(refused);
+    expect(await exportChannels.deliverPdfToDesensitized(file)).toEqual(refused);
+  }
+  expect(await readdir(folder)).toEqual([]);
+});

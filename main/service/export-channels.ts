@@ -1,7 +1,7 @@
 // The one way in which files leave: each call asks whoever may object and tells whoever counts, then the writer of
 // the kind makes the file, or finished bytes go into the output folder.
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Failure } from '../../bridge/contract/envelope.ts';
 import type { SaveFileAnswer, SaveReportAnswer } from '../../bridge/contract/export.ts';
 import { app } from '../../platform/app.ts';
@@ -25,6 +25,14 @@ const DEFAULT_OUTPUT_FOLDER = 'Tavrin输出';
 
 export function defaultOutputDir(): string {
   return join(app.getPath('documents'), DEFAULT_OUTPUT_FOLDER);
+}
+
+/** The name often comes from a document that somebody sent, and must not lead out of the folder. */
+function fileIn(folder: string, fileName: string): string {
+  if (basename(fileName) !== fileName || /^\.{0,2}$/.test(fileName)) {
+    throw new Error('文件名无效，请更换文件名后重新保存');
+  }
+  return join(folder, fileName);
 }
 
 interface Outcome {
@@ -113,7 +121,7 @@ export const exportChannels = {
   }): Promise<{ success: true; path: string; outputDir: string } | Failure> {
     return deliver('pdf', async () => {
       const outputDir = request.outputDir || defaultOutputDir();
-      const path = join(outputDir, MASKED_FOLDER, request.fileName);
+      const path = fileIn(join(outputDir, MASKED_FOLDER), request.fileName);
       await mkdir(join(outputDir, MASKED_FOLDER), { recursive: true });
       await mkdir(join(outputDir, PROOF_FOLDER), { recursive: true });
       await replaceFileAtomically(path, request.pdfBuffer);
@@ -128,7 +136,7 @@ export const exportChannels = {
     type?: string;
   }): Promise<SaveFileAnswer> {
     return deliver('file', async () => {
-      const path = join(request.outputDir, MASKED_FOLDER, request.fileName);
+      const path = fileIn(join(request.outputDir, MASKED_FOLDER), request.fileName);
       const content = typeof request.content === 'string' ? request.content : toBuffer(request.content);
       const { finalPath } = await writeFileWithFallbackName(path, content);
       return { success: true, outputPath: finalPath };
@@ -141,7 +149,7 @@ export const exportChannels = {
     content: string;
   }): Promise<SaveReportAnswer> {
     return deliver('file', async () => {
-      const path = join(request.outputDir, request.fileName);
+      const path = fileIn(request.outputDir, request.fileName);
       const { finalPath } = await writeFileWithFallbackName(path, request.content);
       return { success: true, reportPath: finalPath };
     });

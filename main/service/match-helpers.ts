@@ -56,6 +56,9 @@ export function applyFailureCode(error: unknown): string {
   return CODE_BEFORE_TEXT.exec(typeof message === 'string' ? message : '')?.[1] ?? 'APPLY_EXCEPTION';
 }
 
+/** The logs name a failure by the same code as its answer. */
+export const applyFailureReasonCode = applyFailureCode;
+
 export function exportModeUsesPseudonyms(mode: unknown, fallback: boolean): boolean {
   return MODE_USES_PSEUDONYMS.get(mode) ?? fallback;
 }

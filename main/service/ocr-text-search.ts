@@ -41,7 +41,7 @@ function toSearchText(characters: Iterable<string>): SearchText {
   return { text, places };
 }
 
-export function normalizeOcrSearchText(text: string): string {
+function normalizeOcrSearchText(text: string): string {
   return toSearchText(text).text;
 }
 

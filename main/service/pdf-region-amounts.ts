@@ -53,7 +53,7 @@ const KEPT_CODES = new Set<unknown>(['PDF_LOAD_FAILED', 'PDF_RENDER_FAILED', 'PD
 type Stage = 'load' | 'render' | 'ocr';
 type Answer = { success: true; result: RegionAmountResult } | { success: false; code: string };
 
-export function regionFailureCode(error: unknown, stage: Stage): RegionAmountFailureCode {
+function regionFailureCode(error: unknown, stage: Stage): RegionAmountFailureCode {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
   if (KEPT_CODES.has(code)) return code as RegionAmountFailureCode;
   const text = String(message ?? error);
@@ -261,7 +261,7 @@ function needsCrop(
 }
 
 /** A sure reading of the crop takes the place of what was only stored, doubtful, or the same. */
-export function combine(
+function combine(
   known: readonly RegionAmountCandidate[],
   fresh: readonly RegionAmountCandidate[],
 ): RegionAmountCandidate[] {

@@ -1,6 +1,6 @@
 // Recognises the part of a PDF page under a rectangle: draws the page, cuts the rectangle out with a margin, and
 // brings what is read there back into points of the page.
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { boundsOfPoints, type Point, type Rect } from '../../src/shared/pdf/page-geometry.ts';
 import { validRegionRect } from '../../src/shared/pdf/region-amount-rules.ts';
@@ -8,6 +8,7 @@ import type { SourceCharBox } from '../../src/shared/pdf/source-page.ts';
 import type { RegionAmountCandidate, RegionTextLine } from '../canonical/region-amounts.ts';
 import type { PdfPageImage } from '../engine/pipeline-services.ts';
 import { getSafeTempDir } from '../shell/base/paths.ts';
+import { codedError } from './coded-error.ts';
 
 const OCR_TIMEOUT_MS = 120_000;
 
@@ -63,7 +64,7 @@ export function cropBox(region: Rect, page: PageSize, image: PageSize, tallestTe
 }
 
 /** The rectangle around a recognised text, however its place is written. */
-export function boundsOfText(bbox: unknown): Rect | undefined {
+function boundsOfText(bbox: unknown): Rect | undefined {
   if (!Array.isArray(bbox)) {
     const rect = bbox as Partial<Rect> | null | undefined;
     return validRegionRect(rect) ? rect : undefined;
@@ -104,12 +105,17 @@ export async function recognizeCrop(
   recognizeImage: RecognizeImage,
   cancelSignal: AbortSignal,
 ): Promise<RegionTextLine[]> {
+  await mkdir(getSafeTempDir(), { recursive: true });
   const folder = await mkdtemp(join(getSafeTempDir(), 'tavrix-region-'));
   try {
     const path = join(folder, 'crop.png');
     const { x: left, y: top, width, height } = crop;
-    const { default: sharp } = await import('sharp');
-    await writeFile(path, await sharp(image.buffer).extract({ left, top, width, height }).png().toBuffer());
+    try {
+      const { default: sharp } = await import('sharp');
+      await writeFile(path, await sharp(image.buffer).extract({ left, top, width, height }).png().toBuffer());
+    } catch (cause) {
+      throw codedError('PDF_RENDER_FAILED', 'PDF 选区图片未能生成。', { cause });
+    }
     const answer = await recognizeImage(path, { charBoxes: true, timeoutMs: OCR_TIMEOUT_MS, cancelSignal });
     if (!answer.success || !Array.isArray(answer.texts)) throw new Error(answer.error || 'OCR_FAILED');
     const scale: Point = [page.width / image.width, page.height / image.height];

@@ -77,7 +77,7 @@ export function resolveLegacyOfficeExtension(fileName: string): LegacyExtension 
 }
 
 /** Some programs save a DOCX package under the old extension. */
-export function isDocxPackage(bytes: Buffer): boolean {
+function isDocxPackage(bytes: Buffer): boolean {
   if (bytes.toString('latin1', 0, 2) !== 'PK') return false;
   const names = new Set<string>();
   try {

@@ -69,7 +69,7 @@ function isMissingFile(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
 }
 
-export function toSourceRef(record: SourceRecord): SourceRef {
+function toSourceRef(record: SourceRecord): SourceRef {
   const { id, fileName, legacyOffice } = record;
   return legacyOffice ? { id, fileName, legacyOffice: { ...legacyOffice } } : { id, fileName };
 }

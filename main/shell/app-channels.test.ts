@@ -1,13 +1,19 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { exportCrashLog, readLegalDocument, writeClipboard } from './app-channels.ts';
+import { exportCrashLog, readLegalDocument, registerAppChannels, writeClipboard } from './app-channels.ts';
 import { appendCrashLog } from './base/crash-log.ts';
 import { setUserDataPath } from './base/paths.ts';
 import { findQavArgument } from './open-path.ts';
 import { isWebLink } from './web-link.ts';
 
+const handlers = vi.hoisted(() => new Map<string, (page: unknown, ...args: unknown[]) => unknown>());
+vi.mock('./base/channels.ts', () => ({
+  handle: handlers.set.bind(handlers),
+  onPageMessage: () => undefined,
+  sendToPage: () => undefined,
+}));
 const desktop = vi.hoisted(() => ({ clipboard: '', savePath: undefined as string | undefined }));
 vi.mock('../../platform/clipboard.ts', () => ({
   writeClipboardText: async (text: string) => {
@@ -53,6 +59,15 @@ it('exports the crash log to where the user says', async () => {
   expect(await exportCrashLog()).toMatchObject({ ok: true, filePath: desktop.savePath });
   desktop.savePath = join(folder, 'gone', 'log.txt');
   expect(await exportCrashLog()).toMatchObject({ errorCode: 'DOCX_CRASH_LOG_EXPORT_FAILED' });
+});
+
+it('puts a PDF that the page has finished among the masked documents', async () => {
+  registerAppChannels();
+  const save = handlers.get('host:save-pdf-to-desensitized')!;
+  const pdf = new TextEncoder().encode('%PDF').buffer;
+  const path = join(folder, '已脱敏', 'a.pdf');
+  expect(await save({}, pdf, 'a.pdf', folder)).toEqual({ success: true, path, outputDir: folder });
+  expect(readFileSync(path, 'latin1')).toBe('%PDF');
 });
 
 it('opens web links only', () => {

@@ -10,8 +10,9 @@ import { readClipboardText, writeClipboardText } from '../../platform/clipboard.
 import { showSaveDialog } from '../../platform/dialogs.ts';
 import { pageFolder } from '../../platform/settings.ts';
 import { openLink } from '../../platform/shell-actions.ts';
+import { exportChannels } from '../service/export-channels.ts';
+import { toBuffer } from '../service/source-registry.ts';
 import { developmentTaskLabel } from './app-identity.ts';
-
 import { handle, onPageMessage } from './base/channels.ts';
 import { appendCrashLog, crashLogPath } from './base/crash-log.ts';
 import { getAppRoot, getUserDataPath } from './base/paths.ts';
@@ -78,7 +79,7 @@ function safeModeFile(): string {
   return join(getUserDataPath(), '.docx-preview-crash');
 }
 
-export async function readSafeMode(): Promise<DocxSafeModeState> {
+async function readSafeMode(): Promise<DocxSafeModeState> {
   try {
     return { safeMode: true, detail: await readFile(safeModeFile(), 'utf8') };
   } catch {
@@ -108,6 +109,9 @@ export function registerAppChannels(): void {
   onPageMessage('app:open-external', (_page, address) => {
     if (isWebLink(address)) openLink(address).catch(() => undefined);
   });
+  handle('host:save-pdf-to-desensitized', (_page, pdf, fileName, outputDir) =>
+    exportChannels.deliverPdfToDesensitized({ pdfBuffer: toBuffer(pdf), fileName, outputDir }),
+  );
   let pdfWorker: string | undefined;
   handle('get-pdfjs-worker-path', () => {
     pdfWorker ??= serveFile(createRequire(import.meta.url).resolve(PDF_WORKER)).url;

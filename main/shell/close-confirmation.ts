@@ -25,7 +25,7 @@ export interface CloseServices {
   markSessionClean?(): Promise<void>;
 }
 
-const coordinators = new Map<DesktopWindow, CloseRequestCoordinator>();
+const closeCoordinators = new Map<DesktopWindow, CloseRequestCoordinator>();
 
 function newRequestId(): string {
   return `close-${Date.now()}-${Math.random().toString(36).slice(2, 10)}`;
@@ -36,8 +36,8 @@ export function confirmClose(window: DesktopWindow, services: CloseServices): vo
   const coordinator = new CloseRequestCoordinator();
   let askedAt = 0;
   let isAskingUser = false;
-  coordinators.set(window, coordinator);
-  window.on('closed', () => coordinators.delete(window));
+  closeCoordinators.set(window, coordinator);
+  window.on('closed', () => closeCoordinators.delete(window));
   window.on('load-finished', () => coordinator.forgetRequest());
   window.on('page-gone', () => coordinator.forgetRequest());
   window.on('close', (event) => {
@@ -100,7 +100,7 @@ export async function resolveClose(
   resolution: CloseResolution | undefined,
   services: CloseServices,
 ): Promise<boolean> {
-  const coordinator = coordinators.get(window);
+  const coordinator = closeCoordinators.get(window);
   if (!coordinator || typeof resolution?.requestId !== 'string') return false;
   const outcome = coordinator.resolve(resolution);
   if (resolution.decision !== 'allow') services.updates?.cancel(window);

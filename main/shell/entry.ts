@@ -24,6 +24,10 @@ function addBrowserSwitches(): void {
   app.addBrowserSwitch('disable-background-networking');
   app.addBrowserSwitch('disable-component-update');
   app.addBrowserSwitch('disable-features', 'NetworkServiceSandbox,OverscrollHistoryNavigation');
+  // Else a Linux desktop puts our windows under the icon and name of the user's own browser.
+  app.addBrowserSwitch('class', 'MorvekTavrin');
+  // The browser opens the main window before we ask for it; it shall not jump to its size afterwards.
+  app.addBrowserSwitch('window-size', '1280,800');
 }
 
 async function start(): Promise<void> {

@@ -47,13 +47,13 @@ export async function createMainWindow(services: MainWindowServices): Promise<De
   confirmClose(window, services);
   watchPage(window, services);
   restrictNavigation(window);
-  showOnce(window);
+  showMainWindowOnce(window);
   if (!(await loadFromDevelopmentServer(window))) await window.loadFile(ENTRY_DOCUMENT);
   return window;
 }
 
 /** Shows the window when its page has painted, when it can't, or when it takes too long. */
-function showOnce(window: DesktopWindow): void {
+function showMainWindowOnce(window: DesktopWindow): void {
   let shown = false;
   const show = () => {
     clearTimeout(timer);

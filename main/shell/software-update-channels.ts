@@ -18,14 +18,14 @@ const WINDOW_NOT_FOUND: SoftwareUpdateError = { code: 'WINDOW_NOT_FOUND', messag
 export class UpdateRestart implements UpdateHandover {
   readonly #updater: SoftwareUpdater;
   readonly #closing = new WeakSet<DesktopWindow>();
-  #isInstalling = false;
+  #updateInstallInProgress = false;
 
   constructor(updater: SoftwareUpdater) {
     this.#updater = updater;
   }
 
   isInstalling(): boolean {
-    return this.#isInstalling;
+    return this.#updateInstallInProgress;
   }
 
   isClosingForUpdate(window: DesktopWindow): boolean {
@@ -33,11 +33,11 @@ export class UpdateRestart implements UpdateHandover {
   }
 
   install(window: DesktopWindow): void {
-    this.#isInstalling = true;
+    this.#updateInstallInProgress = true;
     this.#closing.delete(window);
     void this.#updater.quitAndInstall().then(({ success }) => {
       if (success) return;
-      this.#isInstalling = false;
+      this.#updateInstallInProgress = false;
       closeUpdateProgressWindow();
     });
   }

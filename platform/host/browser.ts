@@ -140,7 +140,8 @@ export class Browser {
     } else {
       // Only a command line opens such a window; this second process hands it to the first and ends.
       const options = [...commonSwitches(this.#options), `--app=${address}`];
-      spawn(this.#options.program, options, { stdio: 'ignore' }).on('error', () => undefined);
+      const env = environment(this.#options);
+      spawn(this.#options.program, options, { env, stdio: 'ignore' }).on('error', () => undefined);
     }
     return session;
   }
@@ -200,7 +201,6 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
   const features = switches.find((item) => item.startsWith('--disable-features='))?.split('=')[1];
   return [
     `--user-data-dir=${profile}`,
-    `--crash-dumps-dir=${join(profile, 'crashes')}`,
     `--host-resolver-rules=${hostRules}`,
     ...SWITCHES,
     ...switches.filter((item) => !item.startsWith('--disable-features=')),
@@ -210,11 +210,20 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
   ];
 }
 
+/**
+ * The dump of a crashed page holds what the page showed. It stays in our folder, not with those of the user's own
+ * browser, and is sent to nobody: the browser takes the second variable for a machine without anyone who agreed.
+ */
+function environment({ profile }: BrowserOptions): NodeJS.ProcessEnv {
+  return { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes'), CHROME_HEADLESS: '1' };
+}
+
 function launch(options: BrowserOptions): ChildProcess {
   const own = ['--remote-debugging-pipe', '--enable-logging=stderr'];
   if (options.isHeadless) own.push('--headless', options.firstAddress);
   else own.push(`--app=${options.firstAddress}`);
   return spawn(options.program, [...commonSwitches(options), ...own], {
+    env: environment(options),
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal reaches the whole group; the back end then ends the browser in good order.
     detached: process.platform !== 'win32',

@@ -11,18 +11,41 @@ export async function evaluate(session: PageSession, expression: string): Promis
   return result.value;
 }
 
-/** The same for what the browser grants only to a page with the focus: the clipboard. */
-export async function evaluateWithClipboard(session: PageSession, expression: string): Promise<unknown> {
+/** Makes a page believe that the user looks at it: then it goes on at full speed, and may use the clipboard. */
+export class PageAttention {
+  #holders = 0;
+
+  async hold(session: PageSession): Promise<void> {
+    this.#holders += 1;
+    await this.#tell(session);
+  }
+
+  async release(session: PageSession): Promise<void> {
+    this.#holders -= 1;
+    await this.#tell(session);
+  }
+
+  async #tell(session: PageSession): Promise<void> {
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: this.#holders > 0 });
+  }
+}
+
+/** For the clipboard the browser wants to be asked, too. */
+export async function evaluateWithClipboard(
+  session: PageSession,
+  attention: PageAttention,
+  expression: string,
+): Promise<unknown> {
   const origin = (await evaluate(session, 'location.origin')) as string;
   await session.send('Browser.grantPermissions', {
     origin,
     permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
   });
-  await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+  await attention.hold(session);
   try {
     return await evaluate(session, expression);
   } finally {
-    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+    await attention.release(session);
   }
 }
 

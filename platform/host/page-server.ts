@@ -103,7 +103,11 @@ export class PageServer {
         response.end();
       });
     });
-    this.#server.on('upgrade', (request, socket, head) => void this.#openLine(request, socket, head));
+    this.#server.on('upgrade', (request, socket, head) => {
+      // Any program may knock and hang up; without a listener that would be our own uncaught error.
+      socket.on('error', () => socket.destroy());
+      this.#openLine(request, socket, head).catch(() => socket.destroy());
+    });
   }
 
   async listen(): Promise<number> {

@@ -11,6 +11,7 @@ import {
   type DocxContent,
   deleted,
   endnoteMark,
+  entriesWith,
   field,
   footnoteMark,
   hyperlink,
@@ -128,6 +129,8 @@ function everywhere(removed = deleted('张三丰')): DocxContent {
       paragraph(hyperlink('https://example.com/%E5%BC%A0%E4%B8%89%E4%B8%B0', '主页')),
       paragraph(field('HYPERLINK "mailto:张三丰@example.com"', '信箱'), inserted('张三丰'), removed),
       paragraph('<w:fldSimple w:instr="AUTHOR 张三丰"><w:r><w:t>张三丰</w:t></w:r></w:fldSimple>'),
+      paragraph('<w:r><w:pict><v:shape ID="张三丰标识"><v:path/></v:shape></w:pict></w:r>'),
+      '<w:altChunk r:id="rId9"/>',
       paragraph('<w:bookmarkStart w:id="7" w:name="张三丰签名"/><w:bookmarkEnd w:id="7"/>', '签名'),
       contentControl(paragraph('受托人：', '张三丰')),
       table(['甲方', ['张三丰', table(['张三', '内表张三丰'])]]),
@@ -144,12 +147,16 @@ function everywhere(removed = deleted('张三丰')): DocxContent {
       { type: 'package', target: 'embeddings/book.xlsx' },
       { type: 'oleObject', target: 'embeddings/oleObject1.bin' },
       { type: 'image', target: 'media/image2.emf' },
+      { type: 'image', target: 'media/%E5%BC%A0%E4%B8%89%E4%B8%B0%E7%AD%BE%E5%90%8D.png' },
+      { type: 'aFChunk', target: 'import.html' },
     ],
     contentTypes: {
       '/word/charts/chart1.xml': 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml',
     },
     parts: {
       'word/media/image1.png': PICTURE,
+      'word/media/张三丰签名.png': PICTURE,
+      'word/import.html': '<p><b>张</b>三丰</p>',
       'word/media/image2.emf': Buffer.concat([Buffer.alloc(200, 1), Buffer.from('张三丰', 'utf16le')]),
       'word/charts/chart1.xml': CHART,
       'word/embeddings/book.xlsx': packDocx({
@@ -165,30 +172,11 @@ function everywhere(removed = deleted('张三丰')): DocxContent {
   };
 }
 
-/** The entries, those of packages inside the package included, that still hold a text in some encoding. */
-function entriesWith(text: string, data: Buffer, within = ''): string[] {
-  const { names, bytes } = readDocx(data);
-  return names.flatMap((name) => {
-    const entry = bytes(name);
-    if (entry.subarray(0, 2).toString() === 'PK') return entriesWith(text, entry, `${name}/`);
-    const text8 = entry.toString();
-    // Without its tags a part shows the texts that are spread over several runs.
-    const plain = text8.replace(/<[^<>"]*(?:"[^"]*"[^<>"]*)*>|\s/g, '');
-    const forms = [
-      text8,
-      plain,
-      entry.toString('utf16le'),
-      text8.replace(/%E5%BC%A0%E4%B8%89%E4%B8%B0/g, text),
-    ];
-    return forms.some((form) => form.includes(text)) ? [within + name] : [];
-  });
-}
-
 test.each([[['--keep-comments']], [['--anonymize-comments']], [[]], [['--strip-headers', '--strip-images']]])(
   'no part of the masked file holds the masked text (%j)',
   (flags) => {
     const original = makeDocx(everywhere());
-    expect(entriesWith('张三丰', original), 'the search sees every place').toHaveLength(15);
+    expect(entriesWith('张三丰', original), 'the search sees every place').toHaveLength(17);
     const { result, output } = mask(original, [NAME], '--allow-ocr-fallback-skip', ...flags);
     expect(result).toMatchObject({ success: true });
     expect(entriesWith('张三丰', output!)).toEqual([]);
@@ -213,10 +201,10 @@ test.each<
   [why: string, runs: string[], entities: DocxMaskEntity[], text: string, stats?: Record<string, number>]
 >([
   [
-    'a text over several runs takes the format of the first, with the rest of the last',
+    'a text over several runs takes the format of the first, and the rest keeps its own',
     [bold('张'), '三是原告'],
     [{ text: '张三', pseudonym: '【姓名001】' }],
-    '【姓名001】是原告',
+    '【姓名001】|是原告',
     { total_replacements: 1, cross_run_replacements: 1 },
   ],
   [
@@ -287,11 +275,37 @@ test.each<
   expect(out.stats).toMatchObject(stats);
 });
 
+test('a text over several paragraphs is replaced where they stand together', () => {
+  const address = {
+    text: '宁波市鄞州区\n\n中河街道1539号\n\n联合大厦',
+    masked: '宁波市****',
+    region: 'table',
+  };
+  const halves = ['寄往宁波市鄞州区', '中河街道1539号', bold('联合大厦')];
+  const out = masked(
+    {
+      body: [
+        table(['地址', [...halves.slice(0, 2), paragraph(halves[2], '收发室')]]),
+        '中河街道1539号',
+        '李',
+        '四',
+      ],
+    },
+    [address, { text: '李四', masked: '李*' }],
+  );
+  expect(paragraphs(out.text('word/document.xml'))).toEqual([
+    ...['地址', '寄往宁波市****', '收发室'],
+    // Alone they are another place, and no name.
+    ...['中河街道1539号', '李', '四'],
+  ]);
+  expect(out.stats).toMatchObject({ total_replacements: 1, cross_run_replacements: 1 });
+});
+
 test('text runs on where the break between paragraphs was deleted', () => {
   const first =
     '<w:p><w:pPr><w:rPr><w:del w:id="1" w:author="王五"/></w:rPr></w:pPr><w:r><w:t>甲方张</w:t></w:r></w:p>';
   const out = masked({ body: [first, paragraph('三签字'), '正文'] }, [{ text: '张三', pseudonym: '乙' }]);
-  expect(paragraphs(out.text('word/document.xml'))).toEqual(['甲方乙签字', '正文']);
+  expect(paragraphs(out.text('word/document.xml'))).toEqual(['甲方乙|签字', '正文']);
 });
 
 test('an address takes its link along, in the body and in a note', () => {
@@ -376,9 +390,13 @@ test('parts that need no change come out byte for byte', () => {
   const changed = before.names.filter(
     (name) => !after.names.includes(name) || !after.bytes(name).equals(before.bytes(name)),
   );
-  // The main part had revisions. The others hold pictures that nobody has looked at.
-  expect(changed).toEqual(['word/document.xml', 'word/embeddings/book.xlsx', 'docProps/thumbnail.jpeg']);
-  expect(after.names).toEqual(before.names.filter((name) => name !== 'docProps/thumbnail.jpeg'));
+  // The main part had revisions and an import, and the properties an author. The others hold what nobody has read.
+  expect(changed).toEqual([
+    ...['word/document.xml', 'word/_rels/document.xml.rels', 'docProps/core.xml'],
+    ...['word/import.html', 'word/embeddings/book.xlsx', 'docProps/thumbnail.jpeg'],
+  ]);
+  const gone = ['word/import.html', 'docProps/thumbnail.jpeg'];
+  expect(after.names).toEqual(before.names.filter((name) => !gone.includes(name)));
 });
 
 test('stripped headers and pictures leave nothing behind', () => {

@@ -53,6 +53,7 @@ export const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
 const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
+  页码 页数 工号
 `);
 /** Two words of which the second stands somewhere behind the first: 发行在外的普通股 */
 const NON_AMOUNT_LABEL_PAIRS = [
@@ -158,6 +159,7 @@ export function findAreaNumbers(compact: string): string[] {
 const LONGEST_AMOUNT = 60;
 const COUNT_OR_AREA = new RegExp(`(?:[股份人户家件次项笔宗套台辆吨]|公斤|千克|${AREA_UNIT})$`, 'i');
 const YEAR_OR_DATE = /^(?:19|20)\d{2}(?:年?|[-/.年]\d{1,2}[-/.月]?\d{1,2}日?)$/; // 2024年, 2024-05-01
+const SHARE_VALUE = /^[-(（]?\d[\d,，.]*[%％][)）]?$/; // 33.5%
 const AMOUNT_NUMBER =
   /^(?:人民币|RMB|CNY|[￥¥]|USD|HKD|EUR|GBP|JPY)?\(?[-−—]?(?:\d{1,3}(?:[,，]\d{3})+|\d+)(?:\.\d{1,6})?[亿万千百]?(?:元|美元|港元|欧元|英镑|日元)?[整正]?(?:人民币)?\)?$/i;
 const PER_PERIOD = /(?:[/／]每?|每)(?:月|年|日|天|小时|工时|次|期)$/; // 5,000元/月
@@ -167,6 +169,11 @@ const NUMERALS = /^(?:人民币)?[零一二三四五六七八九十百千万亿�
 const COUNTING_NUMERAL = /[一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾]/;
 const MAGNITUDE = /[佰仟萬亿拾百千万]/;
 const RANGE = /[–—~～]|(?<=\d)[-－至](?=\d)/; // 100-200
+
+/** 占比% heads a column, 50% is what stands in it. */
+export function isShareValue(text: string): boolean {
+  return SHARE_VALUE.test(text);
+}
 
 export function isYearOrDate(text: string): boolean {
   return YEAR_OR_DATE.test(text);
@@ -217,7 +224,8 @@ export function normalizeAmountValue(compact: string, unitHint?: string): string
 }
 
 const ORG_ENDING = /(?:公司|集团|证券|银行|事务所|委员会|协会|研究院|中心)$/;
-const ADDRESS_WORD = /[省市区县路街道号栋室]|单元/;
+/** 12号, but not 不动产权证号, which heads a column. */
+const ADDRESS_WORD = /[省市区县路街道栋室]|单元|\d号/;
 const PERSONAL_NUMBER = /^(?:1[3-9]\d{9}|\d{15,18}[\dX])$/;
 
 /** Whether a cell holds data, so that the header of its table must have ended above it. */

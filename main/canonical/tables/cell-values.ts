@@ -2,7 +2,7 @@
 import type { TextEntityType } from '../../../src/shared/entities/entity-type.ts';
 import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
 import { isValidPersonName } from '../../engine/validators/person-name.ts';
-import { normalizeDigitConfusables } from '../../entities/form-fields.ts';
+import { isAccountNumber, normalizeDigitConfusables } from '../../entities/form-fields.ts';
 import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
 import { endsWithAny, startsWithAny, words } from '../../entities/word-matching.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
@@ -30,19 +30,13 @@ const PLACE_WORD = /[省市区县路街道号栋室乡镇村]|单元/;
 const PHONE_DIGITS = /^(?:1\d{10}|0\d{9,11}|(?:400|800)\d{7}|86\d{10,12})$/;
 const COUNT_ENDING = /(?:[股份人户家件次项笔宗套台辆吨亩]|公斤|千克|平方米|平米)$/;
 const STARTS_WITH_DATE = /^(?:19|20)\d{2}[-/年](?:0?[1-9]|1[0-2])[-/月](?:0?[1-9]|[12]\d|3[01])/; // 2024-05-01
+/** 2024-05-01, ZL201810123456.7: columns of dates and of patents would pass for columns of accounts. */
+const DATE_OR_PATENT =
+  /(?<!\d)(?:(?:19|20)\d{2}-(?:0?[1-9]|1[0-2])-(?:0?[1-9]|[12]\d|3[01])|\d{12}[.．][\dX])(?!\d)/gi;
 const NAME_WITH_DOT = /^[\u4e00-\u9fa5]{1,3}·[\u4e00-\u9fa5]{1,4}$/; // 阿里·木
 
 function withoutSpace(text: string): string {
   return normalizeForMatch(text).replace(/\s/g, '');
-}
-
-function isPlausibleBankAccount(value: string): boolean {
-  const readable = normalizeDigitConfusables(value);
-  const stretches = readable.split(/[^\d\s-]+/).map((stretch) => stretch.replace(/[\s-]/g, '').length);
-  const longest = Math.max(...stretches);
-  const digits = readable.replace(/\D/g, '');
-  const isIdentityNumber = digits.length === 17 || digits.length === 18;
-  return longest >= 8 && longest <= 25 && !isIdentityNumber && !/^1[3-9]\d{8,10}$/.test(digits);
 }
 
 function isPlausibleAmount(value: string): boolean {
@@ -59,7 +53,7 @@ const SHAPES: Partial<Record<TextEntityType, (value: string) => boolean>> = {
   address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(value),
   id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(withoutSpace(value).toUpperCase()),
   phone: (value) => PHONE_DIGITS.test(value.replace(/\D/g, '')),
-  bank_card: isPlausibleBankAccount,
+  bank_card: (value) => isAccountNumber(value.replace(DATE_OR_PATENT, '')),
   cert_no: (value) => /^\d{15,18}$/.test(normalizeDigitConfusables(value).replace(/[\s-]/g, '')),
   uscc: (value) => /^[\dA-Z]{18}$/.test(withoutSpace(value).toUpperCase()),
   contract_amount: isPlausibleAmount,

@@ -1,8 +1,8 @@
 // What the boxes of an ownership diagram can say: whom they name, a share, or neither.
-import { normalizeEntityIdentityText } from '../../../src/shared/entities/identity-text.ts';
 import { NameDetector } from '../../engine/validators/person-name.ts';
+import { hasOrgSuffix } from '../../entities/org-suffix.ts';
 import { BlacklistManager } from '../../entities/word-lists.ts';
-import { endsWithAny, words } from '../../entities/word-matching.ts';
+import { words } from '../../entities/word-matching.ts';
 import { bottomOf, centreXOf } from './box-geometry.ts';
 import type { LayoutToken } from './layout-tokens.ts';
 
@@ -23,19 +23,7 @@ export const isNumberedHeading = (text: string): boolean => NUMBERED_HEADING.tes
 export const ORG_NAME_ENDING_PATTERN =
   /(?:公司|集团|银行|证券|基金|事务所|中心|委员会|合伙企业|研究院|大学|医院|政府|局|院)$/;
 
-const ORG_SUFFIXES = words(`
-  公司 集团 有限合伙 合伙企业 人民政府 人民法院 人民检察院 律师事务所 法律服务所 会计师事务所 税务师事务所 仲裁委 委员会 管理局
-  公安局 司法局 分局 派出所 公证处 交易所 商会 联合会 协会 中心 研究院 研究所 医院 大学 学院 学校 银行 支行 分行 信用社
-`);
-const QUOTES_AROUND = /^["'“”‘’「『]+|["'“”‘’」』]+$/g;
-const NOTE_AT_END = /\([^()]{1,12}\)$/; // 甲投资中心(有限合伙)
 const SHORTEST_ORG = 4;
-
-export function hasOrgSuffix(text: string): boolean {
-  const name = normalizeEntityIdentityText(text).replace(QUOTES_AROUND, '');
-  if (name.length < SHORTEST_ORG) return false;
-  return endsWithAny(name, ORG_SUFFIXES) || endsWithAny(name.replace(NOTE_AT_END, ''), ORG_SUFFIXES);
-}
 
 export const SHAREHOLDER_TABLE_WORDS: ReadonlySet<string> = new Set(
   words(`

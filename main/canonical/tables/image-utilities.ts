@@ -1,6 +1,7 @@
 // What masking a part of an OCR line needs besides the line itself.
 import { createRequire } from 'node:module';
-import { boundsOfPoints, type Rect } from '../../../src/shared/pdf/page-geometry.ts';
+import type { Rect } from '../../../src/shared/pdf/page-geometry.ts';
+import { charBoxesBounds as boundsOfCharBoxes } from '../../../src/shared/pdf/region-amount-rules.ts';
 import type { SourceCharBox } from '../../../src/shared/pdf/source-page.ts';
 import { type AbortError, createAbortError } from '../../shell/base/abort-error.ts';
 
@@ -14,9 +15,10 @@ export function ocrConfusableKey(text: string): string {
   return text.toUpperCase().replace(/[IL]/g, '1');
 }
 
+/** Boxes without an extent can't carry a mask. */
 export function charBoxesBounds(charBoxes: readonly SourceCharBox[] = []): Rect | undefined {
-  const bounds = boundsOfPoints(charBoxes.flatMap(({ bbox }) => bbox ?? []));
-  return bounds.width > 0 && bounds.height > 0 ? bounds : undefined;
+  const bounds = boundsOfCharBoxes(charBoxes);
+  return bounds && bounds.width > 0 && bounds.height > 0 ? bounds : undefined;
 }
 
 /** OCR sometimes boxes only the first characters of a line; such boxes would place a mask wrongly. */

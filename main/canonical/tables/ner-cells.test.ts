@@ -46,7 +46,7 @@ test('a row is read as a sentence, and what the model finds goes back to its cel
 test('only rows that can hold a name are read, in pieces that the model can hold', async () => {
   const readings = useNameModel({});
   const header = ['姓名', '联系电话', '地址'];
-  await detect(tableOf([header, ['张三', '1', '无']]), { confirmedCellKeys: new Set(['0:1:0']) });
+  await detect(tableOf([header, ['张三', '1', '无']]), { confirmedSemanticCellKeys: new Set(['0:1:0']) });
   await detect(tableOf([['本公司', '指', '某某科技有限公司']]));
   await detect(tableOf([['数量', '12', '3套']]));
   expect(readings).toEqual([]);
@@ -96,6 +96,8 @@ test.each([
   ['乙方某某科技有限公司', 2, 6, '某某科技有限公司'],
   ['某某，科技有限公司', 0, 2, '某某'],
   [' 某某集团 ', 0, 6, '某某集团'],
+  ['某某中心(有限合伙)、乙公司', 0, 4, '某某中心(有限合伙)'],
+  ['某某中心(有限合伙)(以下简称甲)', 0, 17, '某某中心(有限合伙)'],
 ])('in %s the organisation at %i to %i is %s', (text, start, end, expected) => {
   const found = fixNerOrgSpanInCell(text, start, end);
   expect(found.text).toBe(expected);

@@ -26,7 +26,7 @@ export interface NerCellOptions {
   semanticContextCells?: readonly TableCell[];
   onProgress?: (done: number, total: number) => void;
   /** Cells that need no reading of their own. */
-  confirmedCellKeys?: ReadonlySet<string>;
+  confirmedSemanticCellKeys?: ReadonlySet<string>;
 }
 
 /** Without a model there are no matches. */
@@ -34,7 +34,7 @@ export async function detectNerTableCellEntities(
   cells: readonly TableCell[],
   sourceKind: string,
   labels: LabelReader,
-  { semanticContextCells = cells, onProgress, confirmedCellKeys = new Set() }: NerCellOptions = {},
+  { semanticContextCells = cells, onProgress, confirmedSemanticCellKeys = new Set() }: NerCellOptions = {},
 ): Promise<PIIMatch[]> {
   const model = await getSharedNerService();
   if (!model) return [];
@@ -43,7 +43,7 @@ export async function detectNerTableCellEntities(
     if (!matches.has(key)) matches.set(key, match);
   };
   const grids = tableGrids(cells);
-  const contexts = readRowContexts(grids, labels, confirmedCellKeys);
+  const contexts = readRowContexts(grids, labels, confirmedSemanticCellKeys);
   const edges = tableEdges(semanticContextCells);
   for (const [index, reading] of (await readAll(model, contexts, onProgress)).entries()) {
     for (const entity of reading.entities) {
@@ -177,7 +177,13 @@ function cellMatch(
 const NER_ORG_SUFFIXES = words(`
   股份有限公司 有限责任公司 有限公司 公司 集团 银行 证券 交易所 委员会 事务所 研究院 基金 中心 协会
 `);
-const NAME_BEFORE_REMARK = new RegExp(`^(.*?(?:${NER_ORG_SUFFIXES.join('|')}))[(“"'《〈【[]`); // 某某公司(以下
+/** 某某投资中心(有限合伙): the legal form of a partnership is part of its name. */
+const PARTNERSHIP = '\\((?:有限|普通|特殊普通)合伙\\)';
+const STARTS_WITH_PARTNERSHIP = new RegExp(`^${PARTNERSHIP}`);
+const ENDS_WITH_PARTNERSHIP = new RegExp(`${PARTNERSHIP}$`);
+const NAME_BEFORE_REMARK = new RegExp(
+  `^(.*?(?:${NER_ORG_SUFFIXES.join('|')})(?:${PARTNERSHIP})?)(?!${PARTNERSHIP})[(“"'《〈【[]`, // 某某公司(以下
+);
 const SENTENCE_SIGN = /[，,。；;：:！？!?\n\r]/;
 const ORG_REACH = 16;
 
@@ -195,12 +201,14 @@ function trimmedSpan(cellText: string, { start, end }: TextSpan): CellSpan {
 
 /** The model often takes in a remark behind a name, or stops before its legal form. */
 export function fixNerOrgSpanInCell(cellText: string, start: number, end: number): CellSpan {
-  const found = trimmedSpan(cellText, { start, end });
+  const legalForm = STARTS_WITH_PARTNERSHIP.exec(cellText.slice(end))?.[0] ?? '';
+  const found = trimmedSpan(cellText, { start, end: end + legalForm.length });
   const name = NAME_BEFORE_REMARK.exec(found.text)?.[1];
   if (name && isPlausibleCellValueForType('org_name', name)) {
     return { start: found.start, end: found.start + name.length, text: name };
   }
-  if (!found.text || endsWithAny(found.text, NER_ORG_SUFFIXES)) return found;
+  const isWhole = endsWithAny(found.text, NER_ORG_SUFFIXES) || ENDS_WITH_PARTNERSHIP.test(found.text);
+  if (!found.text || isWhole) return found;
   for (let reach = 1; reach <= ORG_REACH && found.end + reach <= cellText.length; reach++) {
     if (SENTENCE_SIGN.test(cellText[found.end + reach - 1]!)) break;
     const longer = trimmedSpan(cellText, { start: found.start, end: found.end + reach });

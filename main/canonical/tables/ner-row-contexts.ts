@@ -38,11 +38,11 @@ export interface RowContext {
 export function readRowContexts(
   grids: readonly TableGrid[],
   labels: LabelReader,
-  confirmedCellKeys: ReadonlySet<string>,
+  confirmedSemanticCellKeys: ReadonlySet<string>,
 ): RowContext[] {
   return grids.flatMap((grid) =>
     buildTableContexts(grid, labels).filter(({ spans }) => {
-      const open = spans.filter((span) => !confirmedCellKeys.has(tableCellKey(span)));
+      const open = spans.filter((span) => !confirmedSemanticCellKeys.has(tableCellKey(span)));
       return open.some((span) => isWorthReading(span, labels)) || isListOfNames(open);
     }),
   );

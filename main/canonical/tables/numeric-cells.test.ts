@@ -84,6 +84,13 @@ test('numbers that count rows, ranks, shares or areas are never money', () => {
   ];
   expect(reasonsOf(building)).toEqual(['1,200 area_measurement', '1,000 area_measurement']);
 
+  // 证号 ends a heading, not an address.
+  const estates = [
+    ['坐落', '不动产权证号', '建筑面积', '页码'],
+    ['某路1号', '某不动产权第1号', '1,200', '13'],
+  ];
+  expect(reasonsOf(estates)).toEqual(['1,200 area_measurement', '13 non_amount_column']);
+
   const outline = ['1.1', '1.2', '2.1'].map((number) => ['项', number, '说明']);
   expect(reasonsOf(outline)).toHaveLength(3);
 });

@@ -32,9 +32,12 @@ export function anchorTableMatchesToBody(body: string, matches: readonly PIIMatc
     const key = `${tableCellKey(match.meta)}:${match.original}`;
     let span = placesInCells.get(key) ?? findValue(places, match, cursor);
     let fragmentedBodyText: string | undefined;
-    if (!span && isSignatureMatch(match)) {
+    // A cell often holds one address in several paragraphs; other values of a cell with several stand for themselves.
+    const isBroken = !span && match.type === 'address';
+    if (!span && (isBroken || isSignatureMatch(match))) {
       span = spaced().find(match.original, cursor) ?? spaced().find(match.original, 0);
-      if (span) fragmentedBodyText = body.slice(span.start, span.end);
+      if (span && isBroken) span = withoutLinesBefore(body, span);
+      else if (span) fragmentedBodyText = body.slice(span.start, span.end);
     }
     if (!span) continue;
     placesInCells.set(key, span);
@@ -43,12 +46,23 @@ export function anchorTableMatchesToBody(body: string, matches: readonly PIIMatc
     cursor = position.end;
     placed.push({
       ...match,
+      ...(isBroken && { original: body.slice(span.start, span.end) }),
       ...(wider && { original: wider.text, masked: maskTableCellValue(match.type, wider.text) }),
       position,
       meta: fragmentedBodyText ? { ...match.meta, fragmentedBodyText } : match.meta,
     });
   }
   return placed;
+}
+
+const ADDRESS_SIGN = /[省市区县州旗镇乡村路街道巷弄号楼室栋幢座层]/;
+
+/** The cell has no sign between its paragraphs, so the name above an address looks like its beginning. */
+function withoutLinesBefore(body: string, { start, end }: TextSpan): TextSpan {
+  for (const { 0: line, index } of body.slice(start, end).matchAll(/[^\n]+/g)) {
+    if (ADDRESS_SIGN.test(line)) return { start: start + index, end };
+  }
+  return { start, end };
 }
 
 function findValue(places: TextPlaces, { original, meta }: PIIMatch, cursor: number): TextSpan | undefined {

@@ -42,9 +42,20 @@ export function groupBy<T, K>(items: Iterable<T>, keyOf: (item: T) => K): Map<K,
   return groups;
 }
 
-export function tableGrids(cells: readonly TableCell[]): TableGrid[] {
-  return [...groupBy(cells, ({ tableId }) => tableId)].map(([tableId, own]) => {
-    const gridCells = own.map(gridCell);
+/** Keeps its answer for each thing that it is asked about, for as long as that thing lives. */
+export function oncePer<K extends object, T>(answer: (key: K) => T): (key: K) => T {
+  const known = new WeakMap<K, T>();
+  return (key) => {
+    let found = known.get(key);
+    if (found === undefined) known.set(key, (found = answer(key)));
+    return found;
+  };
+}
+
+/** Several passes read the same list of cells. Cells without text, as Markdown has them, say nothing. */
+export const tableGrids = oncePer((cells: readonly TableCell[]): TableGrid[] => {
+  const filled = cells.map(gridCell).filter(({ text }) => text !== '');
+  return [...groupBy(filled, ({ cell }) => cell.tableId)].map(([tableId, gridCells]) => {
     const rows = groupBy(gridCells, ({ cell }) => cell.rowIndex);
     const columns = groupBy(gridCells, ({ cell }) => cell.colIndex);
     for (const row of rows.values()) row.sort((a, b) => a.cell.colIndex - b.cell.colIndex);
@@ -52,7 +63,7 @@ export function tableGrids(cells: readonly TableCell[]): TableGrid[] {
     const rowIndexes = [...rows.keys()].sort((a, b) => a - b);
     return { tableId, cells: gridCells, rows, rowIndexes, columns };
   });
-}
+});
 
 /** How many items of an ascending list stand before a place. */
 export function countBefore<T>(items: ArrayLike<T>, place: number, placeOf: (item: T) => number): number {

@@ -103,6 +103,8 @@ interface LabelReading {
   rule: AnnouncedValue | undefined;
 }
 
+/** 13800138000: labels end in words, unless something stands behind a mark that parts them. */
+const ENDS_LIKE_VALUE = /^[^(（/／、]*[\dA-Za-z]$/;
 /** Shared by the thousands of values that are no label. */
 const NO_LABEL: LabelReading = { isLabel: false, rule: undefined };
 
@@ -133,6 +135,7 @@ export interface LabelReader {
 export function labelReader(): LabelReader {
   const known = new Map<string, LabelReading>();
   const read = (text: string) => {
+    if (ENDS_LIKE_VALUE.test(text)) return NO_LABEL;
     let reading = known.get(text);
     if (!reading) known.set(text, (reading = readLabel(text)));
     return reading;

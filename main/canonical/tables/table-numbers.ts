@@ -11,11 +11,19 @@ import {
   isCountOrArea,
   isNonAmountColumnLabel,
   isNumericAmountCell,
+  isShareValue,
   isYearOrDate,
   looksLikeValueCell,
 } from './amount-values.ts';
 import type { TableCell } from './docx-tables.ts';
-import { countBefore, type GridCell, nearestAbove, nearestLeft, type TableGrid } from './table-grid.ts';
+import {
+  countBefore,
+  type GridCell,
+  nearestAbove,
+  nearestLeft,
+  oncePer,
+  type TableGrid,
+} from './table-grid.ts';
 
 /** In a table of words no row ends the header; what stands this far down says nothing about a column. */
 const MOST_HEADER_ROWS = 20;
@@ -54,7 +62,7 @@ interface HeaderText {
 }
 
 /** Whatever is asked about every cell is found out once for its table. */
-export function numericTable(grid: TableGrid): NumericTable {
+export const numericTable = oncePer((grid: TableGrid): NumericTable => {
   const amounts = new Set(grid.cells.filter(({ compact }) => isNumericAmountCell(compact)));
   const isAmount = (cell: GridCell) => amounts.has(cell);
   const headerRows = lazily(() => findHeaderRows(grid, isAmount));
@@ -81,7 +89,7 @@ export function numericTable(grid: TableGrid): NumericTable {
     }),
     unit: lazily(() => findTableUnit(grid)),
   };
-}
+});
 
 function memoized<T>(answer: (index: number) => T): (index: number) => T {
   const known = new Map<number, T>();
@@ -111,7 +119,9 @@ function isDataCell({ cell, compact }: GridCell): boolean {
 function readsLikeHeader(cells: readonly GridCell[], isAmount: (cell: GridCell) => boolean): boolean {
   const first = cells[0];
   if (!first || cells.some(isAmount)) return false;
-  const namesPeriod = cells.some(({ compact }) => isYearOrDate(compact) || PERIOD_WORD.test(compact));
+  const namesPeriod = cells.some(
+    ({ compact }) => isYearOrDate(compact) || (PERIOD_WORD.test(compact) && !isShareValue(compact)),
+  );
   const isWideEnough = cells.length > 1 || (namesPeriod && first.cell.colIndex > 0);
   return isWideEnough && (namesPeriod || CAPTION_ENDING.test(first.compact));
 }

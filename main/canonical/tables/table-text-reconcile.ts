@@ -13,7 +13,7 @@ import { normalizeForMatch } from '../normalize-for-match.ts';
 import type { TableCell } from './docx-tables.ts';
 import { findNonAmountNumericCells } from './numeric-cells.ts';
 import { overlapFinder } from './overlap-finder.ts';
-import { type GridCell, groupBy, nearestLeft, type TableGrid, tableGrids } from './table-grid.ts';
+import { type GridCell, groupBy, tableGrids } from './table-grid.ts';
 import {
   isTableHeaderWord,
   type LabelReader,
@@ -233,9 +233,13 @@ export function buildTableCellUnits(cells: readonly TableCell[]): DocxStructured
     const columnLabels = new Map(
       [...grid.columns].map(([index, column]) => [index, distinctLabels(column, labels)]),
     );
-    return grid.cells
-      .filter(({ text }) => text !== '')
-      .map((cell) => toUnit(grid, cell, columnLabels.get(cell.cell.colIndex)!, labels));
+    const rowLabels = new Map(
+      [...grid.rows].map(([index, row]) => [index, row.filter(({ cell }) => labels.isLabel(cell.text))]),
+    );
+    return grid.cells.map((gridCell) => {
+      const { rowIndex, colIndex } = gridCell.cell;
+      return toUnit(gridCell, rowLabels.get(rowIndex)!, columnLabels.get(colIndex)!);
+    });
   });
 }
 
@@ -254,20 +258,16 @@ function distinctLabels(column: readonly GridCell[], labels: LabelReader): GridC
 }
 
 function toUnit(
-  grid: TableGrid,
   gridCell: GridCell,
+  rowLabels: readonly GridCell[],
   columnLabels: readonly GridCell[],
-  labels: LabelReader,
 ): DocxStructuredUnit {
   const { cell, text } = gridCell;
   const { tableId: tableIndex, rowIndex, colIndex, rowSpan, colSpan } = cell;
-  const isLabel = (other: GridCell) => labels.isLabel(other.cell.text);
-  const rowHeaderText = nearestLeft(grid, cell, isLabel)?.text;
+  const rowHeaderText = rowLabels.findLast((label) => label.cell.colIndex < colIndex)?.text;
   const topLabel = columnLabels[0];
   const colHeaderText = topLabel && topLabel.cell.rowIndex < rowIndex ? topLabel.text : undefined;
-  const around = [...grid.rows.get(rowIndex)!.filter(isLabel), ...columnLabels].filter(
-    (other) => other !== gridCell,
-  );
+  const around = [...rowLabels, ...columnLabels].filter((other) => other !== gridCell);
   const nearbyLabels = [...new Set(around.map((other) => other.text))].slice(0, MOST_NEARBY_LABELS);
   return {
     unitId: `table-${tableIndex}-${rowIndex}-${colIndex}`,

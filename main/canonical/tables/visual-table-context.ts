@@ -1,6 +1,7 @@
 // What the text around a rebuilt table, the table before it and its own headers say about its cells.
 import { words } from '../../entities/word-matching.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
+import { isShareValue } from './amount-values.ts';
 import { bottomOf, byTopThenLeft } from './box-geometry.ts';
 import type { TableCell } from './docx-tables.ts';
 import type { LayoutToken } from './layout-tokens.ts';
@@ -18,8 +19,6 @@ const TELLING_CAPTION =
 
 const HEADER =
   /项目|科目|指标|类别|名称|附注|行次|期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|数量|代码|面积|专利号|登记号|[%％]|20\d\d/;
-/** 占比% heads a column, 50% is what stands in it. */
-const SHARE = /^[-(（]?\d[\d,，.]*[%％][)）]?$/;
 const FIRST_ROW_HEADER = /项目|科目|指标|类别|名称|期末|期初|年度|金额|余额|比例|数量|代码|20\d\d/;
 const BARE_NUMBER = /^[-(（]?\d[\d,，.]*[)）]?$/;
 
@@ -126,7 +125,7 @@ function headerLabels(region: VisualTableRegion): ColumnLabels {
   const labels = new Map<number, string>();
   for (const row of firstRows(region, HEADER_ROWS)) {
     const texts = row.map(textOf);
-    if (!texts.some((text) => HEADER.test(text) && !SHARE.test(text))) continue;
+    if (!texts.some((text) => HEADER.test(text) && !isShareValue(text))) continue;
     for (const cell of row) {
       const upper = labels.get(cell.colIndex);
       labels.set(cell.colIndex, upper ? `${upper}/${textOf(cell)}` : textOf(cell));

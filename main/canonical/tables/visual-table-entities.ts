@@ -105,7 +105,7 @@ async function detectVisualTableBatch(
     anchorToBodyText: false,
     enableColumnProfile: false,
     semanticContextCells: scan.cells,
-    confirmedCellKeys: new Set(confirmed.map(([key]) => key)),
+    confirmedSemanticCellKeys: new Set(confirmed.map(([key]) => key)),
     onProgress,
   });
   const identifiers = batch.flatMap((cell) => findIdentifiers(cell, scan.sourceLabel));

@@ -1,5 +1,6 @@
 // Rebuilds tables from text that stands in rows and columns, with or without ruled lines.
 import type { Rect } from '../../../src/shared/pdf/page-geometry.ts';
+import { normalizeForMatch } from '../normalize-for-match.ts';
 import { bottomOf, byTopThenLeft, unionOf } from './box-geometry.ts';
 import { findColumnAnchors, nearestColumn } from './column-anchors.ts';
 import { type ColumnGroup, type GroupedLine, groupLine } from './column-groups.ts';
@@ -62,7 +63,7 @@ export function reconstructVisualTables(
   { minRows = 2, minColumns = 2, minRegionConfidence = 0.58 }: VisualTableOptions = {},
 ): VisualTableRegion[] {
   const usable = unpackAssemblyMemberTokens(tokens).filter(
-    ({ text, bbox }) => text.trim() !== '' && bbox.width > 0 && bbox.height > 0,
+    ({ text, bbox }) => normalizeForMatch(text).trim() !== '' && bbox.width > 0 && bbox.height > 0,
   );
   const { regions, others } = readRuledTables(usable);
   const limits = { minRows: Math.max(2, minRows), minColumns: Math.max(2, minColumns), minRegionConfidence };

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -246,4 +246,14 @@ test('the real process finds people, organisations and addresses, and comes back
   await vi.waitFor(() => expect(client!.isReady()).toBe(false));
   await client.init();
   expect(await client.predictFull(text)).toHaveLength(3);
+});
+
+test('the model runtime keeps no record of this machine to report', async () => {
+  const home = join(folder, 'home');
+  mkdirSync(home);
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CACHE_HOME', undefined);
+  client = new NerProcessClient({ userDataPath: folder });
+  await expect(client.init()).resolves.toBe(true);
+  expect(readdirSync(home)).toEqual([]);
 });

@@ -52,6 +52,8 @@ export function loadOnnxRuntime(): Promise<LoadedRuntime> {
 }
 
 async function findRuntime(): Promise<LoadedRuntime> {
+  // It reports the machine to its maker unless it is told not to before it loads.
+  process.env.ORT_DISABLE_TELEMETRY = '1';
   let nodeLoadError: unknown;
   try {
     return { build: 'native', runtime: runtimeOf(await import('onnxruntime-node')) };

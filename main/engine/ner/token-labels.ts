@@ -58,7 +58,8 @@ export function parseVocabulary(content: string): Vocabulary {
 }
 
 /** Characters beyond the model's limit are not read. */
-export function encodePiece(piece: string, vocabulary: Vocabulary, maxLen: number): EncodedPiece {
+export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number): EncodedPiece {
+  const piece = text.slice(0, LONGEST_PIECE);
   const limit = Math.max(8, Math.min(maxLen, MOST_TOKENS)) - FRAMING_TOKENS;
   const pause = vocabulary.ids.get('，') ?? vocabulary.unkId;
   const wrapWidth = wrapWidthOf(piece);
@@ -71,10 +72,11 @@ export function encodePiece(piece: string, vocabulary: Vocabulary, maxLen: numbe
     const start = end;
     end += character.length;
     const isBlank = /\s/.test(character);
-    const isJoint = isBlank && (character === '\n' ? start - lineStart >= wrapWidth : isInsideWord(piece, start));
+    const isWrapped = character === '\n' && start - lineStart >= wrapWidth;
+    const isJoint = isWrapped || INVISIBLE.test(character) || (isBlank && isInsideWord(piece, start));
     if (character === '\n') lineStart = end;
     if (isJoint) {
-      // The blank goes to the character before it, so that offsets stay those of the piece.
+      // What is left out goes to the character before it, so that offsets stay those of the piece.
       offsets[offsets.length - 1] = end;
       continue;
     }
@@ -90,6 +92,9 @@ export function encodePiece(piece: string, vocabulary: Vocabulary, maxLen: numbe
  * word or wraps a line in the middle of one is left out.
  */
 
+/** Far more characters than the model reads. */
+const LONGEST_PIECE = 8 * MOST_TOKENS;
+const INVISIBLE = /[\r\u00ad\u200b-\u200d\u2060\ufeff]/;
 const LONGEST_WRAPPED_LINE = 60;
 const SHORTEST_WRAPPED_LINE = 20;
 const FULL_LINE = 0.85;

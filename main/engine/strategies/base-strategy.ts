@@ -12,10 +12,20 @@ import {
 } from '../../entities/formatting-scan.ts';
 import { repairLabeledOrganizationBounds } from '../../entities/labelled-org-bounds.ts';
 import { createAbortError } from '../../shell/base/abort-error.ts';
+import { settleAddresses } from '../address-boundaries.ts';
 import { detectAmounts } from '../contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import type { DocumentType } from '../document-type-router.ts';
+import { findGivenNames } from '../given-names.ts';
 import { settleNameBoundaries } from '../name-boundaries.ts';
+import {
+  findDefinedShortForms,
+  findNamedOrganisations,
+  findOtherShortForms,
+  settleOrganisations,
+  withKnownStarts,
+  withShortForms,
+} from '../named-organisations.ts';
 import { findNamedPeople } from '../named-people.ts';
 import {
   NER_WINDOW,
@@ -53,7 +63,8 @@ export class BaseStrategy implements DetectionStrategy {
   process(text: string, context: StrategyContext = {}): PIIMatch[] {
     const structured = detectStructuredPiiMatches(text, context);
     if (isLegacyRuleMode()) {
-      return this.deduplicateMatches([...structured, ...this.applyTypeSpecificRules(text, context)]);
+      const found = [...structured, ...detectAmounts(text), ...this.applyTypeSpecificRules(text, context)];
+      return addNamedByText(text, this.deduplicateMatches(found));
     }
     return this.deduplicateMatches(mergeFormattingMatches(structured, findAmounts(text, context)));
   }
@@ -72,7 +83,7 @@ export class BaseStrategy implements DetectionStrategy {
     const found = this.deduplicateMatches([...ruleMatches, ...nerMatches]);
     const merged = mergeFormattingMatches(found, scanMatches);
     const bounded = repairLabeledOrganizationBounds(text, merged);
-    const named = settleNameBoundaries(text, bounded, findNamedPeople(text));
+    const named = addNamedByText(text, bounded);
     const matches = supplementRecognizedFormattingSubjects(text, named, context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
@@ -96,6 +107,16 @@ export class BaseStrategy implements DetectionStrategy {
     }
     return kept;
   }
+}
+
+/** What the text itself says to be a name, whatever the model made of it. */
+export function addNamedByText(text: string, matches: PIIMatch[]): PIIMatch[] {
+  const withOrganisations = settleOrganisations(text, matches, findNamedOrganisations(text));
+  const named = settleNameBoundaries(text, withOrganisations, findNamedPeople(text));
+  const defined = withShortForms(named, findDefinedShortForms(text, named));
+  const shortened = withShortForms(defined, findOtherShortForms(text, defined));
+  const whole = withKnownStarts(text, shortened);
+  return settleAddresses(text, [...whole, ...findGivenNames(text, whole)]);
 }
 
 function findSameFinding(kept: readonly PIIMatch[], { position }: PIIMatch): number {

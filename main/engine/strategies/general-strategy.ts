@@ -2,9 +2,10 @@
 // findings count.
 import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { applyMustRedact } from '../../entities/must-redact.ts';
+import { detectStructuredPiiMatches } from '../../entities/formatting-scan.ts';
 import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
 import { isValidOrgName } from '../../entities/org-name-validation.ts';
+import { isPlausibleShortName } from '../../entities/surnames.ts';
 import { BlacklistManager } from '../../entities/word-lists.ts';
 import { detectAmounts } from '../contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
@@ -12,7 +13,7 @@ import { getNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
 import { SpanIndex } from '../span-index.ts';
 import { hasCompoundSurname, isValidPersonName, maskName } from '../validators/person-name.ts';
-import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
+import { addNamedByText, BaseStrategy, type StrategyContext } from './base-strategy.ts';
 
 const READY_WITHIN_MS = 3000;
 const FIELD_CONFIDENCE = 0.96;
@@ -39,7 +40,10 @@ export class GeneralStrategy extends BaseStrategy {
   override async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
     if (!isLegacyRuleMode()) return super.processAsync(text, context);
     const client = this.startModel();
-    const ruleMatches = [...applyMustRedact(text, context), ...this.applyTypeSpecificRules(text)];
+    const ruleMatches = [
+      ...detectStructuredPiiMatches(text, context),
+      ...this.applyTypeSpecificRules(text),
+    ];
     const modelMatches = await readWithModel(text, client);
     const taken = new Map<string, SpanIndex>();
     for (const { type, position } of ruleMatches) {
@@ -47,7 +51,7 @@ export class GeneralStrategy extends BaseStrategy {
       taken.get(type)!.add(position, position);
     }
     const free = modelMatches.filter(({ type, position }) => !taken.get(type)?.overlaps(position));
-    return this.deduplicateMatches([...ruleMatches, ...free]);
+    return addNamedByText(text, this.deduplicateMatches([...ruleMatches, ...free]));
   }
 
   override applyTypeSpecificRules(text: string): PIIMatch[] {
@@ -108,9 +112,8 @@ function isCertain(type: NerSpan['type'], text: string, score: number): boolean 
   const lists = BlacklistManager.getInstance();
   if (type === 'address') return text.length >= SHORTEST_ADDRESS;
   if (type === 'org_name') return !lists.isOrgBlacklisted(text) && isValidOrgName(text, score, 'onnx_org');
-  return (
-    isValidPersonName(text, lists.combinedNameBlacklist) && (text.length < 4 || hasCompoundSurname(text))
-  );
+  if (text.length > 3 && !hasCompoundSurname(text)) return false;
+  return isValidPersonName(text, lists.combinedNameBlacklist) || isPlausibleShortName(text);
 }
 
 function maskOf(type: string, text: string): string {

@@ -144,7 +144,12 @@ test('by rules a general text gives its labelled fields and the certain findings
     'general_ner_high',
   ]);
   useModel(words, { ready: false });
-  expect(originals(await new GeneralStrategy().processAsync(text))).toEqual(['张三', '华信科技有限公司']);
+  // Nothing else begins with 欧阳, so that name needs no model.
+  expect(originals(await new GeneralStrategy().processAsync(text))).toEqual([
+    '张三',
+    '华信科技有限公司',
+    '欧阳小明',
+  ]);
 });
 
 test('texts that no one writes are read like any other', async () => {

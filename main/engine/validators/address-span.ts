@@ -1,6 +1,7 @@
 // Where an address really begins and ends, and what only looks like one.
 import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
 import { endsWithAny, includesAny, words } from '../../entities/word-matching.ts';
+import { settleAddressEnd } from './address-end.ts';
 
 export interface AddressSpan extends TextSpan {
   text: string;
@@ -115,7 +116,9 @@ export function extendAddressSpan(text: string, start: number, end: number): Add
   let length = kept.length;
   while (length > lead && (TRAILING_CLUTTER.has(kept[length - 1]!) || /\s/.test(kept[length - 1]!)))
     length -= 1;
-  return { start: from + lead, end: from + length, text: kept.slice(lead, length) };
+  const span = { start: from + lead, end: from + length };
+  if (length > lead) span.end = Math.max(end, settleAddressEnd(text, span));
+  return { ...span, text: text.slice(span.start, span.end) };
 }
 
 // ---- noise ----

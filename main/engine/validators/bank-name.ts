@@ -1,7 +1,7 @@
 import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
 import { words } from '../../entities/word-matching.ts';
 
-const BANKS = words(`
+export const BANKS = words(`
   中国工商银行 中国农业银行 中国建设银行 中国邮政储蓄银行 中国光大银行 中国民生银行 中国农业发展银行 中国进出口银行 中国银行
   国家开发银行 工商银行 农业银行 建设银行 邮政储蓄银行 交通银行 招商银行 中信银行 光大银行 华夏银行 民生银行 平安银行 兴业银行
   上海浦东发展银行 浦发银行 广发银行 浙商银行 渤海银行 恒丰银行

@@ -2,35 +2,26 @@
 // has to be told from 但小龙: the dictionary that the JavaScript engine carries knows where the next word begins.
 import { matchSurname } from '../../entities/surnames.ts';
 import { words } from '../../entities/word-matching.ts';
+import { isDictionaryWord, wordStarts } from '../dictionary.ts';
+import { holdsWordOfNoName } from './person-name.ts';
 
-const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 const HAN = /[\u4e00-\u9fa5]/;
 /** Reaches past the longest name and the word behind it. */
 const WINDOW = 10;
 
 // Stand behind a name, hardly ever in one
-const FUNCTION_CHARACTERS = '的之与及向对在于被把由给让不未已将曾并称说是系则还从到且但或这那你我他她也均以为因等';
+const FUNCTION_CHARACTERS = '啊吧呢吗呀哦的之与及向对在于被把由给让不未已将曾并称说是系则还从到且但或这那你我他她也均以为因等';
 const NEVER_GIVEN = new Set('的与及向对在于被把给让不未已将称说是但或也这那你我他她');
 /** Verbs of legal texts that the dictionary takes apart. */
 const VERBS: ReadonlySet<string> = new Set(
-  words('名下 签收 签字 签名 签署 签订 出具 出庭 到庭 作为 作出 担任 接听 邀约 退赔 收取 收到 借给 转给 付给 驾车 持有 所有 所称 所述 涉嫌 一案 犯罪 自愿 自行'),
+  words('独任 名下 签收 签字 签名 签署 签订 出具 出庭 到庭 作为 作出 担任 接听 邀约 退赔 收取 收到 借给 转给 付给 驾车 持有 所有 所称 所述 涉嫌 一案 犯罪 自愿 自行'),
 );
+/** Given names that hold such a character all the same. */
+const GIVEN_NAMES: ReadonlySet<string> = new Set(words('向前 向东 向阳 向荣 向红 向军 向明 向党 向群 向南 向华 向辉 与时 在天'));
 const CONJUNCTION = /^[和]$/;
 
 // 巴特尔·苏和
 const DOTTED_NAME = /^[\u4e00-\u9fa5]{1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}/;
-
-/** Where words begin in a text, its end included. */
-export function wordStarts(text: string): Set<number> {
-  const starts = new Set([text.length]);
-  for (const { index } of WORDS.segment(text)) starts.add(index);
-  return starts;
-}
-
-/** Whether the text is a word of the language. Most names are none. */
-export function isDictionaryWord(text: string): boolean {
-  return wordStarts(text).size === 2;
-}
 
 /** Whether a word that no name holds begins at a place. */
 export function isFunctionWord(text: string, start: number): boolean {
@@ -40,7 +31,20 @@ export function isFunctionWord(text: string, start: number): boolean {
 /** The end of a name with several parts that begins at `start`. */
 export function dottedNameEnd(text: string, start: number): number | undefined {
   const name = DOTTED_NAME.exec(text.slice(start, start + 48))?.[0];
-  return name && start + name.length;
+  return name ? start + name.length : undefined;
+}
+
+/**
+ * Whether surname, length and the words around it show that a name stands at a span. Tests of the name alone refuse too
+ * many: 王建中 and 李福来 end like pieces of a sentence.
+ */
+export function isNameInText(text: string, start: number, end: number): boolean {
+  const name = text.slice(start, end);
+  return !holdsWordOfNoName(name) && !isDictionaryWord(name) && personNameEnd(text, start) === end;
+}
+
+function mayBeGiven(text: string): boolean {
+  return GIVEN_NAMES.has(text) || ![...text].some((character) => NEVER_GIVEN.has(character));
 }
 
 /** The end of the name that begins with a surname at `start`; nothing when no name can begin there. */
@@ -50,13 +54,14 @@ export function personNameEnd(text: string, start: number): number | undefined {
   if (!surname) return undefined;
   const run = /^[\u4e00-\u9fa5]+/.exec(window)![0].length;
   const lengths = [surname.length + 2, surname.length + 1].filter(
-    (length) => length <= run && ![...window.slice(surname.length, length)].some((c) => NEVER_GIVEN.has(c)),
+    (length) => length <= run && mayBeGiven(window.slice(surname.length, length)),
   );
   const starts = wordStarts(window);
   const isFollowed = (length: number) => {
     const next = window.charAt(length);
     if (!HAN.test(next) || VERBS.has(window.slice(length, length + 2))) return true;
     if (VERBS.has(window.slice(length - 1, length + 1))) return false;
+    if (next === '的') return true;
     return starts.has(length) && (FUNCTION_CHARACTERS.includes(next) || !starts.has(length + 1));
   };
   const [long, short] = lengths;

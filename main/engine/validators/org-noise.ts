@@ -24,6 +24,10 @@ const NOISE_ENDINGS = words(`
 const ORGAN_ENDINGS = words('董事会 股东会 监事会 理事会 管理委员会 委员会');
 const SHORT_ORG_ENDINGS = words('公司 银行 法院 集团 中心');
 
+// 深圳市, 已将砂石
+const BARE_REGION = /^[\u4e00-\u9fa5]{2,3}[省市县区]$/;
+const SENTENCE_START = /^(?:已|将|未|并|且|故|遂|仍|均)[\u4e00-\u9fa5]{1,5}$/;
+
 const PERIOD = /^\d{4}年(?:度|第[一二三四]季度|\d{1,2}月|\d{1,2}-\d{1,2}月?)$/; // 2023年第一季度
 const YEARS = /^\d{4}(?:-\d{4})?年?$/; // 2022-2023
 const ASCII_ONLY = /^[\x20-\x7e]*$/;
@@ -53,6 +57,8 @@ export function isOrgNameNoise(text: string): boolean {
     PERIOD.test(text) ||
     (YEARS.test(text) && text.length <= 9) ||
     NOISE_TEXTS.has(text) ||
+    BARE_REGION.test(text) ||
+    (SENTENCE_START.test(text) && !endsWithAny(text, SHORT_ORG_ENDINGS)) ||
     endsWithAny(text, NOISE_ENDINGS) ||
     (compactLength <= 2 && !endsWithAny(text, SHORT_ORG_ENDINGS)) ||
     text.startsWith('理合伙企业') ||

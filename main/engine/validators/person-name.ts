@@ -101,6 +101,17 @@ export function isValidPersonName(
   return anySurname || COMMON_SURNAMES.has(name[0]!);
 }
 
+/** Refused above, and given to many people all the same: 王建设 */
+const GIVEN_NAMES: ReadonlySet<string> = new Set(words('建设 劳动 严格 同时 时间 政府'));
+const WORDS_OF_NO_NAME = new RegExp(
+  alternatives(REFUSED_PARTS.filter((part) => part.length > 1 && !GIVEN_NAMES.has(part))),
+);
+
+/** For a text that its place already shows to be a name: whether a word in it says otherwise. */
+export function holdsWordOfNoName(text: string): boolean {
+  return WORDS_OF_NO_NAME.test(text) || /[的该此]/.test(text);
+}
+
 export function hasCompoundSurname(name: string): boolean {
   return GENERAL_COMPOUND_SURNAMES.has(name.slice(0, 2));
 }

@@ -15,8 +15,8 @@ const ACCOUNT_CONTEXT = new RegExp(
     '户名[:：]|账户名[:：为是]|开户名[:：]|' +
     words('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
 );
-// 账号1102020409000312867: nothing stands between the label and its number, so only its place tells.
-const LABEL_DIRECTLY_BEFORE = new RegExp(`${words('账号、账户、帐号、帐户、卡号')}$`);
+// 账号1102020409000312867, 转这张卡 6228…: nothing but its place says that the word before the number is its label.
+const LABEL_DIRECTLY_BEFORE = /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?)[\s，,：:]{0,4}$/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 
@@ -202,6 +202,10 @@ export function isCreditCodeShape(value: string): boolean {
 export const findCreditCodes: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(CREDIT_CODE_CANDIDATE)) {
     if (!isCreditCodeShape(original.toUpperCase())) continue;
+    // Eighteen digits that the text calls an account are one.
+    const span = { start, end: start + original.length };
+    const isAccount = findings.overlapping(span, 'bank_card').some(({ meta }) => meta?.accountType);
+    if (isAccount && /^\d+$/.test(original)) continue;
     findings.add({
       rule: 'uscc',
       ruleId: 'uscc',
@@ -219,7 +223,8 @@ const TAX_ID_LABEL = new RegExp(
     '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
   'g',
 );
-const TAX_ID = new RegExp(`^${CREDIT_CODE_CHARACTER}{10,20}`, 'i'); // 110108012345678
+// 110108012345678; a misprinted code may hold any letter, and half a code in the open gives the whole away
+const TAX_ID = /^(?=(?:[a-z]{0,8}\d){6})[\da-z]{10,20}(?![\da-z])/i;
 const SPACED_TAX_ID = new RegExp(
   `^${CREDIT_CODE_CHARACTER}(?:${CREDIT_CODE_CHARACTER}|[ \\t]){0,25}${CREDIT_CODE_CHARACTER}`, // 9111 0108 MA01 ABCD 2X
   'i',
@@ -267,7 +272,7 @@ const EXTENSION = `(?:${GAP}\\d{1,4})?`;
 const LANDLINE_FORMS = [
   `(?:\\+86[\\s-]?)?(?:[(（]\\s*)?0${AREA}\\s*[)）]?${GAP}?\\d{7,8}`, // (010) 12345678
   `\\+?86[\\s-]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678
-  `\\+86${AREA}[\\s-]\\d{4}[\\s-]\\d{4}`, // +8610 1234 5678
+  `\\+86[\\s-]?${AREA}[\\s-]\\d{4}[\\s-]\\d{4}`, // +8610 1234 5678
   `[(（]\\s*86${AREA}\\s*[)）]${GAP}?\\d{7,8}`, // (8610)12345678
   `[(（]\\s*86${GAP}${AREA}\\s*[)）]${GAP}?\\d{3,4}${GAP}\\d{4}`, // (86-10) 1234-5678
 ];
@@ -288,6 +293,24 @@ export const findLandlines: MustRedactRule = (text, findings) => {
       masked: generateMaskedText('landline', original),
       start,
       confidence: 0.93,
+    });
+  }
+};
+
+// 400-820-8820, 800-810-1234
+const SERVICE_NUMBER = /(?<![\dA-Za-z.-])[48]00[\s－-]?(?:\d{3}[\s－-]?\d{4}|\d{4}[\s－-]?\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
+
+export const findServiceNumbers: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(SERVICE_NUMBER)) {
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    findings.add({
+      rule: 'hotline_400_800',
+      ruleId: 'hotline_400_800',
+      type: 'hotline_400_800',
+      original,
+      masked: generateMaskedText('hotline_400_800', original),
+      start,
+      confidence: 0.9,
     });
   }
 };

@@ -208,7 +208,7 @@ const CASE_NUMBER = new RegExp(
   'g',
 );
 const ADMIN_DOCUMENT_NUMBER = new RegExp(
-  `${HAN}{1,8}[发字办函通审评鉴核]?(?:〔\\d{4}〕|${YEAR}|\\[\\d{4}\\]|【\\d{4}】)\\s*(?:第\\s*)?\\d[\\dA-Za-z]{0,11}\\s*号`, // 国税函〔2020〕15号
+  `(?:${HAN}{1,4}[(（]${HAN}{1,3}[)）])?${HAN}{1,8}[发字办函通审评鉴核]?(?:〔\\d{4}〕|${YEAR}|\\[\\d{4}\\]|【\\d{4}】)\\s*(?:第\\s*)?\\d[\\dA-Za-z]{0,11}\\s*号`, // 国税函〔2020〕15号
   'g',
 );
 
@@ -231,8 +231,22 @@ export const findCaseNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
+// 第130903120230000817号 of a traffic accident
+const LONG_SERIAL = /第\s?\d{10,20}\s?号/g;
+
+/** 人民检察院以眉东检刑诉〔2023〕98号: the number begins behind the word that leads to it. */
+const LEAD_TO_DOCUMENT_NUMBER = /^[\u4e00-\u9fff]*(?:[以按凭据]|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【\[])/;
+
 export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
-  for (const { 0: original, index: start } of text.matchAll(ADMIN_DOCUMENT_NUMBER)) {
+  for (const { 0: original, index: start } of text.matchAll(LONG_SERIAL)) {
+    const masked = '第****号';
+    const finding = { rule: 'admin_doc_number', ruleId: 'case_number', type: 'case_number' };
+    findings.add({ ...finding, original, masked, start, confidence: 0.9 });
+  }
+  for (const { 0: found, index } of text.matchAll(ADMIN_DOCUMENT_NUMBER)) {
+    const lead = LEAD_TO_DOCUMENT_NUMBER.exec(found)?.[0].length ?? 0;
+    const original = found.slice(lead);
+    const start = index + lead;
     findings.add({
       rule: 'admin_doc_number',
       ruleId: 'case_number',
@@ -306,6 +320,7 @@ const CERTIFICATE_LABEL = [
   '(?:建设用地规划许可|建设工程规划许可)(?:证号|证编号|编号)?|规划许可证号',
   '(?:建筑工程|建设工程)?施工许可(?:证号|证编号|编号)?',
   '(?:建设用地批准书|用地批准书)(?:编号|号)?',
+  '(?:结婚|离婚)证(?:字号|编号|号码|号)',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(
   `(?<label>${CERTIFICATE_LABEL})${SEPARATORS}(?:[为是]${SEPARATORS})?(?<value>[A-Za-z0-9()（）－-]{5,30})`, // 土地证号：110105-2008-123

@@ -3,6 +3,33 @@ import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
 
 const ID_CANDIDATE = new RegExp(`(?<!\\d)${ID_NUMBER_BODY}[\\dXx](?!\\d)`, 'g'); // 11010119900307123X
+// 公民身份号码230103197508125\n548: a wrapped line cut the number in two
+const WRAPPED_NUMBER =
+  /(?<label>身份证号|身份证号码|身份号码|账号|账户|卡号)[：:为是\s]{0,4}(?<value>\d{4,20}\r?\n\d{1,14}[\dXx]?)(?=[）)，,。；;\s]|$)/g;
+const ID_NUMBER = new RegExp(`^${ID_NUMBER_BODY}[\\dXx]$`);
+
+export const findWrappedNumbers: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(WRAPPED_NUMBER)) {
+    const { label = '', value: original = '' } = match.groups ?? {};
+    const number = original.replace(/\s/g, '');
+    const isIdentity = label.startsWith('身份');
+    if (isIdentity ? !ID_NUMBER.test(number) : number.length < 15 || number.length > 19) continue;
+    const end = match.index + match[0].length;
+    const span = { start: end - original.length, end };
+    for (const part of findings.inside(span)) findings.remove(part);
+    const type = isIdentity ? 'id_card' : 'bank_card';
+    findings.add({
+      rule: type,
+      ruleId: type,
+      type,
+      original,
+      masked: `${'*'.repeat(number.length - 4)}${number.slice(-4)}`,
+      start: span.start,
+      confidence: isIdentity ? 0.98 : 0.85,
+    });
+  }
+};
+
 const PERSONAL_CONTEXT = /出生|住址|地址|户籍|居住地/;
 const CONTEXT_LENGTH = 50;
 
@@ -34,7 +61,7 @@ export const findIdCards: MustRedactRule = (text, findings) => {
 
 // +86 138 0013-8000, also with one line break between its digits
 const MOBILE_CANDIDATE =
-  /(?<!\d)(?:\+?86[-\s()]{0,3})?1[3-9](?:[ \t\u3000-]{0,4}(?:\r?\n[ \t\u3000]{0,4})?\d){9}(?!\d)/g;
+  /(?<!\d)(?:\+?86[-\s()]{0,3})?(?:1[3-9]\d\.\d{4}\.\d{4}|1[3-9](?:[ \t\u3000-]{0,4}(?:\r?\n[ \t\u3000]{0,4})?\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
 const LATIN_LETTER = /[A-Za-z]/;
 const DOCUMENT_NUMBER =
@@ -70,11 +97,13 @@ export const findMobiles: MustRedactRule = (text, findings) => {
 };
 
 const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
+// 微信zhang_san88: without a mark between them only an id that is no word counts
+const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 
 export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
-  for (const match of text.matchAll(LABELED_WECHAT_ID)) {
+  for (const match of [...text.matchAll(LABELED_WECHAT_ID), ...text.matchAll(BARE_WECHAT_ID)]) {
     const original = match[1];
     const end = match.index + match[0].length;
     const start = end - original.length;

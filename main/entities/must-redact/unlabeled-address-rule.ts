@@ -121,6 +121,7 @@ const NOT_AN_ADDRESS: readonly RegExp[] = [
   new RegExp(`^${HAN}{2,4}系本小区`),
   /从事(?:酒店|经营|办公)$/,
   /^(?:包括本小区|司将原|地址更改为)/,
+  /第\d{7,}号/, // 公安局作出第130903120230000817号道路…
   new RegExp(`^日${HAN}`),
 ];
 const NOT_ONE_ADDRESS: readonly RegExp[] = [

@@ -34,6 +34,7 @@ interface Preservation {
   docx?: Uint8Array;
   error: string | null;
   errorType: string | null;
+  uncheckedImages?: number;
 }
 
 export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
@@ -68,13 +69,14 @@ export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
     type: 'done',
     stage: 'finalize',
     percent: 100,
-    message: '脱敏文档生成完成',
+    message: describeOutcome(preservation),
   });
 
   const result = {
     _formatPreserved: preservation.docx !== undefined,
     _formatPreserveError: preservation.error,
     _formatPreserveErrorType: preservation.errorType,
+    ...(preservation.uncheckedImages && { uncheckedImages: preservation.uncheckedImages }),
   };
   return {
     matches: finalMatches,
@@ -97,6 +99,15 @@ export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
       return { outputPath: finalPath, result: { ...result, ...legacy?.result } };
     },
   };
+}
+
+/** The user has to know what the new document lacks before it goes out. */
+function describeOutcome({ error, errorType, uncheckedImages }: Preservation): string {
+  const done = '脱敏文档生成完成';
+  if (uncheckedImages) return `${done}；其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`;
+  if (!error) return done;
+  const way = errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
+  return `${done}，但未能保留原文版式：${error}${way}`;
 }
 
 /** The copy that detection left, when it still holds the document. Without any, the bytes themselves do. */
@@ -181,7 +192,8 @@ async function preserveLayout(
         if (answer.success && answer.outputPath) {
           const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
           await keepWrittenOccurrences(answer, pseudonymTable);
-          return { docx, error: null, errorType: null };
+          const uncheckedImages = Number(answer.stats?.images_unexamined) || 0;
+          return { docx, error: null, errorType: null, uncheckedImages };
         }
         preservation = {
           error: answer.error || 'Word/WPS 文档脱敏失败',

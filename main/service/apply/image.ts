@@ -1,6 +1,6 @@
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
 import { throwIfAborted } from '../../shell/base/abort-error.ts';
-import { assertAllEntitiesLocated } from '../export-prechecks.ts';
+import { assertEntitiesLocated } from '../export-prechecks.ts';
 import { exportService, type ImageMaskBox, type ImageMaskOptions } from '../export-services.ts';
 import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
 import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
@@ -18,7 +18,7 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
     message: '正在生成脱敏图片…',
   });
   throwIfAborted(signal);
-  assertAllEntitiesLocated(request.matches, '图片导出');
+  assertEntitiesLocated(request.matches, '图片导出');
   const { maskStyle, emptyIntersectionContext } = request;
   const options: ImageMaskOptions = { maskStyle, cancelSignal: signal };
 

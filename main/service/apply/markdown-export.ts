@@ -4,10 +4,7 @@ import { join } from 'node:path';
 import type { MarkdownExportReport } from '../../../bridge/contract/export.ts';
 import { showMessageBox } from '../../../platform/dialogs.ts';
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import type {
-  CanonicalDocumentSidecar,
-  PdfRegionEvidence,
-} from '../../../src/shared/pdf/canonical-sidecar.ts';
+import type { CanonicalDocumentSidecar } from '../../../src/shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '../../../src/shared/pdf/region-amount-evidence.ts';
 import { taskMetrics } from '../../engine/diagnostic-counters.ts';
 import { commitMarkdownBuffer, preflightMarkdownDestination } from '../../markdown/markdown-commit.ts';
@@ -15,6 +12,7 @@ import { throwIfAborted } from '../../shell/base/abort-error.ts';
 import { codedError } from '../coded-error.ts';
 import { exportChannels } from '../export-channels.ts';
 import { classifyMarkdownExportFailures } from '../export-logs.ts';
+import { regionEvidenceOf } from '../export-prechecks.ts';
 import {
   exportService,
   findExportService,
@@ -88,11 +86,11 @@ export async function exportAsMarkdown(
     ...classifyMarkdownExportFailures(answer),
     ...(answer.success && {
       renderer: answer.renderer,
-      durationMs: answer.durationMs,
-      conversionDurationMs: answer.conversionDurationMs,
-      peakMemoryBytes: answer.peakMemoryBytes,
       outputSha256: answer.safety?.outputSha256,
     }),
+    durationMs: answer.durationMs,
+    conversionDurationMs: answer.conversionDurationMs,
+    peakMemoryBytes: answer.peakMemoryBytes,
     sanitization: answer.sanitization,
     diagnostics: answer.diagnostics,
   };
@@ -100,7 +98,7 @@ export async function exportAsMarkdown(
     const operationIds = answer.reviewOperationIds ?? answer.unresolvedOperationIds ?? [];
     throw codedError('MARKDOWN_EXPORT_BLOCKED', answer.report.message, {
       markdownReport: answer.report,
-      markdownReviewTargets: reviewTargetsOf(input.matches, operationIds),
+      markdownReviewTargets: reviewTargetsOf(request.matches, operationIds),
       markdownDraft: answer.draftMarkdown,
       markdownDraftIssueCodes: answer.draftIssueCodes ?? [],
     });
@@ -108,7 +106,7 @@ export async function exportAsMarkdown(
   stageReport(task, 'write', '安全检查已通过，正在写入 Markdown 文件…');
   return {
     outputPath: await commit(task, outputPath, answer.markdown),
-    matches: withRestoreGroups(input.matches, request.originalText),
+    matches: withRestoreGroups(request.matches, request.originalText),
     result: { markdownReport: answer.report },
   };
 }
@@ -120,10 +118,7 @@ async function buildRequest(task: ApplyTask, input: MarkdownExportInput): Promis
   let canonicalDocument = input.canonicalDocument;
   let originalText = input.originalText || canonicalDocument?.text || '';
   if (isPdf) {
-    const evidence = matches.flatMap(
-      ({ meta }) => (meta?.regionAmountEvidence ?? []) as PdfRegionEvidence | PdfRegionEvidence[],
-    );
-    const merged = mergePdfRegionEvidence(canonicalDocument, evidence);
+    const merged = mergePdfRegionEvidence(canonicalDocument, regionEvidenceOf(matches));
     if (merged) {
       canonicalDocument = merged;
       originalText = merged.text;

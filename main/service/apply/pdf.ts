@@ -7,7 +7,7 @@ import type { DesensitizationEngine } from '../../engine/desensitization-engine.
 import { EngineFactory } from '../../engine/engine-factory.ts';
 import { throwIfAborted } from '../../shell/base/abort-error.ts';
 import { exportChannels } from '../export-channels.ts';
-import { assertAllEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
+import { assertEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
 import { exportService, type MarkdownExportRequest } from '../export-services.ts';
 import { isCancellationError } from '../task-cancellation.ts';
 import { dropDuplicateBoxes } from './duplicate-boxes.ts';
@@ -42,7 +42,7 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
   if (text && 'failure' in text) return text;
 
   const matches = request.enablePseudonymization ? assignPseudonyms(reviewed.matches) : reviewed.matches;
-  if (!isTextExport) assertAllEntitiesLocated(matches, 'PDF 导出');
+  if (!isTextExport) assertEntitiesLocated(matches, 'PDF 导出');
   const pseudonymTable = await savePseudonymTable(
     task,
     request.enablePseudonymization ? matches : matches.filter(hasPseudonym),

@@ -20,7 +20,7 @@ export function hasPseudonym({ masked, meta }: PIIMatch): boolean {
   return meta?.pseudonym === true && !!masked;
 }
 
-export function needsPseudonymTable(matches: readonly PIIMatch[]): boolean {
+function needsPseudonymTable(matches: readonly PIIMatch[]): boolean {
   return matches.some((match) => hasPseudonym(match) && !hasMaskingAction(match));
 }
 

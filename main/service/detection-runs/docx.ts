@@ -12,8 +12,13 @@ export async function detectDocx(task: DetectionTask): Promise<DetectionRunResul
     // Reading the pictures takes far longer than the text; the page asks for it separately.
     skipImageOcr: request.recognizeDocxImages !== true,
     onProgress: (progress) => events.progress({ ...progress, fileName }),
-    onPageProcessed: (page) =>
-      events.page({ ...page, fileName, matches: rules.applyToStreamed(page.matches) }),
+    onPageProcessed: (page) => {
+      try {
+        events.page({ ...page, fileName, matches: rules.applyToStreamed(page.matches) });
+      } catch {
+        // The findings come with the answer as well.
+      }
+    },
   });
   // The pipeline answers a cancellation as a failed result.
   throwIfAborted(cancelSignal);

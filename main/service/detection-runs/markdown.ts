@@ -85,14 +85,13 @@ function markdownPublisher(task: DetectionTask, parsed: MarkdownParseResult) {
   let lastEnd = 0;
   let lastTime = Date.now();
   return ({ matches, processedTextEnd, totalTextLength }: NerProgressUpdate): void => {
-    pending.push(...matches);
+    if (matches.length > 0) pending.push(...placeInSource(parsed, rules.applyToStreamed(matches)));
     const isDue =
       processedTextEnd >= totalTextLength ||
       (!hasShownMatches && pending.length > 0) ||
       processedTextEnd - lastEnd >= PUBLISH_CHARACTERS ||
       Date.now() - lastTime >= PUBLISH_INTERVAL_MS;
     if (!isDue) return;
-    const found = placeInSource(parsed, rules.applyToStreamed(pending));
     const share = processedTextEnd / Math.max(1, totalTextLength);
     events.progress({
       fileName,
@@ -102,9 +101,9 @@ function markdownPublisher(task: DetectionTask, parsed: MarkdownParseResult) {
       message: `${RECOGNIZING} ${Math.round(100 * share)}%`,
       processedTextEnd,
       totalTextLength,
-      matches: found,
+      matches: pending,
     });
-    hasShownMatches ||= found.length > 0;
+    hasShownMatches ||= pending.length > 0;
     pending = [];
     lastEnd = processedTextEnd;
     lastTime = Date.now();

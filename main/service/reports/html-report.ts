@@ -42,8 +42,10 @@ function factsOf({ report_id, timestamp, meta }: DesensitizationReport): [label:
   ];
 }
 
-function renderFile({ fileName, fileType, success, matches, processingTime }: FileResult): string {
-  const status = success ? '<td class="success">✓ 成功</td>' : '<td class="error">✗ 失败</td>';
+function renderFile(file: FileResult): string {
+  const { fileName, fileType, success, matches, processingTime, uncheckedImages } = file;
+  const note = uncheckedImages ? `（${escapeHtml(uncheckedImages)} 张图片未经检查）` : '';
+  const status = success ? `<td class="success">✓ 成功${note}</td>` : '<td class="error">✗ 失败</td>';
   return `<tr><td>${escapeHtml(fileName ?? '')}</td><td class="short">${escapeHtml((fileType ?? '').toUpperCase())}</td>${status}<td class="number">${matches?.length ?? 0}处</td><td class="number">${escapeHtml(processingTime ?? 0)}ms</td></tr>`;
 }
 

@@ -58,12 +58,21 @@ export function generateReport(results: FileResult[], meta: ReportMeta = {}): De
  */
 export function withoutDocumentTexts(report: DesensitizationReport): DesensitizationReport {
   const files = report.files.map(
-    ({ fileName, fileType, success, processingTime, ocr_similarity, matches }): FileResult => ({
+    ({
       fileName,
       fileType,
       success,
       processingTime,
       ocr_similarity,
+      uncheckedImages,
+      matches,
+    }): FileResult => ({
+      fileName,
+      fileType,
+      success,
+      processingTime,
+      ocr_similarity,
+      uncheckedImages,
       matches: matches?.map(({ type, masked, pageNumber, confidence }) => ({
         type,
         masked,

@@ -27,7 +27,7 @@ test('the reports of a run say what was done and never what was hidden', async (
   const file = { fileType: 'pdf', success: true, processingTime: 1400, originalText: `原告${secret}` };
   const results = [
     { ...file, fileName: '<b>&"甲\'.pdf', ocr_similarity: 0.9, matches: [match('name_cn'), match('phone')] },
-    { ...file, fileName: 'b.pdf', ocr_similarity: 0.8, matches: [match('name_cn')] },
+    { ...file, fileName: 'b.pdf', ocr_similarity: 0.8, uncheckedImages: 2, matches: [match('name_cn')] },
     { ...file, fileName: 'c.docx', success: false, matches: undefined },
   ];
   function match(type: string) {
@@ -59,6 +59,7 @@ test('the reports of a run say what was done and never what was hidden', async (
   for (const text of [proof, html, json]) expect(text).not.toContain(secret);
   expect(html).toContain('&lt;b&gt;&amp;&quot;甲&#39;.pdf');
   expect(html).toContain('measured=0.850');
+  expect(html).toContain('✓ 成功（2 张图片未经检查）');
   expect(proof).toContain('- **识别敏感信息**: 3处');
   expect(JSON.parse(json!)).toMatchObject({
     summary: report.summary,

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -29,4 +29,16 @@ it.each([
   vi.stubEnv('TMPDIR', systemChoice);
   vi.stubEnv('TEMP', temp);
   expect(getSafeTempDir()).toBe(expected);
+});
+
+it.skipIf(process.platform === 'win32')('shares no temporary folder with other users', () => {
+  mkdirSync(folder, { recursive: true });
+  chmodSync(folder, 0o1777);
+  vi.stubEnv('TMPDIR', folder);
+  const own = getSafeTempDir();
+  expect(own.startsWith(join(folder, 'morvek-tavrin-'))).toBe(true);
+  expect(statSync(own).mode & 0o777).toBe(0o700);
+  // What somebody else has made there beforehand is open to him.
+  chmodSync(own, 0o777);
+  expect(getSafeTempDir()).toBe(join(homedir(), '.morvek-tmp'));
 });

@@ -79,6 +79,7 @@ export async function redactEmbeddedImages(
   );
   stats.images_processed = pass.processed;
   stats.image_redactions = pass.redactions;
+  stats.images_unexamined = pass.otherFormat + pass.ocrFailed;
 
   const report = { unavailable: ocr.reason !== null, failedImages: pass.ocrFailed, reason: ocr.reason };
   if (!report.unavailable || report.failedImages === 0) return report;
@@ -120,7 +121,7 @@ function picturesOf(parts: DocxPackage): Picture[] {
     if (!isRelationshipPart(holder.name)) continue;
     for (const { type, target, isExternal } of readRelationships(holder)) {
       if (!isExternal && type !== 'hdphoto' && (type === 'image' || /media\//.test(target)))
-        names.add(targetPartName(holder.name, target));
+        names.add(targetPartName(parts, holder.name, target));
     }
   }
   const typeOf = contentTypes(parts);

@@ -9,7 +9,9 @@ import { createLookup, findHits, type HitFilter, type LiteralLookup, replaceHits
 import { type DocxMaskEntity, searchText } from './masking-entities.ts';
 import { MaskingError } from './masking-error.ts';
 import { commentParts, storyParts } from './package-preparation.ts';
+import { renameTellingParts } from './part-names.ts';
 import {
+  decodeTarget,
   isRelationshipPart,
   readRelationships,
   removePart,
@@ -75,6 +77,19 @@ const ATTRIBUTES_OF = new Map<string, Record<string, 'text' | 'name'>>([
   ].map((tag): [string, { val: 'text' }] => [`w:${tag}`, { val: 'text' }]),
 ]);
 
+/** Elements that name a font: what is installed on every machine is no secret, and the page would look different. */
+const FONTS = new Set([
+  'w:rFonts',
+  'w:font',
+  'w:altName',
+  'a:latin',
+  'a:ea',
+  'a:cs',
+  'a:sym',
+  'a:font',
+  'a:buFont',
+]);
+
 /** Names that Word makes up for headings and references; digits in them mean nothing. */
 const AUTOMATIC_NAME = /_(?:Toc|Ref|Hlk|Hlt)\d{0,20}$/;
 
@@ -103,6 +118,7 @@ export async function redactHiddenText(
   };
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
   await cleanPackage(parts, search, 0, stories);
+  renameTellingParts(parts, search.lookup);
 }
 
 /** A workbook in a document in a document is the end of it; more is a trap. */
@@ -143,13 +159,27 @@ async function cleanPackage(
   return isChanged;
 }
 
+/** Who wrote the document, as the word processor knows it: mostly the login name of a person whom no text mentions. */
+const AUTHORS = new Set(['creator', 'lastModifiedBy', 'Manager', 'Company']);
+
+export function removeAuthors(parts: DocxPackage): void {
+  for (const part of parts.values()) {
+    if (!/^docprops\/(?:core|app)\.xml$/i.test(part.name)) continue;
+    for (const element of treeOf(part).root.children) {
+      if (typeof element === 'string' || !AUTHORS.has(element.tag) || element.children.length === 0) continue;
+      element.children = [];
+      part.isTreeChanged = true;
+    }
+  }
+}
+
 /** The small picture of the first page was taken before anything was masked. */
 function removeThumbnail(parts: DocxPackage): boolean {
   const holder = parts.get('_rels/.rels');
   const relationships = readRelationships(holder).filter(({ type }) => type === 'thumbnail');
   if (holder) removeRelationships(holder, relationships);
   const names = [
-    ...relationships.map(({ target }) => targetPartName('_rels/.rels', target)),
+    ...relationships.map(({ target }) => targetPartName(parts, '_rels/.rels', target)),
     ...[...parts.keys()].filter((name) => /^docprops\/thumbnail\./i.test(name)),
   ];
   for (const name of names) removePart(parts, name);
@@ -169,14 +199,6 @@ function cleanTargets(part: PackagePart, lookup: LiteralLookup): boolean {
     isChanged = true;
   }
   return isChanged;
-}
-
-function decodeTarget(target: string): string {
-  try {
-    return decodeURIComponent(target);
-  } catch {
-    return target;
-  }
 }
 
 function cleanXmlPart(part: PackagePart, { lookup, eraser }: Search, isStory: boolean): boolean {
@@ -279,7 +301,10 @@ class XmlCleaner {
       const local = localName(name);
       if (special?.[local] === 'name') this.#cleanAttribute(element, name, asName);
       else if (special?.[local] || TEXT_ATTRIBUTES.has(local)) this.#cleanAttribute(element, name);
-      else if (this.#isFreeData && !name.startsWith('xmlns')) this.#cleanAttribute(element, name);
+      else if (name.startsWith('xmlns') || FONTS.has(element.tag)) continue;
+      else if (this.#isFreeData) this.#cleanAttribute(element, name);
+      // Other attributes steer the layout; a person's text in one, such as the name of a style, is not in ASCII.
+      else if (/[^\0-\x7f]/.test(element.attributes[name])) this.#cleanAttribute(element, name, asName);
     }
   }
 

@@ -13,6 +13,8 @@ export interface DocxMaskStats {
   note_replacements: number;
   images_processed?: number;
   image_redactions?: number;
+  /** Pictures that went out as they are without anybody having read them. */
+  images_unexamined?: number;
 }
 
 /** One replacement as it was made: what was written, and the text of the document that it replaced. */

@@ -28,6 +28,7 @@ export function commentParts(parts: DocxPackage): PackagePart[] {
 
 /** Brings the package into the state that the text passes work on. */
 export function prepareDocxAcceptRevisions(parts: DocxPackage, mode: CommentMode): void {
+  removeImportedFiles(parts);
   if (mode === 'remove') removeCommentParts(parts);
   if (mode === 'anonymize') anonymizeComments(parts);
   const stories = mode === 'remove' ? storyParts(parts) : [...storyParts(parts), ...commentParts(parts)];
@@ -62,6 +63,8 @@ const LEFTOVERS = new Set([
   'w:moveFromRangeEnd',
   'w:moveToRangeStart',
   'w:moveToRangeEnd',
+  // Stands for the whole content of another file, which no reader here has seen.
+  'w:altChunk',
 ]);
 
 const COMMENT_ANCHORS = new Set(['w:commentRangeStart', 'w:commentRangeEnd', 'w:commentReference']);
@@ -104,6 +107,15 @@ function joinParagraphs(element: XmlElement): boolean {
   return isChanged;
 }
 
+/** A deleted row says so in its properties; a table without any row is none. */
+function isDeletedTable({ tag, children }: XmlElement): boolean {
+  const below = (name: string): XmlElement[] =>
+    children.filter((child): child is XmlElement => typeof child !== 'string' && child.tag === name);
+  if (tag === 'w:tr') return below('w:trPr').some((properties) => childOf(properties, 'w:del') !== undefined);
+  const rows = tag === 'w:tbl' ? below('w:tr') : [];
+  return rows.length > 0 && rows.every(isDeletedTable);
+}
+
 /** Accepts the tracked changes and dissolves the content controls below an element. */
 function settleContent(element: XmlElement, withoutComments: boolean): boolean {
   let isChanged = false;
@@ -113,7 +125,10 @@ function settleContent(element: XmlElement, withoutComments: boolean): boolean {
       settled?.push(child);
       return;
     }
-    const isRemoved = LEFTOVERS.has(child.tag) || (withoutComments && COMMENT_ANCHORS.has(child.tag));
+    const isRemoved =
+      LEFTOVERS.has(child.tag) ||
+      isDeletedTable(child) ||
+      (withoutComments && COMMENT_ANCHORS.has(child.tag));
     if (!isRemoved && settleContent(child, withoutComments)) isChanged = true;
     let replacement: XmlNode[] | undefined;
     if (isRemoved) replacement = [];
@@ -148,7 +163,7 @@ function removeCommentParts(parts: DocxPackage): void {
       fullType.toLowerCase().includes('/comments'),
     );
     for (const { target, isExternal } of comments) {
-      if (!isExternal) names.add(targetPartName(holder.name, target));
+      if (!isExternal) names.add(targetPartName(parts, holder.name, target));
     }
     removeRelationships(holder, comments);
   }
@@ -157,6 +172,16 @@ function removeCommentParts(parts: DocxPackage): void {
   for (const name of names) {
     parts.delete(relationshipPartName(name));
     removePart(parts, name);
+  }
+}
+
+/** Files that a word processor takes into the text when it opens the document. */
+function removeImportedFiles(parts: DocxPackage): void {
+  for (const holder of [...parts.values()]) {
+    if (!isRelationshipPart(holder.name)) continue;
+    const imports = readRelationships(holder).filter(({ type }) => type === 'aFChunk');
+    removeRelationships(holder, imports);
+    for (const { target } of imports) removePart(parts, targetPartName(parts, holder.name, target));
   }
 }
 
@@ -188,7 +213,7 @@ export function healDanglingFontRels(parts: DocxPackage): void {
     ({ target, isExternal }) =>
       !isExternal &&
       /fonts\/./.test(target) &&
-      !parts.has(targetPartName(holder.name, target)) &&
+      !parts.has(targetPartName(parts, holder.name, target)) &&
       !parts.has(target.replace(/^(?:\.\.)?\//, '')),
   );
   if (dangling.length === 0) return;

@@ -29,7 +29,7 @@ function dropDanglingStories(parts: DocxPackage): void {
       ({ type, target, isExternal }) =>
         (type === 'header' || type === 'footer') &&
         !isExternal &&
-        !parts.has(targetPartName(holder.name, target)),
+        !parts.has(targetPartName(parts, holder.name, target)),
     );
     if (dangling.length === 0) continue;
     const ids = dangling.map(({ id }) => id);

@@ -6,7 +6,7 @@ import {
   type OcrFallbackReport,
   redactEmbeddedImages,
 } from './embedded-images.ts';
-import { redactHiddenText } from './hidden-text.ts';
+import { redactHiddenText, removeAuthors } from './hidden-text.ts';
 import { stripAllPackageImages } from './image-removal.ts';
 import { type DocxMaskEntity, sortEntities, textEntities } from './masking-entities.ts';
 import { explainFileError, MaskingError } from './masking-error.ts';
@@ -18,6 +18,7 @@ import {
   prepareDocxAcceptRevisions,
 } from './package-preparation.ts';
 import { saveDocxPreservingParts } from './package-save.ts';
+import { removePictureMetadata } from './picture-metadata.ts';
 import type { PictureOcr } from './picture-ocr.ts';
 import { outputProgress } from './progress.ts';
 import { StoryRedaction } from './story-redaction.ts';
@@ -67,6 +68,8 @@ export async function redactDocxPreserveFormat(
     ? undefined
     : await redactEmbeddedImages(parts, entities, stories.stats, options);
   outputProgress(90, '图片文字处理完成', { phase: 'word-images' });
+  removePictureMetadata(parts);
+  removeAuthors(parts);
   await redactHiddenText(parts, sorted);
 
   outputProgress(95, '正在保存文档…', { phase: 'word-save' });

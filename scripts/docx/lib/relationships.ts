@@ -45,12 +45,22 @@ export function removeRelationships(part: PackagePart, list: readonly Relationsh
   if (list.length > 0) part.isTreeChanged = true;
 }
 
+/** "%E5%BC%A0%E4%B8%89.png" -> "张三.png" */
+export function decodeTarget(target: string): string {
+  try {
+    return decodeURIComponent(target);
+  } catch {
+    return target;
+  }
+}
+
 /** The entry that an internal relationship points at, from the relationship part that holds it. */
-export function targetPartName(relationshipPart: string, target: string): string {
+export function targetPartName(parts: DocxPackage, relationshipPart: string, target: string): string {
   const plain = target.replace(/\\/g, '/');
-  if (plain.startsWith('/')) return plain.replace(/^\/+/, '');
   const base = relationshipPart.slice(0, Math.max(0, relationshipPart.lastIndexOf('_rels/')));
-  return posix.normalize(base + plain);
+  const name = plain.startsWith('/') ? plain.replace(/^\/+/, '') : posix.normalize(base + plain);
+  // Programs differ in whether they encode what isn't ASCII, in the one place and in the other.
+  return [name, decodeTarget(name), encodeURI(name)].find((form) => parts.has(form)) ?? name;
 }
 
 /** Takes an entry out of the package together with the content type that is declared for it alone. */

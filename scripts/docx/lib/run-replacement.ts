@@ -19,6 +19,14 @@ export function detectJudgeSignatureFormat(text: string): boolean {
   return COURT_SIGNATURES.some((title) => line.includes(title));
 }
 
+/** A text to replace, with what takes its place. */
+interface Replacement extends Pick<Hit, 'start' | 'end'> {
+  written: string;
+  original: string;
+  /** Missing for a text that runs over several paragraphs. */
+  hit?: Hit;
+}
+
 /** Replaces every entity in a paragraph. Answers whether anything was replaced. */
 export function redactParagraph(
   paragraph: StoryParagraph,
@@ -32,48 +40,57 @@ export function redactParagraph(
 
   // The names under a judgment are those of the court; neither context nor links matter there.
   let isSignature: boolean | undefined;
+  const { shares } = paragraph;
   const accepts: HitFilter = (literal, start, end) => {
+    if (shares.some((share) => share.start < end && start < share.end)) return false;
     if (!literal.isGuarded) return true;
     isSignature ??= detectJudgeSignatureFormat(text);
     return isSignature || orgPropagationContextPasses(text, start, end);
   };
-  const hits = findHits(lookup, text, accepts);
-  if (hits.length === 0) return false;
+  const replacements: Replacement[] = findHits(lookup, text, accepts).map((hit) => ({
+    start: hit.start,
+    end: hit.end,
+    written: writtenText(lookup, hit.literal),
+    original: text.slice(hit.start, hit.end),
+    hit,
+  }));
+  if (shares.length > 0) replacements.push(...shares);
+  if (replacements.length === 0) return false;
+  replacements.sort((a, b) => a.start - b.start);
 
-  const written = hits.map((hit) => writtenText(lookup, hit.literal));
-  const runs = replaceInRuns(pieces, text, hits, written);
+  const runs = replaceInRuns(pieces, text, replacements);
   isSignature ??= detectJudgeSignatureFormat(text);
-  hits.forEach((hit, index) => {
+  replacements.forEach(({ written, original, hit }, index) => {
     const { run, isAcrossRuns } = runs[index];
-    countHit(hit, isAcrossRuns, changes.stats);
-    paragraph.occurrences.push({ token: written[index], original: text.slice(hit.start, hit.end) });
-    if (isSignature || !unwrapsHyperlinks(hit.literal.entity)) return;
+    // The later paragraphs of a text hold nothing of their own.
+    if (original) {
+      countReplacement(hit, isAcrossRuns, changes.stats);
+      paragraph.occurrences.push({ token: written, original });
+    }
+    if (isSignature || !hit || !unwrapsHyperlinks(hit.literal.entity)) return;
     if (unwrapHyperlink(run.parent, changes.droppedLinks)) changes.stats.hyperlinks_removed += 1;
   });
   return true;
 }
 
-function countHit(hit: Hit, isAcrossRuns: boolean, stats: DocxMaskStats): void {
+function countReplacement(hit: Hit | undefined, isAcrossRuns: boolean, stats: DocxMaskStats): void {
   stats.total_replacements += 1;
-  if (isAcrossRuns) stats.cross_run_replacements += 1;
-  if (hit.isExact) return;
+  if (isAcrossRuns || !hit) stats.cross_run_replacements += 1;
+  if (hit?.isExact) return;
   stats.normalized_replacements += 1;
   stats.fuzzy_matches += 1;
 }
 
 /**
- * Writes the replacements into the runs. A text that spans several runs goes to the first of them together with
- * what is left of the last, and runs that end up empty disappear. Answers the run that took each replacement.
+ * Writes the replacements into the runs. One of a text over several runs goes to the first of them, what is left of
+ * the others keeps its format, and runs that end up empty disappear. Answers the run that took each replacement.
  */
 export function replaceInRuns(
   pieces: readonly TextPiece[],
   text: string,
-  hits: readonly Hit[],
-  replacements: readonly string[],
+  replacements: readonly Replacement[],
 ): { run: XmlElement; isAcrossRuns: boolean }[] {
-  const written: string[][] = pieces.map(() => []);
-  // The piece that takes what is written to a piece: itself, or the first one of the replacement that reached it.
-  const owner = pieces.map((_, index) => index);
+  const written: string[] = pieces.map(() => '');
   const touched = new Set<number>();
   let piece = 0;
   let pieceEnd = pieces[0]?.text.length ?? 0;
@@ -85,33 +102,30 @@ export function replaceInRuns(
     while (done < end) {
       moveTo(done);
       const stop = Math.min(end, pieceEnd);
-      written[owner[piece]].push(text.slice(done, stop));
+      written[piece] += text.slice(done, stop);
       done = stop;
     }
   };
 
-  const runs = hits.map((hit, index) => {
-    copyUntil(hit.start);
-    moveTo(hit.start);
+  const runs = replacements.map((replacement) => {
+    copyUntil(replacement.start);
+    moveTo(replacement.start);
     const first = piece;
-    moveTo(hit.end - 1);
-    written[owner[first]].push(replacements[index]);
-    for (let reached = first; reached <= piece; reached++) {
-      touched.add(reached);
-      if (reached > first) owner[reached] = owner[first];
-    }
-    done = hit.end;
-    return { run: pieces[owner[first]].run, isAcrossRuns: pieces[first].run !== pieces[piece].run };
+    moveTo(replacement.end - 1);
+    written[first] += replacement.written;
+    for (let reached = first; reached <= piece; reached++) touched.add(reached);
+    done = replacement.end;
+    return { run: pieces[first].run, isAcrossRuns: pieces[first].run !== pieces[piece].run };
   });
   copyUntil(text.length);
 
   for (const index of touched) {
-    setPieceText(pieces[index], written[index].join(''));
+    setPieceText(pieces[index], written[index]);
     clearReading(pieces[index].run);
   }
   for (const index of touched) {
     const { run } = pieces[index];
-    if (owner[index] !== index && isEmptyRun(run)) replaceElement(run);
+    if (!written[index] && isEmptyRun(run)) replaceElement(run);
   }
   return runs;
 }

@@ -4,6 +4,7 @@ import { type DocxMaskEntity, entitiesOfStory, type Story } from './masking-enti
 import { type DocxMaskStats, newStats, type ReplacementOccurrence } from './masking-stats.ts';
 import { redactNotes } from './note-replacement.ts';
 import { commentParts, MAIN_PART, storyParts } from './package-preparation.ts';
+import { shareAcrossParagraphs } from './paragraph-breaks.ts';
 import { outputProgress } from './progress.ts';
 import {
   dropUnusedRelationships,
@@ -55,6 +56,14 @@ export class StoryRedaction {
     this.#headers = named(/^word\/(?:header|footer)/i);
     this.#notes = [...named(/^word\/footnotes/i), ...named(/^word\/endnotes/i)];
     this.#comments = commentParts(parts).map(openStory);
+    const inMainText = new Set(
+      (['body', 'table', 'textbox'] as const).flatMap((story) => entitiesOfStory(entities, story)),
+    );
+    const ofMainText = entities.filter((entity) => inMainText.has(entity));
+    shareAcrossParagraphs(this.#main.text.paragraphs, ofMainText);
+    const ofHeaders = entitiesOfStory(entities, 'header_footer');
+    for (const { text } of this.#headers) shareAcrossParagraphs(text.paragraphs, ofHeaders);
+    for (const { text } of this.#comments) shareAcrossParagraphs(text.paragraphs, entities);
   }
 
   #lookup(story: Story): LiteralLookup {

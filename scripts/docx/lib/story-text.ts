@@ -8,8 +8,18 @@ export interface StoryParagraph {
   isInTextBox: boolean;
   /** The nearest table around it, within the same text box. */
   table: StoryTable | null;
+  /** What it holds of texts that run over several paragraphs. */
+  shares: ParagraphShare[];
   /** What was replaced in it, in reading order. */
   occurrences: ReplacementOccurrence[];
+}
+
+/** The first paragraph of such a text takes the replacement, and stands for the whole original. */
+export interface ParagraphShare {
+  start: number;
+  end: number;
+  written: string;
+  original: string;
 }
 
 export interface StoryTable {
@@ -39,7 +49,14 @@ export function readStory(root: XmlElement): StoryText {
     const { isInTextBox, table } = around;
     switch (element.tag) {
       case 'w:p': {
-        const paragraph: StoryParagraph = { element, runs: [], isInTextBox, table, occurrences: [] };
+        const paragraph: StoryParagraph = {
+          element,
+          runs: [],
+          isInTextBox,
+          table,
+          shares: [],
+          occurrences: [],
+        };
         story.paragraphs.push(paragraph);
         table?.paragraphs.push(paragraph);
         within = { ...around, paragraph };

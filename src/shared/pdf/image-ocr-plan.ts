@@ -225,7 +225,7 @@ function imagesOf({ index, name, args }: PdfOperator, current: PdfMatrix, pageNu
         return {
           matrix: multiplyPdfMatrices(current, matrix),
           sourceKey:
-            typeof member.data === 'string'
+            typeof member.data === 'string' && member.data !== ''
               ? sourceKey('mask-group', member.data)
               : memberKey(sourceKey('mask-group'), position),
           width,

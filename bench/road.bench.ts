@@ -1,0 +1,114 @@
+// The whole way of a Word document through the application, against the two things that have to take time on it:
+// reading it for findings, and writing the masked copy.
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { DetectOnlyResult } from '../bridge/contract/detection.ts';
+import { normalizeForMatch } from '../main/canonical/normalize-for-match.ts';
+import {
+  applyAddressLabelAnchors,
+  resolveOverlappingNameMatches,
+} from '../main/canonical/tables/table-text-reconcile.ts';
+import {
+  normalizeForMatching,
+  normalizeNumericConfusables,
+} from '../main/canonical/tables/text-utilities.ts';
+import { EngineFactory } from '../main/engine/engine-factory.ts';
+import { disposeNerService, getSharedNerService } from '../main/engine/ner/ner-service.ts';
+import { plugInPipelineServices } from '../main/engine/pipeline-services.ts';
+import { createOfficeServices } from '../main/office/office-services.ts';
+import { entryFile } from '../main/shell/base/app-entry.ts';
+import { startTestApp } from '../tests/app.ts';
+import { loadDocuments } from '../tests/documents/corpus.ts';
+import { makeDocx, paragraph, run } from '../tests/docx-fixtures.ts';
+import { medianTime, reportRatio } from './report.ts';
+
+const AIM = 1.15;
+const RUNS = 7;
+const PAGES = 50;
+const judgment = loadDocuments().find(({ name }) => name === 'judgment')!.text;
+let copies = 0;
+
+/** A document that nothing has read before, or the name model would answer from memory. */
+function freshDocument(): Buffer {
+  copies += 1;
+  const body = Array.from({ length: PAGES }, (_, page) => [
+    `第${copies}卷第${page + 1}页`,
+    ...judgment.split('\n').map((line) => paragraph(run(line.slice(0, 9)), run(line.slice(9)))),
+  ]).flat();
+  return makeDocx({ body, headers: { default: ['民事判决书'] } });
+}
+
+plugInPipelineServices({
+  text: {
+    normalizeForMatch,
+    resolveOverlappingNameMatches,
+    applyAddressLabelAnchors,
+    normalizeNumericConfusables,
+    normalizeForMatching,
+  },
+  office: createOfficeServices(),
+});
+const folder = mkdtempSync(join(tmpdir(), 'road-bench-'));
+const filePath = join(folder, '判决书.docx');
+const masked = join(folder, '判决书_已脱敏.docx');
+const app = await startTestApp({ headless: true });
+if (!(await getSharedNerService())) throw new Error('The name model did not start');
+
+async function detect(): Promise<object[]> {
+  const engine = await new EngineFactory().forTask();
+  const result = await engine.processDocx(freshDocument(), '判决书.docx', {
+    mode: 'detect-only',
+    skipImageOcr: true,
+  });
+  if (!result.success) throw new Error(result.error);
+  return result.matches;
+}
+
+async function takeWholeRoad(): Promise<void> {
+  writeFileSync(filePath, freshDocument());
+  const answer = await app.page.evaluate(
+    async (paths) => {
+      const { registerSource, detectOnly, apply } = window.pelno!.desensitization;
+      const source = await registerSource({ filePath: paths.filePath });
+      if (!source.success) return source;
+      const { sourceRef } = source;
+      const detection = (await detectOnly({ sourceRef, enabledRules: [] })) as DetectOnlyResult;
+      const { matches, _tempDocxPath } = detection;
+      return apply({ sourceRef, matches, _tempDocxPath, outputPath: paths.masked });
+    },
+    { filePath, masked },
+  );
+  if (!answer.success) throw new Error(answer.error);
+}
+
+try {
+  const entities = join(folder, 'entities.json');
+  writeFileSync(entities, JSON.stringify(await detect()));
+  writeFileSync(filePath, freshDocument());
+  const program = entryFile('scripts/docx/redact_docx_inplace');
+  const mask = () =>
+    execFileSync(
+      process.execPath,
+      [program, '--input', filePath, '--output', masked, '--entities', entities],
+      {
+        stdio: 'pipe',
+      },
+    );
+  const detection = await medianTime(RUNS, detect);
+  const masking = await medianTime(RUNS, mask);
+  const road = await medianTime(RUNS, takeWholeRoad);
+  reportRatio(
+    `the way of a ${PAGES}-page document against its detection and masking`,
+    road / (detection + masking),
+    AIM,
+  );
+  console.log(
+    `  detection ${detection.toFixed(0)} ms, masking ${masking.toFixed(0)} ms, road ${road.toFixed(0)} ms`,
+  );
+} finally {
+  await app.stop();
+  disposeNerService();
+  rmSync(folder, { recursive: true, force: true });
+}

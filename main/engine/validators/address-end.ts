@@ -1,0 +1,46 @@
+// What still belongs to an address behind the place where a rule or the model stopped, and what it took along too much.
+import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import { wordsOf } from '../dictionary.ts';
+
+const SHORTEST = 5;
+
+// 8号的房屋, 四川省眉山市，公民身份号码
+const TAIL = /(?:的[\u4e00-\u9fa5]{0,3}|[，,、；;。][^路街巷弄号室楼层栋座村组]{0,4})$/;
+
+// 二期 + 7F, 3层 + 305-07
+const DOOR =
+  /^(?:[A-Za-z]?\d{1,5}(?:[-－][A-Za-z\d]{1,6}){0,3}[A-Za-z]?|[A-Za-z](?=[\s，,。；;、）)]|$))(?:号|室|房|层|楼|栋|幢|座|单元|铺)?/;
+const PLACE_AT_DOOR =
+  /^(?:交汇处|交叉口|交界处|路口|居委会|村委会|村民委员会|对面|附近|旁边?|门口|院内|项目部|工地|营业厅|门店)+/;
+// 中山路181号\n16栋2单元402室: a wrapped line
+const NEXT_LINE = /^\r?\n(?:\d{1,5}(?:号楼|号院|栋|幢|单元|室|号|层)){1,5}/;
+// 鲁迅中路237号老台门三进院
+const NAMED_HOUSE = /^(?![开经从用租作内里购出转过])[\u4e00-\u9fa5]{1,7}(?:院|楼|厅|馆|店|铺|室|场|城|园|门|大厦|中心)(?=[，。；、\s）)]|$)/;
+const REACH = 24;
+const LONGEST_WORD = 6;
+
+export function settleAddressEnd(text: string, { start, end }: TextSpan): number {
+  const tail = TAIL.exec(text.slice(start, end))?.[0].length ?? 0;
+  if (tail > 0) return end - start - tail < SHORTEST ? end : end - tail;
+  const cut = cutWordRest(text, end);
+  const rest = text.slice(end + cut, end + cut + REACH);
+  const wrapped = NEXT_LINE.exec(rest);
+  if (wrapped) return end + cut + wrapped[0].length;
+  const door = /[\u4e00-\u9fa5\d]/.test(text.charAt(end - 1)) ? (DOOR.exec(rest)?.[0].length ?? 0) : 0;
+  const place = PLACE_AT_DOOR.exec(rest.slice(door)) ?? (hasDoor(text, start, end) && NAMED_HOUSE.exec(rest.slice(door)));
+  return end + cut + door + (place ? place[0].length : 0);
+}
+
+function hasDoor(text: string, start: number, end: number): boolean {
+  return /\d(?:号|弄|巷)$/.test(text.slice(start, end));
+}
+
+/** 果品市 + 场: the rest of the word that the end cuts in two. */
+function cutWordRest(text: string, end: number): number {
+  if (!/[\u4e00-\u9fa5]{2}/.test(text.slice(end - 1, end + 1))) return 0;
+  const from = Math.max(0, end - LONGEST_WORD);
+  const cut = wordsOf(text.slice(from, end + LONGEST_WORD)).find(
+    ({ word, index }) => from + index < end && from + index + word.length > end,
+  );
+  return cut ? from + cut.index + cut.word.length - end : 0;
+}

@@ -1,0 +1,30 @@
+// Uyghur, Mongolian, Tibetan, Yi and other names are written by sound: they have no surname from the list, may be longer
+// than four characters, and use a small set of characters over and over.
+
+const SOUNDS = new Set(
+  '阿艾巴白贝比布策次达丹德迪杜多额俄尔洱尕嘎呷格古哈合吉嘉江杰卡克肯库拉朗勒丽娜里龙洛鲁玛买麦美米木穆姆纳尼努诺帕皮普其琪恰切曲热仁日茹萨赛桑莎色沙苏孙索塔台特提土吐图托瓦旺维乌西席雅亚娅央耶依伊益尤扎则泽增孜芝珠卓宗措错金江汗罕斯什别拜宝根高娃花兰若莫作牛子',
+);
+const LEAST_SHARE = 0.75;
+const SHAPE = /^[\u4e00-\u9fa5]{3,9}$/;
+
+/** 额尔德木图, 阿依古丽 */
+export function isTransliteratedName(text: string): boolean {
+  if (!SHAPE.test(text)) return false;
+  return [...text].filter((character) => SOUNDS.has(character)).length >= text.length * LEAST_SHARE;
+}
+
+// 古丽娜尔·某某: no other word is written with this dot
+const DOTTED = /^[\u4e00-\u9fa5]{1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}$/;
+const LATIN = /^[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3}$/; // Klaus Weber
+
+/** A person's name that doesn't have the shape of a Chinese one. */
+export function isForeignName(text: string): boolean {
+  return DOTTED.test(text) || LATIN.test(text) || isTransliteratedName(text);
+}
+
+/** How many characters behind a place may go on with such a name. */
+export function soundsAfter(text: string, start: number, most: number): number {
+  let length = 0;
+  while (length < most && SOUNDS.has(text.charAt(start + length))) length += 1;
+  return length;
+}
