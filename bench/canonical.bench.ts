@@ -57,19 +57,16 @@ function processorTime(task: () => unknown): number {
   return (user + system) / 1000;
 }
 
-/**
- * The short document is built ten times in a row, so that it bears its share of garbage collection. The quickest
- * rounds are compared: on a busy machine others take the caches away.
- */
+/** The short document is built ten times in a row, so that it bears its share of garbage collection. */
 function reportGrowth(name: string, prepare: (pages: number) => () => unknown): void {
   const [short, long] = [prepare(PAGES / 10), prepare(PAGES)];
   const tenTimesShort = () => Array.from({ length: 10 }, short);
-  const quickest = { long: Number.POSITIVE_INFINITY, short: Number.POSITIVE_INFINITY };
+  const ratios: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    quickest.long = Math.min(quickest.long, processorTime(long));
-    quickest.short = Math.min(quickest.short, processorTime(tenTimesShort));
+    ratios.push((10 * processorTime(long)) / processorTime(tenTimesShort));
   }
-  reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, (10 * quickest.long) / quickest.short, AIM);
+  ratios.sort((a, b) => a - b);
+  reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, ratios[Math.floor(ROUNDS / 2)], AIM);
 }
 
 reportGrowth('canonical document of a text PDF', (pages) => {

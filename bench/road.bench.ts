@@ -22,10 +22,10 @@ import { entryFile } from '../main/shell/base/app-entry.ts';
 import { startTestApp } from '../tests/app.ts';
 import { loadDocuments } from '../tests/documents/corpus.ts';
 import { makeDocx, paragraph, run } from '../tests/docx-fixtures.ts';
-import { medianTime, reportRatio } from './report.ts';
+import { reportRatio } from './report.ts';
 
 const AIM = 1.15;
-const RUNS = 7;
+const ROUNDS = 9;
 const PAGES = 50;
 const judgment = loadDocuments().find(({ name }) => name === 'judgment')!.text;
 let copies = 0;
@@ -83,30 +83,29 @@ async function takeWholeRoad(): Promise<void> {
   if (!answer.success) throw new Error(answer.error);
 }
 
+async function timeOf(task: () => unknown): Promise<number> {
+  const start = performance.now();
+  await task();
+  return performance.now() - start;
+}
+
 try {
   const entities = join(folder, 'entities.json');
   writeFileSync(entities, JSON.stringify(await detect()));
-  writeFileSync(filePath, freshDocument());
   const program = entryFile('scripts/docx/redact_docx_inplace');
-  const mask = () =>
-    execFileSync(
-      process.execPath,
-      [program, '--input', filePath, '--output', masked, '--entities', entities],
-      {
-        stdio: 'pipe',
-      },
-    );
-  const detection = await medianTime(RUNS, detect);
-  const masking = await medianTime(RUNS, mask);
-  const road = await medianTime(RUNS, takeWholeRoad);
-  reportRatio(
-    `the way of a ${PAGES}-page document against its detection and masking`,
-    road / (detection + masking),
-    AIM,
-  );
-  console.log(
-    `  detection ${detection.toFixed(0)} ms, masking ${masking.toFixed(0)} ms, road ${road.toFixed(0)} ms`,
-  );
+  const files = ['--input', filePath, '--output', masked, '--entities', entities];
+  const mask = () => execFileSync(process.execPath, [program, ...files], { stdio: 'pipe' });
+  await takeWholeRoad();
+
+  // Side by side in every round, so that what else the machine does falls on both.
+  const ratios: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const road = await timeOf(takeWholeRoad);
+    ratios.push(road / ((await timeOf(detect)) + (await timeOf(mask))));
+  }
+  ratios.sort((a, b) => a - b);
+  const median = ratios[Math.trunc(ROUNDS / 2)]!;
+  reportRatio(`the way of a ${PAGES}-page document against its detection and masking`, median, AIM);
 } finally {
   await app.stop();
   disposeNerService();

@@ -2,7 +2,7 @@
 // font is a part of every page here.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
@@ -10,8 +10,10 @@ import { findBrowser } from '../platform/host/find-browser.ts';
 import { startTestApp } from '../tests/app.ts';
 import { reportRatio } from './report.ts';
 
-const RUNS = 5;
+const RUNS = 9;
 const AIM = 1.5;
+/** By then both stand. Whoever looks in earlier slows what he measures. */
+const LOOK_AFTER_MS = 2_500;
 const BARE_PAGE = `data:text/html;charset=utf-8,<title>bare</title>${encodeURIComponent('文书')}`;
 
 /** The moment of the first painted content, by the clock; also when the page is still to come. */
@@ -28,7 +30,7 @@ async function paintedAt(page: Page): Promise<number> {
 
 async function startApplication(userData: string): Promise<number> {
   const startedAt = Date.now();
-  const app = await startTestApp({ userData, headless: true });
+  const app = await startTestApp({ userData, headless: true, lookAfterMs: LOOK_AFTER_MS });
   const time = (await paintedAt(app.page)) - startedAt;
   await app.stop({ keepData: true });
   return time;
@@ -41,7 +43,7 @@ async function startBareBrowser(profile: string): Promise<number> {
   const options = ['--headless', '--no-first-run', '--remote-debugging-port=0', `--user-data-dir=${profile}`];
   const startedAt = Date.now();
   const child = spawn(findBrowser()!, [...options, ...sandbox, BARE_PAGE], { stdio: 'ignore' });
-  while (!existsSync(portFile)) await new Promise((resolve) => setTimeout(resolve, 10));
+  await new Promise((resolve) => setTimeout(resolve, LOOK_AFTER_MS));
   const port = readFileSync(portFile, 'utf8').split('\n')[0];
   const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
   const target = await browser.waitForTarget((item) => item.url().startsWith('data:'));
@@ -52,15 +54,21 @@ async function startBareBrowser(profile: string): Promise<number> {
   return time;
 }
 
-/** The first run fills the profile and doesn't count. */
-async function median(start: (folder: string) => Promise<number>): Promise<number> {
-  const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
-  const times: number[] = [];
-  for (let run = 0; run <= RUNS; run++) times.push(await start(folder));
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-  return times.slice(1).sort((a, b) => a - b)[Math.floor(RUNS / 2)]!;
-}
+const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
 
-const bare = await median(startBareBrowser);
-const application = await median(startApplication);
-reportRatio(`Start to painted page (${Math.round(application)} ms) / bare browser`, application / bare, AIM);
+// In turn, so that whatever else the machine does slows both. The first run fills the profile and doesn't count.
+const profile = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
+const userData = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
+const bare: number[] = [];
+const application: number[] = [];
+for (let run = 0; run <= RUNS; run++) {
+  bare[run] = await startBareBrowser(profile);
+  application[run] = await startApplication(userData);
+}
+for (const folder of [profile, userData]) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+const time = median(application.slice(1));
+reportRatio(
+  `Start to painted page (${Math.round(time)} ms) / bare browser`,
+  time / median(bare.slice(1)),
+  AIM,
+);

@@ -89,10 +89,7 @@ async function processorTime(task: () => unknown): Promise<number> {
   return (user + system) / 1000;
 }
 
-/**
- * The short table is read ten times in a row, so that it bears its share of garbage collection. The quickest rounds
- * are compared: on a busy machine others take the caches away.
- */
+/** The short table is read ten times in a row, so that it bears its share of garbage collection. */
 async function reportGrowth(name: string, prepare: (rows: number) => () => unknown): Promise<void> {
   const [short, long] = [prepare(ROWS / 10), prepare(ROWS)];
   const tenTimesShort = async () => {
@@ -100,12 +97,12 @@ async function reportGrowth(name: string, prepare: (rows: number) => () => unkno
     while (results.length < 10) results.push(await short());
   };
   await tenTimesShort();
-  const quickest = { long: Number.POSITIVE_INFINITY, short: Number.POSITIVE_INFINITY };
+  const ratios: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    quickest.long = Math.min(quickest.long, await processorTime(long));
-    quickest.short = Math.min(quickest.short, await processorTime(tenTimesShort));
+    ratios.push((10 * (await processorTime(long))) / (await processorTime(tenTimesShort)));
   }
-  reportRatio(`${name}, ${ROWS} rows against ${ROWS / 10}`, (10 * quickest.long) / quickest.short, AIM);
+  ratios.sort((a, b) => a - b);
+  reportRatio(`${name}, ${ROWS} rows against ${ROWS / 10}`, ratios[Math.floor(ROUNDS / 2)]!, AIM);
 }
 
 await reportGrowth('the cells of a Word file', (rows) => {

@@ -37,6 +37,13 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
     expect(called()).toContain('--file-filter=Word WPS | *.doc *.docx');
   });
 
+  test('a document whose name looks like an option is saved like any other', async () => {
+    vi.stubEnv('PATH', folder);
+    install('kdialog', 'echo /tmp/a.docx');
+    expect(await showSaveDialog({ defaultPath: '-stylesheet.docx' })).toMatchObject({ canceled: false });
+    expect(called()).toContain('./-stylesheet.docx');
+  });
+
   test('a dialog that was closed is a cancelled one', async () => {
     install('zenity', 'exit 1');
     expect(await showSaveDialog({ defaultPath: '/tmp/审查.qav' })).toEqual({ canceled: true });

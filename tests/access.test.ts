@@ -1,6 +1,9 @@
 // The page's server listens where every program of this machine can knock. Each case below is right in all but
 // one respect, so that each lock is tried alone.
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { request } from 'node:http';
+import { connect } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 
@@ -69,6 +72,10 @@ test.each([
   expect(await knock(`/line?key=${otherKey || key}`, { ...own(), ...upgrade, ...change })).toBe(status);
 });
 
+test('the address that the browser came up with, before it had its cookie, is closed once the page stands', async () => {
+  expect(await knock('/index.html?window=first', { Host: 'page.localhost' })).toBe(403);
+});
+
 test('nothing outside the page folder is served', async () => {
   for (const path of [
     '/../main/shell/entry.js',
@@ -79,9 +86,77 @@ test('nothing outside the page folder is served', async () => {
   }
 });
 
+test('a program that knocks and hangs up disturbs nobody', async () => {
+  const upgrade = 'HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
+  for (const path of ['/line', '//']) {
+    await new Promise<void>((resolve) => {
+      const socket = connect(port, '127.0.0.1', () => {
+        socket.write(`GET ${path} ${upgrade}`, () => socket.resetAndDestroy());
+      });
+      socket.on('close', () => resolve());
+    });
+  }
+  expect(await knock('/index.html', own())).toBe(200);
+  const log = join(app.userData, 'crash.log');
+  expect(existsSync(log) ? readFileSync(log, 'utf8') : '').not.toMatch(/uncaught|unhandled/);
+});
+
+test('a page that writes nonsense on its line loses the line, and nothing else happens', async () => {
+  const closed = await app.page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const { key, address } = (globalThis as unknown as Record<symbol, { key: string; address: string }>)[
+          Symbol.for('desktop-line')
+        ]!;
+        const line = new WebSocket(`${address}?key=${key}`);
+        line.onopen = () => line.send('null');
+        line.onclose = () => resolve(true);
+      }),
+  );
+  expect(closed).toBe(true);
+  expect(existsSync(join(app.userData, 'crash.log'))).toBe(false);
+});
+
 test('no secret stands on a command line, and a tab that somebody opens is closed', async () => {
   expect(commandLine).not.toContain(cookie.split('=')[1]);
   expect(commandLine).not.toContain(key);
   await app.browser.newPage().catch(() => undefined);
   await expect.poll(async () => (await app.browser.pages()).length).toBe(1);
+});
+
+test('the browser remembers nothing that was typed, and keeps the dump of a crashed page to us', async () => {
+  const other = await startTestApp({ answers: [0] });
+  const profile = join(other.userData, 'browser');
+  try {
+    await other.page.evaluate(() => {
+      document.body.innerHTML =
+        '<form><input name="search"><input name="password" type="password"><button>OK</button></form>';
+      const form = document.querySelector('form')!;
+      // How a page without reloads lets a form go; the browser takes it for a successful sign-in.
+      form.onsubmit = (event) => {
+        event.preventDefault();
+        void fetch('/index.html').then(() => form.remove());
+      };
+    });
+    await other.page.type('[name=search]', 'TypedClientName');
+    await other.page.type('[name=password]', 'TypedPassword');
+    await other.page.keyboard.press('Enter');
+    const isSent = () => other.page.evaluate(() => !document.querySelector('form'));
+    await expect.poll(isSent, { timeout: 10_000 }).toBe(true);
+    const session = await other.page.createCDPSession();
+    session.send('Page.crash').catch(() => undefined);
+    const dumps = () => readdirSync(join(profile, 'crashes', 'pending')).filter((name) => /dmp$/.test(name));
+    await expect.poll(dumps, { timeout: 10_000 }).not.toEqual([]);
+  } finally {
+    await other.stop({ keepData: true });
+  }
+  try {
+    const files = readdirSync(join(profile, 'Default'), { recursive: true, encoding: 'utf8' });
+    const knowing = files
+      .map((name) => join(profile, 'Default', name))
+      .filter((path) => statSync(path).isFile() && /Typed(?:Client|Pass)/.test(readFileSync(path, 'latin1')));
+    expect(knowing).toEqual([]);
+  } finally {
+    rmSync(other.userData, { recursive: true, force: true });
+  }
 });

@@ -20,6 +20,8 @@ export interface TestAppOptions {
   userData?: string;
   /** true: no display, and the page draws its own title bar. */
   headless?: boolean;
+  /** How long the start is left alone before the test looks in, which slows it. */
+  lookAfterMs?: number;
 }
 
 export interface AskedDialog {
@@ -97,6 +99,7 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
   };
 
   try {
+    await pause(options.lookAfterMs ?? 0);
     const { browser, page } = await connect(portFile, child, output);
     const pid = await pidOf(browser);
     browserPid = pid;
@@ -168,8 +171,8 @@ export function isRunning(pid: number): boolean {
   }
 }
 
-function pause(): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, 20));
+function pause(time = 20): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, time));
 }
 
 function createDialogs(control: string): Dialogs {

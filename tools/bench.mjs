@@ -1,7 +1,7 @@
 // @ts-check
 // Runs every benchmark (or those whose names are given) one after another, each in a process of its own.
 import { spawnSync } from 'node:child_process';
-import { readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { backEndEntries, buildBackEnd, buildPage } from './build.mjs';
 
@@ -10,8 +10,8 @@ const names = readdirSync('bench')
   .filter((file) => file.endsWith('.bench.ts'))
   .filter((file) => wanted.length === 0 || wanted.some((word) => file.includes(word)));
 
-const folder = join(process.cwd(), '.cache', 'bench-build');
-rmSync(folder, { recursive: true, force: true });
+mkdirSync('.cache', { recursive: true });
+const folder = mkdtempSync(join(process.cwd(), '.cache', 'bench-build-'));
 await buildBackEnd(folder, [...backEndEntries(), ...names.map((name) => `bench/${name}`)]);
 await buildPage(folder);
 let failed = 0;
@@ -26,4 +26,5 @@ for (const name of names) {
   );
   if (run.status !== 0) failed += 1;
 }
+rmSync(folder, { recursive: true, force: true });
 process.exitCode = failed > 0 ? 1 : 0;

@@ -7,7 +7,7 @@ import { settleAddressEnd } from './validators/address-end.ts';
 
 // 窜至东坡区湖滨路: a place follows the word, which is no part of it
 const LEAD =
-  /^[\u4e00-\u9fa5]{0,6}?(?:位于|坐落于?|地处|来到|前往|赶到|窜至|[至到往于在])(?=[\u4e00-\u9fa5]{2,8}?[省市区县旗镇乡盟州])/;
+  /^[\u4e00-\u9fa5]{0,6}?(?:位于|坐落于?|地处|来到|前往|赶到|窜至|家住|住在|[至到往于在住])(?=[\u4e00-\u9fa5]{2,8}?[省市区县旗镇乡盟州])/;
 // 公安交通警察支队作出第1309031202号道路
 const SENTENCE = /作出|认定|判决|裁定|受理|第\d{7,}号/;
 const SHORTEST = 5;

@@ -271,12 +271,31 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
+    // 六万元, 两万三千元: it gives away the 60,000元 that is hidden beside it
+    source: 'standalone_uppercase',
+    confidence: 0.82,
+    find: matching(
+      new RegExp(
+        `(?<![${NUMERALS}第])[一二两三四五六七八九][十百千万亿](?:[两${NUMERALS}]){0,12}元(?:整|正)?(?![旦素件音宵年])`,
+        'g',
+      ),
+    ),
+  },
+  {
     // 伍仟元整
     source: 'standalone_uppercase',
     confidence: 0.82,
     find: matching(
       new RegExp(`(?<![${NUMERALS}])${NUMERAL_AMOUNT}`, 'g'),
       ({ text }) => text.length >= 4 && isWrittenAmount(text),
+    ),
+  },
+  {
+    // 1500块钱, 5万块, 两万块, but not 三块地
+    source: 'conversation_payment',
+    confidence: 0.85,
+    find: matching(
+      /(?:\d{1,9}(?:\.\d{1,2})?[万千百]?块钱|\d{1,9}(?:\.\d{1,2})?[万千]块|\d{3,9}块|[一二两三四五六七八九][十百千万]{1,2}块(?:钱)?)(?![地田石砖板布])/g,
     ),
   },
 ];

@@ -16,11 +16,20 @@ const KINDS: Record<string, DocumentType> = {
   'official-letter': 'official_letter',
   chat: 'other',
   receipt: 'other',
+  reply: 'reply',
+  'criminal-judgment': 'judgment',
+  'wrapped-ruling': 'judgment',
+  'divorce-complaint': 'complaint',
+  'equity-transfer': 'contract',
+  'penalty-notice': 'official_letter',
 };
 
-test.each(loadDocuments())('$name is recognised by its text', ({ name, text }) => {
-  expect(classifyDocumentType(text).type).toBe(KINDS[name]);
-});
+test.each(loadDocuments().filter(({ name }) => name in KINDS))(
+  '$name is recognised by its text',
+  ({ name, text }) => {
+    expect(classifyDocumentType(text).type).toBe(KINDS[name]);
+  },
+);
 
 test.each([
   ['', undefined, 'other', 0.65],

@@ -55,8 +55,9 @@ const DECISIONS: readonly Decision[] = [
   (evidence) => (hasJudgmentSigns(evidence) ? 'judgment' : undefined),
   ({ isTranscript }) => (isTranscript ? 'complaint' : undefined),
   (evidence) => (isLetter(evidence) ? 'official_letter' : undefined),
-  ({ scores: { judgment, complaint }, hasReasoning, isProsecution }) => {
-    if (complaint < 8) return undefined;
+  ({ scores: { judgment, complaint, reply }, hasReasoning, isProsecution }) => {
+    // A reply closes like a complaint and quotes it.
+    if (complaint < 8 || reply > complaint) return undefined;
     const outweighs = complaint > 1.2 * judgment || (judgment > complaint && !hasReasoning);
     return whether(isProsecution || outweighs, 'complaint');
   },

@@ -5,19 +5,22 @@ import { findPatternMatches } from '../entities/literal-finder.ts';
 import { COMPOUND_SURNAMES } from '../entities/surnames.ts';
 import { words } from '../entities/word-matching.ts';
 import { isDictionaryWord, wordStarts } from './dictionary.ts';
+import { nameMatch } from './named-people.ts';
 import { SpanIndex } from './span-index.ts';
-import { maskNameAfterFirst, textAround } from './text-windows.ts';
 
 const LEAST_CONFIDENCE = 0.9;
 const CONFIDENCE = 0.86;
 const REACH = 6;
 
 const NOT_FAMILIAR: ReadonlySet<string> = new Set(
-  words('小时 小区 小米 小麦 小康 小花 小路 小包 小满 小雪 小寒 小暑 小计 小于 小都 小全 小广 小原 小水 小云 小双 小平 老师 老年 老成 老家 老公 老大 老乡 老路 老房 老年 老实'),
+  words(`
+    小时 小区 小米 小麦 小康 小花 小路 小包 小满 小雪 小寒 小暑 小计 小于 小都 小全 小广 小原 小水 小云 小双 小平 老师 老年 老成 老家 老公 老大 老乡 老路 老房 老实
+  `),
 );
 
 function givenNameOf({ type, original, confidence }: PIIMatch): string | undefined {
-  if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{3,4}$/.test(original)) return undefined;
+  if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{3,4}$/.test(original))
+    return undefined;
   const surname = COMPOUND_SURNAMES.includes(original.slice(0, 2)) ? 2 : 1;
   const given = original.slice(surname);
   return given.length === 2 && !isDictionaryWord(given) ? given : undefined;
@@ -25,7 +28,8 @@ function givenNameOf({ type, original, confidence }: PIIMatch): string | undefin
 
 /** 老白 for 白二虎 */
 function familiarNamesOf({ type, original, confidence }: PIIMatch): string[] {
-  if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{2,3}$/.test(original)) return [];
+  if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{2,3}$/.test(original))
+    return [];
   return ['老', '小'].map((form) => form + original[0]).filter((name) => !NOT_FAMILIAR.has(name));
 }
 
@@ -37,18 +41,10 @@ export function findGivenNames(text: string, matches: readonly PIIMatch[]): PIIM
   const taken = new SpanIndex();
   for (const { position } of matches) taken.add(position, position);
   const found: PIIMatch[] = [];
-  for (const [name, places] of findPatternMatches(text, given)) {
+  for (const places of findPatternMatches(text, given).values()) {
     for (const { start, end } of places) {
       if (taken.overlaps({ start, end }) || !isWordOfItsOwn(text, start, end)) continue;
-      found.push({
-        type: 'name_cn',
-        original: name,
-        masked: maskNameAfterFirst(name),
-        position: { start, end },
-        confidence: CONFIDENCE,
-        context: textAround(text, start, end, 20),
-        meta: { source: 'given_name' },
-      });
+      found.push(nameMatch(text, { start, end }, CONFIDENCE, 'given_name'));
     }
   }
   return found;

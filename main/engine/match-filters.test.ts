@@ -55,6 +55,17 @@ test('a text that looks like no name is one behind a party label', () => {
   expect(finalize('施工员到场', 'name_cn', '施工员')).toEqual([]);
 });
 
+test('names that many people have stay, though they end or begin like pieces of a sentence', () => {
+  const names =
+    '王建中 李福来 张学农 陈向前 任志强 刘镇宇 张大路 王建设 方敬之 额尔德木图 古丽娜尔·阿不都热依木 Klaus'.split(
+      ' ',
+    );
+  const text = `到场的有：${names.join('、')} Weber。`;
+  for (const name of [...names.slice(0, -1), 'Klaus Weber']) {
+    expect(finalize(text, 'name_cn', name), name).toHaveLength(1);
+  }
+});
+
 describe('in a contract', () => {
   test.each<[string, string, string[], PIIMatchMeta?]>([
     ['共计120件', '120', []],

@@ -29,7 +29,6 @@ const TERM_FRAGMENT = new RegExp(
 const TERM_NEARBY = new RegExp(`高级管理|具体事实|基本事实|事实理由|法人人格|${NUMBERED_RULE}定`);
 const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
 
-
 const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
 
 const ROLE_LABEL_BEFORE =

@@ -1,17 +1,19 @@
 // Brings what the name model found and the people whom the text introduces together. The model often cuts a rare name
 // short, takes a word along with it, or calls it an organisation; where the text itself shows the whole name, that counts.
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
-import { endsWithAny, words } from '../entities/word-matching.ts';
 import { findPatternMatches } from '../entities/literal-finder.ts';
 import { isPlausibleShortName, matchSurname } from '../entities/surnames.ts';
 import { isTransliteratedName, soundsAfter } from '../entities/transliterated-names.ts';
-import { leadingRoleLength, mayBeginName, findShorterNames } from './named-people.ts';
+import { BlacklistManager } from '../entities/word-lists.ts';
+import { endsWithAny, words } from '../entities/word-matching.ts';
 import { isDictionaryWord } from './dictionary.ts';
+import { isModelMatch } from './model-match.ts';
+import { findShorterNames } from './named-people.ts';
+import { leadingRoleLength, mayBeginName } from './person-roles.ts';
 import { SpanIndex, spanContains } from './span-index.ts';
 import { maskNameAfterFirst } from './text-windows.ts';
 import { isFunctionWord, personNameEnd } from './validators/name-span.ts';
 
-const MODEL_SOURCES: ReadonlySet<string> = new Set(['ner_direct', 'general_ner_high']);
 const ORG_ENDINGS = words(`
   公司 集团 银行 支行 分行 法院 检察院 公安局 派出所 学校 大学 学院 医院 事务所 委员会 中心 研究院 研究所 协会 厂 局 厅 院 所 社 店 行 部
   馆 队 科技 商贸 集团 餐厅 酒店 园
@@ -34,10 +36,12 @@ export function settleNameBoundaries(
   people: readonly PIIMatch[],
 ): PIIMatch[] {
   const certainty = new Map<string, number>();
+  const seen = new Map<string, number>();
+  for (const { original } of matches) seen.set(original, (seen.get(original) ?? 0) + 1);
   const recognised = matches.filter(
     ({ type, original, position, confidence }) =>
       type === 'name_cn' &&
-      original.length > 2 &&
+      (original.length > 2 || seen.get(original)! > 1) &&
       confidence >= SURE &&
       isPlausibleShortName(original) &&
       personNameEnd(text, position.start) === position.end,
@@ -71,7 +75,13 @@ export function settleNameBoundaries(
   });
   const taken = new SpanIndex();
   for (const { position } of settled) taken.add(position, position);
-  return [...settled, ...people.filter(({ position }) => !taken.overlaps(position))];
+  // The surest of several findings at one place
+  for (const person of people.toSorted((a, b) => b.confidence - a.confidence)) {
+    if (taken.overlaps(person.position)) continue;
+    taken.add(person.position, person.position);
+    settled.push(person);
+  }
+  return settled;
 }
 
 /** 传真, 核桃: the model alone calls it a name. */
@@ -80,12 +90,14 @@ function isCommonWord({ type, original }: PIIMatch): boolean {
 }
 
 function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch | undefined {
-  const { type, original, position, meta } = match;
-  if (!MODEL_SOURCES.has(meta?.source ?? '') || (type !== 'name_cn' && type !== 'org_name')) return match;
+  const { type, original, position } = match;
+  if (!isModelMatch(match) || (type !== 'name_cn' && type !== 'org_name')) return match;
   if (type === 'org_name' && endsWithAny(original, ORG_ENDINGS)) return match;
   const known = names.firstOverlapping(position, (span) => {
-    const isLonger = spanContains(span, position);
-    return isLonger || (spanContains(position, span) && original.length - (span.end - span.start) <= MOST_EXTRA);
+    if (spanContains(span, position)) return true;
+    if (spanContains(position, span)) return original.length - (span.end - span.start) <= MOST_EXTRA;
+    // 安方敬 for 方敬之
+    return type === 'name_cn' && Math.min(span.end, position.end) - Math.max(span.start, position.start) > 1;
   });
   // 沙玛曲比: the words around a name tell less than the model where it goes on.
   const goesOn =
@@ -94,6 +106,7 @@ function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PII
     type === 'name_cn' &&
     known.start === position.start &&
     known.end < position.end &&
+    (position.end - known.end < 2 || !isDictionaryWord(text.slice(known.end, position.end))) &&
     (!/[\u4e00-\u9fa5]/.test(text.charAt(position.end)) || isFunctionWord(text, position.end));
   if (goesOn) return match;
   if (known) return asName(text, match, known, known.confidence);
@@ -106,14 +119,20 @@ function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PII
 /** The span that the words around a model's name give it: 金大力 for 司机金, 江河 for 江河也. */
 function refit(text: string, { type, original, position }: PIIMatch): TextSpan | undefined {
   if (!/^[\u4e00-\u9fa5]{1,9}$/.test(original)) return undefined;
-  if (original.length > 1 && matchSurname(original, 'full') === undefined || isTransliteratedName(original)) {
+  if (
+    (original.length > 1 && matchSurname(original, 'full') === undefined) ||
+    isTransliteratedName(original)
+  ) {
     const sounds = position.end + soundsAfter(text, position.end, MOST_SOUNDS);
     const span = { start: position.start, end: sounds };
     if (isTransliteratedName(text.slice(span.start, span.end))) return span;
   }
   if (original.length > 5) return undefined;
   const interjection = /[啊呀吧呢哦哎]$/.exec(original)?.[0].length ?? 0;
-  if (interjection > 0 && original.length > 2) return { start: position.start, end: position.end - interjection };
+  if (interjection > 0 && original.length > 2)
+    return { start: position.start, end: position.end - interjection };
+  const tail = strayTail(text, original, position);
+  if (tail > 0) return { start: position.start, end: position.end - tail };
   let start = position.start + (leadingRoleLength(original) || leadingPreposition(text, position));
   const isWithoutSurname =
     start === position.start &&
@@ -130,10 +149,20 @@ function refit(text: string, { type, original, position }: PIIMatch): TextSpan |
   // 税国强 as an organisation
   if (type === 'org_name') {
     const name = text.slice(start, end);
-    const isName = end === position.end && isPlausibleShortName(name) && !isDictionaryWord(name);
+    const isRefused = isDictionaryWord(name) || BlacklistManager.getInstance().isNameBlacklisted(name);
+    const isName = end === position.end && isPlausibleShortName(name) && !isRefused;
     return isName ? { start, end } : undefined;
   }
   return { start, end };
+}
+
+/** 牛耕多次, 田中禾家被盗: a word that the model took along. */
+function strayTail(text: string, name: string, { end }: TextSpan): number {
+  // 耿直会在周五
+  if (name.length === 3 && /[会去没才就]$/.test(name)) return 1;
+  if (name.length < 4 || matchSurname(name, 'full')?.length !== 1) return 0;
+  if (isDictionaryWord(name.slice(-2))) return 2;
+  return isFunctionWord(text, end - 1) ? 1 : 0;
 }
 
 /** 据余味反映 */

@@ -261,7 +261,7 @@ export function supplementFormattingRules<Options extends FormattingOptions>(
 const NUMBER_TYPES = new Set<string>(['phone', 'bank_card', 'id_card', 'uscc']);
 const NUMBER_LABEL =
   /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|账号|账户|卡号|身份证号|身份证号码|身份号码|统一社会信用代码)[：:为是 \u3000]*$/; // 银行账号：
-const PHONE_LABEL = /(?:电话|手机|传真|热线|联系方式)(?:号码|号)?[：:为是\s]{0,4}$/;
+const PHONE_LABEL = /(?:电话|手机|传真|热线|联系方式|号码)(?:号码|号)?[：:为是\s]{0,4}$/;
 const LABEL_DISTANCE = 40;
 const BLANK_LINE = /\n[ \u3000]*\n/;
 const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000

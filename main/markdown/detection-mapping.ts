@@ -1,11 +1,15 @@
 // Fits findings on the scanned text of a Markdown document to its tables and its source.
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
-import type { MarkdownSourceSegment, MarkdownTableCell } from '../../src/shared/markdown/source-sidecar.ts';
+import type {
+  MarkdownSourceSegment,
+  MarkdownSourceSidecar,
+  MarkdownTableCell,
+} from '../../src/shared/markdown/source-sidecar.ts';
 import { locateIgnoringWhitespace } from '../../src/shared/text-location.ts';
 import { detectTableCellEntities } from '../canonical/tables/cell-entities.ts';
 import { findTextSpanNear } from '../canonical/tables/cell-match-location.ts';
 import { tableCellKey } from '../canonical/tables/docx-tables.ts';
-import { type MarkdownParseResult, sha256 } from './markdown-input-adapter.ts';
+import { type MarkdownDocument, sha256 } from './markdown-input-adapter.ts';
 import {
   clipExactSegment,
   findOverlappingSpans,
@@ -27,7 +31,7 @@ function hasSpan({ position: { start, end } }: PIIMatch): boolean {
   return Number.isInteger(start) && Number.isInteger(end) && end > start;
 }
 
-export async function detectMarkdownTableEntities(parsed: MarkdownParseResult): Promise<PIIMatch[]> {
+export async function detectMarkdownTableEntities(parsed: MarkdownDocument): Promise<PIIMatch[]> {
   const { scanText, sidecar } = parsed;
   const cells = sidecar.tables.flatMap((table) =>
     table.cells.map(({ tableId, rowIndex, colIndex, text, rowSpan, colSpan }) => {
@@ -100,14 +104,25 @@ function findOnly(text: string, wanted: string): number {
   return text.indexOf(wanted, found + 1) < 0 ? found : -1;
 }
 
-/** A finding that runs from one table cell into another, or from text into code, is no finding. */
-export function rejectCrossBoundaryMarkdownMatches(
-  { sidecar }: MarkdownParseResult,
-  matches: readonly PIIMatch[],
-): { matches: PIIMatch[]; rejected: RejectedMatch[] } {
+/** Asked for with every batch of findings that a long document streams. */
+const knownTableParts = new WeakMap<MarkdownSourceSidecar, ScanSpan[]>();
+
+function tablePartsOf(sidecar: MarkdownSourceSidecar): ScanSpan[] {
+  const known = knownTableParts.get(sidecar);
+  if (known) return known;
   const parts = sidecar.tables
     .flatMap(({ caption, cells }): ScanSpan[] => [...(caption ? [caption] : []), ...cells])
     .filter(({ scanStart, scanEnd }) => scanStart >= 0 && scanEnd > scanStart);
+  knownTableParts.set(sidecar, parts);
+  return parts;
+}
+
+/** A finding that runs from one table cell into another, or from text into code, is no finding. */
+export function rejectCrossBoundaryMarkdownMatches(
+  { sidecar }: MarkdownDocument,
+  matches: readonly PIIMatch[],
+): { matches: PIIMatch[]; rejected: RejectedMatch[] } {
+  const parts = tablePartsOf(sidecar);
   const kept: PIIMatch[] = [];
   const rejected: RejectedMatch[] = [];
   for (const match of matches) {
@@ -126,13 +141,13 @@ export function rejectCrossBoundaryMarkdownMatches(
 
 /** Gives every finding its place in the source. One that has none is handed back as it came. */
 export function anchorMatchesToMarkdownSource(
-  parsed: MarkdownParseResult,
+  parsed: MarkdownDocument,
   matches: readonly PIIMatch[],
 ): PIIMatch[] {
   return matches.map((match) => (hasSpan(match) ? anchorMatch(parsed, match) : match));
 }
 
-function anchorMatch({ source, scanText, sidecar }: MarkdownParseResult, match: PIIMatch): PIIMatch {
+function anchorMatch({ source, scanText, sidecar }: MarkdownDocument, match: PIIMatch): PIIMatch {
   const found = findScanPlace(scanText, match);
   const { start, end } = found ?? match.position;
   const span = { scanStart: start, scanEnd: end };

@@ -9,14 +9,17 @@ import { type CollectOptions, collectMarkdown } from './region-collector.ts';
 import { assembleScanText, placeContainers, type ScanText } from './scan-text.ts';
 import { parseSyntaxTree } from './syntax-tree.ts';
 
-export interface MarkdownParseResult {
+export interface MarkdownDocument {
   fileName: string;
   /** Without byte-order mark. */
   source: string;
   sourceBuffer: Uint8Array;
   scanText: string;
-  tree: Root;
   sidecar: MarkdownSourceSidecar;
+}
+
+export interface MarkdownParseResult extends MarkdownDocument {
+  tree: Root;
 }
 
 export type MarkdownInputErrorCode =

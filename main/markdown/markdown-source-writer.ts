@@ -6,8 +6,8 @@ import { commitMarkdownBuffer, type MarkdownCommitOptions } from './markdown-com
 import { codeBlock } from './markdown-escapes.ts';
 import {
   BYTE_ORDER_MARK,
+  type MarkdownDocument,
   MarkdownInputAdapter,
-  type MarkdownParseResult,
   sha256,
 } from './markdown-input-adapter.ts';
 import {
@@ -26,7 +26,7 @@ import {
 import { writeReviewedText } from './reviewed-text.ts';
 import { planSourcePatches } from './source-patches.ts';
 
-export interface MarkdownWriteInput extends Omit<MarkdownParseResult, 'tree'> {
+export interface MarkdownWriteInput extends MarkdownDocument {
   operations: readonly MarkdownSourceOperation[];
   /** Every replaced stretch becomes as many stars as it has characters. */
   fullStar?: boolean;
@@ -96,8 +96,9 @@ export class MarkdownSourceWriter {
     targetPath: string,
     input: MarkdownWriteInput,
     options: MarkdownCommitOptions = {},
+    write: (input: MarkdownWriteInput) => MarkdownWriteResult | Promise<MarkdownWriteResult> = this.write,
   ): Promise<MarkdownWriteResult> {
-    const result = this.write(input);
+    const result = await write(input);
     if (!result.success) return result;
     const { originalExtension } = input.sidecar;
     if (extname(targetPath).toLowerCase() !== originalExtension) {

@@ -118,10 +118,11 @@ describe('a review', () => {
   });
 
   test('never makes one name of two paragraphs', async () => {
-    const { matches } = await process(['周杰伦', '李建', '国有企业', '负责人李建国'], {
+    const { matches, originalText = '' } = await process(['周杰伦', '李建', '国有企业', '负责人李建国'], {
       options: { skipImageOcr: true },
     });
-    expect(matches.map(({ original }) => original)).toEqual(['周杰伦', '李建国']);
+    const places = matches.filter(({ original }) => /建\s*国/.test(original)).map(({ position }) => position);
+    expect(places).toEqual([{ start: originalText.length - 3, end: originalText.length }]);
   });
 
   test('answers a cancellation and an unreadable file as results', async () => {

@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { getUserDataPath } from '../shell/base/paths.ts';
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
+/** With the id before it, a longer name would be too long for the disk. */
+const SHOWN_NAME_LENGTH = 60;
 
 export interface TempDocx {
   path: string;
@@ -25,7 +27,7 @@ export async function getTempDirPath(): Promise<string> {
 }
 
 export async function saveTempDocx(bytes: Uint8Array, displayName: string): Promise<string> {
-  const safeName = displayName.replace(/[^A-Za-z0-9\u4e00-\u9fff._-]/g, '_');
+  const safeName = displayName.replace(/[^A-Za-z0-9\u4e00-\u9fff._-]/g, '_').slice(-SHOWN_NAME_LENGTH);
   const path = join(await getTempDirPath(), `${randomUUID()}_${safeName}`);
   await writeFile(path, bytes, { mode: 0o600 });
   return path;

@@ -7,7 +7,7 @@ import { strToU8, zipSync } from 'fflate';
 import officeCrypto from 'officecrypto-tool';
 import { getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { unlockSource } from './document-unlock.ts';
+import { decryptOffice, unlockSource } from './document-unlock.ts';
 import { registerSourceRef, type SourceServices } from './source-channels.ts';
 import { SourceRegistry } from './source-registry.ts';
 
@@ -27,6 +27,9 @@ beforeEach(() => {
   };
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** What the library reads and writes its containers with. */
+const compoundFiles = createRequire(import.meta.resolve('officecrypto-tool'))('cfb');
 
 async function unlock(fileName: string, fileBuffer: Uint8Array, ...passwords: string[]) {
   const sourceRef = await registerSourceRef({ fileName, fileBuffer }, services);
@@ -79,6 +82,16 @@ test('an office document is unlocked in memory and takes the place of the locked
   expect(await readUnlocked(answers[1]!)).toEqual(plain);
 });
 
+test('a forged file that asks for days of work is given up', async () => {
+  const locked = officeCrypto.encrypt(Buffer.from('PK'), { password: 'a' });
+  const file = compoundFiles.read(locked, { type: 'buffer' });
+  const key = Buffer.from(compoundFiles.find(file, '/EncryptionInfo').content).toString('latin1');
+  const forged = Buffer.from(key.replace(/spinCount="\d+"/g, 'spinCount="4000000000"'), 'latin1');
+  compoundFiles.utils.cfb_add(file, '/EncryptionInfo', forged);
+  const answer = decryptOffice(Buffer.from(compoundFiles.write(file, { type: 'buffer' })), 'a', 500);
+  await expect(answer).rejects.toThrow('took too long');
+});
+
 test('a protected PDF is unlocked with the right password and leaves no file behind', async () => {
   const content = ['Case 4711', '合同（尨）\\保密'];
   const locked = await makePdf({ userPassword: 'open', ownerPassword: 'own', permissions: {} });
@@ -98,7 +111,6 @@ test('a protected PDF is unlocked with the right password and leaves no file beh
 });
 
 test('an old Word file is converted once it is unlocked', async () => {
-  const compoundFiles = createRequire(import.meta.resolve('officecrypto-tool'))('cfb');
   const file = compoundFiles.utils.cfb_new();
   compoundFiles.utils.cfb_add(file, 'WordDocument', Buffer.alloc(512));
   const doc = Buffer.from(compoundFiles.write(file, { type: 'buffer' }));

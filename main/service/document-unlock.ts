@@ -5,12 +5,14 @@ import { extname } from 'node:path';
 import type { UnlockSourceRequest } from '../../bridge/contract/files.ts';
 import type { LegacyOfficeOrigin, SourceFailure, SourceRef } from '../../bridge/contract/sources.ts';
 import { handle } from '../shell/base/channels.ts';
+import { runInThread } from '../shell/base/limited-thread.ts';
 import { unlockPdf } from './pdf-unlock.ts';
 import { ProtectedDocumentError, UNLOCKED_DOCUMENT_MAX_BYTES } from './protected-document.ts';
 import { COMPOUND_FILE_SIGNATURE, registerSourceRef, type SourceServices } from './source-channels.ts';
 import type { SourceRecord } from './source-registry.ts';
 
 const MAX_PASSWORD_LENGTH = 4096;
+const OFFICE_LIMIT_MS = 90_000;
 
 /** How one kind of office file is recognised once it is unlocked, and what the user reads when it isn't. */
 interface OfficeKind {
@@ -54,12 +56,19 @@ interface UnlockedDocument {
   legacy?: { origin: LegacyOfficeOrigin; sourcePages?: unknown };
 }
 
+/** The file itself says how much work its key is, and a forged one can ask for days of it. */
+export async function decryptOffice(
+  locked: Buffer,
+  password: string,
+  limitMs = OFFICE_LIMIT_MS,
+): Promise<Buffer> {
+  return Buffer.from((await runInThread('office-unlock', { locked, password }, limitMs)) as Uint8Array);
+}
+
 async function unlockOffice(locked: Buffer, password: string, kind: OfficeKind): Promise<Buffer> {
   let unlocked: Buffer;
   try {
-    // Loaded here, because few starts of the application ever see such a file.
-    const { default: officeCrypto } = await import('officecrypto-tool');
-    unlocked = await officeCrypto.decrypt(locked, { password });
+    unlocked = await decryptOffice(locked, password);
   } catch (error) {
     const message = error instanceof Error ? error.message : '';
     if (/password is incorrect/i.test(message)) {

@@ -13,7 +13,7 @@ function chooseUserDataFolder(): void {
   const override = app.isPackaged ? '' : process.env.MORVEK_DEV_USER_DATA_PATH?.trim();
   if (override) {
     const folder = resolve(override);
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     app.setUserDataPath(folder);
   }
   setUserDataPath(app.getPath('userData'));
@@ -31,6 +31,8 @@ function addBrowserSwitches(): void {
 }
 
 async function start(): Promise<void> {
+  // Windows looks for programs in the working folder first, which is that of the file that the user has opened.
+  process.env.NoDefaultCurrentDirectoryInExePath = '1';
   chooseUserDataFolder();
   installProcessGuards();
   addBrowserSwitches();

@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
-import { sweepStaleImageTempFiles, sweepStaleSourceRegistryDirs } from './housekeeping.ts';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { setUserDataPath } from './base/paths.ts';
+import { runHousekeeping, sweepStaleImageTempFiles, sweepStaleSourceRegistryDirs } from './housekeeping.ts';
 
 const UUID = '0b6f1c9e-1111-4222-8333-444455556666';
 const ENDED_PROCESS = 2 ** 30;
@@ -46,6 +47,17 @@ it('removes image work files of yesterday only', async () => {
   symlinkSync(join(root, 'new.png'), join(root, 'link.png'));
   expect(await sweepStaleImageTempFiles({ root })).toBe(1);
   expect(readdirSync(root).sort()).toEqual(['folder', 'link.png', 'new.png']);
+});
+
+it('leaves no copy of a document of yesterday in the user folder', async () => {
+  vi.stubEnv('TMPDIR', root);
+  setUserDataPath(root);
+  mkdirSync(join(root, 'docx-cache'));
+  make(join(root, 'docx-cache'), 'old.docx', 25);
+  make(join(root, 'docx-cache'), 'new.docx', 23);
+  await runHousekeeping({});
+  vi.unstubAllEnvs();
+  expect(readdirSync(join(root, 'docx-cache'))).toEqual(['new.docx']);
 });
 
 it('never touches case material below a temporary folder', async () => {

@@ -3,6 +3,7 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
+import { cleanupExpiredTempFiles } from '../office/docx-temp-files.ts';
 import { SOURCE_REGISTRY_FOLDER } from '../service/source-registry.ts';
 import { getSafeTempDir } from './base/paths.ts';
 
@@ -107,6 +108,7 @@ export interface HousekeepingServices {
 
 export async function runHousekeeping(services: HousekeepingServices): Promise<void> {
   let { staleDirsRemoved } = await sweepStaleSourceRegistryDirs();
+  await cleanupExpiredTempFiles();
   for (const folder of OFFICE_JOB_FOLDERS) {
     const tempRoot = join(getSafeTempDir(), folder);
     staleDirsRemoved += (await services.pruneStaleOfficeJobDirs?.({ tempRoot })) ?? 0;

@@ -23,7 +23,7 @@ import { getFeedbackStore } from '../engine/feedback-store.ts';
 import { disposeNerService, getSharedNerService } from '../engine/ner/ner-service.ts';
 import { plugInPipelineServices } from '../engine/pipeline-services.ts';
 import { RuleSetStore, setRuleSetStore } from '../engine/rule-set-store.ts';
-import { MarkdownInputAdapter } from '../markdown/markdown-input-adapter.ts';
+import { readMarkdownDocument } from '../markdown/markdown-thread.ts';
 import { createOfficeServices } from '../office/office-services.ts';
 import { registerDesensitizationIpc } from '../service/channel-registry.ts';
 import { createReportServices } from '../service/reports/report-channel.ts';
@@ -112,7 +112,7 @@ function plugInDocumentServices(): void {
     },
     office: createOfficeServices(),
     markdown: {
-      readScanText: (fileName, bytes) => new MarkdownInputAdapter().parse(fileName, bytes).scanText,
+      readScanText: async (fileName, bytes) => (await readMarkdownDocument(fileName, bytes)).scanText,
     },
     reports: createReportServices(),
   });

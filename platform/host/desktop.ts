@@ -1,5 +1,5 @@
 // Brings up what every window needs, once: the server of the page and the browser.
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openWindows } from '../open-windows.ts';
 import { browserSwitches, getPath, hasDisplay, pageFolder } from '../settings.ts';
@@ -8,6 +8,12 @@ import type { ProcessGone } from '../types.ts';
 import { Browser } from './browser.ts';
 import { findBrowser } from './find-browser.ts';
 import { FIRST_ADDRESS, PageServer } from './page-server.ts';
+
+/** What the user types are names from cases and passwords of documents; a browser would keep and offer them. */
+const FORGETFUL = {
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  credentials_enable_service: false,
+};
 
 export interface Desktop {
   server: PageServer;
@@ -51,7 +57,7 @@ async function start(): Promise<Desktop> {
     );
   }
   const profile = join(getPath('userData'), 'browser');
-  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  createProfile(profile);
   const switches = [...browserSwitches(), ...(testControl?.browserSwitches ?? [])];
   const starting = Browser.start(
     {
@@ -79,4 +85,10 @@ async function start(): Promise<Desktop> {
   );
   server.prepareLines();
   return { server, browser: await starting };
+}
+
+function createProfile(folder: string): void {
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  const preferences = join(folder, 'Default', 'Preferences');
+  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(FORGETFUL));
 }

@@ -125,7 +125,9 @@ export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> |
   }
   if (isInstalled('kdialog')) {
     const action = isSave ? '--getsavefilename' : '--getopenfilename';
-    const args = ['--title', title, select === 'folder' ? '--getexistingdirectory' : action, start || '.'];
+    // A document may be called "-stylesheet", which is an option of every program of its kind.
+    const place = start.startsWith('-') ? `./${start}` : start || '.';
+    const args = ['--title', title, select === 'folder' ? '--getexistingdirectory' : action, place];
     if (select === 'file')
       args.push(filters.map((item) => `${item.name} (${patterns(item).join(' ')})`).join('\n'));
     if (multiple) args.push('--multiple', '--separate-output');

@@ -370,7 +370,7 @@ test('comments are removed with all that belongs to them, or stay under no name'
   const removed = masked(content, []);
   expect(removed.names).toContain('word/people.xml');
   const everything = removed.names.map((name) => name + removed.text(name)).join('');
-  expect(everything).not.toMatch(/批注|comments|commentR/);
+  expect(everything).not.toMatch(/批注|comments|commentR|王五/);
 
   const anonymous = masked(content, [], '--keep-comments', '--anonymize-comments');
   expect(anonymous.text('word/comments.xml')).toMatch(/w:author="匿名用户" w:initials="匿名".*批注/);

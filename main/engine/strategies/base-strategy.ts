@@ -12,21 +12,10 @@ import {
 } from '../../entities/formatting-scan.ts';
 import { repairLabeledOrganizationBounds } from '../../entities/labelled-org-bounds.ts';
 import { createAbortError } from '../../shell/base/abort-error.ts';
-import { settleAddresses } from '../address-boundaries.ts';
 import { detectAmounts } from '../contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import type { DocumentType } from '../document-type-router.ts';
-import { findGivenNames } from '../given-names.ts';
-import { settleNameBoundaries } from '../name-boundaries.ts';
-import {
-  findDefinedShortForms,
-  findNamedOrganisations,
-  findOtherShortForms,
-  settleOrganisations,
-  withKnownStarts,
-  withShortForms,
-} from '../named-organisations.ts';
-import { findNamedPeople } from '../named-people.ts';
+import { addNamedByText } from '../named-by-text.ts';
 import {
   NER_WINDOW,
   type NerProgressCallback,
@@ -64,7 +53,7 @@ export class BaseStrategy implements DetectionStrategy {
     const structured = detectStructuredPiiMatches(text, context);
     if (isLegacyRuleMode()) {
       const found = [...structured, ...detectAmounts(text), ...this.applyTypeSpecificRules(text, context)];
-      return addNamedByText(text, this.deduplicateMatches(found));
+      return addNamedByText(text, this.deduplicateMatches(found), context);
     }
     return this.deduplicateMatches(mergeFormattingMatches(structured, findAmounts(text, context)));
   }
@@ -83,7 +72,7 @@ export class BaseStrategy implements DetectionStrategy {
     const found = this.deduplicateMatches([...ruleMatches, ...nerMatches]);
     const merged = mergeFormattingMatches(found, scanMatches);
     const bounded = repairLabeledOrganizationBounds(text, merged);
-    const named = addNamedByText(text, bounded);
+    const named = addNamedByText(text, bounded, context);
     const matches = supplementRecognizedFormattingSubjects(text, named, context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
@@ -107,16 +96,6 @@ export class BaseStrategy implements DetectionStrategy {
     }
     return kept;
   }
-}
-
-/** What the text itself says to be a name, whatever the model made of it. */
-export function addNamedByText(text: string, matches: PIIMatch[]): PIIMatch[] {
-  const withOrganisations = settleOrganisations(text, matches, findNamedOrganisations(text));
-  const named = settleNameBoundaries(text, withOrganisations, findNamedPeople(text));
-  const defined = withShortForms(named, findDefinedShortForms(text, named));
-  const shortened = withShortForms(defined, findOtherShortForms(text, defined));
-  const whole = withKnownStarts(text, shortened);
-  return settleAddresses(text, [...whole, ...findGivenNames(text, whole)]);
 }
 
 function findSameFinding(kept: readonly PIIMatch[], { position }: PIIMatch): number {

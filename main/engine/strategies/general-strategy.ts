@@ -9,11 +9,12 @@ import { isPlausibleShortName } from '../../entities/surnames.ts';
 import { BlacklistManager } from '../../entities/word-lists.ts';
 import { detectAmounts } from '../contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
+import { addNamedByText } from '../named-by-text.ts';
 import { getNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
 import { SpanIndex } from '../span-index.ts';
 import { hasCompoundSurname, isValidPersonName, maskName } from '../validators/person-name.ts';
-import { addNamedByText, BaseStrategy, type StrategyContext } from './base-strategy.ts';
+import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
 
 const READY_WITHIN_MS = 3000;
 const FIELD_CONFIDENCE = 0.96;
@@ -40,10 +41,7 @@ export class GeneralStrategy extends BaseStrategy {
   override async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
     if (!isLegacyRuleMode()) return super.processAsync(text, context);
     const client = this.startModel();
-    const ruleMatches = [
-      ...detectStructuredPiiMatches(text, context),
-      ...this.applyTypeSpecificRules(text),
-    ];
+    const ruleMatches = [...detectStructuredPiiMatches(text, context), ...this.applyTypeSpecificRules(text)];
     const modelMatches = await readWithModel(text, client);
     const taken = new Map<string, SpanIndex>();
     for (const { type, position } of ruleMatches) {
@@ -51,7 +49,7 @@ export class GeneralStrategy extends BaseStrategy {
       taken.get(type)!.add(position, position);
     }
     const free = modelMatches.filter(({ type, position }) => !taken.get(type)?.overlaps(position));
-    return addNamedByText(text, this.deduplicateMatches([...ruleMatches, ...free]));
+    return addNamedByText(text, this.deduplicateMatches([...ruleMatches, ...free]), context);
   }
 
   override applyTypeSpecificRules(text: string): PIIMatch[] {

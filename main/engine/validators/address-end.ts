@@ -1,6 +1,7 @@
 // What still belongs to an address behind the place where a rule or the model stopped, and what it took along too much.
 import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
 import { wordsOf } from '../dictionary.ts';
+import { isFunctionWord } from './name-span.ts';
 
 const SHORTEST = 5;
 
@@ -15,24 +16,33 @@ const PLACE_AT_DOOR =
 // 中山路181号\n16栋2单元402室: a wrapped line
 const NEXT_LINE = /^\r?\n(?:\d{1,5}(?:号楼|号院|栋|幢|单元|室|号|层)){1,5}/;
 // 鲁迅中路237号老台门三进院
-const NAMED_HOUSE = /^(?![开经从用租作内里购出转过])[\u4e00-\u9fa5]{1,7}(?:院|楼|厅|馆|店|铺|室|场|城|园|门|大厦|中心)(?=[，。；、\s）)]|$)/;
+const NAMED_HOUSE =
+  /^(?![开经从用租作内里购出转过])[\u4e00-\u9fa5]{1,7}(?:院|楼|厅|馆|店|铺|室|场|城|园|门|大厦|中心)(?=[，。；、\s）)]|$)/;
 const REACH = 24;
 const LONGEST_WORD = 6;
 
 export function settleAddressEnd(text: string, { start, end }: TextSpan): number {
   const tail = TAIL.exec(text.slice(start, end))?.[0].length ?? 0;
   if (tail > 0) return end - start - tail < SHORTEST ? end : end - tail;
-  const cut = cutWordRest(text, end);
+  const cut = lastCharacter(text, end) || cutWordRest(text, end);
   const rest = text.slice(end + cut, end + cut + REACH);
   const wrapped = NEXT_LINE.exec(rest);
   if (wrapped) return end + cut + wrapped[0].length;
   const door = /[\u4e00-\u9fa5\d]/.test(text.charAt(end - 1)) ? (DOOR.exec(rest)?.[0].length ?? 0) : 0;
-  const place = PLACE_AT_DOOR.exec(rest.slice(door)) ?? (hasDoor(text, start, end) && NAMED_HOUSE.exec(rest.slice(door)));
+  const place =
+    PLACE_AT_DOOR.exec(rest.slice(door)) ?? (hasDoor(text, start, end) && NAMED_HOUSE.exec(rest.slice(door)));
   return end + cut + door + (place ? place[0].length : 0);
 }
 
 function hasDoor(text: string, start: number, end: number): boolean {
   return /\d(?:号|弄|巷)$/.test(text.slice(start, end));
+}
+
+/** 巴彦胡舒嘎 + 查: the model likes to stop one character before the end. */
+function lastCharacter(text: string, end: number): number {
+  return /^[\u4e00-\u9fa5](?![\u4e00-\u9fa5])/.test(text.slice(end, end + 2)) && !isFunctionWord(text, end)
+    ? 1
+    : 0;
 }
 
 /** 果品市 + 场: the rest of the word that the end cuts in two. */

@@ -10,18 +10,26 @@ const HAN = /[\u4e00-\u9fa5]/;
 const WINDOW = 10;
 
 // Stand behind a name, hardly ever in one
-const FUNCTION_CHARACTERS = '啊吧呢吗呀哦的之与及向对在于被把由给让不未已将曾并称说是系则还从到且但或这那你我他她也均以为因等';
+const FUNCTION_CHARACTERS =
+  '啊吧呢吗呀哦会去没才就的与及向对在于被把由给让不未已将曾并称说是系则还从到且但或这那你我他她也均以为因等';
 const NEVER_GIVEN = new Set('的与及向对在于被把给让不未已将称说是但或也这那你我他她');
 /** Verbs of legal texts that the dictionary takes apart. */
 const VERBS: ReadonlySet<string> = new Set(
-  words('独任 名下 签收 签字 签名 签署 签订 出具 出庭 到庭 作为 作出 担任 接听 邀约 退赔 收取 收到 借给 转给 付给 驾车 持有 所有 所称 所述 涉嫌 一案 犯罪 自愿 自行'),
+  words(`
+    独任 家被 家里 家中 家人 名下 签收 签字 签名 签署 签订 出具 出庭 到庭 作为 作出 担任 接听 邀约 退赔 收取 收到 借给 转给 付给 驾车 持有 所有 所称 所述 涉嫌 一案 犯罪
+    自愿 自行
+  `),
 );
 /** Given names that hold such a character all the same. */
-const GIVEN_NAMES: ReadonlySet<string> = new Set(words('向前 向东 向阳 向荣 向红 向军 向明 向党 向群 向南 向华 向辉 与时 在天'));
-const CONJUNCTION = /^[和]$/;
+const GIVEN_NAMES: ReadonlySet<string> = new Set(
+  words('向前 向东 向阳 向荣 向红 向军 向明 向党 向群 向南 向华 向辉 与时 在天'),
+);
+/** 游家和之妻, but 方敬之 */
+const KINSHIP = /^之[父母妻夫子女兄弟姐妹]/;
 
 // 巴特尔·苏和
-const DOTTED_NAME = /^[\u4e00-\u9fa5]{1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}/;
+const DOTTED_NAME =
+  /^(?:(?![我你他她的是在和与对向被])[\u4e00-\u9fa5]){1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}/;
 
 /** Whether a word that no name holds begins at a place. */
 export function isFunctionWord(text: string, start: number): boolean {
@@ -31,7 +39,13 @@ export function isFunctionWord(text: string, start: number): boolean {
 /** The end of a name with several parts that begins at `start`. */
 export function dottedNameEnd(text: string, start: number): number | undefined {
   const name = DOTTED_NAME.exec(text.slice(start, start + 48))?.[0];
-  return name ? start + name.length : undefined;
+  if (!name) return undefined;
+  // 买买提·艾合买提在庭审中: nothing but the words behind it ends the last part.
+  let end = start + name.search(/[^·•‧・∙]+$/) + 1;
+  const longest = start + name.length;
+  while (end < longest && (!isFunctionWord(text, end) || /^不[都力拉]/.test(text.slice(end, end + 2))))
+    end += 1;
+  return end;
 }
 
 /**
@@ -61,18 +75,22 @@ export function personNameEnd(text: string, start: number): number | undefined {
     const next = window.charAt(length);
     if (!HAN.test(next) || VERBS.has(window.slice(length, length + 2))) return true;
     if (VERBS.has(window.slice(length - 1, length + 1))) return false;
-    if (next === '的') return true;
+    if (next === '的' || KINSHIP.test(window.slice(length, length + 2))) return true;
     return starts.has(length) && (FUNCTION_CHARACTERS.includes(next) || !starts.has(length + 1));
   };
   const [long, short] = lengths;
-  const length = lengths.find(isFollowed) ?? lengths.find((other) => starts.has(other) && !VERBS.has(window.slice(other - 1, other + 1)));
+  const length =
+    lengths.find(isFollowed) ??
+    lengths.find((other) => starts.has(other) && !VERBS.has(window.slice(other - 1, other + 1)));
   if (length === undefined) return undefined;
   // 苏州澜川公司: the surname is only the beginning of a longer word.
   const isCutFromWord = !starts.has(surname.length) && [...starts].some((at) => at > 0 && at < length);
   if (isCutFromWord && length < run) return undefined;
   // 李勇和王芳, but 游家和之妻
   const joinsNames =
-    length === long && short !== undefined && CONJUNCTION.test(window.charAt(short)) &&
+    length === long &&
+    short !== undefined &&
+    window[short] === '和' &&
     matchSurname(window.slice(length)) !== undefined;
   return start + (joinsNames ? short : length);
 }

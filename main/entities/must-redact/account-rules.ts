@@ -16,7 +16,7 @@ const ACCOUNT_CONTEXT = new RegExp(
     words('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
 );
 // 账号1102020409000312867, 转这张卡 6228…: nothing but its place says that the word before the number is its label.
-const LABEL_DIRECTLY_BEFORE = /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?)[\s，,：:]{0,4}$/;
+const LABEL_DIRECTLY_BEFORE = /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?)[\s，,：:（(]{0,4}$/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 
@@ -298,7 +298,8 @@ export const findLandlines: MustRedactRule = (text, findings) => {
 };
 
 // 400-820-8820, 800-810-1234
-const SERVICE_NUMBER = /(?<![\dA-Za-z.-])[48]00[\s－-]?(?:\d{3}[\s－-]?\d{4}|\d{4}[\s－-]?\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
+const SERVICE_NUMBER =
+  /(?<![\dA-Za-z.-])[48]00[\s－-]?(?:\d{3}[\s－-]?\d{4}|\d{4}[\s－-]?\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
 
 export const findServiceNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(SERVICE_NUMBER)) {

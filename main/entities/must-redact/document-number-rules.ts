@@ -235,7 +235,8 @@ export const findCaseNumbers: MustRedactRule = (text, findings) => {
 const LONG_SERIAL = /第\s?\d{10,20}\s?号/g;
 
 /** 人民检察院以眉东检刑诉〔2023〕98号: the number begins behind the word that leads to it. */
-const LEAD_TO_DOCUMENT_NUMBER = /^[\u4e00-\u9fff]*(?:[以按凭据]|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【\[])/;
+const LEAD_TO_DOCUMENT_NUMBER =
+  /^[\u4e00-\u9fff]*(?:[以按凭据]|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[])/;
 
 export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(LONG_SERIAL)) {

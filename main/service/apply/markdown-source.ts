@@ -1,8 +1,9 @@
 // A reviewed Markdown file stays the file that it was: only the reviewed places change.
 import type { MarkdownExportReport } from '../../../bridge/contract/export.ts';
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { MarkdownInputAdapter } from '../../markdown/markdown-input-adapter.ts';
+import type { MarkdownDocument } from '../../markdown/markdown-input-adapter.ts';
 import { MarkdownSourceWriter } from '../../markdown/markdown-source-writer.ts';
+import { readMarkdownDocument, writeMarkdownDocument } from '../../markdown/markdown-thread.ts';
 import type { MarkdownSourceOperation } from '../../markdown/reviewed-document.ts';
 import { findOverlappingSpans } from '../../markdown/source-mapping.ts';
 import { codedError } from '../coded-error.ts';
@@ -19,8 +20,6 @@ import { reviewTargetsOf } from './review-targets.ts';
 import { markdownCommitOptions } from './save-dialogs.ts';
 import { type ApplyTask, keepTrackOf, type PreparedOutput } from './task.ts';
 
-type ParsedSource = ReturnType<MarkdownInputAdapter['parseForScanHash']>;
-
 /** Masked on purpose in a pseudonymised document. */
 const MASKED_ON_PURPOSE: readonly unknown[] = ['no-original-mask', 'no-original-star', 'star-fallback'];
 /** 【姓名001】 */
@@ -36,11 +35,10 @@ export async function prepareMarkdownSource(task: ApplyTask): Promise<PreparedOu
     percent: 10,
     message: '正在验证 Markdown 源码与审查状态…',
   });
-  const parsed = new MarkdownInputAdapter().parseForScanHash(
-    fileName,
-    source.buffer,
-    request.markdownScanTextSha256 ?? '',
-  );
+  const parsed = await readMarkdownDocument(fileName, source.buffer, {
+    expectedHash: request.markdownScanTextSha256,
+    signal: task.signal,
+  });
   const assigns = exportModeUsesPseudonyms(mode, request.enablePseudonymization === true);
   const reviewed =
     assigns && !request.reviewedPseudonymPlan ? assignPseudonyms(request.matches) : request.matches;
@@ -59,20 +57,16 @@ export async function prepareMarkdownSource(task: ApplyTask): Promise<PreparedOu
     matches,
     pseudonymTable,
     async write(outputPath) {
-      const { source: markdown, sourceBuffer, scanText, sidecar } = parsed;
       const written = await new MarkdownSourceWriter().writeFile(
         outputPath,
         {
-          fileName,
-          source: markdown,
-          sourceBuffer,
-          scanText,
-          sidecar,
+          ...parsed,
           operations: sourceOperations(matches, parsed),
           fullStar: mode === 'full_star',
           blockerDecisions: request.markdownBlockerDecisions ?? [],
         },
         markdownCommitOptions(task),
+        (input) => writeMarkdownDocument(input, task.signal),
       );
       const { report } = written;
       if (!written.success) {
@@ -128,7 +122,7 @@ function assertPseudonymsApplied(matches: readonly PIIMatch[]): void {
 
 function sourceOperations(
   matches: readonly PIIMatch[],
-  { sidecar }: ParsedSource,
+  { sidecar }: MarkdownDocument,
 ): MarkdownSourceOperation[] {
   return matches.map((match, index) => {
     const { id, matchId } = match as { id?: unknown; matchId?: unknown };

@@ -5,7 +5,8 @@ import {
   detectMarkdownTableEntities,
   rejectCrossBoundaryMarkdownMatches,
 } from '../../markdown/detection-mapping.ts';
-import { MarkdownInputAdapter, type MarkdownParseResult } from '../../markdown/markdown-input-adapter.ts';
+import type { MarkdownDocument } from '../../markdown/markdown-input-adapter.ts';
+import { readMarkdownDocument } from '../../markdown/markdown-thread.ts';
 import { throwIfAborted } from '../../shell/base/abort-error.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 import { markdownCanonicalDocument } from './markdown-canonical.ts';
@@ -25,7 +26,7 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
     percent: 5,
     message: '正在安全解析 Markdown 源码…',
   });
-  const parsed = new MarkdownInputAdapter().parse(fileName, bytes);
+  const parsed = await readMarkdownDocument(fileName, bytes, { signal: cancelSignal });
   const { source, scanText, sidecar } = parsed;
   // The page shows the document before anything is found in it.
   events.progress({
@@ -74,11 +75,11 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
 }
 
 /** A finding that runs from one cell or kind of region into the next can't be replaced in the source. */
-function placeInSource(parsed: MarkdownParseResult, matches: PIIMatch[]): PIIMatch[] {
+function placeInSource(parsed: MarkdownDocument, matches: PIIMatch[]): PIIMatch[] {
   return anchorMatchesToMarkdownSource(parsed, rejectCrossBoundaryMarkdownMatches(parsed, matches).matches);
 }
 
-function markdownPublisher(task: DetectionTask, parsed: MarkdownParseResult) {
+function markdownPublisher(task: DetectionTask, parsed: MarkdownDocument) {
   const { rules, events, fileName } = task;
   let pending: PIIMatch[] = [];
   let hasShownMatches = false;

@@ -3,14 +3,15 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 /** Virus scanners and backup programs hold a fresh file for a moment. */
 const BUSY_CODES = new Set(['EACCES', 'EPERM', 'EBUSY']);
 const RETRY_DELAYS_MS = [20, 50, 100, 200, 400];
 
 function temporaryBeside(path: string): string {
-  return join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`);
+  // Without the name of the file, which may have the full length that a name can have.
+  return join(dirname(path), `.${randomUUID()}.tmp`);
 }
 
 function isBusy(error: unknown): boolean {

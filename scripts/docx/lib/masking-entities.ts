@@ -28,6 +28,24 @@ export function searchText(entity: DocxMaskEntity): string {
   return entity.text || entity.original || '';
 }
 
+/** The review lists every occurrence; those that are found and replaced in the same way count once here. */
+export function distinctEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
+  const distinct = new Map<string, DocxMaskEntity>();
+  for (const entity of entities) {
+    const { type, region, meta } = entity;
+    const place = [region || meta?.region, meta?.noteId, meta?.noteOccurrenceIndex];
+    const manner = [
+      getReplacement(entity),
+      pseudonymToken(entity),
+      type,
+      usesOrgPropagationContextGuard(entity),
+    ];
+    const key = JSON.stringify([searchText(entity), ...place, ...manner]);
+    if (!distinct.has(key)) distinct.set(key, entity);
+  }
+  return [...distinct.values()];
+}
+
 /** Longest first, so that 小米汽车 is replaced before the 小米 in it. */
 export function sortEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
   const lengthOf = (entity: DocxMaskEntity): number => [...searchText(entity)].length;

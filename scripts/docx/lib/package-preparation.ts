@@ -30,7 +30,8 @@ export function commentParts(parts: DocxPackage): PackagePart[] {
 export function prepareDocxAcceptRevisions(parts: DocxPackage, mode: CommentMode): void {
   removeImportedFiles(parts);
   if (mode === 'remove') removeCommentParts(parts);
-  if (mode === 'anonymize') anonymizeComments(parts);
+  // The list of reviewers outlives their comments.
+  if (mode !== 'keep') anonymizeComments(parts);
   const stories = mode === 'remove' ? storyParts(parts) : [...storyParts(parts), ...commentParts(parts)];
   let changed = 0;
   for (const part of stories) {

@@ -8,7 +8,7 @@ import {
 } from './embedded-images.ts';
 import { redactHiddenText, removeAuthors } from './hidden-text.ts';
 import { stripAllPackageImages } from './image-removal.ts';
-import { type DocxMaskEntity, sortEntities, textEntities } from './masking-entities.ts';
+import { type DocxMaskEntity, distinctEntities, sortEntities, textEntities } from './masking-entities.ts';
 import { explainFileError, MaskingError } from './masking-error.ts';
 import type { DocxMaskStats, ReplacementOccurrence } from './masking-stats.ts';
 import {
@@ -53,7 +53,7 @@ export async function redactDocxPreserveFormat(
   prepareDocxAcceptRevisions(parts, options.commentMode);
   if (options.stripImages) stripAllPackageImages(parts);
 
-  const sorted = sortEntities(textEntities(entities));
+  const sorted = sortEntities(distinctEntities(textEntities(entities)));
   const stories = new StoryRedaction(parts, sorted, entities.length);
   stories.redactMainText();
   if (options.stripHeaders) stories.clearHeadersAndFooters();

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { readMarkdownDocument } from './markdown-thread.ts';
+
+test('a document that would hold up the application is given up, by itself or by the user', async () => {
+  const hostile = Buffer.from('*a_ '.repeat(50_000));
+  const read = (options: object) => readMarkdownDocument('合同.md', hostile, options);
+  await expect(read({ limitMs: 500 })).rejects.toMatchObject({
+    code: 'MARKDOWN_PARSE_FAILED',
+    message: expect.stringContaining('请简化格式或拆分文件'),
+  });
+  await expect(read({ signal: AbortSignal.timeout(500) })).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+});
+
+test('what the reader refuses comes back as it said it', async () => {
+  await expect(readMarkdownDocument('合同.md', Buffer.from([0xd5, 0xc5]))).rejects.toMatchObject({
+    code: 'MARKDOWN_INVALID_UTF8',
+    message: 'Markdown 文件不是有效的 UTF-8 文本',
+  });
+  const bytes = Buffer.from('甲**张三**  \n乙');
+  const { scanText } = await readMarkdownDocument('合同.md', bytes);
+  expect(scanText).toBe('甲张三\n乙');
+  await expect(readMarkdownDocument('合同.md', bytes, { expectedHash: 'x' })).rejects.toMatchObject({
+    code: 'MARKDOWN_REVIEW_CHANGED',
+  });
+});
