@@ -3,12 +3,10 @@ import { mergeCanonicalDocumentsByPage } from '../main/canonical/canonical-merge
 import { assemblePdfPageLayoutAware } from '../main/canonical/pdf-page-assembly.ts';
 import { CanonicalDocumentBuilder } from '../main/canonical/sidecar-builder.ts';
 import type { PdfSourcePage } from '../src/shared/pdf/source-page.ts';
-import { reportRatio } from './report.ts';
+import { reportGrowth } from './report.ts';
 
-const PAGES = 300;
 const LINES_PER_PAGE = 40;
-const AIM = 11;
-const ROUNDS = 9;
+const GROWTH = { size: 300, unit: 'pages', aim: 11, rounds: 9 };
 
 const lineText = (page: number, line: number): string =>
   `${page}.${line}  甲方张三应于2024年5月1日前向乙方支付货款人民币${page * line},000元整，逾期按日 0.05% 计违约金`;
@@ -48,28 +46,7 @@ function ocrPages(pages: number) {
   }));
 }
 
-/** Processor time in milliseconds: other programs on a busy machine don't count. */
-function processorTime(task: () => unknown): number {
-  globalThis.gc?.();
-  const start = process.cpuUsage();
-  task();
-  const { user, system } = process.cpuUsage(start);
-  return (user + system) / 1000;
-}
-
-/** The short document is built ten times in a row, so that it bears its share of garbage collection. */
-function reportGrowth(name: string, prepare: (pages: number) => () => unknown): void {
-  const [short, long] = [prepare(PAGES / 10), prepare(PAGES)];
-  const tenTimesShort = () => Array.from({ length: 10 }, short);
-  const ratios: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    ratios.push((10 * processorTime(long)) / processorTime(tenTimesShort));
-  }
-  ratios.sort((a, b) => a - b);
-  reportRatio(`${name}, ${PAGES} pages against ${PAGES / 10}`, ratios[Math.floor(ROUNDS / 2)], AIM);
-}
-
-reportGrowth('canonical document of a text PDF', (pages) => {
+await reportGrowth('canonical document of a text PDF', GROWTH, (pages) => {
   const sources = textPages(pages);
   return () => {
     const pageTexts = sources.map((page) => assemblePdfPageLayoutAware(page).page);
@@ -78,7 +55,7 @@ reportGrowth('canonical document of a text PDF', (pages) => {
   };
 });
 
-reportGrowth('canonical document of recognised pages, merged with an earlier one', (pages) => {
+await reportGrowth('canonical document of recognised pages, merged with an earlier one', GROWTH, (pages) => {
   const input = { fileName: 'long.pdf', fileType: 'scanned_pdf', pages: ocrPages(pages) };
   const earlier = CanonicalDocumentBuilder.fromPdfOcrPages(input);
   return () => mergeCanonicalDocumentsByPage(earlier, CanonicalDocumentBuilder.fromPdfOcrPages(input));

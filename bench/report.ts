@@ -1,3 +1,5 @@
+import { median } from '../main/shell/base/number-helpers.ts';
+
 // One line per measurement, always as a ratio against something measured in the same run: a bare figure
 // in milliseconds says more about the machine than about the code.
 export function reportRatio(name: string, value: number, aim: number): void {
@@ -14,6 +16,34 @@ export async function medianTime(runs: number, task: () => unknown): Promise<num
     await task();
     times.push(performance.now() - start);
   }
-  times.sort((a, b) => a - b);
-  return times[Math.floor(times.length / 2)];
+  return median(times);
+}
+
+/** Processor time in milliseconds: other programs on a busy machine don't count. */
+async function processorTime(task: () => unknown): Promise<number> {
+  globalThis.gc?.();
+  const start = process.cpuUsage();
+  await task();
+  const { user, system } = process.cpuUsage(start);
+  return (user + system) / 1000;
+}
+
+/** Says what a task costs on its whole input against a tenth of it; ten when the cost grows in step. */
+export async function reportGrowth(
+  name: string,
+  { size, unit, aim, rounds }: { size: number; unit: string; aim: number; rounds: number },
+  prepare: (size: number) => () => unknown,
+): Promise<void> {
+  const [short, long] = [prepare(size / 10), prepare(size)];
+  // Ten times in a row, so that the short input bears its share of garbage collection.
+  const tenTimesShort = async () => {
+    const results: unknown[] = [];
+    while (results.length < 10) results.push(await short());
+  };
+  await tenTimesShort();
+  const ratios: number[] = [];
+  for (let round = 0; round < rounds; round++) {
+    ratios.push((10 * (await processorTime(long))) / (await processorTime(tenTimesShort)));
+  }
+  reportRatio(`${name}, ${size} ${unit} against ${size / 10}`, median(ratios), aim);
 }

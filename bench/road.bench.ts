@@ -5,20 +5,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DetectOnlyResult } from '../bridge/contract/detection.ts';
-import { normalizeForMatch } from '../main/canonical/normalize-for-match.ts';
-import {
-  applyAddressLabelAnchors,
-  resolveOverlappingNameMatches,
-} from '../main/canonical/tables/table-text-reconcile.ts';
-import {
-  normalizeForMatching,
-  normalizeNumericConfusables,
-} from '../main/canonical/tables/text-utilities.ts';
 import { EngineFactory } from '../main/engine/engine-factory.ts';
 import { disposeNerService, getSharedNerService } from '../main/engine/ner/ner-service.ts';
-import { plugInPipelineServices } from '../main/engine/pipeline-services.ts';
-import { createOfficeServices } from '../main/office/office-services.ts';
 import { entryFile } from '../main/shell/base/app-entry.ts';
+import { median } from '../main/shell/base/number-helpers.ts';
+import { plugInDocumentServices } from '../main/shell/document-services.ts';
 import { startTestApp } from '../tests/app.ts';
 import { loadDocuments } from '../tests/documents/corpus.ts';
 import { makeDocx, paragraph, run } from '../tests/docx-fixtures.ts';
@@ -40,16 +31,7 @@ function freshDocument(): Buffer {
   return makeDocx({ body, headers: { default: ['民事判决书'] } });
 }
 
-plugInPipelineServices({
-  text: {
-    normalizeForMatch,
-    resolveOverlappingNameMatches,
-    applyAddressLabelAnchors,
-    normalizeNumericConfusables,
-    normalizeForMatching,
-  },
-  office: createOfficeServices(),
-});
+plugInDocumentServices();
 const folder = mkdtempSync(join(tmpdir(), 'road-bench-'));
 const filePath = join(folder, '判决书.docx');
 const masked = join(folder, '判决书_已脱敏.docx');
@@ -103,9 +85,7 @@ try {
     const road = await timeOf(takeWholeRoad);
     ratios.push(road / ((await timeOf(detect)) + (await timeOf(mask))));
   }
-  ratios.sort((a, b) => a - b);
-  const median = ratios[Math.trunc(ROUNDS / 2)]!;
-  reportRatio(`the way of a ${PAGES}-page document against its detection and masking`, median, AIM);
+  reportRatio(`the way of a ${PAGES}-page document against its detection and masking`, median(ratios), AIM);
 } finally {
   await app.stop();
   disposeNerService();

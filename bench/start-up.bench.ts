@@ -6,6 +6,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
+import { median } from '../main/shell/base/number-helpers.ts';
 import { findBrowser } from '../platform/host/find-browser.ts';
 import { startTestApp } from '../tests/app.ts';
 import { reportRatio } from './report.ts';
@@ -53,8 +54,6 @@ async function startBareBrowser(profile: string): Promise<number> {
   await ended;
   return time;
 }
-
-const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
 
 // In turn, so that whatever else the machine does slows both. The first run fills the profile and doesn't count.
 const profile = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));

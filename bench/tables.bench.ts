@@ -11,14 +11,12 @@ import {
 } from '../main/canonical/tables/table-text-reconcile.ts';
 import { setNerService } from '../main/engine/ner/ner-service.ts';
 import { makeDocx, table } from '../tests/docx-fixtures.ts';
-import { reportRatio } from './report.ts';
+import { reportGrowth } from './report.ts';
 
-const ROWS = 5000;
 /** Row numbers of one length make the rows of both sizes alike. */
 const FIRST_ROW = 1000;
 /** Ten, and what it costs that the long table no longer fits into the caches of the processor. */
-const AIM = 12;
-const ROUNDS = 5;
+const GROWTH = { size: 5000, unit: 'rows', aim: 11, rounds: 5 };
 
 // Reading names is the model's affair: here it finds one in each row at once.
 setNerService({
@@ -80,32 +78,7 @@ async function readAll({ cells: stored, body }: Tables): Promise<unknown> {
   return [applyAddressLabelAnchors(resolveOverlappingNameMatches(kept), body), buildTableCellUnits(cells)];
 }
 
-/** Processor time in milliseconds: other programs on a busy machine don't count. */
-async function processorTime(task: () => unknown): Promise<number> {
-  globalThis.gc?.();
-  const start = process.cpuUsage();
-  await task();
-  const { user, system } = process.cpuUsage(start);
-  return (user + system) / 1000;
-}
-
-/** The short table is read ten times in a row, so that it bears its share of garbage collection. */
-async function reportGrowth(name: string, prepare: (rows: number) => () => unknown): Promise<void> {
-  const [short, long] = [prepare(ROWS / 10), prepare(ROWS)];
-  const tenTimesShort = async () => {
-    const results: unknown[] = [];
-    while (results.length < 10) results.push(await short());
-  };
-  await tenTimesShort();
-  const ratios: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    ratios.push((10 * (await processorTime(long))) / (await processorTime(tenTimesShort)));
-  }
-  ratios.sort((a, b) => a - b);
-  reportRatio(`${name}, ${ROWS} rows against ${ROWS / 10}`, ratios[Math.floor(ROUNDS / 2)]!, AIM);
-}
-
-await reportGrowth('the cells of a Word file', (rows) => {
+await reportGrowth('the cells of a Word file', GROWTH, (rows) => {
   const { docx } = tablesOf(ledgerRow, [HEADER], rows);
   return () => extractDocxTableCells(docx);
 });
@@ -115,7 +88,7 @@ for (const [name, rowOf, header] of [
   ['detection in a table of words', wordsRow, []],
   ['detection in a repeated form', formRow, []],
 ] as const) {
-  await reportGrowth(name, (rows) => {
+  await reportGrowth(name, GROWTH, (rows) => {
     const tables = tablesOf(rowOf, [...header], rows);
     return () => readAll(tables);
   });

@@ -286,7 +286,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     this.#command((session) => this.#placement.follow(session));
   }
 
-  /** Answers nothing when the page has gone or the script fails. */
   async evaluate(expression: string): Promise<unknown> {
     const session = await this.#session;
     return session && evaluate(session, expression).catch(() => undefined);
@@ -396,7 +395,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      !bridge && watchDocuments(session),
       backgroundColor &&
         session.send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(backgroundColor) }),
       bridge &&
@@ -472,6 +471,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     this.#noticeHanging(false);
     // The browser lets a page object to its closing only once somebody has used it.
     void this.evaluate('0');
+    // Only now, because it slows all that a page loads.
+    if (this.#options.bridge) this.#command(watchDocuments);
     if (!this.isDeveloperToolsOpen) this.#heartbeat.start();
     this.emit('load-finished', this.url);
   }
@@ -501,6 +502,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     if (event.defaultPrevented) this.setTitle(this.#title);
     else this.#title = title;
   }
+}
+
+/** The leave guard decides about every document that the page wants to load. */
+function watchDocuments(session: PageSession): Promise<unknown> {
+  return session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
 }
 
 async function boundsOf(window: WindowOptions['parent']) {

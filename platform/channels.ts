@@ -103,10 +103,8 @@ async function answer(line: WebSocket, id: number, call: () => unknown): Promise
   try {
     sendMessage(line, [ANSWER, id, await call()]);
   } catch (error) {
-    const { name, message, code } =
-      error instanceof Error
-        ? (error as NodeJS.ErrnoException)
-        : (new Error(String(error)) as NodeJS.ErrnoException);
+    const failure: NodeJS.ErrnoException = error instanceof Error ? error : new Error(String(error));
+    const { name, message, code } = failure;
     sendMessage(line, [FAILURE, id, { name, message, code }]);
   }
 }

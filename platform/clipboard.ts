@@ -1,5 +1,4 @@
 // The browser's clipboard is the system's, on every system and without a program for it.
-import type { BrowserWindow } from './browser-window.ts';
 import { openWindows } from './open-windows.ts';
 
 export async function writeClipboardText(text: string): Promise<void> {
@@ -11,7 +10,7 @@ export async function readClipboardText(): Promise<string> {
 }
 
 function inPage(expression: string): Promise<unknown> {
-  const window = openWindows[0] as BrowserWindow | undefined;
+  const [window] = openWindows;
   if (!window) return Promise.reject(new Error('The clipboard needs an open window.'));
   return window.evaluateWithClipboard(expression);
 }

@@ -4,6 +4,11 @@ import type { DesktopWindow } from './types.ts';
 export interface HostedWindow extends DesktopWindow {
   /** The browser's name for the window's page, once it stands. */
   readonly targetId: string | undefined;
+  readonly hasFocus: boolean;
+  /** Runs a line of script in the page. Answers nothing when the page has gone or the script fails. */
+  evaluate(expression: string): Promise<unknown>;
+  /** The same with the right to use the clipboard; a failure rejects. */
+  evaluateWithClipboard(expression: string): Promise<unknown>;
   openElsewhere(address: string): void;
   /** While a dialog stands over the window. */
   blockInput(isBlocked: boolean): void;

@@ -11,7 +11,7 @@ class Utility extends Emitter<UtilityProcessEvents> implements UtilityProcess {
     const { args = [], execArgv = [], env = process.env, cwd, serviceName, output = 'inherit' } = options;
     this.#child = fork(entry, args, {
       execArgv,
-      env: env as NodeJS.ProcessEnv,
+      env,
       cwd,
       serialization: 'advanced',
       stdio: ['ignore', output, output, 'ipc'],

@@ -16,14 +16,14 @@ export function allWindows(): DesktopWindow[] {
 }
 
 export function focusedWindow(): DesktopWindow | undefined {
-  return openWindows.find((window) => (window as BrowserWindow).hasFocus);
+  return openWindows.find(({ hasFocus }) => hasFocus);
 }
 
 /** The display of the first window without task bars. */
 export async function workArea(): Promise<{ x: number; y: number; width: number; height: number }> {
   const expression =
     '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })';
-  const area = await (openWindows[0] as BrowserWindow | undefined)?.evaluate(expression);
+  const area = await openWindows[0]?.evaluate(expression);
   if (!area) throw new Error('The work area is known only while a window is open.');
   return area as { x: number; y: number; width: number; height: number };
 }

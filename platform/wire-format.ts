@@ -11,6 +11,7 @@ export const MESSAGE = 3;
 export type WireMessage = [kind: number, id: number, ...rest: unknown[]];
 
 export interface Frames {
+  /** Empty for a long message, whose text is the last of the buffers. */
   text: string;
   buffers: Uint8Array[];
 }
@@ -35,6 +36,9 @@ const BUFFER_TYPES = {
   Float64Array,
 };
 
+/** Browsers take several times as long for a text as for the same bytes, which shows in long ones. */
+const LONGEST_TEXT = 32 * 1024;
+
 export function pack(message: WireMessage): Frames {
   const notes: Note[] = [];
   const buffers: Uint8Array[] = [];
@@ -42,11 +46,15 @@ export function pack(message: WireMessage): Frames {
     if (value instanceof Uint8Array) buffers.push(value);
     notes.push(value instanceof Uint8Array ? [pathOf(place), type] : [pathOf(place), type, value]);
   });
-  return { text: JSON.stringify(notes.length > 0 ? { plain, notes } : plain), buffers };
+  const text = JSON.stringify(notes.length > 0 ? { plain, notes } : plain);
+  if (text.length <= LONGEST_TEXT) return { text, buffers };
+  return { text: '', buffers: [...buffers, new TextEncoder().encode(text)] };
 }
 
 export function unpack({ text, buffers }: Frames): WireMessage {
-  const content = JSON.parse(text) as WireMessage | { plain: WireMessage; notes: Note[] };
+  const content = JSON.parse(text || new TextDecoder().decode(buffers[buffers.length - 1])) as
+    | WireMessage
+    | { plain: WireMessage; notes: Note[] };
   if (Array.isArray(content)) return content;
   let next = 0;
   for (const [path, type, value] of content.notes) {

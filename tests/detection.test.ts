@@ -2,14 +2,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type {
-  DesensitizationProgressEvent,
-  DetectOnlyResult,
-  PageProcessedEvent,
-} from '../bridge/contract/detection.ts';
+import type { DetectOnlyResult } from '../bridge/contract/detection.ts';
 import type { SourceRef } from '../bridge/contract/sources.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { makeDocx, paragraph, table } from './docx-fixtures.ts';
+import { recordEvents, registerFile } from './page-calls.ts';
 
 const PARTY = '原告：张建国，男，1985年3月12日出生，身份证号110105198503121234，电话13812345678。';
 const CLAIM = '被告北京星河科技有限公司应于2024年5月1日前支付货款。';
@@ -21,21 +18,12 @@ const LONG = Array.from(
 
 let app: TestApp;
 let folder: string;
-
-interface Events {
-  progress: DesensitizationProgressEvent[];
-  pages: PageProcessedEvent[];
-}
+let eventsOf: Awaited<ReturnType<typeof recordEvents>>;
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tavrin-detection-'));
   app = await startTestApp();
-  await app.page.evaluate(() => {
-    const events: Events = { progress: [], pages: [] };
-    Object.assign(globalThis, { events });
-    window.pelno!.desensitization.onProgress((_event, payload) => events.progress.push(payload));
-    window.pelno!.desensitization.onPageProcessed((_event, payload) => events.pages.push(payload));
-  });
+  eventsOf = await recordEvents(app.page);
 });
 
 afterAll(async () => {
@@ -46,12 +34,7 @@ afterAll(async () => {
 async function register(fileName: string, content: string | Uint8Array): Promise<SourceRef> {
   const filePath = join(folder, fileName);
   writeFileSync(filePath, content);
-  const answer = await app.page.evaluate(
-    (path) => window.pelno!.desensitization.registerSource({ filePath: path }),
-    filePath,
-  );
-  if (!answer.success) throw new Error(answer.error);
-  return answer.sourceRef;
+  return registerFile(app.page, filePath);
 }
 
 const detect = (sourceRef: SourceRef, requestId: string) =>
@@ -59,13 +42,6 @@ const detect = (sourceRef: SourceRef, requestId: string) =>
     (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
     { sourceRef, requestId, enabledRules: [] },
   );
-
-const eventsOf = (requestId: string): Promise<Events> =>
-  app.page.evaluate((id) => {
-    const { events } = globalThis as unknown as { events: Events };
-    const isOwn = (event: { requestId?: string }) => event.requestId === id;
-    return { progress: events.progress.filter(isOwn), pages: events.pages.filter(isOwn) };
-  }, requestId);
 
 /** Every finding says exactly what stands at its place. */
 function expectFindings({ matches, originalText = '' }: DetectOnlyResult, expected: string[]): void {

@@ -1,7 +1,18 @@
 // An export ends in a whole file or in none, whatever happens to the application meanwhile.
+import { execFileSync } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  watch,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -114,10 +125,133 @@ test('a killed application leaves whole files only, and exports again after its 
     expect([earlier, [basename(outputPath)]], moment).toContainEqual(outputs);
     if (outputs.length > 0) expect(readOutput(), moment).toEqual(WHOLE);
   }
+  // What it was writing when it was killed goes with a later export.
+  const names = readdirSync(join(folder, '输出')).filter((name) => name.startsWith('.'));
+  for (const name of names) utimesSync(join(folder, '输出', name), 0, 0);
   app = await startTestApp({ userData });
   expect(await exportIn(app, await registerSource(app))).toMatchObject({ success: true });
   expect(readOutput()).toEqual(WHOLE);
+  expect(readdirSync(join(folder, '输出'))).toEqual([basename(outputPath)]);
 }, 180_000);
+
+/** Runs an export and cancels it when it reports for the given time; answers how it ended. */
+function cancelAt({ page }: TestApp, request: DesensitizationApplyRequest, report: number) {
+  return page.evaluate(
+    async (payload, last) => {
+      const { desensitization } = window.pelno!;
+      const requestId = payload.requestId!;
+      let reports = 0;
+      const stop = desensitization.onProgress((_event, event) => {
+        if (event.requestId !== requestId || event.type === 'heartbeat' || ++reports !== last) return;
+        void desensitization.cancel({ requestId });
+      });
+      const answer = await desensitization.apply(payload);
+      stop();
+      return { answer, reports };
+    },
+    request,
+    report,
+  );
+}
+
+test.each(['合同.docx', '合同.md'])(
+  '%s: an export ends whole or without a trace, whenever it is cancelled',
+  async (name) => {
+    app = await startTestApp();
+    const isWord = name.endsWith('.docx');
+    if (!isWord) {
+      source = join(folder, name);
+      writeFileSync(source, '第1条 甲方张三应当付款。\n\n'.repeat(PARAGRAPHS));
+    }
+    outputPath = join(folder, '输出', name);
+    const request = await registerSource(app);
+    for (let report = 1, wasReached = true; wasReached; report += 1) {
+      const { answer, reports }: { answer: ApplyAnswer; reports: number } = await cancelAt(
+        app,
+        { ...request, requestId: `cancel-${report}`, outputPath },
+        report,
+      );
+      wasReached = reports >= report;
+      if (!answer.success) expect(answer, `report ${report}`).toMatchObject({ canceled: true });
+      expect(readdirSync(join(folder, '输出')), `report ${report}`).toEqual(answer.success ? [name] : []);
+      rmSync(outputPath, { force: true });
+    }
+  },
+);
+
+test('copies of files with the same name stand beside each other', async () => {
+  app = await startTestApp();
+  const sources = ['一审', '二审'].flatMap((part) => {
+    mkdirSync(join(folder, part));
+    const files = [join(folder, part, '合同.docx'), join(folder, part, '合同.md')];
+    writeFileSync(files[0]!, makeDocx({ body: [`第一条 甲方张三${part}`] }));
+    writeFileSync(files[1]!, `第一条 甲方张三${part}`);
+    return files;
+  });
+  const outputDir = join(folder, '输出');
+  const run = async (path: string, index: number) => {
+    source = path;
+    const { outputPath: _, ...request } = await registerSource(app!);
+    return { ...request, requestId: `same-${index}`, outputDir, _nonInteractiveSave: true };
+  };
+  const requests = [];
+  for (const [index, path] of sources.entries()) requests.push(await run(path, index));
+  const answers = await Promise.all(requests.map((request) => exportIn(app!, request)));
+  expect(answers.map(({ success }) => success)).toEqual([true, true, true, true]);
+  expect(readdirSync(join(outputDir, '已脱敏')).sort()).toEqual(
+    ['合同_已脱敏 (1).docx', '合同_已脱敏 (1).md', '合同_已脱敏.docx', '合同_已脱敏.md'].sort(),
+  );
+  // The same document again takes the place of its earlier copy.
+  const again = await exportIn(app, { ...requests[2]!, requestId: 'again' });
+  expect(again).toMatchObject({ outputPath: answers[2]!.success && answers[2]!.outputPath });
+});
+
+/** A disk of one megabyte; false where the system doesn't let us make one. */
+function mountSmallDisk(path: string): boolean {
+  mkdirSync(path);
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', path], { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function fillDisk(path: string): void {
+  const page = Buffer.alloc(4096);
+  try {
+    for (;;) appendFileSync(join(path, 'others'), page);
+  } catch {
+    // Now it is full.
+  }
+}
+
+test('a full disk keeps what was there, and the user learns what to do', async ({ skip }) => {
+  const disk = join(folder, 'disk');
+  if (!mountSmallDisk(disk)) return skip('Only an administrator can make a small disk.');
+  try {
+    app = await startTestApp();
+    const markdown = join(folder, '合同.md');
+    writeFileSync(markdown, '第1条 甲方张三应当付款。');
+    writeFileSync(join(disk, '合同.docx'), 'old');
+    fillDisk(disk);
+    const places = [
+      [source, '合同.docx'],
+      [markdown, '新合同.md'],
+    ] as const;
+    for (const [file, name] of places) {
+      source = file;
+      const request = { ...(await registerSource(app)), requestId: name, outputPath: join(disk, name) };
+      const answer = await exportIn(app, { ...request, _nonInteractiveSave: true });
+      expect(answer).toMatchObject({ success: false, errorCode: 'ENOSPC' });
+      expect(answer).toHaveProperty('error', expect.stringMatching(/磁盘空间不足.*重试/));
+    }
+    expect(readFileSync(join(disk, '合同.docx'), 'utf8')).toBe('old');
+    expect(readdirSync(disk).sort()).toEqual(['others', '合同.docx']);
+  } finally {
+    execFileSync('umount', ['--lazy', disk]);
+  }
+});
 
 test('a page that was reloaded fetches the answer that it missed, and nothing is written twice', async () => {
   app = await startTestApp();

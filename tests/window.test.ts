@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isRunning, startTestApp, type TestApp } from './app.ts';
+import { dropOnPage } from './page-calls.ts';
 
 let app: TestApp;
 let folder: string;
@@ -52,11 +53,7 @@ test('a file that the user drops on the page gives away where it lies', async ()
       document.title = String(await window.hostBridge!.pathForFile(dropped!));
     });
   });
-  const session = await app.page.createCDPSession();
-  const data = { items: [], files: [file], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
-  }
+  await dropOnPage(app.page, file);
   await expect.poll(() => app.page.title()).toBe(file);
   const made = await app.page.evaluate(() => window.hostBridge!.pathForFile(new File(['x'], '/etc/passwd')));
   expect(made).toBeNull();

@@ -3,11 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type {
-  DesensitizationProgressEvent,
-  DetectOnlyResult,
-  PageProcessedEvent,
-} from '../bridge/contract/detection.ts';
+import type { DetectOnlyResult } from '../bridge/contract/detection.ts';
 import type {
   ApplyAnswer,
   ApplyResultAnswer,
@@ -28,6 +24,7 @@ import {
   table,
   textBox,
 } from './docx-fixtures.ts';
+import { recordEvents, registerFile } from './page-calls.ts';
 
 const REVISION = 'w:id="901" w:author="慕容雪燕" w:date="2024-05-01T08:00:00Z"';
 const PAGE = '<w:pgSz w:w="11906" w:h="16838"/>';
@@ -54,24 +51,15 @@ const stored = (name: string) => () => readFileSync(join(process.cwd(), 'tests',
 
 let app: TestApp;
 let folder: string;
+let eventsOf: Awaited<ReturnType<typeof recordEvents>>;
 let output: string;
-
-interface Events {
-  progress: DesensitizationProgressEvent[];
-  pages: PageProcessedEvent[];
-}
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tavrin-word-'));
   output = join(folder, '已脱敏');
   mkdirSync(output);
   app = await startTestApp();
-  await app.page.evaluate(() => {
-    const events: Events = { progress: [], pages: [] };
-    Object.assign(globalThis, { events });
-    window.pelno!.desensitization.onProgress((_event, payload) => events.progress.push(payload));
-    window.pelno!.desensitization.onPageProcessed((_event, payload) => events.pages.push(payload));
-  });
+  eventsOf = await recordEvents(app.page);
 });
 
 afterAll(async () => {
@@ -82,12 +70,7 @@ afterAll(async () => {
 async function register(fileName: string, content: Buffer): Promise<SourceRef> {
   const filePath = join(folder, fileName);
   writeFileSync(filePath, content);
-  const answer = await app.page.evaluate(
-    (path) => window.pelno!.desensitization.registerSource({ filePath: path }),
-    filePath,
-  );
-  if (!answer.success) throw new Error(answer.error);
-  return answer.sourceRef;
+  return registerFile(app.page, filePath);
 }
 
 const detect = (sourceRef: SourceRef): Promise<DetectOnlyResult> =>
@@ -103,13 +86,6 @@ function applyRequest(
 ): DesensitizationApplyRequest {
   return { requestId: `apply ${sourceRef.id}`, sourceRef, matches, _tempDocxPath, outputDir: folder };
 }
-
-const eventsOf = (requestId: string): Promise<Events> =>
-  app.page.evaluate((id) => {
-    const { events } = globalThis as unknown as { events: Events };
-    const isOwn = (event: { requestId?: string }) => event.requestId === id;
-    return { progress: events.progress.filter(isOwn), pages: events.pages.filter(isOwn) };
-  }, requestId);
 
 test.each([
   {

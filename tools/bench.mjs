@@ -1,17 +1,17 @@
 // @ts-check
 // Runs every benchmark (or those whose names are given) one after another, each in a process of its own.
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { backEndEntries, buildBackEnd, buildPage } from './build.mjs';
+import { makeBuildFolder } from './build-folder.mjs';
 
 const wanted = process.argv.slice(2);
 const names = readdirSync('bench')
   .filter((file) => file.endsWith('.bench.ts'))
   .filter((file) => wanted.length === 0 || wanted.some((word) => file.includes(word)));
 
-mkdirSync('.cache', { recursive: true });
-const folder = mkdtempSync(join(process.cwd(), '.cache', 'bench-build-'));
+const folder = makeBuildFolder('bench');
 await buildBackEnd(folder, [...backEndEntries(), ...names.map((name) => `bench/${name}`)]);
 await buildPage(folder);
 let failed = 0;

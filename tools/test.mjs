@@ -1,9 +1,10 @@
 // @ts-check
 // npm test: types, lint, unit tests and window tests, stopping at the first that fails.
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { makeBuildFolder } from './build-folder.mjs';
 import { setUp } from './setup.mjs';
 
 const CHECKS = [
@@ -61,8 +62,7 @@ async function runAll() {
 
 process.chdir(join(dirname(fileURLToPath(import.meta.url)), '..'));
 setUp({ forTests: true });
-mkdirSync('.cache', { recursive: true });
-const folder = mkdtempSync(join(process.cwd(), '.cache', 'test-build-'));
+const folder = makeBuildFolder('test');
 process.env.MORVEK_DIST = folder;
 // Ctrl+C ends the programs that run; we clean up after them.
 process.on('SIGINT', () => {});

@@ -1,8 +1,10 @@
 export interface NetworkStats {
+  /** Bytes aren't counted yet; the page shows both as they are. */
   bytesOut: number;
   bytesIn: number;
   requests: number;
   blocked: number;
+  /** On at every start; never stored. */
   offline: boolean;
 }
 

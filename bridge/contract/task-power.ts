@@ -3,6 +3,7 @@ export interface TaskPowerSnapshot {
   /** Epoch milliseconds at which the current sleep began. */
   suspendedAt: number | null;
   totalSleepMs: number;
+  /** Rises with every effective suspend and resume. */
   revision: number;
 }
 

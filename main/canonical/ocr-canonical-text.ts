@@ -4,6 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { boundsOfPoints, type Point } from '../../src/shared/pdf/page-geometry.ts';
 import type { SourceCharBox } from '../../src/shared/pdf/source-page.ts';
+import { isValidRect } from '../shell/base/mask-geometry.ts';
 import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
 
 export interface OcrTextItem {
@@ -148,10 +149,8 @@ function lineBox(points: Point[] | undefined): OcrLineBox {
   return { x: 0, y: 0, width: 0, height: 0, coordinateType: 'canvas' };
 }
 
-const hasExtent = (box: OcrLineBox): boolean => box.width > 0 && box.height > 0;
-
 function separatorAfter(box: OcrLineBox, next: { text: string; bbox: OcrLineBox } | undefined): string {
-  if (!next || !hasExtent(box) || !hasExtent(next.bbox)) return '\n';
+  if (!next || !isValidRect(box) || !isValidRect(next.bbox)) return '\n';
   const gap = next.bbox.y - (box.y + box.height);
   const height = Math.max(box.height, next.bbox.height, 1);
   if (gap >= MAX_CONTINUED_GAP * height || gap < MIN_CONTINUED_GAP * height) return '\n';
@@ -195,7 +194,7 @@ function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
     };
   });
 
-  const boxes = lines.map((line) => line.bbox).filter(hasExtent);
+  const boxes = lines.map((line) => line.bbox).filter(isValidRect);
   return {
     pageIndex,
     fullText,

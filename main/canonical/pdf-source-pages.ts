@@ -22,6 +22,7 @@ import type {
   SourceCharBox,
 } from '../../src/shared/pdf/source-page.ts';
 import type { PdfStructureItem } from '../../src/shared/pdf/text-item-roles.ts';
+import { textItemKey } from '../shell/base/mask-geometry.ts';
 import { pdfPageServices } from './pdf-page-services.ts';
 
 /** A line that OCR read, in the space of the page. */
@@ -95,11 +96,6 @@ export function pdfTextItemToBlock(
     sourceDirection: direction,
     sourceRole: item.role === 'watermark' ? 'watermark' : 'body',
   };
-}
-
-/** The key under which a page's source-watermark record lists a text item. */
-function textItemKey(item: PdfStructureItem): string {
-  return JSON.stringify([item.str, item.transform]);
 }
 
 function ocrBlock(line: PdfOcrLine, pageNumber: number): PdfTextBlock {

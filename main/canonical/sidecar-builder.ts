@@ -2,21 +2,13 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
+import type { CanonicalSidecarSummary } from '../engine/pipeline-services.ts';
 import { fromDocxStructuredInput } from './sidecar-docx.ts';
 import { fromImageCanonicalText } from './sidecar-image.ts';
 import { fromPdfOcrPages } from './sidecar-pdf-ocr.ts';
 import { fromPdfTextExtraction } from './sidecar-pdf-text.ts';
 
-export interface SidecarSummary {
-  schemaVersion: string;
-  fileType: string;
-  textLength: number;
-  unitCount: number;
-  anchorCount: number;
-  pageCount: number;
-}
-
-function summarize(sidecar: CanonicalDocumentSidecar): SidecarSummary {
+function summarize(sidecar: CanonicalDocumentSidecar): CanonicalSidecarSummary {
   return {
     schemaVersion: sidecar.schemaVersion,
     fileType: sidecar.fileType,

@@ -4,8 +4,9 @@ import {
   type CanonicalSidecarPage,
   type CanonicalSidecarUnit,
 } from '../../src/shared/pdf/canonical-sidecar.ts';
+import { isValidRect } from '../shell/base/mask-geometry.ts';
 import type { OcrTextDocument, OcrTextLine, OcrTextPage } from './ocr-canonical-text.ts';
-import { extractionMeta, hasExtent, PageJoin, qualityOf } from './sidecar-parts.ts';
+import { extractionMeta, PageJoin, qualityOf } from './sidecar-parts.ts';
 
 const MISSING_BOX = { reason: 'OCR 行存在，但未得到有效 bbox。', reasonCode: 'missing_ocr_bbox' };
 
@@ -68,7 +69,7 @@ function imageLineUnit(
   const globalStart = pageStart + line.charOffsets[0];
   const globalEnd = pageStart + line.charOffsets[1];
   const { x, y, width, height } = line.bbox;
-  const located = hasExtent(line.bbox);
+  const located = isValidRect(line.bbox);
   const status = located ? 'ok' : 'missing';
   return {
     unitId,

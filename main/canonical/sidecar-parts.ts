@@ -5,7 +5,6 @@ import type {
   CanonicalSidecarPage,
   CanonicalSidecarUnit,
 } from '../../src/shared/pdf/canonical-sidecar.ts';
-import type { Rect } from '../../src/shared/pdf/page-geometry.ts';
 
 export const CANONICAL_BUILDER_VERSION = '0.1.0';
 /** Stands between the page texts of recognised documents. */
@@ -43,16 +42,6 @@ export function qualityOf(
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-export function hasExtent(box: Rect | undefined): box is Rect {
-  return (
-    box !== undefined &&
-    Number.isFinite(box.width) &&
-    Number.isFinite(box.height) &&
-    box.width > 0 &&
-    box.height > 0
-  );
 }
 
 export function extractionMeta(

@@ -6,10 +6,10 @@ import {
 } from '../../src/shared/pdf/canonical-sidecar.ts';
 import type { Rect } from '../../src/shared/pdf/page-geometry.ts';
 import type { SourceCharBox } from '../../src/shared/pdf/source-page.ts';
+import { isValidRect } from '../shell/base/mask-geometry.ts';
 import { normalizeOcrDetectionText } from './ocr-whitespace.ts';
 import {
   extractionMeta,
-  hasExtent,
   PageCursor,
   PageJoin,
   qualityOf,
@@ -53,7 +53,7 @@ export function fromPdfOcrPages(input: {
       units.push(pdfOcrLineUnit(page, line, lineIndex, units.length, pageStart, place));
       const lineId = `page-${page.pageNumber}-line-${lineIndex}`;
       if (!place.exact) warnings.push(`${lineId}:ocr_text_offset_approximate`);
-      if (!hasExtent(line.bbox)) warnings.push(`${lineId}:missing_ocr_bbox`);
+      if (!isValidRect(line.bbox)) warnings.push(`${lineId}:missing_ocr_bbox`);
     }
     return { ...renderedPage(page), normalizedTextLength: normalized.text.length };
   });
@@ -80,7 +80,7 @@ function pdfOcrLineUnit(
   const { pageNumber, pageWidth, pageHeight } = page;
   const unitId = `page-${pageNumber}-line-${lineIndex}`;
   const normalized = normalizeOcrDetectionText(line.text);
-  const status = !hasExtent(line.bbox) ? 'missing' : place.exact ? 'ok' : 'approximate';
+  const status = !isValidRect(line.bbox) ? 'missing' : place.exact ? 'ok' : 'approximate';
   const globalStart = pageStart + place.start;
   const globalEnd = pageStart + place.end;
   return {
@@ -113,7 +113,7 @@ function pdfOcrLineUnit(
         pageNumber,
         start: globalStart,
         end: globalEnd,
-        ...(hasExtent(line.bbox) && { rects: [line.bbox] }),
+        ...(isValidRect(line.bbox) && { rects: [line.bbox] }),
         ...(status === 'missing' && MISSING_BOX),
         ...(status === 'approximate' && reasonFor('approximate_ocr_text_offset')),
       },

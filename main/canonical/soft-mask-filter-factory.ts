@@ -1,7 +1,7 @@
 // The PDF library asks for an image filter where a page uses a soft mask. The canvas has none, so the
 // library gets a key that the canvas layer recognises and draws by itself.
 
-export const SOFT_MASK_PREFIX = 'morvek-smask:';
+const SOFT_MASK_PREFIX = 'morvek-smask:';
 
 type TransferMap = ArrayLike<unknown> | null | undefined;
 

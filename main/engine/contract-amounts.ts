@@ -1,5 +1,6 @@
 // Money amounts. The passes stand in order of priority: a later one never overlaps what an earlier one has taken.
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '../shell/base/long-work.ts';
 import { type AmountCandidate, isMoney } from './amount-vetting.ts';
 
 const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾百佰千仟万萬亿億';
@@ -349,11 +350,16 @@ class AmountCollector {
 
 /** In order of acceptance. */
 export function detectAmounts(text: string): PIIMatch[] {
+  return doAtOnce(amountWork(text));
+}
+
+export function* amountWork(text: string): LongWork<PIIMatch[]> {
   const amounts = new AmountCollector(text);
   for (const { source, confidence, find } of PASSES) {
     for (const found of find(text)) {
       amounts.addAmountWithUppercase(found.text, found.start, `contract_amount:${source}`, confidence);
     }
+    yield;
   }
   return amounts.matches;
 }

@@ -96,6 +96,32 @@ describe('a text', () => {
     ).rejects.toMatchObject(cancelled);
   });
 
+  test('is given up while the rules are still at work', async () => {
+    vi.stubEnv('NER_DIRECT', '0');
+    const task = new AbortController();
+    setImmediate(() => task.abort());
+    await expect(
+      new DesensitizationEngine().processTextInput(JUDGMENT, 'a.txt', { cancelSignal: task.signal }),
+    ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+  });
+
+  test('leaves little to the model once it is given up', async () => {
+    const task = new AbortController();
+    let asked = 0;
+    const model = modelThatKnows({});
+    const predict: NerClient['predict'] = (window) => {
+      asked += 1;
+      setImmediate(() => task.abort());
+      return new Promise((resolve) => setImmediate(() => resolve(model.predict(window))));
+    };
+    setNerService({ ...model, predict });
+    const long = '甲'.repeat(100_000);
+    await expect(
+      new DesensitizationEngine().processTextInput(long, 'a.txt', { cancelSignal: task.signal }),
+    ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+    expect(asked).toBeLessThan(50);
+  });
+
   test('lets other requests in between while its findings are split', async () => {
     const text = Array.from({ length: 300 }, (_, index) => `电话138${String(index).padStart(8, '0')}。`).join(
       '',

@@ -5,17 +5,10 @@ import { throwIfTaskCancelled } from './cancellation.ts';
 import { type CacheFilter, DetectionResultCache, type OcrPageRecord } from './detection-result-cache.ts';
 import { StrategyRouter } from './document-type-router.ts';
 import { runDocxAdapterShadow } from './docx-adapter-shadow.ts';
-import {
-  detectDocxFaces,
-  detectDocxQrCodes,
-  type PictureWithFaces,
-  type PictureWithQrCodes,
-} from './docx-picture-marks.ts';
-import { splitMatchToGranular } from './granular-split.ts';
-import { applyMasksToImage, exportDebugOverlay, mergeMaskRegions } from './image-masking.ts';
-import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './image-ocr-text.ts';
+import { splitMatchToGranular } from './granular-split/granular-split.ts';
+import { detectDocumentType } from './granular-split/split-document-type.ts';
 import { lazily } from './lazily.ts';
-import { consolidateOrgVariants, extendTruncatedNames, maskMainChainEntity } from './match-extension.ts';
+import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
 import { applyFinalEntityFpGate, finalizeDetectedTextMatches } from './match-filters.ts';
 import {
   dropAddressMatchesWithIdFieldKeywords,
@@ -23,16 +16,31 @@ import {
   mapNormalizedMatchesToRawText,
   trimPhoneMatchesToNumber,
 } from './match-finalisation.ts';
+import { maskMainChainEntity } from './match-masks.ts';
 import { shouldApplyOfficialLetterPatterns } from './official-letter-gate.ts';
-import { buildPdfFromImages, renderPageImages } from './page-images.ts';
+import { buildPdfFromImages, renderPageImages } from './pdf-pages/page-images.ts';
 import {
   checkOcrAvailability,
   getPdfTargetPageNumbers,
   processPdf,
   processPdfWithForcedOcr,
   tryGetPdfPermissions,
-} from './pdf-entry.ts';
-import { isPdfSpanWithinSameCell, mapMatchesToPdfPages } from './pdf-match-places.ts';
+} from './pdf-pages/pdf-entry.ts';
+import { isPdfSpanWithinSameCell, mapMatchesToPdfPages } from './pdf-pages/pdf-match-places.ts';
+import {
+  detectDocxFaces,
+  detectDocxQrCodes,
+  type PictureWithFaces,
+  type PictureWithQrCodes,
+} from './pictures/docx-picture-marks.ts';
+import { applyMasksToImage, exportDebugOverlay, mergeMaskRegions } from './pictures/image-masking.ts';
+import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './pictures/image-ocr-text.ts';
+import {
+  dedupTextMatchesInsideSignature,
+  detectSealMatchesViaModel,
+  filterImageCertificateSealFalsePositives,
+  suppressSealMatchesInsideQrCodes,
+} from './pictures/visual-marks.ts';
 import {
   type CanonicalServices,
   type DocxOptions,
@@ -60,22 +68,15 @@ import {
   type TextPdfSupplement,
 } from './pipeline-services.ts';
 import { type LanguageAdapter, TextRecognitionCore } from './recognition-core.ts';
+import { applyHighConfidenceRescanToMainChain } from './rescan/seed-rescan.ts';
 import type { RouteAnswer } from './route-detection.ts';
 import { type RuntimeRuleAnswer, RuntimeRules, type RuntimeRuleUpdate } from './runtime-rules.ts';
-import { applyHighConfidenceRescanToMainChain } from './seed-rescan.ts';
 import { persistCanonicalDocumentSidecar } from './sidecar-debug.ts';
-import { detectDocumentType } from './split-document-type.ts';
 import { GeneralStrategy } from './strategies/general-strategy.ts';
 import { LegalDocumentStrategy } from './strategies/legal-document-strategy.ts';
 import { OfficialLetterStrategy } from './strategies/official-letter-strategy.ts';
 import { TextCorePipeline, type TextDetectionOptions, type TextDetectionResult } from './text-chain.ts';
 import { applyDesensitization, isLikelyCorruptHiddenPdfText } from './text-masking.ts';
-import {
-  dedupTextMatchesInsideSignature,
-  detectSealMatchesViaModel,
-  filterImageCertificateSealFalsePositives,
-  suppressSealMatchesInsideQrCodes,
-} from './visual-marks.ts';
 
 export interface PseudonymizationOptions {
   enabled: boolean;

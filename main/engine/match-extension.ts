@@ -1,12 +1,9 @@
-import { maskAddressByRegion } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import { maskOrgNameStarContext } from '../entities/org-mask.ts';
 import { findContainers } from './literal-occurrences.ts';
-import { maskNameAfterFirst } from './text-windows.ts';
+import { maskMainChainEntity } from './match-masks.ts';
 
 const MIN_FULL_NAME = 3;
 const MIN_FULL_ORG = 6;
-const MAX_STARS = 8;
 
 /** 张三 becomes 张三丰 where the text says so and the longer name was found elsewhere. */
 export function extendTruncatedNames(matches: PIIMatch[], text: string): PIIMatch[] {
@@ -58,35 +55,6 @@ export function consolidateOrgVariants(matches: PIIMatch[], text: string): PIIMa
       return match;
     }),
   );
-}
-
-/** The mask that the main chain gives a text of this type. */
-export function maskMainChainEntity(type: string, text: string): string {
-  switch (type) {
-    case 'org_name':
-      return maskOrgNameStarContext(text);
-    case 'address':
-    case 'address_label':
-    case 'address_inline':
-      return maskAddressByRegion(text);
-    case 'name_cn':
-      return maskNameAfterFirst(text);
-    case 'email':
-      return maskEmail(text);
-    case 'website_url':
-      return '****';
-    case 'phone':
-    case 'mobile':
-    case 'landline':
-      return text.replace(/\d(?=\d{4})/g, '*');
-    default:
-      return '*'.repeat(Math.min(Math.max(text.length, 1), MAX_STARS));
-  }
-}
-
-function maskEmail(text: string): string {
-  const at = text.lastIndexOf('@');
-  return at < 0 ? text : `${text.slice(0, Math.min(at, 2))}***${text.slice(at)}`;
 }
 
 function distinctLongestFirst(matches: readonly PIIMatch[], type: string, minLength: number): string[] {

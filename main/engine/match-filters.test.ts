@@ -1,7 +1,8 @@
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '../../src/shared/entities/pii-match.ts';
-import { consolidateOrgVariants, extendTruncatedNames, maskMainChainEntity } from './match-extension.ts';
+import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
 import { finalizeDetectedTextMatches } from './match-filters.ts';
+import { maskMainChainEntity } from './match-masks.ts';
 import { plugInPipelineServices, type TextServices } from './pipeline-services.ts';
 
 beforeAll(() => {

@@ -1,8 +1,8 @@
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
 import { findPatternMatches } from '../entities/literal-finder.ts';
 import { SpanIndex } from './span-index.ts';
-import { maskNameAfterFirst, textAround } from './text-windows.ts';
-import { NameDetector } from './validators/person-name.ts';
+import { textAround } from './text-windows.ts';
+import { maskNameAfterFirst, NameDetector } from './validators/person-name.ts';
 
 const MIN_SEED_CONFIDENCE = 0.85;
 

@@ -6,6 +6,8 @@ import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts'
 import { matchSurname } from '../entities/surnames.ts';
 import { BlacklistManager } from '../entities/word-lists.ts';
 import { isAbortError } from '../shell/base/abort-error.ts';
+import { turnTaker } from '../shell/base/long-work.ts';
+import { throwIfTaskCancelled } from './cancellation.ts';
 import { getSharedNerService } from './ner/ner-service.ts';
 import type { NerPrediction, NerSpan } from './ner/protocol.ts';
 import { isAddressNoise, repairAddressProvincePrefix } from './validators/address-span.ts';
@@ -15,8 +17,8 @@ import { isPersonNameNoise } from './validators/person-name.ts';
 
 export const NER_WINDOW = 450;
 export const NER_WINDOW_STEP = 400;
-/** So many windows are with the model at once: it has work while the rules keep this thread busy. */
-const WINDOWS_AHEAD = 64;
+/** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
+const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;
 const HIDDEN = '***';
 const UNAVAILABLE = 'NER 直出初始化失败：已停止处理，避免在缺少人名/机构/地址识别结果时继续导出';
@@ -47,24 +49,25 @@ export function nerWindowStarts(textLength: number): number[] {
 export async function startNerReading(
   text: string,
   windowStarts: readonly number[] = nerWindowStarts(text.length),
+  cancelSignal?: AbortSignal,
 ): Promise<NerReading> {
   const client = await getSharedNerService().catch(() => null);
   if (!client) throw new Error(UNAVAILABLE);
   const answers: Promise<NerPrediction>[] = [];
-  const askUpTo = (count: number) => {
-    while (answers.length < Math.min(count, windowStarts.length)) {
-      const start = windowStarts[answers.length]!;
-      const answer = client.predict(text.slice(start, start + NER_WINDOW));
-      // Nobody waits for the rest once one window has failed.
-      answer.catch(() => undefined);
-      answers.push(answer);
-    }
-  };
-  askUpTo(WINDOWS_AHEAD);
+  for (const start of windowStarts) {
+    const ask = () => {
+      throwIfTaskCancelled(cancelSignal);
+      return client.predict(text.slice(start, start + NER_WINDOW));
+    };
+    const answer = answers.at(-WINDOWS_AHEAD)?.then(ask) ?? ask();
+    // Nobody waits for the rest once one window has failed.
+    answer.catch(() => undefined);
+    answers.push(answer);
+  }
   return {
     windowStarts,
     answer(window) {
-      askUpTo(window + WINDOWS_AHEAD);
+      throwIfTaskCancelled(cancelSignal);
       return answers[window]!;
     },
   };
@@ -82,6 +85,8 @@ export async function runNerDirectPass(
   const { windowStarts, answer } = reading ?? (await startNerReading(text));
   const result: PIIMatch[] = [];
   const reported = new Set<string>();
+  // The model may have read the whole text already.
+  const letOthersIn = turnTaker();
   for (const [window, start] of windowStarts.entries()) {
     const found = (await answerOf(answer, window, start))
       .flatMap((entity) => linesOf(text, entity, start))
@@ -96,6 +101,7 @@ export async function runNerDirectPass(
       processedTextEnd: Math.min(text.length, start + NER_WINDOW),
       totalTextLength: text.length,
     });
+    await letOthersIn();
   }
   return result;
 }

@@ -4,7 +4,8 @@ import { maskOrgNameStarContext } from '../entities/org-mask.ts';
 import { endsWithAny, includesAny, words } from '../entities/word-matching.ts';
 import { isJudgmentLike } from './judgment-text.ts';
 import { SpanIndex } from './span-index.ts';
-import { maskNameAfterFirst, textAround } from './text-windows.ts';
+import { textAround } from './text-windows.ts';
+import { maskNameAfterFirst } from './validators/person-name.ts';
 
 /** A judgment names its parties before this point. */
 const HEAD_LENGTH = 4200;

@@ -1,7 +1,6 @@
-import { maskAddressByRegion } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import { maskOrgNameStarContext } from '../entities/org-mask.ts';
 import { findEveryOccurrence } from './literal-occurrences.ts';
+import { isPartlyShown, maskMainChainEntity } from './match-masks.ts';
 import { SpanIndex } from './span-index.ts';
 
 /**
@@ -21,8 +20,6 @@ export interface RuntimeRuleAnswer {
   deprecated?: boolean;
   error?: string;
 }
-
-const ADDRESS_TYPES: ReadonlySet<string> = new Set(['address', 'address_label', 'address_inline']);
 
 // The blanks that a user's text or an OCR result has between 北 京 and a text layer hasn't
 const GAPS = [
@@ -105,14 +102,9 @@ function forcedMatch(type: string, original: string, { start, end }: PIIMatch['p
   return {
     type,
     original,
-    masked: maskOf(type, original),
+    masked: isPartlyShown(type) ? maskMainChainEntity(type, original) : '****',
     position: { start, end },
     confidence: 0.99,
     meta: {},
   };
-}
-
-function maskOf(type: string, text: string): string {
-  if (type === 'org_name') return maskOrgNameStarContext(text);
-  return ADDRESS_TYPES.has(type) ? maskAddressByRegion(text) : '****';
 }

@@ -1,27 +1,30 @@
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
-import { maskAddressByRegion } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import { completeDocumentEntityOccurrences } from '../entities/document-occurrences.ts';
-import { FragmentRecomposer } from '../entities/fragment-recomposer.ts';
-import { applyLawyerLetterPatterns } from '../entities/lawyer-letter-patterns.ts';
-import { maskOrgNameStarContext } from '../entities/org-mask.ts';
+import { documentOccurrenceWork } from '../entities/document-occurrences.ts';
+import { doInTurns } from '../shell/base/long-work.ts';
 import { throwIfTaskCancelled } from './cancellation.ts';
 import type { DesensitizationEngine } from './desensitization-engine.ts';
 import { isLegacyRuleMode } from './detection-mode.ts';
 import type { DocumentType } from './document-type-router.ts';
-import { splitMatchToGranular } from './granular-split.ts';
 import { finalizeDetectedTextMatches } from './match-filters.ts';
 import { finalizeOutputMatches } from './match-finalisation.ts';
 import { buildMaterialRoute, type MaterialRoute } from './material-route.ts';
 import { detectKinshipAndRoleNames, propagateNameConsistency } from './name-consistency.ts';
 import type { NerProgressCallback } from './ner-direct.ts';
-import { shouldApplyOfficialLetterPatterns } from './official-letter-gate.ts';
 import { backfillGlossaryAbbreviations } from './org-abbreviations.ts';
 import { propagateOrgConsistency } from './org-consistency.ts';
 import { applyPrimaryPartyConsistency } from './party-consistency.ts';
 import { pipelineService } from './pipeline-services.ts';
+import { mainChainRescanWork } from './rescan/seed-rescan.ts';
 import { detectRouteOnly, type RouteAnswer } from './route-detection.ts';
-import { detectDocumentType } from './split-document-type.ts';
+import {
+  maskFinally,
+  readOfficialLetter,
+  recomposeNames,
+  runStages,
+  type Stage,
+  type StageRun,
+  splitMatches,
+} from './stages.ts';
 
 export interface TextDetectionOptions {
   /** The type that the user chose. */
@@ -52,21 +55,14 @@ export type TextChainHost = Pick<
   | 'featureFlags'
   | 'applyLearnedWhitelist'
   | 'applyWorkspaceForceSkip'
-  | 'applyHighConfidenceRescanToMainChain'
 >;
 
-interface ChainRun {
+interface ChainRun extends StageRun {
   engine: TextChainHost;
-  text: string;
-  fileName: string;
-  /** As the router chose it. */
-  documentType: DocumentType;
 }
 
-type Stage = (matches: PIIMatch[], run: ChainRun) => PIIMatch[];
-
 /** What the model can't see in the default mode and the rules have to find without it. */
-const LEGACY_COMPLETION: readonly Stage[] = [
+const LEGACY_COMPLETION: readonly Stage<ChainRun>[] = [
   (matches, { text, documentType }) => applyPrimaryPartyConsistency(matches, text, documentType),
   (matches, { text, documentType }) => propagateOrgConsistency(matches, text, documentType),
   (matches, { text, documentType }) => backfillGlossaryAbbreviations(matches, text, documentType),
@@ -74,27 +70,25 @@ const LEGACY_COMPLETION: readonly Stage[] = [
   (matches, { text }) => propagateNameConsistency(matches, text),
   (matches) => pipelineService('text').resolveOverlappingNameMatches(matches),
   (matches, { engine, text, documentType }) =>
-    engine.applyHighConfidenceRescanToMainChain(text, matches, documentType),
+    mainChainRescanWork(text, matches, documentType, (list) => engine.applyWorkspaceForceSkip(list)),
 ];
 
 /** From the strategy's matches to the finished findings of the whole text, in this order. */
-const STAGES: readonly Stage[] = [
+const STAGES: readonly Stage<ChainRun>[] = [
   (matches, { engine, text }) => engine.applyLearnedWhitelist(text, matches),
-  inLegacyMode(readOfficialLetter),
-  inLegacyMode(recomposeNames),
+  readOfficialLetter,
+  recomposeNames,
   (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
   ...LEGACY_COMPLETION.map(inLegacyMode),
   (matches, { text }) => pipelineService('text').applyAddressLabelAnchors(matches, text),
   (matches, { text, documentType }) =>
     propagateOrgConsistency(matches, text, documentType, { allowJudgment: true }),
   (matches, { text, documentType }) => finalizeDetectedTextMatches(matches, text, documentType),
-  (matches, { text }) => completeDocumentEntityOccurrences(text, matches),
+  (matches, { text }) => documentOccurrenceWork(text, matches),
   (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
-  (matches) => matches.map(withFinalMask),
+  maskFinally,
+  splitMatches,
 ];
-
-const MATCHES_PER_TURN = 250;
-const ADDRESS_TYPES: ReadonlySet<string> = new Set(['address', 'address_label', 'address_inline']);
 
 /** Turns one plain text into the findings of a task. */
 export class TextCorePipeline {
@@ -122,9 +116,12 @@ export class TextCorePipeline {
       onProgress,
     });
     const run: ChainRun = { engine, text, fileName, documentType: detection.type };
-    const found = STAGES.reduce((matches, stage) => stage(matches, run), recognized);
-    const pieces = (await splitAll(found, text, cancelSignal)).map((match) => withOrigin(match, sourceKind));
-    const distinct = pipelineService('text').resolveOverlappingNameMatches(pieces);
+    const found = await doInTurns(runStages(STAGES, recognized, run), () =>
+      throwIfTaskCancelled(cancelSignal),
+    );
+    const distinct = pipelineService('text').resolveOverlappingNameMatches(
+      found.map((match) => withOrigin(match, sourceKind)),
+    );
     return {
       fileName,
       fileType: sourceKind || 'text',
@@ -145,50 +142,8 @@ export class TextCorePipeline {
   }
 }
 
-function inLegacyMode(stage: Stage): Stage {
+function inLegacyMode(stage: Stage<ChainRun>): Stage<ChainRun> {
   return (matches, run) => (isLegacyRuleMode() ? stage(matches, run) : matches);
-}
-
-function readOfficialLetter(matches: PIIMatch[], { text, fileName, documentType }: ChainRun): PIIMatch[] {
-  if (documentType !== 'official_letter' || !shouldApplyOfficialLetterPatterns(text, fileName))
-    return matches;
-  return applyLawyerLetterPatterns(text, matches);
-}
-
-function recomposeNames(matches: PIIMatch[], { engine, text, documentType }: ChainRun): PIIMatch[] {
-  if (documentType === 'other' || !engine.featureFlags.fragmentRecomposer) return matches;
-  const debug = process.env.DEBUG_MASK === '1';
-  try {
-    const added = FragmentRecomposer(text, matches, {
-      enabled: true,
-      maxAdd: 150,
-      requireContext: true,
-      debug,
-    });
-    return [...matches, ...added];
-  } catch {
-    // It only adds to what was found: a text is worth more without it than no result at all.
-    return matches;
-  }
-}
-
-function withFinalMask(match: PIIMatch): PIIMatch {
-  if (!match.original) return match;
-  if (match.type === 'org_name') return { ...match, masked: maskOrgNameStarContext(match.original) };
-  return ADDRESS_TYPES.has(match.type) ? { ...match, masked: maskAddressByRegion(match.original) } : match;
-}
-
-/** The one loop that grows with the number of findings: it lets other requests in between. */
-async function splitAll(matches: PIIMatch[], text: string, cancelSignal?: AbortSignal): Promise<PIIMatch[]> {
-  const documentType = detectDocumentType(text);
-  const pieces: PIIMatch[] = [];
-  for (const [index, match] of matches.entries()) {
-    pieces.push(...splitMatchToGranular(match, text, documentType));
-    if ((index + 1) % MATCHES_PER_TURN !== 0) continue;
-    throwIfTaskCancelled(cancelSignal);
-    await yieldToEventLoop();
-  }
-  return pieces;
 }
 
 function withOrigin(match: PIIMatch, sourceKind: string | undefined): PIIMatch {

@@ -9,10 +9,3 @@ export function indexInWindow(text: string, needle: string, from: number, to: nu
 export function textAround(text: string, start: number, end: number, before: number, after = before): string {
   return text.slice(Math.max(0, start - before), end + after);
 }
-
-/** 张* for 张三: a person's name as the review list shows it. */
-export function maskNameAfterFirst(name: string): string {
-  const characters = [...name];
-  if (characters.length <= 1) return '*';
-  return characters[0] + '*'.repeat(characters.length - 1);
-}

@@ -1,9 +1,11 @@
 import { normalizeEntityType } from '../../src/shared/entities/entity-type.ts';
 import type { OriginalSpan, PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '../shell/base/long-work.ts';
 import { findSpacedLabeledEmails, toEmailOcrKey } from './contact-extractors.ts';
 import { findPatternMatches } from './literal-finder.ts';
+import { contains, MatchList } from './match-list.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
-import { contains, MatchList } from './must-redact/match-list.ts';
+import { orgPropagationContext } from './org-surface-tiers.ts';
 import { isForeignName } from './transliterated-names.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
@@ -110,10 +112,6 @@ const CURRENCY = /[元圆圓块角分￥¥$€£]|人民币|美元|港币/;
 const MONEY_LABEL =
   /(?:人民币|金额|价款|费用|总价|单价|合计|报酬|租金|保证金|赔偿金|[￥¥$€£])\s*(?:[:：]\s*)?$/; // 合计：
 const MONEY_UNIT = /^\s*(?:万元|亿元|元|美元|人民币)/;
-const CONTRACT_TITLE = /(?:协议|合同|契约|备忘录|意向书|章程|约定)$/;
-const LONGEST_TITLE = 500;
-const FORM_TEXT = /示范文本|使用说明|表格格式|醒目位置|购物活动|服务窗口|邮政编码/;
-const FORM_TEXT_DISTANCE = 36;
 
 function isWholeIdentifier(type: string, text: string, { start, end }: TextSpan): boolean {
   if (WORD_EDGE.test(text.charAt(start - 1)) || WORD_EDGE.test(text.charAt(end))) return false;
@@ -126,39 +124,6 @@ function isAmount(text: string, { start, end }: TextSpan, amount: string): boole
   const after = text.slice(end, end + 18);
   if (NUMBER_BEFORE.test(before) || NUMBER_AFTER.test(after)) return false;
   return CURRENCY.test(amount) || MONEY_LABEL.test(before) || MONEY_UNIT.test(after);
-}
-
-/** Tells for a place which bracket opened the title around it, without walking back through the text each time. */
-class Titles {
-  private readonly marks: number[] = [];
-  private readonly text: string;
-
-  constructor(text: string) {
-    this.text = text;
-    for (const mark of text.matchAll(/[《》]/g)) this.marks.push(mark.index);
-  }
-
-  openedBefore(place: number): number {
-    let low = 0;
-    let high = this.marks.length;
-    while (low < high) {
-      const middle = (low + high) >>> 1;
-      if (this.marks[middle] <= place) low = middle + 1;
-      else high = middle;
-    }
-    const last = this.marks[low - 1];
-    return last !== undefined && this.text[last] === '《' ? last : -1;
-  }
-}
-
-/** The name of an organisation in a book's title or in a printed form isn't a party of this document. */
-function isPartyName(text: string, { start, end }: TextSpan, titles: Titles): boolean {
-  const opened = titles.openedBefore(start);
-  if (opened >= 0) {
-    const closed = text.slice(end, opened + LONGEST_TITLE + 1).indexOf('》');
-    if (closed < 0 || !CONTRACT_TITLE.test(text.slice(opened + 1, end + closed).trim())) return false;
-  }
-  return !FORM_TEXT.test(text.slice(Math.max(0, start - FORM_TEXT_DISTANCE), end + FORM_TEXT_DISTANCE));
 }
 
 // ---- Finding the occurrences
@@ -203,13 +168,13 @@ function occurrenceFinder(
 ): FindOccurrences {
   const seedTexts = [...registry.values()].map((seed) => compact(seed.original));
   const places = findSeedPlaces(text, [...new Set(seedTexts)]);
-  const titles = new Titles(text);
+  const namesParty = orgPropagationContext(text);
   const cache = new Map<string, TextSpan[]>();
   const mayStandAt = (type: string, span: TextSpan, seedText: string): boolean => {
     if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
     if (IDENTIFIER_TYPES.has(type)) return isWholeIdentifier(type, text, span);
     if (type === 'contract_amount') return isAmount(text, span, seedText);
-    return type !== 'org_name' || isPartyName(text, span, titles);
+    return type !== 'org_name' || namesParty(span.start, span.end);
   };
   return (seed) => {
     const key = seedKey(seed);
@@ -294,11 +259,21 @@ export function completeDocumentEntityOccurrences(
   matches: PIIMatch[],
   options: DocumentOccurrenceOptions = {},
 ): PIIMatch[] {
+  return doAtOnce(documentOccurrenceWork(text, matches, options));
+}
+
+export function* documentOccurrenceWork(
+  text: string,
+  matches: PIIMatch[],
+  options: DocumentOccurrenceOptions = {},
+): LongWork<PIIMatch[]> {
   if (!text) return matches;
   const registry: DocumentEntityRegistry = options.registry ?? new Map();
   registerDocumentEntitySeeds(matches, registry);
   if (registry.size === 0) return matches.map((match) => reconciled(match));
+  yield;
   const occurrencesOf = occurrenceFinder(text, registry, options);
+  yield;
 
   // A seed with stale offsets comes back at the places where its text really stands.
   const isMisplaced = (match: PIIMatch) =>
@@ -328,6 +303,7 @@ export function completeDocumentEntityOccurrences(
       }
       working.addMatch(added);
     }
+    yield;
   }
   return working.list().map((match) => reconciled(match, superseded.get(match)));
 }

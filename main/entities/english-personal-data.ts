@@ -103,7 +103,7 @@ const IDENTITY_LABEL = new RegExp(
 const OTHER_DOCUMENT =
   /(?:contract|agreement|order|invoice|reference|account|document|case|tax|employer)\s+$/i;
 const FIRST_TOKEN = /^[A-Za-z0-9][A-Za-z0-9-]*/;
-const NEXT_TOKEN = /[ \t\r\n]+(\d[\d-]*)(?![A-Za-z])/y;
+const NEXT_TOKEN = /[ \t\r\n]+\d[\d-]*(?![A-Za-z\d-])/y;
 const MOST_NEXT_TOKENS = 5;
 const LONGEST_IDENTITY = 20;
 

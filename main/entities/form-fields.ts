@@ -1,6 +1,7 @@
 import type { TextEntityType } from '../../src/shared/entities/entity-type.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import { findLabeledLawyerLicenses } from './contact-extractors.ts';
+import { normalizeOcrDigits } from './must-redact/characters.ts';
 import type { StructuredTextOptions } from './must-redact/options.ts';
 import { findMerchantNames, findSocialInsuranceFields } from './payment-fields.ts';
 import { includesAny, words } from './word-matching.ts';
@@ -191,10 +192,8 @@ const PHONE_NUMBER =
   /(?:\+?86[ (-]*)?(?:(?:400|800)[ -]?\d{3,4}[ -]?\d{3,4}|0\d{2,3}[ -]?\d{7,8}|1[3-9]\d{9})(?!\d)/;
 const AMOUNT = /[0-9０-９¥￥零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾佰仟萬億]/;
 
-/** Undoes what OCR makes of 0 and 1. */
-export function normalizeDigitConfusables(text: string): string {
-  return text.replace(/[OoＯｏ〇○]/g, '0').replace(/[Ilｌ１丨|￨]/g, '1');
-}
+/** Forms and tables share the account rules' reading of misread digits. */
+export const normalizeDigitConfusables = normalizeOcrDigits;
 
 export function isFormLikeText(text: string): boolean {
   return FORM_FIELD_WORDS.filter((word) => text.includes(word)).length >= FEWEST_FORM_WORDS;

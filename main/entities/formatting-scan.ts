@@ -2,12 +2,13 @@ import { normalizeEntityType } from '../../src/shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '../../src/shared/entities/identity-text.ts';
 import { generateMaskedText } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '../shell/base/long-work.ts';
 import { detectEnglishPersonalData } from './english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
-import { contains } from './must-redact/match-list.ts';
+import { contains } from './match-list.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
-import { applyMustRedact } from './must-redact.ts';
+import { mustRedactWork } from './must-redact.ts';
 
 // Typesetting and recognition break identifiers with spaces, full-width forms and line ends. Detectors
 // therefore run a second time on a text without these, and what they find is mapped back.
@@ -116,7 +117,8 @@ function projection(text: string, scan: FormattingScan, options: FormattingOptio
     const { start, end } = inputSpan(scan, match.position);
     const original = text.slice(start, end);
     // 12.50　15,000.00: two columns that the scan ran together
-    if (/\d/.test(original[0] ?? '') && /\d[.]?$/.test(text.slice(start - 2, start))) return undefined;
+    if (/\d/.test(original[0] ?? '') && /\d[.]?$/.test(text.slice(Math.max(0, start - 2), start)))
+      return undefined;
     if (HARD_BREAK.test(original) || WIDE_GAP.test(original) || crossesPage(start, end)) return undefined;
     if (options.canJoinStructuredValue && !options.canJoinStructuredValue(start, end)) return undefined;
     return {
@@ -237,6 +239,19 @@ export function supplementFormattingRules<Options extends FormattingOptions>(
   detect: (text: string, options: Options) => PIIMatch[],
   options: Options,
 ): PIIMatch[] {
+  // biome-ignore lint/correctness/useYield: this detector knows no place to stop
+  const work = function* (scanned: string, scanOptions: Options): LongWork<PIIMatch[]> {
+    return detect(scanned, scanOptions);
+  };
+  return doAtOnce(supplementFormattingWork(text, matches, work, options));
+}
+
+export function* supplementFormattingWork<Options extends FormattingOptions>(
+  text: string,
+  matches: PIIMatch[],
+  detect: (text: string, options: Options) => LongWork<PIIMatch[]>,
+  options: Options,
+): LongWork<PIIMatch[]> {
   const scan = buildFormattingScan(text, options);
   if (!scan.changed) return matches;
   const crossesPage = pageStartTest(options.pageStarts);
@@ -252,8 +267,12 @@ export function supplementFormattingRules<Options extends FormattingOptions>(
   delete scanOptions.pageStarts;
   delete scanOptions.onNerProgress;
   const project = projection(text, scan, options);
-  const projected = detect(scan.text, scanOptions).flatMap((match) => project(match) ?? []);
-  return mergeFormattingMatches(matches, projected);
+  yield;
+  const found = yield* detect(scan.text, scanOptions);
+  return mergeFormattingMatches(
+    matches,
+    found.flatMap((match) => project(match) ?? []),
+  );
 }
 
 // ---- The structured pass
@@ -261,7 +280,8 @@ export function supplementFormattingRules<Options extends FormattingOptions>(
 const NUMBER_TYPES = new Set<string>(['phone', 'bank_card', 'id_card', 'uscc']);
 const NUMBER_LABEL =
   /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|账号|账户|卡号|身份证号|身份证号码|身份号码|统一社会信用代码)[：:为是 \u3000]*$/; // 银行账号：
-const PHONE_LABEL = /(?:电话|手机|传真|热线|联系方式|号码)(?:号码|号)?[：:为是\s]{0,4}$/;
+const PHONE_LABEL =
+  /(?:电话|手机|传真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
 const LABEL_DISTANCE = 40;
 const BLANK_LINE = /\n[ \u3000]*\n/;
 const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000
@@ -319,13 +339,24 @@ function dropRepeatedValues(matches: PIIMatch[]): PIIMatch[] {
 
 /** What every strategy looks for first, on one text as it stands. */
 export function scanStructuredPii(text: string, options: FormattingOptions = {}): PIIMatch[] {
+  return doAtOnce(structuredScanWork(text, options));
+}
+
+function* structuredScanWork(text: string, options: FormattingOptions): LongWork<PIIMatch[]> {
   const crossesPage = pageStartTest(options.pageStarts);
-  const found = [...applyMustRedact(text, options), ...detectEnglishPersonalData(text)];
+  const found = [...(yield* mustRedactWork(text, options)), ...detectEnglishPersonalData(text)];
+  yield;
   return dropRepeatedValues(found.filter((match) => isStructuredValue(text, match, crossesPage, options)));
 }
 
 export function detectStructuredPiiMatches(text: string, options: FormattingOptions = {}): PIIMatch[] {
-  return supplementFormattingRules(text, scanStructuredPii(text, options), scanStructuredPii, options);
+  return doAtOnce(structuredPiiWork(text, options));
+}
+
+export function* structuredPiiWork(text: string, options: FormattingOptions): LongWork<PIIMatch[]> {
+  const found = yield* structuredScanWork(text, options);
+  yield;
+  return yield* supplementFormattingWork(text, found, structuredScanWork, options);
 }
 
 // ---- Recognised subjects in another formatting
@@ -394,13 +425,23 @@ export function supplementRecognizedFormattingSubjects(
   matches: PIIMatch[],
   options: FormattingOptions = {},
 ): PIIMatch[] {
+  return doAtOnce(formattingSubjectWork(text, matches, options));
+}
+
+export function* formattingSubjectWork(
+  text: string,
+  matches: PIIMatch[],
+  options: FormattingOptions,
+): LongWork<PIIMatch[]> {
   const subjects = collectSubjects(text, matches);
   if (subjects.size === 0) return matches;
   const scan = buildFormattingScan(text, options);
   const project = projection(text, scan, options);
   const known = new Set(matches.map(({ position }) => `${position.start}-${position.end}`));
   const variants: PIIMatch[] = [];
+  yield;
   for (const [identity, occurrences] of findPatternMatches(scan.text, [...subjects.keys()])) {
+    yield;
     for (const { start, end } of occurrences) {
       if (cutsWord(scan.text, { start, end })) continue;
       for (const { match } of subjects.get(identity) ?? []) {

@@ -1,5 +1,6 @@
 import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
-import { isInside, matchesShareLocation, matchSpan } from './match-location.ts';
+import { contains } from './match-list.ts';
+import { matchesShareLocation, matchSpan } from './match-location.ts';
 import { normalizedBox, withNormalizedProvenance } from './match-provenance.ts';
 import {
   allowsUnvalidatedOrgName,
@@ -93,7 +94,7 @@ function loserOf(added: Entry, kept: Entry): Entry | undefined {
   const isUnrelated = !added.text.includes(kept.text) && !kept.text.includes(added.text);
   if (added.match.type === kept.match.type && isUnrelated) return undefined;
   const [winner, loser] = compareMatchStrength(added.match, kept.match) > 0 ? [added, kept] : [kept, added];
-  return isSameText || isInside(loser.span!, winner.span!) ? loser : undefined;
+  return isSameText || contains(winner.span!, loser.span!) ? loser : undefined;
 }
 
 /** Keeps the kept spans in stretches of the text, so that only neighbours are compared. */
@@ -166,7 +167,7 @@ function restoreTableCells(kept: Entry[], suppressed: Entry[]): { kept: Entry[];
     while (next < cells.length && cells[next]!.span!.start < long.span.start) next += 1;
     for (let i = next; i < cells.length && cells[i]!.span!.start < long.span.end; i += 1) {
       const cell = cells[i]!;
-      if (restored.has(cell) || cell.text === long.text || !isInside(cell.span!, long.span)) continue;
+      if (restored.has(cell) || cell.text === long.text || !contains(long.span, cell.span!)) continue;
       const isFirst = long.text.startsWith(cell.text);
       if (!isFirst && !long.text.endsWith(cell.text)) continue;
       const rest = isFirst ? long.text.slice(cell.text.length) : long.text.slice(0, -cell.text.length);

@@ -20,10 +20,6 @@ export function matchSpan({ position }: PIIMatch): TextSpan | undefined {
     : undefined;
 }
 
-export function isInside(inner: TextSpan, outer: TextSpan): boolean {
-  return outer.start <= inner.start && inner.end <= outer.end;
-}
-
 /** A copy of `a` cut to what it shares with `b`. */
 export function intersectBoxes<Box extends PageBox>(a: Box, b: PageBox): Box | undefined {
   const x = Math.max(a.x, b.x);

@@ -1,5 +1,6 @@
 import type { PIIMatch, PIIMatchMeta } from '../../src/shared/entities/pii-match.ts';
-import { isInside, matchSpan } from './match-location.ts';
+import { contains } from './match-list.ts';
+import { matchSpan } from './match-location.ts';
 import { isRuleSetForceDetectMatch, isWorkspaceCorrectionForceDetectMatch } from './user-rule-precedence.ts';
 import { words } from './word-matching.ts';
 
@@ -61,8 +62,8 @@ export function compareMatchStrength(a: PIIMatch, b: PIIMatch): number {
   if (a.type === 'org_name' && b.type === 'org_name') {
     const nameOfA = looksLikeOrgName(a.original ?? '');
     const nameOfB = looksLikeOrgName(b.original ?? '');
-    if (nameOfA && !nameOfB && isInside(spanOfA, spanOfB)) return 1;
-    if (nameOfB && !nameOfA && isInside(spanOfB, spanOfA)) return -1;
+    if (nameOfA && !nameOfB && contains(spanOfB, spanOfA)) return 1;
+    if (nameOfB && !nameOfA && contains(spanOfA, spanOfB)) return -1;
   }
   if (a.type === b.type && longer !== 0 && LONGER_IS_STRONGER.has(a.type)) return longer;
 

@@ -22,6 +22,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     // A wrapped line cuts a number in two.
     ['公民身份号码230103197508125\n548，住', 'id_card id_card 230103197508125\n548 -> **************5548'],
     ['型号B13800138000'],
+    ['护照号码：E12345678，', 'passport passport E12345678 -> *****5678'],
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
     ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
     ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
@@ -47,6 +48,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['微信zhang_san88，微信支付', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
     ['代码91110108MA01ABCD2X', 'uscc uscc 91110108MA01ABCD2X -> 911101********CD2X'],
     ['统一社会信用代码：\n9111 0108 MA01 ABCD 2X', 'uscc tax_id_ctx 9111 0108 MA01 ABCD 2X -> 9111****CD2X'],
+    ['社会信用代码91110108MA01ABCD2XAddress', 'uscc tax_id_ctx 91110108MA01ABCD2X -> 9111****CD2X'],
+    ['税号：9111010801 23456789，', 'uscc tax_id_ctx 9111010801 23456789 -> 9111****6789'],
     ['资金账号：1234***5678', 'securities_account securities_account 1234***5678 -> *****5678'],
     ['资金账号：A12***4'],
     ['微信号：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
@@ -74,6 +77,16 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     [
       '购买位于北京市朝阳区建国路88号3号楼501室的房屋',
       'address address_unlabeled 北京市朝阳区建国路88号3号楼501室 -> 北京市朝阳区****',
+    ],
+    ['地址：建国路88号', 'address address_labeled 建国路88号 -> ****'],
+    [
+      '星河科技有限公司位于广东省深圳市南山区科技路8号',
+      'address address_unlabeled 广东省深圳市南山区科技路8号 -> 广东省深圳市****',
+    ],
+    ['合同履行地点为东莞市长安镇兴发南路112号', 'address address_unlabeled 东莞市长安镇兴发南路112号'],
+    [
+      '坐落于广东省深圳市南山区深南大道8号地下车库12号车位',
+      'address address_unlabeled 广东省深圳市南山区深南大道8号地下车库12号 -> 广东省深圳市****',
     ],
     ['某公司注册地，北京市朝阳区建国路88号3号楼501室'],
     ['北京市朝阳区建国路88号3号楼501室，引起诉讼'],
@@ -110,6 +123,7 @@ describe('applyMustRedact', () => {
       for (const [text, ...findings] of cases) {
         const expected = findings.map((finding) => expect.stringContaining(finding));
         expect(summary(text), text).toEqual(expected);
+        expectRightOffsets(text, applyMustRedact(text));
       }
     });
   }

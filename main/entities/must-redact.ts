@@ -1,4 +1,5 @@
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import { doAtOnce, type LongWork } from '../shell/base/long-work.ts';
 import {
   findBankCards,
   findCreditCodes,
@@ -39,6 +40,7 @@ import {
   findIdCards,
   findLabeledWechatIds,
   findMobiles,
+  findTravelDocuments,
   findWrappedNumbers,
   findWxids,
 } from './must-redact/identity-rules.ts';
@@ -55,6 +57,7 @@ import { enhanceWithTransferReceiptRules } from './transfer-receipts.ts';
 /** The order counts: a later rule looks at what the earlier ones found, and may take it away. */
 const RULES: readonly MustRedactRule[] = [
   findIdCards,
+  findTravelDocuments,
   findMobiles,
   findLabeledWechatIds,
   findWxids,
@@ -94,8 +97,16 @@ const RULES: readonly MustRedactRule[] = [
 
 /** Finds what is hidden in every kind of document, whatever its type. */
 export function applyMustRedact(text: string, options: MustRedactOptions = {}): PIIMatch[] {
+  return doAtOnce(mustRedactWork(text, options));
+}
+
+export function* mustRedactWork(text: string, options: MustRedactOptions): LongWork<PIIMatch[]> {
   const findings = new Findings(text.length, options.pageNumber);
-  for (const rule of RULES) rule(text, findings, options);
+  for (const rule of RULES) {
+    const rest = rule(text, findings, options);
+    if (rest) yield* rest;
+    yield;
+  }
   const cleaned = cleanAddresses(text, findings.list());
   const found = dedupeMustRedactMatches(text, enhanceWithTransferReceiptRules(text, cleaned, options));
   const companies = new Findings(text.length, options.pageNumber);

@@ -77,8 +77,8 @@ const CATEGORY_ENDINGS_BUT_DEPARTMENT = CATEGORY_ENDINGS.filter((ending) => endi
 
 function readablePrefix(name: string): string {
   for (const pattern of LOCATION_PATTERNS) {
-    const region = pattern.exec(name);
-    if (region?.index === 0) return region[0];
+    const region = pattern.exec(name)?.[0];
+    if (region) return region;
   }
   return ORG_MASK_PREFIXES.find((prefix) => name.startsWith(prefix)) ?? '';
 }

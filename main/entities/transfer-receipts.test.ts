@@ -54,6 +54,7 @@ it('finds English identifiers and leaves dates, Chinese numbers and other docume
     ['signed 20240501'],
     ['Passport No: E12345678', 'passport E12345678 *****5678'],
     ['National Identification No. 1234 5678 9012 extra', 'id_card 1234 5678 9012 ****'],
+    ['National ID: 123456 789abc', 'id_card 123456 ****'],
     ['ID card:\nAB123456', 'id_card AB123456 ****'],
     ['Invoice ID No. AB123456'],
     ['identity card 19900307'],

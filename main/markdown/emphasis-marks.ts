@@ -16,19 +16,17 @@ interface Surroundings {
 const MARK = /[*_~]/;
 const SPACE = /\s/;
 const PUNCTUATION = /[\p{P}\p{S}]/u;
-/** "\*\*" at the end of "张\*\*"; a token such as "【姓名001】" stays in one piece. */
-const LAST_PUNCTUATION = /(?:【[^】]{1,64}】|(?:\\?[\p{P}\p{S}])+)$/u;
-const FIRST_PUNCTUATION = /^(?:【[^】]{1,64}】|(?:\\?[\p{P}\p{S}])+)/u;
 const PARAGRAPH_END = /\n[ \t>\r]*\n/g;
 const PLAIN_TEXTS: ReadonlySet<string> = new Set(['text', 'table', 'footnote']);
 
 /** Takes patches in order that don't overlap, and answers them with what leaves the marks of the document as they were. */
-export function guardMarks(document: ReviewedDocument, patches: readonly MarkedPatch[]): TextPatch[] {
+export function guardMarks(document: ReviewedDocument, planned: readonly MarkedPatch[]): TextPatch[] {
   const { source, sidecar } = document;
   const openers = new Set(sidecar.syntaxContainers.map(({ sourceStart }) => sourceStart));
   const closers = new Set(sidecar.syntaxContainers.map(({ sourceEnd }) => sourceEnd));
+  const patches = planned.map((patch) => separateMarks(source, patch));
   const guarded = patches.map((patch) => ({ ...patch }));
-  const moved: TextPatch[] = [];
+  const rewritten: TextPatch[] = [];
   const changed: number[] = [];
   const written = writtenCharacters(source, patches);
 
@@ -43,50 +41,71 @@ export function guardMarks(document: ReviewedDocument, patches: readonly MarkedP
       if (left?.isVerbatim || right?.isVerbatim) continue;
       const was = { before: source[run.start - 1] ?? '', after: source[run.end] ?? '' };
       const is = {
-        before: left ? written.before(index - 1) : was.before,
-        after: right ? written.after(index) : was.after,
+        before: left ? patches[index - 1].text.at(-1) || written.before(index - 1) : was.before,
+        after: right ? patches[index].text[0] || written.after(index) : was.after,
       };
       const marker = source[run.start];
       const [old, roles] = [rolesOf(marker, was), rolesOf(marker, is)];
       if (old.opens === roles.opens && old.closes === roles.closes) continue;
       changed.push(run.start);
       const marks = source.slice(run.start, run.end);
-      const isLost =
-        (!roles.closes && holdsAny(closers, run.start + 1, run.end)) ||
-        (!roles.opens && holdsAny(openers, run.start, run.end - 1));
-      if (!isLost) continue;
-      if (left?.text) {
-        left.text = insertAt(left.text, left.text.search(LAST_PUNCTUATION), marks);
-      } else if (right?.text) {
-        right.text = insertAt(right.text, FIRST_PUNCTUATION.exec(right.text)?.[0].length ?? 0, marks);
-      } else {
-        // Where a tag stood, a blank does as well.
-        for (const emptied of [left, right]) if (emptied) emptied.text = ' ';
-        continue;
+      if (!roles.closes && holdsAny(closers, run.start + 1, run.end)) {
+        rewritten.push({ ...run, text: placeClosing(marks, left, written.before(index - 1)) });
+      } else if (!roles.opens && holdsAny(openers, run.start, run.end - 1)) {
+        rewritten.push({ ...run, text: placeOpening(marks, right, written.after(index)) });
       }
-      moved.push({ ...run, text: '' });
     }
   }
   const escapes = escapeLiteralMarks(document, paragraphsAround(source, changed));
-  return [...guarded, ...moved, ...escapes].sort((a, b) => a.start - b.start || b.end - a.end);
+  return [...guarded, ...rewritten, ...escapes].sort((a, b) => a.start - b.start || b.end - a.end);
 }
 
-/** The characters that stand beside a patch once all of them are applied. */
+/**
+ * Moves closing marks before the punctuation that a mask ends in. Where a blank stands there, they stay and get one
+ * behind them. Answers what stands in their old place.
+ */
+function placeClosing(marks: string, left: TextPatch | undefined, beforeLeft: string): string {
+  if (!left) return `${marks} `;
+  let offset = left.text.length;
+  while (offset > 0 && PUNCTUATION.test(left.text[offset - 1])) offset--;
+  // A token such as "【姓名001】" stays in one piece.
+  if (left.text[offset] === '】') offset = Math.max(0, left.text.lastIndexOf('【', offset));
+  if (offset === left.text.length || isSpace(left.text[offset - 1] ?? beforeLeft)) return `${marks} `;
+  left.text = left.text.slice(0, offset) + marks + left.text.slice(offset);
+  return '';
+}
+
+/** The same for opening marks and the punctuation that a mask begins with. */
+function placeOpening(marks: string, right: TextPatch | undefined, afterRight: string): string {
+  if (!right) return ` ${marks}`;
+  let length = 0;
+  while (length < right.text.length && PUNCTUATION.test(right.text[length])) length++;
+  if (right.text[length - 1] === '【') length = right.text.indexOf('】', length) + 1 || length;
+  if (length === 0 || isSpace(right.text[length] ?? afterRight)) return ` ${marks}`;
+  right.text = right.text.slice(0, length) + marks + right.text.slice(length);
+  return '';
+}
+
+/** Where a tag or a picture stood between two runs of marks, they must not become one. */
+function separateMarks(source: string, patch: MarkedPatch): MarkedPatch {
+  const isBetween = MARK.test(source[patch.start - 1]) && MARK.test(source[patch.end]);
+  return isBetween && !patch.text && !patch.isVerbatim ? { ...patch, text: ' ' } : patch;
+}
+
+/** The characters that stand before and after a patch once all of them are applied. */
 function writtenCharacters(source: string, patches: readonly TextPatch[]) {
   return {
     before(index: number): string {
       for (let at = index; at >= 0; at--) {
-        const { start, text } = patches[at];
-        if (text) return text[text.length - 1];
-        if (start > (patches[at - 1]?.end ?? 0)) return source[start - 1];
+        if (patches[at].start > (patches[at - 1]?.end ?? 0)) return source[patches[at].start - 1];
+        if (patches[at - 1]?.text) return patches[at - 1].text.at(-1)!;
       }
       return '';
     },
     after(index: number): string {
       for (let at = index; at < patches.length; at++) {
-        const { end, text } = patches[at];
-        if (text) return text[0];
-        if (end < (patches[at + 1]?.start ?? source.length)) return source[end];
+        if (patches[at].end < (patches[at + 1]?.start ?? source.length)) return source[patches[at].end];
+        if (patches[at + 1]?.text) return patches[at + 1].text[0];
       }
       return '';
     },
@@ -118,9 +137,12 @@ function isEscaped(source: string, offset: number, from = 0): boolean {
   return (offset - at) % 2 === 1;
 }
 
+function isSpace(character: string): boolean {
+  return !character || SPACE.test(character);
+}
+
 /** What a run of marks can do between two characters. */
 function rolesOf(marker: string, { before, after }: Surroundings): { opens: boolean; closes: boolean } {
-  const isSpace = (character: string) => !character || SPACE.test(character);
   const isLetter = (character: string) => !isSpace(character) && !PUNCTUATION.test(character);
   const leans = (inner: string, outer: string) =>
     (inner === '~' && marker !== '~') || (!isSpace(inner) && (isLetter(inner) || !isLetter(outer)));
@@ -133,11 +155,6 @@ function rolesOf(marker: string, { before, after }: Surroundings): { opens: bool
 function holdsAny(offsets: ReadonlySet<number>, first: number, last: number): boolean {
   for (let offset = first; offset <= last; offset++) if (offsets.has(offset)) return true;
   return false;
-}
-
-function insertAt(text: string, offset: number, inserted: string): string {
-  const at = offset < 0 ? text.length : offset;
-  return text.slice(0, at) + inserted + text.slice(at);
 }
 
 /** Marks find their partners within a paragraph. The offsets come in order. */

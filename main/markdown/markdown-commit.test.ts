@@ -1,12 +1,15 @@
+import * as fs from 'node:fs/promises';
 import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import {
   commitMarkdownBuffer,
   defaultMarkdownOutputPath,
   preflightMarkdownDestination,
 } from './markdown-commit.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let folder: string;
 let target: string;
@@ -39,6 +42,14 @@ describe('without dialogs', () => {
   it('writes a new file and leaves nothing else', async () => {
     expect(await commitMarkdownBuffer(join(folder, '合同.md'), text)).toBe(target);
     expect(await files()).toEqual({ '合同.md': '新' });
+  });
+
+  it('does the same on a disk without links', async () => {
+    vi.mocked(fs.link).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' }));
+    await commitMarkdownBuffer(target, text);
+    expect(await codeOf(commitMarkdownBuffer(target, Buffer.from('另一份')))).toBe('EEXIST');
+    expect(await files()).toEqual({ '合同.md': '新' });
+    vi.mocked(fs.link).mockRestore();
   });
 
   it('refuses or numbers an existing one', async () => {

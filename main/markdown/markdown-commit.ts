@@ -1,10 +1,10 @@
 // Puts finished Markdown on the disk. A file that exists is only replaced when the user said so, and whatever goes
 // wrong leaves the finished text for another try or another place.
 import { randomBytes, randomUUID } from 'node:crypto';
-import { link, lstat, mkdir, open, rm, statfs } from 'node:fs/promises';
+import { lstat, mkdir, rm, statfs } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
 import { isAbortError } from '../shell/base/abort-error.ts';
-import { replaceFileAtomically } from '../shell/base/atomic-file.ts';
+import { createFileAtomically, replaceFileAtomically, writeNewFile } from '../shell/base/atomic-file.ts';
 
 export interface MarkdownPreflightOptions {
   /** Free space that must be there. */
@@ -103,34 +103,6 @@ async function fileIdentity(path: string): Promise<string | undefined> {
   }
 }
 
-/** Leaves nothing behind when it fails. */
-async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
-  const file = await open(path, 'wx');
-  try {
-    try {
-      await file.writeFile(bytes);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-  } catch (error) {
-    await rm(path, { force: true }).catch(() => undefined);
-    throw error;
-  }
-}
-
-/** The file appears whole or not at all, and never in place of another. */
-async function publishNewFile(path: string, bytes: Uint8Array): Promise<void> {
-  const temporary = join(dirname(path), `.markdown-${randomUUID()}.tmp`);
-  await writeNewFile(temporary, bytes);
-  try {
-    // Not every file system has links.
-    await link(temporary, path).catch(() => writeNewFile(path, bytes));
-  } finally {
-    await rm(temporary, { force: true }).catch(() => undefined);
-  }
-}
-
 /** Writes the bytes and answers the path at which they finally stand. */
 export async function commitMarkdownBuffer(
   target: string,
@@ -170,7 +142,7 @@ async function tryToCommit(
   if (takesNumber && (await fileIdentity(path))) return { written: false };
   await preflightMarkdownDestination(path, { minimumBytes: bytes.length });
   try {
-    await publishNewFile(path, bytes);
+    await createFileAtomically(path, bytes, join(dirname(path), `.markdown-${randomUUID()}.tmp`));
     return { written: true };
   } catch (error) {
     if (codeOf(error) !== 'EEXIST') throw error;

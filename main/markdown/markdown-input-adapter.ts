@@ -42,6 +42,9 @@ export class MarkdownInputError extends Error {
 
 export const BYTE_ORDER_MARK = Uint8Array.of(0xef, 0xbb, 0xbf);
 
+export const TOO_COMPLEX =
+  '该 Markdown 文件的标记异常密集或层层嵌套，无法处理。请简化格式或拆分文件后重新导入。';
+
 const EXTENSIONS = ['.md', '.markdown'];
 const MOST_BYTES = 10 * 1024 * 1024;
 
@@ -124,7 +127,8 @@ function readSource(source: string, options: CollectOptions) {
     const tree = parseSyntaxTree(source);
     return { tree, collected: collectMarkdown(tree, source, options) };
   } catch (error) {
-    // Also thousands of quotes or lists inside one another, which no reader can follow.
+    // Thousands of quotes or lists inside one another exhaust the stack.
+    if (error instanceof RangeError) throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', TOO_COMPLEX);
     const message = error instanceof Error ? error.message : '';
     throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', message || 'Markdown 解析失败');
   }

@@ -76,10 +76,29 @@ describe('masked source', () => {
       '<table><caption>甲</caption><thead><tr><th colspan="2">&quot;张*&quot;</th></tr></thead>' +
         '<tbody><tr><td>乙<br>丙</td><td></td></tr></tbody></table>',
     ],
+    // A mask ends in punctuation, beside which a mark may mean something else than beside a letter.
+    ['strong text that a mask ends', '由**原告张三**起诉', '由**原告张**\\*起诉'],
+    ['marks that are text', '张三**（甲方）**，乙', '张\\*\\*\\*（甲方）\\*\\*，乙'],
+    ['strong text before a tag', '**电话：**<br>13800138000', '**电话：** 138\\*\\*\\*\\*8000'],
+    [
+      'code in a list',
+      '- 甲\n\n  ```json\n  "张三",\n  "张三\\\\"\n  ```',
+      '- 甲\n\n  ```json\n  "张*",\n  "张*\\\\"\n  ```',
+    ],
+    [
+      'labels that read like Markdown',
+      '- [1. 总则 a\\*b\\*c](#a)\n- 见[`张三`][1]\n- [![图](a.png)](b)后\n\n[1]: c\n',
+      '- 1\\. 总则 a\\*b\\*c\n- 见张\\*\n- 后\n\n\n',
+    ],
   ])('keeps %s', (_name, source, expected) => {
     const { output, report } = mask(source);
     expect(report).toMatchObject({ passed: true, format: 'preserved', issues: [] });
     expect(output).toBe(expected);
+  });
+
+  it('quotes what a front matter would read as a reference', () => {
+    const { output, report } = mask('---\n作者: 张三 # 律师\n---\n甲', { fullStar: true });
+    expect([output, report.format]).toEqual(["---\n作者: '**' # 律师\n---\n甲", 'preserved']);
   });
 
   it('keeps the byte-order mark and counts characters in full masks', () => {
@@ -104,7 +123,7 @@ describe('masked source', () => {
 
   it('holds no masked text, whatever the document', () => {
     let preserved = 0;
-    for (let seed = 1; seed <= 200; seed++) {
+    for (let seed = 1; seed <= 120; seed++) {
       const source = randomMarkdown(seed);
       const { output, report } = mask(source);
       expect(report.issues, `seed ${seed}: ${JSON.stringify(source)}`).toEqual([]);

@@ -8,6 +8,7 @@ import {
   MarkdownInputError,
   type MarkdownInputErrorCode,
   sha256,
+  TOO_COMPLEX,
 } from './markdown-input-adapter.ts';
 import {
   MarkdownSourceWriter,
@@ -31,11 +32,10 @@ export interface ReadMarkdownOptions {
   limitMs?: number;
 }
 
-const LEAST_LIMIT_MS = 60_000;
+const LEAST_LIMIT_MS = 20_000;
+/** Some ten times what a document with much formatting takes. */
 const LIMIT_PER_BYTE_MS = 0.06;
 const KEPT_MS = 10 * 60_000;
-
-const TOO_COSTLY = '该 Markdown 文件的标记异常密集或层层嵌套，无法处理。请简化格式或拆分文件后重新导入。';
 
 /** The document that was read last: its route, its findings and its export need the same reading. */
 let lastReading: { key: string; document: MarkdownDocument; timer: NodeJS.Timeout } | undefined;
@@ -83,7 +83,7 @@ async function runTask(task: MarkdownTask, limitMs: number, signal?: AbortSignal
     answer = (await runInThread('markdown', task, limitMs, signal)) as TaskAnswer;
   } catch (error) {
     if (isAbortError(error)) throw error;
-    throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', TOO_COSTLY);
+    throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', TOO_COMPLEX);
   }
   if ('refused' in answer) throw new MarkdownInputError(answer.refused.code, answer.refused.message);
   return answer;

@@ -157,9 +157,7 @@ function parseResult(output: string): unknown {
 }
 
 /** Takes the chunks as they come; log lines between the records are left to the log. */
-export function scriptProgressReader(
-  onProgress: ScriptProgressReceiver | undefined,
-): (chunk: string) => void {
+function scriptProgressReader(onProgress: ScriptProgressReceiver | undefined): (chunk: string) => void {
   let rest = '';
   return (chunk) => {
     const lines = (rest + chunk).split(/\r\n|\r|\n/);

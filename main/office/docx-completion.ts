@@ -1,6 +1,5 @@
 // From the findings of the text recognition and of the tables to those of the whole document.
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
-import { maskAddressByRegion } from '../../src/shared/entities/masked-text.ts';
+import { withoutRepeatedLabel } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import {
   applyAddressLabelAnchors,
@@ -12,7 +11,6 @@ import {
 } from '../canonical/tables/table-text-reconcile.ts';
 import type { DesensitizationEngine } from '../engine/desensitization-engine.ts';
 import { isLegacyRuleMode } from '../engine/detection-mode.ts';
-import type { DocumentType } from '../engine/document-type-router.ts';
 import { detectKinshipAndRoleNames, propagateNameConsistency } from '../engine/name-consistency.ts';
 import {
   backfillGlossaryAbbreviations,
@@ -20,31 +18,28 @@ import {
 } from '../engine/org-abbreviations.ts';
 import { propagateOrgConsistency } from '../engine/org-consistency.ts';
 import { applyPrimaryPartyConsistency } from '../engine/party-consistency.ts';
-import { completeDocumentEntityOccurrences } from '../entities/document-occurrences.ts';
-import { FragmentRecomposer } from '../entities/fragment-recomposer.ts';
-import { applyLawyerLetterPatterns } from '../entities/lawyer-letter-patterns.ts';
-import { maskOrgNameStarContext } from '../entities/org-mask.ts';
+import { mainChainRescanWork } from '../engine/rescan/seed-rescan.ts';
+import {
+  type Stage as EngineStage,
+  maskFinally,
+  readOfficialLetter,
+  recomposeNames,
+  runStages,
+  type StageRun,
+  splitMatches,
+} from '../engine/stages.ts';
+import { documentOccurrenceWork } from '../entities/document-occurrences.ts';
+import { doInTurns } from '../shell/base/long-work.ts';
 import { dropDocxLabelMatches } from './docx-label-matches.ts';
 import { throwIfCancelled } from './docx-pictures.ts';
 
 export type CompletionEngine = Pick<
   DesensitizationEngine,
-  | 'featureFlags'
-  | 'applyLearnedWhitelist'
-  | 'applyWorkspaceForceSkip'
-  | 'applyHighConfidenceRescanToMainChain'
-  | 'shouldApplyOfficialLetterPatterns'
-  | 'finalizeDetectedTextMatches'
-  | 'detectDocumentType'
-  | 'splitMatchToGranular'
+  'featureFlags' | 'applyLearnedWhitelist' | 'applyWorkspaceForceSkip' | 'finalizeDetectedTextMatches'
 >;
 
-export interface CompletionRun {
+export interface CompletionRun extends StageRun {
   engine: CompletionEngine;
-  /** The text that all positions index. */
-  text: string;
-  fileName: string;
-  documentType: DocumentType;
   tableMatches: PIIMatch[];
   amountExclusions: PIIMatch[];
   labeledAmounts: PIIMatch[];
@@ -53,7 +48,7 @@ export interface CompletionRun {
   cancelSignal?: AbortSignal;
 }
 
-type Stage = (matches: PIIMatch[], run: CompletionRun) => PIIMatch[];
+type Stage = EngineStage<CompletionRun>;
 
 const MERGE_SOURCES: readonly Stage[] = [
   (matches, { tableMatches }) => mergeOverrideMatches(matches, tableMatches),
@@ -80,17 +75,24 @@ const legacyCompletion = (...beforeNames: readonly Stage[]): readonly Stage[] =>
   (matches, { text }) => propagateNameConsistency(matches, text),
   (matches) => resolveOverlappingNameMatches(matches),
   (matches, { engine, text, documentType }) =>
-    engine.applyHighConfidenceRescanToMainChain(text, matches, documentType),
+    mainChainRescanWork(text, matches, documentType, (list) => engine.applyWorkspaceForceSkip(list)),
   anchorAddresses,
 ];
+
+const nameNumbersOnce: Stage = (matches, { text }) =>
+  matches.map((match) => ({
+    ...match,
+    masked: withoutRepeatedLabel(match.masked, text, match.position.start),
+  }));
 
 const COMPLETE_OCCURRENCES: readonly Stage[] = [
   (matches, { engine, text, documentType }) =>
     engine.finalizeDetectedTextMatches(matches, text, documentType),
-  (matches, { text, canPropagateSpan }) =>
-    completeDocumentEntityOccurrences(text, matches, { canPropagateSpan }),
+  (matches, { text, canPropagateSpan }) => documentOccurrenceWork(text, matches, { canPropagateSpan }),
   (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
-  (matches) => matches.map(withDisplayMask),
+  maskFinally,
+  nameNumbersOnce,
+  splitMatches,
 ];
 
 const REVIEW_STAGES: readonly Stage[] = [
@@ -117,9 +119,6 @@ const ONE_PASS_STAGES: readonly Stage[] = [
   ...COMPLETE_OCCURRENCES,
 ];
 
-const MATCHES_PER_TURN = 250;
-const ADDRESS_TYPES: ReadonlySet<string> = new Set(['address', 'address_label', 'address_inline']);
-
 /** For a document that a person reviews next, or for one that is masked in one go. */
 export async function completeDocxMatches(
   recognized: PIIMatch[],
@@ -127,51 +126,10 @@ export async function completeDocxMatches(
   purpose: 'review' | 'one-pass',
 ): Promise<PIIMatch[]> {
   const stages = purpose === 'review' ? REVIEW_STAGES : ONE_PASS_STAGES;
-  const completed = stages.reduce((matches, stage) => stage(matches, run), recognized);
-  const { engine, text, cancelSignal } = run;
-  const documentType = engine.detectDocumentType(text);
-  const pieces: PIIMatch[] = [];
-  for (const [index, match] of completed.entries()) {
-    pieces.push(...engine.splitMatchToGranular(match, text, documentType));
-    if ((index + 1) % MATCHES_PER_TURN !== 0) continue;
-    await yieldToEventLoop();
-    throwIfCancelled(cancelSignal);
-  }
-  return pieces;
+  return doInTurns(runStages(stages, recognized, run), () => throwIfCancelled(run.cancelSignal));
 }
 
 function inMode(mode: 'default' | 'legacy', stages: readonly Stage[]): Stage {
   return (matches, run) =>
-    isLegacyRuleMode() === (mode === 'legacy')
-      ? stages.reduce((current, stage) => stage(current, run), matches)
-      : matches;
-}
-
-function readOfficialLetter(
-  matches: PIIMatch[],
-  { engine, text, fileName, documentType }: CompletionRun,
-): PIIMatch[] {
-  const isLetter =
-    isLegacyRuleMode() &&
-    documentType === 'official_letter' &&
-    engine.shouldApplyOfficialLetterPatterns(text, fileName);
-  return isLetter ? applyLawyerLetterPatterns(text, matches) : matches;
-}
-
-function recomposeNames(matches: PIIMatch[], { engine, text, documentType }: CompletionRun): PIIMatch[] {
-  if (!isLegacyRuleMode() || documentType === 'other' || !engine.featureFlags.fragmentRecomposer)
-    return matches;
-  try {
-    const options = { enabled: true, maxAdd: 150, requireContext: true };
-    return [...matches, ...FragmentRecomposer(text, matches, options)];
-  } catch {
-    // It only adds to what was found.
-    return matches;
-  }
-}
-
-function withDisplayMask(match: PIIMatch): PIIMatch {
-  if (!match.original || match.meta?.pseudonym) return match;
-  if (match.type === 'org_name') return { ...match, masked: maskOrgNameStarContext(match.original) };
-  return ADDRESS_TYPES.has(match.type) ? { ...match, masked: maskAddressByRegion(match.original) } : match;
+    isLegacyRuleMode() === (mode === 'legacy') ? runStages(stages, matches, run) : matches;
 }

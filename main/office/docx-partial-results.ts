@@ -18,6 +18,8 @@ export interface PartialResultsOptions {
 
 export class DocxPartialResults {
   readonly #options: PartialResultsOptions;
+  /** The recogniser reports again what it has reviewed; the page needs it once, and the result tells the rest. */
+  readonly #known = new Set<string>();
   #pending: PIIMatch[] = [];
   #lastEmission: number | undefined;
   #hasSentText = false;
@@ -28,7 +30,12 @@ export class DocxPartialResults {
 
   /** Collects what the recogniser reports and passes it on a few times a second. */
   readonly onRecognized: NerProgressCallback = async ({ matches, processedTextEnd, totalTextLength }) => {
-    this.#pending.push(...matches);
+    for (const match of matches) {
+      const key = `${match.type}:${match.position.start}:${match.position.end}`;
+      if (this.#known.has(key)) continue;
+      this.#known.add(key);
+      this.#pending.push(match);
+    }
     const now = Date.now();
     const isDue = this.#lastEmission === undefined || now - this.#lastEmission >= EMISSION_PAUSE_MS;
     if (!isDue && processedTextEnd < totalTextLength) return;

@@ -3,6 +3,13 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type {
+  CommentHandlingMode,
+  DocxMaskEntity,
+  DocxMaskStats,
+  OcrFallbackReport,
+  ReplacementOccurrence,
+} from '../../src/shared/docx/masking-run.ts';
 import { entryFile } from '../shell/base/app-entry.ts';
 import { getAppRoot, getResourcesPath } from '../shell/base/paths.ts';
 import {
@@ -22,27 +29,7 @@ import {
   saveTempDocx,
 } from './docx-temp-files.ts';
 
-export interface DocxMaskEntity {
-  text: string;
-  original?: string;
-  pseudonym?: string;
-  masked?: string;
-  type: string;
-  region?: string;
-  meta?: Record<string, unknown>;
-}
-
-export interface OcrFallbackReport {
-  unavailable: boolean;
-  /** Pictures that needed OCR and got none. */
-  failedImages: number;
-  reason: string | null;
-}
-
-export interface ReplacementOccurrence {
-  token: string;
-  original: string;
-}
+export type { DocxMaskEntity };
 
 export interface TimeoutPolicy {
   idleMs: number;
@@ -52,7 +39,7 @@ export interface TimeoutPolicy {
 export interface DocxScriptResult {
   success: boolean;
   outputPath?: string;
-  stats?: Record<string, unknown>;
+  stats?: Partial<DocxMaskStats>;
   error?: string;
   error_type?: string;
   ocrFallback?: Partial<OcrFallbackReport>;
@@ -68,8 +55,6 @@ export interface DocxDependencyStatus {
   kind: 'ok' | 'script-missing';
   detail?: string;
 }
-
-export type CommentHandlingMode = 'keep' | 'remove' | 'anonymize';
 
 export interface RedactOptions {
   stripHeaders?: boolean;

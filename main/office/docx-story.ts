@@ -167,10 +167,19 @@ class StoryReader {
   }
 }
 
-/** Paragraphs as one line, each normalised for itself so that a blank stays between them. */
+/** A tab or several blanks: what sets a firm's name apart from the title beside it. */
+function isWideGap(gap: string): boolean {
+  return gap.length > 2 || gap.includes('\t');
+}
+
+/**
+ * Paragraphs as one line. What stands apart is normalised for itself, so that a blank stays between; a single
+ * character before or after a gap belongs to a word that is spread out: 张　　　三
+ */
 export function joinParagraphs(paragraphs: readonly StoryParagraph[]): string {
   return paragraphs
-    .flatMap(({ text }) => normalizeDocxText(text).split('\n'))
+    .map(({ text }) => text.replace(/(?<=\S\S)\s+(?=\S\S)/g, (gap) => (isWideGap(gap) ? '\n' : gap)))
+    .flatMap((text) => normalizeDocxText(text).split('\n'))
     .map((line) => line.trim())
     .filter((line) => line !== '')
     .join(' ');

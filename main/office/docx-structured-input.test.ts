@@ -95,13 +95,13 @@ test('body units of a text without blank lines are its lines', () => {
 test('what stands around the body comes as one line each, with its paragraphs apart', () => {
   const bytes = makeDocx({
     body: ['正文'],
-    headers: { default: ['张三', '李四'] },
+    headers: { default: ['张三', '李四'], first: ['甲公司   采购合同', '乙 公 司\t张　　　三'] },
     footers: { default: ['第1页'] },
     footnotes: [`${run('甲')}${run(' 公司')}`, ''],
     comments: [{ author: '王', text: '请确认' }],
   });
   expect(readDocxHeaderFooterText(bytes).split('\n').sort()).toEqual(
-    ['[页眉] 张三 李四', '[页脚] 第1页'].sort(),
+    ['[页眉] 张三 李四', '[页眉] 甲公司 采购合同 乙公司张三', '[页脚] 第1页'].sort(),
   );
   expect(readDocxNotes(bytes, 'footnote')).toBe('[脚注 1] 甲公司');
   expect(readDocxNotes(bytes, 'endnote')).toBe('');

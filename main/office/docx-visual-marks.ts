@@ -1,6 +1,6 @@
 // Faces and QR codes in the pictures of a Word file, as findings and as picture records.
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import type { PictureWithFaces, PictureWithQrCodes } from '../engine/docx-picture-marks.ts';
+import type { PictureWithFaces, PictureWithQrCodes } from '../engine/pictures/docx-picture-marks.ts';
 import type { ImageBox } from '../engine/pipeline-services.ts';
 import type { DocxOcrImageInfo } from './docx-structured-input.ts';
 

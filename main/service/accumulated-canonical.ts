@@ -1,12 +1,12 @@
 // A PDF is read in several runs, each over some of its pages. What they found of its structure and text is kept
 // together until the source is released, because the export works on the whole document.
-import { createHash } from 'node:crypto';
 import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
 import {
   mergeAccumulatedPdfOcrCanonical,
   mergeCanonicalDocumentsByPage,
 } from '../canonical/canonical-merge.ts';
 import { CanonicalDocumentBuilder } from '../canonical/sidecar-builder.ts';
+import { sha256 } from '../shell/base/sha256.ts';
 import type { ServiceState } from './service-state.ts';
 import type { StoredOcrPage } from './source-ocr-pages.ts';
 
@@ -25,7 +25,7 @@ export function withReviewSource(
   document: CanonicalDocumentSidecar,
   bytes: Uint8Array,
 ): CanonicalDocumentSidecar {
-  const sourceSha256 = createHash('sha256').update(bytes).digest('hex');
+  const sourceSha256 = sha256(bytes);
   return { ...document, reviewSource: { version: 1, sourceSha256 } };
 }
 

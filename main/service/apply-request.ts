@@ -16,7 +16,6 @@ import { app } from '../../platform/app.ts';
 import type { AppPage } from '../../platform/types.ts';
 import { normalizeExportErrorCode } from '../../src/shared/export-gate/error-codes.ts';
 import { installUnifiedExportGate } from '../../src/shared/export-gate/export-gate.ts';
-import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
 import { type InputDocumentKind, resolveInputDocumentKind } from '../engine/material-route.ts';
 import {
   createMarkdownDiagnosticId,
@@ -24,8 +23,8 @@ import {
   markdownFailedReport,
 } from '../markdown/markdown-commit.ts';
 import { createAbortError, throwIfAborted } from '../shell/base/abort-error.ts';
+import { removeAbandonedFiles } from '../shell/base/atomic-file.ts';
 import { handle, sendToPage } from '../shell/base/channels.ts';
-import { appendCrashLogText } from '../shell/base/crash-log.ts';
 import { normalizePageNumberList } from '../shell/base/mask-geometry.ts';
 import { prepareDocx } from './apply/docx.ts';
 import { prepareImage } from './apply/image.ts';
@@ -33,9 +32,11 @@ import { checkMarkdownDestination } from './apply/markdown-export.ts';
 import { prepareMarkdownSource } from './apply/markdown-source.ts';
 import { preparePdf } from './apply/pdf.ts';
 import type { ApplyTask, PreparedOutput, WrittenOutput } from './apply/task.ts';
+import { reserveOutputPath } from './apply-output-names.ts';
 import { applyResultOf, runOnce } from './apply-receipts.ts';
 import { summarizeAmounts, summarizeExemptions } from './apply-result.ts';
 import { codedError } from './coded-error.ts';
+import { logChannelFailure } from './detect-request.ts';
 import { MASKED_FOLDER } from './export-channels.ts';
 import {
   appendDocxExportRecord,
@@ -167,7 +168,9 @@ class ApplyRun {
       throw codedError('APPLY_RESULT_UNAVAILABLE', prepared.failure);
     }
     throwIfAborted(task.signal);
-    const written = await prepared.write(await chooseOutputPath(task, kind));
+    const plannedPath = await chooseOutputPath(task, kind);
+    await removeAbandonedFiles(dirname(plannedPath));
+    const written = await prepared.write(plannedPath);
     const { outputPath } = written;
     const result = buildResult(task, prepared, written);
     if (kind === 'docx' && !this.#isMarkdownExport) this.#logWordExport(result);
@@ -233,9 +236,7 @@ class ApplyRun {
       source,
       sourcePath: source.filePath ?? origin?.originalSourcePath ?? state.unlockedSourcePaths.get(sourceRefId),
       legacyOffice: origin ?? state.registry.get(sourceRefId)?.legacyOffice ?? legacyOfficeOf(fileName),
-      canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId) as
-        | CanonicalDocumentSidecar
-        | undefined,
+      canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId),
       replacedFiles: new Set(),
       log: this.#log,
       report: (progress) => this.#report(progress),
@@ -329,10 +330,7 @@ class ApplyRun {
       const route = kind === 'docx' ? 'docx-input' : 'pdf-to-docx';
       appendDocxExportRecord({ status: 'failed', ...this.#log.docx, route, reasonCode });
     }
-    const trace = error instanceof Error ? error.stack : String(error);
-    appendCrashLogText(
-      `\n[${new Date().toISOString()}] apply 处理异常 (${fileName || 'unknown'})\n${trace}\n`,
-    );
+    logChannelFailure('apply 处理异常', error, fileName);
     return {
       success: false,
       error: markdownReport?.message || failureText(error),
@@ -401,7 +399,8 @@ function normalizeConflicts(conflicts: unknown): ApprovedConflict[] {
   });
 }
 
-async function chooseOutputPath({ request, fileName }: ApplyTask, kind: ApplyKind): Promise<string> {
+async function chooseOutputPath(task: ApplyTask, kind: ApplyKind): Promise<string> {
+  const { request, fileName } = task;
   const { outputPath, outputDir, _exportAsMarkdown, _exportAsDocx } = request;
   // The Markdown writers see to their folder themselves.
   const needsFolder = kind !== 'markdown' && !_exportAsMarkdown;
@@ -412,10 +411,16 @@ async function chooseOutputPath({ request, fileName }: ApplyTask, kind: ApplyKin
   if (!outputDir?.trim()) throw new Error('缺少保存位置，请选择保存文件夹后重新导出');
   const folder = basename(outputDir) === MASKED_FOLDER ? outputDir : join(outputDir, MASKED_FOLDER);
   await mkdir(folder, { recursive: true });
-  if (kind === 'markdown') return defaultMarkdownOutputPath(join(folder, basename(fileName)));
+  const source = task.sourcePath ?? task.source.sourceRefId;
+  if (kind === 'markdown') {
+    return reserveOutputPath(defaultMarkdownOutputPath(join(folder, basename(fileName))), source);
+  }
   const ownExtension = extname(fileName);
   const extension = _exportAsMarkdown ? '.md' : _exportAsDocx ? '.docx' : ownExtension.toLowerCase();
-  return join(folder, `${basename(fileName, ownExtension)}${MASKED_SUFFIX}${extension}`);
+  return reserveOutputPath(
+    join(folder, `${basename(fileName, ownExtension)}${MASKED_SUFFIX}${extension}`),
+    source,
+  );
 }
 
 function buildResult(

@@ -10,6 +10,7 @@ import { registerApplyChannels } from './apply-request.ts';
 import { registerDetectionChannel } from './detect-request.ts';
 import { registerUnlockChannel } from './document-unlock.ts';
 import { registerDocxImageChannel } from './docx-images.ts';
+import { answerFailure } from './failure-answer.ts';
 import { registerFileChannels } from './file-dialogs.ts';
 import { registerFolderChannels } from './folder-batch.ts';
 import { registerImageReviewChannels } from './image-review.ts';
@@ -52,13 +53,9 @@ export function registerDesensitizationIpc(parts: Omit<ServiceParts, 'registry'>
   registerVisualCheckChannels(state);
   registerRegionAmountChannels(state);
   registerImageReviewChannels(state);
-  handle('feedback:add-batch', (_page, feedbacks) => {
-    try {
-      return { success: true, count: getFeedbackStore().addFeedbackBatch(feedbacks) };
-    } catch (error) {
-      return { success: false, error: (error instanceof Error && error.message) || 'Unknown error' };
-    }
-  });
+  handle('feedback:add-batch', (_page, feedbacks) =>
+    answerFailure(() => ({ success: true, count: getFeedbackStore().addFeedbackBatch(feedbacks) })),
+  );
   // For the developers: what the process still holds after documents were closed.
   if (!app.isPackaged) {
     handle('desensitization:get-resource-diagnostics', () => describeResources(state));

@@ -16,6 +16,7 @@ import {
   type SecurePdfOptions,
   type TableOutput,
 } from './export-services.ts';
+import { answerFailure } from './failure-answer.ts';
 import { writeFileWithFallbackName } from './output-file.ts';
 import { toBuffer } from './source-registry.ts';
 
@@ -67,11 +68,8 @@ async function runWriter<Result>(
   }
 }
 
-async function deliver<Answer>(
-  channel: 'pdf' | 'file',
-  write: () => Promise<Answer>,
-): Promise<Answer | Failure> {
-  try {
+function deliver<Answer>(channel: 'pdf' | 'file', write: () => Promise<Answer>): Promise<Answer | Failure> {
+  return answerFailure(async () => {
     const answer = await write();
     emitExportTelemetry({
       channel,
@@ -81,9 +79,7 @@ async function deliver<Answer>(
       success: true,
     });
     return answer;
-  } catch (error) {
-    return { success: false, error: (error as Error | undefined)?.message || 'Unknown error' };
-  }
+  });
 }
 
 export const exportChannels = {

@@ -1,5 +1,4 @@
 // What stops an export before a wrong file is written.
-import { createHash } from 'node:crypto';
 import type {
   DesensitizationApplyRequest,
   MarkdownExportReport,
@@ -10,7 +9,8 @@ import type { CanonicalDocumentSidecar, PdfRegionEvidence } from '../../src/shar
 import { mergePdfRegionEvidence } from '../../src/shared/pdf/region-amount-evidence.ts';
 import { normalizeRegionAmount, sharedRegionShare } from '../../src/shared/pdf/region-amount-rules.ts';
 import { createMarkdownDiagnosticId } from '../markdown/markdown-commit.ts';
-import { isRejectedMatch, isValidRect, matchBoxes, type ReviewedMatch } from '../shell/base/mask-geometry.ts';
+import { isRejectedMatch, isValidRect, matchBoxes } from '../shell/base/mask-geometry.ts';
+import { sha256 } from '../shell/base/sha256.ts';
 import { codedError } from './coded-error.ts';
 import { exportService } from './export-services.ts';
 
@@ -19,8 +19,6 @@ const SHA256_HEX = /^[0-9a-f]{64}$/;
 const SAME_AMOUNT_SHARE = 0.8;
 
 export type Sha256 = (data: string | Uint8Array) => string;
-
-const sha256: Sha256 = (data) => createHash('sha256').update(data).digest('hex');
 
 // The review that a Markdown export rests on
 
@@ -137,13 +135,7 @@ export function assertPdfTextAnchors(
 
 function isAccepted(match: PIIMatch): boolean {
   const { deleted, rejected } = match as { deleted?: unknown; rejected?: unknown };
-  return (
-    !deleted &&
-    !rejected &&
-    !match.meta?.deleted &&
-    !match.meta?.rejected &&
-    !isRejectedMatch(match as ReviewedMatch)
-  );
+  return !deleted && !rejected && !match.meta?.deleted && !match.meta?.rejected && !isRejectedMatch(match);
 }
 
 /** The same amount may have been found in the text and again in a region that the user selected. */
@@ -161,7 +153,7 @@ function withoutRepeatedAmounts(matches: readonly PIIMatch[]): PIIMatch[] {
 
 function amountBoxes(match: PIIMatch): PageBox[] {
   const region = match.meta?.regionAmountSourceBbox as PageBox | undefined;
-  return region ? [region] : [...matchBoxes(match as ReviewedMatch)];
+  return region ? [region] : [...matchBoxes(match)];
 }
 
 function showSamePlace(first: PIIMatch, second: PIIMatch): boolean {

@@ -16,6 +16,9 @@ const TEXTS: Readonly<Record<string, string>> = {
 /** Nothing for an error that doesn't come from the file system. */
 export function describeFileFailure(error: unknown): string | undefined {
   const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException;
-  if (!code || !syscall) return undefined;
-  return TEXTS[code] ?? `文件读写未能完成（${code}）。请检查磁盘，或另选保存位置后重试。`;
+  if (!code) return undefined;
+  // Our own checks speak of the same troubles before the system does.
+  if (Object.hasOwn(TEXTS, code)) return TEXTS[code];
+  if (!syscall) return undefined;
+  return `文件读写未能完成（${code}）。请检查磁盘，或另选保存位置后重试。`;
 }

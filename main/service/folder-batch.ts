@@ -14,17 +14,14 @@ import { answerFailure, failureText } from './failure-answer.ts';
 import { checkManifestEntries, writeFolderManifest } from './folder-manifest.ts';
 import { type FolderScan, findSourceChange, scanFolder } from './folder-scan.ts';
 import { createResultFolder, resolveInsideResultFolder } from './result-folder.ts';
-import { expireFolderSessions, type FolderScanSession, type ServiceState } from './service-state.ts';
+import { expireFolderSessions, type ServiceState } from './service-state.ts';
 
 type FolderState = Pick<ServiceState, 'folderScanSessions' | 'folderExportSessions'>;
 
 const UNNAMED_BATCH = '文件夹批次';
 
 function findScan(state: FolderState, sessionId: unknown): FolderScan | undefined {
-  const session = state.folderScanSessions.get(String(sessionId)) as
-    | FolderScanSession<FolderScan>
-    | undefined;
-  return session?.result;
+  return state.folderScanSessions.get(String(sessionId))?.result;
 }
 
 async function openScanSession(state: FolderState, folderPath: string): Promise<FolderScanAnswer> {

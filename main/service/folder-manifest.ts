@@ -1,7 +1,8 @@
 // "脱敏处理清单.html": what became of every document of a folder batch.
-import { writeFile } from 'node:fs/promises';
 import type { FolderManifestEntry } from '../../bridge/contract/folders.ts';
-import { escapeHtml, localChineseTime, renderPrintablePage } from './reports/printable-page.ts';
+import { escapeHtml } from '../../src/shared/escape-html.ts';
+import { createFileAtomically } from '../shell/base/atomic-file.ts';
+import { localChineseTime, renderPrintablePage } from './reports/printable-page.ts';
 import { resolveInsideResultFolder } from './result-folder.ts';
 
 const MANIFEST_FILE = '脱敏处理清单.html';
@@ -112,7 +113,7 @@ function renderRow(entry: FolderManifestEntry): string {
 export async function writeFolderManifest(resultFolder: string, manifest: FolderManifest): Promise<string> {
   const path = resolveInsideResultFolder(resultFolder, MANIFEST_FILE);
   try {
-    await writeFile(path, renderFolderManifest(manifest), { flag: 'wx' });
+    await createFileAtomically(path, renderFolderManifest(manifest));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     throw new Error(`结果文件夹中已有“${MANIFEST_FILE}”，原清单保持不变`);

@@ -18,12 +18,11 @@ import { handleLongTask } from './long-tasks.ts';
 import { readOcrRegion } from './ocr-region-text.ts';
 import { searchOcrPages } from './ocr-text-search.ts';
 import type { ServiceState } from './service-state.ts';
-import type { SourceOcrServices, StoredOcrPage } from './source-ocr-pages.ts';
-import { type SourceBytes, toBuffer } from './source-registry.ts';
+import { type SourceOcrServices, type StoredOcrPage, sourceIdOfKey } from './source-ocr-pages.ts';
+import { toBuffer } from './source-registry.ts';
 
 type Answer<Channel extends keyof ImageReviewRequests> = ReturnType<ImageReviewRequests[Channel]>;
 
-const SOURCE_KEY = 'source:';
 const POLL_MS = 250;
 
 function keyOf({ ocrCacheKey, fileName }: { ocrCacheKey?: string; fileName?: string }): string {
@@ -106,10 +105,9 @@ export async function readRegion(
   const key = keyOf(request);
   const pages = () => state.ocr?.pages.get(key);
   if (!pages()?.length && typeof pageNumber === 'number') {
-    const id = key.startsWith(SOURCE_KEY) ? key.slice(SOURCE_KEY.length) : '';
-    const source = id ? state.registry.get(id) : undefined;
-    if (source && extname(source.fileName).toLowerCase() === '.pdf') {
-      const readPdf = async () => (await state.registry.resolve({ sourceRef: { id } })).buffer;
+    const sourceRef = state.registry.get(sourceIdOfKey(key));
+    if (sourceRef && extname(sourceRef.fileName).toLowerCase() === '.pdf') {
+      const readPdf = async () => (await state.registry.resolve({ sourceRef })).buffer;
       await loadPage(state, { key, pageNumber, pageNumbers: [pageNumber], readPdf });
     }
   }
@@ -151,7 +149,7 @@ export async function getOcrPage(
   const key = keyOf(request);
   const find = () => state.ocr?.pages.get(key)?.find((page) => Number(page.pageNumber) === pageNumber);
   if (!find() && request.pdfBuffer) {
-    const bytes = toBuffer(request.pdfBuffer as SourceBytes);
+    const bytes = toBuffer(request.pdfBuffer);
     const load = { key, pageNumber, pageNumbers: pagesToLoad(request, pageNumber) };
     if (bytes.length > 0) await loadPage(state, { ...load, readPdf: async () => bytes });
   }

@@ -39,7 +39,7 @@ it('keeps the computer awake and a page unthrottled until its last task has ende
   const runner = new LongTaskRunner(
     new TaskPowerLeases({ start: () => log.push('awake'), stop: (id) => log.push(`may sleep ${id}`) }),
   );
-  const page = { isGone: false, window: { backgroundThrottling: true } };
+  const page = { isGone: false, window: { backgroundThrottling: true } } as AppPage;
   const first = deferred();
   const second = deferred();
   const runs = [runner.run(page, () => first.promise), runner.run(page, () => second.promise)];

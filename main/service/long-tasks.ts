@@ -8,22 +8,16 @@ import { type ChannelHandlers, handle, sendToPage } from '../shell/base/channels
 import { TaskPowerLeases } from '../shell/base/task-power-leases.ts';
 import { createTaskCancelledError } from './task-cancellation.ts';
 
-/** What a task needs to know of the page that asked for it. */
-export interface ThrottledPage {
-  readonly isGone: boolean;
-  readonly window: { backgroundThrottling: boolean };
-}
-
 /** Runs long calls under the shared lease and keeps their pages at full speed meanwhile. */
 export class LongTaskRunner {
   readonly #leases: TaskPowerLeases;
-  readonly #pages = new Map<ThrottledPage, { running: number; wasThrottled: boolean }>();
+  readonly #pages = new Map<AppPage, { running: number; wasThrottled: boolean }>();
 
   constructor(leases: TaskPowerLeases) {
     this.#leases = leases;
   }
 
-  async run<T>(page: ThrottledPage, task: () => Promise<T>): Promise<T> {
+  async run<T>(page: AppPage, task: () => Promise<T>): Promise<T> {
     let entry = this.#pages.get(page);
     if (!entry) {
       entry = { running: 0, wasThrottled: page.window.backgroundThrottling };
@@ -46,10 +40,7 @@ export class LongTaskRunner {
 const SLEEPS_DURING_WORK = process.platform === 'win32' || process.platform === 'darwin';
 
 /** The one lease object of the process, so that overlapping tasks hold a single blocker. */
-export const longTaskPowerLeases = new TaskPowerLeases({
-  start: (kind) => powerSaveBlocker.start(kind),
-  stop: (id) => powerSaveBlocker.stop(id),
-});
+export const longTaskPowerLeases = new TaskPowerLeases(powerSaveBlocker);
 
 const runner = new LongTaskRunner(longTaskPowerLeases);
 
@@ -59,7 +50,7 @@ export function handleLongTask<Channel extends RequestChannel>(
 ): Unsubscribe {
   if (!SLEEPS_DURING_WORK) return handle(channel, handler);
   const longHandler = (page: AppPage, ...args: RequestArgs<Channel>) =>
-    runner.run(page as AppPage & ThrottledPage, async () => handler(page, ...args));
+    runner.run(page, async () => handler(page, ...args));
   return handle(channel, longHandler as ChannelHandlers[Channel]);
 }
 

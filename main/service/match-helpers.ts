@@ -4,6 +4,7 @@ import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import { resolveInputDocumentKind } from '../engine/material-route.ts';
 import type { MatchDocumentKind } from '../entities/match-integrity.ts';
 import { isFullNameOfAlias } from '../office/org-alias.ts';
+import { codedError } from './coded-error.ts';
 
 /** A picture taller than this is a scroll of pages. */
 const MAX_SINGLE_PAGE_HEIGHT = 4_000;
@@ -68,7 +69,5 @@ export async function requireKeyHierarchyConfigured(keyHierarchy: {
   status(): { configured: boolean } | Promise<{ configured: boolean }>;
 }): Promise<void> {
   if ((await keyHierarchy.status()).configured) return;
-  throw Object.assign(new Error('请先设置加密密码，再导出假名文档'), {
-    code: 'KEY_HIERARCHY_NOT_CONFIGURED',
-  });
+  throw codedError('KEY_HIERARCHY_NOT_CONFIGURED', '请先设置加密密码，再导出假名文档');
 }

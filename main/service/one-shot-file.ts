@@ -17,6 +17,8 @@ import { checkMatchIntegrity } from '../entities/match-integrity.ts';
 import { sendToPage } from '../shell/base/channels.ts';
 import { logChannelFailure } from './detect-request.ts';
 import { switchRules } from './detection-task.ts';
+import { MASKED_FOLDER } from './export-channels.ts';
+import { failureText } from './failure-answer.ts';
 import { handleLongTask } from './long-tasks.ts';
 import { generateDesensitizedDocx } from './masked-text-docx.ts';
 import { integrityDocumentKind } from './match-helpers.ts';
@@ -49,7 +51,7 @@ export async function processFile(request: ProcessFileRequest): Promise<ProcessF
     return { success: true, result };
   } catch (error) {
     logChannelFailure('process-file-main 异常', error, filePath);
-    return { success: false, error: (error instanceof Error && error.message) || 'Unknown error' };
+    return { success: false, error: failureText(error) };
   }
 }
 
@@ -155,7 +157,7 @@ async function writeMasked(result: ProcessedFile, outputDir: string): Promise<vo
       : result.pdfBuffer;
   if (!content) return;
   const name = `${basename(result.fileName, extension)}_已脱敏${extension}`;
-  await writeFileWithFallbackName(join(outputDir, '已脱敏', name), content);
+  await writeFileWithFallbackName(join(outputDir, MASKED_FOLDER, name), content);
 }
 
 export function registerOneShotFileChannel(): void {

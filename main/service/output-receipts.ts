@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { resolve } from 'node:path';
+import { sha256 } from '../shell/base/sha256.ts';
 
 const KEPT_RECEIPTS = 512;
 
@@ -11,10 +12,6 @@ export interface OutputReceipt {
   source: string;
   /** SHA-256 of the output. */
   hash: string;
-}
-
-function sha256(data: string | Uint8Array): string {
-  return createHash('sha256').update(data).digest('hex');
 }
 
 /** Names a source without telling its path. */

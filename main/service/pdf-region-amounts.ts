@@ -36,11 +36,10 @@ import {
   renderDpi,
 } from './region-amount-crop.ts';
 import type { ServiceState } from './service-state.ts';
-import type { StoredOcrPage } from './source-ocr-pages.ts';
-import { type SourceBytes, toBuffer } from './source-registry.ts';
+import { type StoredOcrPage, sourceIdOfKey } from './source-ocr-pages.ts';
+import { toBuffer } from './source-registry.ts';
 import { createTaskCancelledError } from './task-cancellation.ts';
 
-const SOURCE_KEY = 'source:';
 const MAX_WATERMARK_HINTS = 100;
 const EDGE_TOLERANCE = 1.001;
 const ECHO_SHARE = 0.65;
@@ -109,9 +108,9 @@ async function readPdf(
   key: string,
   pdfBuffer: RegionAmountRequest['pdfBuffer'],
 ): Promise<Buffer | undefined> {
-  const id = key.startsWith(SOURCE_KEY) ? key.slice(SOURCE_KEY.length) : '';
-  if (id && registry.get(id)) return (await registry.resolve({ sourceRef: { id } })).buffer;
-  const bytes = toBuffer(pdfBuffer as SourceBytes | undefined);
+  const sourceRef = registry.get(sourceIdOfKey(key));
+  if (sourceRef) return (await registry.resolve({ sourceRef })).buffer;
+  const bytes = toBuffer(pdfBuffer);
   return bytes.length > 0 ? bytes : undefined;
 }
 

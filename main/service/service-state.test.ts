@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { FolderScan } from './folder-scan.ts';
 import {
   addCleanupPath,
   createServiceState,
@@ -47,7 +48,7 @@ it('keeps the newest hundred receipts of finished exports for a quarter of an ho
 it('forgets folder sessions after twelve hours', () => {
   state.folderExportSessions.set('old', { outputRoot: '/a', createdAt: Date.now() });
   vi.advanceTimersByTime(12 * 3_600_000);
-  state.folderScanSessions.set('new', { result: {}, createdAt: Date.now() });
+  state.folderScanSessions.set('new', { result: {} as FolderScan, createdAt: Date.now() });
   expireFolderSessions(state);
   expect(state.folderExportSessions.size).toBe(1);
   vi.advanceTimersByTime(1000);

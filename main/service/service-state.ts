@@ -1,6 +1,7 @@
 // The tables that the desensitization channels share. They live in memory only and end with the process.
 import { randomBytes } from 'node:crypto';
 import type { RequestAnswer } from '../../bridge/contract.ts';
+import type { FolderScan } from './folder-scan.ts';
 import type { RequestRegistry } from './long-tasks.ts';
 import type { RecognizeImage } from './region-amount-crop.ts';
 import type { SourceServices } from './source-channels.ts';
@@ -30,8 +31,8 @@ export interface CompletedApplyReceipt extends ApplyReceiptBase {
 
 export type ApplyReceipt = RunningApplyReceipt | CompletedApplyReceipt;
 
-export interface FolderScanSession<Scan = unknown> {
-  result: Scan;
+export interface FolderScanSession {
+  result: FolderScan;
   createdAt: number;
 }
 

@@ -1,6 +1,6 @@
 // A document that was recognised before isn't recognised again: the pages stored for its source are handed to the
 // engine's own cache when the source is read for a task.
-import { createHash } from 'node:crypto';
+import { sha256 } from '../shell/base/sha256.ts';
 import type { ResolvedSource } from './source-registry.ts';
 
 interface Box {
@@ -69,8 +69,15 @@ export interface SourceOcrServices {
 
 const BUILT_IN_ENGINE = 'cpu_paddle';
 
+const SOURCE_KEY = 'source:';
+
 export function ocrPagesKey(sourceId: string): string {
-  return `source:${sourceId}`;
+  return SOURCE_KEY + sourceId;
+}
+
+/** The source that a key names; empty for pages that are kept under a file name. */
+export function sourceIdOfKey(key: string): string {
+  return key.startsWith(SOURCE_KEY) ? key.slice(SOURCE_KEY.length) : '';
 }
 
 /** The short form of a content hash that the engine's cache uses. */
@@ -109,7 +116,7 @@ export function seedOcrResults(source: ResolvedSource, ocr: SourceOcrServices): 
   if (scope && scope.engine !== BUILT_IN_ENGINE) return;
   const stored = ocr.pages.get(ocrPagesKey(source.sourceRefId));
   if (!stored?.length) return;
-  const bufferHash = shortHash(createHash('sha256').update(source.buffer).digest('hex'));
+  const bufferHash = shortHash(sha256(source.buffer));
   const key = ocr.results.generateKey(bufferHash, scope?.keySuffix);
   if (ocr.results.get(key)) return;
   ocr.results.set(key, {

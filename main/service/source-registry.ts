@@ -7,6 +7,7 @@ import { basename, extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import type { LegacyOfficeOrigin, SourceRef } from '../../bridge/contract/sources.ts';
 import { getSafeTempDir } from '../shell/base/paths.ts';
+import { sha256 } from '../shell/base/sha256.ts';
 import { codedError } from './coded-error.ts';
 
 export const SOURCE_REGISTRY_FOLDER = 'morvek-source-registry';
@@ -85,7 +86,7 @@ export function toBuffer(bytes: SourceBytes | null | undefined): Buffer {
   if (!bytes) return Buffer.alloc(0);
   if (ArrayBuffer.isView(bytes)) return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   if (bytes instanceof ArrayBuffer) return Buffer.from(bytes);
-  return Buffer.from(bytes as readonly number[]);
+  return Buffer.from(bytes);
 }
 
 async function isRegularFile(path: string): Promise<boolean> {
@@ -154,7 +155,7 @@ export class SourceRegistry {
       legacyOffice: input.legacyOffice,
     });
     const record = this.#records.get(registered.sourceRef.id);
-    if (record) record.bufferHash = createHash('sha256').update(bytes).digest('hex');
+    if (record) record.bufferHash = sha256(bytes);
     return registered;
   }
 
@@ -231,7 +232,7 @@ export class SourceRegistry {
     const buffer = record.provider
       ? await this.#readWhole(record, record.provider)
       : await readFile(await this.ensureManagedPath(record));
-    record.bufferHash ??= createHash('sha256').update(buffer).digest('hex');
+    record.bufferHash ??= sha256(buffer);
     const names = [
       request.fileName,
       request.sourceRef?.fileName,

@@ -1,6 +1,5 @@
 // The page shows which pages of a PDF were searched for seals, signatures, faces and QR codes. Here it stops one of
 // these searches, and has pages searched again.
-import { createHash } from 'node:crypto';
 import type {
   VisualCheckMatrix,
   VisualCheckRequests,
@@ -14,9 +13,10 @@ import type { DesensitizationEngine } from '../engine/desensitization-engine.ts'
 import { EngineFactory } from '../engine/engine-factory.ts';
 import type { ImageBox, PdfPageImage } from '../engine/pipeline-services.ts';
 import { handle } from '../shell/base/channels.ts';
+import { sha256 } from '../shell/base/sha256.ts';
 import { handleLongTask } from './long-tasks.ts';
 import type { ServiceState } from './service-state.ts';
-import { type SourceBytes, toBuffer } from './source-registry.ts';
+import { toBuffer } from './source-registry.ts';
 
 /** What the search of the last detection left, by document. */
 export interface VisualCheckServices {
@@ -62,7 +62,7 @@ export function visualTypesOf(value: unknown): VisualType[] {
 
 function pagesOf(value: unknown): number[] {
   if (!Array.isArray(value)) return [];
-  const pages = value.filter((page) => Number.isInteger(page) && page > 0) as number[];
+  const pages: number[] = value.filter((page) => Number.isInteger(page) && page > 0);
   return [...new Set(pages)].sort((a, b) => a - b);
 }
 
@@ -71,7 +71,7 @@ function docIdOf(request: { docId?: unknown } | null | undefined): string {
 }
 
 export function visualCheckId(pdf: Uint8Array): string {
-  return `vc_${createHash('sha256').update(pdf).digest('hex').slice(0, 16)}`;
+  return `vc_${sha256(pdf).slice(0, 16)}`;
 }
 
 export class VisualCheckTaskNotFoundError extends Error {
@@ -185,7 +185,7 @@ export async function retryVisualTypes(
   if (!docId || types.length === 0 || pages.length === 0) {
     return refusal('INVALID_REQUEST', '需要 docId 与至少一种类型、一页补检范围');
   }
-  const bytes = toBuffer(request.pdfBuffer as SourceBytes | undefined);
+  const bytes = toBuffer(request.pdfBuffer);
   if (bytes.length === 0) {
     return refusal('PDF_BUFFER_REQUIRED', '缺少文档内容（pdfBuffer），无法渲染补检页');
   }

@@ -1,5 +1,6 @@
 import type { DesktopWindow } from '../../platform/types.ts';
 import { createWindow } from '../../platform/windows.ts';
+import { escapeHtml } from '../../src/shared/escape-html.ts';
 
 export interface InfoPageOpeners {
   openAbout(): void;
@@ -132,8 +133,4 @@ function renderBlock(block: Block): string {
   if ('heading' in block) return `<h2>${escapeHtml(block.heading)}</h2>`;
   if ('text' in block) return `<p>${escapeHtml(block.text)}</p>`;
   return `<ul>${block.points.map((point) => `<li>${escapeHtml(point)}</li>`).join('')}</ul>`;
-}
-
-function escapeHtml(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }

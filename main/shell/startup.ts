@@ -3,30 +3,12 @@ import { basename, dirname, join } from 'node:path';
 import { app } from '../../platform/app.ts';
 import { showMessageBox } from '../../platform/dialogs.ts';
 import { allWindows } from '../../platform/windows.ts';
-import { normalizeForMatch } from '../canonical/normalize-for-match.ts';
-import { CanonicalDocumentBuilder } from '../canonical/sidecar-builder.ts';
-import {
-  applyAddressLabelAnchors,
-  resolveOverlappingNameMatches,
-} from '../canonical/tables/table-text-reconcile.ts';
-import {
-  buildPdfPageMappingIndex,
-  findPdfPageIndexForOffset,
-  generateDefaultBboxForPage,
-  normalizeForMatching,
-  normalizeNumericConfusables,
-  transformPointFromRotatedToOriginal,
-} from '../canonical/tables/text-utilities.ts';
 import { CapabilityRegistry, setCapabilityRegistry } from '../engine/capability-registry.ts';
 import { taskMetrics } from '../engine/diagnostic-counters.ts';
 import { getFeedbackStore } from '../engine/feedback-store.ts';
 import { disposeNerService, getSharedNerService } from '../engine/ner/ner-service.ts';
-import { plugInPipelineServices } from '../engine/pipeline-services.ts';
 import { RuleSetStore, setRuleSetStore } from '../engine/rule-set-store.ts';
-import { readMarkdownDocument } from '../markdown/markdown-thread.ts';
-import { createOfficeServices } from '../office/office-services.ts';
 import { registerDesensitizationIpc } from '../service/channel-registry.ts';
-import { createReportServices } from '../service/reports/report-channel.ts';
 import { cancelBackgroundTasks } from '../service/task-cancellation.ts';
 import { registerAppChannels, registerClipboardChannel, registerDiagnosticChannels } from './app-channels.ts';
 import { runStartupAssetSelfCheck } from './asset-check.ts';
@@ -34,6 +16,7 @@ import { appendCrashLog, crashLogCode } from './base/crash-log.ts';
 import { getDebugLogger } from './base/debug-logger.ts';
 import { getFeedbackPath, getUserDataPath } from './base/paths.ts';
 import { registerCloseChannel } from './close-confirmation.ts';
+import { plugInDocumentServices } from './document-services.ts';
 import { type OcrReport, reportEnvironment } from './environment-report.ts';
 import { type HousekeepingServices, runHousekeeping } from './housekeeping.ts';
 import { registerImageAnnotationChannels } from './image-annotation-channels.ts';
@@ -85,36 +68,6 @@ function sweepInstallation(updateQuit: boolean): void {
     mainExeName: basename(process.execPath),
     adapterEntryPath: join(resourcesPath, 'morvek-mcp'),
     updateQuit,
-  });
-}
-
-/** The engine stands below the subsystems whose help it needs, so it gets them here. */
-function plugInDocumentServices(): void {
-  plugInPipelineServices({
-    text: {
-      normalizeForMatch,
-      resolveOverlappingNameMatches,
-      applyAddressLabelAnchors,
-      normalizeNumericConfusables,
-      normalizeForMatching,
-    },
-    canonical: {
-      buildPdfPageMappingIndex,
-      findPdfPageIndexForOffset,
-      generateDefaultBboxForPage,
-      transformPointFromRotatedToOriginal,
-      saveSidecar: CanonicalDocumentBuilder.save,
-      summarizeSidecar: CanonicalDocumentBuilder.summarize,
-      docxSidecarToSourceDocumentChecked: async (input) => {
-        const adapter = await import('../canonical/docx-adapter.ts');
-        return adapter.docxSidecarToSourceDocumentChecked(input);
-      },
-    },
-    office: createOfficeServices(),
-    markdown: {
-      readScanText: async (fileName, bytes) => (await readMarkdownDocument(fileName, bytes)).scanText,
-    },
-    reports: createReportServices(),
   });
 }
 

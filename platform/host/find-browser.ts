@@ -1,6 +1,6 @@
-import { accessSync, constants } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
+import { isProgram, programFolders } from './system-command.ts';
 
 // Debian's own launcher is a script that costs a moment; the program behind it is the same.
 const LINUX_FILES = ['/usr/lib/chromium/chromium'];
@@ -18,14 +18,7 @@ const WINDOWS_PROGRAMS = [
 
 /** The browser that draws the windows, or nothing when none is installed. */
 export function findBrowser(): string | undefined {
-  return candidates().find((file) => {
-    try {
-      accessSync(file, constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
+  return candidates().find(isProgram);
 }
 
 function candidates(): string[] {
@@ -39,10 +32,9 @@ function candidates(): string[] {
     const folders = ['/Applications', join(homedir(), 'Applications')];
     return [...chosen, ...MAC_PROGRAMS.flatMap((file) => folders.map((folder) => join(folder, file)))];
   }
-  const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
   return [
     ...chosen,
     ...LINUX_FILES,
-    ...LINUX_NAMES.flatMap((name) => folders.map((folder) => join(folder, name))),
+    ...LINUX_NAMES.flatMap((name) => programFolders().map((folder) => join(folder, name))),
   ];
 }

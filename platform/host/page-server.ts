@@ -110,12 +110,11 @@ export class PageServer {
     });
   }
 
-  async listen(): Promise<number> {
+  async listen(): Promise<void> {
     await new Promise<void>((resolve, reject) => {
       this.#server.once('error', reject);
       this.#server.listen(0, '127.0.0.1', resolve);
     });
-    return this.port;
   }
 
   addWindow(id: number, window: ServedWindow): void {

@@ -42,15 +42,22 @@ export function macScript(script: string, request: object): SystemCommand {
   return { file: '/usr/bin/osascript', args: ['-l', 'JavaScript', '-e', script, JSON.stringify(request)] };
 }
 
+/** Where the system looks for programs. */
+export function programFolders(): string[] {
+  return (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
+}
+
+export function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export function isInstalled(program: string): boolean {
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
-    try {
-      accessSync(join(folder, program), constants.X_OK);
-      return folder !== '';
-    } catch {
-      return false;
-    }
-  });
+  return programFolders().some((folder) => isProgram(join(folder, program)));
 }
 
 /** Starts a program that goes on by itself; its lines of output are handed on as they come. */

@@ -1,3 +1,5 @@
+import { escapeHtml } from '../../src/shared/escape-html.ts';
+
 interface OpenList {
   tag: 'ul' | 'ol';
   indent: number;
@@ -5,14 +7,6 @@ interface OpenList {
   count: number;
   hasOpenItem: boolean;
 }
-
-const ENTITIES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
 
 const QUOTE = /^\s*>\s?/;
 const HEADING = /^(#{1,3}) (.*)$/;
@@ -125,8 +119,7 @@ function indentOf(blanks: string): number {
 }
 
 function renderInline(text: string): string {
-  return text
-    .replace(/[&<>"']/g, (character) => ENTITIES[character] ?? character)
+  return escapeHtml(text)
     .replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>')
     .replace(/`(.+?)`/g, '<code>$1</code>');
 }

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { entryFile } from '../../main/shell/base/app-entry.ts';
+import type { DocxMaskEntity } from '../../src/shared/docx/masking-run.ts';
 import {
   bold,
   commented,
@@ -27,7 +28,6 @@ import {
   table,
   textBox,
 } from '../../tests/docx-fixtures.ts';
-import type { DocxMaskEntity } from './lib/masking-entities.ts';
 
 const NAME: DocxMaskEntity = { text: '张三丰', pseudonym: '【姓名001】', type: 'name_cn' };
 

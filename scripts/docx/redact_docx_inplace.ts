@@ -4,10 +4,9 @@ import { existsSync, statSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import type { CommentHandlingMode, DocxMaskEntity } from '../../src/shared/docx/masking-run.ts';
 import { DocxImageOcrUnavailableError, type ImageLine, type ImageRecords } from './lib/embedded-images.ts';
-import type { DocxMaskEntity } from './lib/masking-entities.ts';
 import { explainFileError, MaskingError } from './lib/masking-error.ts';
-import type { CommentMode } from './lib/package-preparation.ts';
 import { type OcrEngineLoader, PictureOcr } from './lib/picture-ocr.ts';
 import { logWarning } from './lib/progress.ts';
 import { type RedactionResult, redactDocxPreserveFormat } from './lib/redaction.ts';
@@ -93,7 +92,7 @@ async function readImageRecords(path: string | undefined): Promise<ImageRecords>
   return records;
 }
 
-function commentModeOf(line: CommandLine): CommentMode {
+function commentModeOf(line: CommandLine): CommentHandlingMode {
   if (line['anonymize-comments']) return 'anonymize';
   return line['keep-comments'] ? 'keep' : 'remove';
 }

@@ -222,7 +222,7 @@ export function fixNerOrgSpanInCell(cellText: string, start: number, end: number
 /** The first and the last text of each table. */
 export type TableEdges = ReadonlyMap<number, { first: TableCell; last: TableCell }>;
 
-export function tableEdges(cells: readonly TableCell[]): TableEdges {
+function tableEdges(cells: readonly TableCell[]): TableEdges {
   const edges = new Map<number, { first: TableCell; last: TableCell }>();
   const isBefore = (a: TableCell, b: TableCell) =>
     a.rowIndex - b.rowIndex < 0 || (a.rowIndex === b.rowIndex && a.colIndex < b.colIndex);

@@ -4,7 +4,7 @@ import type { LayoutToken } from './layout-tokens.ts';
 const SIZE = 10;
 
 /** Ideographs are as wide as they are high, everything else takes half of that. */
-export function widthOf(text: string): number {
+function widthOf(text: string): number {
   return Array.from(text, (character) => (character > '\u2e80' ? SIZE : SIZE / 2)).reduce((a, b) => a + b, 0);
 }
 

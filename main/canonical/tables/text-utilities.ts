@@ -1,5 +1,6 @@
 // Small operations on texts, pages and matches that detection shares with the pipelines above it.
 import type { PageBox, PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import type { PdfPageMappingIndex } from '../../engine/pipeline-services.ts';
 import { isValidRect } from '../../shell/base/mask-geometry.ts';
 import type { PlainBox } from '../../shell/base/number-helpers.ts';
 
@@ -37,12 +38,6 @@ export function maskKeepFirstChar(text: string): string {
 // ---- pages of a joined text ----
 
 /** One separator character stands between two pages of the joined text. */
-export interface PdfPageMappingIndex {
-  pageOffsets: number[];
-  pageEnds: number[];
-  totalTextLength: number;
-}
-
 export function buildPdfPageMappingIndex(
   pages: readonly { text: string }[],
   totalTextLength?: number,

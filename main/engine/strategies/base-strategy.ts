@@ -2,20 +2,21 @@
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
 import {
   buildFormattingScan,
-  detectStructuredPiiMatches,
   type FormattingOptions,
   type FormattingScan,
+  formattingSubjectWork,
   mergeFormattingMatches,
   projectFormattingMatch,
-  supplementFormattingRules,
-  supplementRecognizedFormattingSubjects,
+  structuredPiiWork,
+  supplementFormattingWork,
 } from '../../entities/formatting-scan.ts';
 import { repairLabeledOrganizationBounds } from '../../entities/labelled-org-bounds.ts';
 import { createAbortError } from '../../shell/base/abort-error.ts';
-import { detectAmounts } from '../contract-amounts.ts';
+import { doAtOnce, doInTurns, type LongWork } from '../../shell/base/long-work.ts';
+import { amountWork } from '../contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import type { DocumentType } from '../document-type-router.ts';
-import { addNamedByText } from '../named-by-text.ts';
+import { namedByTextWork } from '../named-by-text/named-by-text.ts';
 import {
   NER_WINDOW,
   type NerProgressCallback,
@@ -42,6 +43,14 @@ export interface DetectionStrategy {
   process(text: string, context?: StrategyContext): PIIMatch[];
 }
 
+function throwIfCancelled({ cancelSignal }: StrategyContext): void {
+  if (cancelSignal?.aborted) throw createAbortError('识别已取消');
+}
+
+export function inTurns<Result>(work: LongWork<Result>, context: StrategyContext): Promise<Result> {
+  return doInTurns(work, () => throwIfCancelled(context));
+}
+
 /** Two matches that share more than this part of the later one are one finding. */
 const SAME_FINDING = 0.7;
 
@@ -50,33 +59,40 @@ export class BaseStrategy implements DetectionStrategy {
 
   /** What the rules alone find. */
   process(text: string, context: StrategyContext = {}): PIIMatch[] {
-    const structured = detectStructuredPiiMatches(text, context);
-    if (isLegacyRuleMode()) {
-      const found = [...structured, ...detectAmounts(text), ...this.applyTypeSpecificRules(text, context)];
-      return addNamedByText(text, this.deduplicateMatches(found), context);
-    }
-    return this.deduplicateMatches(mergeFormattingMatches(structured, findAmounts(text, context)));
+    return doAtOnce(this.#ruleWork(text, context));
   }
 
   async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
-    if (isLegacyRuleMode()) return this.process(text, context);
+    if (isLegacyRuleMode()) return inTurns(this.#ruleWork(text, context), context);
+    throwIfCancelled(context);
     const scan = buildFormattingScan(text, context);
     // The model gets everything that it has to read first, and reads while the rules run.
-    const reading = await startNerReading(text);
-    const scanReading = await startNerReading(scan.text, windowsWorthReading(text, scan));
-
-    const ruleMatches = [...detectStructuredPiiMatches(text, context), ...findAmounts(text, context)];
+    const { cancelSignal } = context;
+    const reading = await startNerReading(text, undefined, cancelSignal);
+    const scanReading = await startNerReading(scan.text, windowsWorthReading(text, scan), cancelSignal);
+    const ruleMatches = await inTurns(findByRules(text, context), context);
     const nerMatches = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
     const scanMatches = await readScan(text, scan, scanReading, context);
-
     const found = this.deduplicateMatches([...ruleMatches, ...nerMatches]);
-    const merged = mergeFormattingMatches(found, scanMatches);
-    const bounded = repairLabeledOrganizationBounds(text, merged);
-    const named = addNamedByText(text, bounded, context);
-    const matches = supplementRecognizedFormattingSubjects(text, named, context);
+    const matches = await inTurns(completeFindings(text, found, scanMatches, context), context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
     return matches;
+  }
+
+  *#ruleWork(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
+    if (isLegacyRuleMode()) {
+      const found = this.deduplicateMatches(yield* this.legacyFindings(text, context));
+      yield;
+      return yield* namedByTextWork(text, found, context);
+    }
+    const structured = yield* structuredPiiWork(text, context);
+    return this.deduplicateMatches(mergeFormattingMatches(structured, yield* findAmounts(text, context)));
+  }
+
+  protected *legacyFindings(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
+    const found = [...(yield* structuredPiiWork(text, context)), ...(yield* amountWork(text))];
+    return [...found, ...this.applyTypeSpecificRules(text, context)];
   }
 
   /** What a kind of document needs beyond the common rules when the model isn't used. */
@@ -109,8 +125,28 @@ function findSameFinding(kept: readonly PIIMatch[], { position }: PIIMatch): num
   return -1;
 }
 
-function findAmounts(text: string, context: StrategyContext): PIIMatch[] {
-  return supplementFormattingRules(text, detectAmounts(text), (scanned) => detectAmounts(scanned), context);
+function* findAmounts(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
+  return yield* supplementFormattingWork(text, yield* amountWork(text), amountWork, context);
+}
+
+function* findByRules(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
+  return [...(yield* structuredPiiWork(text, context)), ...(yield* findAmounts(text, context))];
+}
+
+function* completeFindings(
+  text: string,
+  found: PIIMatch[],
+  scanMatches: readonly PIIMatch[],
+  context: StrategyContext,
+): LongWork<PIIMatch[]> {
+  yield;
+  const merged = mergeFormattingMatches(found, scanMatches);
+  yield;
+  const bounded = repairLabeledOrganizationBounds(text, merged);
+  yield;
+  const named = yield* namedByTextWork(text, bounded, context);
+  yield;
+  return yield* formattingSubjectWork(text, named, context);
 }
 
 /** Rule matches reach the listener together with the stretch of text that the model has just finished. */
@@ -156,10 +192,7 @@ async function readScan(
   reading: NerReading,
   context: StrategyContext,
 ): Promise<PIIMatch[]> {
-  const stopWhenCancelled = () => {
-    if (context.cancelSignal?.aborted) throw createAbortError('识别已取消');
-  };
-  stopWhenCancelled();
-  const found = await runNerDirectPass(scan.text, stopWhenCancelled, reading);
+  throwIfCancelled(context);
+  const found = await runNerDirectPass(scan.text, () => throwIfCancelled(context), reading);
   return found.flatMap((match) => projectFormattingMatch(text, scan, match, context) ?? []);
 }

@@ -2,19 +2,20 @@
 // findings count.
 import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { detectStructuredPiiMatches } from '../../entities/formatting-scan.ts';
+import { structuredPiiWork } from '../../entities/formatting-scan.ts';
 import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
 import { isValidOrgName } from '../../entities/org-name-validation.ts';
 import { isPlausibleShortName } from '../../entities/surnames.ts';
 import { BlacklistManager } from '../../entities/word-lists.ts';
+import type { LongWork } from '../../shell/base/long-work.ts';
 import { detectAmounts } from '../contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
-import { addNamedByText } from '../named-by-text.ts';
+import { namedByTextWork } from '../named-by-text/named-by-text.ts';
 import { getNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
 import { SpanIndex } from '../span-index.ts';
 import { hasCompoundSurname, isValidPersonName, maskName } from '../validators/person-name.ts';
-import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
+import { BaseStrategy, inTurns, type StrategyContext } from './base-strategy.ts';
 
 const READY_WITHIN_MS = 3000;
 const FIELD_CONFIDENCE = 0.96;
@@ -41,7 +42,7 @@ export class GeneralStrategy extends BaseStrategy {
   override async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
     if (!isLegacyRuleMode()) return super.processAsync(text, context);
     const client = this.startModel();
-    const ruleMatches = [...detectStructuredPiiMatches(text, context), ...this.applyTypeSpecificRules(text)];
+    const ruleMatches = await inTurns(this.legacyFindings(text, context), context);
     const modelMatches = await readWithModel(text, client);
     const taken = new Map<string, SpanIndex>();
     for (const { type, position } of ruleMatches) {
@@ -49,11 +50,16 @@ export class GeneralStrategy extends BaseStrategy {
       taken.get(type)!.add(position, position);
     }
     const free = modelMatches.filter(({ type, position }) => !taken.get(type)?.overlaps(position));
-    return addNamedByText(text, this.deduplicateMatches([...ruleMatches, ...free]), context);
+    const found = this.deduplicateMatches([...ruleMatches, ...free]);
+    return inTurns(namedByTextWork(text, found, context), context);
   }
 
   override applyTypeSpecificRules(text: string): PIIMatch[] {
     return [...findExplicitFields(text), ...detectAmounts(text)];
+  }
+
+  protected override *legacyFindings(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
+    return [...(yield* structuredPiiWork(text, context)), ...this.applyTypeSpecificRules(text)];
   }
 
   private startModel(): NerClient {

@@ -132,6 +132,13 @@ export function maskNameByLength(name: string): string {
   return name.length === 3 ? `${name[0]}*${name[2]}` : maskName(name);
 }
 
+/** 张* for 张三: a person's name as the review list shows it. */
+export function maskNameAfterFirst(name: string): string {
+  const characters = [...name];
+  if (characters.length <= 1) return '*';
+  return characters[0] + '*'.repeat(characters.length - 1);
+}
+
 export function isPersonNameNoise(text: string): boolean {
   const name = text.trim();
   if (NAME_NOISE.has(name) || SECTOR_WITH_REST.test(name) || OTHER_PRONOUN.test(name) || NUMBER.test(name))

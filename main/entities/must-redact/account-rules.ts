@@ -1,26 +1,26 @@
 import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
-import { DIGIT_LIKE, isIdNumberLayout, normalizeOcrDigits, words } from './characters.ts';
+import { contains } from '../match-list.ts';
+import { anyOf, DIGIT_LIKE, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
-import { contains } from './match-list.ts';
 
 // ---- Bank cards and accounts
 
 // 6222021234567890123, 6222 0212 3456 7890 123
 const CARD_CANDIDATE = /(?<!\d)(?:\d{12,22}|\d{4}(?:[\s-]\d{4}){2,4}(?:[ \t-]?\d{1,6})?)(?!\d)/g;
 const ACCOUNT_CONTEXT = new RegExp(
-  `${words('对公账户、公司账户、企业账户、对公转账、公司转账、收款信息、付款信息、汇款信息、转账信息、银行信息、收款账号、付款账号、开户账号、银行账号、银行帐号、银行账户、银行卡号')}|` +
-    `${words('账号、账户、帐号、帐户、卡号')}[:：\\s为是]|` +
-    `${words('开户行、开户银行、收款银行、收款单位、付款单位、乙方账号、乙方账户、甲方账号、甲方账户')}|` +
+  `${anyOf('对公账户、公司账户、企业账户、对公转账、公司转账、收款信息、付款信息、汇款信息、转账信息、银行信息、收款账号、付款账号、开户账号、银行账号、银行帐号、银行账户、银行卡号')}|` +
+    `${anyOf('账号、账户、帐号、帐户、卡号')}[:：\\s为是]|` +
+    `${anyOf('开户行、开户银行、收款银行、收款单位、付款单位、乙方账号、乙方账户、甲方账号、甲方账户')}|` +
     '户名[:：]|账户名[:：为是]|开户名[:：]|' +
-    words('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
+    anyOf('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
 );
 // 账号1102020409000312867, 转这张卡 6228…: nothing but its place says that the word before the number is its label.
 const LABEL_DIRECTLY_BEFORE = /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?)[\s，,：:（(]{0,4}$/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 
-const ACCOUNT_LABEL = words(
+const ACCOUNT_LABEL = anyOf(
   '银行账号卡号、银行账号、银行帐号、银行账户、银行帐户、银行卡号、收款账号、付款账号、开户账号、开户帐号、账户号码、账号、账户、帐号、帐户、卡号',
 );
 const LABELED_ACCOUNT = new RegExp(
@@ -219,7 +219,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 };
 
 const TAX_ID_LABEL = new RegExp(
-  `${words('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、营业执照注册号')}` +
+  `${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、营业执照注册号')}` +
     '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
   'g',
 );
@@ -230,11 +230,19 @@ const SPACED_TAX_ID = new RegExp(
   'i',
 );
 
+/** No tax id has fewer characters; what is shorter goes on behind a blank. */
+const SHORTEST_WHOLE = 15;
+const CREDIT_CODE_LENGTH = 18;
+
 function readTaxId(text: string): string | undefined {
   const plain = TAX_ID.exec(text)?.[0];
-  if (plain) return plain;
+  if (plain && plain.length >= SHORTEST_WHOLE) return plain;
   const spaced = SPACED_TAX_ID.exec(text)?.[0];
   const length = spaced?.replace(/[ \t]/g, '').length ?? 0;
+  if (plain) return length === CREDIT_CODE_LENGTH ? spaced : plain;
+  // 91110108MA01ABCD2XAddress: the code runs into the next word
+  const head = text.slice(0, CREDIT_CODE_LENGTH);
+  if (isCreditCodeShape(head.toUpperCase())) return head;
   return length >= 10 && length <= 20 ? spaced : undefined;
 }
 

@@ -1,5 +1,5 @@
 import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { CJK, words } from './characters.ts';
+import { anyOf, CJK, HAN } from './characters.ts';
 
 /** The provincial-level names, without the word for what they are. */
 export const PROVINCE_NAMES: readonly string[] = (
@@ -14,13 +14,12 @@ export const BUILDING_WORDS: readonly string[] = (
 ).split('、');
 
 // Sources of regular expressions.
-export const HAN = `[${CJK}]`;
 export const NAME_CHARACTER = `[${CJK}A-Za-z0-9]`;
-export const PROVINCE = words(PROVINCE_NAMES.join('、'));
+export const PROVINCE = anyOf(PROVINCE_NAMES.join('、'));
 export const PROVINCE_SUFFIX = '(?:省|市|自治区|特别行政区)';
 export const NOTE = '[(（][^()（）\\r\\n]{1,30}[)）]'; // （临街）
 /** A name that ends in a building word, and what belongs to it: 创新软件园A3（东区） */
-export const NAMED_BUILDING = `[${CJK}A-Za-z0-9()（）－-]{0,48}${words(BUILDING_WORDS.join('、'))}[A-Za-z0-9-]{0,20}(?:${NOTE})?`;
+export const NAMED_BUILDING = `[${CJK}A-Za-z0-9()（）－-]{0,48}${anyOf(BUILDING_WORDS.join('、'))}[A-Za-z0-9-]{0,20}(?:${NOTE})?`;
 
 const PLACE = `(?:${PROVINCE}${PROVINCE_SUFFIX})?(?:${HAN}{2,8}[市区县旗])?`;
 const ROAD = '(?:路|街|大道|巷|弄)';

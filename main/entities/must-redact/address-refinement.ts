@@ -1,14 +1,13 @@
 import {
   cutLastLineAt,
   dropTrailingMarks,
-  HAN,
   NAME_CHARACTER,
   NAMED_BUILDING,
   NOTE,
   PROVINCE,
   PROVINCE_SUFFIX,
 } from './address-parts.ts';
-import { words } from './characters.ts';
+import { anyOf, HAN } from './characters.ts';
 
 export interface RefinedAddress {
   text: string;
@@ -19,22 +18,26 @@ export interface RefinedAddress {
 // ---- What stands before the address
 
 const ENTRUSTED_PARTY = new RegExp(`^委托${NAME_CHARACTER}{2,20}对`); // 委托某某律师对
+const OWNER_AND_VERB = new RegExp(
+  `^${NAME_CHARACTER}{2,40}(?:公司|企业|单位)${anyOf('位于、设在、坐落于、坐落、住所地、住所、注册地址、注册地、在')}` +
+    `(?=${HAN}{2,8}[省市区县旗])`, // 某某公司位于深圳市
+);
 const PLACE_VERB = new RegExp(
-  `^${words('住所为、注册地为、注册地址为、办公地为、办公地址为、经营场所为、场所为、所为、位于、地处、地处于、座落、座落于、坐落、坐落于、址为、地为、为')}` +
-    `(?=${HAN}{2,6}${words('省、市、区、县、镇、街道、路、大道')})`, // 位于深圳市
+  `^${anyOf('住所为、注册地为、注册地址为、办公地为、办公地址为、经营场所为、场所为、所为、位于、地处于、地处、座落于、座落、坐落于、坐落、址为、地为、为、在、的')}` +
+    `(?=${HAN}{2,6}${anyOf('省、市、区、县、镇、街道、路、大道')})`, // 位于深圳市
 );
 const TRADE_VERB = new RegExp(
-  `^${HAN}{0,6}${words('购买、出售、出租、租用、购置、转让、过户')}(?=${HAN}{2,8}[市区县旗])`, // 被告购买深圳市
+  `^${HAN}{0,6}${anyOf('购买、出售、出租、租用、购置、转让、过户')}(?=${HAN}{2,8}[市区县旗])`, // 被告购买深圳市
 );
 const BEGINS_WITH_PLACE = new RegExp(
-  `^(?:${PROVINCE}|${HAN}{2,8}${words('市、区、县、旗、镇、乡、村、街道、社区')}|中国[(（]${HAN}{2,6}[)）])`,
+  `^(?:${PROVINCE}|${HAN}{2,8}${anyOf('市、区、县、旗、镇、乡、村、街道、社区')}|中国[(（]${HAN}{2,6}[)）])`,
 );
 const PLACE_ANCHORS: readonly RegExp[] = [
   new RegExp(`${PROVINCE}${PROVINCE_SUFFIX}?`), // 广东省
   new RegExp(`${HAN}{2,10}[区县旗]`), // 南山区
-  new RegExp(`${NAME_CHARACTER}{2,30}${words('新村、花园、苑、郡、城')}\\d+号`), // 阳光花园3号
+  new RegExp(`${NAME_CHARACTER}{2,30}${anyOf('新村、花园、苑、郡、城')}\\d+号`), // 阳光花园3号
   new RegExp(
-    `${NAME_CHARACTER}{2,30}${words('路、街道、街、道、镇、乡、村、大道、巷、弄、社区、小区、花园、新村、公寓、大厦、广场、城、苑、郡、庭、阁、湾、府、酒店、宾馆')}`, // 建国路
+    `${NAME_CHARACTER}{2,30}${anyOf('路、街道、街、道、镇、乡、村、大道、巷、弄、社区、小区、花园、新村、公寓、大厦、广场、城、苑、郡、庭、阁、湾、府、酒店、宾馆')}`, // 建国路
   ),
 ];
 const ANCHOR_LIMIT = 24;
@@ -55,11 +58,11 @@ function anchorIndex(text: string): number {
 // ---- What stands behind it
 
 const NEXT_FIELD = new RegExp(
-  words(
+  anyOf(
     '现住、单位地址、单位住址、单位所在地、单位座机、单位电话、联系电话、联系方式、电话、传真、邮编、邮政编码、身份证号、不动产权第、建筑面积',
   ),
 );
-const POSSESSION = new RegExp(`的${words('房产、房屋、住宅、商铺、车位、车库、不动产权证')}`); // 8号的房产
+const POSSESSION = new RegExp(`的${anyOf('房产、房屋、住宅、商铺、车位、车库、不动产权证')}`); // 8号的房产
 const SENTENCE_REST = /(?:现|的房|的车|的住)$/;
 
 // ---- The door
@@ -71,7 +74,7 @@ const DOOR = new RegExp(
     '附\\d+号', // 附3号
     '(?:[A-Za-z]|(?<!\\d))\\d+(?:号附\\d+号|号楼|号|室|房|层|楼|栋|单元|组|座|幢|门|车位|车库|[Ff]\\d*)', // A301室
     `(?<![${NUMERAL}])[${NUMERAL}]+(?:层|栋|单元|号|座|幢|[Ff]\\d*)`, // 十二层
-    words(
+    anyOf(
       '酒店、宾馆、公寓、大厦、中心、广场、花园、新村、苑、郡、城、会议室、会议中心、会议厅、报告厅、多功能厅',
     ),
   ].join('|')})${DOOR_RANGE}`,
@@ -113,6 +116,7 @@ export function refineAddressCandidate(candidate: string): RefinedAddress | unde
     offset += length;
   };
   dropHead(ENTRUSTED_PARTY.exec(text)?.[0].length ?? 0);
+  dropHead(OWNER_AND_VERB.exec(text)?.[0].length ?? 0);
   dropHead(PLACE_VERB.exec(text)?.[0].length ?? 0);
   dropHead(anchorIndex(text));
   text = text.replace(STRAY_BRACKET, '$1');

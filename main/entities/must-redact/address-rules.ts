@@ -1,6 +1,5 @@
 import {
   ESTATE_HEAD,
-  HAN,
   keptRegion,
   locateAddress,
   NAME_CHARACTER,
@@ -8,7 +7,7 @@ import {
   ROAD_HEAD,
 } from './address-parts.ts';
 import { refineAddressCandidate } from './address-refinement.ts';
-import { words } from './characters.ts';
+import { anyOf, HAN } from './characters.ts';
 import type { MustRedactRule } from './findings.ts';
 import { LinearPattern } from './linear-pattern.ts';
 
@@ -22,7 +21,8 @@ interface PropertyPattern {
   rule: string;
   confidence: number;
   pattern: LinearPattern;
-  isExact?: boolean;
+  /** However short it is. */
+  isEnough?: boolean;
 }
 
 const PROPERTY_PATTERNS: readonly PropertyPattern[] = [
@@ -41,7 +41,7 @@ const PROPERTY_PATTERNS: readonly PropertyPattern[] = [
       `${ROAD_DOOR}(?=${SAME_SENTENCE}{0,24}(?:地下车库|车库|车位|负一层|典雅天城|依山郡|天城))`, // 深南大道8号
       { landmark: /车库|车位|负一层|依山郡|天城/, reach: LONGEST_PLACE },
     ),
-    isExact: true,
+    isEnough: true,
   },
   {
     rule: 'address_attached_door',
@@ -64,9 +64,10 @@ const UNIT_RANGE: PropertyPattern = {
 
 function propertyRule(patterns: readonly PropertyPattern[]): MustRedactRule {
   return (text, findings) => {
-    for (const { rule, confidence, pattern, isExact } of patterns) {
+    for (const { rule, confidence, pattern, isEnough } of patterns) {
       for (const match of pattern.matchAll(text)) {
-        const refined = isExact ? { text: match.text, offset: 0 } : refineAddressCandidate(match.text);
+        const refined =
+          refineAddressCandidate(match.text) ?? (isEnough ? { text: match.text, offset: 0 } : undefined);
         if (!refined) continue;
         findings.add({
           rule,
@@ -87,7 +88,7 @@ export const findUnitRanges = propertyRule([UNIT_RANGE]);
 
 // ---- Addresses after a word of place
 
-const PLACE_WORD = words('住、在、位于、坐落、坐落于、地址、地点、租用、租赁、办公地点、工作地址');
+const PLACE_WORD = anyOf('住、在、位于、坐落于、坐落、地址、地点、租用、租赁、办公地点、工作地址');
 const UNIT_SUFFIX = [
   '[A-Z]座\\d+[室层]', // A座501室
   '\\d+层',
@@ -105,7 +106,7 @@ const UNIT_SUFFIX = [
 const CONTEXTUAL_ADDRESS = new LinearPattern(
   `(?<head>${PLACE_WORD}[:：,，\\s-]*)` + // 位于北京市朝阳区国贸三期A座501室
     `(?<value>(?:(?:北京|天津|上海|重庆|${HAN}{2,8}[市区县旗])${NAME_CHARACTER}{0,24})?` +
-    `(?:${NAME_CHARACTER}{2,40}${words('酒店、宾馆、公寓、大厦、中心、广场、花园、新村、苑、郡、城、国贸三期、园、二区、三区')}|` +
+    `(?:${NAME_CHARACTER}{2,40}${anyOf('酒店、宾馆、公寓、大厦、中心、广场、花园、新村、苑、郡、城、国贸三期、园、二区、三区')}|` +
     `${NAME_CHARACTER}{2,24}(?:路|街|大道|巷|弄)\\d+号|` +
     `${NAME_CHARACTER}{2,24}[区县]${NAME_CHARACTER}{2,20}(?:[A-Z]座)?\\d+层)` +
     `(?:${UNIT_SUFFIX})?)`,
@@ -132,8 +133,8 @@ const NOT_AN_ADDRESS: readonly RegExp[] = [
   /(?:下车进|转了很久|进去|进酒店|打电话)$/,
 ];
 
-export const findContextualAddresses: MustRedactRule = (text, findings) => {
-  for (const match of CONTEXTUAL_ADDRESS.matchAll(text)) {
+export const findContextualAddresses: MustRedactRule = function* (text, findings) {
+  for (const match of yield* CONTEXTUAL_ADDRESS.matchWork(text)) {
     const { head = '', value = '' } = match.groups;
     const refined = refineAddressCandidate(value);
     if (!refined || refined.text.length < 7) continue;

@@ -1,6 +1,7 @@
 // Pieces of regular expressions that the rules share. CJK and DIGIT_LIKE go inside a character class.
 
 export const CJK = '\\u4e00-\\u9fff';
+export const HAN = `[${CJK}]`;
 
 /** Digits, and what optical recognition reads in place of 0 and 1. */
 export const DIGIT_LIKE = '0-9OoＯｏ〇○Ilｌ１丨|￨';
@@ -8,6 +9,7 @@ export const DIGIT_LIKE = '0-9OoＯｏ〇○Ilｌ１丨|￨';
 const ZERO_LIKE = /[OoＯｏ〇○]/g;
 const ONE_LIKE = /[Ilｌ１丨|￨]/g;
 
+/** Undoes what recognition makes of 0 and 1. */
 export function normalizeOcrDigits(text?: string | null): string {
   return (text ?? '').replace(ZERO_LIKE, '0').replace(ONE_LIKE, '1');
 }
@@ -22,6 +24,6 @@ export function isIdNumberLayout(value: string): boolean {
 }
 
 /** One alternation that takes the first fitting word of a list written with 、 between the words. */
-export function words(list: string): string {
+export function anyOf(list: string): string {
   return `(?:${list.split('、').join('|')})`;
 }

@@ -1,16 +1,16 @@
 import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { dropTrailing, HAN, locateAddress, PROVINCE } from './address-parts.ts';
-import { CJK, words } from './characters.ts';
+import { contains, MatchList } from '../match-list.ts';
+import { dropTrailing, locateAddress, PROVINCE } from './address-parts.ts';
+import { anyOf, CJK, HAN } from './characters.ts';
 import type { MustRedactRule } from './findings.ts';
-import { contains, MatchList } from './match-list.ts';
 
 // ---- Words that an address rule took along
 
 const ABBREVIATION_NOTE = /[(（](?:以下简称|下称|简称)/g; // （以下简称“甲方”）
 const NUMBER_AFTER_DOOR = /(?<=\d(?:号|号楼|单元|室|门|层|栋))\d{3,}(?:-\d+)?$/; // 8号13800138000
 const FIELD_AFTER_DOOR = new RegExp(
-  `(?<=${words('号、室、层、栋、楼、单元、幢、座、院、厂、厂房、大厦、中心、广场、花园、公寓、园区、开发区')})` +
-    `(?:${words('身份证号、身份证号码、统一社会信用代码、联系方式、联系电话、电话、手机、手机号、传真、邮政编码、邮编')}|的${HAN}{2,4}市?)$`, // 8号联系电话
+  `(?<=${anyOf('号、室、层、栋、楼、单元、幢、座、院、厂、厂房、大厦、中心、广场、花园、公寓、园区、开发区')})` +
+    `(?:${anyOf('身份证号、身份证号码、统一社会信用代码、联系方式、联系电话、电话、手机、手机号、传真、邮政编码、邮编')}|的${HAN}{2,4}市?)$`, // 8号联系电话
 );
 const SHORTEST_AFTER_CUT = 6;
 
@@ -26,7 +26,7 @@ function trimAddressTail(address: string): string {
   return result.length >= SHORTEST_AFTER_CUT ? result : address;
 }
 
-const LABEL_REST = new RegExp(`^${words('址、在地为、所在地为、住址为、地址为')}(?=${PROVINCE})`);
+const LABEL_REST = new RegExp(`^${anyOf('址、在地为、所在地为、住址为、地址为')}(?=${PROVINCE})`);
 const NEXT_LABEL = /联系方式|联系电话|联系号码|户籍所在地/g;
 const FIELD_GAP = /[，,；;：:\s]/;
 const SHORTEST_AFTER_LABEL = 7;
@@ -52,28 +52,39 @@ export function cleanAddresses(text: string, matches: readonly PIIMatch[]): PIIM
 
 // ---- Duplicates
 
+function withoutRepeats(matches: readonly PIIMatch[]): PIIMatch[] {
+  const known = new Map<number, PIIMatch[]>();
+  return matches.filter((match) => {
+    const { type, original, position } = match;
+    const sameStart = known.get(position.start);
+    if (!sameStart) known.set(position.start, [match]);
+    else if (
+      sameStart.some(
+        (other) => other.type === type && other.position.end === position.end && other.original === original,
+      )
+    )
+      return false;
+    else sameStart.push(match);
+    return true;
+  });
+}
+
 /** Drops exact duplicates, and addresses that lie inside a longer one. */
 export function dedupeMustRedactMatches(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const kept = new MatchList(text.length);
-  const known = new Set<string>();
-  for (const match of matches) {
-    const { start, end } = match.position;
-    const key = `${match.type}|${start}|${end}|${match.original}`;
-    if (known.has(key)) continue;
-    known.add(key);
-    kept.addMatch(match);
-  }
+  const distinct = withoutRepeats(matches);
+  const addresses = new MatchList(text.length);
+  for (const match of distinct) if (match.type === 'address') addresses.addMatch(match);
   const removed = new Set<PIIMatch>();
-  for (const outer of kept.list()) {
-    if (outer.type !== 'address' || removed.has(outer)) continue;
-    for (const inner of kept.overlapping(outer.position, 'address')) {
+  for (const outer of addresses.list()) {
+    if (removed.has(outer)) continue;
+    for (const inner of addresses.overlapping(outer.position)) {
       if (inner === outer || !contains(outer.position, inner.position)) continue;
       if (outer.original.length < inner.original.length) continue;
-      kept.remove(inner);
+      addresses.remove(inner);
       removed.add(inner);
     }
   }
-  return kept.list();
+  return distinct.filter((match) => !removed.has(match));
 }
 
 // ---- Companies in file names

@@ -1,13 +1,12 @@
 import { findLabeledLawyerLicenses } from '../contact-extractors.ts';
-import { CJK, words } from './characters.ts';
+import { contains } from '../match-list.ts';
+import { anyOf, CJK, HAN } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { Findings, MustRedactRule } from './findings.ts';
-import { contains } from './match-list.ts';
 
 const PLATE_PROVINCES = '京沪津渝冀晋辽吉黑苏浙皖闽赣鲁豫鄂湘粤琼川贵云陕甘青台蒙桂藏宁新港澳';
 const CERTIFICATE_PROVINCES =
   '京津冀晋蒙辽吉黑沪苏浙皖闽赣鲁豫鄂湘粤桂琼渝川蜀贵黔云滇藏陕秦甘陇青宁新台港澳';
-const HAN = `[${CJK}]`;
 const LATIN = '[A-Za-z0-9]';
 const YEAR = '[(（]\\d{4}[)）]';
 const SUB_NUMBER = '(?:[-－]\\d+)?';
@@ -155,7 +154,7 @@ export const findPlates: MustRedactRule = (text, findings) => {
 };
 
 const LABELED_SECURITIES_ACCOUNT = new RegExp(
-  `(?<label>${words('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}` +
+  `(?<label>${anyOf('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}` +
     '(?<value>[A-Za-z]?[\\d*][\\d*A-Za-z \\u00a0\\u3000－-]{3,38}[\\dA-Za-z*])(?![\\dA-Za-z])', // 资金账号：1234****5678
   'g',
 );
@@ -279,7 +278,7 @@ const LABELED_PATENT_NUMBER: LabeledNumber = {
   type: 'patent_no',
   confidence: 0.9,
   pattern: new RegExp(
-    `(?<label>${words('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?` +
+    `(?<label>${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?` +
       '[A-Za-z]{0,2}\\d{8,14}(?:[.．]\\d)?[A-Za-z]?', // 申请号：201510123456.7
     'g',
   ),
@@ -290,7 +289,7 @@ const LABELED_FILING_NUMBER: LabeledNumber = {
   type: 'filing_no',
   confidence: 0.88,
   pattern: new RegExp(
-    `(?<label>${words('备案号、备案编号、登记备案号、项目备案号、合同备案号')})${SEPARATORS}[A-Za-z0-9第号-]{6,24}`, // 备案编号：SCP123456
+    `(?<label>${anyOf('备案号、备案编号、登记备案号、项目备案号、合同备案号')})${SEPARATORS}[A-Za-z0-9第号-]{6,24}`, // 备案编号：SCP123456
     'g',
   ),
 };

@@ -1,5 +1,6 @@
 import type { PIIMatch, PIIMatchMeta } from '../../../src/shared/entities/pii-match.ts';
-import { MatchList } from './match-list.ts';
+import type { LongWork } from '../../shell/base/long-work.ts';
+import { MatchList } from '../match-list.ts';
 import type { MustRedactOptions } from './options.ts';
 
 /** What a rule says about a value that it found. */
@@ -18,7 +19,11 @@ export interface Finding {
 }
 
 /** One step of the must-redact pass. It reads the text, and adds to the findings or takes earlier ones away. */
-export type MustRedactRule = (text: string, findings: Findings, options: MustRedactOptions) => void;
+export type MustRedactRule = (
+  text: string,
+  findings: Findings,
+  options: MustRedactOptions,
+) => LongWork<void> | void;
 
 /** What the pass has found so far. */
 export class Findings extends MatchList {

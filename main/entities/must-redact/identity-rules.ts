@@ -1,4 +1,5 @@
-import { ID_NUMBER_BODY } from './characters.ts';
+import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
+import { ID_NUMBER_BODY, isIdNumberLayout } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
 
@@ -6,14 +7,14 @@ const ID_CANDIDATE = new RegExp(`(?<!\\d)${ID_NUMBER_BODY}[\\dXx](?!\\d)`, 'g');
 // 公民身份号码230103197508125\n548: a wrapped line cut the number in two
 const WRAPPED_NUMBER =
   /(?<label>身份证号|身份证号码|身份号码|账号|账户|卡号)[：:为是\s]{0,4}(?<value>\d{4,20}\r?\n\d{1,14}[\dXx]?)(?=[）)，,。；;\s]|$)/g;
-const ID_NUMBER = new RegExp(`^${ID_NUMBER_BODY}[\\dXx]$`);
 
 export const findWrappedNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(WRAPPED_NUMBER)) {
     const { label = '', value: original = '' } = match.groups ?? {};
     const number = original.replace(/\s/g, '');
     const isIdentity = label.startsWith('身份');
-    if (isIdentity ? !ID_NUMBER.test(number) : number.length < 15 || number.length > 19) continue;
+    if (isIdentity ? !isIdNumberLayout(number.toUpperCase()) : number.length < 15 || number.length > 19)
+      continue;
     const end = match.index + match[0].length;
     const span = { start: end - original.length, end };
     for (const part of findings.inside(span)) findings.remove(part);
@@ -26,6 +27,25 @@ export const findWrappedNumbers: MustRedactRule = (text, findings) => {
       masked: `${'*'.repeat(number.length - 4)}${number.slice(-4)}`,
       start: span.start,
       confidence: isIdentity ? 0.98 : 0.85,
+    });
+  }
+};
+
+// 护照号码：E12345678, 港澳通行证H12345678
+const TRAVEL_DOCUMENT =
+  /(?:护照|通行证)(?:号码|号)?\s*(?:[:：为]\s*)?([A-Z]{1,2}\d{6,10}|\d{8,9})(?![A-Za-z\d])/gi;
+
+export const findTravelDocuments: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(TRAVEL_DOCUMENT)) {
+    const original = match[1];
+    findings.add({
+      rule: 'passport',
+      ruleId: 'passport',
+      type: 'passport',
+      original,
+      masked: generateMaskedText('passport', original),
+      start: match.index + match[0].length - original.length,
+      confidence: 0.9,
     });
   }
 };

@@ -1,22 +1,14 @@
+import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
 import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
 import { findSpacedLabeledEmails, findWebsiteUrls } from '../contact-extractors.ts';
+import { contains } from '../match-list.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
-import { contains } from './match-list.ts';
 
 const EMAIL_LOCAL_CHARACTER = /[a-z0-9._%+-]/i;
 const EMAIL_DOMAIN = /[a-z0-9.-]+\.[a-z]{2,}/iy; // mail.example.com
 const GLUED_MOBILE = /^1[3-9]\d{9}(?=[a-z])/i; // 13800138000zhang
 const EMAIL_PATTERN = '[a-z0-9._%+-]+@[a-z0-9.-]+\\.[a-z]{2,}';
-
-function maskEmail(address: string): string {
-  const at = address.indexOf('@');
-  const local = address.slice(0, at);
-  const domain = address.slice(at + 1);
-  const firstLabelEnd = domain.indexOf('.');
-  const maskedLocal = local.length <= 2 ? '*'.repeat(local.length) : `${local.slice(0, 2)}***`;
-  return `${maskedLocal}@${domain.charAt(0)}***${domain.slice(firstLabelEnd)}`;
-}
 
 /** Walks from one at sign to the next, since a search from every letter would read long words over and over. */
 export function findEmailSpans(text: string): TextSpan[] {
@@ -47,7 +39,7 @@ export const findEmails: MustRedactRule = (text, findings) => {
       ruleId: 'email',
       type: 'email',
       original,
-      masked: maskEmail(original),
+      masked: generateMaskedText('email', original),
       start,
       confidence: 0.97,
       meta: debugData(EMAIL_PATTERN, () => [
@@ -72,7 +64,7 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
       ruleId: 'email_ocr_spaced',
       type: 'email',
       original,
-      masked: maskEmail(compact),
+      masked: generateMaskedText('email', compact),
       start,
       confidence: 0.9,
     });

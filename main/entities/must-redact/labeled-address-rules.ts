@@ -1,7 +1,6 @@
 import {
   dropTrailing,
   dropTrailingMarks,
-  HAN,
   keptRegion,
   locateAddress,
   NAMED_BUILDING,
@@ -10,20 +9,20 @@ import {
   PROVINCE_SUFFIX,
 } from './address-parts.ts';
 import { refineAddressCandidate } from './address-refinement.ts';
-import { CJK, words } from './characters.ts';
+import { anyOf, CJK, HAN } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
 import { LinearPattern } from './linear-pattern.ts';
 
-export const DOOR_NUMBER = /\d(?:号|室|层|楼|栋|单元|组)/; // 8号
+const DOOR_NUMBER = /\d(?:号|室|层|楼|栋|单元|组)/; // 8号
 
 // ---- Addresses after a label, down to the door
 
-const LABEL = words(
+const LABEL = anyOf(
   '家庭住址、居住地址、联络地址、住址、住所、住所地、地址、单位地址、居住地、户籍地、户籍地址、户籍所在地、户籍住址、经常居住地、家住、暂住、现住、系住、联系地址、通讯地址、邮寄地址、送达地址、办公地址、注册地址、工作地址、实际经营地址、实际办公地址、活动地点、会议地点、举办地点、集合地点、举行地点',
 );
-const ESTATE_WORD = words('小区、公寓、花园、苑、城、园、庄、居、里、新村、大厦、中心、广场');
-const CONTACT_WORD = words('邮政编码、邮编、电话、传真、联系方式');
+const ESTATE_WORD = anyOf('小区、公寓、花园、苑、城、园、庄、居、里、新村、大厦、中心、广场');
+const CONTACT_WORD = anyOf('邮政编码、邮编、电话、传真、联系方式');
 const LABELED_ADDRESS = new LinearPattern(
   `(?<head>${LABEL}[:：,，、|｜\\s_]*)(?!\\s*地)` + // 住址：广东省深圳市南山区科技路8号3栋501室
     `(?<value>(?:${PROVINCE}${PROVINCE_SUFFIX}?\\s*)?[${CJK}()（）\\d\\s-]{2,120}?(?:` +
@@ -34,22 +33,24 @@ const LABELED_ADDRESS = new LinearPattern(
 );
 
 const NEXT_LINE = new RegExp(
-  words(
+  anyOf(
     '联系方式、联系电话、法定代表、代表人、委托代理、负责人、电话、传真、邮编、姓名、男方、女方、甲方、乙方、见证人、以上',
   ),
 );
 const NEXT_WORD = new RegExp(
-  `\\s${words('姓名、男方、女方、甲方、乙方、联系方式、联系电话、电话、传真、见证人、以上、双方、身份证、董事会、项目负责、邮编、邮政编码')}`,
+  `\\s${anyOf('姓名、男方、女方、甲方、乙方、联系方式、联系电话、电话、传真、见证人、以上、双方、身份证、董事会、项目负责、邮编、邮政编码')}`,
 );
 const NEXT_AFTER_DOOR = new RegExp(
-  `(?<=[号室房层楼栋单元组座])${words('姓名、男方、女方、甲方、乙方、见证人、以上、双方、身份证、联系、董事会、项目负责、邮编、邮政编码')}`,
+  `(?<=[号室房层楼栋单元组座])${anyOf('姓名、男方、女方、甲方、乙方、见证人、以上、双方、身份证、联系、董事会、项目负责、邮编、邮政编码')}`,
 );
 const NEXT_LABEL = new RegExp(
-  `${words('通讯地址、联系地址、邮寄地址、送达地址、办公地址、注册地址、工作地址、住址、住所、住所地、地址、居住地、户籍地、户籍地址、户籍所在地、户籍住址、经常居住地、实际经营地址、实际办公地址、项目服务、现住、现住址、现住地、单位地址、单位住址、单位所在地、单位座机、单位电话、联系电话、联系方式、邮编、邮政编码')}$`,
+  `${anyOf('通讯地址、联系地址、邮寄地址、送达地址、办公地址、注册地址、工作地址、住址、住所、住所地、地址、居住地、户籍地、户籍地址、户籍所在地、户籍住址、经常居住地、实际经营地址、实际办公地址、项目服务、现住、现住址、现住地、单位地址、单位住址、单位所在地、单位座机、单位电话、联系电话、联系方式、邮编、邮政编码')}$`,
 );
 const LETTERED_ZONE = new RegExp(
-  `[A-Z]区[内的]?${HAN}{2,15}${words('小区、公寓、花园、苑、城、园、庄、居、里、新村')}`, // B区阳光花园
+  `[A-Z]区[内的]?${HAN}{2,15}${anyOf('小区、公寓、花园、苑、城、园、庄、居、里、新村')}`, // B区阳光花园
 );
+
+const STREET_AND_DOOR = /(?:路|街|大道|巷|弄|胡同)\d+号/; // 建国路88号
 
 const TAKES_LATIN_NAME = /(?:层|楼|座|广场|中心|大厦|城|园|苑|里)$/;
 const LATIN_NAME = /^[A-Za-z][A-Za-z\d .&'-]{2,24}/; // Tower B
@@ -73,8 +74,8 @@ function joinLines(text: string): string {
   return (next < 0 ? lines : lines.slice(0, next)).join('').trim();
 }
 
-export const findLabeledAddresses: MustRedactRule = (text, findings) => {
-  for (const match of LABELED_ADDRESS.matchAll(text)) {
+export const findLabeledAddresses: MustRedactRule = function* (text, findings) {
+  for (const match of yield* LABELED_ADDRESS.matchWork(text)) {
     const { head = '', value = '' } = match.groups;
     const joined = cutAt(cutAt(joinLines(value), NEXT_WORD), NEXT_AFTER_DOOR);
     const refined = refineAddressCandidate(joined.replace(NEXT_LABEL, '').trim());
@@ -91,7 +92,8 @@ export const findLabeledAddresses: MustRedactRule = (text, findings) => {
     const following = text.slice(span.end, span.end + 60);
     append(CONTINUATIONS.find((pattern) => pattern.test(following))?.exec(following)?.[0] ?? '');
 
-    if (address.length < 10 || !(DOOR_NUMBER.test(address) || LETTERED_ZONE.test(address))) continue;
+    if (address.length < 10 && !STREET_AND_DOOR.test(address)) continue;
+    if (!DOOR_NUMBER.test(address) && !LETTERED_ZONE.test(address)) continue;
     const region = keptRegion(address);
     findings.add({
       rule: 'address_labeled',
@@ -114,12 +116,12 @@ export const findLabeledAddresses: MustRedactRule = (text, findings) => {
 // ---- Homes without a door number
 
 const RESIDENCE = new RegExp(
-  `${words('住址、住所地、住所、居住地、户籍地址、户籍地、户籍所在地、户籍住址、经常居住地、家住、暂住、现住、系住')}` +
+  `${anyOf('住址、住所地、住所、居住地、户籍地址、户籍地、户籍所在地、户籍住址、经常居住地、家住、暂住、现住、系住')}` +
     '[:：,，、|｜\\s]*(?!\\s*地)([^\\n,，。;；]{6,100})', // 户籍地：湖南省某县某镇某村
   'g',
 );
 const NEXT_PARTY_FIELD = new RegExp(
-  words(
+  anyOf(
     '法定代表人、执行事务合伙人、委托代理人、代理人、负责人、联系人、联系电话、联系方式、电话、手机、传真、邮箱、邮政编码、邮编、成立日期、成立时间、注册资本、营业期限、经营范围、统一社会信用代码、身份证、开户行、开户银行、账号、账户、甲方、乙方、丙方、丁方、主送、抄送、签发人、鉴于、受托方、委托方',
   ),
   'g',
@@ -131,7 +133,7 @@ const RESIDENCE_TESTS: readonly RegExp[] = [
   /镇|乡|村|社区|街道|路|街|巷|里|弄|胡同|大道/,
 ];
 const NEXT_PERSON_WORD = new RegExp(
-  `\\s${words('姓名、男方、女方、甲方、乙方、电话、传真、邮编、身份证、双方、见证人、以上、联系方式')}`,
+  `\\s${anyOf('姓名、男方、女方、甲方、乙方、电话、传真、邮编、身份证、双方、见证人、以上、联系方式')}`,
 );
 const NEXT_ADDRESS_LABEL = /(?:通讯地址|联系地址|办公地址|注册地址|工作地址|住址|地址)$/;
 const SHORTEST_RESIDENCE = 8;
@@ -174,7 +176,7 @@ export const findLabeledResidences: MustRedactRule = (text, findings) => {
 // ---- Venues
 
 const VENUE = new RegExp(
-  `${words('活动地点、会议地点、举办地点、集合地点、举行地点、开庭地点、比赛地点、活动场地、活动地址、场地地址、活动场所')}[:：,，\\s]+([^\\n]{3,80})`, // 会议地点：某某酒店三楼
+  `${anyOf('活动地点、会议地点、举办地点、集合地点、举行地点、开庭地点、比赛地点、活动场地、活动地址、场地地址、活动场所')}[:：,，\\s]+([^\\n]{3,80})`, // 会议地点：某某酒店三楼
   'g',
 );
 const NEXT_ITEM = /[;；]|(?<![零一二三四五六七八九十百])[一二三四五六七八九十百]+[、。]/; // 二、

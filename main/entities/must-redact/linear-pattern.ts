@@ -2,6 +2,7 @@
 // regular expressions try every way to share a text out among such pieces, which takes minutes on an
 // unlucky page. This matcher reads the same notation and finds the same matches, but remembers the places
 // where a piece has already failed, so that its time grows with the length of the text and no faster.
+import { doAtOnce, type LongWork } from '../../shell/base/long-work.ts';
 
 type Syntax =
   | { kind: 'unit'; source: string }
@@ -216,8 +217,8 @@ const BLOCK_SIZE = 1 << BLOCK_BITS;
 
 /** For each place of the text, the splits that have been tried there. */
 class Memory {
-  private readonly blocks = new Map<number, Uint32Array>();
-  private readonly spare: Uint32Array[] = [];
+  private readonly blocks = new Map<number, Int32Array>();
+  private readonly spare: Int32Array[] = [];
   private readonly wordsPerPlace: number;
   private firstBlock = 0;
 
@@ -230,7 +231,7 @@ class Memory {
     const number = place >>> BLOCK_BITS;
     let block = this.blocks.get(number);
     if (!block) {
-      block = this.spare.pop()?.fill(0) ?? new Uint32Array(this.wordsPerPlace * BLOCK_SIZE);
+      block = this.spare.pop()?.fill(0) ?? new Int32Array(this.wordsPerPlace * BLOCK_SIZE);
       this.blocks.set(number, block);
     }
     const word = (place & (BLOCK_SIZE - 1)) * this.wordsPerPlace + (id >>> 5);
@@ -277,7 +278,10 @@ export class LinearPattern {
   private readonly reach: number;
   /** Where each group starts and ends, as far as known. */
   private readonly slots: number[];
-  /** Pairs of a step and a place to go on from, or of a slot (as its complement) and its former value. */
+  /**
+   * Pairs of a step and a place to go on from, or of a slot (as its complement) and its former value. It keeps its
+   * size from one run to the next: there is a run for nearly every character.
+   */
   private readonly pending: number[] = [];
 
   constructor(source: string, { landmark, reach }: LinearPatternOptions) {
@@ -290,10 +294,19 @@ export class LinearPattern {
 
   /** The matches from left to right, as the engine's own expression would find them. */
   matchAll(text: string): LinearMatch[] {
+    return doAtOnce(this.matchWork(text));
+  }
+
+  *matchWork(text: string): LongWork<LinearMatch[]> {
     const memory = new Memory(this.program.splitCount);
     const found: LinearMatch[] = [];
     let landmarkAt = -1;
+    let nextStop = 0;
     for (let start = 0; start < text.length; start++) {
+      if (start >= nextStop) {
+        nextStop = start + BLOCK_SIZE;
+        yield;
+      }
       if (landmarkAt < start) {
         this.landmark.lastIndex = start;
         landmarkAt = this.landmark.exec(text)?.index ?? -1;
@@ -315,11 +328,12 @@ export class LinearPattern {
     const { steps, groups } = this.program;
     const { slots, pending } = this;
     slots.fill(-1);
-    pending.length = 0;
-    pending.push(0, start);
-    while (pending.length > 0) {
-      let place = pending.pop()!;
-      let at = pending.pop()!;
+    pending[0] = 0;
+    pending[1] = start;
+    let height = 2;
+    while (height > 0) {
+      let place = pending[--height];
+      let at = pending[--height];
       if (at < 0) {
         slots[~at] = place;
         continue;
@@ -339,7 +353,10 @@ export class LinearPattern {
             let best = -1;
             for (let index = targets.length - 1; index >= 0; index--) {
               if (!this.isOpen(targets[index], unit)) continue;
-              if (best >= 0) pending.push(best, place);
+              if (best >= 0) {
+                pending[height++] = best;
+                pending[height++] = place;
+              }
               best = targets[index];
             }
             if (best < 0) break walk;
@@ -350,7 +367,8 @@ export class LinearPattern {
             at = step.target;
             break;
           case 'save':
-            pending.push(~step.slot, slots[step.slot]);
+            pending[height++] = ~step.slot;
+            pending[height++] = slots[step.slot];
             slots[step.slot] = place;
             at++;
             break;
@@ -380,11 +398,13 @@ export class LinearPattern {
 
   /** The ways whose first character fits, remembered by character: for a list of words that is nearly none. */
   private openTargets(split: Step & { op: 'split' }, unit: number): number[] {
-    let open = split.targetsOfUnit.get(unit);
-    if (!open) {
-      open = split.targets.filter((target) => this.isOpen(target, unit));
-      split.targetsOfUnit.set(unit, open);
-    }
+    return split.targetsOfUnit.get(unit) ?? this.findOpenTargets(split, unit);
+  }
+
+  // Apart from the look-up, which would otherwise set up the closure's variables at every character.
+  private findOpenTargets(split: Step & { op: 'split' }, unit: number): number[] {
+    const open = split.targets.filter((target) => this.isOpen(target, unit));
+    split.targetsOfUnit.set(unit, open);
     return open;
   }
 }

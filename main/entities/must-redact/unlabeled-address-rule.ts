@@ -1,14 +1,13 @@
 import {
   cutLastLineAt,
   cutToRoadDoorNumber,
-  HAN,
   keptRegion,
   locateAddress,
   PROVINCE,
   PROVINCE_SUFFIX,
 } from './address-parts.ts';
 import { refineAddressCandidate } from './address-refinement.ts';
-import { CJK, words } from './characters.ts';
+import { anyOf, CJK, HAN } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
 import { LinearPattern } from './linear-pattern.ts';
@@ -24,10 +23,10 @@ const DISTRICT_FORM = [
   `${HAN}{2,8}[市区县旗]`, // 南山区
   `(?:${HAN}{2,15}(?:街道|镇|乡|地区))?`, // 粤海街道
   `(?:${HAN}{2,15}(?:社区|村))?`,
-  `(?:[${CJK}\\d]{2,50}${words('路、街、道、巷、里、弄、村、庄、胡同、大道、中路、工业区、开发区、产业园')})?`, // 科技路
+  `(?:[${CJK}\\d]{2,50}${anyOf('路、街、道、巷、里、弄、村、庄、胡同、大道、中路、工业区、开发区、产业园')})?`, // 科技路
   `[${CJK}\\d\\s-]{0,80}?`,
   '(?:\\d+(?:[、,，]\\d+(?:[-－]\\d+)?)?(?:-\\d+)?(?:号[的内]?|[栋幢座弄])|[一二三四五六七八九十百千]+号)', // 8号
-  `(?!\\s*${words('邮政编码、邮编、电话、传真、联系方式')})`,
+  `(?!\\s*${anyOf('邮政编码、邮编、电话、传真、联系方式')})`,
   `(?:(?:(?!见证人|不动产|权利人|义务人)(?:[${CJK}\\w. \\t-]|\\([^)\\r\\n]{1,15}\\)))*` +
     '(?:室|房|层|楼|栋|单元|组|座|[A-Z]座|中心|广场|大厦|城|物流港|办公楼|\\d+(?:[-－]\\d+)?)' +
     '(?![室房层楼栋单元组座\\d]))?', // 3栋501室
@@ -47,13 +46,19 @@ const UNLABELED_ADDRESS = new LinearPattern(`${DISTRICT_FORM}|${ESTATE_FORM}`, {
 // ---- What the pattern takes along in front of and behind the address
 
 const LEADING_VERB = new RegExp(
-  `^(?:[及并]?位于|[及并]?坐落于?|${HAN}{2,6}(?:名下|所有|持有)?(?:位于|坐落于?|位置|地址|在|的)|地址[:：]?|` +
-    `${words('购买、出售、出租、租用、购置、转让、过户、寄到、邮寄至、租住在')}|暂住地?|户籍所在地|所在地[:：]?|在?迁址至|法定地址\\s*)`,
+  `^(?:${[
+    `${HAN}?(?:位于|坐落于?)`,
+    `${HAN}{0,6}(?:(?:地点|地址|场所|位置)[为是在]|[送运寄迁][至到往])`, // 合同履行地点为深圳市
+    `${HAN}{2,6}(?:名下|所有|持有)?(?:位于|坐落于?|位置|地址|在|的)`, // 被告名下位于深圳市
+    '地址[:：]?',
+    anyOf('购买、出售、出租、租用、购置、转让、过户、寄到、邮寄至、租住在'),
+    '暂住地?|户籍所在地|所在地[:：]?|在?迁址至|法定地址\\s*',
+  ].join('|')})`,
 );
 const CERTIFICATE_NOTE = /[(（](?:[^)）\r\n]{0,20}?(?:产权证号|不动产权第)|鲁\()/; // （不动产权证号为…
 const RESIDENCE_LABEL = new RegExp(
   `^(?:户籍所在地|户籍地|住所地|所地|经常居住地|现住址|现住|居住于|居住地|居住|住址|住)\\s*(?:[:：]\\s*)?` +
-    `(?=${HAN}{2,8}${words('省、市、自治区、特别行政区、区、县、旗')})`,
+    `(?=${HAN}{2,8}${anyOf('省、市、自治区、特别行政区、区、县、旗')})`,
 );
 const LEADING_PREPOSITION = new RegExp(`^${HAN}{1,2}在(?=${PROVINCE})`); // 他在广东省
 
@@ -87,9 +92,11 @@ function extend(refined: string, before: string, after: string): Extended {
     address += piece[1];
     reach = piece[0].length;
   };
-  const cutToRoadDoor = () => {
-    address = cutToRoadDoorNumber(address) ?? address;
+  const cutTo = (shorter: string) => {
+    reach = Math.max(0, reach - (address.length - shorter.length));
+    address = shorter;
   };
+  const cutToRoadDoor = () => cutTo(cutToRoadDoorNumber(address) ?? address);
   const isAskedAbout = ASKED_WHETHER.test(before);
 
   if (address.endsWith('号')) append(/^\s*(附\d+号)/.exec(after));
@@ -101,7 +108,7 @@ function extend(refined: string, before: string, after: string): Extended {
   if (address.endsWith('负一层') && isAskedAbout) address = address.slice(0, -3);
   if (address.endsWith('负一层') && /^\s*车库中的一部分/.test(after)) cutToRoadDoor();
   if (isAskedAbout) cutToRoadDoor();
-  if (/车库\d+号车位$/.test(address)) address = address.slice(0, -2);
+  if (/车库\d+号车位$/.test(address)) cutTo(address.slice(0, -2));
   if (GARAGE_DOOR.test(address)) cutToRoadDoor();
   if (DOOR_END.test(address) && !/附|负一层|车库/.test(after.slice(0, 3))) {
     const run = ROOM_RUN.exec(after)?.[0] ?? '';
@@ -131,14 +138,14 @@ const NOT_ONE_ADDRESS: readonly RegExp[] = [
 ];
 const SHORTEST = 10;
 
-const SITE_WORD = words('承接、位于、设在、坐落于、在、的工程地点、施工地点');
+const SITE_WORD = anyOf('承接、位于、设在、坐落于、在、的工程地点、施工地点');
 const COMPANY = '(?:公司|企业|单位)';
 const RESIDENCE_NEARBY = /住址|住所|居住地|户籍|经常居住/;
 const SITE_BEFORE = new RegExp(`${COMPANY}(?:[:：]\\s*(?:因|鉴于|查明|经|位于)?|${SITE_WORD})$`); // 某某公司位于
 const SITE_WITHIN = new RegExp(`^${HAN}{2,20}${COMPANY}${SITE_WORD}`);
 const COMPANY_NEARBY = /公司|企业|单位|机构|银行|注册地|营业执照|法定代表|经营范围/;
 const DISPUTE_WORD = new RegExp(
-  words(
+  anyOf(
     '上诉、申诉、诉讼、诉求、主张、答辩、抗辩、异议、复议、股价、股权、股份、分红、收盘价、开盘价、市场价、基准日、基准价、每股、转让价、交易价、评估价、净资产',
   ),
 );
@@ -180,8 +187,8 @@ function isOutOfContext(address: string, text: string, start: number, end: numbe
   );
 }
 
-export const findUnlabeledAddresses: MustRedactRule = (text, findings) => {
-  for (const match of UNLABELED_ADDRESS.matchAll(text)) {
+export const findUnlabeledAddresses: MustRedactRule = function* (text, findings) {
+  for (const match of yield* UNLABELED_ADDRESS.matchWork(text)) {
     const candidate = stripSurroundings(match.text);
     const refined = refineAddressCandidate(candidate);
     if (!refined || NOT_AN_ADDRESS.some((pattern) => pattern.test(refined.text))) continue;

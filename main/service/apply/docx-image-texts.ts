@@ -1,9 +1,9 @@
 // Tells the masking of a Word document which places in its pictures the review wants covered.
 import type { PageBox, PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { boundsOfPoints, type Point, type Rect } from '../../../src/shared/pdf/page-geometry.ts';
 import { locateTextLoosely } from '../../../src/shared/text-location.ts';
 import type { DocxImageOcrInfo } from '../../office/docx-image-lines.ts';
-
-type Point = [x: number, y: number];
+import { isValidRect } from '../../shell/base/mask-geometry.ts';
 
 /** A shorter text would be found all over a picture. */
 const MIN_TEXT_LENGTH = 2;
@@ -102,25 +102,18 @@ function pointsOf(box: unknown): Point[] {
       (point) => Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1]),
     );
   }
-  const { x, y, width, height } = (box ?? {}) as Partial<Record<'x' | 'y' | 'width' | 'height', number>>;
-  const isBox = [x, y, width, height].every(Number.isFinite);
-  return isBox ? corners(x!, y!, x! + width!, y! + height!) : [];
+  const rect = box as Partial<Rect> | undefined;
+  return isValidRect(rect) ? corners(rect) : [];
 }
 
 /** Clockwise from the top left. */
-function corners(left: number, top: number, right: number, bottom: number): Point[] {
+function corners({ x, y, width, height }: Rect): Point[] {
   return [
-    [left, top],
-    [right, top],
-    [right, bottom],
-    [left, bottom],
+    [x, y],
+    [x + width, y],
+    [x + width, y + height],
+    [x, y + height],
   ];
-}
-
-function boundsOf(points: readonly Point[]): [left: number, top: number, right: number, bottom: number] {
-  const xs = points.map(([x]) => x);
-  const ys = points.map(([, y]) => y);
-  return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
 function boxOfSpan(
@@ -131,13 +124,13 @@ function boxOfSpan(
 ): Point[] {
   if (characters.length >= end) {
     const points = characters.slice(start, end).flatMap(({ bbox }) => pointsOf(bbox));
-    if (points.length >= 4) return corners(...boundsOf(points));
+    if (points.length >= 4) return corners(boundsOfPoints(points));
   }
   const points = pointsOf(line.bbox);
   if (points.length < 4 || !lineText) return points;
-  const [left, top, right, bottom] = boundsOf(points);
-  const at = (offset: number) => left + ((right - left) * offset) / lineText.length;
-  return corners(at(start), top, at(end), bottom);
+  const bounds = boundsOfPoints(points);
+  const step = bounds.width / lineText.length;
+  return corners({ ...bounds, x: bounds.x + start * step, width: (end - start) * step });
 }
 
 function normalizePartName(path: string): string {
@@ -156,8 +149,7 @@ export function addReviewedBoxes(
     const { meta } = match;
     if (!isImageText(match) || typeof meta.imagePath !== 'string' || !meta.imagePath.trim()) continue;
     const box = (meta.imageBbox ?? meta.bboxOriginal) as Partial<PageBox> | undefined;
-    const { x, y, width, height } = box ?? {};
-    if (![x, y, width, height].every(Number.isFinite) || !(width! > 0 && height! > 0)) continue;
+    if (!isValidRect(box)) continue;
 
     const path = normalizePartName(meta.imagePath);
     const info: DocxImageOcrInfo = byPath.get(path) ?? {
@@ -169,7 +161,7 @@ export function addReviewedBoxes(
     byPath.set(path, info);
     const line: ImageLine = {
       text: textOf(match) || '手动标注',
-      bbox: corners(x!, y!, x! + width!, y! + height!),
+      bbox: corners(box),
       ...maskOf(match),
       source: 'manual_input',
       shape: meta.shape === 'circle' ? 'circle' : 'rect',

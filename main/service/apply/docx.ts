@@ -22,7 +22,7 @@ import { isCancellationError } from '../task-cancellation.ts';
 import { resolveDocxExportConfig } from './docx-export-config.ts';
 import { addReviewedBoxes, hasSearchableImageText, narrowToReviewedTexts } from './docx-image-texts.ts';
 import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
-import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
+import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
 import { type ApplyTask, type PreparedOutput, type WrittenOutput, writeOutput } from './task.ts';
 
 const MAX_ATTEMPTS = 2;
@@ -47,10 +47,7 @@ export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
     message: '正在生成脱敏文档…',
   });
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
-  const pseudonymTable = await savePseudonymTable(
-    task,
-    request.enablePseudonymization ? matches : matches.filter(hasPseudonym),
-  );
+  const pseudonymTable = await savePseudonymTable(task, matches);
 
   const copy = await takeCopy(task);
   throwIfAborted(signal);

@@ -1,5 +1,6 @@
 // Review can leave the box of a detector under the one that the user drew over it. Only one of them is masked.
 import type { PageBox, PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { intersectionArea } from '../../../src/shared/pdf/page-geometry.ts';
 import { isValidRect } from '../../shell/base/mask-geometry.ts';
 
 const MANUAL_COVERS = 0.65;
@@ -16,10 +17,7 @@ function isManual({ meta }: PIIMatch): boolean {
 
 /** The share of the smaller box that both have in common. */
 function boxOverlap(a: PageBox, b: PageBox): number {
-  const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
-  const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
-  if (width <= 0 || height <= 0) return 0;
-  return (width * height) / Math.max(1, Math.min(a.width * a.height, b.width * b.height));
+  return intersectionArea(a, b) / Math.max(1, Math.min(a.width * a.height, b.width * b.height));
 }
 
 interface BoxedMatch {

@@ -31,9 +31,7 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
         emptyIntersectionContext,
       });
   throwIfAborted(signal);
-  const pseudonymTable = writesPseudonyms
-    ? await savePseudonymTable(task, request.enablePseudonymization ? matches : matches.filter(hasPseudonym))
-    : undefined;
+  const pseudonymTable = await savePseudonymTable(task, matches);
   task.report({
     fileName,
     type: 'done',

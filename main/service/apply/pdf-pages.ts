@@ -7,7 +7,6 @@ import type {
 import {
   matchOffsets,
   matchPageNumbers,
-  type ReviewedMatch,
   singleMatchPageNumber,
   withMatchOffsets,
 } from '../../shell/base/mask-geometry.ts';
@@ -96,15 +95,14 @@ function moveMatch(
 ): PIIMatch | undefined {
   const text = match.original || match.text || '';
   const label = text.slice(0, LABEL_LENGTH);
-  const reviewed = match as PIIMatch & ReviewedMatch;
-  const pages = matchPageNumbers(reviewed);
+  const pages = matchPageNumbers(match);
   const deletedPages = pages.filter((page) => deleted.has(page));
   if (deletedPages.length > 0 && deletedPages.length < pages.length) {
     throw new Error(`敏感项“${label}”跨越已删除页与保留页，无法安全重映射`);
   }
   if (deletedPages.length > 0) return undefined;
 
-  const span = matchOffsets(reviewed);
+  const span = matchOffsets(match);
   const covered = span ? unitsWithin(units, span.start, span.end) : [];
   const kept = covered.filter(({ isKept }) => isKept);
   if (kept.length > 0 && kept.length < covered.length) {
@@ -122,7 +120,7 @@ function moveMatch(
   const last = kept.at(-1)!;
   const start = first.newStart + Math.max(0, span.start - first.unit.globalStart);
   const end = last.newStart + Math.min(last.unit.text.length, span.end - last.unit.globalStart);
-  return withMatchOffsets(reviewed, start, Math.max(start, end));
+  return withMatchOffsets(match, start, Math.max(start, end));
 }
 
 /** The units are in the order of the text, so the first one is found by halving. */

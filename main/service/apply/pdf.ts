@@ -14,7 +14,7 @@ import { dropDuplicateBoxes } from './duplicate-boxes.ts';
 import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';
 import { maskPlainText } from './plain-text.ts';
-import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
+import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
 import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
 
 interface MaskedText {
@@ -43,10 +43,7 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
 
   const matches = request.enablePseudonymization ? assignPseudonyms(reviewed.matches) : reviewed.matches;
   if (!isTextExport) assertEntitiesLocated(matches, 'PDF 导出');
-  const pseudonymTable = await savePseudonymTable(
-    task,
-    request.enablePseudonymization ? matches : matches.filter(hasPseudonym),
-  );
+  const pseudonymTable = await savePseudonymTable(task, matches);
   const pdf = engine ? undefined : await renderSecurePdf(task, matches);
 
   return {

@@ -41,9 +41,10 @@ export async function savePseudonymTable(
   task: ApplyTask,
   matches: PIIMatch[],
 ): Promise<SavedPseudonymTable | undefined> {
-  if (task.request.skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
+  const { skipInternalPseudonymMappingSave, enablePseudonymization } = task.request;
+  if (skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
   try {
-    return await saveTable(task, matches);
+    return await saveTable(task, enablePseudonymization ? matches : matches.filter(hasPseudonym));
   } catch (error) {
     const code = (error as { code?: unknown } | null)?.code;
     const message = error instanceof Error ? error.message : String(error);

@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesensitizationReport, FileResult } from '../../../bridge/contract/reports.ts';
+import { escapeHtml } from '../../../src/shared/escape-html.ts';
 import { getAppRoot, getResourcesPath } from '../../shell/base/paths.ts';
-import { escapeHtml, localChineseTime, renderPrintablePage } from './printable-page.ts';
+import { localChineseTime, renderPrintablePage } from './printable-page.ts';
 
 const LOGO_FILES = ['logo02.png', 'logo.png'];
 const LOGO_TEXT = 'Morvek Tavrin';

@@ -1,5 +1,6 @@
 // The frame of the pages that users keep with a case: read on a screen, printed on A4, opened years later without
 // this application. So everything is inside the file, and nothing in it runs.
+import { escapeHtml } from '../../../src/shared/escape-html.ts';
 
 const STYLE = `
   :root { color-scheme: light; }
@@ -48,18 +49,6 @@ const STYLE = `
 function pageRule(orientation: string): string {
   return `@page { size: A4 ${orientation}; margin: 16mm 14mm 18mm;
     @bottom-center { content: counter(page) " / " counter(pages); color: #616b7b; font-size: 8pt; } }`;
-}
-
-const ENTITIES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-export function escapeHtml(value: unknown): string {
-  return String(value).replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 }
 
 /** `body` is HTML, the title is a text. */

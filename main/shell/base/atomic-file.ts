@@ -2,7 +2,7 @@
 // the power fails in between.
 import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
+import { link, lstat, open, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 /** Virus scanners and backup programs hold a fresh file for a moment. */
@@ -11,7 +11,24 @@ const RETRY_DELAYS_MS = [20, 50, 100, 200, 400];
 
 function temporaryBeside(path: string): string {
   // Without the name of the file, which may have the full length that a name can have.
-  return join(dirname(path), `.${randomUUID()}.tmp`);
+  return join(dirname(path), `.tavrin-${randomUUID()}.tmp`);
+}
+
+/** ".tavrin-…", ".markdown-…" and ".markdown-probe-…", each with a UUID: never a file of somebody else's. */
+const TEMPORARY_NAME =
+  /^\.(?:tavrin|markdown|markdown-probe)-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+/** Far longer than a file that is being written stays untouched. */
+const ABANDONED_MS = 2 * 60_000;
+
+/** Removes what a run that was killed while it wrote into a folder has left there. */
+export async function removeAbandonedFiles(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!TEMPORARY_NAME.test(name)) continue;
+    const path = join(folder, name);
+    const status = await lstat(path).catch(() => undefined);
+    if (!status?.isFile() || Date.now() - status.mtimeMs < ABANDONED_MS) continue;
+    await rm(path, { force: true }).catch(() => undefined);
+  }
 }
 
 function isBusy(error: unknown): boolean {
@@ -21,13 +38,7 @@ function isBusy(error: unknown): boolean {
 export async function replaceFileAtomically(path: string, data: string | Uint8Array): Promise<void> {
   const temporary = temporaryBeside(path);
   try {
-    const file = await open(temporary, 'wx');
-    try {
-      await file.writeFile(data);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    await writeNewFile(temporary, data);
     for (let attempt = 0; ; attempt += 1) {
       try {
         await rename(temporary, path);
@@ -44,7 +55,49 @@ export async function replaceFileAtomically(path: string, data: string | Uint8Ar
   }
 }
 
-/** The same for code that runs while the process ends. */
+/** Leaves nothing behind when it fails. */
+export async function writeNewFile(path: string, data: string | Uint8Array): Promise<void> {
+  const file = await open(path, 'wx');
+  try {
+    try {
+      await file.writeFile(data);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** The file appears whole or not at all, and never in place of another: then it fails with "EEXIST". */
+export async function createFileAtomically(
+  path: string,
+  data: string | Uint8Array,
+  temporary = temporaryBeside(path),
+): Promise<void> {
+  await writeNewFile(temporary, data);
+  try {
+    // Memory sticks and some network drives have no links.
+    await link(temporary, path).catch(() => moveToNewName(temporary, path));
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+}
+
+/** Takes the name with an empty file first, so that no other file is in the way of the move. */
+async function moveToNewName(temporary: string, path: string): Promise<void> {
+  await writeNewFile(path, '');
+  try {
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** Replaces a file as above, for code that runs while the process ends. */
 export function replaceFileAtomicallySync(path: string, data: string | Uint8Array): void {
   const temporary = temporaryBeside(path);
   try {

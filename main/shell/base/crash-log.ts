@@ -24,17 +24,12 @@ export function isBrokenPipeError(error: unknown): boolean {
   return code === 'EPIPE' || (typeof message === 'string' && BROKEN_PIPE_TEXT.test(message));
 }
 
-/** Adds text as it stands; a failing write is ignored, because there is nowhere left to report it. */
-export function appendCrashLogText(text: string): void {
-  try {
-    mkdirSync(getUserDataPath(), { recursive: true });
-    appendFileSync(crashLogPath(), text);
-  } catch {
-    // See above.
-  }
-}
-
 export function appendCrashLog(event: string, options: { ruler?: boolean } = {}): void {
   const ruler = options.ruler ? `${RULER}\n` : '';
-  appendCrashLogText(`\n${ruler}[${new Date().toISOString()}] ${event}\n`);
+  try {
+    mkdirSync(getUserDataPath(), { recursive: true });
+    appendFileSync(crashLogPath(), `\n${ruler}[${new Date().toISOString()}] ${event}\n`);
+  } catch {
+    // There is nowhere left to report it.
+  }
 }

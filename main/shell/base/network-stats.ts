@@ -1,12 +1,4 @@
-export interface NetworkStats {
-  /** Bytes aren't counted yet; the page shows both as they are. */
-  bytesOut: number;
-  bytesIn: number;
-  requests: number;
-  blocked: number;
-  /** On at every start; never stored. */
-  offline: boolean;
-}
+import type { NetworkStats } from '../../../bridge/contract/net.ts';
 
 export const networkStats: NetworkStats = { bytesOut: 0, bytesIn: 0, requests: 0, blocked: 0, offline: true };
 

@@ -1,14 +1,6 @@
 // Timers and a clock that stand still while the computer sleeps, so that a time limit of a long task doesn't
 // run out because the lid was closed.
-
-export interface TaskPowerSnapshot {
-  suspended: boolean;
-  /** Clock time in milliseconds when the current sleep began. */
-  suspendedAt: number | null;
-  totalSleepMs: number;
-  /** Rises with every effective suspend and resume. */
-  revision: number;
-}
+import type { TaskPowerSnapshot } from '../../../bridge/contract/task-power.ts';
 
 type NativeTimer = ReturnType<typeof setTimeout>;
 

@@ -1,6 +1,7 @@
 import { promisify } from 'node:util';
 import { type Entry, fromBuffer, type ZipFile } from 'yauzl';
 import { ZipFile as ZipWriter } from 'yazl';
+import { isCompoundFile } from './compound-file.ts';
 import { MaskingError } from './masking-error.ts';
 import { parseXml, serializeXml, type XmlDocument } from './xml-tree.ts';
 
@@ -22,11 +23,9 @@ const MAX_TOTAL_BYTES = 1024 * 1024 * 1024;
 const MAX_XML_BYTES = 160 * 1024 * 1024;
 const MAX_ENTRIES = 20_000;
 
-const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
-
 /** Encrypted documents and those of old word processors come as a compound file in place of a package. */
 function refuseCompoundFile(data: Buffer): void {
-  if (!data.subarray(0, 8).equals(COMPOUND_FILE)) return;
+  if (!isCompoundFile(data)) return;
   if (data.includes(Buffer.from('EncryptedPackage', 'utf16le'))) {
     throw new MaskingError('ENCRYPTED', '该 DOCX 文件已加密或受密码保护，请先在 Word 中解除密码后再导入');
   }
@@ -101,7 +100,7 @@ export async function openPackage(data: Buffer): Promise<DocxPackage> {
 }
 
 /** The bytes of a part as they will be written. */
-export function partData(part: PackagePart): Buffer {
+function partData(part: PackagePart): Buffer {
   return part.tree && part.isTreeChanged ? serializeXml(part.tree) : part.data;
 }
 

@@ -4,10 +4,14 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
+import type {
+  DocxMaskEntity,
+  DocxMaskStats,
+  OcrFallbackReport,
+} from '../../../src/shared/docx/masking-run.ts';
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
 import { createLookup, findHits, type LiteralLookup } from './literal-lookup.ts';
-import { type DocxMaskEntity, searchText } from './masking-entities.ts';
-import type { DocxMaskStats } from './masking-stats.ts';
+import { searchText } from './masking-entities.ts';
 import type { Box } from './picture-drawing.ts';
 import type { PictureOcr, Point } from './picture-ocr.ts';
 import { logError, logInfo, logWarning } from './progress.ts';
@@ -26,12 +30,6 @@ export interface ImageLine {
 
 /** The lines of each picture by part name; a picture without lines is covered whole. */
 export type ImageRecords = ReadonlyMap<string, readonly ImageLine[]>;
-
-export interface OcrFallbackReport {
-  unavailable: boolean;
-  failedImages: number;
-  reason: string | null;
-}
 
 /** Pictures that nobody has looked at don't leave the house. */
 export class DocxImageOcrUnavailableError extends Error {

@@ -1,5 +1,5 @@
+import type { DocxMaskEntity } from '../../../src/shared/docx/masking-run.ts';
 import {
-  type DocxMaskEntity,
   getReplacement,
   pseudonymToken,
   searchText,

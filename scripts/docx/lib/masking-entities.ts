@@ -1,13 +1,4 @@
-/** One reviewed finding, as the application sends it. */
-export interface DocxMaskEntity {
-  text?: string;
-  original?: string;
-  pseudonym?: string;
-  masked?: string;
-  type?: string;
-  region?: string;
-  meta?: Record<string, unknown>;
-}
+import type { DocxMaskEntity } from '../../../src/shared/docx/masking-run.ts';
 
 /** Where text stands that a reader sees; the names are those that findings carry as their region. */
 export type Story = 'body' | 'table' | 'header_footer' | 'textbox' | 'footnote' | 'endnote';
@@ -113,7 +104,7 @@ const STAR_MASKS: readonly StarMask[] = [
 ];
 
 /** Stands in when the application sent neither a pseudonym nor a mask. */
-export function generateStarMask(text: string, type = 'unknown'): string {
+function generateStarMask(text: string, type = 'unknown'): string {
   const characters = [...text];
   const kind = type.toLowerCase();
   if (characters.length > 0 && (kind === 'name' || kind === 'name_cn')) {

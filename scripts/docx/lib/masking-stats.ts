@@ -1,27 +1,4 @@
-/** The counts that a successful run answers. */
-export interface DocxMaskStats {
-  total_replacements: number;
-  cross_run_replacements: number;
-  normalized_replacements: number;
-  paragraphs_processed: number;
-  tables_processed: number;
-  headers_footers_processed: number;
-  entities_count: number;
-  not_found: string[];
-  fuzzy_matches: number;
-  hyperlinks_removed: number;
-  note_replacements: number;
-  images_processed?: number;
-  image_redactions?: number;
-  /** Pictures that went out as they are without anybody having read them. */
-  images_unexamined?: number;
-}
-
-/** One replacement as it was made: what was written, and the text of the document that it replaced. */
-export interface ReplacementOccurrence {
-  token: string;
-  original: string;
-}
+import type { DocxMaskStats } from '../../../src/shared/docx/masking-run.ts';
 
 export function newStats(entityCount: number): DocxMaskStats {
   return {

@@ -1,6 +1,5 @@
+import type { DocxMaskEntity, ReplacementOccurrence } from '../../../src/shared/docx/masking-run.ts';
 import { createLookup, type HitFilter, type LiteralLookup } from './literal-lookup.ts';
-import type { DocxMaskEntity } from './masking-entities.ts';
-import type { ReplacementOccurrence } from './masking-stats.ts';
 import { orgPropagationContextPasses } from './org-context-guard.ts';
 import { type PartChanges, unwrapHyperlink } from './run-replacement.ts';
 import { keepSpaces } from './story-text.ts';

@@ -1,5 +1,6 @@
 // What has to happen before text is replaced: afterwards the stories hold exactly what a reader sees, and no
 // revision, form field or comment keeps anything beside it.
+import type { CommentHandlingMode } from '../../../src/shared/docx/masking-run.ts';
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
 import { logInfo } from './progress.ts';
 import {
@@ -11,8 +12,6 @@ import {
   targetPartName,
 } from './relationships.ts';
 import { attributeName, visitElements, type XmlElement, type XmlNode } from './xml-tree.ts';
-
-export type CommentMode = 'keep' | 'remove' | 'anonymize';
 
 export const MAIN_PART = 'word/document.xml';
 
@@ -27,7 +26,7 @@ export function commentParts(parts: DocxPackage): PackagePart[] {
 }
 
 /** Brings the package into the state that the text passes work on. */
-export function prepareDocxAcceptRevisions(parts: DocxPackage, mode: CommentMode): void {
+export function prepareDocxAcceptRevisions(parts: DocxPackage, mode: CommentHandlingMode): void {
   removeImportedFiles(parts);
   if (mode === 'remove') removeCommentParts(parts);
   // The list of reviewers outlives their comments.

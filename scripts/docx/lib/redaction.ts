@@ -1,22 +1,18 @@
 import { readFile } from 'node:fs/promises';
+import type {
+  CommentHandlingMode,
+  DocxMaskEntity,
+  DocxMaskStats,
+  OcrFallbackReport,
+  ReplacementOccurrence,
+} from '../../../src/shared/docx/masking-run.ts';
 import { type DocxPackage, openPackage, treeOf } from './docx-package.ts';
-import {
-  blankUnusedPictures,
-  type ImageRecords,
-  type OcrFallbackReport,
-  redactEmbeddedImages,
-} from './embedded-images.ts';
+import { blankUnusedPictures, type ImageRecords, redactEmbeddedImages } from './embedded-images.ts';
 import { redactHiddenText, removeAuthors } from './hidden-text.ts';
 import { stripAllPackageImages } from './image-removal.ts';
-import { type DocxMaskEntity, distinctEntities, sortEntities, textEntities } from './masking-entities.ts';
+import { distinctEntities, sortEntities, textEntities } from './masking-entities.ts';
 import { explainFileError, MaskingError } from './masking-error.ts';
-import type { DocxMaskStats, ReplacementOccurrence } from './masking-stats.ts';
-import {
-  type CommentMode,
-  healDanglingFontRels,
-  MAIN_PART,
-  prepareDocxAcceptRevisions,
-} from './package-preparation.ts';
+import { healDanglingFontRels, MAIN_PART, prepareDocxAcceptRevisions } from './package-preparation.ts';
 import { saveDocxPreservingParts } from './package-save.ts';
 import { removePictureMetadata } from './picture-metadata.ts';
 import type { PictureOcr } from './picture-ocr.ts';
@@ -26,7 +22,7 @@ import { StoryRedaction } from './story-redaction.ts';
 export interface RedactionOptions {
   stripHeaders: boolean;
   stripImages: boolean;
-  commentMode: CommentMode;
+  commentMode: CommentHandlingMode;
   healFontRelationships: boolean;
   allowOcrFallbackSkip: boolean;
   imageRecords: ImageRecords;

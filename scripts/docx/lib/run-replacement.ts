@@ -1,6 +1,6 @@
+import type { DocxMaskStats } from '../../../src/shared/docx/masking-run.ts';
 import { findHits, type Hit, type HitFilter, type LiteralLookup, writtenText } from './literal-lookup.ts';
 import { unwrapsHyperlinks } from './masking-entities.ts';
-import type { DocxMaskStats } from './masking-stats.ts';
 import { orgPropagationContextPasses } from './org-context-guard.ts';
 import { isEmptyRun, type StoryParagraph, setPieceText, type TextPiece, textPieces } from './story-text.ts';
 import { relationshipId, replaceElement, type XmlElement } from './xml-tree.ts';
@@ -14,7 +14,7 @@ export interface PartChanges {
 
 const COURT_SIGNATURES = ['审判长', '审判员', '书记员', '代理审判员'];
 
-export function detectJudgeSignatureFormat(text: string): boolean {
+function detectJudgeSignatureFormat(text: string): boolean {
   const line = text.replace(/[ \t]/g, '');
   return COURT_SIGNATURES.some((title) => line.includes(title));
 }
@@ -85,7 +85,7 @@ function countReplacement(hit: Hit | undefined, isAcrossRuns: boolean, stats: Do
  * Writes the replacements into the runs. One of a text over several runs goes to the first of them, what is left of
  * the others keeps its format, and runs that end up empty disappear. Answers the run that took each replacement.
  */
-export function replaceInRuns(
+function replaceInRuns(
   pieces: readonly TextPiece[],
   text: string,
   replacements: readonly Replacement[],

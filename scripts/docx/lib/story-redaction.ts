@@ -1,7 +1,12 @@
+import type {
+  DocxMaskEntity,
+  DocxMaskStats,
+  ReplacementOccurrence,
+} from '../../../src/shared/docx/masking-run.ts';
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
 import { createLookup, type LiteralLookup } from './literal-lookup.ts';
-import { type DocxMaskEntity, entitiesOfStory, type Story } from './masking-entities.ts';
-import { type DocxMaskStats, newStats, type ReplacementOccurrence } from './masking-stats.ts';
+import { entitiesOfStory, type Story } from './masking-entities.ts';
+import { newStats } from './masking-stats.ts';
 import { redactNotes } from './note-replacement.ts';
 import { commentParts, MAIN_PART, storyParts } from './package-preparation.ts';
 import { shareAcrossParagraphs } from './paragraph-breaks.ts';

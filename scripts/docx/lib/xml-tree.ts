@@ -175,14 +175,6 @@ export function relationshipId(element: XmlElement, local = 'id'): string | unde
   return undefined;
 }
 
-export function* elementsBelow(element: XmlElement): Generator<XmlElement> {
-  for (const child of element.children) {
-    if (typeof child === 'string') continue;
-    yield child;
-    yield* elementsBelow(child);
-  }
-}
-
 /** Visits an element and everything below it, in document order. */
 export function visitElements(element: XmlElement, visit: (element: XmlElement) => void): void {
   visit(element);

@@ -158,3 +158,14 @@ const MASK_OF_TYPE: ReadonlyMap<string, Mask> = new Map(
 export function generateMaskedText(type: string, text: string): string {
   return MASK_OF_TYPE.get(type)?.(text) ?? HIDDEN;
 }
+
+const NAMED_NUMBER = /^(?:律师执业证号|专利号|备案号|证号)：(\*+)$/; // 专利号：****
+const NUMBER_LABEL = /号码?[\s：:为是]{0,8}$/; // 专利号：
+const LONGEST_LABEL_END = 10;
+
+/** The mask of a number says what it was; where a label before the number says so already, the stars are enough. */
+export function withoutRepeatedLabel(masked: string, text: string, start: number): string {
+  const stars = NAMED_NUMBER.exec(masked)?.[1];
+  if (!stars) return masked;
+  return NUMBER_LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL_END), start)) ? stars : masked;
+}

@@ -33,7 +33,7 @@ export interface ExportGateDecision {
   planVersion?: unknown;
 }
 
-export function resolveExportGateCode(internalCode?: string): ExportGateCode {
+function resolveExportGateCode(internalCode?: string): ExportGateCode {
   const code = internalCode ?? '';
   const byPrefix = EXPORT_GATE_PREFIX_MAP.find(([prefix]) => code.startsWith(prefix));
   return EXPORT_GATE_CODE_MAP.get(code) ?? byPrefix?.[1] ?? 'EXPORT_INTERNAL_ERROR';

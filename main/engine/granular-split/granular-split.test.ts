@@ -1,0 +1,125 @@
+import { describe, expect, test } from 'vitest';
+import type { PIIMatch, PIIMatchMeta } from '../../../src/shared/entities/pii-match.ts';
+import { splitMatchToGranular } from './granular-split.ts';
+import { detectDocumentType, type SplitDocumentType } from './split-document-type.ts';
+
+/** A match of `original` where the text holds it (or at `start`). */
+function matchIn(
+  text: string,
+  type: string,
+  original: string,
+  start = text.indexOf(original),
+  meta: PIIMatchMeta = {},
+): PIIMatch {
+  const position = { start, end: start + original.length };
+  return { type, original, masked: 'alt', position, confidence: 0.9, meta };
+}
+
+function split(match: PIIMatch, text: string, documentType: SplitDocumentType = 'other') {
+  return splitMatchToGranular(match, text, documentType).map(
+    ({ original, position, masked }) => `${original}@${position.start} ${masked}`,
+  );
+}
+
+describe('organisations', () => {
+  test.each([
+    // [text, match text, where the match says it stands, expected]
+    ['名单：1）北京甲乙科技有限公司', '1）北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@5 alt']],
+    ['深圳ABC科技有限公司', '科技有限公司', 5, ['深圳ABC科技有限公司@0 深圳**有限公司']],
+    ['上海甲乙会计师事务所有限公司', '上海甲乙会计师事务所', 0, ['上海甲乙会计师事务所有限公司@0 alt']],
+    ['北京甲乙科技有限公司部分资产', '北京甲乙科技有限公司部', 0, ['北京甲乙科技有限公司@0 alt']],
+    [
+      '认北京甲乙科技有限公司系北京丙丁科技有限公司',
+      '认北京甲乙科技有限公司系北京丙丁科技有限公司',
+      0,
+      ['北京甲乙科技有限公司@1 alt'],
+    ],
+    [
+      '甲方为北京甲乙科技有限公司、上海丙丁贸易有限公司。',
+      '北京甲乙科技有限公司、上海丙丁贸易有限公司',
+      3,
+      ['北京甲乙科技有限公司@3 北京**有限公司', '上海丙丁贸易有限公司@14 上海**有限公司'],
+    ],
+    ['北京市朝阳区人民法院', '京市朝阳区人民法院', 1, ['北京市朝阳区人民法院@0 alt']],
+    ['向原北京甲乙科技有限公司', '原北京甲乙科技有限公司', 1, ['北京甲乙科技有限公司@2 alt']],
+    ['用人单位', '用人单位', 0, []],
+    // A span that lost its text goes to the nearest place; without any it is dropped.
+    [
+      `${'甲'.repeat(700)}北京甲乙科技有限公司`,
+      '北京甲乙科技有限公司',
+      3,
+      ['北京甲乙科技有限公司@700 北京**有限公司'],
+    ],
+    ['甲'.repeat(40), '北京甲乙科技有限公司', 3, []],
+  ])('%s', (text, original, start, expected) => {
+    expect(split(matchIn(text, 'org_name', original, start), text)).toEqual(expected);
+  });
+
+  test('a name that the text breaks over two lines stays where it stands', () => {
+    const text = '被告深圳市甲乙智能科技\n有限公司负担。深圳市甲乙智能科技有限公司';
+    const broken = {
+      ...matchIn(text, 'org_name', '深圳市甲乙智能科技有限公司', 2),
+      position: { start: 2, end: 16 },
+    };
+    expect(splitMatchToGranular(broken, text, 'judgment')).toEqual([broken]);
+  });
+
+  test('brands are no parties of a contract', () => {
+    const text = '甲乙商城中心';
+    const brand = matchIn(text, 'org_brand_app', text);
+    expect(split(brand, text, 'contract')).toEqual([]);
+    expect(split(brand, text, 'other')).toHaveLength(1);
+  });
+});
+
+describe('addresses and name lists', () => {
+  test('a list of addresses becomes one match each, but a plain address is never cut', () => {
+    const text = '分别位于广东省深圳市南山区科技路1号，广州市天河区体育路2号';
+    const list = text.slice(4);
+    expect(split(matchIn(text, 'address_inline', list), text)).toEqual([
+      '广东省深圳市南山区科技路1号@4 广东省深圳市****',
+      '广州市天河区体育路2号@19 广州市****',
+    ]);
+    expect(split(matchIn(text, 'address', list), text)).toHaveLength(1);
+  });
+
+  test('legal prose is no address when it is long', () => {
+    const prose = `根据${'本市规划'.repeat(30)}`;
+    expect(split(matchIn(prose, 'address_label', prose), prose)).toEqual([]);
+    const short = prose.slice(0, 50);
+    expect(split(matchIn(short, 'address_label', short), short)).toHaveLength(1);
+  });
+
+  test.each<[string, SplitDocumentType, string[]]>([
+    ['张三、李四', 'other', ['张三@0 张*', '李四@3 李*']],
+    ['张三和李四', 'other', ['张三和李四@0 alt']],
+    ['借款三万、李四光', 'other', ['李四光@5 李**']],
+    ['阿强、李四光', 'contract', ['李四光@3 李**']],
+    ['阿强、李四光', 'other', ['阿强@0 阿*', '李四光@3 李**']],
+    ['村口、李四光', 'other', ['李四光@3 李**']],
+  ])('%s in a document of type %s', (text, documentType, expected) => {
+    expect(split(matchIn(text, 'name_sequence', text), text, documentType)).toEqual(expected);
+  });
+});
+
+test('findings of tables keep the shape of their cell', () => {
+  const text = '北京甲乙科技有限公司、上海丙丁贸易有限公司';
+  const box = { x: 0, y: 0, width: 9, height: 9 };
+  expect(split(matchIn(text, 'org_name', text, 0, { source: 'table_engine_docx' }), text)).toHaveLength(1);
+  expect(split(matchIn(text, 'org_name', text, 0, { visualTable: true, bbox: box }), text)).toHaveLength(1);
+  expect(split(matchIn(text, 'org_name', text, 0, { visualTable: true }), text)).toHaveLength(2);
+});
+
+test('the type of a document is judged by what it says', () => {
+  expect(detectDocumentType('起诉状\n甲方 甲方 甲方 本院认为')).toBe('complaint');
+  expect(detectDocumentType('被告在庭上答辩称不服')).toBe('reply');
+  expect(detectDocumentType('')).toBe('other');
+  expect(detectDocumentType('甲方'.repeat(6))).toBe('contract');
+  expect(detectDocumentType('原告'.repeat(14))).toBe('other');
+  expect(detectDocumentType(`${'原告'.repeat(9)}审判员`)).toBe('judgment');
+});
+
+test('a long line that never completes a phrase is read to its end', () => {
+  const text = '原告请求依照被告驳回撤销'.repeat(50_000);
+  expect(detectDocumentType(text)).toBe('judgment');
+});

@@ -1,0 +1,38 @@
+// Where an address begins and ends. Rules and the model take a verb along in front of it, break off in the middle of its
+// last word, or read the name of a company as a place.
+import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import { SpanIndex } from '../span-index.ts';
+import { settleAddressEnd } from '../validators/address-end.ts';
+
+// 窜至东坡区湖滨路: a place follows the word, which is no part of it
+const LEAD =
+  /^[\u4e00-\u9fa5]{0,6}?(?:位于|坐落于?|地处|来到|前往|赶到|窜至|家住|住在|[至到往于在住])(?=[\u4e00-\u9fa5]{2,8}?[省市区县旗镇乡盟州])/;
+// 公安交通警察支队作出第1309031202号道路
+const SENTENCE = /作出|认定|判决|裁定|受理|第\d{7,}号/;
+const SHORTEST = 5;
+
+export function settleAddresses(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const organisations = new SpanIndex<TextSpan>();
+  for (const { type, position } of matches) if (type === 'org_name') organisations.add(position, position);
+  return matches.flatMap((match) => {
+    if (match.type !== 'address') return [match];
+    if (SENTENCE.test(match.original)) return [];
+    const { start, end } = match.position;
+    const organisation = organisations.firstOverlapping({ start: end - 1, end });
+    if (organisation && organisation.end > end && organisation.start > start) {
+      // 办理杭州鹿鸣山居酒店管理有限公司 holds no place of its own.
+      const isPlace = /\d/.test(text.slice(start, organisation.start));
+      return isPlace ? [withSpan(text, match, { start, end: organisation.start })] : [];
+    }
+    const lead = LEAD.exec(match.original)?.[0].length ?? 0;
+    const from = match.original.length - lead < SHORTEST ? start : start + lead;
+    return [withSpan(text, match, { start: from, end: settleAddressEnd(text, { start: from, end }) })];
+  });
+}
+
+function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {
+  if (start === match.position.start && end === match.position.end) return match;
+  const original = text.slice(start, end);
+  return { ...match, original, masked: maskAddressByRegion(original), position: { start, end } };
+}

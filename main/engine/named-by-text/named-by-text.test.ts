@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { addNamedByText } from './named-by-text.ts';
+
+function found(text: string, matches: PIIMatch[] = []): string[] {
+  return addNamedByText(text, matches)
+    .toSorted((a, b) => a.position.start - b.position.start)
+    .map(({ type, original, position }) => {
+      expect(original).toBe(text.slice(position.start, position.end));
+      return `${type === 'org_name' ? '+' : ''}${original}`;
+    });
+}
+
+/** What the name model reports, right or wrong. */
+function byModel(text: string, type: string, original: string, confidence = 0.97): PIIMatch {
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type, original, masked: '***', position, confidence, meta: { source: 'ner_direct' } };
+}
+
+test.each([
+  ['检察员但小龙出庭，证人王勇驾驶的车', ['王勇']],
+  ['被告人税国强、粟勇到庭。粟勇犯盗窃罪。', ['税国强', '粟勇', '粟勇']],
+  ['审 判 长　郗文静\n书 记 员　黎明', ['郗文静', '黎明']],
+  ['董事签字：\n\n胡适宜\n\n成功\n\n二〇二四年', ['胡适宜', '成功']],
+  ['绰号“税老幺”、“老蔫儿”，在逃', ['税老幺', '老蔫儿']],
+  ['证人买买提·艾合买提在庭审中陈述', ['买买提·艾合买提']],
+  ['现场由佘江、占必成、易建签收', ['佘江', '占必成', '易建']],
+  ['我和李响商量过了', ['李响']],
+  ['被保证人陈闽生，电话略。闽生这个钱不算利息，大家和我们都知道', ['陈闽生', '闽生']],
+  ['原告向本院提出申请，被告经传票传唤未到庭，董事会同意，原告方认为', []],
+])('people whom %s shows', (text, names) => {
+  expect(found(text)).toEqual(names);
+});
+
+test.each([
+  ['原告委托河南点石律师事务所起诉', ['+河南点石律师事务所']],
+  ['款项汇入中国工商银行上海市漕河泾支行', ['+中国工商银行上海市漕河泾支行']],
+  [
+    '北京冀东果业有限公司（以下简称“冀东果业”）称，冀东果业已付款',
+    ['+北京冀东果业有限公司', '+冀东果业', '+冀东果业'],
+  ],
+  [
+    '武汉小石榴儿童用品有限公司未答复，要求小石榴公司停止销售',
+    ['+武汉小石榴儿童用品有限公司', '+小石榴公司'],
+  ],
+  ['Orchid Bay Capital Limited与甲方签约', ['+Orchid Bay Capital Limited']],
+  ['该公司向银行借款，本公司和保险公司无关，文武的银行账户', []],
+])('organisations that %s shows', (text, names) => {
+  expect(found(text)).toEqual(names);
+});
+
+test('what the model cut short, ran together or took for something else is put right', () => {
+  const text = '因司机金大力驾驶不当，税国强赔偿。江河也在场，传真已收到。住址为深圳市南山区果品市场。';
+  const matches = [
+    byModel(text, 'name_cn', '司机金'),
+    byModel(text, 'org_name', '税国强'),
+    byModel(text, 'name_cn', '江河也'),
+    byModel(text, 'name_cn', '传真'),
+    byModel(text, 'address', '深圳市南山区果品市'),
+  ];
+  expect(found(text, matches)).toEqual(['金大力', '税国强', '江河', '深圳市南山区果品市场']);
+});

@@ -1,0 +1,59 @@
+// Brings the findings of the rules and of the name model together with what the text itself says to be a name.
+import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import type { FormattingOptions } from '../../entities/formatting-scan.ts';
+import { pageStartTest } from '../../entities/must-redact/page-starts.ts';
+import { doAtOnce, type LongWork } from '../../shell/base/long-work.ts';
+import { settleAddresses } from './address-boundaries.ts';
+import { findGivenNames } from './given-names.ts';
+import { settleNameBoundaries } from './name-boundaries.ts';
+import { findNamedOrganisations, settleOrganisations, withKnownStarts } from './named-organisations.ts';
+import { findNamedPeople, withKnownEnds } from './named-people.ts';
+import {
+  findDefinedShortForms,
+  findLatinBrands,
+  findOtherShortForms,
+  withShortForms,
+} from './org-short-forms.ts';
+import { findPlainNames } from './plain-names.ts';
+
+/** What the text itself says to be a name, whatever the model made of it. */
+export function addNamedByText(
+  text: string,
+  matches: PIIMatch[],
+  options: FormattingOptions = {},
+): PIIMatch[] {
+  return doAtOnce(namedByTextWork(text, matches, options));
+}
+
+export function* namedByTextWork(
+  text: string,
+  matches: PIIMatch[],
+  options: FormattingOptions,
+): LongWork<PIIMatch[]> {
+  const crossesPage = pageStartTest(options.pageStarts);
+  // No name runs from one page, paragraph or table cell into the next.
+  const isInOnePlace = ({ original, position: { start, end } }: PIIMatch) =>
+    !original.includes('\n') ||
+    (!crossesPage(start, end) && options.canJoinStructuredValue?.(start, end) !== false);
+  const organisations = findNamedOrganisations(text).filter(isInOnePlace);
+  yield;
+  const withOrganisations = settleOrganisations(text, matches, organisations);
+  yield;
+  const introduced = [...(yield* findNamedPeople(text)), ...(yield* findPlainNames(text))];
+  const people = withKnownEnds(text, introduced);
+  yield;
+  const named = yield* settleNameBoundaries(text, withOrganisations, people);
+  yield;
+  const defined = withShortForms(named, findDefinedShortForms(text, named));
+  yield;
+  const shortened = withShortForms(defined, [
+    ...findOtherShortForms(text, defined),
+    ...findLatinBrands(text, defined),
+  ]);
+  yield;
+  const whole = withKnownStarts(text, shortened);
+  yield;
+  const familiar = yield* findGivenNames(text, whole);
+  yield;
+  return settleAddresses(text, [...whole, ...familiar]);
+}

@@ -1,0 +1,203 @@
+// Organisations that the text itself shows by the end of their names: a legal form, a bank's branch, a school. The name
+// model often stops in the middle of a long name.
+import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
+import { isOrgFragment } from '../../entities/org-name-validation.ts';
+import { wordsOf } from '../dictionary.ts';
+import { SpanIndex } from '../span-index.ts';
+import { textAround } from '../text-windows.ts';
+import { BANKS } from '../validators/bank-name.ts';
+import { REGION_NAMES } from '../validators/city-names.ts';
+import { isFunctionWord } from '../validators/name-span.ts';
+import { isModelMatch } from './model-match.ts';
+import { BEGINS_WITH_REGION, isLead, nameStart } from './org-name-start.ts';
+
+// ---- Full names
+
+const BRANCH = '(?:分公司|支公司|分行|支行|分社|支社|营业部|营业所|营业室|分理处|储蓄所|信用社)';
+const CHARACTER = '[\\u4e00-\\u9fa5A-Za-z0-9（）()·&]';
+/** A line of a PDF may end inside a name. */
+const wrapped = (name: string) => [...name].join('\\n?');
+const LEGAL_FORM = new RegExp(
+  `(?:${[
+    wrapped('有限责任公司'),
+    wrapped('有限公司'),
+    wrapped('律师事务所'),
+    '会计师事务所|公证处|[（(](?:有限合伙|普通合伙|特殊普通合伙)[）)]',
+    '银行(?:股份有限公司)?|农商行|信用(?:合作)?联社',
+    '(?:经营|门市|批发|零售|私营|服务)部|加工[坊厂店]|工作室|合作社|批发行|商行|花坊|大排档',
+    '(?:公安|司法|财政|民政|教育|税务|审计|统计|水利|林业|海洋|市场监督管理|生态环境|自然资源|城市管理|住房和城乡建设|人力资源和社会保障|卫生健康|交通运输|农业农村|应急管理|医疗保障|综合行政执法)局(?:[\\u4e00-\\u9fa5]{2,6}分局)?',
+  ].join(
+    '|',
+  )})(?:[（(](?:有限合伙|普通合伙|特殊普通合伙)[）)])?(?:(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,14}?\\n?(?:(?![与和及向在由的、])[\\u4e00-\\u9fa5]){0,8}?${BRANCH}(?:营业部|营业室)?)?`,
+  'g',
+);
+const OTHER_ENDING =
+  /(?:信用社|小学|中学|大学|学院|幼儿园|医院|餐馆|餐厅|饭店|饭庄|酒店|酒楼|茶楼|宾馆|旅社|超市|药店|养老院|敬老院|加油站|驾校|诊所|门诊部|研究院|研究所|设计院|科学院|商店|协会|商会|基金会)(?![生前后内里外教管服]|[\u4e00-\u9fa5]{0,2}[路街道巷])/g;
+const LONGEST_STEM = 40;
+/** Only a full line is broken inside a name; a short one ends with it. */
+const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
+const BRANCH_END = new RegExp(`${BRANCH}$`);
+const BANK = /^(?:银行|农商行|信用)/;
+const KNOWN_BANK = new RegExp(BANKS.join('|'));
+const BANK_NAME = new RegExp(
+  `^(?:${BANKS.join('|')})|(?:农商|商业|合作|村镇)银行|农商行|信用|股份有限公司$|^(?:${REGION_NAMES.join('|')})银行$`,
+);
+// Orchid Bay Capital Limited
+const LATIN_COMPANY =
+  /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}){1,7}(?:Limited|(?:Pte\.? )?Ltd\.?|LLC|GmbH|Inc\.?|Corporation|Corp\.?|Co\.?,? ?Ltd\.?|PLC|S\.A\.|B\.V\.)(?![A-Za-z])/g;
+
+const NO_NAME =
+  /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$/;
+
+export function findNamedOrganisations(text: string): PIIMatch[] {
+  const found: PIIMatch[] = [];
+  let reached = 0;
+  for (const { index, 0: form } of text.matchAll(LEGAL_FORM)) {
+    const end = index + form.length;
+    const stem = STEM.exec(text.slice(Math.max(reached, index - LONGEST_STEM), index))?.[0] ?? '';
+    const bank = BANK.test(form) ? KNOWN_BANK.exec(stem + form)?.index : undefined;
+    const start = index - stem.length + (bank ?? nameStart(stem));
+    const name = text.slice(start, end);
+    if (start >= index && !BANK.test(form)) continue;
+    if (BANK.test(form) && !isBank(name)) continue;
+    if (NO_NAME.test(name) || name.replace(/\s/g, '').length < 4 || isUnbalanced(name)) continue;
+    if (isOrgFragment(name.replace(/\s/g, ''))) continue;
+    found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
+    reached = end;
+  }
+  const known = new SpanIndex<TextSpan>();
+  for (const { position } of found) known.add(position, position);
+  found.push(...findOtherOrganisations(text, known));
+  for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) {
+    found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));
+  }
+  return found;
+}
+
+/** Schools, inns and shops have no legal form in their names, so something else has to show that one is named. */
+function findOtherOrganisations(text: string, known: SpanIndex<TextSpan>): PIIMatch[] {
+  const found: PIIMatch[] = [];
+  for (const { index, 0: ending } of text.matchAll(OTHER_ENDING)) {
+    const end = index + ending.length;
+    if (known.overlaps({ start: index, end })) continue;
+    const stem = STEM.exec(text.slice(Math.max(0, index - LONGEST_STEM), index))?.[0] ?? '';
+    const name = stem.slice(nameStart(stem));
+    if (!isProperName(name) || isUnbalanced(name)) continue;
+    found.push(orgMatch(text, { start: index - name.length, end }, 0.86, { source: 'role_line_org' }));
+  }
+  return found;
+}
+
+/** 老边, 宜昌市第一: two characters that make no word, or a place with its unit. */
+function isProperName(stem: string): boolean {
+  if (stem.length < 2 || stem.length > 16 || /[这那该某哪几]/.test(stem)) return false;
+  const parts = wordsOf(stem);
+  const isSingle = (at: number) => parts[at]?.word.length === 1 && !isFunctionWord(parts[at]!.word, 0);
+  if (stem.length > 3 && BEGINS_WITH_REGION.test(stem)) return true;
+  return (
+    /^[\u4e00-\u9fa5]{2,8}?[省市县]/.test(stem) || parts.some((_, at) => isSingle(at) && isSingle(at + 1))
+  );
+}
+
+/** 文武斌银行账户: an account at a bank, not a bank of that name. */
+function isBank(name: string): boolean {
+  return BANK_NAME.test(name) || BRANCH_END.test(name);
+}
+
+function isUnbalanced(name: string): boolean {
+  return (name.match(/[（(]/g)?.length ?? 0) !== (name.match(/[）)]/g)?.length ?? 0);
+}
+
+/** A name that the text shows whole takes the place of the parts that the model found of it. */
+export function settleOrganisations(
+  text: string,
+  matches: readonly PIIMatch[],
+  organisations: readonly PIIMatch[],
+): PIIMatch[] {
+  const shown = new SpanIndex<PIIMatch>();
+  for (const match of organisations) shown.add(match.position, match);
+  const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
+  const isPart = (match: PIIMatch) =>
+    isModelMatch(match) &&
+    shown.firstContaining(match.position, (other) => lengthOf(other) > lengthOf(match)) !== undefined;
+  const kept = matches
+    .filter((match) => !isPart(match))
+    .map((match) => withShopEnding(text, withoutLead(text, match, shown)));
+  const taken = new SpanIndex();
+  for (const { type, position } of kept) {
+    // 办理杭州鹿鸣山居酒店: an address rule reads the beginning of many a company as a place.
+    if (type !== 'address' || shown.firstContaining(position) || !shown.firstOverlapping(position))
+      taken.add(position, position);
+  }
+  return [...kept, ...organisations.filter(({ position }) => !taken.overlaps(position))];
+}
+
+/** 滇池渔歌 + 烧烤店 */
+const SHOP_ENDING =
+  /^(?:[\u4e00-\u9fa5]{0,3}?(?:店|馆|厂|坊|酒吧|网吧|超市|商场|中心))(?![长员家址面铺内外里])/;
+const ENDS_AS_ORGANISATION = /[司团店馆厂坊院校局所社行部会心园]$/;
+
+function withShopEnding(text: string, match: PIIMatch): PIIMatch {
+  const { type, original, position } = match;
+  if (type !== 'org_name' || !isModelMatch(match) || ENDS_AS_ORGANISATION.test(original)) return match;
+  const rest = SHOP_ENDING.exec(text.slice(position.end, position.end + 8))?.[0];
+  if (!rest || wordsOf(rest).some(({ word }) => isFunctionWord(word, 0))) return match;
+  const span = { start: position.start, end: position.end + rest.length };
+  return { ...match, ...orgMatch(text, span, match.confidence, match.meta) };
+}
+
+/** 委托河南点石律师事务所 */
+function withoutLead(text: string, match: PIIMatch, shown: SpanIndex<PIIMatch>): PIIMatch {
+  const { type, position } = match;
+  if (type !== 'org_name' || !isModelMatch(match)) return match;
+  const inner = shown.firstOverlapping(position, (other) => {
+    const { start, end } = other.position;
+    return end === position.end && start > position.start && isLead(text.slice(position.start, start));
+  });
+  return inner
+    ? { ...match, original: inner.original, position: inner.position, masked: inner.masked }
+    : match;
+}
+
+/** 湘江早晨尚欠炎陵黄桃合作社: what stands complete elsewhere shows where the name begins. */
+export function withKnownStarts(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const complete = new Map<string, number>();
+  for (const { type, original, position } of matches) {
+    const isComplete = type === 'org_name' && !/[\u4e00-\u9fa5]/.test(text.charAt(position.start - 1));
+    if (isComplete) complete.set(original, (complete.get(original) ?? 0) + 1);
+  }
+  return matches.map((match) => {
+    const { type, original, position } = match;
+    if (type !== 'org_name' || (complete.get(original) ?? 0) > 1) return match;
+    const cut = [...original].findIndex(
+      (_, at) => at > 1 && original.length - at > 3 && complete.has(original.slice(at)),
+    );
+    if (cut < 0 || BEGINS_WITH_REGION.test(original)) return match;
+    const name = original.slice(cut);
+    return {
+      ...match,
+      original: name,
+      masked: maskOrgNameStarContext(name),
+      position: { start: position.start + cut, end: position.end },
+    };
+  });
+}
+
+export function orgMatch(
+  text: string,
+  { start, end }: TextSpan,
+  confidence: number,
+  meta: PIIMatch['meta'],
+): PIIMatch {
+  const original = text.slice(start, end);
+  return {
+    type: 'org_name',
+    original,
+    masked: maskOrgNameStarContext(original),
+    position: { start, end },
+    confidence,
+    context: textAround(text, start, end, 20),
+    meta,
+  };
+}

@@ -1,0 +1,320 @@
+// People whom the text itself introduces: behind a role (检察员但小龙), in a field (联系人：安然), in a list of those who
+// attended, as the speaker of a line, by a nickname. The name model knows common names best; here the place says that
+// something is a name, however rare it is and whatever else the word may mean.
+import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import { findPatternMatches } from '../../entities/literal-finder.ts';
+import { matchSurname } from '../../entities/surnames.ts';
+import { isTransliteratedName } from '../../entities/transliterated-names.ts';
+import { BlacklistManager } from '../../entities/word-lists.ts';
+import type { LongWork } from '../../shell/base/long-work.ts';
+import { isDictionaryWord, wordsOf } from '../dictionary.ts';
+import { textAround } from '../text-windows.ts';
+import { dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
+import {
+  holdsWordOfNoName,
+  isPersonNameNoise,
+  isPlausibleNameToken,
+  isValidPersonName,
+  maskNameAfterFirst,
+} from '../validators/person-name.ts';
+import { mayBeginName, ROLES } from './person-roles.ts';
+
+/** Punctuation or a line end says where the name ends, or only the words around it do. */
+const CONFIDENCE = { bounded: 0.95, read: 0.87 };
+const LONGEST_LIST = 200;
+
+// 审判长 李明, 被告人（未成年）李明, 联系人：李明, 授权代表（签字）：\n李明
+const INTRODUCTION = new RegExp(
+  `(?:${ROLES.map((role) => [...role].join('[ \\u3000]{0,2}')).join('|')})(?:[一二三四五六七八九十\\d]{1,2}(?=[：:]))?(?:[（(][^（）()\\n]{1,12}[）)])?(?:[为是系叫]|(?<mark>[ \\t\\u3000]{0,8}[：:]\\s{0,8}|[ \\t\\u3000]{1,8}))?`,
+  'g',
+);
+
+// 实到董事5人：, 主持人：, 董事签字：
+const FIELD =
+  /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|代表|经手|律师)(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}/g;
+
+// 绰号“税老幺”
+const NICKNAME =
+  /(?:绰号|外号|别名|又名|曾用名|化名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>[\u4e00-\u9fa5·]{2,6}(?:[”"'’]?、[“"'‘]?[\u4e00-\u9fa5·]{2,6}){0,3})(?=[”"'’）)，,。；;、])/dg;
+
+// 2023年10月5日 09:12 阿依古丽, or the name before the time
+const MOMENT =
+  '(?:(?:\\d{2,4}[年/.-])?\\d{1,2}[月/.-]\\d{1,2}日?\\s{1,4})?(?:[上下]午\\s?)?\\d{1,2}:\\d{2}(?::\\d{2})?';
+const NICK = '[\\u4e00-\\u9fa5A-Za-z0-9·•._-]{1,16}';
+const MESSAGE_HEADS = [
+  new RegExp(`^[ \\t\\u3000]{0,8}${MOMENT}[ \\t\\u3000]{1,8}(?<name>${NICK})[ \\t\\u3000]{0,8}$`, 'dgm'),
+  new RegExp(`^[ \\t\\u3000]{0,8}(?<name>${NICK})[ \\t\\u3000]{1,8}${MOMENT}[ \\t\\u3000]{0,8}$`, 'dgm'),
+];
+
+// 殷实：乔木借我的钱
+const SPEAKER = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[：:]/dgm;
+// 丛林（采购部）：
+const DIRECTORY_LINE = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(][^（）()\n]{1,16}[）)][：:]/dgm;
+
+/** 项目负责人磨练认为: only people do this. */
+const SPEAKS = /^(?:认为|表示|声称|辩称|诉称|陈述|主张|答复|提名|承认|承诺|签名|签字)/;
+/** Surnames that begin many more sentences than names. */
+const SENTENCE_SURNAMES =
+  '向于经应和全时成能从有相关同须别常单都空连通支管解公充随依降初原达补占种起但望居终暨';
+
+// 由瞿麦、占必成、易建签收
+const NAME_LIST = /(?<=、)[\u4e00-\u9fa5]{2,4}(?=、)/g;
+const LONGEST_NAME = 4;
+
+// 通过上官婉秋的账户: nothing else begins like this
+const COMPOUND_SURNAME =
+  /欧阳|上官|诸葛|司马|司徒|夏侯|皇甫|尉迟|公孙|慕容|令狐|宇文|端木|独孤|南宫|轩辕|钟离|申屠|赫连|澹台|呼延/g;
+
+// 克劳斯·韦伯（Klaus Weber）
+const LATIN_BESIDE_CHINESE =
+  /(?<=[·•][\u4e00-\u9fa5]{1,10}[（(])(?<name>[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3})(?=[）)])/g;
+
+// 舒淇淇 Lily Shu on a line of its own
+const LATIN_SIGNATURE =
+  /(?<=^[ \t\u3000]{0,8}[\u4e00-\u9fa5]{2,4}[ \u3000])[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3}(?=[ \t\u3000]*$)/gm;
+
+// 向官小丽转账
+const BETWEEN_WORDS =
+  /(?:[向给找经由与跟替被]|通过)(?=(?<name>[\u4e00-\u9fa5]{3})(?:借款|借钱|转账|转款|汇款|打款|催款|催要|催讨|支付|付款|还款|交付|介绍|出具|出借|购买|出售|发送|打电话|的账户|的银行|名下))/dg;
+
+const LIST_MARK = /^[、，,；; \t\u3000]{1,8}|^[和及与]/;
+/** Names that stand under each other behind one label. */
+const NEXT_COLUMN =
+  /^[ \t\u3000]{0,8}\r?\n[ \t\u3000]{2,24}(?=[\u4e00-\u9fa5·]{2,12}[ \t\u3000]{0,8}(?:\r?\n|$))/;
+const NEXT_SIGNATURE = /^[ \t\u3000]{0,8}(?:\r?\n[ \t\u3000]{0,8}){1,3}/;
+const HAN = /[\u4e00-\u9fa5]/;
+const LATIN_NAME = /^[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3}(?![A-Za-z ])/; // Klaus Weber
+const TITLE = /^(?:律师|先生|女士|同志|经理|主任|法官)/;
+
+export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
+  const found = new Map<number, PIIMatch>();
+  const add = (start: number, end: number, source: string) => {
+    const isBounded = !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2));
+    const known = found.get(start);
+    if (known && known.position.end >= end) return;
+    found.set(start, nameMatch(text, { start, end }, CONFIDENCE[isBounded ? 'bounded' : 'read'], source));
+  };
+  for (const { index, 0: label, groups } of text.matchAll(INTRODUCTION)) {
+    const isField = groups!.mark !== undefined;
+    // 原告方认为
+    if (!isField && /[告人]$/.test(label) && text[index + label.length] === '方') continue;
+    for (const { start, end } of readNames(text, index + label.length, isField)) add(start, end, 'role_line');
+    yield;
+  }
+  for (const { index, 0: label } of text.matchAll(FIELD)) {
+    for (const { start, end } of readNames(text, index + label.length, true)) add(start, end, 'role_line');
+    yield;
+  }
+  for (const { groups, indices } of text.matchAll(NICKNAME)) {
+    const from = indices!.groups!.names![0];
+    for (const { 0: name, index } of groups!.names!.matchAll(/[\u4e00-\u9fa5·]+/g)) {
+      add(from + index, from + index + name.length, 'nickname');
+    }
+  }
+  for (const { index } of text.matchAll(COMPOUND_SURNAME)) {
+    const end = personNameEnd(text, index);
+    if (end !== undefined && end - index > 2 && isName(text.slice(index, end))) add(index, end, 'role_line');
+  }
+  for (const { groups, indices } of text.matchAll(BETWEEN_WORDS)) {
+    const [start, end] = indices!.groups!.name!;
+    if (matchSurname(groups!.name!) && personNameEnd(text, start) === end && isName(groups!.name!))
+      add(start, end, 'role_line');
+  }
+  for (const { index, 0: name } of text.matchAll(LATIN_BESIDE_CHINESE))
+    add(index, index + name.length, 'role_line');
+  for (const { index, 0: name } of text.matchAll(LATIN_SIGNATURE))
+    add(index, index + name.length, 'role_line');
+  yield;
+  for (const { start, end } of findListedNames(text)) add(start, end, 'party_list_extractor');
+  for (const [start, end] of findMessageSenders(text)) add(start, end, 'transcript_strong_name');
+  for (const [start, end] of findSpeakers(text)) add(start, end, 'transcript_strong_name');
+  return [...found.values()];
+}
+
+/** 粟勇犯盗窃罪: where the words leave the end open, a name that stands complete elsewhere settles it. */
+export function withKnownEnds(text: string, people: readonly PIIMatch[]): PIIMatch[] {
+  const complete = new Set(people.filter(isBounded).map(({ original }) => original));
+  const shorterNames = findShorterNames(
+    text,
+    people.filter((match) => !isBounded(match)).map(({ original }) => original),
+  );
+  return people.map((match) => {
+    const { original, position, meta } = match;
+    if (isBounded(match) || complete.has(original)) return match;
+    const shorter = shorterNames.get(original);
+    if (shorter)
+      return nameMatch(
+        text,
+        { start: position.start, end: position.start + shorter.length },
+        CONFIDENCE.read,
+        meta.source!,
+      );
+    const name = [original.slice(0, -1), text.slice(position.start, position.end + 1)].find((other) =>
+      complete.has(other),
+    );
+    if (!name) return match;
+    const span = { start: position.start, end: position.start + name.length };
+    return nameMatch(text, span, CONFIDENCE.bounded, meta.source!);
+  });
+}
+
+/** 林立经 stands once, but 林立 at other places as well: the name is 林立. */
+export function findShorterNames(text: string, names: readonly string[]): Map<string, string> {
+  const long = [...new Set(names)].filter((name) => /^[\u4e00-\u9fa5]{3}$/.test(name));
+  const places = findPatternMatches(
+    text,
+    long.flatMap((name) => [name, name.slice(0, 2)]),
+  );
+  const endsHere = ({ end }: TextSpan, last: string) => {
+    const next = text.slice(end, end + 8).trimStart()[0] ?? '';
+    return next !== last && (!HAN.test(text.charAt(end)) || isFunctionWord(text, end));
+  };
+  const isChance = (name: string) =>
+    places.get(name)!.length === 1 &&
+    places.get(name.slice(0, 2))!.some((place) => endsHere(place, name[2]!));
+  return new Map(long.filter(isChance).map((name) => [name, name.slice(0, 2)]));
+}
+
+function isBounded({ confidence }: PIIMatch): boolean {
+  return confidence === CONFIDENCE.bounded;
+}
+
+export function nameMatch(
+  text: string,
+  { start, end }: TextSpan,
+  confidence: number,
+  source: string,
+): PIIMatch {
+  const original = text.slice(start, end);
+  return {
+    type: 'name_cn',
+    original,
+    masked: maskNameAfterFirst(original),
+    position: { start, end },
+    confidence,
+    context: textAround(text, start, end, 20),
+    meta: { source },
+  };
+}
+
+/** The name at a place and those that a list adds to it. */
+function readNames(text: string, from: number, isField: boolean): TextSpan[] {
+  const names: TextSpan[] = [];
+  const isOnNextLine = isField && /\n\s*$/.test(text.slice(Math.max(0, from - 12), from));
+  let start = from;
+  while (start - from < LONGEST_LIST) {
+    const end = nameEndAt(text, start, isField);
+    // 记录人： is the next label.
+    if (
+      end === undefined ||
+      /^\s?[：:]/.test(text.slice(end, end + 2)) ||
+      (isOnNextLine && !/^[ \t\u3000]*(?:\r?\n|$)/.test(text.slice(end, end + 12)))
+    )
+      break;
+    names.push({ start, end });
+    const title = TITLE.exec(text.slice(end, end + 2))?.[0].length ?? 0;
+    const rest = text.slice(end + title, end + title + 32);
+    const mark = isOnNextLine
+      ? NEXT_SIGNATURE.exec(rest)?.[0]
+      : (LIST_MARK.exec(rest)?.[0] ?? (isField ? NEXT_COLUMN.exec(rest)?.[0] : undefined));
+    if (!mark || (!isField && !/^[、和及与]/.test(mark))) break;
+    start = end + title + mark.length;
+  }
+  return names;
+}
+
+function nameEndAt(text: string, start: number, isField: boolean): number | undefined {
+  const dotted = dottedNameEnd(text, start);
+  if (dotted !== undefined) return dotted;
+  const latin = isField && LATIN_NAME.exec(text.slice(start, start + 64))?.[0];
+  if (latin && !/(?:Limited|Ltd|LLC|GmbH|Inc|Corp|Company|PLC|Bank|Group)\b/.test(latin))
+    return start + latin.length;
+  const end = personNameEnd(text, start);
+  if (end !== undefined && isName(text.slice(start, end))) {
+    const isWhole = !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2));
+    const isSpeaking = SPEAKS.test(text.slice(end, end + 2));
+    if (isWhole || isSpeaking || (!isField && !mayBeSentence(text.slice(start, end)))) return end;
+  }
+  if (!isField) return undefined;
+  // 阿依古丽 has no surname, and 安然 is a word; a field holds a name all the same.
+  const run = /^[\u4e00-\u9fa5]{2,9}(?![\u4e00-\u9fa5])/.exec(text.slice(start, start + 10))?.[0];
+  return run && isName(run) && !isMadeOfWords(run) ? start + run.length : undefined;
+}
+
+/** 向本院, 经传票, 平时: only a name where nothing follows. */
+function mayBeSentence(text: string): boolean {
+  return SENTENCE_SURNAMES.includes(text[0]!) || isDictionaryWord(text);
+}
+
+/** 申报金额: the heading of the next column. */
+function isMadeOfWords(text: string): boolean {
+  return wordsOf(text).every(({ word }) => word.length > 1);
+}
+
+export function isName(text: string): boolean {
+  if (isTransliteratedName(text) && !isDictionaryWord(text)) return true;
+  const { combinedNameBlacklist } = BlacklistManager.getInstance();
+  if (!isPlausibleNameToken(text) || isPersonNameNoise(text) || combinedNameBlacklist.has(text)) return false;
+  if (isValidPersonName(text, combinedNameBlacklist, true)) return true;
+  return matchSurname(text, 'full') !== undefined && !holdsWordOfNoName(text) && !isDictionaryWord(text);
+}
+
+/** Names in the middle of a list say what its first and last member are. */
+function findListedNames(text: string): TextSpan[] {
+  return [...text.matchAll(NAME_LIST)].flatMap(({ index, 0: name }) => {
+    const end = index + name.length;
+    if (isDictionaryWord(name) || !isName(name) || personNameEnd(text, index) !== end) return [];
+    const names = [{ start: index, end }];
+    const next = personNameEnd(text, end + 1);
+    if (next !== undefined && isListedName(text.slice(end + 1, next)))
+      names.push({ start: end + 1, end: next });
+    for (let length = LONGEST_NAME; length >= 2; length -= 1) {
+      const start = index - 1 - length;
+      const first = text.slice(Math.max(0, start), index - 1);
+      if (
+        start < 0 ||
+        !isListedName(first) ||
+        personNameEnd(text, start) !== index - 1 ||
+        !mayStartList(text, start)
+      )
+        continue;
+      names.push({ start, end: index - 1 });
+      break;
+    }
+    return names;
+  });
+}
+
+function isListedName(text: string): boolean {
+  return isName(text) && !isDictionaryWord(text);
+}
+
+/** 由瞿麦、: a word ends where the first name begins. */
+function mayStartList(text: string, start: number): boolean {
+  return mayBeginName(text, start) || isFunctionWord(text, start - 1);
+}
+
+/** Only a text with several such lines is a conversation. */
+function findMessageSenders(text: string): [number, number][] {
+  for (const head of MESSAGE_HEADS) {
+    const senders = [...text.matchAll(head)].map(({ indices }) => indices!.groups!.name!);
+    if (senders.length > 2) return senders;
+  }
+  return [];
+}
+
+function findSpeakers(text: string): [number, number][] {
+  const places = new Map<string, [number, number][]>();
+  for (const { groups, indices } of text.matchAll(SPEAKER)) {
+    const name = groups!.name!;
+    places.set(name, [...(places.get(name) ?? []), indices!.groups!.name!]);
+  }
+  const speakers = [...places].filter(([, found]) => found.length > 1);
+  const entries = [...text.matchAll(DIRECTORY_LINE)].map(({ groups, indices }) => {
+    const found: [string, [number, number][]] = [groups!.name!, [indices!.groups!.name!]];
+    return found;
+  });
+  return [...speakers, ...(entries.length > 1 ? entries : [])]
+    .filter(([name]) => matchSurname(name, 'full') && isName(name))
+    .flatMap(([, found]) => found);
+}

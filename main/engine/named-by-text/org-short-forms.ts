@@ -1,0 +1,213 @@
+// Short forms of organisations: those that the text defines, as in （以下简称“冀东果业”）, and those that it only uses. They may
+// be any word, so the full name has to be known first.
+import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import { findPatternMatches } from '../../entities/literal-finder.ts';
+import { wordsOf } from '../dictionary.ts';
+import { SpanIndex } from '../span-index.ts';
+import { isModelMatch } from './model-match.ts';
+import { orgMatch } from './named-organisations.ts';
+import { nameMatch } from './named-people.ts';
+import { BEGINS_WITH_REGION, TRADES_ONLY } from './org-name-start.ts';
+
+// （以下简称“冀东果业”）
+const DEFINITION =
+  /[（(，,](?:以下|下文|下)?(?:简称|统称|称)(?:为|作)?[：:]?\s?(?:[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']|(?<plain>[\u4e00-\u9fa5A-Za-z0-9]{2,12})(?=[）)，,。；;]))/dg;
+const GENERIC =
+  /^(?:[甲乙丙丁戊]方|[本该贵我其].*|双方|各方|公司|.*(?:合同|协议|方案|制度|办法|规定|条例|法|解释|项目|工程|房屋|借款|债权|标的|产品|商标|专利|作品|软件|平台|系统|车辆|土地|地块|事故|证据|报告|款项|案件|决定|判决))$/;
+const BEFORE_DEFINITION = 48;
+const DEFINED = 0.93;
+
+/** Each short form that the text defines for an organisation or person that was found, wherever it stands. */
+export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const ends = new Map<number, PIIMatch>();
+  for (const match of matches) {
+    if (match.type === 'org_name' || match.type === 'name_cn') ends.set(match.position.end, match);
+  }
+  const defined = new Map<string, PIIMatch>();
+  for (const { index, groups } of text.matchAll(DEFINITION)) {
+    const shortForm = (groups!.quoted ?? groups!.plain!).trim();
+    const subject = subjectOf(text, index, ends);
+    if (subject && !GENERIC.test(shortForm) && shortForm !== subject.original)
+      defined.set(shortForm, subject);
+  }
+  const taken = new SpanIndex<PIIMatch>();
+  for (const match of matches) taken.add(match.position, match);
+  const isLonger = (span: TextSpan) => (other: PIIMatch) =>
+    other.original.length > span.end - span.start && !goesOnBehind(other, text.slice(span.start, span.end));
+  const found: PIIMatch[] = [];
+  const longestFirst = [...defined.keys()].sort((a, b) => b.length - a.length);
+  const places = findPatternMatches(text, longestFirst);
+  for (const shortForm of longestFirst) {
+    const subject = defined.get(shortForm)!;
+    for (const { start, end } of places.get(shortForm)!) {
+      const span = { start, end };
+      if (cutsLatinWord(text, span) || taken.firstContaining(span, isLonger(span))) continue;
+      const match =
+        subject.type === 'name_cn'
+          ? nameMatch(text, span, DEFINED, 'nickname')
+          : orgMatch(text, span, DEFINED, {
+              source: 'org_short_form_definition',
+              glossaryEvidence: {
+                definedFullOrg: subject.original,
+                confirmedByDefinition: true,
+                strictDefinition: true,
+              },
+            });
+      taken.add(span, match);
+      found.push(match);
+    }
+  }
+  return found;
+}
+
+// ---- Short forms that nobody defined
+
+const LEGAL_ENDING = /(?:有限责任公司|股份有限公司|集团有限公司|有限公司|集团公司|公司)$/;
+const PLACE = /^(?:[\u4e00-\u9fa5]{2,8}?[省市县区州旗])+/;
+const LONGEST_START = 6;
+const ACRONYM = 4;
+
+/** 小石榴公司 and 筑城配送 for companies whose names the text spells out. */
+export function findOtherShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const brands = new Map<string, string[]>();
+  for (const name of new Set(
+    matches.filter(({ type }) => type === 'org_name').map(({ original }) => original),
+  )) {
+    for (const core of coresOf(name))
+      brands.set(core.slice(0, 2), [...(brands.get(core.slice(0, 2)) ?? []), core]);
+  }
+  if (brands.size === 0) return [];
+  const known = new SpanIndex<PIIMatch>();
+  for (const match of matches) known.add(match.position, match);
+  const forms = new Map<string, { seen: number; free: TextSpan[] }>();
+  for (const [brand, places] of findPatternMatches(text, [...brands.keys()])) {
+    for (const { start } of places) {
+      const { end, isSure } = brands
+        .get(brand)!
+        .map((core) => readShortForm(text, start, core))
+        .reduce((best, other) => (other.end > best.end ? other : best));
+      const form = text.slice(start, end);
+      if (end <= start || TRADES_ONLY.test(form.replace(/公司$/, ''))) continue;
+      const places = forms.get(form) ?? { seen: isSure ? 1 : 0, free: [] };
+      const holder = known.firstContaining({ start, end });
+      if (!holder) places.free.push({ start, end });
+      if (!holder || holder.original === form) places.seen += 1;
+      forms.set(form, places);
+    }
+  }
+  const taken = new SpanIndex();
+  const found: PIIMatch[] = [];
+  // 石榴公司 is part of 小石榴公司.
+  for (const [form, { seen, free }] of [...forms].sort(([a], [b]) => b.length - a.length)) {
+    // Four characters may come together by chance once.
+    if (seen < 2) continue;
+    for (const span of free.filter((place) => !taken.overlaps(place))) {
+      taken.add(span, span);
+      found.push(orgMatch(text, span, 0.88, shortFormOf(form)));
+    }
+  }
+  return found;
+}
+
+// Mapletree Robotics Pte. Ltd.
+const LATIN_NAME = /^(?<brand>[A-Z][A-Za-z]{4,20}) [A-Z]/;
+const COMMON_LATIN =
+  /^(?:China|Beijing|Shanghai|Shenzhen|Guangzhou|Hangzhou|Qingdao|Suzhou|National|International|United|General|First|Global|Hong)/;
+
+/** Mapletree alone, where the text names the company in full. */
+export function findLatinBrands(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const brands = new Set<string>();
+  const taken = new SpanIndex<PIIMatch>();
+  for (const match of matches) {
+    taken.add(match.position, match);
+    const brand = match.type === 'org_name' ? LATIN_NAME.exec(match.original)?.groups?.brand : undefined;
+    if (brand && !COMMON_LATIN.test(brand)) brands.add(brand);
+  }
+  return [...findPatternMatches(text, [...brands]).values()]
+    .flat()
+    .filter((span) => !cutsLatinWord(text, span) && !taken.overlaps(span))
+    .map(({ pattern, start, end }) => orgMatch(text, { start, end }, 0.88, shortFormOf(pattern)));
+}
+
+function shortFormOf(name: string): PIIMatch['meta'] {
+  return { source: 'org_short_form', glossaryEvidence: { definedFullOrg: name, confirmedByNer: true } };
+}
+
+/** What may be the brand and the trades of a company: its name without its place and legal form. */
+function coresOf(name: string): string[] {
+  if (!LEGAL_ENDING.test(name) || !/^[\u4e00-\u9fa5（）()]+$/.test(name)) return [];
+  const core = name
+    .replace(LEGAL_ENDING, '')
+    .replace(PLACE, '')
+    .replace(/[（(].*?[）)]/g, '');
+  const starts = wordsOf(core.slice(0, LONGEST_START + 2)).map(({ index }) => index);
+  return starts
+    .filter((start) => start <= LONGEST_START && core.length - start >= ACRONYM)
+    .map((start) => core.slice(start));
+}
+
+interface ShortForm {
+  end: number;
+  /** One sighting is enough. */
+  isSure: boolean;
+}
+
+function readShortForm(text: string, start: number, core: string): ShortForm {
+  let shared = 2;
+  while (shared < core.length && text[start + shared] === core[shared]) shared += 1;
+  if (text.startsWith('公司', start + shared)) return { end: start + shared + 2, isSure: true };
+  // 墨竹生物 for 墨竹生物科技有限公司, 海南椰风寨 for 海南椰风寨酒店有限公司
+  const hasRegion = /^中国|^中华/.test(core) || BEGINS_WITH_REGION.test(core);
+  if (shared >= (hasRegion ? ACRONYM + 1 : ACRONYM)) return { end: start + shared, isSure: true };
+  let from = 1;
+  const isAcronym = [...text.slice(start + 2, start + ACRONYM)].every(
+    (character) => (from = core.indexOf(character, from + 1)) > 0,
+  );
+  const isWhole = isAcronym && text.length >= start + ACRONYM;
+  return { end: isWhole ? start + ACRONYM : start, isSure: false };
+}
+
+/** What the definition at a place speaks of: the name right before it, perhaps with another bracket between them. */
+function subjectOf(text: string, at: number, ends: ReadonlyMap<number, PIIMatch>): PIIMatch | undefined {
+  for (let end = at; end >= Math.max(0, at - BEFORE_DEFINITION); end -= 1) {
+    const match = ends.get(end);
+    if (match) return match;
+    const before = text.slice(end - 1, end);
+    if (/[。；;\n]/.test(before)) return undefined;
+    if (end === at && !/[）)\s”".]/.test(before)) return undefined;
+  }
+  return undefined;
+}
+
+function cutsLatinWord(text: string, { start, end }: TextSpan): boolean {
+  const isLatin = (index: number) => /[A-Za-z0-9]/.test(text.charAt(index));
+  return (isLatin(start) && isLatin(start - 1)) || (isLatin(end - 1) && isLatin(end));
+}
+
+const MOST_EXTRA = 3;
+const ENDS_LIKE_ORGANISATION = /(?:公司|集团|银行|支行|分行|中心|事务所|委员会|[厂店院校局部社行])$/;
+
+/** 龙城物业发函: the model went on behind the short form. */
+function goesOnBehind(match: PIIMatch, shortForm: string): boolean {
+  const { type, original } = match;
+  return (
+    type === 'org_name' &&
+    isModelMatch(match) &&
+    original.startsWith(shortForm) &&
+    original.length - shortForm.length <= MOST_EXTRA &&
+    !ENDS_LIKE_ORGANISATION.test(original)
+  );
+}
+
+/** Short forms give way to nothing shorter: parts of them that the model found are dropped. */
+export function withShortForms(matches: readonly PIIMatch[], shortForms: readonly PIIMatch[]): PIIMatch[] {
+  if (shortForms.length === 0) return [...matches];
+  const index = new SpanIndex<PIIMatch>();
+  for (const match of shortForms) index.add(match.position, match);
+  const kept = matches.filter(
+    (match) =>
+      !index.firstContaining(match.position) &&
+      !index.firstOverlapping(match.position, ({ original }) => goesOnBehind(match, original)),
+  );
+  return [...kept, ...shortForms];
+}

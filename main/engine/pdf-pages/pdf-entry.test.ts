@@ -1,0 +1,124 @@
+import { PDFDocument } from '@cantoo/pdf-lib';
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { DesensitizationEngine } from '../desensitization-engine.ts';
+import { type PipelineServices, plugInPipelineServices } from '../pipeline-services.ts';
+
+const bytes = new Uint8Array([1]);
+const processTextPdf = vi.fn();
+const processScannedPdf = vi.fn();
+const classify = vi.fn();
+const checkAvailability = vi.fn();
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  plugInPipelineServices({
+    pdf: {
+      createTypeClassifier: () => ({ classify }),
+      createTextPipeline: () => ({ processTextPdf }),
+      createScannedPipeline: () => ({ processScannedPdf }),
+      loadPdfLibrary: async () => ({ getDocument }),
+      getPdfDecoderFolder: () => undefined,
+    } as unknown as PipelineServices['pdf'],
+    ocr: {
+      checkAvailability,
+      normalizeManualRotation: (value: number) => value % 360,
+    } as unknown as PipelineServices['ocr'],
+  });
+});
+afterEach(() => vi.unstubAllEnvs());
+
+describe('a PDF', () => {
+  test('takes the text pipeline, whatever it holds', async () => {
+    await new DesensitizationEngine().processPdf(bytes, true, 'a.pdf', undefined, { hint: 'x' });
+    const options = { hint: 'x', pdfClassificationType: 'hybrid' };
+    expect(processTextPdf).toHaveBeenCalledWith(bytes, 'a.pdf', undefined, options);
+    expect(classify).not.toHaveBeenCalled();
+    expect(checkAvailability).not.toHaveBeenCalled();
+  });
+
+  test('is not begun when the task is cancelled', async () => {
+    const options = { cancelSignal: AbortSignal.abort() };
+    await expect(
+      new DesensitizationEngine().processPdf(bytes, true, 'a.pdf', undefined, options),
+    ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+    expect(processTextPdf).not.toHaveBeenCalled();
+  });
+
+  test.each([
+    ['text', 360, 'text'],
+    ['hybrid', 0, 'text'],
+    ['text', 90, 'scanned'],
+    ['hybrid', 90, 'hybrid'],
+    ['scanned', 0, 'scanned'],
+  ])('of class %s rotated by %i goes the old way to the %s pipeline', async (type, rotation, pipeline) => {
+    vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
+    classify.mockResolvedValue({ type, details: { totalPages: 3 } });
+    checkAvailability.mockResolvedValue(true);
+    const onProgress = vi.fn(() => {
+      throw new Error('page is gone');
+    });
+    const options = { manualPageRotations: { 2: rotation } };
+    await new DesensitizationEngine().processPdf(bytes, true, '/x/a.pdf', onProgress, options);
+    const event = { fileName: 'a.pdf', message: 'PDF共 3 页，正在分析…', pdfType: type, totalPages: 3 };
+    expect(onProgress).toHaveBeenCalledWith(expect.objectContaining(event));
+    const [used, unused] =
+      pipeline === 'text' ? [processTextPdf, processScannedPdf] : [processScannedPdf, processTextPdf];
+    expect(unused).not.toHaveBeenCalled();
+    expect(used.mock.lastCall).toContainEqual(expect.objectContaining({ pdfDocumentTotalPages: 3 }));
+    if (pipeline !== 'text') expect(used.mock.lastCall?.at(-1)).toBe(pipeline);
+  });
+
+  test('that needs OCR says so when there is none, and asks again the next time', async () => {
+    vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
+    classify.mockResolvedValue({ type: 'hybrid', details: { totalPages: 3 } });
+    checkAvailability.mockRejectedValueOnce(new Error('no runner')).mockResolvedValue(true);
+    const engine = new DesensitizationEngine();
+    const process = () =>
+      engine.processPdf(bytes, true, '/x/合同.pdf', undefined, { manualPageRotations: { 1: 90 } });
+    await expect(process()).rejects.toThrow(/^"合同\.pdf"是混合型文档，需要 OCR/);
+    await process();
+    await process();
+    expect(checkAvailability).toHaveBeenCalledTimes(2);
+  });
+
+  test('can have chosen pages recognised', async () => {
+    const onPage = vi.fn();
+    await new DesensitizationEngine().processPdfWithForcedOcr(bytes, 'a.pdf', onPage, [2]);
+    const options = { mode: 'detect-only', pageNumbers: [2], skipBlankPageHeuristic: true };
+    expect(processScannedPdf.mock.lastCall).toMatchObject([
+      bytes,
+      true,
+      'a.pdf',
+      undefined,
+      options,
+      'scanned',
+    ]);
+  });
+});
+
+describe('without reading its pages, a PDF tells', () => {
+  const createPdf = async (encrypt: boolean) => {
+    const document = await PDFDocument.create();
+    for (let page = 0; page < 3; page++) document.addPage();
+    if (encrypt) document.encrypt({ ownerPassword: 'owner', permissions: { printing: 'highResolution' } });
+    return document.save({ useObjectStreams: false });
+  };
+
+  test('which of the wanted pages it has', async () => {
+    const engine = new DesensitizationEngine();
+    const pdf = await createPdf(false);
+    expect(await engine.getPdfTargetPageNumbers(pdf, [5, 1, 5, 1.5])).toEqual([1]);
+    expect(await engine.getPdfTargetPageNumbers(pdf, [])).toEqual([1, 2, 3]);
+    // The caller's bytes are still there.
+    expect(await engine.getPdfTargetPageNumbers(pdf)).toEqual([1, 2, 3]);
+  });
+
+  test('what it allows', async () => {
+    const engine = new DesensitizationEngine();
+    expect(await engine.tryGetPdfPermissions(await createPdf(false))).toEqual({});
+    const limited = await engine.tryGetPdfPermissions(await createPdf(true));
+    expect(limited?.permissions?.length).toBeGreaterThan(0);
+    expect(await engine.tryGetPdfPermissions(bytes)).toBeNull();
+  });
+});
