@@ -1,13 +1,9 @@
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import type { AmountDisplayOptions } from '../../src/shared/export-gate/amount-display.ts';
 import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
+import type { ExportMode, MaskStyle } from '../../src/shared/profiles/desensitization-profile.ts';
 import type { Failure } from './envelope.ts';
 import type { SourceRef } from './sources.ts';
-
-export type ExportMode =
-  'default_star' | 'full_star' | 'default_pseudonym' | 'custom_pseudonym' | 'selective_pseudonym';
-
-export type MaskStyle = 'black' | 'white' | 'purple' | 'lightGray';
 
 /** What the user confirmed in the pseudonym preview; the back end computes the same from the matches. */
 export interface ReviewedPseudonymPlan {

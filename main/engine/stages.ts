@@ -1,5 +1,6 @@
 // From the first findings of a text to its finished ones. Each kind of document has its own list of steps; what the
 // lists share stands here.
+import { withoutRepeatedLabel } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import { FragmentRecomposer } from '../entities/fragment-recomposer.ts';
 import { applyLawyerLetterPatterns } from '../entities/lawyer-letter-patterns.ts';
@@ -57,7 +58,11 @@ export const recomposeNames: Stage = (matches, { engine, text, documentType }) =
   }
 };
 
-export const maskFinally: Stage = (matches) => matches.map(withFinalMask);
+export const maskFinally: Stage = (matches, { text }) =>
+  matches.map((match) => {
+    const { masked, ...rest } = withFinalMask(match);
+    return { ...rest, masked: withoutRepeatedLabel(masked, text, match.position.start) };
+  });
 
 export const splitMatches: Stage = function* (matches, { text }) {
   const documentType = detectDocumentType(text);

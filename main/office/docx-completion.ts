@@ -1,5 +1,4 @@
 // From the findings of the text recognition and of the tables to those of the whole document.
-import { withoutRepeatedLabel } from '../../src/shared/entities/masked-text.ts';
 import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
 import {
   applyAddressLabelAnchors,
@@ -79,19 +78,12 @@ const legacyCompletion = (...beforeNames: readonly Stage[]): readonly Stage[] =>
   anchorAddresses,
 ];
 
-const nameNumbersOnce: Stage = (matches, { text }) =>
-  matches.map((match) => ({
-    ...match,
-    masked: withoutRepeatedLabel(match.masked, text, match.position.start),
-  }));
-
 const COMPLETE_OCCURRENCES: readonly Stage[] = [
   (matches, { engine, text, documentType }) =>
     engine.finalizeDetectedTextMatches(matches, text, documentType),
   (matches, { text, canPropagateSpan }) => documentOccurrenceWork(text, matches, { canPropagateSpan }),
   (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
   maskFinally,
-  nameNumbersOnce,
   splitMatches,
 ];
 
