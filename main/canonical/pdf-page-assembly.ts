@@ -181,8 +181,7 @@ function toAssembledBlock(
   const [anchor] = unit.anchors;
   const { x = 0, y = 0, width = 0, height = 0 } = anchor.rect ?? source ?? {};
   const { qualitySource } = unit;
-  return {
-    ...source,
+  const block: PdfTextBlock = {
     text: unit.text,
     x,
     y,
@@ -196,6 +195,10 @@ function toAssembledBlock(
     textStart: unit.globalStart,
     textEnd: unit.globalEnd,
   };
+  // Only what is missing is added: a copy of the source that then grows takes several times the memory.
+  for (const key in source)
+    if (!(key in block)) Object.assign(block, { [key]: source[key as keyof PdfTextBlock] });
+  return block;
 }
 
 function textGroupOf(unit: CanonicalUnit): string {

@@ -1,7 +1,9 @@
 import {
   CANONICAL_SIDECAR_VERSION,
   type CanonicalDocumentSidecar,
+  type CanonicalSidecarAnchor,
   type CanonicalSidecarUnit,
+  type PdfUnitStructure,
 } from '../../src/shared/pdf/canonical-sidecar.ts';
 import type { PdfSourcePage, PdfTextBlock } from '../../src/shared/pdf/source-page.ts';
 import {
@@ -62,12 +64,23 @@ function pdfBlockUnit(
   pageStart: number,
   place: TextPlace,
 ): CanonicalSidecarUnit {
-  const { pageNumber, pageWidth, pageHeight } = page;
+  const { pageNumber } = page;
   const blockId = `page-${pageNumber}-block-${blockIndex}`;
   const recognised = block.qualitySource === 'ocr';
   const status = place.exact ? 'ok' : 'approximate';
   const globalStart = pageStart + place.start;
   const globalEnd = pageStart + place.end;
+  const { x, y, width, height } = block;
+  const anchor: CanonicalSidecarAnchor = {
+    anchorId: `${blockId}-anchor`,
+    status,
+    coordinateSpace: 'pdf_text',
+    pageNumber,
+    start: globalStart,
+    end: globalEnd,
+    rects: [{ x, y, width, height }],
+  };
+  if (!place.exact) Object.assign(anchor, reasonFor('approximate_pdf_text_offset'));
   return {
     unitId: block.sourceId || blockId,
     order,
@@ -77,36 +90,26 @@ function pdfBlockUnit(
     globalStart,
     globalEnd,
     pageNumber,
-    structure: {
-      kind: 'pdf_text_block',
-      pdf: {
-        blockIndex,
-        ...(block.sourceRole && { sourceRole: block.sourceRole }),
-        ...(block.sourceId && { sourceId: block.sourceId }),
-        ...(block.sourceCharBoxes && { charBoxes: block.sourceCharBoxes }),
-        ...(block.assembledMembers && { assemblyMembers: block.assembledMembers }),
-        rawTextLength: page.rawText.length,
-        pageWidth,
-        pageHeight,
-        ...(block.fontName && { fontName: block.fontName }),
-        ...(block.fontFamily && { fontFamily: block.fontFamily }),
-        ...(Number.isFinite(block.fontHeight) && { fontHeight: block.fontHeight }),
-        ...(block.fontWeightHint && { fontWeightHint: block.fontWeightHint }),
-        ...(block.vectorTableCell && { vectorTableCell: block.vectorTableCell }),
-      },
-    },
+    structure: { kind: 'pdf_text_block', pdf: structureOf(page, block, blockIndex) },
     quality: qualityOf(block.qualitySource ?? 'native_text', undefined, status),
-    anchors: [
-      {
-        anchorId: `${blockId}-anchor`,
-        status,
-        coordinateSpace: 'pdf_text',
-        pageNumber,
-        start: globalStart,
-        end: globalEnd,
-        rects: [{ x: block.x, y: block.y, width: block.width, height: block.height }],
-        ...(!place.exact && reasonFor('approximate_pdf_text_offset')),
-      },
-    ],
+    anchors: [anchor],
   };
+}
+
+/** Filled field by field: a long document has very many blocks, and spreads would leave several records for each. */
+function structureOf(page: PdfPageText, block: PdfTextBlock, blockIndex: number): PdfUnitStructure {
+  const pdf: PdfUnitStructure = { blockIndex };
+  if (block.sourceRole) pdf.sourceRole = block.sourceRole;
+  if (block.sourceId) pdf.sourceId = block.sourceId;
+  if (block.sourceCharBoxes) pdf.charBoxes = block.sourceCharBoxes;
+  if (block.assembledMembers) pdf.assemblyMembers = block.assembledMembers;
+  pdf.rawTextLength = page.rawText.length;
+  pdf.pageWidth = page.pageWidth;
+  pdf.pageHeight = page.pageHeight;
+  if (block.fontName) pdf.fontName = block.fontName;
+  if (block.fontFamily) pdf.fontFamily = block.fontFamily;
+  if (Number.isFinite(block.fontHeight)) pdf.fontHeight = block.fontHeight;
+  if (block.fontWeightHint) pdf.fontWeightHint = block.fontWeightHint;
+  if (block.vectorTableCell) pdf.vectorTableCell = block.vectorTableCell;
+  return pdf;
 }

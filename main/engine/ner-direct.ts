@@ -179,7 +179,7 @@ function repairAddress(text: string, { start, end }: TextSpan): TextSpan {
   return repairAddressProvincePrefix(text, start, end - strayed);
 }
 
-const EDGE_MARKS = /[，,、；;：:。]$/;
+const EDGE_MARKS = /[，,、；;：:。”"’」』]$/;
 
 /** Without blanks and title brackets at its ends. */
 function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {

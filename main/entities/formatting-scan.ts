@@ -34,14 +34,19 @@ const HARD_BREAK = /[\t\f\v\u2028\u2029]/;
 const WIDE_GAP = /[ \u00a0\u202f\u3000\u200b\ufeff]{4}|\d\u3000{2,3}\d/;
 const CONTEXT_LENGTH = 20;
 
+const LINE_FEED = 0x0a;
+/** Stands for a character that the scan leaves out. */
+const NOTHING = -1;
 /** What each character other than the plain ones becomes, worked out once. */
-const SCANNED_UNITS = new Map<string, string>();
+const SCANNED_UNITS = new Map<number, number>();
 
-function scanUnit(unit: string): string {
-  let scanned = SCANNED_UNITS.get(unit);
+function scanUnit(code: number): number {
+  let scanned = SCANNED_UNITS.get(code);
   if (scanned === undefined) {
-    scanned = LINE_BREAK.test(unit) ? '\n' : normalizeEntityIdentityText(unit);
-    SCANNED_UNITS.set(unit, scanned);
+    const unit = String.fromCharCode(code);
+    const written = LINE_BREAK.test(unit) ? '\n' : normalizeEntityIdentityText(unit);
+    scanned = written ? written.charCodeAt(0) : NOTHING;
+    SCANNED_UNITS.set(code, scanned);
   }
   return scanned;
 }
@@ -55,30 +60,23 @@ export function buildFormattingScan(
   options: Pick<FormattingOptions, 'pageStarts'> = {},
 ): FormattingScan {
   const pageStarts = new Set(options.pageStarts);
-  const starts = new Uint32Array(text.length + pageStarts.size);
-  const ends = new Uint32Array(text.length + pageStarts.size);
-  const parts: string[] = [];
+  const size = text.length + pageStarts.size;
+  const starts = new Uint32Array(size);
+  const ends = new Uint32Array(size);
+  const units = new Uint16Array(size);
   let length = 0;
-  let copied = 0;
-  const emit = (unit: string, start: number, end: number) => {
-    if (copied < start) parts.push(text.slice(copied, start));
-    copied = end;
-    if (!unit) return;
-    parts.push(unit);
+  const emit = (unit: number, start: number, end: number) => {
+    units[length] = unit;
     starts[length] = start;
     ends[length++] = end;
   };
   for (let index = 0; index < text.length; index++) {
-    if (index > 0 && pageStarts.has(index)) emit('\n', index, index);
-    if (isPlain(text.charCodeAt(index))) {
-      starts[length] = index;
-      ends[length++] = index + 1;
-    } else {
-      emit(scanUnit(text[index]), index, index + 1);
-    }
+    if (index > 0 && pageStarts.has(index)) emit(LINE_FEED, index, index);
+    const code = text.charCodeAt(index);
+    const unit = isPlain(code) ? code : scanUnit(code);
+    if (unit !== NOTHING) emit(unit, index, index + 1);
   }
-  parts.push(text.slice(copied));
-  const scanned = parts.join('');
+  const scanned = Buffer.from(units.buffer, 0, length * units.BYTES_PER_ELEMENT).toString('utf16le');
   return {
     text: scanned,
     starts: starts.subarray(0, length),
@@ -177,6 +175,13 @@ function dominates(a: Item, b: Item): boolean {
   return SPECIFIC_TYPES.has(a.type) && (b.type === 'phone' || b.type === 'bank_card');
 }
 
+/** Keeps what passes a test, in the list itself: the sweeps below do this at every find. */
+function retain<T>(items: T[], passes: (item: T) => boolean): void {
+  let kept = 0;
+  for (const item of items) if (passes(item)) items[kept++] = item;
+  items.length = kept;
+}
+
 function hasSameSpan(a: PIIMatch, b: PIIMatch): boolean {
   return a.position.start === b.position.start && a.position.end === b.position.end;
 }
@@ -187,9 +192,9 @@ function hasSameSpan(a: PIIMatch, b: PIIMatch): boolean {
  */
 function withoutContested(items: readonly Item[]): Item[] {
   const contested = new Set<Item>();
-  let active: Item[] = [];
+  const active: Item[] = [];
   for (const item of items) {
-    active = active.filter((other) => other.match.position.end > item.match.position.start);
+    retain(active, (other) => other.match.position.end > item.match.position.start);
     for (const other of active) {
       if (other.isScan === item.isScan) continue;
       const [fromScan, fromInput] = item.isScan ? [item, other] : [other, item];
@@ -215,11 +220,9 @@ export function mergeFormattingMatches(
       b.match.position.end - a.match.position.end,
   );
   const accepted: Item[] = [];
-  let active: Item[] = [];
-  for (const item of withoutContested(items)) {
-    active = active.filter(
-      (other) => !other.isDropped && other.match.position.end > item.match.position.start,
-    );
+  const active: Item[] = [];
+  for (const item of fromScan.length > 0 ? withoutContested(items) : items) {
+    retain(active, (other) => !other.isDropped && other.match.position.end > item.match.position.start);
     const isCovered = active.some(
       (other) => (other.type === item.type && hasSameSpan(other.match, item.match)) || dominates(other, item),
     );
@@ -269,10 +272,31 @@ export function* supplementFormattingWork<Options extends FormattingOptions>(
   const project = projection(text, scan, options);
   yield;
   const found = yield* detect(scan.text, scanOptions);
+  const isRepeated = repetitionTest(scan, matches);
   return mergeFormattingMatches(
     matches,
-    found.flatMap((match) => project(match) ?? []),
+    found.flatMap((match) => (isRepeated(match) ? [] : (project(match) ?? []))),
   );
+}
+
+/**
+ * Tells whether the input text showed a find of the scan as well. Nearly all are such, and the merge would drop
+ * them: without this each would first be copied to its place in the input. Both lists are read side by side, in
+ * the order of the text; what stands out of order is left to the merge.
+ */
+function repetitionTest(scan: FormattingScan, matches: readonly PIIMatch[]): (match: PIIMatch) => boolean {
+  let next = 0;
+  return ({ type, position }) => {
+    if (!isSpanOf(scan.text, position)) return false;
+    const { start, end } = inputSpan(scan, position);
+    while (next < matches.length && matches[next].position.start < start) next++;
+    const twin = matches[next];
+    return (
+      twin?.position.start === start &&
+      twin.position.end === end &&
+      normalizeEntityType(twin.type) === normalizeEntityType(type)
+    );
+  };
 }
 
 // ---- The structured pass
@@ -327,9 +351,9 @@ function isBetter(match: PIIMatch, kept: PIIMatch): boolean {
 
 function dropRepeatedValues(matches: PIIMatch[]): PIIMatch[] {
   const kept: PIIMatch[] = [];
-  let open: number[] = [];
+  const open: number[] = [];
   for (const match of matches.sort((a, b) => a.position.start - b.position.start)) {
-    open = open.filter((index) => kept[index].position.end > match.position.start);
+    retain(open, (index) => kept[index].position.end > match.position.start);
     const same = open.find((index) => overlapShare(kept[index].position, match.position) > SAME_VALUE);
     if (same === undefined) open.push(kept.push(match) - 1);
     else if (isBetter(match, kept[same])) kept[same] = match;

@@ -40,16 +40,18 @@ export function readRowContexts(
   labels: LabelReader,
   confirmedSemanticCellKeys: ReadonlySet<string>,
 ): RowContext[] {
-  return grids.flatMap((grid) =>
-    buildTableContexts(grid, labels).filter(({ spans }) => {
-      const open = spans.filter((span) => !confirmedSemanticCellKeys.has(tableCellKey(span)));
-      return open.some((span) => isWorthReading(span, labels)) || isListOfNames(open);
-    }),
-  );
+  const contexts: RowContext[] = [];
+  for (const grid of grids) {
+    for (const context of buildTableContexts(grid, labels)) {
+      const open = context.spans.filter((span) => !confirmedSemanticCellKeys.has(tableCellKey(span)));
+      if (open.some((span) => isWorthReading(span, labels)) || isListOfNames(open)) contexts.push(context);
+    }
+  }
+  return contexts;
 }
 
-function buildTableContexts(grid: TableGrid, labels: LabelReader): RowContext[] {
-  const contexts: RowContext[] = [];
+/** Row by row, so that the contexts of a long table which nobody wants never pile up. */
+function* buildTableContexts(grid: TableGrid, labels: LabelReader): Generator<RowContext> {
   const columnLabels = new Map<number, string>();
   for (const rowIndex of grid.rowIndexes) {
     const row = grid.rows.get(rowIndex)!;
@@ -57,11 +59,10 @@ function buildTableContexts(grid: TableGrid, labels: LabelReader): RowContext[] 
     const labelCells = cells.filter(({ cell }) => labels.isLabel(cell.text));
     const isHeader = labelCells.length >= 2 && labelCells.length === cells.length;
     if (!isHeader && !definesNothing(row)) {
-      contexts.push(...joinSpans(grid.tableId, rowIndex, labelledSpans(cells, labelCells, columnLabels)));
+      yield* joinSpans(grid.tableId, rowIndex, labelledSpans(cells, labelCells, columnLabels));
     }
     for (const { cell, text } of labelCells) columnLabels.set(cell.colIndex, text);
   }
-  return contexts;
 }
 
 /** Whether a glossary row defines only words such as 本公司. */
@@ -72,13 +73,12 @@ function definesNothing(row: readonly GridCell[]): boolean {
   return aliases.length > 0 && aliases.every(isUnusableAlias);
 }
 
-type LabelledSpan = Omit<RowSpan, 'contextStart' | 'contextEnd'>;
-
+/** The spans of a row; their places in the context are still open. */
 function labelledSpans(
   cells: readonly GridCell[],
   labelCells: readonly GridCell[],
   columnLabels: ReadonlyMap<number, string>,
-): LabelledSpan[] {
+): RowSpan[] {
   const marker = cells.findIndex(({ compact }) => isDefinitionMarker(compact));
   return cells.flatMap((value, position) => {
     if (position === marker || labelCells.includes(value)) return [];
@@ -87,33 +87,39 @@ function labelledSpans(
     const colHeaderText = columnLabels.get(colIndex);
     const definitionLabel = marker > 0 && (position < marker ? SHORT_NAME_LABEL : FULL_NAME_LABEL);
     const label = definitionLabel || rowHeaderText || colHeaderText;
-    return {
-      tableId,
-      rowIndex,
-      colIndex,
-      cellText: value.text.replace(/\s+/g, ' '),
-      ...(label && { label }),
-      ...(rowHeaderText && { rowHeaderText }),
-      ...(colHeaderText && { colHeaderText }),
-    };
+    const cellText = value.text.replace(/\s+/g, ' ');
+    const span: RowSpan = { tableId, rowIndex, colIndex, cellText, contextStart: 0, contextEnd: 0 };
+    if (label) span.label = label;
+    if (rowHeaderText) span.rowHeaderText = rowHeaderText;
+    if (colHeaderText) span.colHeaderText = colHeaderText;
+    return span;
   });
 }
 
-function joinSpans(tableId: number, rowIndex: number, spans: readonly LabelledSpan[]): RowContext[] {
+function joinSpans(tableId: number, rowIndex: number, spans: readonly RowSpan[]): RowContext[] {
   const contexts: RowContext[] = [];
   const prefix = `表格第${tableId + 1}项，第${rowIndex + 1}行：`;
+  let pieces: string[] = [];
+  let length = 0;
+  let context: RowContext | undefined;
   for (const span of spans) {
-    const lead = `${span.label ?? NO_LABEL}：`;
-    let context = contexts.at(-1);
-    if (!context || context.text.length + lead.length + span.cellText.length + 1 > LONGEST_CONTEXT) {
+    const { label = NO_LABEL, cellText } = span;
+    const added = label.length + cellText.length + 2;
+    if (!context || length + added > LONGEST_CONTEXT) {
+      if (context) context.text = pieces.join('');
       const contextId = `table-${tableId}-row-${rowIndex}-part-${contexts.length}`;
-      context = { contextId, tableId, rowIndex, text: prefix, spans: [] };
+      context = { contextId, tableId, rowIndex, text: '', spans: [] };
       contexts.push(context);
+      pieces = [prefix];
+      length = prefix.length;
     }
-    const contextStart = context.text.length + lead.length;
-    context.spans.push({ ...span, contextStart, contextEnd: contextStart + span.cellText.length });
-    context.text += `${lead}${span.cellText}；`;
+    span.contextStart = length + label.length + 1;
+    span.contextEnd = span.contextStart + cellText.length;
+    context.spans.push(span);
+    pieces.push(label, '：', cellText, '；');
+    length += added;
   }
+  if (context) context.text = pieces.join('');
   return contexts;
 }
 

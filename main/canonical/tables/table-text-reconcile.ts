@@ -267,8 +267,11 @@ function toUnit(
   const rowHeaderText = rowLabels.findLast((label) => label.cell.colIndex < colIndex)?.text;
   const topLabel = columnLabels[0];
   const colHeaderText = topLabel && topLabel.cell.rowIndex < rowIndex ? topLabel.text : undefined;
-  const around = [...rowLabels, ...columnLabels].filter((other) => other !== gridCell);
-  const nearbyLabels = [...new Set(around.map((other) => other.text))].slice(0, MOST_NEARBY_LABELS);
+  const context: NonNullable<DocxStructuredUnit['context']> = {};
+  if (rowHeaderText) context.rowHeaderText = rowHeaderText;
+  if (colHeaderText) context.colHeaderText = colHeaderText;
+  const nearbyLabels = nearbyLabelsOf(gridCell, rowLabels, columnLabels);
+  if (nearbyLabels.length > 0) context.nearbyLabels = nearbyLabels;
   return {
     unitId: `table-${tableIndex}-${rowIndex}-${colIndex}`,
     sourceRegion: 'table',
@@ -276,13 +279,20 @@ function toUnit(
     text,
     anchorStatus: 'ok',
     structure: { tableIndex, rowIndex, colIndex, rowSpan, colSpan },
-    context: {
-      ...(rowHeaderText && { rowHeaderText }),
-      ...(colHeaderText && { colHeaderText }),
-      ...(nearbyLabels.length > 0 && { nearbyLabels }),
-    },
+    context,
     anchor: { tableIndex, rowIndex, colIndex },
   };
+}
+
+function nearbyLabelsOf(gridCell: GridCell, ...lists: (readonly GridCell[])[]): string[] {
+  const texts: string[] = [];
+  for (const labels of lists) {
+    for (const label of labels) {
+      if (texts.length === MOST_NEARBY_LABELS) return texts;
+      if (label !== gridCell && !texts.includes(label.text)) texts.push(label.text);
+    }
+  }
+  return texts;
 }
 
 // ---- person names ----

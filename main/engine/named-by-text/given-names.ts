@@ -7,25 +7,39 @@ import { words } from '../../entities/word-matching.ts';
 import type { LongWork } from '../../shell/base/long-work.ts';
 import { isDictionaryWord, wordStarts } from '../dictionary.ts';
 import { SpanIndex } from '../span-index.ts';
+import { isFunctionWord } from '../validators/name-span.ts';
 import { nameMatch } from './named-people.ts';
 
 const LEAST_CONFIDENCE = 0.9;
+/** Enough where the given name can be nothing else. */
+const LEAST_FOR_RARE = 0.87;
 const CONFIDENCE = 0.86;
+/** Too little to hide the word wherever else the text holds it. */
+const CALLED_CONFIDENCE = 0.84;
 const REACH = 6;
 
 const NOT_FAMILIAR: ReadonlySet<string> = new Set(
   words(`
-    小时 小区 小米 小麦 小康 小花 小路 小包 小满 小雪 小寒 小暑 小计 小于 小都 小全 小广 小原 小水 小云 小双 小平 老师 老年 老成 老家 老公 老大 老乡 老路 老房 老实
+    小时 小区 小米 小麦 小康 小花 小路 小包 小满 小雪 小寒 小暑 小计 小于 小都 小全 小广 小原 小水 小云 小双 小平 老师 老年 老成 老家 老公 老大 老乡 老路 老房 老实 刚刚 常常 明明 天天 好好 多多 星星 人人 家家 年年 点点 往往 渐渐 仅仅
   `),
 );
 
 function givenNameOf({ type, original, confidence }: PIIMatch): string | undefined {
-  if (type !== 'name_cn' || confidence < LEAST_CONFIDENCE || !/^[\u4e00-\u9fa5]{3,4}$/.test(original))
-    return undefined;
+  if (type !== 'name_cn' || !/^[\u4e00-\u9fa5]{3,4}$/.test(original)) return undefined;
   const surname = COMPOUND_SURNAMES.includes(original.slice(0, 2)) ? 2 : 1;
   const given = original.slice(surname);
-  return given.length === 2 && !isDictionaryWord(given) ? given : undefined;
+  const least = isOnlyName(given) ? LEAST_FOR_RARE : LEAST_CONFIDENCE;
+  return given.length === 2 && confidence >= least ? given : undefined;
 }
+
+/** 小梅 is a word of the dictionary, and nothing but a name. */
+function isOnlyName(given: string): boolean {
+  return !isDictionaryWord(given) || (/^[小阿]|^(.)\1$/.test(given) && !NOT_FAMILIAR.has(given));
+}
+
+// 建国叔, 东风当面点的钱: only a person is called or acts like this.
+const CALLED =
+  /^(?:[叔哥姐嫂伯婶爷姨](?![\u4e00-\u9fa5]?[妹弟])|兄(?!弟)|说(?![明法服])|问(?!题)|答应|当面|当场|亲自|是[我你他她](?:老乡|同|朋友|邻居|亲|[哥弟姐妹叔舅])|告诉|拿出|拿着|给我|让我|叫我|找我|他[哥弟姐妹爸妈]|的?(?:老婆|媳妇|老公|妻子|丈夫|电话|手机|微信))/;
 
 /** 老白 for 白二虎 */
 function familiarNamesOf({ type, original, confidence }: PIIMatch): string[] {
@@ -44,9 +58,13 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
   const found: PIIMatch[] = [];
   for (const places of findPatternMatches(text, given).values()) {
     yield;
-    for (const { start, end } of places) {
-      if (taken.overlaps({ start, end }) || !isWordOfItsOwn(text, start, end)) continue;
-      found.push(nameMatch(text, { start, end }, CONFIDENCE, 'given_name'));
+    for (const { pattern, start, end } of places) {
+      const isCalled = CALLED.test(text.slice(end, end + 4));
+      if (taken.overlaps({ start, end }) || !(isCalled || isOnlyName(pattern))) continue;
+      if (!isCalled && !isWordOfItsOwn(text, start, end)) continue;
+      found.push(
+        nameMatch(text, { start, end }, isOnlyName(pattern) ? CONFIDENCE : CALLED_CONFIDENCE, 'given_name'),
+      );
     }
   }
   return found;
@@ -54,6 +72,8 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
 
 /** 大家和我们 holds 家和, but no word begins or ends there. */
 function isWordOfItsOwn(text: string, start: number, end: number): boolean {
+  // 答：正华在外地
+  if (!/[\u4e00-\u9fa5]/.test(text.charAt(start - 1)) && isFunctionWord(text, end)) return true;
   const from = Math.max(0, start - REACH);
   const starts = wordStarts(text.slice(from, end + REACH));
   return starts.has(start - from) && starts.has(end - from);

@@ -13,8 +13,8 @@ import { SpanIndex, spanContains } from '../span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { isModelMatch } from './model-match.ts';
-import { findShorterNames } from './named-people.ts';
-import { leadingRoleLength, mayBeginName } from './person-roles.ts';
+import { findShorterNames, SENTENCE_SURNAMES } from './named-people.ts';
+import { leadingRoleLength, mayBeginName, ROLES } from './person-roles.ts';
 
 const ORG_ENDINGS = words(`
   公司 集团 银行 支行 分行 法院 检察院 公安局 派出所 学校 大学 学院 医院 事务所 委员会 中心 研究院 研究所 协会 厂 局 厅 院 所 社 店 行 部
@@ -93,9 +93,19 @@ export function* settleNameBoundaries(
   return settled;
 }
 
+// 从屋里拿出
+const PLACE_IN_SENTENCE = /^(?:[屋家手村店厂城]里|[门路]口|[楼地]下|[楼身]上)/;
+
 /** 传真, 核桃: the model alone calls it a name. */
 function isCommonWord({ type, original }: PIIMatch): boolean {
   return type === 'name_cn' && matchSurname(original, 'full') === undefined && isDictionaryWord(original);
+}
+
+/** 麻醉师, 花岗岩, 屋里拿: no word around it makes a name of this. */
+function isNoName({ type, original, confidence }: PIIMatch): boolean {
+  if (type !== 'name_cn') return false;
+  const isLongWord = original.length > 2 && confidence < SURE && isDictionaryWord(original);
+  return isLongWord || ROLES.includes(original) || PLACE_IN_SENTENCE.test(original);
 }
 
 function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch | undefined {
@@ -118,10 +128,25 @@ function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PII
     (position.end - known.end < 2 || !isDictionaryWord(text.slice(known.end, position.end))) &&
     (!/[\u4e00-\u9fa5]/.test(text.charAt(position.end)) || isFunctionWord(text, position.end));
   if (goesOn) return match;
+  // 柴玉明, where friends also call him 玉明
+  const isWithSurname =
+    known &&
+    type === 'name_cn' &&
+    known.start > position.start &&
+    known.end === position.end &&
+    original.length > 2 &&
+    isPlausibleShortName(original) &&
+    !SENTENCE_SURNAMES.includes(original[0]!);
+  if (isWithSurname) return match;
   if (known) return asName(text, match, known, known.confidence);
+  if (isNoName(match)) return undefined;
   const span = refit(text, match);
   if (!span) return isCommonWord(match) ? undefined : match;
-  const isFullName = span.end - span.start > 2 && isPlausibleShortName(text.slice(span.start, span.end));
+  // 花岗 + 岩, 戴眼 + 镜
+  const name = text.slice(span.start, span.end);
+  const isWord = name.length > 2 && match.confidence < SURE && isDictionaryWord(name);
+  if (isWord || BlacklistManager.getInstance().isNameBlacklisted(name)) return undefined;
+  const isFullName = span.end - span.start > 2 && isPlausibleShortName(name);
   return asName(text, match, span, isFullName ? CONFIRMED : 0);
 }
 

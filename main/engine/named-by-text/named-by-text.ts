@@ -3,7 +3,7 @@ import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
 import type { FormattingOptions } from '../../entities/formatting-scan.ts';
 import { pageStartTest } from '../../entities/must-redact/page-starts.ts';
 import { doAtOnce, type LongWork } from '../../shell/base/long-work.ts';
-import { settleAddresses } from './address-boundaries.ts';
+import { findUnlabeledPlaces, settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
 import { findNamedOrganisations, settleOrganisations, withKnownStarts } from './named-organisations.ts';
@@ -55,5 +55,6 @@ export function* namedByTextWork(
   yield;
   const familiar = yield* findGivenNames(text, whole);
   yield;
-  return settleAddresses(text, [...whole, ...familiar]);
+  const all = [...whole, ...familiar];
+  return settleAddresses(text, [...all, ...findUnlabeledPlaces(text, all)]);
 }

@@ -1,6 +1,7 @@
 // Organisations that the text itself shows by the end of their names: a legal form, a bank's branch, a school. The name
 // model often stops in the middle of a long name.
 import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import { findPatternMatches } from '../../entities/literal-finder.ts';
 import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
 import { isOrgFragment } from '../../entities/org-name-validation.ts';
 import { wordsOf } from '../dictionary.ts';
@@ -14,7 +15,7 @@ import { BEGINS_WITH_REGION, isLead, nameStart } from './org-name-start.ts';
 
 // ---- Full names
 
-const BRANCH = '(?:分公司|支公司|分行|支行|分社|支社|营业部|营业所|营业室|分理处|储蓄所|信用社)';
+const BRANCH = '(?:分公司|支公司|中支|分行|支行|分社|支社|营业部|营业所|营业室|分理处|储蓄所|信用社)';
 const CHARACTER = '[\\u4e00-\\u9fa5A-Za-z0-9（）()·&]';
 /** A line of a PDF may end inside a name. */
 const wrapped = (name: string) => [...name].join('\\n?');
@@ -25,6 +26,8 @@ const LEGAL_FORM = new RegExp(
     wrapped('律师事务所'),
     '会计师事务所|公证处|[（(](?:有限合伙|普通合伙|特殊普通合伙)[）)]',
     '银行(?:股份有限公司)?|农商行|信用(?:合作)?联社',
+    // 平安财险柳州中支
+    '财险|产险|寿险|人寿(?!命)',
     '(?:经营|门市|批发|零售|私营|服务)部|加工[坊厂店]|工作室|合作社|批发行|商行|花坊|大排档',
     '(?:公安|司法|财政|民政|教育|税务|审计|统计|水利|林业|海洋|市场监督管理|生态环境|自然资源|城市管理|住房和城乡建设|人力资源和社会保障|卫生健康|交通运输|农业农村|应急管理|医疗保障|综合行政执法)局(?:[\\u4e00-\\u9fa5]{2,6}分局)?',
   ].join(
@@ -33,7 +36,7 @@ const LEGAL_FORM = new RegExp(
   'g',
 );
 const OTHER_ENDING =
-  /(?:信用社|小学|中学|大学|学院|幼儿园|医院|餐馆|餐厅|饭店|饭庄|酒店|酒楼|茶楼|宾馆|旅社|超市|药店|养老院|敬老院|加油站|驾校|诊所|门诊部|研究院|研究所|设计院|科学院|商店|协会|商会|基金会)(?![生前后内里外教管服]|[\u4e00-\u9fa5]{0,2}[路街道巷])/g;
+  /(?:信用社|小学|中学|大学|学院|幼儿园|医院|餐馆|餐厅|饭店|饭庄|酒店|酒楼|茶楼|宾馆|旅社|超市|药店|养老院|敬老院|加油站|驾校|诊所|门诊部|研究院|研究所|设计院|科学院|商店|协会|商会|基金会|工程[处队]|营业部)(?![生前后内里外教管服]|[\u4e00-\u9fa5]{0,2}[路街道巷])/g;
 const LONGEST_STEM = 40;
 /** Only a full line is broken inside a name; a short one ends with it. */
 const STEM = new RegExp(`(?:${CHARACTER}|(?<=[^\\n]{18}[\\u4e00-\\u9fa5])\\n(?=[\\u4e00-\\u9fa5]))+$`);
@@ -55,12 +58,14 @@ export function findNamedOrganisations(text: string): PIIMatch[] {
   let reached = 0;
   for (const { index, 0: form } of text.matchAll(LEGAL_FORM)) {
     const end = index + form.length;
-    const stem = STEM.exec(text.slice(Math.max(reached, index - LONGEST_STEM), index))?.[0] ?? '';
+    const run = STEM.exec(text.slice(Math.max(reached, index - LONGEST_STEM), index))?.[0] ?? '';
+    // 打到我桂林银行的卡上
+    const stem = BANK.test(form) ? run.replace(/^.*[我你他她]们?/s, '') : run;
     const bank = BANK.test(form) ? KNOWN_BANK.exec(stem + form)?.index : undefined;
     const start = index - stem.length + (bank ?? nameStart(stem));
     const name = text.slice(start, end);
     if (start >= index && !BANK.test(form)) continue;
-    if (BANK.test(form) && !isBank(name)) continue;
+    if (BANK.test(form) && !isBank(name) && !isLocalBank(text, name, end)) continue;
     if (NO_NAME.test(name) || name.replace(/\s/g, '').length < 4 || isUnbalanced(name)) continue;
     if (isOrgFragment(name.replace(/\s/g, ''))) continue;
     found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
@@ -68,11 +73,32 @@ export function findNamedOrganisations(text: string): PIIMatch[] {
   }
   const known = new SpanIndex<TextSpan>();
   for (const { position } of found) known.add(position, position);
+  for (const bank of findBanksOfBranches(text, found)) {
+    if (known.overlaps(bank.position)) continue;
+    known.add(bank.position, bank.position);
+    found.push(bank);
+  }
   found.push(...findOtherOrganisations(text, known));
   for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) {
     found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));
   }
   return found;
+}
+
+// 青禾银行芜湖镜湖支行, 青禾银行股份有限公司
+const BANK_OF_BRANCH = /^[\u4e00-\u9fa5]{2,8}?银行(?=[\u4e00-\u9fa5])/;
+
+/** 青禾银行 alone, where the text names one of its branches. */
+function findBanksOfBranches(text: string, organisations: readonly PIIMatch[]): PIIMatch[] {
+  const banks = new Set(organisations.flatMap(({ original }) => BANK_OF_BRANCH.exec(original) ?? []));
+  return [
+    ...findPatternMatches(
+      text,
+      [...banks].filter((bank) => !NO_NAME.test(bank)),
+    ).values(),
+  ]
+    .flat()
+    .map(({ start, end }) => orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
 }
 
 /** Schools, inns and shops have no legal form in their names, so something else has to show that one is named. */
@@ -103,6 +129,15 @@ function isProperName(stem: string): boolean {
 /** 文武斌银行账户: an account at a bank, not a bank of that name. */
 function isBank(name: string): boolean {
   return BANK_NAME.test(name) || BRANCH_END.test(name);
+}
+
+/** 在青禾银行的贷款: characters that make no word name the bank, unless it is somebody's account there. */
+function isLocalBank(text: string, name: string, end: number): boolean {
+  return (
+    /^[\u4e00-\u9fa5]{2,4}银行$/.test(name) &&
+    !/^(?:[账帐卡流转存柜]|客户)/.test(text.slice(end, end + 2)) &&
+    isProperName(name.slice(0, -2))
+  );
 }
 
 function isUnbalanced(name: string): boolean {

@@ -3,6 +3,7 @@
 // something is a name, however rare it is and whatever else the word may mean.
 import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
 import { findPatternMatches } from '../../entities/literal-finder.ts';
+import { NON_PERSON_NAME_WORDS } from '../../entities/non-person-name-words.ts';
 import { matchSurname } from '../../entities/surnames.ts';
 import { isTransliteratedName } from '../../entities/transliterated-names.ts';
 import { BlacklistManager } from '../../entities/word-lists.ts';
@@ -31,11 +32,11 @@ const INTRODUCTION = new RegExp(
 
 // 实到董事5人：, 主持人：, 董事签字：
 const FIELD =
-  /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|代表|经手|律师)(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}/g;
+  /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|代表|经手|复核|律师)(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}/g;
 
 // 绰号“税老幺”
 const NICKNAME =
-  /(?:绰号|外号|别名|又名|曾用名|化名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>[\u4e00-\u9fa5·]{2,6}(?:[”"'’]?、[“"'‘]?[\u4e00-\u9fa5·]{2,6}){0,3})(?=[”"'’）)，,。；;、])/dg;
+  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>[\u4e00-\u9fa5·]{2,6}(?:[”"'’]?、[“"'‘]?[\u4e00-\u9fa5·]{2,6}){0,3})(?=[”"'’）)，,。；;、\s]|$)/dg;
 
 // 2023年10月5日 09:12 阿依古丽, or the name before the time
 const MOMENT =
@@ -52,9 +53,10 @@ const SPEAKER = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[：:]/dgm;
 const DIRECTORY_LINE = /^[ \t\u3000]{0,8}(?<name>[\u4e00-\u9fa5]{2,4})[（(][^（）()\n]{1,16}[）)][：:]/dgm;
 
 /** 项目负责人磨练认为: only people do this. */
-const SPEAKS = /^(?:认为|表示|声称|辩称|诉称|陈述|主张|答复|提名|承认|承诺|签名|签字)/;
+const SPEAKS =
+  /^[都也均]?(?:认为|表示|声称|辩称|诉称|陈述|主张|答复|提名|承认|承诺|签名|签字|在场|当场|作证|提供|出具|垫付|签署|保管|告诉|说(?![明法服])|称)/;
 /** Surnames that begin many more sentences than names. */
-const SENTENCE_SURNAMES =
+export const SENTENCE_SURNAMES =
   '向于经应和全时成能从有相关同须别常单都空连通支管解公充随依降初原达补占种起但望居终暨';
 
 // 由瞿麦、占必成、易建签收
@@ -63,7 +65,7 @@ const LONGEST_NAME = 4;
 
 // 通过上官婉秋的账户: nothing else begins like this
 const COMPOUND_SURNAME =
-  /欧阳|上官|诸葛|司马|司徒|夏侯|皇甫|尉迟|公孙|慕容|令狐|宇文|端木|独孤|南宫|轩辕|钟离|申屠|赫连|澹台|呼延/g;
+  /欧阳|上官|诸葛|司马|司徒|夏侯|皇甫|尉迟|公孙|慕容|令狐|宇文|端木|独孤|南宫|轩辕|钟离|申屠|赫连|澹台|呼延|太史|淳于|闾丘|漆雕|亓官|相里|拓跋|完颜|万俟/g;
 
 // 克劳斯·韦伯（Klaus Weber）
 const LATIN_BESIDE_CHINESE =
@@ -76,6 +78,31 @@ const LATIN_SIGNATURE =
 // 向官小丽转账
 const BETWEEN_WORDS =
   /(?:[向给找经由与跟替被]|通过)(?=(?<name>[\u4e00-\u9fa5]{3})(?:借款|借钱|转账|转款|汇款|打款|催款|催要|催讨|支付|付款|还款|交付|介绍|出具|出借|购买|出售|发送|打电话|的账户|的银行|名下))/dg;
+
+// 明亮	0731-58221907: the row of a list of contacts
+const BEFORE_NUMBER =
+  /(?<=^|[\t\u3000|]| {2})(?<name>[\u4e00-\u9fa5]{2,4})(?=[ \t\u3000|]{1,6}(?:1[3-9]\d{9}|0\d{2,3}-?\d{7,8})(?!\d))/dgm;
+
+// 被询问人先开慧　性别女: whatever the surname is
+const BEFORE_SEX =
+  /(?:[人告员者方]|姓名)[：: \u3000]{0,3}(?<name>[\u4e00-\u9fa5]{2,4})(?=[ \u3000，,（(]{1,3}(?:性别|[男女](?![\u4e00-\u9fa5])))/dg;
+
+// 兰若琳律师, 王医生
+const BEFORE_TITLE =
+  /(?<=^|[\s，。；、：“"（(和与找给向请让跟]|当时|隔壁)(?!当时|隔壁)(?<name>[\u4e00-\u9fa5]{1,3})(?:律师|法官|警官|医生|老师|师傅|会计|经理|主任)/dgm;
+
+// 小马哥，你们的货款
+const ADDRESSED =
+  /(?<=^|[\s，。！？、：“"])(?<name>[小老大阿]?(?<surname>[\u4e00-\u9fa5])[哥姐叔姨嫂总])(?=[，,！!、说你我]|$)/dgm;
+
+// 其中甘草等5人
+const AMONG_OTHERS =
+  /(?<=[，。、中有及和与由])(?<name>[\u4e00-\u9fa5]{2,3})(?=等(?:\d{1,4}|[一二三四五六七八九十]{1,3})[人名户])/dg;
+
+// 我妹金花: in families the surname is left out. Many such names are words too, so the last character has to be one that
+// given names end with.
+const RELATIVE_WITHOUT_SURNAME =
+  /(?:[我你他她您咱](?:[大二三小表堂]?[哥弟姐妹嫂叔舅姑姨爸妈]|媳妇|老婆|老公|儿子|女儿)|媳妇|表[哥弟姐妹]|堂[哥弟姐妹])(?=(?<name>(?!参军|坚强|勉强|美丽|优秀)[\u4e00-\u9fa5][花芳英兰凤霞娟秀玲梅燕丽芬莲珍翠芹娃宝军强勇刚伟龙虎柱锁栓旺涛峰杰]))/dg;
 
 const LIST_MARK = /^[、，,；; \t\u3000]{1,8}|^[和及与]/;
 /** Names that stand under each other behind one label. */
@@ -120,6 +147,41 @@ export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
     if (matchSurname(groups!.name!) && personNameEnd(text, start) === end && isName(groups!.name!))
       add(start, end, 'role_line');
   }
+  for (const pattern of [BEFORE_NUMBER, AMONG_OTHERS]) {
+    for (const { groups, indices } of text.matchAll(pattern)) {
+      const name = groups!.name!;
+      const isPerson = matchSurname(name, 'full') && isName(name) && !ROLES.includes(name);
+      if (isPerson && !NON_PERSON_NAME_WORDS.has(name)) add(...indices!.groups!.name!, 'role_line');
+    }
+  }
+  for (const { groups, indices } of text.matchAll(BEFORE_SEX)) {
+    if (isName(groups!.name!) && !isMadeOfWords(groups!.name!)) add(...indices!.groups!.name!, 'role_line');
+  }
+  for (const { groups, indices } of text.matchAll(ADDRESSED)) {
+    const { name, surname } = groups!;
+    if (
+      matchSurname(surname!) &&
+      !SENTENCE_SURNAMES.includes(surname!) &&
+      (name!.length > 2 || !isDictionaryWord(name!))
+    )
+      add(...indices!.groups!.name!, 'nickname');
+  }
+  for (const { 0: title, groups, indices } of text.matchAll(BEFORE_TITLE)) {
+    const name = groups!.name!;
+    const [start, end] = indices!.groups!.name!;
+    if (
+      SENTENCE_SURNAMES.includes(name[0]!) ||
+      !matchSurname(name, name.length > 1 ? 'full' : 'conservative')
+    )
+      continue;
+    if (name.length === 1) add(start, end + title.length - name.length, 'role_line');
+    else if (isName(name) && !isDictionaryWord(name) && !/[我你他她找请问]/.test(name))
+      add(start, end, 'role_line');
+  }
+  yield;
+  for (const { indices } of text.matchAll(RELATIVE_WITHOUT_SURNAME))
+    add(...indices!.groups!.name!, 'nickname');
+  yield;
   for (const { index, 0: name } of text.matchAll(LATIN_BESIDE_CHINESE))
     add(index, index + name.length, 'role_line');
   for (const { index, 0: name } of text.matchAll(LATIN_SIGNATURE))
@@ -229,11 +291,17 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
   const latin = isField && LATIN_NAME.exec(text.slice(start, start + 64))?.[0];
   if (latin && !/(?:Limited|Ltd|LLC|GmbH|Inc|Corp|Company|PLC|Bank|Group)\b/.test(latin))
     return start + latin.length;
+  // 同学小胖说
+  const familiar = text.slice(start, start + 2);
+  const isFamiliar = /^[小阿][\u4e00-\u9fa5]$/.test(familiar) && !isDictionaryWord(familiar);
+  if (isFamiliar && (!HAN.test(text.charAt(start + 2)) || isFunctionWord(text, start + 2))) return start + 2;
   const end = personNameEnd(text, start);
   if (end !== undefined && isName(text.slice(start, end))) {
     const isWhole = !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2));
-    const isSpeaking = SPEAKS.test(text.slice(end, end + 2));
-    if (isWhole || isSpeaking || (!isField && !mayBeSentence(text.slice(start, end)))) return end;
+    const isSpeaking = SPEAKS.test(text.slice(end, end + 3));
+    // 员工佟话、管用应与: the list says that its last member is a person too.
+    const endsList = text[start - 1] === '、' && isFunctionWord(text, end);
+    if (isWhole || isSpeaking || endsList || (!isField && !mayBeSentence(text.slice(start, end)))) return end;
   }
   if (!isField) return undefined;
   // 阿依古丽 has no surname, and 安然 is a word; a field holds a name all the same.
@@ -251,7 +319,11 @@ function isMadeOfWords(text: string): boolean {
   return wordsOf(text).every(({ word }) => word.length > 1);
 }
 
+// 给儿子买婚房
+const PURCHASE = /^买.{0,2}[房车票药菜货酒烟单]$/;
+
 export function isName(text: string): boolean {
+  if (PURCHASE.test(text)) return false;
   if (isTransliteratedName(text) && !isDictionaryWord(text)) return true;
   const { combinedNameBlacklist } = BlacklistManager.getInstance();
   if (!isPlausibleNameToken(text) || isPersonNameNoise(text) || combinedNameBlacklist.has(text)) return false;

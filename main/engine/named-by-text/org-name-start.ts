@@ -12,7 +12,7 @@ const WORDS_BEFORE: ReadonlySet<string> = new Set(
     投诉 举报 查处 已经 作为 委托 接受 指派 起诉 通过 经过 支付 付给 支付给 汇入 转入 转账 存入 收到 签订 就读 就读于 入住 前往 位于 关于 根据 属于 以及 或者 判令 责令 要求
     请求 申请 查封 冻结 划拨 驳回 撤销 办理 发现 同时 持有 名下 担任 任职 就职 入职 供职 受雇 代表 所在 所属 认为 证明 提供 提交 开立 开设 借款 欠款 出具 加盖 介绍 联系
     通知 告知 作出 派遣 聘请 聘任 承包 挂靠 向其 再向 改判 其中 其余 涉案 案涉 本案 上述 前述 关联 全资 子公司 母公司 发给 寄给 交给 借给 转给 开票 发票 抬头 单位 名称 户名
-    开户行 公司 律师 经理 员工 股东 法定 代表人 负责人 先生 女士 号 元 年 月 日
+    开户行 公司 律师 经理 员工 股东 法定 代表人 负责人 先生 女士 号 元 年 月 日 出资 设立 成立 收购 入股 即
   `),
 );
 const REGION = new RegExp(REGION_NAMES.join('|'), 'g');
@@ -23,14 +23,25 @@ const COMMON_LEAD = /^(?:[\u4e00-\u9fa5]{2}|[现已尚曾再又仅均将故遂�
 const LEADS_ON = /^[\u4e00-\u9fa5][是向与由给对在于被把]$/;
 /** What many companies do, and none is called. */
 export const TRADES_ONLY =
-  /^(?:科技|技术|信息|网络|软件|电子|智能|贸易|商贸|实业|投资|控股|管理|咨询|服务|文化|传媒|传播|建设|工程|建筑|装饰|设计|物流|运输|餐饮|酒店|旅游|发展|股份|集团|产业|资产|基金|金融|保险|生物|医药|环保|能源|材料|制造|设备|机械|食品|农业|教育|体育|广告|开发)+$/;
+  /^(?:科技|技术|信息|网络|软件|电子|智能|贸易|商贸|实业|投资|控股|管理|咨询|服务|文化|传媒|传播|建设|工程|建筑|装饰|设计|物流|运输|餐饮|酒店|旅游|发展|股份|集团|产业|资产|基金|金融|保险|生物|医药|环保|能源|材料|制造|设备|机械|食品|农业|教育|体育|广告|开发|数据|供应链|人力|资源|劳务|纺织|服装|医疗|物业|置业|地产|创业|资本)+$/;
+
+// 开户行贵州银行毕节支行: the dictionary takes these labels apart.
+const ACCOUNT_LABEL = /(?:开户名称?|开户行|开户银行|账户名称?|户名|收款单位|付款单位|收款行)[为是]?/g;
+
+function lastLabelEnd(text: string): number {
+  let end = 0;
+  for (const { index, 0: label } of text.matchAll(ACCOUNT_LABEL)) end = index + label.length;
+  return end;
+}
 
 /** Where in the text before a legal form the name begins: behind the last word that no name holds. */
 export function nameStart(stem: string): number {
-  const party = lastPartyEnd(stem);
+  const party = Math.max(lastPartyEnd(stem), lastLabelEnd(stem));
   let start = party;
   for (const { index, word } of wordsOf(stem.slice(party))) {
     const after = party + index + word.length;
+    // 劳务派遣有限公司
+    if (word === '派遣' && after === stem.length) continue;
     // 财付通支付科技有限公司: what is left has to name something.
     if ((WORDS_BEFORE.has(word) || LEADS_ON.test(word)) && !TRADES_ONLY.test(stem.slice(after)))
       start = after;
@@ -45,12 +56,14 @@ function leadBeforeRegion(stem: string): number {
   const region = [...stem.matchAll(REGION)].at(0);
   if (!region || region.index === 0) return 0;
   const lead = stem.slice(0, region.index);
+  // 国家税务总局湘潭市税务局
+  if (/(?:总局|总公司|集团)$/.test(lead)) return 0;
   const isCommon = wordsOf(lead).every(({ word }) => COMMON_LEAD.test(word) && !TRADES_ONLY.test(word));
   return isCommon && wordsOf(stem).some(({ index }) => index === region.index) ? region.index : 0;
 }
 
 /** Whether a text holds nothing but words that lead to a name. */
 export function isLead(text: string): boolean {
-  const rest = text.slice(lastPartyEnd(text));
+  const rest = text.slice(Math.max(lastPartyEnd(text), lastLabelEnd(text)));
   return rest === '' || wordsOf(rest).every(({ word }) => WORDS_BEFORE.has(word));
 }

@@ -2,20 +2,36 @@
 // be any word, so the full name has to be known first.
 import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
 import { findPatternMatches } from '../../entities/literal-finder.ts';
-import { wordsOf } from '../dictionary.ts';
+import { BlacklistManager } from '../../entities/word-lists.ts';
+import { isDictionaryWord, wordsOf } from '../dictionary.ts';
 import { SpanIndex } from '../span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
 import { nameMatch } from './named-people.ts';
 import { BEGINS_WITH_REGION, TRADES_ONLY } from './org-name-start.ts';
+import { ROLES } from './person-roles.ts';
 
 // （以下简称“冀东果业”）
 const DEFINITION =
   /[（(，,](?:以下|下文|下)?(?:简称|统称|称)(?:为|作)?[：:]?\s?(?:[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']|(?<plain>[\u4e00-\u9fa5A-Za-z0-9]{2,12})(?=[）)，,。；;]))/dg;
+// 或"萤火虫科技"
+const OTHER_FORM = /^\s?(?:或者?|、|及|和)\s?[“"「『‘'](?<quoted>[^”"」』’'\n]{2,20})[”"」』’']/;
 const GENERIC =
   /^(?:[甲乙丙丁戊]方|[本该贵我其].*|双方|各方|公司|.*(?:合同|协议|方案|制度|办法|规定|条例|法|解释|项目|工程|房屋|借款|债权|标的|产品|商标|专利|作品|软件|平台|系统|车辆|土地|地块|事故|证据|报告|款项|案件|决定|判决))$/;
+// 福州三坊文化传播有限公司（"三坊文化"）
+const BARE_DEFINITION = /[（(][“"「『](?<quoted>[^”"」』\n]{2,12})[”"」』](?=[）)]|或)/dg;
 const BEFORE_DEFINITION = 48;
 const DEFINED = 0.93;
+
+/** 目标公司, 债务人: what the company is in this contract, and no name. */
+function isGeneric(shortForm: string): boolean {
+  return (
+    GENERIC.test(shortForm) ||
+    ROLES.includes(shortForm) ||
+    BlacklistManager.getInstance().isBlacklisted(shortForm) ||
+    BlacklistManager.getInstance().isOrgBlacklistedNonLitigationOnly(shortForm)
+  );
+}
 
 /** Each short form that the text defines for an organisation or person that was found, wherever it stands. */
 export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
@@ -24,11 +40,18 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
     if (match.type === 'org_name' || match.type === 'name_cn') ends.set(match.position.end, match);
   }
   const defined = new Map<string, PIIMatch>();
-  for (const { index, groups } of text.matchAll(DEFINITION)) {
-    const shortForm = (groups!.quoted ?? groups!.plain!).trim();
+  const bare = [...text.matchAll(BARE_DEFINITION)].filter(
+    ({ index }) => ends.get(index)?.type === 'org_name',
+  );
+  for (const { index, 0: definition, groups } of [...text.matchAll(DEFINITION), ...bare]) {
     const subject = subjectOf(text, index, ends);
-    if (subject && !GENERIC.test(shortForm) && shortForm !== subject.original)
-      defined.set(shortForm, subject);
+    const behind = index + definition.length;
+    const other = OTHER_FORM.exec(text.slice(behind, behind + 32))?.groups?.quoted;
+    for (const form of [groups!.quoted ?? groups!.plain!, other ?? '']) {
+      const shortForm = form.trim();
+      if (subject && shortForm && !isGeneric(shortForm) && shortForm !== subject.original)
+        defined.set(shortForm, subject);
+    }
   }
   const taken = new SpanIndex<PIIMatch>();
   for (const match of matches) taken.add(match.position, match);
@@ -62,7 +85,8 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
 
 // ---- Short forms that nobody defined
 
-const LEGAL_ENDING = /(?:有限责任公司|股份有限公司|集团有限公司|有限公司|集团公司|公司)$/;
+const LEGAL_ENDING =
+  /(?:有限责任公司|股份有限公司|集团有限公司|有限公司|集团公司|公司|[（(](?:有限|普通|特殊普通)合伙[）)])$/;
 const PLACE = /^(?:[\u4e00-\u9fa5]{2,8}?[省市县区州旗])+/;
 const LONGEST_START = 6;
 const ACRONYM = 4;
@@ -99,8 +123,11 @@ export function findOtherShortForms(text: string, matches: readonly PIIMatch[]):
   const found: PIIMatch[] = [];
   // 石榴公司 is part of 小石榴公司.
   for (const [form, { seen, free }] of [...forms].sort(([a], [b]) => b.length - a.length)) {
-    // Four characters may come together by chance once.
-    if (seen < 2) continue;
+    // Four characters may come together by chance once, but 红珊瑚 is a company where the text also has 红珊瑚资本.
+    const isBrand = () =>
+      form.length > 2 &&
+      found.some(({ original }) => original.length > form.length && original.startsWith(form));
+    if (seen < 2 && !isBrand()) continue;
     for (const span of free.filter((place) => !taken.overlaps(place))) {
       taken.add(span, span);
       found.push(orgMatch(text, span, 0.88, shortFormOf(form)));
@@ -159,6 +186,11 @@ function readShortForm(text: string, start: number, core: string): ShortForm {
   // 墨竹生物 for 墨竹生物科技有限公司, 海南椰风寨 for 海南椰风寨酒店有限公司
   const hasRegion = /^中国|^中华/.test(core) || BEGINS_WITH_REGION.test(core);
   if (shared >= (hasRegion ? ACRONYM + 1 : ACRONYM)) return { end: start + shared, isSure: true };
+  // 萤火虫科技 for 萤火虫智能科技有限公司
+  const trade = text.slice(start + shared, start + shared + 2);
+  if (shared === 3 && TRADES_ONLY.test(trade)) return { end: start + shared + 2, isSure: true };
+  const isBrand = shared === 3 && TRADES_ONLY.test(core.slice(shared).replace(/合伙企业$/, ''));
+  if (isBrand) return { end: start + shared, isSure: !isDictionaryWord(core.slice(0, shared)) };
   let from = 1;
   const isAcronym = [...text.slice(start + 2, start + ACRONYM)].every(
     (character) => (from = core.indexOf(character, from + 1)) > 0,

@@ -11,13 +11,13 @@ const WINDOW = 10;
 
 // Stand behind a name, hardly ever in one
 const FUNCTION_CHARACTERS =
-  '啊吧呢吗呀哦会去没才就的与及向对在于被把由给让不未已将曾并称说是系则还从到且但或这那你我他她也均以为因等';
-const NEVER_GIVEN = new Set('的与及向对在于被把给让不未已将称说是但或也这那你我他她');
+  '啊吧呢吗呀哦会去没才就的与及向对在于被把由给让不未已将曾并称说是系则还从到且但或这那你我他她也均以为因等骑';
+const NEVER_GIVEN = new Set('都了骑的与及向对在于被把给让不未已将称说是但或也这那你我他她');
 /** Verbs of legal texts that the dictionary takes apart. */
 const VERBS: ReadonlySet<string> = new Set(
   words(`
     独任 家被 家里 家中 家人 名下 签收 签字 签名 签署 签订 出具 出庭 到庭 作为 作出 担任 接听 邀约 退赔 收取 收到 借给 转给 付给 驾车 持有 所有 所称 所述 涉嫌 一案 犯罪
-    自愿 自行
+    自愿 自行 应当 应与 应于 应向 应在 应按 应付 曾于 曾在 曾向 曾经 曾任
   `),
 );
 /** Given names that hold such a character all the same. */

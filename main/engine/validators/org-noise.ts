@@ -26,7 +26,7 @@ const SHORT_ORG_ENDINGS = words('公司 银行 法院 集团 中心');
 
 // 深圳市, 已将砂石
 const BARE_REGION = /^[\u4e00-\u9fa5]{2,3}[省市县区]$/;
-const SENTENCE_START = /^(?:已|将|未|并|且|故|遂|仍|均)[\u4e00-\u9fa5]{1,5}$/;
+const SENTENCE_START = /^(?:已|将|未|并|且|故|遂|仍|均|那?[我你他她])[\u4e00-\u9fa5]{1,5}$/;
 
 const PERIOD = /^\d{4}年(?:度|第[一二三四]季度|\d{1,2}月|\d{1,2}-\d{1,2}月?)$/; // 2023年第一季度
 const YEARS = /^\d{4}(?:-\d{4})?年?$/; // 2022-2023

@@ -1,4 +1,5 @@
 import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
+import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
 import { contains } from '../match-list.ts';
 import { anyOf, DIGIT_LIKE, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
 import { debugData } from './debug-data.ts';
@@ -16,7 +17,7 @@ const ACCOUNT_CONTEXT = new RegExp(
     anyOf('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
 );
 // 账号1102020409000312867, 转这张卡 6228…: nothing but its place says that the word before the number is its label.
-const LABEL_DIRECTLY_BEFORE = /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?)[\s，,：:（(]{0,4}$/;
+const LABEL_DIRECTLY_BEFORE = /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?|[支分]行)[\s，,：:（(]{0,4}$/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 
@@ -83,14 +84,43 @@ function maskAccount(digits: string): string {
   return digits.slice(0, 4) + '****'.repeat(Math.floor((digits.length - 8) / 4)) + digits.slice(-4);
 }
 
+// 交易日期  金额  对方户名  对方账号
+const ACCOUNT_COLUMN = /[ \t\u3000|](?:[对收付]方)?(?:银行)?(?:账号|帐号|卡号|账户)(?=[ \t\u3000|\r]|$)/;
+const COLUMNS = /[^ \t\u3000|]+(?:[ \t\u3000|]+|$)/g;
+const SHORTEST_IN_COLUMN = 15;
+
+/** The rows below a heading that names a column of accounts, up to the next empty line. */
+function accountTables(text: string): TextSpan[] {
+  const tables: TextSpan[] = [];
+  let start = 0;
+  let isOpen = false;
+  for (const line of text.split('\n')) {
+    const end = start + line.length;
+    if (isOpen && line.trim() !== '') tables.at(-1)!.end = end;
+    else isOpen = false;
+    const isHeading = !isOpen && line.length < 400 && !/[：:。]/.test(line) && ACCOUNT_COLUMN.test(line);
+    if (isHeading && line.match(COLUMNS)!.length > 2) {
+      tables.push({ start: end, end });
+      isOpen = true;
+    }
+    start = end + 1;
+  }
+  return tables;
+}
+
 export const findBankCards: MustRedactRule = (text, findings) => {
+  const tables = accountTables(text);
+  let table = 0;
   for (const { 0: candidate, index: start } of text.matchAll(CARD_CANDIDATE)) {
     const original = trimTails(text, candidate, start);
     const digits = original.replace(/\D/g, '');
     if (!isAccountLength(digits)) continue;
     const end = start + candidate.length;
     const before = text.slice(Math.max(0, start - CONTEXT_BEFORE), start);
+    while (table < tables.length && tables[table]!.end < end) table += 1;
+    const isInTable = digits.length >= SHORTEST_IN_COLUMN && start > (tables[table]?.start ?? end);
     const hasContext =
+      isInTable ||
       LABEL_DIRECTLY_BEFORE.test(before) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
     const hasCheckDigit = passesLuhn(digits);

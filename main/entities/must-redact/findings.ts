@@ -25,6 +25,15 @@ export type MustRedactRule = (
   options: MustRedactOptions,
 ) => LongWork<void> | void;
 
+/** One text for each rule: a long document has many thousands of findings, and each would keep its own. */
+const SOURCES = new Map<string, string>();
+
+function sourceOf(rule: string): string {
+  let source = SOURCES.get(rule);
+  if (source === undefined) SOURCES.set(rule, (source = `must_redact:${rule}`));
+  return source;
+}
+
 /** What the pass has found so far. */
 export class Findings extends MatchList {
   private readonly pageNumber: number | undefined;
@@ -42,8 +51,9 @@ export class Findings extends MatchList {
       masked,
       position: { start, end: finding.end ?? start + original.length },
       confidence,
-      meta: { source: `must_redact:${rule}`, ruleId, ...meta },
+      meta: { source: sourceOf(rule), ruleId },
     };
+    if (meta) Object.assign(match.meta, meta);
     if (this.pageNumber !== undefined) match.pageNumber = this.pageNumber;
     this.addMatch(match);
   }
