@@ -54,11 +54,13 @@ async function takeWholeRoad(): Promise<void> {
     async (paths) => {
       const { registerSource, detectOnly, apply } = window.pelno!.desensitization;
       const source = await registerSource({ filePath: paths.filePath });
-      if (!source.success) return source;
+      if (!source.success) return { success: false, error: source.error };
       const { sourceRef } = source;
       const detection = (await detectOnly({ sourceRef, enabledRules: [] })) as DetectOnlyResult;
       const { matches, _tempDocxPath } = detection;
-      return apply({ sourceRef, matches, _tempDocxPath, outputPath: paths.masked });
+      const answer = await apply({ sourceRef, matches, _tempDocxPath, outputPath: paths.masked });
+      // The rest of the answer is long, and the page has it already.
+      return answer.success ? { success: true } : { success: false, error: answer.error };
     },
     { filePath, masked },
   );

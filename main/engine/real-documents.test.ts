@@ -1,30 +1,14 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type ExpectedFinding, loadDocuments } from '../../tests/documents/corpus.ts';
-import { normalizeForMatch } from '../canonical/normalize-for-match.ts';
-import {
-  applyAddressLabelAnchors,
-  resolveOverlappingNameMatches,
-} from '../canonical/tables/table-text-reconcile.ts';
-import { normalizeForMatching, normalizeNumericConfusables } from '../canonical/tables/text-utilities.ts';
 import { checkMatchIntegrity } from '../entities/match-integrity.ts';
+import { plugInDocumentServices } from '../shell/document-services.ts';
 import { EngineFactory } from './engine-factory.ts';
 import { disposeNerService } from './ner/ner-service.ts';
-import { plugInPipelineServices } from './pipeline-services.ts';
 
 // What a lawyer hands in, read by the whole engine with the real name model. A name that one place shows has to be
 // covered at every place: one that stays readable gives the person away.
 
-beforeAll(() => {
-  plugInPipelineServices({
-    text: {
-      normalizeForMatch,
-      resolveOverlappingNameMatches,
-      applyAddressLabelAnchors,
-      normalizeNumericConfusables,
-      normalizeForMatching,
-    },
-  });
-});
+beforeAll(plugInDocumentServices);
 afterAll(() => {
   vi.unstubAllEnvs();
   disposeNerService();

@@ -40,7 +40,7 @@ interface Evidence {
 
 const CONFIDENCE = 0.98;
 
-/** The evidence of each cell that has any, by `tableCellKey`. */
+/** The evidence of the cells, by `tableCellKey`. */
 export function collectVisualTableEvidence(cells: readonly VisualTableCell[]): Map<string, PIIMatch[]> {
   const tables = labelledTables(cells);
   const glossary = readGlossary(tables);

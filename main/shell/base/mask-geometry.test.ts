@@ -20,7 +20,7 @@ it('turns any rotation to a quarter turn', () => {
 });
 
 describe('the boxes of a reviewed match', () => {
-  it('come from the first list that has any', () => {
+  it('come from the first list with boxes', () => {
     expect(matchBoxes({ meta: { bboxes: [], bbox: box } })).toEqual([box]);
     expect(matchBoxes({ meta: { bboxes: [], bbox: box }, _splitBboxes: [box, box] })).toHaveLength(2);
     expect(matchBoxes({})).toEqual([]);
