@@ -44,7 +44,7 @@ const EVENT_WORDS: [pattern: RegExp, event: keyof PowerEvents][] = [
   [/^SessionUnlock$|Session\.Unlock \(/, 'unlock-screen'],
 ];
 
-export function powerEvent(line: string): keyof PowerEvents | undefined {
+function powerEvent(line: string): keyof PowerEvents | undefined {
   return EVENT_WORDS.find(([pattern]) => pattern.test(line))?.[1];
 }
 

@@ -21,7 +21,7 @@ export const UNIT_ROLES = [
   'auxiliary',
   'unknown',
 ] as const;
-export const QUALITY_SOURCES = ['native_text', 'ocr', 'visual', 'import'] as const;
+const QUALITY_SOURCES = ['native_text', 'ocr', 'visual', 'import'] as const;
 export const WARNING_CODES = [
   'low-confidence',
   'ocr-degraded',
@@ -34,7 +34,7 @@ export const WARNING_CODES = [
   'manual-rotation-applied',
   'legacy-format-shim',
 ] as const;
-export const DOCUMENT_FORMATS = ['pdf', 'docx', 'md', 'xlsx', 'image'] as const;
+const DOCUMENT_FORMATS = ['pdf', 'docx', 'md', 'xlsx', 'image'] as const;
 export const ASSEMBLY_POLICIES = ['linear-v1', 'pdf-layout-aware-v1'] as const;
 export const WATERMARK_SIDECAR = 'pdf.watermarks';
 

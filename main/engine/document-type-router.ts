@@ -4,14 +4,7 @@ import { type DocumentEvidence, gatherEvidence, RULING_OR_MEDIATION } from './do
 import { countPhrases } from './phrase-count.ts';
 import type { DetectionStrategy } from './strategies/base-strategy.ts';
 
-export const DOCUMENT_TYPES = [
-  'complaint',
-  'reply',
-  'judgment',
-  'contract',
-  'official_letter',
-  'other',
-] as const;
+const DOCUMENT_TYPES = ['complaint', 'reply', 'judgment', 'contract', 'official_letter', 'other'] as const;
 
 /**
  * "complaint" holds everything that a party or a prosecutor files, transcripts included; "contract" also holds the
@@ -34,7 +27,7 @@ export interface PageTypeDetection {
   confidence: number;
 }
 
-export function emptyScores(scores: Partial<DocumentTypeScores> = {}): DocumentTypeScores {
+function emptyScores(scores: Partial<DocumentTypeScores> = {}): DocumentTypeScores {
   return { complaint: 0, reply: 0, judgment: 0, contract: 0, official_letter: 0, other: 0, ...scores };
 }
 

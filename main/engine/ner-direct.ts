@@ -16,7 +16,7 @@ import { isOrgNameNoise, stripTitleBrackets } from './validators/org-noise.ts';
 import { isPersonNameNoise } from './validators/person-name.ts';
 
 export const NER_WINDOW = 450;
-export const NER_WINDOW_STEP = 400;
+const NER_WINDOW_STEP = 400;
 /** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
 const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;

@@ -64,12 +64,7 @@ export function checkManifestEntries(entries: unknown, resultFolder: string): Fo
   return rows;
 }
 
-export function renderFolderManifest({
-  batchName,
-  entries,
-  completedAt,
-  appVersion,
-}: FolderManifest): string {
+function renderFolderManifest({ batchName, entries, completedAt, appVersion }: FolderManifest): string {
   const facts = [
     ['批次：', batchName],
     ['完成时间：', localChineseTime(completedAt)],

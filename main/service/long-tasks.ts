@@ -40,7 +40,7 @@ export class LongTaskRunner {
 const SLEEPS_DURING_WORK = process.platform === 'win32' || process.platform === 'darwin';
 
 /** The one lease object of the process, so that overlapping tasks hold a single blocker. */
-export const longTaskPowerLeases = new TaskPowerLeases(powerSaveBlocker);
+const longTaskPowerLeases = new TaskPowerLeases(powerSaveBlocker);
 
 const runner = new LongTaskRunner(longTaskPowerLeases);
 

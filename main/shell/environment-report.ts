@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { app } from '../../platform/app.ts';
 import { showBlockingMessageBox } from '../../platform/dialogs.ts';
 import type { MessageBoxOptions } from '../../platform/types.ts';
-import { getCanvasLoadError, getCanvasModule, isCanvasAvailable } from '../canonical/native-canvas.ts';
+import { getCanvasLoadError, getCanvasModule, isCanvasAvailable } from './base/native-canvas.ts';
 import { type NerFastFailDiagnosis, readLastNerFastFail } from './base/ner-runtime-log.ts';
 import { getAppRoot, getUserDataPath } from './base/paths.ts';
 import { findRedactionRuntimeDir } from './base/redaction-runtime.ts';

@@ -23,7 +23,7 @@ function bringForward(window: DesktopWindow): void {
   window.focus();
 }
 
-export function acceptSecondStart(commandLine: readonly string[], folder: string): void {
+function acceptSecondStart(commandLine: readonly string[], folder: string): void {
   const path = findQavArgument(commandLine, folder);
   if (path) pendingOpenPath = path;
   const window = allWindows()[0];

@@ -59,7 +59,7 @@ export async function readRuleWorkbook(filePath: string): Promise<WorkbookRules>
   return sheet ? parseRuleRows(sheet) : { rows: [], errors: [{ row: 0, message: NO_SHEET }] };
 }
 
-export function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
+function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
   const header = sheet.find(({ number }) => number === 1);
   const hasMatchMode = MATCH_MODE_HEADER.test(header?.cells.get('D')?.text ?? '');
   const stateColumn = hasMatchMode ? 'E' : 'D';

@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { NerMethod, NerProvider } from './protocol.ts';
 
-export const RECOVERY_PROBE_INTERVAL_MS = 86_400_000;
+const RECOVERY_PROBE_INTERVAL_MS = 86_400_000;
 
 export interface NerRuntimePolicyState {
   version: 1;

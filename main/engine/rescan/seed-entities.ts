@@ -112,7 +112,7 @@ const PROXIMITY = 100;
 /** Where each text was found, in ascending order. */
 export type EntityOffsets = ReadonlyMap<string, readonly number[]>;
 
-export function collectEntityOffsets(entities: readonly RescanEntity[]): EntityOffsets {
+function collectEntityOffsets(entities: readonly RescanEntity[]): EntityOffsets {
   const offsets = new Map<string, number[]>();
   for (const { text, start } of entities) {
     const starts = offsets.get(text);

@@ -2,7 +2,7 @@
 // library: then importing still works, and whoever draws gets an error that says what to install.
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import { getResourcesPath } from '../shell/base/paths.ts';
+import { getResourcesPath } from './paths.ts';
 
 type NativeCanvas = typeof import('@napi-rs/canvas');
 
@@ -13,6 +13,7 @@ export type CanvasModule = Pick<
   GlobalFonts: Pick<NativeCanvas['GlobalFonts'], 'has'> & {
     registerFromPath(path: string, alias?: string): unknown;
   };
+  clearAllCache?: NativeCanvas['clearAllCache'];
 };
 
 export interface CanvasAccess {
@@ -86,3 +87,12 @@ function loadNativeCanvas(): CanvasModule {
 
 export const canvasModule = createCanvasAccess(loadNativeCanvas);
 export const { getCanvasModule, isCanvasAvailable, getCanvasLoadError } = canvasModule;
+
+export function createCanvas(width: number, height: number) {
+  return getCanvasModule().createCanvas(width, height);
+}
+
+/** Frees what the canvas module keeps between pages; nothing to do when it was never loaded. */
+export function clearCanvasCache(): void {
+  if (isCanvasAvailable()) getCanvasModule().clearAllCache?.();
+}
