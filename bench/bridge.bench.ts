@@ -5,9 +5,9 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
-import type { BrowserWindow } from '../platform/browser-window.ts';
-import { Browser } from '../platform/host/browser.ts';
-import { findBrowser } from '../platform/host/find-browser.ts';
+import type { BrowserWindow } from '#platform/browser-window.ts';
+import { Browser } from '#platform/host/browser.ts';
+import { findBrowser } from '#platform/host/find-browser.ts';
 import { reportRatio } from './report.ts';
 
 const AIM = 1.5;
@@ -111,9 +111,9 @@ async function measureBridge(): Promise<Times> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   process.env.MORVEK_TEST_CONTROL = join(folder, 'control');
   // Only now: the layer looks at its surroundings when it is loaded.
-  const { app } = await import('../platform/app.ts');
-  const { handle } = await import('../platform/channels.ts');
-  const { createWindow } = await import('../platform/windows.ts');
+  const { app } = await import('#platform/app.ts');
+  const { handle } = await import('#platform/channels.ts');
+  const { createWindow } = await import('#platform/windows.ts');
   app.setUserDataPath(folder);
   handle('bench:echo', (_page, value) => value);
   await app.whenReady();
@@ -135,5 +135,5 @@ console.log(
     .map(([name, time]) => `${name} ${time.toFixed(1)} ms`)
     .join(', '),
 );
-const { app } = await import('../platform/app.ts');
+const { app } = await import('#platform/app.ts');
 app.quit();

@@ -1,8 +1,9 @@
 // The canonical document is built after every detection: its cost must grow in step with the document.
-import { mergeCanonicalDocumentsByPage } from '../main/canonical/canonical-merge.ts';
-import { assemblePdfPageLayoutAware } from '../main/canonical/pdf-page-assembly.ts';
-import { CanonicalDocumentBuilder } from '../main/canonical/sidecar-builder.ts';
-import type { PdfSourcePage } from '../src/shared/pdf/source-page.ts';
+
+import { assemblePdfPageLayoutAware } from '#main/canonical/pdf/page-assembly.ts';
+import { mergeCanonicalDocumentsByPage } from '#main/canonical/sidecar/canonical-merge.ts';
+import { CanonicalDocumentBuilder } from '#main/canonical/sidecar/sidecar-builder.ts';
+import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { reportGrowth } from './report.ts';
 
 const LINES_PER_PAGE = 40;

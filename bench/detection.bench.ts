@@ -1,9 +1,9 @@
-import { EngineFactory } from '../main/engine/engine-factory.ts';
-import { disposeNerService, getSharedNerService } from '../main/engine/ner/ner-service.ts';
-import { NER_WINDOW, nerWindowStarts } from '../main/engine/ner-direct.ts';
-import { plugInPipelineServices } from '../main/engine/pipeline-services.ts';
-import { buildFormattingScan } from '../main/entities/formatting-scan.ts';
-import { loadDocuments } from '../tests/documents/corpus.ts';
+import { NER_WINDOW, nerWindowStarts } from '#main/engine/ner/ner-direct.ts';
+import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
+import { buildFormattingScan } from '#main/entities/formatting-scan.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import { plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
+import { loadDocuments } from '#tests/documents/corpus.ts';
 import { medianTime, reportRatio } from './report.ts';
 
 // Reading a long judgment costs little more than the name model alone needs for it: the model never waits for the

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { entryFile } from '../main/shell/base/app-entry.ts';
-import { bold, convertWithOffice, makeDocx, paragraph, table } from '../tests/docx-fixtures.ts';
+import { entryFile } from '#main/base/app-entry.ts';
+import { bold, convertWithOffice, makeDocx, paragraph, table } from '#tests/helpers/docx-fixtures.ts';
 import { medianTime, reportRatio } from './report.ts';
 
 // Masking a long contract must never be what the user waits for: at most half of what a word processor needs to

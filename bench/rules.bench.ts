@@ -1,5 +1,5 @@
-import { detectStructuredPiiMatches } from '../main/entities/formatting-scan.ts';
-import { applyMustRedact } from '../main/entities/must-redact.ts';
+import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
+import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { reportGrowth } from './report.ts';
 
 // The time of the rules grows in step with the text: a contract of 300 pages is a matter of seconds.

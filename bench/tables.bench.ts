@@ -1,6 +1,5 @@
 // Tables of ledgers run over thousands of rows: reading them must cost in step with their rows.
-import { detectTableCellEntities } from '../main/canonical/tables/cell-entities.ts';
-import { extractDocxTableCells, type TableCell } from '../main/canonical/tables/docx-tables.ts';
+import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
 import {
   applyAddressLabelAnchors,
   buildTableCellUnits,
@@ -8,9 +7,10 @@ import {
   dropAmountsInsideExclusions,
   filterMatchesAgainstTableMatches,
   resolveOverlappingNameMatches,
-} from '../main/canonical/tables/table-text-reconcile.ts';
-import { setNerService } from '../main/engine/ner/ner-service.ts';
-import { makeDocx, table } from '../tests/docx-fixtures.ts';
+} from '#main/canonical/tables/table-text-reconcile.ts';
+import { extractDocxTableCells, type TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import { setNerService } from '#main/engine/ner/ner-service.ts';
+import { makeDocx, table } from '#tests/helpers/docx-fixtures.ts';
 import { reportGrowth } from './report.ts';
 
 /** Row numbers of one length make the rows of both sizes alike. */

@@ -1,14 +1,6 @@
 // The page's end of the line to the back end, and of what the desktop layer needs a page for.
 
-import {
-  ANSWER,
-  FAILURE,
-  MESSAGE,
-  pack,
-  REQUEST,
-  unpack,
-  type WireMessage,
-} from '../platform/wire-format.ts';
+import { ANSWER, FAILURE, MESSAGE, pack, REQUEST, unpack, type WireMessage } from '#platform/wire-format.ts';
 import { askUser, type MessageQuestion, type PathQuestion } from './page-dialogs.ts';
 import { guardPage, type PageSettings } from './page-guard.ts';
 

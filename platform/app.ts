@@ -26,12 +26,12 @@ class Application extends Emitter<AppEvents> {
     });
   }
 
-  /** Whether this is an installed application (false when run from its sources). */
+  /** Whether this is the user's run, which behaves as an installed application; false in a development run. */
   get isPackaged(): boolean {
     return resourcesPath() !== undefined;
   }
 
-  /** Where an installed application keeps its resources; none when run from its sources. */
+  /** Where the user's run has its resources; none in a development run. */
   get resourcesPath(): string | undefined {
     return resourcesPath();
   }

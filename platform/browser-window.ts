@@ -9,10 +9,12 @@ import { Heartbeat } from './host/heartbeat.ts';
 import { LeaveGuard } from './host/leave-guard.ts';
 import { evaluate, evaluateWithClipboard, PageAttention, pathOfFile } from './host/page-scripts.ts';
 import { DOCUMENT_HOST, type ServedWindow } from './host/page-server.ts';
+import { quietPageScript } from './host/quiet-page.ts';
 import { WindowPlacement } from './host/window-placement.ts';
 import { everyKeyPress } from './key-presses.ts';
 import type { HostedWindow } from './open-windows.ts';
-import { testControl } from './test-control.ts';
+import { resourcesPath } from './settings.ts';
+import { getTestControl } from './test-control.ts';
 import type { KeyInput, MenuItem, WindowEvents, WindowOptions } from './types.ts';
 import { WindowPage } from './window-page.ts';
 
@@ -208,7 +210,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   }
 
   openDeveloperTools(): void {
-    if (this.#options.developerTools === false || this.isDeveloperToolsOpen) return;
+    if (!this.#hasDeveloperTools || this.isDeveloperToolsOpen) return;
     this.#command(async () => {
       const { browser } = await startDesktop();
       const opened = await browser?.send('Target.openDevTools', { targetId: this.targetId! });
@@ -297,6 +299,10 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     return evaluateWithClipboard(session, this.#attention, expression);
   }
 
+  get #hasDeveloperTools(): boolean {
+    return this.#options.developerTools ?? resourcesPath() === undefined;
+  }
+
   /** A command whose failure only means that the page or the window has gone meanwhile. */
   #command(run: (session: PageSession) => Promise<unknown>): void {
     void this.#session?.then((session) => session && run(session)).catch(() => undefined);
@@ -312,7 +318,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     this.page.send('desktop:settings', {
       blockedKeys: this.#blockedKeys,
       editMenu: this.#editMenu?.map(({ label, separator }) => ({ label, separator })) ?? null,
-      developerTools: this.#options.developerTools ?? true,
+      developerTools: this.#hasDeveloperTools,
     });
   }
 
@@ -388,13 +394,14 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   /** The server holds back the window's first document until all of this is done, but for the window's place. */
   async #setUp(session: PageSession): Promise<void> {
     const { backgroundColor, bridge, modal } = this.#options;
-    const frame = testControl?.isHeadless ? 'page' : 'system';
+    const frame = getTestControl()?.isHeadless ? 'page' : 'system';
     void boundsOf(this.#options.parent)
       .then((around) => this.#placement.apply(session, around))
       .catch(() => undefined);
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: quietPageScript(this.#hasDeveloperTools) }),
       !bridge && watchDocuments(session),
       backgroundColor &&
         session.send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(backgroundColor) }),

@@ -2,7 +2,7 @@ import { runBlocking, runCommand } from './host/system-command.ts';
 import { type FileDialogRequest, fileDialog, messageBox, type SystemDialog } from './host/system-dialogs.ts';
 import type { HostedWindow } from './open-windows.ts';
 import { askInPage, askPathsInPage } from './page-dialogs.ts';
-import { testControl } from './test-control.ts';
+import { getTestControl } from './test-control.ts';
 import type {
   DesktopWindow,
   MessageBoxOptions,
@@ -24,6 +24,7 @@ export async function showSaveDialog(options: SaveDialogOptions): Promise<SaveDi
 
 /** Answers the index of the pressed button. */
 export async function showMessageBox(options: MessageBoxOptions): Promise<number> {
+  const testControl = getTestControl();
   if (testControl) return (await testControl.ask('message-box', options)) as number;
   const dialog = messageBox(options);
   return dialog ? overParent(options.parent, dialog) : askInPage(options);
@@ -31,6 +32,7 @@ export async function showMessageBox(options: MessageBoxOptions): Promise<number
 
 /** The same, holding the whole process until the user has answered. Throws when no box can be shown. */
 export function showBlockingMessageBox(options: MessageBoxOptions): number {
+  const testControl = getTestControl();
   if (testControl) return testControl.askBlocking('message-box', options) as number;
   const dialog = messageBox(options);
   if (!dialog) throw new Error('No program for message boxes is installed (zenity or kdialog).');
@@ -38,6 +40,7 @@ export function showBlockingMessageBox(options: MessageBoxOptions): number {
 }
 
 async function chooseFiles(kind: string, request: FileDialogRequest): Promise<string[]> {
+  const testControl = getTestControl();
   if (testControl) return (await testControl.ask(kind, request)) as string[];
   const dialog = fileDialog(request);
   return dialog ? overParent(request.parent, dialog) : askPathsInPage(request);

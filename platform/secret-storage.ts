@@ -5,7 +5,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isInstalled, powerShell, runCommand, type SystemCommand } from './host/system-command.ts';
 import { getPath } from './settings.ts';
-import { testControl } from './test-control.ts';
+import { getTestControl } from './test-control.ts';
 import type { SecretStorage } from './types.ts';
 
 const NAME = 'morvek-tavrin';
@@ -76,7 +76,7 @@ export const secretStorage: SecretStorage = {
 };
 
 function isWindows(): boolean {
-  return process.platform === 'win32' && !testControl;
+  return process.platform === 'win32' && !getTestControl();
 }
 
 async function protectOnWindows(bytes: Uint8Array, isProtect: boolean): Promise<Buffer> {
@@ -94,7 +94,7 @@ async function requireKey(): Promise<Buffer> {
 
 /** A failure is not remembered: the user may unlock the keyring and try again. */
 async function loadKey(): Promise<Buffer | undefined> {
-  storedKey ??= testControl ? Promise.resolve(testKey()) : readKeyring().catch(() => undefined);
+  storedKey ??= getTestControl() ? Promise.resolve(testKey()) : readKeyring().catch(() => undefined);
   const key = await storedKey;
   if (!key) storedKey = undefined;
   return key;

@@ -2,15 +2,17 @@
 // browser's host and the helper processes need it too.
 import { lstatSync, mkdirSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
+import { buildFolder } from './run-mode.ts';
 import type { FolderName } from './types.ts';
+import { userFolder, xdgConfigFolder } from './user-folders.ts';
 
 const FOLDER = 'morvek-tavrin';
 
 let userData: string | undefined;
 const switches = new Map<string, string[]>();
 
-/** An installed copy is started with the place of its resources; a run from the sources has none. */
+/** Where the user's run has its packaged files (`settleRunMode`); a development run reads them from the sources. */
 export function resourcesPath(): string | undefined {
   return process.env.MORVEK_RESOURCES_PATH?.trim() || undefined;
 }
@@ -18,7 +20,7 @@ export function resourcesPath(): string | undefined {
 function appDataPath(): string {
   if (process.platform === 'win32') return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming');
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
-  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  return xdgConfigFolder();
 }
 
 export function getPath(name: FolderName): string {
@@ -34,7 +36,7 @@ export function getPath(name: FolderName): string {
     case 'home':
       return homedir();
     default:
-      return join(homedir(), { documents: 'Documents', desktop: 'Desktop', downloads: 'Downloads' }[name]);
+      return userFolder(name);
   }
 }
 
@@ -67,8 +69,7 @@ export function setUserDataPath(folder: string): void {
 
 /** The built page stands beside the program that runs. */
 export function pageFolder(): string {
-  const build = process.env.MORVEK_DIST ?? join(dirname(process.argv[1] ?? '.'), '..', '..');
-  return join(build, 'page');
+  return join(buildFolder(), 'page');
 }
 
 /** Switches that take a list (features, say) collect their values. */

@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { runCommand, type SystemCommand } from './host/system-command.ts';
-import { testControl } from './test-control.ts';
+import { getTestControl } from './test-control.ts';
 
 /** Opens a web link (http or https) in the user's browser; anything else throws. */
 export async function openLink(url: string): Promise<void> {
@@ -45,6 +45,7 @@ async function open(
   target: string,
   commands: Record<'win32' | 'darwin' | 'linux', SystemCommand>,
 ): Promise<void> {
+  const testControl = getTestControl();
   if (testControl) return testControl.note(kind, { target });
   const system = process.platform === 'win32' || process.platform === 'darwin' ? process.platform : 'linux';
   const { exitCode } = await runCommand(commands[system]);

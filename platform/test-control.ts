@@ -1,6 +1,6 @@
 // Lets an end-to-end test stand in for the user: it answers dialogs, and sees which links and files would have
 // been opened. Answers and requests are files in a folder that the test names, because blocking dialogs need
-// them while the event loop stands still. An installed copy ignores all of it.
+// them while the event loop stands still. The user's run ignores all of it.
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { resourcesPath } from './settings.ts';
@@ -17,10 +17,17 @@ export interface TestControl {
   note(kind: string, request: object): void;
 }
 
-export const testControl = createTestControl(resourcesPath() ? undefined : process.env.MORVEK_TEST_CONTROL);
+let control: TestControl | undefined;
 
-function createTestControl(folder: string | undefined): TestControl | undefined {
-  if (!folder) return undefined;
+/** Asked at each use: this file is loaded before the kind of run is settled. */
+export function getTestControl(): TestControl | undefined {
+  const folder = process.env.MORVEK_TEST_CONTROL;
+  if (!folder || resourcesPath()) return undefined;
+  control ??= createTestControl(folder);
+  return control;
+}
+
+function createTestControl(folder: string): TestControl {
   const answers = join(folder, 'answers');
   mkdirSync(answers, { recursive: true });
 

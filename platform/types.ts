@@ -64,7 +64,7 @@ export interface WindowOptions {
   /** With a parent: the parent takes no input while this window is open. */
   modal?: boolean;
   resizable?: boolean;
-  /** Default true. false closes the developer tools to the user. */
+  /** false closes the developer tools and the browser's context menu. Default: true in a development run only. */
   developerTools?: boolean;
   /** Whether the page gets the channels to the back end. Default false. */
   bridge?: boolean;

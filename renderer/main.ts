@@ -1,4 +1,4 @@
-import '../bridge/publish.ts';
+import '#bridge/publish.ts';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { router } from './routes.ts';

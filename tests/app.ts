@@ -1,10 +1,11 @@
-// Starts the real application for a test and stands in for its user.
+// Starts the real application for a test, as a development run, and stands in for its user.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { DEVELOPMENT_SWITCH } from '#platform/run-mode.ts';
 
 const START_LIMIT_MS = 40_000;
 const STOP_LIMIT_MS = 5_000;
@@ -83,7 +84,7 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
     ...options.env,
   };
   const start = (args: string[]) =>
-    spawn(process.execPath, [entry, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] });
+    spawn(process.execPath, [entry, DEVELOPMENT_SWITCH, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] });
   const child = start(options.args ?? []);
   const output = collectOutput(child);
   const ended = once(child, 'exit').then(([code]) => code as number | null);

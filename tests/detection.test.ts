@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { DetectOnlyResult } from '../bridge/contract/detection.ts';
-import type { SourceRef } from '../bridge/contract/sources.ts';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import type { SourceRef } from '#bridge/contract/sources.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, paragraph, table } from './docx-fixtures.ts';
-import { recordEvents, registerFile } from './page-calls.ts';
+import { makeDocx, paragraph, table } from './helpers/docx-fixtures.ts';
+import { recordEvents, registerFile } from './helpers/page-calls.ts';
 
 const PARTY = '原告：张建国，男，1985年3月12日出生，身份证号110105198503121234，电话13812345678。';
 const CLAIM = '被告北京星河科技有限公司应于2024年5月1日前支付货款。';

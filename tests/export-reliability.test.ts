@@ -16,10 +16,10 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ApplyAnswer, DesensitizationApplyRequest } from '../bridge/contract/export.ts';
-import type { RegisterSourceAnswer } from '../bridge/contract/sources.ts';
+import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import type { RegisterSourceAnswer } from '#bridge/contract/sources.ts';
 import { isRunning, startTestApp, type TestApp } from './app.ts';
-import { makeDocx, readDocx } from './docx-fixtures.ts';
+import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
 
 const KILLS = 4;
 const PARAGRAPHS = 400;

@@ -12,11 +12,11 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { DetectOnlyResult } from '../bridge/contract/detection.ts';
-import type { FolderManifestEntry } from '../bridge/contract/folders.ts';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
 import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, readDocx } from './docx-fixtures.ts';
-import { dropOnPage } from './page-calls.ts';
+import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
+import { dropOnPage } from './helpers/page-calls.ts';
 
 let app: TestApp;
 let folder: string;

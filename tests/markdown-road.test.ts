@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Nodes } from 'mdast';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { DesensitizationProgressEvent, DetectOnlyResult } from '../bridge/contract/detection.ts';
-import { parseSyntaxTree, plainTextOf } from '../main/markdown/syntax-tree.ts';
-import type { PIIMatch } from '../src/shared/entities/pii-match.ts';
+import type { DesensitizationProgressEvent, DetectOnlyResult } from '#bridge/contract/detection.ts';
+import { parseSyntaxTree, plainTextOf } from '#main/markdown/syntax-tree.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { type ExpectedFinding, readMarked } from './documents/corpus.ts';
 

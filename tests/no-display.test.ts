@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { findBrowser } from '../platform/host/find-browser.ts';
+import { findBrowser } from '#platform/host/find-browser.ts';
+import { DEVELOPMENT_SWITCH } from '#platform/run-mode.ts';
 
 describe.skipIf(process.platform !== 'linux')('without a display', () => {
   let folder: string;
@@ -18,7 +19,7 @@ describe.skipIf(process.platform !== 'linux')('without a display', () => {
     writeFileSync(join(folder, 'crash.log'), 'something happened');
     const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', MORVEK_DEV_USER_DATA_PATH: folder };
     const entry = join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js');
-    app = spawn(process.execPath, [entry], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+    app = spawn(process.execPath, [entry, DEVELOPMENT_SWITCH], { env, stdio: ['ignore', 'pipe', 'inherit'] });
     const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
     browser = await puppeteer.launch({ executablePath: findBrowser(), args });
   });

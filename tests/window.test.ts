@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isRunning, startTestApp, type TestApp } from './app.ts';
-import { dropOnPage } from './page-calls.ts';
+import { dropOnPage } from './helpers/page-calls.ts';
 
 let app: TestApp;
 let folder: string;

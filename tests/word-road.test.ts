@@ -3,14 +3,14 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { DetectOnlyResult } from '../bridge/contract/detection.ts';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type {
   ApplyAnswer,
   ApplyResultAnswer,
   ApplySuccess,
   DesensitizationApplyRequest,
-} from '../bridge/contract/export.ts';
-import type { SourceRef } from '../bridge/contract/sources.ts';
+} from '#bridge/contract/export.ts';
+import type { SourceRef } from '#bridge/contract/sources.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import {
   entriesWith,
@@ -23,8 +23,8 @@ import {
   run,
   table,
   textBox,
-} from './docx-fixtures.ts';
-import { recordEvents, registerFile } from './page-calls.ts';
+} from './helpers/docx-fixtures.ts';
+import { recordEvents, registerFile } from './helpers/page-calls.ts';
 
 const REVISION = 'w:id="901" w:author="慕容雪燕" w:date="2024-05-01T08:00:00Z"';
 const PAGE = '<w:pgSz w:w="11906" w:h="16838"/>';

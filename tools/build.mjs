@@ -1,11 +1,12 @@
 // @ts-check
-// Builds the application into a folder: the back end with its workers and scripts, and the page.
+// Builds the application into a folder: the back end with its workers and scripts, the page, and the resources.
 // Everything that is started as a process or thread of its own is an entry; its place in the output
 // mirrors its place in the source, so that code finds it by name.
 import { existsSync, readdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { rolldown } from 'rolldown';
+import { buildResources } from './resources.mjs';
 
 /**
  * Packages of many small files that are read at every start: as part of our own files they load in half the time.
@@ -29,7 +30,7 @@ const BUNDLED = new Set([
 
 /** @param {string} id @param {string | undefined} importer */
 function staysOutside(id, importer) {
-  const isFile = /^(?:\.|\/|[A-Za-z]:[\\/])/.test(id);
+  const isFile = /^(?:\.|#|\/|[A-Za-z]:[\\/])/.test(id);
   return !isFile && !BUNDLED.has(id) && !importer?.includes('node_modules');
 }
 
@@ -89,4 +90,5 @@ export async function buildPage(outDir) {
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   await buildBackEnd('dist');
   await buildPage('dist');
+  buildResources('dist');
 }

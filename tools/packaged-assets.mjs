@@ -4,7 +4,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 
-const ALL = ['win', 'mac-x64', 'mac-arm64'];
+const ALL = ['win', 'mac-x64', 'mac-arm64', 'linux'];
 
 /**
  * Files that a damaged installation can lose. "exact" takes size and digest from the file as it is now; a number

@@ -1,8 +1,10 @@
 // @ts-check
 // npm start: makes sure that everything is there and built, then becomes the application.
+// npm run dev: the same with --development, which the application itself reads.
 import { existsSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { buildResources, RESOURCES } from './resources.mjs';
 import { setUp } from './setup.mjs';
 
 const BUILD = 'dist';
@@ -21,7 +23,7 @@ function lastChange(path) {
 function isBuilt() {
   if (!existsSync(STAMP)) return false;
   const builtAt = statSync(STAMP).mtimeMs;
-  return [...SOURCES, ...BUILD_FILES].every((path) => lastChange(path) <= builtAt);
+  return [...SOURCES, ...RESOURCES, ...BUILD_FILES].every((path) => lastChange(path) <= builtAt);
 }
 
 // Paths of files that the user names are relative to where he stands.
@@ -34,6 +36,7 @@ if (!isBuilt()) {
   const { buildBackEnd, buildPage } = await import('./build.mjs');
   rmSync(BUILD, { recursive: true, force: true });
   await Promise.all([buildBackEnd(BUILD), buildPage(BUILD)]);
+  buildResources(BUILD);
   writeFileSync(STAMP, '');
   // What changed while we built counts as changed since.
   utimesSync(STAMP, startedAt, startedAt);

@@ -1,16 +1,18 @@
 // @ts-check
-// What tests of the real window need besides the back end: the built page, and on Linux a display of their own,
+// What tests of the real window need besides the back end: the built page, the resources, and on Linux a display of their own,
 // so that no window appears on the developer's. Elsewhere, and without Xvfb, the browser draws into the void.
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildPage } from './build.mjs';
+import { buildResources } from './resources.mjs';
 
 const START_LIMIT_MS = 10_000;
 
 export default async function setup() {
   const build = process.env.MORVEK_DIST;
   if (!build) throw new Error('The back end has to be built first (tools/vitest-build.mjs).');
+  buildResources(build);
   const [display] = await Promise.all([
     startDisplay(),
     existsSync(join(build, 'page')) ? undefined : buildPage(build),

@@ -1,7 +1,7 @@
-import type { DocxStructuredInput } from '../../src/shared/docx/structured-input.ts';
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import type { MarkdownBlocker, MarkdownSourceSidecar } from '../../src/shared/markdown/source-sidecar.ts';
-import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
+import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { OcrPage } from './image-review.ts';
 import type { RuleKind, RuleSetRecord } from './rulesets.ts';
 import type { SourceRef } from './sources.ts';

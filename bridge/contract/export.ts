@@ -1,7 +1,7 @@
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import type { AmountDisplayOptions } from '../../src/shared/export-gate/amount-display.ts';
-import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
-import type { ExportMode, MaskStyle } from '../../src/shared/profiles/desensitization-profile.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { AmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { Failure } from './envelope.ts';
 import type { SourceRef } from './sources.ts';
 

@@ -1,4 +1,4 @@
-import type { PageBox } from '../../src/shared/entities/pii-match.ts';
+import type { PageBox } from '#shared/entities/pii-match.ts';
 
 export interface OcrPageLine {
   text: string;

@@ -1,4 +1,4 @@
-import type { Rect } from '../../src/shared/pdf/page-geometry.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
 
 export interface RegionAmountRequest {
   requestId: string;

@@ -2,7 +2,7 @@ import type {
   DesensitizationProfileV1,
   ExportMode,
   VisualExportMode,
-} from '../../src/shared/profiles/desensitization-profile.ts';
+} from '#shared/profiles/desensitization-profile.ts';
 import type { Envelope } from './envelope.ts';
 
 export interface ProfileSummary {

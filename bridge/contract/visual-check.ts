@@ -1,4 +1,4 @@
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 export type VisualType = 'seal' | 'signature' | 'face' | 'qr';
 

@@ -1,12 +1,12 @@
 // The two format-neutral records of an input's text: what a format adapter reads from a file, and the
 // canonical document that normalisation makes of it. Both live in memory only.
-import type { Rect } from '../../src/shared/pdf/page-geometry.ts';
-import type { OffsetMap } from '../../src/shared/pdf/source-page.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { OffsetMap } from '#shared/pdf/source-page.ts';
 import {
   PROJECTION_LINEAGES,
   PROJECTION_REGION_KINDS,
   type StructureProjection,
-} from '../../src/shared/pdf/structure-projection.ts';
+} from '#shared/pdf/structure-projection.ts';
 import { createRecordSchema, type JsonSchema } from './record-schema.ts';
 
 export const SOURCE_CONTRACT_VERSION = '1.0.0';

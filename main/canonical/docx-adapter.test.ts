@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { DocxStructuredInput, DocxStructuredUnit } from '../../src/shared/docx/structured-input.ts';
+import type { DocxStructuredInput, DocxStructuredUnit } from '#shared/docx/structured-input.ts';
 import { docxSidecarToSourceDocumentChecked } from './docx-adapter.ts';
 
 function adapt(units: Partial<DocxStructuredUnit>[], unsupportedRegions: object[] = []) {

@@ -3,7 +3,7 @@ import type {
   DocxStructuredInput,
   DocxStructuredUnit,
   DocxUnsupportedRegion,
-} from '../../src/shared/docx/structured-input.ts';
+} from '#shared/docx/structured-input.ts';
 import { type ConformanceReport, runSourceDocumentConformance } from './conformance.ts';
 import {
   type DocumentDiagnostics,

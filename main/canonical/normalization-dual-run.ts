@@ -1,10 +1,11 @@
 // Measures how far normalisation and assembly changed the text of a PDF. The figures go to the task metrics;
 // detection doesn't depend on them.
-import type { OffsetSegment, PdfSourcePage } from '../../src/shared/pdf/source-page.ts';
-import type { NORMALIZATION_CATEGORIES } from '../engine/diagnostic-counters.ts';
+
+import type { NORMALIZATION_CATEGORIES } from '#main/engine/diagnostic-counters.ts';
+import type { OffsetSegment, PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { runCanonicalDocumentConformance } from './conformance.ts';
 import { NORMALIZATION_SPEC_VERSION } from './contracts.ts';
-import { INTERNAL_FILE_HASH, pdfBlockId, pdfPagesToSourceDocument } from './pdf-page-assembly.ts';
+import { INTERNAL_FILE_HASH, pdfBlockId, pdfPagesToSourceDocument } from './pdf/page-assembly.ts';
 import { assemblePdfLayoutAware, normalizeSourceDocument } from './source-assembly.ts';
 import { isCjk, isZeroWidth, normalizeText } from './text-normalisation.ts';
 

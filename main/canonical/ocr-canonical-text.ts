@@ -2,9 +2,9 @@
 // detection reads, with a map back.
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { boundsOfPoints, type Point } from '../../src/shared/pdf/page-geometry.ts';
-import type { SourceCharBox } from '../../src/shared/pdf/source-page.ts';
-import { isValidRect } from '../shell/base/mask-geometry.ts';
+import { isValidRect } from '#shared/geometry/mask-geometry.ts';
+import { boundsOfPoints, type Point } from '#shared/pdf/page-geometry.ts';
+import type { SourceCharBox } from '#shared/pdf/source-page.ts';
 import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
 
 export interface OcrTextItem {

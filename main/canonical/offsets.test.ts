@@ -1,14 +1,14 @@
 // Every later screen relies on offsets, so they are tested on random documents: each unit's text is the
 // slice of the document that its offsets name, and each map leads back to the character it came from.
 import { describe, expect, it } from 'vitest';
-import type { DocxStructuredInput } from '../../src/shared/docx/structured-input.ts';
-import type { CanonicalDocumentSidecar } from '../../src/shared/pdf/canonical-sidecar.ts';
-import type { OffsetMap, PdfTextBlock } from '../../src/shared/pdf/source-page.ts';
-import { mergeCanonicalDocumentsByPage } from './canonical-merge.ts';
+import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { OffsetMap, PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { runCanonicalDocumentConformance } from './conformance.ts';
 import { ASSEMBLY_POLICIES, type SourceDocument, UNIT_ROLES } from './contracts.ts';
 import { OcrTextDocument } from './ocr-canonical-text.ts';
-import { CanonicalDocumentBuilder } from './sidecar-builder.ts';
+import { mergeCanonicalDocumentsByPage } from './sidecar/canonical-merge.ts';
+import { CanonicalDocumentBuilder } from './sidecar/sidecar-builder.ts';
 import { normalizeSourceDocument } from './source-assembly.ts';
 import { composeOffsetMaps, normalizeText, offsetMapFromSegments } from './text-normalisation.ts';
 

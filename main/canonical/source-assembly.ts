@@ -1,6 +1,6 @@
 // Joins the units of a source document into one canonical text in which each unit holds a known range.
-import type { Rect } from '../../src/shared/pdf/page-geometry.ts';
-import type { OffsetMap } from '../../src/shared/pdf/source-page.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { OffsetMap } from '#shared/pdf/source-page.ts';
 import {
   type AssemblyPolicy,
   type CanonicalDocument,
@@ -11,8 +11,8 @@ import {
   type SourceUnit,
   type UnitRole,
 } from './contracts.ts';
+import { arrangeTextRows } from './pdf/text-rows.ts';
 import { composeOffsetMaps, normalizeText, offsetMapFromSegments } from './text-normalisation.ts';
-import { arrangeTextRows } from './text-rows.ts';
 
 export const TEXT_GROUP = 'text-group';
 

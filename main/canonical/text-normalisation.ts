@@ -1,6 +1,6 @@
 // The one text normalisation of the contracts. It collapses white space and records where every character
 // that stays came from, so that each offset leads back to the text as the file gave it.
-import type { OffsetMap, OffsetSegment } from '../../src/shared/pdf/source-page.ts';
+import type { OffsetMap, OffsetSegment } from '#shared/pdf/source-page.ts';
 
 export interface NormalizedText {
   text: string;

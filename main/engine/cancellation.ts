@@ -1,4 +1,4 @@
-import { createAbortError } from '../shell/base/abort-error.ts';
+import { createAbortError } from '#main/base/abort-error.ts';
 
 /** Called between pages and steps, never inside one. */
 export function throwIfTaskCancelled(signal?: AbortSignal | null): void {

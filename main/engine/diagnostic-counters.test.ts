@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getUserDataPath, setUserDataPath } from '../shell/base/paths.ts';
+import { getUserDataPath, setUserDataPath } from '#main/base/paths.ts';
 import { TaskMetrics } from './diagnostic-counters.ts';
 
 const usual = getUserDataPath();

@@ -2,8 +2,8 @@
 // understand a user's machine. Nothing is sent anywhere, and nothing here ever disturbs a task.
 import { appendFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { app } from '../../platform/app.ts';
-import { getUserDataPath } from '../shell/base/paths.ts';
+import { getUserDataPath } from '#main/base/paths.ts';
+import { app } from '#platform/app.ts';
 
 const FILE_NAME = 'task-metrics.json';
 const TRIGGER_FILE_NAME = 'valve-trigger-diagnostic.jsonl';

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type ExpectedFinding, loadDocuments } from '../../tests/documents/corpus.ts';
-import { checkMatchIntegrity } from '../entities/match-integrity.ts';
-import { plugInDocumentServices } from '../shell/document-services.ts';
-import { EngineFactory } from './engine-factory.ts';
+import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import { plugInDocumentServices } from '#main/shell/document-services.ts';
+import { type ExpectedFinding, loadDocuments } from '#tests/documents/corpus.ts';
 import { disposeNerService } from './ner/ner-service.ts';
 
 // What a lawyer hands in, read by the whole engine with the real name model. A name that one place shows has to be

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { throwIfTaskCancelled } from './cancellation.ts';
-import { StrategyRouter } from './document-type-router.ts';
 import { type LanguageAdapter, TextRecognitionCore } from './recognition-core.ts';
+import { StrategyRouter } from './routing/document-type-router.ts';
 import type { StrategyContext } from './strategies/base-strategy.ts';
 
 const unchanged: LanguageAdapter = {

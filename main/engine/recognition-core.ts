@@ -1,6 +1,6 @@
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import type { DocumentType, DocumentTypeDetection, StrategyRouter } from './document-type-router.ts';
-import type { NerProgressCallback } from './ner-direct.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { NerProgressCallback } from './ner/ner-direct.ts';
+import type { DocumentType, DocumentTypeDetection, StrategyRouter } from './routing/document-type-router.ts';
 import type { DetectionStrategy } from './strategies/base-strategy.ts';
 
 export interface RecognitionRequest {

@@ -1,17 +1,18 @@
 // From the first findings of a text to its finished ones. Each kind of document has its own list of steps; what the
 // lists share stands here.
-import { withoutRepeatedLabel } from '../../src/shared/entities/masked-text.ts';
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import { FragmentRecomposer } from '../entities/fragment-recomposer.ts';
-import { applyLawyerLetterPatterns } from '../entities/lawyer-letter-patterns.ts';
-import type { LongWork } from '../shell/base/long-work.ts';
-import type { DesensitizationEngine } from './desensitization-engine.ts';
+
+import type { LongWork } from '#main/base/long-work.ts';
+import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
+import { FragmentRecomposer } from '#main/entities/people/fragment-recomposer.ts';
+import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isLegacyRuleMode } from './detection-mode.ts';
-import type { DocumentType } from './document-type-router.ts';
+import { withFinalMask } from './finishing/match-masks.ts';
 import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
-import { withFinalMask } from './match-masks.ts';
-import { shouldApplyOfficialLetterPatterns } from './official-letter-gate.ts';
+import type { DocumentType } from './routing/document-type-router.ts';
+import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
 
 export interface StageRun {
   engine: Pick<DesensitizationEngine, 'featureFlags'>;

@@ -1,21 +1,21 @@
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import { documentOccurrenceWork } from '../entities/document-occurrences.ts';
-import { doInTurns } from '../shell/base/long-work.ts';
+import { doInTurns } from '#main/base/long-work.ts';
+import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
+import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import { pipelineService } from '#main/pipelines/pipeline-services.ts';
+import { detectRouteOnly, type RouteAnswer } from '#main/pipelines/route-detection.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { throwIfTaskCancelled } from './cancellation.ts';
-import type { DesensitizationEngine } from './desensitization-engine.ts';
+import { detectKinshipAndRoleNames, propagateNameConsistency } from './consistency/name-consistency.ts';
+import { backfillGlossaryAbbreviations } from './consistency/org-abbreviations.ts';
+import { propagateOrgConsistency } from './consistency/org-consistency.ts';
+import { applyPrimaryPartyConsistency } from './consistency/party-consistency.ts';
 import { isLegacyRuleMode } from './detection-mode.ts';
-import type { DocumentType } from './document-type-router.ts';
-import { finalizeDetectedTextMatches } from './match-filters.ts';
-import { finalizeOutputMatches } from './match-finalisation.ts';
-import { buildMaterialRoute, type MaterialRoute } from './material-route.ts';
-import { detectKinshipAndRoleNames, propagateNameConsistency } from './name-consistency.ts';
-import type { NerProgressCallback } from './ner-direct.ts';
-import { backfillGlossaryAbbreviations } from './org-abbreviations.ts';
-import { propagateOrgConsistency } from './org-consistency.ts';
-import { applyPrimaryPartyConsistency } from './party-consistency.ts';
-import { pipelineService } from './pipeline-services.ts';
+import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
+import { finalizeOutputMatches } from './finishing/match-finalisation.ts';
+import type { NerProgressCallback } from './ner/ner-direct.ts';
 import { mainChainRescanWork } from './rescan/seed-rescan.ts';
-import { detectRouteOnly, type RouteAnswer } from './route-detection.ts';
+import type { DocumentType } from './routing/document-type-router.ts';
+import { buildMaterialRoute, type MaterialRoute } from './routing/material-route.ts';
 import {
   maskFinally,
   readOfficialLetter,

@@ -1,12 +1,12 @@
-import { normalizeEntityType } from '../../src/shared/entities/entity-type.ts';
-import type { OriginalSpan, PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
-import { doAtOnce, type LongWork } from '../shell/base/long-work.ts';
-import { findSpacedLabeledEmails, toEmailOcrKey } from './contact-extractors.ts';
+import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { findSpacedLabeledEmails, toEmailOcrKey } from './fields/contact-extractors.ts';
 import { findPatternMatches } from './literal-finder.ts';
-import { contains, MatchList } from './match-list.ts';
+import { contains, MatchList } from './matches/match-list.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
-import { orgPropagationContext } from './org-surface-tiers.ts';
-import { isForeignName } from './transliterated-names.ts';
+import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
+import { isForeignName } from './people/transliterated-names.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import {
   buildFormattingScan,
   detectStructuredPiiMatches,

@@ -1,14 +1,14 @@
-import { normalizeEntityType } from '../../src/shared/entities/entity-type.ts';
-import { normalizeEntityIdentityText } from '../../src/shared/entities/identity-text.ts';
-import { generateMaskedText } from '../../src/shared/entities/masked-text.ts';
-import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
-import { doAtOnce, type LongWork } from '../shell/base/long-work.ts';
-import { detectEnglishPersonalData } from './english-personal-data.ts';
+import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { detectEnglishPersonalData } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
-import { contains } from './match-list.ts';
+import { contains } from './matches/match-list.ts';
+import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
-import { mustRedactWork } from './must-redact.ts';
 
 // Typesetting and recognition break identifiers with spaces, full-width forms and line ends. Detectors
 // therefore run a second time on a text without these, and what they find is mapped back.

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { parse } from 'yaml';
-import { getConfigPath } from '../shell/base/paths.ts';
+import { getConfigPath } from '#main/base/paths.ts';
 
 const NAME_FILE = 'name_blacklist.yaml';
 const NER_FILE = 'ner_fp_blacklist.yaml';

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import { setNerService } from '../engine/ner/ner-service.ts';
+import { setNerService } from '#main/engine/ner/ner-service.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import {
   anchorMatchesToMarkdownSource,
   detectMarkdownTableEntities,

@@ -1,14 +1,15 @@
 // Fits findings on the scanned text of a Markdown document to its tables and its source.
-import type { PIIMatch, TextSpan } from '../../src/shared/entities/pii-match.ts';
+
+import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
+import { findTextSpanNear } from '#main/canonical/tables/cells/cell-match-location.ts';
+import { tableCellKey } from '#main/canonical/tables/word/docx-tables.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type {
   MarkdownSourceSegment,
   MarkdownSourceSidecar,
   MarkdownTableCell,
-} from '../../src/shared/markdown/source-sidecar.ts';
-import { locateIgnoringWhitespace } from '../../src/shared/text-location.ts';
-import { detectTableCellEntities } from '../canonical/tables/cell-entities.ts';
-import { findTextSpanNear } from '../canonical/tables/cell-match-location.ts';
-import { tableCellKey } from '../canonical/tables/docx-tables.ts';
+} from '#shared/markdown/source-sidecar.ts';
+import { locateIgnoringWhitespace } from '#shared/text-location.ts';
 import { type MarkdownDocument, sha256 } from './markdown-input-adapter.ts';
 import {
   clipExactSegment,

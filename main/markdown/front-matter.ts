@@ -1,5 +1,5 @@
 import { isScalar, parseDocument, visit } from 'yaml';
-import type { MarkdownSourceSidecar } from '../../src/shared/markdown/source-sidecar.ts';
+import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { type LocatedText, locateSourceValue, type SourceRange } from './value-location.ts';
 
 export interface FrontMatter {

@@ -1,8 +1,4 @@
-import type {
-  MarkdownTable,
-  MarkdownTableCell,
-  MarkdownTableText,
-} from '../../src/shared/markdown/source-sidecar.ts';
+import type { MarkdownTable, MarkdownTableCell, MarkdownTableText } from '#shared/markdown/source-sidecar.ts';
 import { escapeHtml } from './markdown-escapes.ts';
 import { applyPatches, type ReviewedDocument, replacementsInside } from './reviewed-document.ts';
 

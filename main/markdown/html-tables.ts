@@ -1,7 +1,7 @@
 // Tables are the one kind of raw HTML that a Markdown document may keep: their text can be read cell by cell and
 // written anew.
 import { type DefaultTreeAdapterTypes as Html, parseFragment } from 'parse5';
-import type { MarkdownTableCell } from '../../src/shared/markdown/source-sidecar.ts';
+import type { MarkdownTableCell } from '#shared/markdown/source-sidecar.ts';
 import { locateHtmlText } from './html-text.ts';
 import {
   cellId,

@@ -1,7 +1,8 @@
 // The export keeps no link: each becomes the text of its label, with the reviewed replacements in it.
-import type { MarkdownRegion } from '../../src/shared/markdown/source-sidecar.ts';
-import { findPatternMatches } from '../entities/literal-finder.ts';
-import { createSpanCover } from '../entities/span-cover.ts';
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { createSpanCover } from '#main/entities/matches/span-cover.ts';
+import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
 import { codeSpan, escapeForRegion, escapeMarkup, holdsAddress } from './markdown-escapes.ts';
 import {
   applyPatches,

@@ -3,8 +3,8 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { lstat, mkdir, rm, statfs } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
-import { isAbortError } from '../shell/base/abort-error.ts';
-import { createFileAtomically, replaceFileAtomically, writeNewFile } from '../shell/base/atomic-file.ts';
+import { isAbortError } from '#main/base/abort-error.ts';
+import { createFileAtomically, replaceFileAtomically, writeNewFile } from '#main/base/atomic-file.ts';
 
 export interface MarkdownPreflightOptions {
   /** Free space that must be there. */

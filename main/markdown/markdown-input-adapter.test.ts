@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import type { MarkdownSourceSidecar } from '../../src/shared/markdown/source-sidecar.ts';
+import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import { randomMarkdown } from '#tests/helpers/random-markdown.ts';
 import { MarkdownInputAdapter } from './markdown-input-adapter.ts';
-import { randomMarkdown } from './random-markdown.ts';
 
 const BOM = Uint8Array.of(0xef, 0xbb, 0xbf);
 const parse = (source: string, options = {}) =>

@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { extname } from 'node:path';
 import type { Root } from 'mdast';
-import type { MarkdownBlocker, MarkdownSourceSidecar } from '../../src/shared/markdown/source-sidecar.ts';
+import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { completeTables } from './markdown-tables.ts';
 import { type CollectOptions, collectMarkdown } from './region-collector.ts';
 import { assembleScanText, placeContainers, type ScanText } from './scan-text.ts';

@@ -2,10 +2,10 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { findPatternMatches } from '../entities/literal-finder.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { randomMarkdown } from '#tests/helpers/random-markdown.ts';
 import { MarkdownInputAdapter, type MarkdownParseResult } from './markdown-input-adapter.ts';
 import { MarkdownSourceWriter } from './markdown-source-writer.ts';
-import { randomMarkdown } from './random-markdown.ts';
 import type { MarkdownSourceOperation } from './reviewed-document.ts';
 import { findOverlappingSpans } from './source-mapping.ts';
 

@@ -6,7 +6,7 @@ import type {
   MarkdownTable,
   MarkdownTableCell,
   MarkdownTableText,
-} from '../../src/shared/markdown/source-sidecar.ts';
+} from '#shared/markdown/source-sidecar.ts';
 import { sourceRangeOf } from './syntax-tree.ts';
 import type { LocatedText, SourceRange } from './value-location.ts';
 

@@ -1,7 +1,7 @@
 // A long document takes the parser many seconds, and one paragraph of thousands of marks takes it hours. So documents
 // are read and written in a thread, which is given up when the user cancels or no end is in sight.
-import { isAbortError } from '../shell/base/abort-error.ts';
-import { runInThread } from '../shell/base/limited-thread.ts';
+import { isAbortError } from '#main/base/abort-error.ts';
+import { runInThread } from '#main/base/limited-thread.ts';
 import {
   type MarkdownDocument,
   MarkdownInputAdapter,

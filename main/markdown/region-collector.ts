@@ -6,7 +6,7 @@ import type {
   MarkdownRegionKind,
   MarkdownSourceSidecar,
   MarkdownSyntaxContainer,
-} from '../../src/shared/markdown/source-sidecar.ts';
+} from '#shared/markdown/source-sidecar.ts';
 import { readFrontMatter } from './front-matter.ts';
 import { parseHtmlTableBlock } from './html-tables.ts';
 import { gfmTable, type UnplacedTable } from './markdown-tables.ts';

@@ -1,6 +1,6 @@
 // The reviewed replacements of a Markdown document, checked against its text and freed of overlaps.
-import type { MarkdownRegion, MarkdownSourceSidecar } from '../../src/shared/markdown/source-sidecar.ts';
-import { planReviewedTextEdits } from '../../src/shared/reviewed-edits.ts';
+import type { MarkdownRegion, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import { planReviewedTextEdits } from '#shared/reviewed-edits.ts';
 import { findOverlappingSpans, isInside, type ScanSpan } from './source-mapping.ts';
 
 /** One reviewed finding and what takes its place, in offsets of the scanned text. */

@@ -1,6 +1,6 @@
 // The text that the export must show: the scanned text as reviewed, without what the export removes.
-import type { MarkdownRegion } from '../../src/shared/markdown/source-sidecar.ts';
-import { planReviewedTextEdits, type ReviewedEdit } from '../../src/shared/reviewed-edits.ts';
+import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
+import { planReviewedTextEdits, type ReviewedEdit } from '#shared/reviewed-edits.ts';
 import type { FlattenedLink } from './link-labels.ts';
 import { applyPatches, type Replacement, type ReviewedDocument } from './reviewed-document.ts';
 import { findOverlappingSpans, isInside } from './source-mapping.ts';

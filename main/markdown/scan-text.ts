@@ -2,7 +2,7 @@ import type {
   MarkdownRegion,
   MarkdownSourceSegment,
   MarkdownSyntaxContainer,
-} from '../../src/shared/markdown/source-sidecar.ts';
+} from '#shared/markdown/source-sidecar.ts';
 import type { CollectedContainer, CollectedRegion } from './region-collector.ts';
 import type { LocatedText } from './value-location.ts';
 

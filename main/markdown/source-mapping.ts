@@ -1,7 +1,7 @@
 // Leads from places in the scanned text back to the source.
 import { decodeHTML } from 'entities/decode';
-import type { MarkdownSourceSegment } from '../../src/shared/markdown/source-sidecar.ts';
-import { countPatternOccurrences } from '../entities/literal-finder.ts';
+import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+import type { MarkdownSourceSegment } from '#shared/markdown/source-sidecar.ts';
 import type { SourceRange } from './value-location.ts';
 
 export interface ScanSpan {

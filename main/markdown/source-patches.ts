@@ -1,10 +1,11 @@
 // Finds, for everything that the export changes, the stretch of source that has to change.
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import type {
   MarkdownRegion,
   MarkdownSourceSegment,
   MarkdownTable,
-} from '../../src/shared/markdown/source-sidecar.ts';
-import { findPatternMatches } from '../entities/literal-finder.ts';
+} from '#shared/markdown/source-sidecar.ts';
 import { guardMarks } from './emphasis-marks.ts';
 import { writeHtmlTable } from './html-table-output.ts';
 import { collectReferences, containerOf, type FlattenedLink, labelText } from './link-labels.ts';

@@ -1,32 +1,32 @@
 // Puts the desensitization side of the back end on the bridge. Each family of channels registers itself; the small
 // ones that only hand a request on stand here.
-import type { ResourceDiagnostics } from '../../bridge/contract/detection.ts';
-import { app } from '../../platform/app.ts';
-import type { AppPage } from '../../platform/types.ts';
-import { DesensitizationEngine } from '../engine/desensitization-engine.ts';
-import { getFeedbackStore } from '../engine/feedback-store.ts';
-import { handle } from '../shell/base/channels.ts';
-import { registerApplyChannels } from './apply-request.ts';
-import { registerDetectionChannel } from './detect-request.ts';
-import { registerUnlockChannel } from './document-unlock.ts';
-import { registerDocxImageChannel } from './docx-images.ts';
-import { answerFailure } from './failure-answer.ts';
-import { registerFileChannels } from './file-dialogs.ts';
-import { registerFolderChannels } from './folder-batch.ts';
-import { registerImageReviewChannels } from './image-review.ts';
-import { cancelRequests, type RequestRegistry, registerCancelChannel } from './long-tasks.ts';
-import { registerMarkdownDraftChannels } from './markdown-draft.ts';
-import { registerOneShotFileChannel } from './one-shot-file.ts';
-import { registerCleanupChannel } from './output-cleanup.ts';
-import { registerRegionAmountChannels } from './pdf-region-amounts.ts';
+import type { ResourceDiagnostics } from '#bridge/contract/detection.ts';
+import { handle } from '#main/base/channels.ts';
+import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
+import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import { app } from '#platform/app.ts';
+import type { AppPage } from '#platform/types.ts';
+import { registerDetectionChannel } from './detection/detect-request.ts';
+import { registerDocxImageChannel } from './detection/docx-images.ts';
+import { registerOneShotFileChannel } from './detection/one-shot-file.ts';
+import { registerRouteChannel } from './detection/route-only.ts';
+import { registerRuntimeRuleChannel } from './detection/runtime-rules.ts';
+import { registerApplyChannels } from './export/apply-request.ts';
+import { registerMarkdownDraftChannels } from './export/markdown-draft.ts';
+import { registerCleanupChannel } from './export/output/output-cleanup.ts';
+import { answerFailure } from './failures/failure-answer.ts';
+import { registerFolderChannels } from './folders/folder-batch.ts';
 import { registerReportChannels } from './reports/report-channel.ts';
-import { registerRouteChannel } from './route-only.ts';
-import { registerRuntimeRuleChannel } from './runtime-rules.ts';
+import { registerImageReviewChannels } from './review/image-review.ts';
+import { registerRegionAmountChannels } from './review/pdf-region-amounts.ts';
+import { registerVisualCheckChannels } from './review/visual-check-channels.ts';
 import { createServiceState, type ServiceParts, type ServiceState } from './service-state.ts';
-import { registerSourceChannels } from './source-channels.ts';
-import { getSourceRegistry } from './source-registry.ts';
-import { backgroundTaskCancellers } from './task-cancellation.ts';
-import { registerVisualCheckChannels } from './visual-check-channels.ts';
+import { registerUnlockChannel } from './sources/document-unlock.ts';
+import { registerFileChannels } from './sources/file-dialogs.ts';
+import { registerSourceChannels } from './sources/source-channels.ts';
+import { getSourceRegistry } from './sources/source-registry.ts';
+import { cancelRequests, type RequestRegistry, registerCancelChannel } from './tasks/long-tasks.ts';
+import { backgroundTaskCancellers } from './tasks/task-cancellation.ts';
 
 /** Called once, at start-up; the channels live as long as the process. */
 export function registerDesensitizationIpc(parts: Omit<ServiceParts, 'registry'> = {}): void {

@@ -1,12 +1,8 @@
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import {
-  pseudonymOf,
-  restoreCandidates,
-  restoreOriginalOf,
-} from '../../src/shared/entities/pseudonym-text.ts';
-import { locateIgnoringWhitespace, locateTextLoosely } from '../../src/shared/text-location.ts';
-import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from './failure-diagnostics.ts';
+import { pseudonymOf, restoreCandidates, restoreOriginalOf } from '#shared/entities/pseudonym-text.ts';
+import { locateIgnoringWhitespace, locateTextLoosely } from '#shared/text-location.ts';
+import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from './failures/failure-diagnostics.ts';
 import {
   applyFailureCode,
   compactTimestamp,

@@ -1,9 +1,9 @@
 // Small answers about documents and findings that the detection and export handlers share.
 import { extname } from 'node:path';
-import type { PIIMatch } from '../../src/shared/entities/pii-match.ts';
-import { resolveInputDocumentKind } from '../engine/material-route.ts';
-import type { MatchDocumentKind } from '../entities/match-integrity.ts';
-import { isFullNameOfAlias } from '../office/org-alias.ts';
+import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
+import type { MatchDocumentKind } from '#main/entities/matches/match-integrity.ts';
+import { isFullNameOfAlias } from '#main/office/pseudonyms/org-alias.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from './coded-error.ts';
 
 /** A picture taller than this is a scroll of pages. */

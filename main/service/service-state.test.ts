@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { FolderScan } from './folder-scan.ts';
+import type { FolderScan } from './folders/folder-scan.ts';
 import {
   addCleanupPath,
   createServiceState,
@@ -9,8 +9,12 @@ import {
   resolveRequestId,
   type ServiceState,
 } from './service-state.ts';
-import { SourceRegistry } from './source-registry.ts';
-import { backgroundTaskCancellers, cancelBackgroundTasks, isCancellationError } from './task-cancellation.ts';
+import { SourceRegistry } from './sources/source-registry.ts';
+import {
+  backgroundTaskCancellers,
+  cancelBackgroundTasks,
+  isCancellationError,
+} from './tasks/task-cancellation.ts';
 
 let state: ServiceState;
 

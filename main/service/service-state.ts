@@ -1,11 +1,11 @@
 // The tables that the desensitization channels share. They live in memory only and end with the process.
 import { randomBytes } from 'node:crypto';
-import type { RequestAnswer } from '../../bridge/contract.ts';
-import type { FolderScan } from './folder-scan.ts';
-import type { RequestRegistry } from './long-tasks.ts';
-import type { RecognizeImage } from './region-amount-crop.ts';
-import type { SourceServices } from './source-channels.ts';
-import type { VisualCheckServices } from './visual-check-channels.ts';
+import type { RequestAnswer } from '#bridge/contract.ts';
+import type { FolderScan } from './folders/folder-scan.ts';
+import type { RecognizeImage } from './review/region-amount-crop.ts';
+import type { VisualCheckServices } from './review/visual-check-channels.ts';
+import type { SourceServices } from './sources/source-channels.ts';
+import type { RequestRegistry } from './tasks/long-tasks.ts';
 
 const KEPT_RECEIPTS = 100;
 export const RECEIPT_LIFETIME_MS = 15 * 60_000;

@@ -1,4 +1,4 @@
-import { app } from '../../platform/app.ts';
+import { app } from '#platform/app.ts';
 
 const TITLE = 'MorvekTavrin';
 const LABEL_LENGTH = 5;

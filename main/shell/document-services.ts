@@ -1,9 +1,9 @@
-import { normalizeForMatch } from '../canonical/normalize-for-match.ts';
-import { CanonicalDocumentBuilder } from '../canonical/sidecar-builder.ts';
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { CanonicalDocumentBuilder } from '#main/canonical/sidecar/sidecar-builder.ts';
 import {
   applyAddressLabelAnchors,
   resolveOverlappingNameMatches,
-} from '../canonical/tables/table-text-reconcile.ts';
+} from '#main/canonical/tables/table-text-reconcile.ts';
 import {
   buildPdfPageMappingIndex,
   findPdfPageIndexForOffset,
@@ -11,11 +11,11 @@ import {
   normalizeForMatching,
   normalizeNumericConfusables,
   transformPointFromRotatedToOriginal,
-} from '../canonical/tables/text-utilities.ts';
-import { plugInPipelineServices } from '../engine/pipeline-services.ts';
-import { readMarkdownDocument } from '../markdown/markdown-thread.ts';
-import { createOfficeServices } from '../office/office-services.ts';
-import { createReportServices } from '../service/reports/report-channel.ts';
+} from '#main/canonical/tables/text-utilities.ts';
+import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
+import { plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
+import { createOfficeServices } from '#main/pipelines/word/office-services.ts';
+import { createReportServices } from '#main/service/reports/report-channel.ts';
 
 /** The engine stands below the subsystems whose help it needs, so it gets them here. */
 export function plugInDocumentServices(): void {
@@ -35,7 +35,7 @@ export function plugInDocumentServices(): void {
       saveSidecar: CanonicalDocumentBuilder.save,
       summarizeSidecar: CanonicalDocumentBuilder.summarize,
       docxSidecarToSourceDocumentChecked: async (input) => {
-        const adapter = await import('../canonical/docx-adapter.ts');
+        const adapter = await import('#main/canonical/docx-adapter.ts');
         return adapter.docxSidecarToSourceDocumentChecked(input);
       },
     },

@@ -2,12 +2,13 @@
 // it; the services load meanwhile.
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { app } from '../../platform/app.ts';
-import { appendCrashLog, crashLogCode } from './base/crash-log.ts';
-import { getResourcesPath, getUserDataPath, setUserDataPath } from './base/paths.ts';
-import { beginGuardedStart } from './gpu-guard.ts';
-import { listenForSecondStarts } from './open-path.ts';
-import { installProcessGuards } from './process-guards.ts';
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { getResourcesPath, getUserDataPath, setUserDataPath } from '#main/base/paths.ts';
+import { app } from '#platform/app.ts';
+import { settleRunMode } from '#platform/run-mode.ts';
+import { listenForSecondStarts } from './channels/open-path.ts';
+import { beginGuardedStart } from './health/gpu-guard.ts';
+import { installProcessGuards } from './health/process-guards.ts';
 
 function chooseUserDataFolder(): void {
   const override = app.isPackaged ? '' : process.env.MORVEK_DEV_USER_DATA_PATH?.trim();
@@ -31,6 +32,7 @@ function addBrowserSwitches(): void {
 }
 
 async function start(): Promise<void> {
+  settleRunMode();
   // Windows looks for programs in the working folder first, which is that of the file that the user has opened.
   process.env.NoDefaultCurrentDirectoryInExePath = '1';
   chooseUserDataFolder();

@@ -1,11 +1,11 @@
 // What has to end before the process may. The order matters: tasks are told to stop before the helpers that they
 // use go away.
 import { rmSync } from 'node:fs';
-import { app } from '../../platform/app.ts';
-import type { AppPage } from '../../platform/types.ts';
-import { disposeSourceRegistry } from '../service/source-registry.ts';
-import { appendCrashLog } from './base/crash-log.ts';
-import { disposeAll } from './base/disposables.ts';
+import { appendCrashLog } from '#main/base/crash-log.ts';
+import { disposeAll } from '#main/base/disposables.ts';
+import { disposeSourceRegistry } from '#main/service/sources/source-registry.ts';
+import { app } from '#platform/app.ts';
+import type { AppPage } from '#platform/types.ts';
 
 export interface ShutdownServices {
   cancelBackgroundTasks(page: AppPage | undefined, reason: string): number;

@@ -1,39 +1,43 @@
 // Builds the long-lived services of the back end in their order and opens the main window.
-import { basename, dirname, join } from 'node:path';
-import { app } from '../../platform/app.ts';
-import { showMessageBox } from '../../platform/dialogs.ts';
-import { allWindows } from '../../platform/windows.ts';
-import { CapabilityRegistry, setCapabilityRegistry } from '../engine/capability-registry.ts';
-import { taskMetrics } from '../engine/diagnostic-counters.ts';
-import { getFeedbackStore } from '../engine/feedback-store.ts';
-import { disposeNerService, getSharedNerService } from '../engine/ner/ner-service.ts';
-import { RuleSetStore, setRuleSetStore } from '../engine/rule-set-store.ts';
-import { registerDesensitizationIpc } from '../service/channel-registry.ts';
-import { cancelBackgroundTasks } from '../service/task-cancellation.ts';
-import { registerAppChannels, registerClipboardChannel, registerDiagnosticChannels } from './app-channels.ts';
-import { runStartupAssetSelfCheck } from './asset-check.ts';
-import { appendCrashLog, crashLogCode } from './base/crash-log.ts';
-import { getDebugLogger } from './base/debug-logger.ts';
-import { getFeedbackPath, getUserDataPath } from './base/paths.ts';
-import { registerCloseChannel } from './close-confirmation.ts';
+import { basename, join } from 'node:path';
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { getDebugLogger } from '#main/base/debug-logger.ts';
+import { getFeedbackPath, getUserDataPath } from '#main/base/paths.ts';
+import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
+import { CapabilityRegistry, setCapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
+import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
+import { RuleSetStore, setRuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import { registerDesensitizationIpc } from '#main/service/channel-registry.ts';
+import { cancelBackgroundTasks } from '#main/service/tasks/task-cancellation.ts';
+import { app } from '#platform/app.ts';
+import { showMessageBox } from '#platform/dialogs.ts';
+import { allWindows } from '#platform/windows.ts';
+import {
+  registerAppChannels,
+  registerClipboardChannel,
+  registerDiagnosticChannels,
+} from './channels/app-channels.ts';
+import { registerImageAnnotationChannels } from './channels/image-annotation-channels.ts';
+import { type OcrServices, registerOcrChannels } from './channels/ocr-channels.ts';
+import { registerOpenPathChannel } from './channels/open-path.ts';
+import { registerTaskPower } from './channels/power-channels.ts';
 import { plugInDocumentServices } from './document-services.ts';
-import { type OcrReport, reportEnvironment } from './environment-report.ts';
-import { type HousekeepingServices, runHousekeeping } from './housekeeping.ts';
-import { registerImageAnnotationChannels } from './image-annotation-channels.ts';
-import { createMainWindow, type MainWindowServices } from './main-window.ts';
-import { type OcrServices, registerOcrChannels } from './ocr-channels.ts';
-import { registerOpenPathChannel } from './open-path.ts';
-import { registerTaskPower } from './power-channels.ts';
-import { sweepPackagedProcesses } from './process-sweep.ts';
-import { registerProfileChannels } from './profile-channels.ts';
-import { ProfileStore } from './profile-store.ts';
-import { installRequestGuard, registerNetworkChannels } from './request-guard.ts';
-import { registerRuleSetIpc } from './rule-set-channels.ts';
+import { runStartupAssetSelfCheck } from './health/asset-check.ts';
+import { type OcrReport, reportEnvironment } from './health/environment-report.ts';
+import { type HousekeepingServices, runHousekeeping } from './health/housekeeping.ts';
+import { sweepPackagedProcesses } from './health/process-sweep.ts';
+import { registerProfileChannels } from './profiles/profile-channels.ts';
+import { ProfileStore } from './profiles/profile-store.ts';
+import { registerRuleSetIpc } from './rule-sets/rule-set-channels.ts';
 import { registerShutdown, type ShutdownServices } from './shutdown.ts';
-import { registerSoftwareUpdateIpc, UpdateRestart } from './software-update-channels.ts';
-import { SoftwareUpdater } from './software-updater.ts';
 import { runSteps, StartupError, type StartupStep } from './startup-sequence.ts';
-import { registerWindowChannels } from './window-channels.ts';
+import { registerSoftwareUpdateIpc, UpdateRestart } from './updater/software-update-channels.ts';
+import { SoftwareUpdater } from './updater/software-updater.ts';
+import { registerCloseChannel } from './window/close-confirmation.ts';
+import { createMainWindow, type MainWindowServices } from './window/main-window.ts';
+import { installRequestGuard, registerNetworkChannels } from './window/request-guard.ts';
+import { registerWindowChannels } from './window/window-channels.ts';
 
 /** The components that the environment report tries out would take the processor from the page that is drawn. */
 const PAGE_FIRST_MS = 500;
@@ -64,7 +68,8 @@ function sweepInstallation(updateQuit: boolean): void {
   const { resourcesPath } = app;
   if (!resourcesPath || process.platform !== 'win32') return;
   sweepPackagedProcesses({
-    installDir: dirname(process.execPath),
+    // Not the folder of Node.js itself: the user's other programs run from there, too.
+    installDir: resourcesPath,
     mainExeName: basename(process.execPath),
     adapterEntryPath: join(resourcesPath, 'morvek-mcp'),
     updateQuit,

@@ -1,9 +1,9 @@
 // The process that runs the name model, and the threads inside it: both start here.
 import { isMainThread, parentPort as threadPort, workerData } from 'node:worker_threads';
-import { parentPort } from '../../platform/utility-process.ts';
-import { openModelThreads, serveModelThread } from '../engine/ner/model-threads.ts';
-import { startNerWorker } from '../engine/ner/ner-worker.ts';
-import { loadOnnxRuntime } from '../engine/ner/onnx-session.ts';
+import { openModelThreads, serveModelThread } from '#main/engine/ner/model-threads.ts';
+import { startNerWorker } from '#main/engine/ner/ner-worker.ts';
+import { loadOnnxRuntime } from '#main/engine/ner/onnx-session.ts';
+import { parentPort } from '#platform/utility-process.ts';
 
 if (isMainThread) {
   const program = new URL(import.meta.url);

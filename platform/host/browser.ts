@@ -10,6 +10,9 @@ import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
 const QUIET_FEATURES =
   'Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,GlobalMediaControls';
 const SWITCHES = [
+  // Without it a bar across the window warns of the host rules, which keep the windows off the web.
+  '--test-type',
+  '--deny-permission-prompts',
   '--no-first-run',
   '--no-default-browser-check',
   '--no-proxy-server',
@@ -108,6 +111,8 @@ export class Browser {
     this.hasCookies.catch(() => undefined);
     const [version] = await Promise.all([
       this.send('Browser.getVersion'),
+      // Files are written by the back end; a download would bring the browser's own bubble.
+      this.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       this.send('Target.setDiscoverTargets', { discover: true }),
       this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]).catch(() => []);
@@ -206,7 +211,7 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
     ...switches.filter((item) => !item.startsWith('--disable-features=')),
     `--disable-features=${[QUIET_FEATURES, features].filter((item) => !!item).join(',')}`,
     // Chromium's sandbox can't be set up by root.
-    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...(isRoot ? ['--no-sandbox'] : []),
   ];
 }
 

@@ -1,19 +1,13 @@
 // Brings up what every window needs, once: the server of the page and the browser.
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openWindows } from '../open-windows.ts';
 import { browserSwitches, getPath, hasDisplay, pageFolder } from '../settings.ts';
-import { testControl } from '../test-control.ts';
+import { getTestControl } from '../test-control.ts';
 import type { ProcessGone } from '../types.ts';
 import { Browser } from './browser.ts';
 import { findBrowser } from './find-browser.ts';
 import { FIRST_ADDRESS, PageServer } from './page-server.ts';
-
-/** What the user types are names from cases and passwords of documents; a browser would keep and offer them. */
-const FORGETFUL = {
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  credentials_enable_service: false,
-};
+import { prepareProfile } from './profile.ts';
 
 export interface Desktop {
   server: PageServer;
@@ -48,7 +42,7 @@ export async function stopDesktop(): Promise<void> {
 async function start(): Promise<Desktop> {
   const server = new PageServer(pageFolder());
   await server.listen();
-  const isHeadless = testControl?.isHeadless ?? false;
+  const isHeadless = getTestControl()?.isHeadless ?? false;
   if (!hasDisplay() && !isHeadless) return { server, browser: undefined };
   const program = findBrowser();
   if (!program) {
@@ -57,8 +51,8 @@ async function start(): Promise<Desktop> {
     );
   }
   const profile = join(getPath('userData'), 'browser');
-  createProfile(profile);
-  const switches = [...browserSwitches(), ...(testControl?.browserSwitches ?? [])];
+  prepareProfile(profile);
+  const switches = [...browserSwitches(), ...(getTestControl()?.browserSwitches ?? [])];
   const starting = Browser.start(
     {
       firstAddress: FIRST_ADDRESS,
@@ -85,10 +79,4 @@ async function start(): Promise<Desktop> {
   );
   server.prepareLines();
   return { server, browser: await starting };
-}
-
-function createProfile(folder: string): void {
-  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
-  const preferences = join(folder, 'Default', 'Preferences');
-  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(FORGETFUL));
 }

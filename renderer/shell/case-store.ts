@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
-import type { AppEnvironmentInfo } from '../../bridge/contract/app.ts';
-import type {} from '../../bridge/globals.d.ts';
+import type { AppEnvironmentInfo } from '#bridge/contract/app.ts';
+import type {} from '#bridge/globals.d.ts';
 import { pageId } from './page-id.ts';
 import { type CaseRecord, SAMPLE_CASE_RECORD } from './sample-case.ts';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { CloseResolution } from '../../bridge/contract/window.ts';
+import type { CloseResolution } from '#bridge/contract/window.ts';
 import {
   createCloseGuard,
   type GuardedWorkspace,

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef } from 'vue';
-import type { CloseRequest, CloseResolution } from '../../bridge/contract/window.ts';
+import type { CloseRequest, CloseResolution } from '#bridge/contract/window.ts';
 
 /** What the guard needs of the open review file. */
 export interface GuardedWorkspace {

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
-import type { ButtonVariant } from '../design/button-variant.ts';
+import type { ButtonVariant } from '#renderer/design/button-variant.ts';
 import { pageId } from './page-id.ts';
 
 export interface ConfirmDetail {

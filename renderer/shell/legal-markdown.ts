@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../src/shared/escape-html.ts';
+import { escapeHtml } from '#shared/escape-html.ts';
 
 interface OpenList {
   tag: 'ul' | 'ol';

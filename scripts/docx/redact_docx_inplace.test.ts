@@ -3,8 +3,8 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { entryFile } from '../../main/shell/base/app-entry.ts';
-import type { DocxMaskEntity } from '../../src/shared/docx/masking-run.ts';
+import { entryFile } from '#main/base/app-entry.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import {
   bold,
   commented,
@@ -27,7 +27,7 @@ import {
   run,
   table,
   textBox,
-} from '../../tests/docx-fixtures.ts';
+} from '#tests/helpers/docx-fixtures.ts';
 
 const NAME: DocxMaskEntity = { text: '张三丰', pseudonym: '【姓名001】', type: 'name_cn' };
 

@@ -4,7 +4,7 @@ import { existsSync, statSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import type { CommentHandlingMode, DocxMaskEntity } from '../../src/shared/docx/masking-run.ts';
+import type { CommentHandlingMode, DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { DocxImageOcrUnavailableError, type ImageLine, type ImageRecords } from './lib/embedded-images.ts';
 import { explainFileError, MaskingError } from './lib/masking-error.ts';
 import { type OcrEngineLoader, PictureOcr } from './lib/picture-ocr.ts';

@@ -1,4 +1,4 @@
-import type { EvidenceType } from './table-evidence.ts';
+import type { EvidenceType } from './visual/table-evidence.ts';
 
 /** What the structure of a table proves decides against what the text alone seemed to be. */
 const OUTRANKED: Readonly<Record<EvidenceType, readonly string[]>> = {

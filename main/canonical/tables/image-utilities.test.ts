@@ -1,7 +1,6 @@
 import { expect, it, vi } from 'vitest';
-import type { SourceCharBox } from '../../../src/shared/pdf/source-page.ts';
-import { isAbortError } from '../../shell/base/abort-error.ts';
-import { charWidthRatioSpan, charWidthWeight, weightedTextWidth } from './char-widths.ts';
+import { isAbortError } from '#main/base/abort-error.ts';
+import type { SourceCharBox } from '#shared/pdf/source-page.ts';
 import {
   charBoxesBounds,
   charBoxesUsable,
@@ -10,6 +9,7 @@ import {
   imageLibrary,
   ocrConfusableKey,
 } from './image-utilities.ts';
+import { charWidthRatioSpan, charWidthWeight, weightedTextWidth } from './layout/char-widths.ts';
 
 it.each([
   ['张三12', 2, 3, 4 / 6.6, 1],

@@ -1,9 +1,9 @@
 // What masking a part of an OCR line needs besides the line itself.
 import { createRequire } from 'node:module';
-import type { Rect } from '../../../src/shared/pdf/page-geometry.ts';
-import { charBoxesBounds as boundsOfCharBoxes } from '../../../src/shared/pdf/region-amount-rules.ts';
-import type { SourceCharBox } from '../../../src/shared/pdf/source-page.ts';
-import { type AbortError, createAbortError } from '../../shell/base/abort-error.ts';
+import { type AbortError, createAbortError } from '#main/base/abort-error.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
+import { charBoxesBounds as boundsOfCharBoxes } from '#shared/pdf/region-amount-rules.ts';
+import type { SourceCharBox } from '#shared/pdf/source-page.ts';
 
 type ImageModule = typeof import('sharp').default;
 

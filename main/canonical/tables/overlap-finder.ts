@@ -1,4 +1,4 @@
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { countBefore } from './table-grid.ts';
 
 /** Answers which items share a character with a span, in the order in which they stand in the text. */

@@ -1,12 +1,13 @@
 // Places what was found in table cells in the running text of the document.
-import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { lazily } from '../../engine/lazily.ts';
+
+import { lazily } from '#main/base/lazily.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
-import { isPlausibleCellValueForType, maskTableCellValue } from './cell-values.ts';
-import { tableCellKey } from './docx-tables.ts';
+import { isPlausibleCellValueForType, maskTableCellValue } from './cells/cell-values.ts';
+import { indexTextPlaces, type TextPlaces } from './cells/text-places.ts';
 import { countBefore } from './table-grid.ts';
 import { toLabelKey } from './table-labels.ts';
-import { indexTextPlaces, type TextPlaces } from './text-places.ts';
+import { tableCellKey } from './word/docx-tables.ts';
 
 const HINT_REACH = 160;
 const AFTER_HINT_REACH = 80;

@@ -1,5 +1,5 @@
 // Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
 import {
   isDottedPersonName,
@@ -7,11 +7,11 @@ import {
   isPlausibleCellValueForType,
   maskTableCellValue,
   textAfterNameInCell,
-} from './cell-values.ts';
-import { type TableCell, tableCellKey } from './docx-tables.ts';
-import { isInNonAmountPlace } from './numeric-cells.ts';
+} from './cells/cell-values.ts';
+import { isInNonAmountPlace } from './numbers/numeric-cells.ts';
+import type { NumericTable } from './numbers/table-numbers.ts';
 import { isTableHeaderWord, type LabelReader } from './table-labels.ts';
-import type { NumericTable } from './table-numbers.ts';
+import { type TableCell, tableCellKey } from './word/docx-tables.ts';
 
 const STRUCTURE_CONFIDENCE = 0.96;
 const GLOSSARY_CONFIDENCE = 0.97;

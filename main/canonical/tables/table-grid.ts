@@ -1,5 +1,5 @@
 import { normalizeForMatch } from '../normalize-for-match.ts';
-import type { TableCell } from './docx-tables.ts';
+import type { TableCell } from './word/docx-tables.ts';
 
 /** A cell with the forms of its text that nearly every test needs. */
 export interface GridCell {

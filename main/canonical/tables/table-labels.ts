@@ -3,8 +3,8 @@ import {
   EXTRA_TABLE_LABEL_TYPE_RULES,
   type LabelTypeRule,
   TABLE_LABEL_TYPE_RULES,
-} from '../../entities/form-fields.ts';
-import { endsWithAny, words } from '../../entities/word-matching.ts';
+} from '#main/entities/fields/form-fields.ts';
+import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
 
 const LABEL_RULES = [...TABLE_LABEL_TYPE_RULES, ...EXTRA_TABLE_LABEL_TYPE_RULES].map((rule) => ({

@@ -1,12 +1,12 @@
 // Joins what the structure of the tables says with what the name model read in them. The model alone decides about
 // persons, organisations and addresses, unless a signature or a glossary definition vouches for one.
-import type { GlossaryEvidence, PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import type { GlossaryEvidence, PIIMatch } from '#shared/entities/pii-match.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
-import { tableCellKey } from './docx-tables.ts';
-import { holdsGlossaryOrgName } from './glossary-terms.ts';
-import { NER_CELL_TYPES } from './ner-cells.ts';
+import { holdsGlossaryOrgName } from './cells/glossary-terms.ts';
+import { NER_CELL_TYPES } from './cells/ner-cells.ts';
 import { anchorTableMatchesToBody, isSignatureMatch } from './table-anchoring.ts';
 import { groupBy } from './table-grid.ts';
+import { tableCellKey } from './word/docx-tables.ts';
 
 const SUREST = 0.99;
 const AGREEMENT_BONUS = 0.015;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { PIIMatch, PIIMatchMeta } from '../../../src/shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { tableOf } from '#tests/helpers/tables.ts';
 import {
   applyAddressLabelAnchors,
   buildTableCellUnits,
@@ -10,7 +11,6 @@ import {
   mergeOverrideMatches,
   resolveOverlappingNameMatches,
 } from './table-text-reconcile.ts';
-import { tableOf } from './test-tables.ts';
 
 function match(
   type: string,

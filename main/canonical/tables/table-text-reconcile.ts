@@ -1,17 +1,18 @@
 // A Word document is read twice, as running text and table by table. What the two readings found is brought together
 // here; the text chain also tidies its person names and addresses with it.
-import type { DocxStructuredUnit } from '../../../src/shared/docx/structured-input.ts';
-import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
-import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { SpanIndex, spanContains, spansOverlap } from '../../engine/span-index.ts';
+
+import { SpanIndex, spanContains, spansOverlap } from '#main/engine/text/span-index.ts';
 import {
   ADDRESS_FIELD_LABEL_PATTERN,
   extendAddressSpan,
   isPlausibleAddress,
-} from '../../engine/validators/address-span.ts';
+} from '#main/engine/validators/address-span.ts';
+import type { DocxStructuredUnit } from '#shared/docx/structured-input.ts';
+import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
-import type { TableCell } from './docx-tables.ts';
-import { findNonAmountNumericCells } from './numeric-cells.ts';
+import { indexTextPlaces } from './cells/text-places.ts';
+import { findNonAmountNumericCells } from './numbers/numeric-cells.ts';
 import { overlapFinder } from './overlap-finder.ts';
 import { type GridCell, groupBy, tableGrids } from './table-grid.ts';
 import {
@@ -21,7 +22,7 @@ import {
   TABLE_ORG_HEADER_WORDS,
   TABLE_PERSON_HEADER_WORDS,
 } from './table-labels.ts';
-import { indexTextPlaces } from './text-places.ts';
+import type { TableCell } from './word/docx-tables.ts';
 
 const positionOf = ({ position }: PIIMatch): TextSpan => position;
 

@@ -1,8 +1,9 @@
 // Small operations on texts, pages and matches that detection shares with the pipelines above it.
-import type { PageBox, PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import type { PdfPageMappingIndex } from '../../engine/pipeline-services.ts';
-import { isValidRect } from '../../shell/base/mask-geometry.ts';
-import type { PlainBox } from '../../shell/base/number-helpers.ts';
+
+import type { PlainBox } from '#main/base/number-helpers.ts';
+import type { PdfPageMappingIndex } from '#main/pipelines/pipeline-services.ts';
+import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
+import { isValidRect } from '#shared/geometry/mask-geometry.ts';
 
 const CONTEXT_LENGTH = 30;
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { PIIMatch, PIIMatchMeta } from '../../../src/shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { splitMatchToGranular } from './granular-split.ts';
 import { detectDocumentType, type SplitDocumentType } from './split-document-type.ts';
 

@@ -1,5 +1,5 @@
-import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { applyOrgRules, checkFinalOrg } from './org-granular-rules.ts';
 import { splitPersonTokens } from './person-list-tokens.ts';

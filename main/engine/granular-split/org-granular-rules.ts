@@ -1,6 +1,6 @@
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
-import { indexInWindow } from '../text-windows.ts';
+import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { indexInWindow } from '../text/text-windows.ts';
 import { cleanOrgCandidate } from './org-candidate-cleaning.ts';
 
 /** An answer ends the split; a match goes on to the next rule, possibly corrected. */

@@ -1,4 +1,4 @@
-import { countPhrases } from '../phrase-count.ts';
+import { countPhrases } from '../text/phrase-count.ts';
 
 /** The document types that the granular split tells apart. */
 export type SplitDocumentType = 'complaint' | 'reply' | 'judgment' | 'contract' | 'other';

@@ -1,9 +1,9 @@
 // Where an address begins and ends. Rules and the model take a verb along in front of it, break off in the middle of its
 // last word, or read the name of a company as a place.
-import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
-import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { SpanIndex } from '../span-index.ts';
-import { textAround } from '../text-windows.ts';
+import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { textAround } from '../text/text-windows.ts';
 import { settleAddressEnd } from '../validators/address-end.ts';
 import { nameStart } from './org-name-start.ts';
 

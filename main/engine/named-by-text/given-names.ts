@@ -1,12 +1,13 @@
 // 闽生 for 陈闽生: friends and families leave the surname out. A given name that is also a word of the language stays, or
 // every 建国 and 文明 of a text would be hidden.
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { findPatternMatches } from '../../entities/literal-finder.ts';
-import { COMPOUND_SURNAMES } from '../../entities/surnames.ts';
-import { words } from '../../entities/word-matching.ts';
-import type { LongWork } from '../../shell/base/long-work.ts';
-import { isDictionaryWord, wordStarts } from '../dictionary.ts';
-import { SpanIndex } from '../span-index.ts';
+
+import type { LongWork } from '#main/base/long-work.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { COMPOUND_SURNAMES } from '#main/entities/people/surnames.ts';
+import { words } from '#main/entities/word-matching.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isDictionaryWord, wordStarts } from '../text/dictionary.ts';
+import { SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { nameMatch } from './named-people.ts';
 

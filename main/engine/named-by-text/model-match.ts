@@ -1,4 +1,4 @@
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const MODEL_SOURCES: ReadonlySet<string> = new Set(['ner_direct', 'general_ner_high']);
 

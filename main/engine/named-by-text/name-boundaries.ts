@@ -1,15 +1,15 @@
 // Brings what the name model found and the people whom the text introduces together. The model often cuts a rare name
 // short, takes a word along with it, or calls it an organisation; where the text itself shows the whole name, that counts.
 
-import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { findPatternMatches } from '../../entities/literal-finder.ts';
-import { isPlausibleShortName, matchSurname } from '../../entities/surnames.ts';
-import { isTransliteratedName, soundsAfter } from '../../entities/transliterated-names.ts';
-import { BlacklistManager } from '../../entities/word-lists.ts';
-import { endsWithAny, words } from '../../entities/word-matching.ts';
-import type { LongWork } from '../../shell/base/long-work.ts';
-import { isDictionaryWord } from '../dictionary.ts';
-import { SpanIndex, spanContains } from '../span-index.ts';
+import type { LongWork } from '#main/base/long-work.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
+import { isTransliteratedName, soundsAfter } from '#main/entities/people/transliterated-names.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
+import { endsWithAny, words } from '#main/entities/word-matching.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isDictionaryWord } from '../text/dictionary.ts';
+import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 import { isModelMatch } from './model-match.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { addNamedByText } from './named-by-text.ts';
 
 function found(text: string, matches: PIIMatch[] = []): string[] {

@@ -1,8 +1,9 @@
 // Brings the findings of the rules and of the name model together with what the text itself says to be a name.
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import type { FormattingOptions } from '../../entities/formatting-scan.ts';
-import { pageStartTest } from '../../entities/must-redact/page-starts.ts';
-import { doAtOnce, type LongWork } from '../../shell/base/long-work.ts';
+
+import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
+import type { FormattingOptions } from '#main/entities/formatting-scan.ts';
+import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findUnlabeledPlaces, settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';

@@ -1,12 +1,13 @@
 // Organisations that the text itself shows by the end of their names: a legal form, a bank's branch, a school. The name
 // model often stops in the middle of a long name.
-import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { findPatternMatches } from '../../entities/literal-finder.ts';
-import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
-import { isOrgFragment } from '../../entities/org-name-validation.ts';
-import { wordsOf } from '../dictionary.ts';
-import { SpanIndex } from '../span-index.ts';
-import { textAround } from '../text-windows.ts';
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { wordsOf } from '../text/dictionary.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { textAround } from '../text/text-windows.ts';
 import { BANKS } from '../validators/bank-name.ts';
 import { REGION_NAMES } from '../validators/city-names.ts';
 import { isFunctionWord } from '../validators/name-span.ts';

@@ -1,15 +1,16 @@
 // People whom the text itself introduces: behind a role (检察员但小龙), in a field (联系人：安然), in a list of those who
 // attended, as the speaker of a line, by a nickname. The name model knows common names best; here the place says that
 // something is a name, however rare it is and whatever else the word may mean.
-import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { findPatternMatches } from '../../entities/literal-finder.ts';
-import { NON_PERSON_NAME_WORDS } from '../../entities/non-person-name-words.ts';
-import { matchSurname } from '../../entities/surnames.ts';
-import { isTransliteratedName } from '../../entities/transliterated-names.ts';
-import { BlacklistManager } from '../../entities/word-lists.ts';
-import type { LongWork } from '../../shell/base/long-work.ts';
-import { isDictionaryWord, wordsOf } from '../dictionary.ts';
-import { textAround } from '../text-windows.ts';
+
+import type { LongWork } from '#main/base/long-work.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isDictionaryWord, wordsOf } from '../text/dictionary.ts';
+import { textAround } from '../text/text-windows.ts';
 import { dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import {
   holdsWordOfNoName,

@@ -1,10 +1,11 @@
 // Short forms of organisations: those that the text defines, as in （以下简称“冀东果业”）, and those that it only uses. They may
 // be any word, so the full name has to be known first.
-import type { PIIMatch, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { findPatternMatches } from '../../entities/literal-finder.ts';
-import { BlacklistManager } from '../../entities/word-lists.ts';
-import { isDictionaryWord, wordsOf } from '../dictionary.ts';
-import { SpanIndex } from '../span-index.ts';
+
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isDictionaryWord, wordsOf } from '../text/dictionary.ts';
+import { SpanIndex } from '../text/span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
 import { nameMatch } from './named-people.ts';

@@ -1,5 +1,5 @@
 // What people are in a document: a name may begin behind each of these words.
-import { words } from '../../entities/word-matching.ts';
+import { words } from '#main/entities/word-matching.ts';
 
 /** The longest first, so that 被告人 is not read as 被告. */
 export const ROLES: readonly string[] = words(`

@@ -1,9 +1,10 @@
 // 我和李响商量过了: no role and no label says that this is a name, but a surname stands there with one or two characters that
 // make no word, and words begin and end around them.
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { matchSurname } from '../../entities/surnames.ts';
-import type { LongWork } from '../../shell/base/long-work.ts';
-import { wordsOf } from '../dictionary.ts';
+
+import type { LongWork } from '#main/base/long-work.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { wordsOf } from '../text/dictionary.ts';
 import { personNameEnd } from '../validators/name-span.ts';
 import { isName, nameMatch } from './named-people.ts';
 

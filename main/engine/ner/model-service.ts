@@ -2,8 +2,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { appendNerRuntimeLog } from '../../shell/base/ner-runtime-log.ts';
-import { getAppRoot } from '../../shell/base/paths.ts';
+import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
+import { getAppRoot } from '#main/base/paths.ts';
 import { type ModuleSnapshot, takeModuleSnapshot } from './module-snapshot.ts';
 import { NerResultCache, NO_MODEL_VERSION, runtimeChangedError } from './ner-result-cache.ts';
 import type { LoadedRuntime, ModelSession, RuntimeBuild, SessionRecipe } from './onnx-session.ts';

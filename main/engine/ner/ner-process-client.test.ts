@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Emitter } from '../../../platform/emitter.ts';
-import type { UtilityProcess, UtilityProcessEvents } from '../../../platform/types.ts';
-import { getUserDataPath, setUserDataPath } from '../../shell/base/paths.ts';
+import { getUserDataPath, setUserDataPath } from '#main/base/paths.ts';
+import { Emitter } from '#platform/emitter.ts';
+import type { UtilityProcess, UtilityProcessEvents } from '#platform/types.ts';
 import { NerRuntimePolicy } from './device-policy.ts';
 import { NerProcessClient, type NerProcessClientOptions } from './ner-process-client.ts';
 import { getSharedNerService, setNerService } from './ner-service.ts';

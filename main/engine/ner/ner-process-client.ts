@@ -2,11 +2,11 @@
 // cannot take the application down; this client starts the process, matches answers to requests, and moves the work
 // from DirectML to the CPU when the device fails.
 import { join } from 'node:path';
-import type { UtilityProcess, UtilityProcessOptions } from '../../../platform/types.ts';
-import { startUtilityProcess } from '../../../platform/utility-process.ts';
-import { entryFile } from '../../shell/base/app-entry.ts';
-import { appendNerRuntimeLog } from '../../shell/base/ner-runtime-log.ts';
-import { getAppRoot, getUserDataPath } from '../../shell/base/paths.ts';
+import { entryFile } from '#main/base/app-entry.ts';
+import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
+import { getAppRoot, getUserDataPath } from '#main/base/paths.ts';
+import type { UtilityProcess, UtilityProcessOptions } from '#platform/types.ts';
+import { startUtilityProcess } from '#platform/utility-process.ts';
 import { NerRuntimePolicy } from './device-policy.ts';
 import type {
   NerClient,

@@ -1,5 +1,5 @@
 // The one client of the name model that this process has, shared by everything that looks for names.
-import { appendNerRuntimeLog } from '../../shell/base/ner-runtime-log.ts';
+import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
 import { NerProcessClient } from './ner-process-client.ts';
 import type { NerClient } from './protocol.ts';
 

@@ -2,7 +2,7 @@ import { copyFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getUserDataPath, setUserDataPath } from '../../shell/base/paths.ts';
+import { getUserDataPath, setUserDataPath } from '#main/base/paths.ts';
 import { sortModules } from './module-snapshot.ts';
 import { NerResultCache } from './ner-result-cache.ts';
 import { NerWorker } from './ner-worker.ts';

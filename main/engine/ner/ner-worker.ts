@@ -1,7 +1,7 @@
 // The inside of the model's process: answers requests, and reports ready only after the model has found something
 // in a sentence that it cannot miss. A model that loads and finds nothing would let every name through.
-import { appendNerRuntimeLog } from '../../shell/base/ner-runtime-log.ts';
-import { setUserDataPath } from '../../shell/base/paths.ts';
+import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
+import { setUserDataPath } from '#main/base/paths.ts';
 import { NerService, type NerServiceOptions } from './model-service.ts';
 import type { NerProvider, NerRequest, NerResponse, NerWorkerReady } from './protocol.ts';
 

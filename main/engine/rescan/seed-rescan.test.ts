@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, test } from 'vitest';
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { plugInPipelineServices, type TextServices } from '../pipeline-services.ts';
+import { plugInPipelineServices, type TextServices } from '#main/pipelines/pipeline-services.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findFullNameFromAbbrev } from './full-name-definitions.ts';
 import { extractHighConfidenceSeeds, isValidSeedEntity, type RescanEntity } from './seed-entities.ts';
 import { applyHighConfidenceRescanToMainChainCore, rescanFullText } from './seed-rescan.ts';

@@ -1,16 +1,16 @@
-import type { PIIMatch, SourceChainStep, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { extractPartyListNames, isSuspectSplitName } from '../../entities/party-list-names.ts';
-import { literalPattern } from '../../entities/word-matching.ts';
-import { doAtOnce, type LongWork } from '../../shell/base/long-work.ts';
-import { findEveryOccurrence } from '../literal-occurrences.ts';
-import { consolidateOrgVariants, extendTruncatedNames } from '../match-extension.ts';
-import { finalizeDetectedTextMatches } from '../match-filters.ts';
-import { maskMainChainEntity } from '../match-masks.ts';
-import { detectKinshipAndRoleNames, propagateNameConsistency } from '../name-consistency.ts';
-import { backfillGlossaryAbbreviations } from '../org-abbreviations.ts';
-import { propagateOrgConsistency } from '../org-consistency.ts';
-import { SpanIndex } from '../span-index.ts';
-import { textAround } from '../text-windows.ts';
+import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
+import { extractPartyListNames, isSuspectSplitName } from '#main/entities/people/party-list-names.ts';
+import { literalPattern } from '#main/entities/word-matching.ts';
+import type { PIIMatch, SourceChainStep, TextSpan } from '#shared/entities/pii-match.ts';
+import { detectKinshipAndRoleNames, propagateNameConsistency } from '../consistency/name-consistency.ts';
+import { backfillGlossaryAbbreviations } from '../consistency/org-abbreviations.ts';
+import { propagateOrgConsistency } from '../consistency/org-consistency.ts';
+import { consolidateOrgVariants, extendTruncatedNames } from '../finishing/match-extension.ts';
+import { finalizeDetectedTextMatches } from '../finishing/match-filters.ts';
+import { maskMainChainEntity } from '../finishing/match-masks.ts';
+import { findEveryOccurrence } from '../text/literal-occurrences.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { textAround } from '../text/text-windows.ts';
 import {
   extractHighConfidenceSeeds,
   type HighConfidenceSeed,

@@ -1,4 +1,4 @@
-import { startsWithAny, words } from '../../entities/word-matching.ts';
+import { startsWithAny, words } from '#main/entities/word-matching.ts';
 
 /** Texts that a document repeats without naming anybody, grouped by where they come from. */
 const NEVER_SEEDS = {

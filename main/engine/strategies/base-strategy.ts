@@ -1,5 +1,7 @@
 // How every text is read: personal data and amounts by rules; people, organisations and addresses by the name model.
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+
+import { createAbortError } from '#main/base/abort-error.ts';
+import { doAtOnce, doInTurns, type LongWork } from '#main/base/long-work.ts';
 import {
   buildFormattingScan,
   type FormattingOptions,
@@ -9,13 +11,11 @@ import {
   projectFormattingMatch,
   structuredPiiWork,
   supplementFormattingWork,
-} from '../../entities/formatting-scan.ts';
-import { repairLabeledOrganizationBounds } from '../../entities/labelled-org-bounds.ts';
-import { createAbortError } from '../../shell/base/abort-error.ts';
-import { doAtOnce, doInTurns, type LongWork } from '../../shell/base/long-work.ts';
-import { amountWork } from '../contract-amounts.ts';
+} from '#main/entities/formatting-scan.ts';
+import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { amountWork } from '../amounts/contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
-import type { DocumentType } from '../document-type-router.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
 import {
   NER_WINDOW,
@@ -26,7 +26,8 @@ import {
   report,
   runNerDirectPass,
   startNerReading,
-} from '../ner-direct.ts';
+} from '../ner/ner-direct.ts';
+import type { DocumentType } from '../routing/document-type-router.ts';
 
 export interface StrategyContext extends FormattingOptions {
   fileName?: string;

@@ -1,4 +1,4 @@
-import { detectAmounts } from '../contract-amounts.ts';
+import { detectAmounts } from '../amounts/contract-amounts.ts';
 import { BaseStrategy } from './base-strategy.ts';
 
 export class ContractStrategy extends BaseStrategy {

@@ -1,19 +1,20 @@
 // Texts of no known kind. Without the full reading by the name model only labelled fields and the model's most certain
 // findings count.
-import { maskAddressByRegion } from '../../../src/shared/entities/masked-text.ts';
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { structuredPiiWork } from '../../entities/formatting-scan.ts';
-import { maskOrgNameStarContext } from '../../entities/org-mask.ts';
-import { isValidOrgName } from '../../entities/org-name-validation.ts';
-import { isPlausibleShortName } from '../../entities/surnames.ts';
-import { BlacklistManager } from '../../entities/word-lists.ts';
-import type { LongWork } from '../../shell/base/long-work.ts';
-import { detectAmounts } from '../contract-amounts.ts';
+
+import type { LongWork } from '#main/base/long-work.ts';
+import { structuredPiiWork } from '#main/entities/formatting-scan.ts';
+import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
+import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { detectAmounts } from '../amounts/contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
 import { getNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
-import { SpanIndex } from '../span-index.ts';
+import { SpanIndex } from '../text/span-index.ts';
 import { hasCompoundSurname, isValidPersonName, maskName } from '../validators/person-name.ts';
 import { BaseStrategy, inTurns, type StrategyContext } from './base-strategy.ts';
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { NerProgressUpdate } from '../ner/ner-direct.ts';
 import { setNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
-import type { NerProgressUpdate } from '../ner-direct.ts';
 import { BaseStrategy } from './base-strategy.ts';
 import { ContractStrategy } from './contract-strategy.ts';
 import { GeneralStrategy } from './general-strategy.ts';

@@ -1,6 +1,6 @@
 // What still belongs to an address behind the place where a rule or the model stopped, and what it took along too much.
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { wordsOf } from '../dictionary.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { wordsOf } from '../text/dictionary.ts';
 import { isFunctionWord } from './name-span.ts';
 
 const SHORTEST = 5;

@@ -1,6 +1,7 @@
 // Where an address really begins and ends, and what only looks like one.
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { endsWithAny, includesAny, words } from '../../entities/word-matching.ts';
+
+import { endsWithAny, includesAny, words } from '#main/entities/word-matching.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { settleAddressEnd } from './address-end.ts';
 
 export interface AddressSpan extends TextSpan {

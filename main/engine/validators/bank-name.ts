@@ -1,5 +1,5 @@
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { words } from '../../entities/word-matching.ts';
+import { words } from '#main/entities/word-matching.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 export const BANKS = words(`
   中国工商银行 中国农业银行 中国建设银行 中国邮政储蓄银行 中国光大银行 中国民生银行 中国农业发展银行 中国进出口银行 中国银行

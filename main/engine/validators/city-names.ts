@@ -1,4 +1,4 @@
-import { words } from '../../entities/word-matching.ts';
+import { words } from '#main/entities/word-matching.ts';
 import { PROVINCE_NAMES } from './address-span.ts';
 
 /** Where companies come from: most of their names begin with one of these. */

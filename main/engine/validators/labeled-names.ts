@@ -1,5 +1,5 @@
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { literalPattern } from '../../entities/word-matching.ts';
+import { literalPattern } from '#main/entities/word-matching.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isPlausibleNameToken, maskNameByLength } from './person-name.ts';
 
 const CONTEXT_LENGTH = 20;

@@ -1,6 +1,6 @@
 // Texts that the model reports as organisations and that name none: periods, roles, balance-sheet items, systems.
-import { isChineseOrgSentenceNoise } from '../../entities/org-name-validation.ts';
-import { endsWithAny, words } from '../../entities/word-matching.ts';
+import { isChineseOrgSentenceNoise } from '#main/entities/organisations/org-name-validation.ts';
+import { endsWithAny, words } from '#main/entities/word-matching.ts';
 
 const NOISE_TEXTS: ReadonlySet<string> = new Set(
   words(`

@@ -1,6 +1,6 @@
 // Whether a short Chinese text can be a person's name. Models and rules propose many texts that only look like one:
 // role words, pieces of sentences, streets.
-import { literalPattern, words } from '../../entities/word-matching.ts';
+import { literalPattern, words } from '#main/entities/word-matching.ts';
 
 export const NAME_STOP_FRAGMENTS: readonly string[] = words(`
   某某 甲方 乙方 丙方 丁方 利待遇 方以下 以下账 福利 待遇 顾问费 支行 开户行 公章 联系 职务 职位 电话 权益受损 同时基

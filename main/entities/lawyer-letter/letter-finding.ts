@@ -1,6 +1,6 @@
-import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
-import type { PIIMatch, PIIMatchMeta, TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { createSpanCover } from '../span-cover.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import { createSpanCover } from '../matches/span-cover.ts';
 
 export interface LetterFinding extends TextSpan {
   type: 'case_number' | 'org_name' | 'name_cn';

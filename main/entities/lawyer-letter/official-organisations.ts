@@ -1,4 +1,4 @@
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '../literal-finder.ts';
 import { endsWithAny, words } from '../word-matching.ts';
 import type { LetterFinding } from './letter-finding.ts';

@@ -1,6 +1,6 @@
-import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { contains } from '../match-list.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { contains } from '../matches/match-list.ts';
 import { anyOf, DIGIT_LIKE, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';

@@ -1,4 +1,4 @@
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 
 /** The provincial-level names, without the word for what they are. */

@@ -1,5 +1,5 @@
-import type { PIIMatch } from '../../../src/shared/entities/pii-match.ts';
-import { contains, MatchList } from '../match-list.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { contains, MatchList } from '../matches/match-list.ts';
 import { dropTrailing, locateAddress, PROVINCE } from './address-parts.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 import type { MustRedactRule } from './findings.ts';

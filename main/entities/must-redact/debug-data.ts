@@ -1,4 +1,4 @@
-import type { PIIMatchMeta } from '../../../src/shared/entities/pii-match.ts';
+import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
 
 const DEBUG = process.env.DEBUG_MASK === '1';
 

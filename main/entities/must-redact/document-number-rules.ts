@@ -1,5 +1,5 @@
-import { findLabeledLawyerLicenses } from '../contact-extractors.ts';
-import { contains } from '../match-list.ts';
+import { findLabeledLawyerLicenses } from '../fields/contact-extractors.ts';
+import { contains } from '../matches/match-list.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { Findings, MustRedactRule } from './findings.ts';

@@ -1,6 +1,6 @@
-import type { PIIMatch, PIIMatchMeta } from '../../../src/shared/entities/pii-match.ts';
-import type { LongWork } from '../../shell/base/long-work.ts';
-import { MatchList } from '../match-list.ts';
+import type { LongWork } from '#main/base/long-work.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { MatchList } from '../matches/match-list.ts';
 import type { MustRedactOptions } from './options.ts';
 
 /** What a rule says about a value that it found. */

@@ -1,4 +1,4 @@
-import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { ID_NUMBER_BODY, isIdNumberLayout } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';

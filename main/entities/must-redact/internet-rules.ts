@@ -1,7 +1,7 @@
-import { generateMaskedText } from '../../../src/shared/entities/masked-text.ts';
-import type { TextSpan } from '../../../src/shared/entities/pii-match.ts';
-import { findSpacedLabeledEmails, findWebsiteUrls } from '../contact-extractors.ts';
-import { contains } from '../match-list.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { findSpacedLabeledEmails, findWebsiteUrls } from '../fields/contact-extractors.ts';
+import { contains } from '../matches/match-list.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
 

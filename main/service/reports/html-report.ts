@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { DesensitizationReport, FileResult } from '../../../bridge/contract/reports.ts';
-import { escapeHtml } from '../../../src/shared/escape-html.ts';
-import { getAppRoot, getResourcesPath } from '../../shell/base/paths.ts';
+import type { DesensitizationReport, FileResult } from '#bridge/contract/reports.ts';
+import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
+import { escapeHtml } from '#shared/escape-html.ts';
 import { localChineseTime, renderPrintablePage } from './printable-page.ts';
 
 const LOGO_FILES = ['logo02.png', 'logo.png'];

@@ -1,6 +1,6 @@
 // The frame of the pages that users keep with a case: read on a screen, printed on A4, opened years later without
 // this application. So everything is inside the file, and nothing in it runs.
-import { escapeHtml } from '../../../src/shared/escape-html.ts';
+import { escapeHtml } from '#shared/escape-html.ts';
 
 const STYLE = `
   :root { color-scheme: light; }

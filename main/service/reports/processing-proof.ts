@@ -1,4 +1,4 @@
-import type { DesensitizationReport, ReportMeta } from '../../../bridge/contract/reports.ts';
+import type { DesensitizationReport, ReportMeta } from '#bridge/contract/reports.ts';
 import { localChineseTime } from './printable-page.ts';
 
 const NAMED_RULES = 10;

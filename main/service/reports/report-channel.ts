@@ -2,17 +2,17 @@
 // were processed on this machine.
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DesensitizationReport, FileResult, ReportMeta } from '../../../bridge/contract/reports.ts';
-import { app } from '../../../platform/app.ts';
-import type { DesensitizationEngine } from '../../engine/desensitization-engine.ts';
-import { EngineFactory } from '../../engine/engine-factory.ts';
-import type { ReportServices } from '../../engine/pipeline-services.ts';
-import { getNetworkStats } from '../../shell/base/network-stats.ts';
-import { MASKED_FOLDER } from '../export-channels.ts';
-import { answerFailure } from '../failure-answer.ts';
-import { handleLongTask } from '../long-tasks.ts';
-import { generateDesensitizedDocx } from '../masked-text-docx.ts';
-import { writeFileWithFallbackName } from '../output-file.ts';
+import type { DesensitizationReport, FileResult, ReportMeta } from '#bridge/contract/reports.ts';
+import { getNetworkStats } from '#main/base/network-stats.ts';
+import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import type { ReportServices } from '#main/pipelines/pipeline-services.ts';
+import { app } from '#platform/app.ts';
+import { MASKED_FOLDER } from '../export/export-channels.ts';
+import { generateDesensitizedDocx } from '../export/masked-text-docx.ts';
+import { writeFileWithFallbackName } from '../export/output/output-file.ts';
+import { answerFailure } from '../failures/failure-answer.ts';
+import { handleLongTask } from '../tasks/long-tasks.ts';
 import { generateHtmlReport } from './html-report.ts';
 import { generateProcessingProof } from './processing-proof.ts';
 import { generateReport, withoutDocumentTexts } from './report-record.ts';

@@ -1,4 +1,4 @@
-import type { DesensitizationReport, FileResult, ReportMeta } from '../../../bridge/contract/reports.ts';
+import type { DesensitizationReport, FileResult, ReportMeta } from '#bridge/contract/reports.ts';
 
 /** ds-20261221T18304: the date, the hour, the minute and the tens of the seconds, as UTC. */
 function reportId(timestamp: string): string {

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setUserDataPath } from '../../shell/base/paths.ts';
+import { setUserDataPath } from '#main/base/paths.ts';
 import { generateHtmlReport } from './html-report.ts';
 import { generateProcessingProof } from './processing-proof.ts';
 import { writeReports } from './report-channel.ts';

@@ -1,7 +1,7 @@
 import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DesensitizationReport } from '../../../bridge/contract/reports.ts';
-import { getUserDataPath } from '../../shell/base/paths.ts';
+import type { DesensitizationReport } from '#bridge/contract/reports.ts';
+import { getUserDataPath } from '#main/base/paths.ts';
 
 const HEADER =
   'timestamp,report_id,engine_version,ruleset_hash,network_out_bytes,elapsed_seconds,total_files,successful_files,total_matches\n';

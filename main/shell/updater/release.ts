@@ -1,5 +1,5 @@
 import { valid } from 'semver';
-import type { SoftwareUpdateRelease } from '../../../bridge/contract/software-update.ts';
+import type { SoftwareUpdateRelease } from '#bridge/contract/software-update.ts';
 
 const MAX_NAME_LENGTH = 200;
 const MAX_NOTE_LENGTH = 400;

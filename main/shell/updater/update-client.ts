@@ -7,7 +7,7 @@ import { createHash, verify } from 'node:crypto';
 import { closeSync, openSync, readSync, rmSync, statSync } from 'node:fs';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { SoftwareUpdateRelease } from '../../../bridge/contract/software-update.ts';
+import type { SoftwareUpdateRelease } from '#bridge/contract/software-update.ts';
 import type { UpdateFeed } from './feed.ts';
 import { toRelease } from './release.ts';
 

@@ -2,11 +2,8 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { valid } from 'semver';
-import type {
-  SoftwareUpdatePreferences,
-  SoftwareUpdateRelease,
-} from '../../../bridge/contract/software-update.ts';
-import { replaceFileAtomicallySync } from '../base/atomic-file.ts';
+import type { SoftwareUpdatePreferences, SoftwareUpdateRelease } from '#bridge/contract/software-update.ts';
+import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
 import { toRelease } from './release.ts';
 
 export interface SoftwareUpdatePersistedState {

@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { SoftwareUpdateState } from '../../../bridge/contract/software-update.ts';
+import type { SoftwareUpdateState } from '#bridge/contract/software-update.ts';
 import { useSoftwareUpdateStore } from './software-update-store.ts';
 import { statusText, updateModeOf, updaterErrorText, versionText } from './update-texts.ts';
 

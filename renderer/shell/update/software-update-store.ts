@@ -4,8 +4,8 @@ import type {
   SoftwareUpdateAnswer,
   SoftwareUpdatePreferences,
   SoftwareUpdateState,
-} from '../../../bridge/contract/software-update.ts';
-import type {} from '../../../bridge/globals.d.ts';
+} from '#bridge/contract/software-update.ts';
+import type {} from '#bridge/globals.d.ts';
 
 export type UpdateView = 'settings' | 'status' | 'details' | 'ready' | 'whats-new';
 

@@ -1,7 +1,4 @@
-import type {
-  SoftwareUpdatePreferences,
-  SoftwareUpdateState,
-} from '../../../bridge/contract/software-update.ts';
+import type { SoftwareUpdatePreferences, SoftwareUpdateState } from '#bridge/contract/software-update.ts';
 
 export type UpdateMode = 'manual' | 'notify' | 'automatic' | 'custom';
 type AutomaticFlags = Omit<SoftwareUpdatePreferences, 'setupCompleted'>;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { makeDocx, PICTURE, paragraph, picture } from '../../../tests/docx-fixtures.ts';
+import { makeDocx, PICTURE, paragraph, picture } from '#tests/helpers/docx-fixtures.ts';
 import { openPackage } from './docx-package.ts';
 import { type ImageLine, redactEmbeddedImages } from './embedded-images.ts';
 import { newStats } from './masking-stats.ts';

@@ -4,11 +4,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
-import type {
-  DocxMaskEntity,
-  DocxMaskStats,
-  OcrFallbackReport,
-} from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskEntity, DocxMaskStats, OcrFallbackReport } from '#shared/docx/masking-run.ts';
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
 import { createLookup, findHits, type LiteralLookup } from './literal-lookup.ts';
 import { searchText } from './masking-entities.ts';

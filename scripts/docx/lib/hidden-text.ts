@@ -1,7 +1,7 @@
 // A name that was masked on the page still stands in places that no page shows: the document's properties, the
 // description of a picture, the target of a link, the data behind a chart. Nobody reviews those places, so every
 // entity counts there, wherever it was found.
-import type { DocxMaskEntity } from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
 import { cleanEmbeddedFile, isFontOrMedia, isPicture } from './embedded-files.ts';
 import { BLANK_PICTURE } from './embedded-images.ts';

@@ -1,4 +1,4 @@
-import type { DocxMaskEntity } from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import {
   getReplacement,
   pseudonymToken,

@@ -1,4 +1,4 @@
-import type { DocxMaskEntity } from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 
 /** Where text stands that a reader sees; the names are those that findings carry as their region. */
 export type Story = 'body' | 'table' | 'header_footer' | 'textbox' | 'footnote' | 'endnote';

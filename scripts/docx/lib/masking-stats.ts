@@ -1,4 +1,4 @@
-import type { DocxMaskStats } from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskStats } from '#shared/docx/masking-run.ts';
 
 export function newStats(entityCount: number): DocxMaskStats {
   return {

@@ -1,4 +1,4 @@
-import type { DocxMaskEntity, ReplacementOccurrence } from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskEntity, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
 import { createLookup, type HitFilter, type LiteralLookup } from './literal-lookup.ts';
 import { orgPropagationContextPasses } from './org-context-guard.ts';
 import { type PartChanges, unwrapHyperlink } from './run-replacement.ts';

@@ -1,6 +1,6 @@
 // What has to happen before text is replaced: afterwards the stories hold exactly what a reader sees, and no
 // revision, form field or comment keeps anything beside it.
-import type { CommentHandlingMode } from '../../../src/shared/docx/masking-run.ts';
+import type { CommentHandlingMode } from '#shared/docx/masking-run.ts';
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
 import { logInfo } from './progress.ts';
 import {

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { makeDocx } from '../../../tests/docx-fixtures.ts';
+import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
 import { openPackage } from './docx-package.ts';
 import { saveDocxPreservingParts } from './package-save.ts';
 

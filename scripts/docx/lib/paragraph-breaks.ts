@@ -1,5 +1,5 @@
 // An address over two paragraphs of a cell is one finding, but no single paragraph holds its text.
-import type { DocxMaskEntity } from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { createLookup, findHits, type HitFilter, writtenText } from './literal-lookup.ts';
 import { searchText } from './masking-entities.ts';
 import { type StoryParagraph, textPieces } from './story-text.ts';

@@ -5,7 +5,7 @@ import type {
   DocxMaskStats,
   OcrFallbackReport,
   ReplacementOccurrence,
-} from '../../../src/shared/docx/masking-run.ts';
+} from '#shared/docx/masking-run.ts';
 import { type DocxPackage, openPackage, treeOf } from './docx-package.ts';
 import { blankUnusedPictures, type ImageRecords, redactEmbeddedImages } from './embedded-images.ts';
 import { redactHiddenText, removeAuthors } from './hidden-text.ts';

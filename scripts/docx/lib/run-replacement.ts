@@ -1,4 +1,4 @@
-import type { DocxMaskStats } from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskStats } from '#shared/docx/masking-run.ts';
 import { findHits, type Hit, type HitFilter, type LiteralLookup, writtenText } from './literal-lookup.ts';
 import { unwrapsHyperlinks } from './masking-entities.ts';
 import { orgPropagationContextPasses } from './org-context-guard.ts';

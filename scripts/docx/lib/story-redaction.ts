@@ -1,8 +1,4 @@
-import type {
-  DocxMaskEntity,
-  DocxMaskStats,
-  ReplacementOccurrence,
-} from '../../../src/shared/docx/masking-run.ts';
+import type { DocxMaskEntity, DocxMaskStats, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
 import { type DocxPackage, type PackagePart, treeOf } from './docx-package.ts';
 import { createLookup, type LiteralLookup } from './literal-lookup.ts';
 import { entitiesOfStory, type Story } from './masking-entities.ts';

@@ -1,4 +1,4 @@
-import type { ReplacementOccurrence } from '../../../src/shared/docx/masking-run.ts';
+import type { ReplacementOccurrence } from '#shared/docx/masking-run.ts';
 import { attribute, newChild, type XmlElement, type XmlNode } from './xml-tree.ts';
 
 /** A paragraph with the runs whose nearest paragraph it is: those of a text box in it belong to the box. */

@@ -1,7 +1,7 @@
 import { degrees } from '@cantoo/pdf-lib';
 import { OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { expect, it } from 'vitest';
-import { analysePages, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '../../../tests/pdf-fixtures.ts';
+import { analysePages, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '#tests/helpers/pdf-fixtures.ts';
 import { buildTextPdfImageOcrPagePlan } from './image-ocr-plan.ts';
 
 type Picture = { x: number; y: number; width: number; height: number };

@@ -12,7 +12,7 @@ import {
   type PdfTools,
   pdfText,
   textAppearance,
-} from '../../../tests/pdf-fixtures.ts';
+} from '#tests/helpers/pdf-fixtures.ts';
 import type { PdfPageStructure } from './page-structure.ts';
 
 async function analyse(draw: (tools: PdfTools) => void, options = {}): Promise<PdfPageStructure> {

@@ -1,0 +1,202 @@
+import { beforeAll, describe, expect, it } from 'vitest';
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
+import {
+  addAnnotation,
+  analysePages,
+  drawWatermark,
+  makePdf,
+  type PdfTools,
+  pdfText,
+} from '#tests/helpers/pdf-fixtures.ts';
+import { runNormalizationDualRunShadow } from '../normalization-dual-run.ts';
+import { assemblePdfPageLayoutAware } from './page-assembly.ts';
+import { plugInPdfPageServices } from './pdf-page-services.ts';
+import {
+  isOcrTextEquivalent,
+  mergeOcrLinesIntoPdfPage,
+  type PdfOcrLine,
+  pdfTextItemToBlock,
+  rotateOcrLinesToPage,
+} from './source-pages.ts';
+import { arrangeTextRows } from './text-rows.ts';
+
+// The PDF subsystem joins neighbouring items into lines first; here each item stays a block.
+beforeAll(() =>
+  plugInPdfPageServices({
+    assemblePdfTextLines: (blocks) => blocks,
+    groupPdfTextRows(blocks) {
+      let text = '';
+      const ranges: { block: PdfTextBlock }[] = [];
+      const pieces = blocks.map((block) => ({ block, text: block.text, rect: block }));
+      for (const { item, separator } of arrangeTextRows(pieces)) {
+        const { block } = item;
+        text += separator + block.text;
+        block.textStart = text.length - block.text.length;
+        block.textEnd = text.length;
+        ranges.push({ block });
+      }
+      return { text, ranges };
+    },
+    buildPageWatermarkFingerprint: ({ pageNumber, watermarkOperators: operators }) => ({
+      pageNumber,
+      operators,
+      texts: [],
+      textItemKeys: [],
+    }),
+  }),
+);
+
+async function structureOf(draw: (tools: PdfTools) => void): Promise<PdfPageStructure> {
+  const [structure] = await analysePages(await makePdf(draw));
+  return structure;
+}
+
+/** An OCR line over text that was drawn at x, y from the bottom left in 12 points. */
+const ocrLine = (text: string, x: number, y: number, width: number): PdfOcrLine => ({
+  text,
+  bbox: { x, y: 800 - y - 11, width, height: 12 },
+});
+
+const twoLines = ({ page, latin }: PdfTools): void => {
+  page.drawText('ACCOUNT 6222', { x: 50, y: 700, size: 12, font: latin });
+  page.drawText('second line', { x: 50, y: 650, size: 12, font: latin });
+};
+
+describe('a PDF page fused with OCR', () => {
+  it('takes what OCR adds, drops what it repeats and keeps apart what it contradicts', async () => {
+    const structure = await structureOf((tools) => {
+      twoLines(tools);
+      drawWatermark(tools, 'SECRET', { x: 100, y: 100 });
+      drawWatermark(tools, 'SECRET', { x: 100, y: 200 });
+      drawWatermark(tools, 'SECRET', { x: 100, y: 300 });
+      addAnnotation(tools, { Subtype: 'Text', Rect: [400, 400, 420, 420], Contents: pdfText('a note') });
+    });
+    const page = mergeOcrLinesIntoPdfPage(structure, [
+      ocrLine('ACC0UNT 6222', 50, 700, 80),
+      ocrLine('second sign', 50, 650, 60),
+      ocrLine('stamp text', 300, 500, 80),
+      ocrLine('stamp text', 301, 500, 80),
+      ocrLine('  ', 300, 450, 80),
+    ]);
+    expect(page.sourceSegments.map(({ role, text }) => [role, text])).toEqual([
+      ['body', 'ACCOUNT 6222\nsecond line\nstamp text'],
+      ['watermark', 'SECRET'],
+      ['watermark', 'SECRET'],
+      ['watermark', 'SECRET'],
+      ['uncertain_ocr', 'second sign'],
+      ['annotation', 'a note'],
+    ]);
+    expect(page.sourceWarnings).toEqual(['native_visual_text_conflict']);
+    for (const block of page.textBlocks) {
+      expect(page.text.slice(block.textStart, block.textEnd)).toBe(block.text);
+    }
+    const stamp = page.textBlocks.find((block) => block.text === 'stamp text');
+    expect(stamp?.sourceId).toMatch(/^p1:ocr:[0-9a-f]{24}$/);
+  });
+
+  it('keeps its text through canonical assembly, and finds a span again on the page', async () => {
+    const structure = await structureOf((tools) => {
+      twoLines(tools);
+      tools.page.drawText('wide space', { x: 50, y: 600, size: 12, font: tools.latin });
+    });
+    structure.items[2].str = 'wide  space';
+    const fused = mergeOcrLinesIntoPdfPage(structure, []);
+    const { page, conformancePassed } = assemblePdfPageLayoutAware(fused);
+    expect(conformancePassed).toBe(true);
+    expect(page.text).toBe('ACCOUNT 6222\nsecond line\nwide space');
+    expect(page.textBlocks[2].sourceOffsetMap).toMatchObject({ identity: false });
+    expect(page.canonicalMeta?.assembly).toEqual({ policy: 'pdf-layout-aware-v1', version: '1.0.0' });
+
+    const start = page.text.indexOf('6222');
+    const span = locatePdfSourceSpan(page, start, start + 6);
+    const [number, line] = page.textBlocks;
+    expect(span).toMatchObject({
+      sourceId: `${number.sourceId}:8:12|${line.sourceId}:0:1`,
+      role: 'body',
+      rects: [{ y: number.y }, { x: 50, y: line.y }],
+    });
+
+    const report = runNormalizationDualRunShadow([fused], [page]);
+    expect(report).toMatchObject({
+      conformancePassed: true,
+      changedUnits: [{ categories: ['r2-collapse'], oldLength: 11, newLength: 10 }],
+      totals: { units: 3, unitsChanged: 1, assemblyDeltaPages: 0, canonicalDeltaPages: 1 },
+    });
+  });
+
+  it('fails the check, and is not replaced, when a box is not finite', async () => {
+    const fused = mergeOcrLinesIntoPdfPage(await structureOf(twoLines), []);
+    fused.textBlocks[0].x = Number.NaN;
+    expect(assemblePdfPageLayoutAware(fused).conformancePassed).toBe(false);
+  });
+
+  it('tells repeated blocks apart and puts blocks without a role last', () => {
+    const block: PdfTextBlock = { text: '甲', x: 0, y: 0, width: 9, height: 9, pageNumber: 1, sourceId: 'a' };
+    const textBlocks = [{ ...block, text: '乙' }, { ...block, text: '' }, block, block].map(
+      (item, index) => ({
+        ...item,
+        x: index * 10,
+        ...(index > 0 && { sourceRole: 'body' as const }),
+      }),
+    );
+    const { page } = assemblePdfPageLayoutAware({
+      pageNumber: 1,
+      text: '',
+      rawText: '',
+      textBlocks,
+      pageWidth: 600,
+      pageHeight: 800,
+      sourceSegments: [],
+      sourceVersion: 'pdf-sources-v1',
+      sourceWarnings: [],
+    });
+    expect(page.text).toBe('甲甲\n\n乙');
+    expect(page.textBlocks.map((item) => item.sourceId)).toEqual(['a#2', 'a#3', 'a']);
+  });
+});
+
+it('places a text item by its font, whichever way it runs', () => {
+  const structure = {
+    viewportTransform: [1, 0, 0, -1, 0, 842],
+    styles: { high: { ascent: 1.2 } },
+    pageNumber: 1,
+  };
+  const item = {
+    str: 'text',
+    transform: [12, 0, 0, 12, 100, 700],
+    width: 48,
+    height: 12,
+    fontName: '',
+    sourceId: 'p1:item0',
+    textGroup: 0,
+    role: 'body',
+    angle: 0,
+  } as PdfPageStructure['items'][number];
+  const flat = pdfTextItemToBlock(item, structure);
+  expect(flat).toMatchObject({ x: 100, width: 48, height: 12, fontHeight: 12, sourceDirection: [1, 0] });
+  expect(flat.y).toBeCloseTo(131.2);
+  expect(pdfTextItemToBlock({ ...item, fontName: 'high' }, structure).y).toBeCloseTo(142 - 12 * 0.98);
+  const upwards = pdfTextItemToBlock({ ...item, transform: [0, 12, -12, 0, 100, 700] }, structure);
+  expect(upwards).toMatchObject({ y: 94, width: 12, height: 48, sourceDirection: [0, -1] });
+  expect(upwards.x).toBeCloseTo(89.2);
+});
+
+it.each([
+  ['ACCOUNT 100', 'ACC0UNT IOO', true],
+  ['12345678', '123456789', true],
+  ['1234567', '12345678', false],
+  ['12345678', '12345679', false],
+])('compares %s and %s as OCR may read them', (first, second, equivalent) => {
+  expect(isOcrTextEquivalent(first, second)).toBe(equivalent);
+});
+
+it.each([
+  [90, { x: 20, y: 160, width: 40, height: 30 }],
+  [180, { x: 60, y: 140, width: 30, height: 40 }],
+  [270, { x: 40, y: 10, width: 40, height: 30 }],
+])('turns lines back that were read at %i degrees', (rotation, bbox) => {
+  const line = { text: '甲', bbox: { x: 10, y: 20, width: 30, height: 40 } };
+  expect(rotateOcrLinesToPage([line], rotation, 100, 200)).toEqual([{ text: '甲', bbox }]);
+});

@@ -1,0 +1,125 @@
+// What the canonical documents of every kind of input are built with.
+import type { AnchorStatus } from '#shared/docx/structured-input.ts';
+import type {
+  CanonicalExtractionMeta,
+  CanonicalSidecarPage,
+  CanonicalSidecarUnit,
+} from '#shared/pdf/canonical-sidecar.ts';
+
+export const CANONICAL_BUILDER_VERSION = '0.1.0';
+/** Stands between the page texts of recognised documents. */
+export const CANONICAL_PAGE_SEPARATOR = '\n\n';
+
+const REASONS = {
+  approximate_docx_anchor: '当前仅有近似锚点，尚未接入正式命中定位。',
+  missing_docx_anchor: '当前无法稳定映射回原 DOCX 位置。',
+  approximate_pdf_text_offset: 'PDF 文本块在逻辑全文中的位置由顺序搜索近似定位。',
+  approximate_ocr_text_offset: 'OCR 行文本在页内逻辑全文中的位置由顺序搜索近似定位。',
+} as const;
+
+export interface TextPlace {
+  start: number;
+  end: number;
+  /** False when the text was found out of order or not at all. */
+  exact: boolean;
+}
+
+export function reasonFor(code: keyof typeof REASONS): { reason: string; reasonCode: string } {
+  return { reason: REASONS[code], reasonCode: code };
+}
+
+export function qualityOf(
+  source: string,
+  confidence: unknown,
+  status: AnchorStatus,
+): CanonicalSidecarUnit['quality'] {
+  return {
+    source,
+    ...(typeof confidence === 'number' && Number.isFinite(confidence) && { confidence }),
+    ...(status !== 'ok' && { warnings: [`anchor:${status}`] }),
+  };
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function extractionMeta(
+  adapter: string,
+  sourceContract: string,
+  more: Partial<CanonicalExtractionMeta> = {},
+): CanonicalExtractionMeta {
+  return {
+    builtAt: new Date().toISOString(),
+    builderVersion: CANONICAL_BUILDER_VERSION,
+    adapter,
+    sourceContracts: [sourceContract],
+    ...more,
+  };
+}
+
+/** Finds the texts of a page one after another, each from the end of the one before. */
+export class PageCursor {
+  private position = 0;
+  private readonly pageText: string;
+
+  constructor(pageText: string) {
+    this.pageText = pageText;
+  }
+
+  locate(text: string): TextPlace {
+    const ahead = this.pageText.indexOf(text, this.position);
+    const found = ahead >= 0 ? ahead : this.pageText.indexOf(text);
+    const start = found >= 0 ? found : this.position;
+    const end = start + text.length;
+    this.position = Math.max(this.position, end);
+    return { start, end, exact: ahead >= 0 };
+  }
+}
+
+/** Joins the page texts of a recognised document, with the map from its normalised text. */
+export class PageJoin {
+  private readonly texts: string[] = [];
+  private readonly normalizedTexts: string[] = [];
+  private readonly offsetMap: number[] = [];
+  private length = 0;
+
+  /** Returns where the page begins in the document text. */
+  add(text: string, normalizedText: string, offsetMap: readonly number[]): number {
+    if (this.texts.length > 0) {
+      for (let index = 0; index < CANONICAL_PAGE_SEPARATOR.length; index++) {
+        this.offsetMap.push(this.length + index);
+      }
+      this.length += CANONICAL_PAGE_SEPARATOR.length;
+    }
+    const start = this.length;
+    for (const offset of offsetMap) this.offsetMap.push(start + offset);
+    this.texts.push(text);
+    this.normalizedTexts.push(normalizedText);
+    this.length += text.length;
+    return start;
+  }
+
+  finish(): { text: string; normalizedText: string; offsetMap: number[] } {
+    return {
+      text: this.texts.join(CANONICAL_PAGE_SEPARATOR),
+      normalizedText: this.normalizedTexts.join(CANONICAL_PAGE_SEPARATOR),
+      offsetMap: this.offsetMap,
+    };
+  }
+}
+
+export function renderedPage(page: {
+  pageNumber: number;
+  pageWidth?: number;
+  pageHeight?: number;
+}): CanonicalSidecarPage {
+  return {
+    pageId: `page-${page.pageNumber}`,
+    pageNumber: page.pageNumber,
+    assetType: 'rendered_page',
+    coordinateSpace: 'pdf_rendered_page',
+    width: page.pageWidth,
+    height: page.pageHeight,
+  };
+}

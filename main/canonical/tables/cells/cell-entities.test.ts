@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { setNerService } from '#main/engine/ner/ner-service.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { tableOf, useNameModel, useNoNameModel } from '#tests/helpers/tables.ts';
+import { widenAmountSpan } from '../table-anchoring.ts';
+import { detectTableCellEntities, type TableDetectionOptions } from './cell-entities.ts';
+
+beforeEach(useNoNameModel);
+afterEach(() => setNerService(undefined));
+
+const detect = (rows: string[][], options: TableDetectionOptions = {}) =>
+  detectTableCellEntities(tableOf(rows), '', 'docx', { anchorToBodyText: false, ...options });
+
+const summary = (matches: PIIMatch[]) =>
+  matches.map(({ type, original, meta }) => `${type} ${original} ${meta.matchMode ?? meta.source}`);
+
+test('labels beside, above and inside a cell announce its value', async () => {
+  expect(summary(await detect([['联系电话', '13800138000']]))).toEqual([
+    'phone 13800138000 label_value',
+    expect.stringMatching(/^mobile 13800138000 table_cell_format_docx:/),
+  ]);
+  const phones = await detect([['传真', '0755-12345678', '0755-87654321']]);
+  expect(summary(phones).filter((text) => text.endsWith('label_row_values'))).toHaveLength(2);
+  const columns = await detect([
+    ['姓名', '银行账号', '地址'],
+    ['张三', '6222 0212 3456 7890', '无'],
+  ]);
+  expect(summary(columns)).toContain('bank_card 6222 0212 3456 7890 label_vertical');
+  expect(summary(await detect([['备注', '金额：1,000元 税号：91440300MA5ABCDE1X']]))).toContain(
+    'contract_amount 1,000元 inline_label_value',
+  );
+});
+
+test('amounts are found by their table, and never where numbers are no money', async () => {
+  const matches = await detect([
+    ['股东名称', '出资额', '持股比例'],
+    ['某某有限公司', '600,000', '60'],
+    ['某某集团', '400,000', '40'],
+  ]);
+  expect(matches.map(({ original }) => original)).toEqual(['600,000', '400,000']);
+  expect(matches[0]!.meta).toMatchObject({
+    source: 'table_financial_amount_docx',
+    rowLabel: '某某有限公司',
+    rawValue: '600,000',
+    anchorHint: '',
+  });
+});
+
+test('the model decides about names, except for signatures and defined organisations', async () => {
+  const rows = [
+    ['姓名', '张三'],
+    ['飞马', '指', '深圳飞马科技有限公司'],
+    ['李', '四', '王五'],
+  ];
+  const withoutModel = await detect(rows);
+  expect(summary(withoutModel)).toEqual([
+    'org_name 飞马 glossary_alias',
+    'org_name 深圳飞马科技有限公司 glossary_full_org',
+    'name_cn 李四 signature_fragment_reconstruction',
+    'name_cn 王五 signature_fragment_reconstruction',
+  ]);
+  expect(withoutModel[0]).toMatchObject({
+    confidence: 0.99,
+    meta: { strictGlossaryDefinition: true, glossaryEvidence: { confirmedByDefinition: true } },
+  });
+  expect(withoutModel[2]!.meta.fragmentColumns).toEqual([0, 1]);
+
+  useNameModel({ name_cn: ['张三'], org_name: ['深圳飞马科技有限公司'] });
+  const [person, alias, org] = await detect(rows);
+  expect(person).toMatchObject({
+    original: '张三',
+    confidence: 0.915,
+    meta: {
+      source: 'table_context_ner_docx',
+      structuralEvidence: { matchMode: 'label_value', label: '姓名' },
+    },
+  });
+  expect(alias!.meta.glossaryEvidence).toMatchObject({ confirmedByNer: true, confirmedByDefinition: true });
+  expect(org).toMatchObject({ original: '深圳飞马科技有限公司', confidence: 0.99 });
+  expect(org!.meta.duplicateSources).toEqual(['table_context_ner_docx', 'table_glossary_docx']);
+});
+
+test('persons under a role label are found one by one', async () => {
+  useNameModel({ name_cn: ['张三', '李四'] });
+  const matches = await detect([['交易对方', '张三、李四和上市公司', '说明']]);
+  const evidence = matches.map(({ meta }) => (meta.structuralEvidence as { matchMode: string }).matchMode);
+  expect(evidence).toEqual(['transaction_person_label_row', 'transaction_person_label_row']);
+});
+
+test('columns without labels are judged by their values only when asked', async () => {
+  const rows = [['6222021234567890'], ['6222021234567891'], ['无']];
+  const profiled = await detect(rows, { enableColumnProfile: true });
+  expect(profiled[0]!.meta.columnProfile).toEqual({
+    type: 'bank_card',
+    colIndex: 0,
+    hitCount: 2,
+    nonEmptyCount: 3,
+    ratio: 2 / 3,
+  });
+  expect((await detect(rows)).some(({ meta }) => meta.columnProfile)).toBe(false);
+});
+
+test('every match gets its own place in the text of the document', async () => {
+  const body = `合同\n金额\t1,000元整\n经办\t0755-12345678\n金额\t1,000\n李　四 0755-12345678`;
+  const cells = [
+    ...tableOf([
+      ['金额', '1,000'],
+      ['联系电话', '0755-12345678'],
+    ]),
+    ...tableOf(
+      [
+        ['金额', '1,000'],
+        ['李', '四'],
+        ['金额', '7,777'],
+      ],
+      { tableId: 1 },
+    ),
+  ];
+  const matches = await detectTableCellEntities(cells, body);
+  for (const { original, position, meta } of matches) {
+    expect(body.slice(position.start, position.end)).toBe(meta.fragmentedBodyText ?? original);
+  }
+  const placesOf = (type: string) =>
+    matches.filter((match) => match.type === type).map(({ position }) => position.start);
+  expect(matches.map(({ original }) => original)).not.toContain('7,777');
+  expect(placesOf('contract_amount')).toEqual([body.indexOf('1,000元整'), body.lastIndexOf('1,000')]);
+  expect(matches.find(({ type }) => type === 'contract_amount')).toMatchObject({
+    original: '1,000元整',
+    masked: '*******',
+  });
+  // Both readings of one number stay in its cell, though it stands elsewhere too.
+  expect(new Set([...placesOf('phone'), ...placesOf('landline')])).toEqual(new Set([body.indexOf('0755')]));
+  expect(matches.find(({ type }) => type === 'name_cn')!.meta.fragmentedBodyText).toBe('李　四');
+  expect(await detectTableCellEntities(cells, '')).toEqual([]);
+});
+
+test.each([
+  ['共1,000万元整。', 1, 6, '1,000万元整'],
+  ['共12345元', 3, 4, '12345元'],
+  ['100\t200', 0, 3, '100'],
+  ['100 元', 0, 3, '100 元'],
+  ['共1,000，', 1, 6, undefined],
+  ['100', 2, 2, undefined],
+])('the amount in %j at %i to %i is widened to %s', (text, start, end, expected) => {
+  const wider = widenAmountSpan(text, start, end);
+  expect(wider?.text).toBe(expected);
+  if (wider) expect(text.slice(wider.start, wider.end)).toBe(wider.text);
+});

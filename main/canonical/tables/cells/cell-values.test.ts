@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import {
+  CURRENCY_CAPTION_RULE,
+  extractInlineLabelValues,
+  findTableLabelRule,
+  isTableHeaderWord,
+  isTableLabelCell,
+  labelReader,
+} from '../table-labels.ts';
+import {
+  classifyCellValueType,
+  isPersonNamePiece,
+  isPlausibleCellValueForType,
+  isSignatureName,
+  profileColumnType,
+  textAfterNameInCell,
+} from './cell-values.ts';
+import { aliasFitsFullName, extractGlossaryOrgNames, isUnusableAlias } from './glossary-terms.ts';
+
+test.each([
+  ['联系电话', 'phone'],
+  ['联系电话（必填）：', 'phone'],
+  ['姓名/名称', 'name_cn'],
+  ['付款方账号', 'bank_card'],
+  ['付款方账号：', undefined],
+  ['税率', undefined],
+  ['张三', undefined],
+])('%s announces %s', (text, type) => {
+  expect(findTableLabelRule(text)?.type).toBe(type);
+});
+
+test('a label is known without its colon and also when it announces nothing', () => {
+  expect(findTableLabelRule('投入（单位：万元）')).toBe(CURRENCY_CAPTION_RULE);
+  expect(['付款方账号：', '税率', '张三', ''].map(isTableLabelCell)).toEqual([true, true, false, false]);
+  expect(isTableHeaderWord('name_cn', '股 东：')).toBe(true);
+  expect(isTableHeaderWord('org_name', '股东')).toBe(false);
+  expect(isTableHeaderWord('phone', ' ')).toBe(true);
+});
+
+test.each([
+  ['name_cn', '张三 阿·木', '张 张三李四王 Zhang'],
+  ['org_name', '某某公司', '12345 A'],
+  ['address', '南山区某路1号', '南山区 深圳湾畔'],
+  ['id_card', '11010519491231002x 110105491231002', '1101051949123100'],
+  ['phone', '13800138000 0755-12345678 400-123-4567 +8613800138000', '12345 23800138000'],
+  [
+    'bank_card',
+    '6222-0212-3456-7890 1234567O',
+    '110105194912310021 13800138000 1234567 2024-05-01 2024-01-01-2024-06-30 ZL201810123456.7',
+  ],
+  ['uscc', '91440300MA5ABCDE1X', '91440300MA5ABCDE'],
+  ['cert_no', '14403201012345678', '1440320101'],
+  ['contract_amount', '1,234.50元 壹万贰仟元整 (500) 2024', '35% 2024-05-01 100股 1:2 万元 2平方米'],
+  ['email', '', 'a@b.cn'],
+])('%s values are told from others by their shape', (type, good, bad) => {
+  for (const value of good.split(' ').filter(Boolean)) {
+    expect(isPlausibleCellValueForType(type, value), value).toBe(true);
+  }
+  for (const value of [...bad.split(' '), '']) {
+    expect(isPlausibleCellValueForType(type, value), value).toBe(false);
+  }
+});
+
+test('pairs inside one cell are taken apart', () => {
+  expect(extractInlineLabelValues('姓名：张三 电话：13800138000')).toMatchObject([
+    { type: 'name_cn', value: '张三' },
+    { type: 'phone', value: '13800138000' },
+  ]);
+  expect(extractInlineLabelValues('姓名 张三')).toEqual([]);
+});
+
+test('persons are told from organisations and header words', () => {
+  expect(['张三', '上市公司', '宁德时代', '王'].map(isPersonNamePiece)).toEqual([true, false, false, false]);
+  expect(['张三', '欧阳小明', '阿里·木', '钢筋'].map(isSignatureName)).toEqual([true, true, true, false]);
+  expect(textAfterNameInCell('张三、李四（董事）', '张三')).toBe('李四(董事)');
+});
+
+test('a column takes its type from most of its values', () => {
+  const profileOf = (texts: string) => profileColumnType(texts.split(' '), labelReader())?.type;
+  expect(classifyCellValueType('12345678')).toBe('bank_card');
+  expect(profileOf('联系电话 13800138000 无 0755-12345678')).toBe('phone');
+  expect(profileOf('13800138000 无 无 无')).toBeUndefined();
+  expect(profileOf('张三 李四 王五')).toBeUndefined();
+});
+
+test('a glossary defines organisations, and generic words stand for none', () => {
+  expect(extractGlossaryOrgNames('深圳市某某投资中心（有限合伙）及某某科技有限公司')).toEqual([
+    '深圳市某某投资中心(有限合伙)',
+    '及某某科技有限公司',
+  ]);
+  expect(extractGlossaryOrgNames('《某某科技有限公司章程》')).toEqual([]);
+  for (const alias of ['本公司', '《公司法》', '一', '2024', '甲'])
+    expect(isUnusableAlias(alias), alias).toBe(true);
+  expect(isUnusableAlias('飞马科技')).toBe(false);
+  expect(aliasFitsFullName('飞科', '深圳飞马科技有限公司')).toBe(true);
+  expect(aliasFitsFullName('马飞', '深圳飞马科技有限公司')).toBe(false);
+});

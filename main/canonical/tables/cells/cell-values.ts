@@ -1,0 +1,167 @@
+// Whether the text of a cell has the shape of a value of some type, and how it is masked.
+
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { isValidPersonName } from '#main/engine/validators/person-name.ts';
+import { isAccountNumber, normalizeDigitConfusables } from '#main/entities/fields/form-fields.ts';
+import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
+import type { TextEntityType } from '#shared/entities/entity-type.ts';
+import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import { isAmountLikeValue, isAmountNumber, isNumeralAmount } from '../numbers/amount-values.ts';
+import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
+
+/** No person's name ends like this. The last four are companies that are known by a name of that length. */
+const NAME_PIECE_ORG_ENDINGS = words(`
+  上市公司 标的公司 目标公司 本公司 深交所 上交所 中国证监会 国务院 公司 集团 中心 合伙 基金 证券 银行 交易所 证监会 委员会 大学 学院 协会
+  贵州茅台 宁德时代 东方财富 海康威视
+`);
+
+const SIGNATURE_SURNAMES = words(`
+  欧阳 司马 上官 诸葛 东方 皇甫 尉迟 公孙 慕容 令狐 宇文 长孙 鲜于 闾丘 司徒 司空 夏侯 南宫
+  陈 林 黄 张 李 王 吴 刘 蔡 杨 许 郑 谢 洪 郭 邱 曾 廖 赖 徐 周 叶 苏 庄 吕 江 何 萧 罗 高 潘 简 朱 钟 游 彭 詹 胡 施 沈 余 卢 梁
+  赵 颜 柯 翁 魏 孙 戴 范 方 宋 邓 杜 傅 侯 曹 薛 丁 马 蒋 唐 卓 蓝 冯 姚 程 董 石 任 袁 田 金 陆 孔 白 崔 康 毛 邵 秦 钱 史 顾 孟 尹
+  严 段 雷 黎 贺 陶 郝 龚 邹 熊 万 夏 武 乔 贾 莫 向 汤 温 安 樊 殷 倪 佘 裴 文 华 舒 俞 瞿 展
+`);
+
+const PROFILE_ORG_SUFFIXES = words(`
+  有限责任公司 股份有限公司 集团有限公司 有限公司 集团公司 公司 银行 支行 分行 事务所 研究院 研究所 委员会 协会 中心 学校 医院
+`);
+
+const PLACE_WORD = /[省市区县路街道号栋室乡镇村]|单元/;
+const PHONE_DIGITS = /^(?:1\d{10}|0\d{9,11}|(?:400|800)\d{7}|86\d{10,12})$/;
+const COUNT_ENDING = /(?:[股份人户家件次项笔宗套台辆吨亩]|公斤|千克|平方米|平米)$/;
+const STARTS_WITH_DATE = /^(?:19|20)\d{2}[-/年](?:0?[1-9]|1[0-2])[-/月](?:0?[1-9]|[12]\d|3[01])/; // 2024-05-01
+/** 2024-05-01, ZL201810123456.7: columns of dates and of patents would pass for columns of accounts. */
+const DATE_OR_PATENT =
+  /(?<!\d)(?:(?:19|20)\d{2}-(?:0?[1-9]|1[0-2])-(?:0?[1-9]|[12]\d|3[01])|\d{12}[.．][\dX])(?!\d)/gi;
+const NAME_WITH_DOT = /^[\u4e00-\u9fa5]{1,3}·[\u4e00-\u9fa5]{1,4}$/; // 阿里·木
+
+function withoutSpace(text: string): string {
+  return normalizeForMatch(text).replace(/\s/g, '');
+}
+
+function isPlausibleAmount(value: string): boolean {
+  const amount = withoutSpace(value);
+  if (/[%％‰]|\d[：:]\d/.test(amount) || COUNT_ENDING.test(amount) || STARTS_WITH_DATE.test(amount))
+    return false;
+  return isNumeralAmount(amount) || isAmountLikeValue(amount) || isAmountNumber(amount);
+}
+
+/** Tests of normalised, trimmed values. */
+const SHAPES: Partial<Record<TextEntityType, (value: string) => boolean>> = {
+  name_cn: (value) => /^[\u4e00-\u9fa5·]{2,4}$/.test(value),
+  org_name: (value) => /[\u4e00-\u9fa5]/.test(value) && value.length >= 2 && value.length <= 60,
+  address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(value),
+  id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(withoutSpace(value).toUpperCase()),
+  phone: (value) => PHONE_DIGITS.test(value.replace(/\D/g, '')),
+  bank_card: (value) => isAccountNumber(value.replace(DATE_OR_PATENT, '')),
+  cert_no: (value) => /^\d{15,18}$/.test(normalizeDigitConfusables(value).replace(/[\s-]/g, '')),
+  uscc: (value) => /^[\dA-Z]{18}$/.test(withoutSpace(value).toUpperCase()),
+  contract_amount: isPlausibleAmount,
+};
+
+export function isPlausibleCellValueForType(type: string, value: string): boolean {
+  const text = normalizeForMatch(value).trim();
+  return text !== '' && (SHAPES[type as TextEntityType]?.(text) ?? false);
+}
+
+export function maskTableCellValue(type: string, value: string): string {
+  if (type === 'org_name') return maskOrgNameStarContext(value);
+  if (type === 'address') return maskAddressByRegion(value);
+  return '*'.repeat(Math.max(1, value.length));
+}
+
+// ---- persons ----
+
+/** Two to four characters that can be a name, whatever the surname. */
+export function isShortPersonName(text: string): boolean {
+  return isValidPersonName(text, undefined, true);
+}
+
+export function isDottedPersonName(text: string): boolean {
+  return NAME_WITH_DOT.test(text);
+}
+
+/** Whether a piece of a list of persons is a person. */
+export function isPersonNamePiece(piece: string): boolean {
+  const name = withoutSpace(piece);
+  return isShortPersonName(name) && !endsWithAny(name, NAME_PIECE_ORG_ENDINGS);
+}
+
+/** What follows a name in its cell; it helps to find the name again in the text of the document. */
+export function textAfterNameInCell(cellText: string, name: string): string {
+  const text = normalizeForMatch(cellText).trim();
+  const start = text.indexOf(name);
+  if (start < 0) return '';
+  const rest = text.slice(start + name.length).replace(/^[、，,；;/／\s和与及]+/, '');
+  return /^[\u4e00-\u9fa5A-Za-z\d()（）·.-]{2,12}/.exec(rest)?.[0] ?? '';
+}
+
+/** Stricter than the test for other names: signatures are put together from single characters. */
+export function isSignatureName(text: string): boolean {
+  const name = withoutSpace(text);
+  return isDottedPersonName(name) || (startsWithAny(name, SIGNATURE_SURNAMES) && isShortPersonName(name));
+}
+
+// ---- columns ----
+
+/** The order counts: an eight-digit number is an account number before it is an amount. */
+const CLASSIFIED_BY_SHAPE: readonly TextEntityType[] = [
+  'id_card',
+  'uscc',
+  'phone',
+  'bank_card',
+  'contract_amount',
+  'address',
+];
+
+export function classifyCellValueType(text: string): TextEntityType | undefined {
+  const value = normalizeForMatch(text).trim();
+  if (isTableHeaderWord('name_cn', value) || isTableHeaderWord('org_name', value)) return undefined;
+  const type = CLASSIFIED_BY_SHAPE.find((candidate) => isPlausibleCellValueForType(candidate, value));
+  if (type) return type;
+  if (isShortPersonName(value)) return 'name_cn';
+  const isOrg = isPlausibleCellValueForType('org_name', value) && endsWithAny(value, PROFILE_ORG_SUFFIXES);
+  return isOrg ? 'org_name' : undefined;
+}
+
+const FEWEST_HITS = 2;
+/** The share of a column's values that must have a type, in the order in which the types are tried. */
+const COLUMN_PROFILE_TYPES: readonly (readonly [TextEntityType, number])[] = [
+  ['id_card', 0.34],
+  ['phone', 0.34],
+  ['uscc', 0.34],
+  ['bank_card', 0.34],
+  ['contract_amount', 0.4],
+  ['address', 0.34],
+  ['org_name', 0.5],
+];
+
+export interface ColumnProfile {
+  type: TextEntityType;
+  hitCount: number;
+  nonEmptyCount: number;
+  ratio: number;
+}
+
+/** What a column holds, judged by the shape of its values alone; columns of names get no answer. */
+export function profileColumnType(
+  texts: readonly string[],
+  { isLabel }: Pick<LabelReader, 'isLabel'>,
+): ColumnProfile | undefined {
+  const values = texts.filter((text) => normalizeForMatch(text).trim() !== '' && !isLabel(text));
+  if (values.length < FEWEST_HITS) return undefined;
+  const hits = new Map<TextEntityType | undefined, number>();
+  for (const value of values) {
+    const type = classifyCellValueType(value);
+    hits.set(type, (hits.get(type) ?? 0) + 1);
+  }
+  for (const [type, least] of COLUMN_PROFILE_TYPES) {
+    const hitCount = hits.get(type) ?? 0;
+    const ratio = hitCount / values.length;
+    if (hitCount >= FEWEST_HITS && ratio >= least) {
+      return { type, hitCount, nonEmptyCount: values.length, ratio };
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,58 @@
+// The pieces of a line that belong to one cell each.
+
+import { median } from '#main/base/number-helpers.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
+import { rightOf, unionOf } from './box-geometry.ts';
+import { collapsedText, type LayoutToken, type PhysicalLine } from './layout-tokens.ts';
+
+export interface ColumnGroup {
+  tokens: LayoutToken[];
+  text: string;
+  bbox: Rect;
+  isNumeric: boolean;
+  /** Numbers and dates line up on their right edge, everything else on its left one. */
+  alignsRight: boolean;
+}
+
+export interface GroupedLine {
+  line: PhysicalLine;
+  groups: ColumnGroup[];
+}
+
+// (1,234.50) 12.5% 300万元
+const NUMERIC = /^[（(]?[-−]?\d[\d,，]*(?:\.\d+)?(?:[%％元股]|[万亿]元|万股)?[）)]?$/;
+const PERIOD = '(?:\\d{1,2}月\\d{1,2}日|\\d{1,2}[-–—]\\d{1,2}月|度)';
+// 2023年 2023年12月31日 2023年1-6月
+const DATE = new RegExp(`^\\d{4}年${PERIOD}?$`);
+/** 2023年 and 12月31日 are one heading, however far the year is set apart. */
+const DATE_HEADING = new RegExp(`^\\d{4}年${PERIOD}$`);
+
+/** A text layer sets words apart by more than OCR, which already joins what stands close together. */
+function gapLimitOf({ tokens, height }: PhysicalLine): number {
+  const typical = median(tokens.map(({ bbox }) => bbox.height)) || height || 1;
+  return tokens[0]!.source === 'pdf-native' ? Math.max(2, 0.85 * typical) : Math.max(3, 0.2 * typical);
+}
+
+export function groupLine(line: PhysicalLine): GroupedLine {
+  const gapLimit = gapLimitOf(line);
+  const runs: { tokens: LayoutToken[]; text: string; right: number }[] = [];
+  for (const token of line.tokens) {
+    const run = runs.at(-1);
+    const text = collapsedText(token.text);
+    if (run && (token.bbox.x - run.right <= gapLimit || DATE_HEADING.test(run.text + text))) {
+      run.tokens.push(token);
+      run.text += text;
+      run.right = Math.max(run.right, rightOf(token.bbox));
+    } else {
+      runs.push({ tokens: [token], text, right: rightOf(token.bbox) });
+    }
+  }
+  const groups = runs
+    .filter(({ text }) => text !== '')
+    .map(({ tokens, text }): ColumnGroup => {
+      const isNumeric = NUMERIC.test(text);
+      const bbox = unionOf(tokens.map((token) => token.bbox));
+      return { tokens, text, bbox, isNumeric, alignsRight: isNumeric || DATE.test(text) };
+    });
+  return { line, groups };
+}

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import { tableOf } from '#tests/helpers/tables.ts';
+import { compactCellText } from '../table-grid.ts';
+import { findAreaNumbers, isAmountLikeValue, normalizeAmountValue } from './amount-values.ts';
+import { findFinancialAmountCells, findNonAmountNumericCells } from './numeric-cells.ts';
+
+test('an amount is recognised with what people write around it', () => {
+  const amounts = `1,000 (1,234.50) ￥12.5 约3,000元 5,000元/月 壹万元 人民币壹佰元整 1,000-2,000 100元(含税) RMB1,000.00 12万`;
+  for (const text of amounts.split(' ')) expect(isAmountLikeValue(text), text).toBe(true);
+  const others = `2024年 2024-05-01 2024 35% 1:2 100股 万元 元 一 张三 ${'1'.repeat(61)}`;
+  for (const text of others.split(' ')) expect(isAmountLikeValue(text), text).toBe(false);
+});
+
+test.each([
+  ['人民币1,000元整', undefined, '1000元'],
+  ['（1,234.50）', '万元', '-1234.50万元'],
+  ['－5', undefined, '-5'],
+  ['1,000-2,000', '元', undefined],
+  ['张三', '元', undefined],
+])('%s in a table of %s is the value %s', (value, unit, expected) => {
+  expect(normalizeAmountValue(compactCellText(value), unit)).toBe(expected);
+});
+
+test('only numbers that measure an area are area numbers', () => {
+  expect(findAreaNumbers('建筑面积1,234.5平方米，总价1,000,000元')).toEqual(['1,234.5']);
+  expect(findAreaNumbers('总价款为12,000，共计3,000元')).toEqual([]);
+});
+
+test('a balance sheet gives its amounts with their evidence', () => {
+  const cells = tableOf(
+    [
+      ['项目', '2023年12月31日', '2022年12月31日'],
+      ['流动资产', '', ''],
+      ['货币资金', '1,234.00', '（56.00）'],
+      ['持股比例', '35', '40'],
+    ],
+    { tableContextBefore: '合并资产负债表\n单位：元' },
+  );
+  const found = findFinancialAmountCells(cells);
+  expect(found.map(({ original }) => original)).toEqual(['1,234.00', '(56.00)']);
+  expect(found[1]).toEqual({
+    labelCell: cells[4],
+    valueCell: cells[6],
+    original: '(56.00)',
+    rowLabel: '货币资金',
+    parentRowLabel: '流动资产',
+    columnLabel: '2022年12月31日',
+    tableContext: '合并资产负债表单位：元',
+    unit: '元',
+    normalizedValue: '-56.00元',
+    evidenceScore: 8,
+    semanticCategories: ['asset'],
+    amountKind: 'financial_statement',
+  });
+});
+
+test('numbers that count rows, ranks, shares or areas are never money', () => {
+  const reasonsOf = (rows: string[][]) =>
+    findNonAmountNumericCells(tableOf(rows)).map(({ original, reason }) => `${original} ${reason}`);
+
+  const shareholders = [
+    ['序号', '股东名称', '持股比例', '出资额'],
+    ['1', '张三', '60', '600,000'],
+    ['2', '李四', '40', '400,000'],
+  ];
+  expect(reasonsOf(shareholders)).toEqual([
+    '1 non_amount_column',
+    '60 non_amount_column',
+    '2 non_amount_column',
+    '40 non_amount_column',
+  ]);
+  expect(findFinancialAmountCells(tableOf(shareholders)).map(({ original }) => original)).toEqual([
+    '600,000',
+    '400,000',
+  ]);
+
+  const ranked = ['5', '6', '7'].map((rank) => ['甲', '1,000', rank]);
+  expect(reasonsOf(ranked)).toEqual(['5', '6', '7'].map((rank) => `${rank} non_amount_column`));
+
+  const building = [
+    ['名称', '建筑面积(㎡)', '价款'],
+    ['一号楼', '1,200', '3,000,000'],
+    ['说明', '土地面积1,000平方米', '总价1,000元'],
+  ];
+  expect(reasonsOf(building)).toEqual(['1,200 area_measurement', '1,000 area_measurement']);
+
+  // 证号 ends a heading, not an address.
+  const estates = [
+    ['坐落', '不动产权证号', '建筑面积', '页码'],
+    ['某路1号', '某不动产权第1号', '1,200', '13'],
+  ];
+  expect(reasonsOf(estates)).toEqual(['1,200 area_measurement', '13 non_amount_column']);
+
+  const outline = ['1.1', '1.2', '2.1'].map((number) => ['项', number, '说明']);
+  expect(reasonsOf(outline)).toHaveLength(3);
+});
+
+test('a table without a sign of money has no amounts', () => {
+  const cells = tableOf([
+    ['楼栋', '层'],
+    ['一号楼', '12,000'],
+    ['二号楼', '13,000'],
+  ]);
+  expect(findFinancialAmountCells(cells)).toEqual([]);
+});

@@ -1,0 +1,154 @@
+// Which numbers of a table are money worth masking, and which must never be taken for money.
+
+import { type GridCell, tableGrids } from '../table-grid.ts';
+import type { TableCell } from '../word/docx-tables.ts';
+import {
+  currencyUnitOf,
+  financialCategoriesOf,
+  financialScoreOf,
+  findAreaNumbers,
+  hasCurrencyToken,
+  isAmountLikeValue,
+  isAreaLabel,
+  isNonAmountColumnLabel,
+  isNonAmountLabel,
+  isPerShareLabel,
+  normalizeAmountValue,
+} from './amount-values.ts';
+import {
+  columnLabelOf,
+  isFinancialTable,
+  isRankColumnCell,
+  isSequenceNumberCell,
+  labelCellOf,
+  type NumericTable,
+  numericTable,
+  parentRowLabelOf,
+  rowLabelOf,
+  tableUnitOf,
+} from './table-numbers.ts';
+
+const STRONG_SCORE = 2;
+const WEAKEST_EVIDENCE = 3;
+const SHORT_CODE = /^\d{4,6}$/;
+
+export interface FinancialAmount {
+  labelCell: TableCell;
+  valueCell: TableCell;
+  /** The value without white space. */
+  original: string;
+  rowLabel?: string;
+  parentRowLabel?: string;
+  columnLabel?: string;
+  tableContext?: string;
+  unit?: string;
+  normalizedValue?: string;
+  evidenceScore: number;
+  semanticCategories: string[];
+  amountKind: 'per_share' | 'financial_statement';
+}
+
+export interface NonAmountNumber {
+  valueCell: TableCell;
+  /** The number. */
+  original: string;
+  columnLabel?: string;
+  rowLabel?: string;
+  reason: 'area_measurement' | 'non_amount_column';
+}
+
+export function findFinancialAmountCells(cells: readonly TableCell[]): FinancialAmount[] {
+  return tableGrids(cells).flatMap((grid) => findFinancialAmounts(numericTable(grid)));
+}
+
+export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
+  if (!isFinancialTable(table)) return [];
+  return table.grid.cells.flatMap((cell) => readFinancialAmount(table, cell) ?? []);
+}
+
+function readFinancialAmount(table: NumericTable, valueCell: GridCell): FinancialAmount | undefined {
+  const { cell, compact } = valueCell;
+  if (cell.isMergedContinuation || !isAmountLikeValue(compact)) return undefined;
+  const columnLabel = columnLabelOf(table, cell);
+  const rowLabel = rowLabelOf(table, cell);
+  const isMoney = hasCurrencyToken(compact);
+  const isOtherColumn =
+    isNonAmountColumnLabel(columnLabel) || isAreaLabel(columnLabel) || isRankColumnCell(table, cell);
+  if (isOtherColumn && !isMoney) return undefined;
+  if (isNonAmountLabel(rowLabel) || isAreaLabel(rowLabel)) return undefined;
+  if (isSequenceNumberCell(table, valueCell)) return undefined;
+
+  const parentRowLabel = parentRowLabelOf(table, cell);
+  const unit = currencyUnitOf(columnLabel) ?? currencyUnitOf(rowLabel) ?? tableUnitOf(table);
+  const labelScore = Math.max(financialScoreOf(columnLabel), financialScoreOf(rowLabel));
+  const parentScore = financialScoreOf(parentRowLabel);
+  const isStrong = Math.max(labelScore, parentScore) >= STRONG_SCORE;
+  const evidenceScore =
+    (isMoney ? 5 : 0) + labelScore + (parentScore >= STRONG_SCORE ? 2 : 0) + (unit ? 3 : 0);
+  if (!isMoney && !isStrong && (evidenceScore < WEAKEST_EVIDENCE || SHORT_CODE.test(compact)))
+    return undefined;
+
+  const labels = [columnLabel, rowLabel, parentRowLabel];
+  return {
+    labelCell: labelCellOf(table, valueCell, rowLabel).cell,
+    valueCell: cell,
+    original: compact,
+    ...(rowLabel && { rowLabel }),
+    ...(parentRowLabel && { parentRowLabel }),
+    ...(columnLabel && { columnLabel }),
+    ...(table.context && { tableContext: table.context }),
+    unit: currencyUnitOf(compact) ?? unit,
+    normalizedValue: normalizeAmountValue(compact, unit),
+    evidenceScore,
+    semanticCategories: financialCategoriesOf(labels),
+    amountKind: isPerShareLabel(labels.join('/')) ? 'per_share' : 'financial_statement',
+  };
+}
+
+export function findNonAmountNumericCells(cells: readonly TableCell[]): NonAmountNumber[] {
+  return tableGrids(cells).flatMap((grid) => {
+    const table = numericTable(grid);
+    return grid.cells.flatMap((cell) => readNonAmountNumbers(table, cell));
+  });
+}
+
+function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmountNumber[] {
+  const { cell, compact } = valueCell;
+  if (cell.isMergedContinuation) return [];
+  const isWholeNumber = table.isAmount(valueCell);
+  const values = isWholeNumber ? [compact] : findAreaNumbers(compact);
+  if (values.length === 0) return [];
+  const columnLabel = columnLabelOf(table, cell);
+  const rowLabel = rowLabelOf(table, cell);
+  const isArea = !isWholeNumber || isAreaLabel(`${columnLabel}|${rowLabel}`);
+  const isNoAmount =
+    isArea ||
+    standsWhereNoAmountIs(table, cell, columnLabel, rowLabel) ||
+    isSequenceNumberCell(table, valueCell);
+  if (!isNoAmount) return [];
+  return values.map((original) => ({
+    valueCell: cell,
+    original,
+    ...(columnLabel && { columnLabel }),
+    ...(rowLabel && { rowLabel }),
+    reason: isArea ? 'area_measurement' : 'non_amount_column',
+  }));
+}
+
+function standsWhereNoAmountIs(
+  table: NumericTable,
+  cell: TableCell,
+  columnLabel: string,
+  rowLabel: string,
+): boolean {
+  return isNonAmountColumnLabel(`${columnLabel}|${rowLabel}`) || isRankColumnCell(table, cell);
+}
+
+/** The same question for a value that a label has announced as an amount. */
+export function isInNonAmountPlace(table: NumericTable, cell: TableCell): boolean {
+  const columnLabel = columnLabelOf(table, cell);
+  const rowLabel = rowLabelOf(table, cell);
+  return (
+    standsWhereNoAmountIs(table, cell, columnLabel, rowLabel) || isAreaLabel(`${columnLabel}|${rowLabel}`)
+  );
+}

@@ -1,0 +1,266 @@
+// What the place of a number in its table says about it: the labels that it stands under and beside, and whether its
+// column counts rows or ranks.
+import { lazily } from '#main/base/lazily.ts';
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import {
+  countBefore,
+  type GridCell,
+  nearestAbove,
+  nearestLeft,
+  oncePer,
+  type TableGrid,
+} from '../table-grid.ts';
+import type { TableCell } from '../word/docx-tables.ts';
+import {
+  captionUnitOf,
+  currencyUnitOf,
+  financialScoreOf,
+  hasCurrencyToken,
+  hasFinancialWord,
+  isCountOrArea,
+  isNonAmountColumnLabel,
+  isNumericAmountCell,
+  isShareValue,
+  isYearOrDate,
+  looksLikeValueCell,
+} from './amount-values.ts';
+
+/** In a table of words no row ends the header; what stands this far down says nothing about a column. */
+const MOST_HEADER_ROWS = 20;
+const PARENT_ROW_REACH = 12;
+const PARENT_ROW_SCORE = 2;
+const FEWEST_RANKS = 3;
+const FEWEST_OUTLINE_NUMBERS = 3;
+
+const PERIOD_WORD =
+  /期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|增减|同比|环比|代码|附注|行次|[%％]/;
+const CAPTION_ENDING = /(?:项目|科目|指标|类别|名称)$/;
+const SEQUENCE_NUMBER = /^(?:\(?\d{1,3}(?:[.．]\d{1,3})+\)?|\(\d{1,3}\)|\d{1,3})$/; // 1.2, (3), 4
+const OUTLINE_NUMBER = /^\d{1,3}(?:[.．]\d{1,3})+$/; // 1.2
+const RANK = /^\d{1,3}$/;
+const FINANCIAL_CONTEXT =
+  /资产负债表|利润表|损益表|现金流量表|所有者权益变动表|财务数据|财务指标|财务状况|经营成果|财务报表|会计报表|财务附注|应收账款|应付账款|固定资产|无形资产|存货|借款|投资|减值准备/;
+
+export interface NumericTable {
+  grid: TableGrid;
+  isAmount(cell: GridCell): boolean;
+  /** The texts of the header above each column, with their rows. */
+  columnHeader(colIndex: number): readonly HeaderText[];
+  /** Cells whose text names a kind of money, by column and in row order. */
+  financialLabels(): ReadonlyMap<number, readonly GridCell[]>;
+  hasRankColumn(): boolean;
+  isOutlineColumn(colIndex: number): boolean;
+  /** Rows whose first cell is a sequence number. */
+  sequenceRows(): ReadonlySet<number>;
+  context: string;
+  unit(): string | undefined;
+}
+
+interface HeaderText {
+  rowIndex: number;
+  text: string;
+}
+
+/** Whatever is asked about every cell is found out once for its table. */
+export const numericTable = oncePer((grid: TableGrid): NumericTable => {
+  const amounts = new Set(grid.cells.filter(({ compact }) => isNumericAmountCell(compact)));
+  const isAmount = (cell: GridCell) => amounts.has(cell);
+  const headerRows = lazily(() => findHeaderRows(grid, isAmount));
+  const context = normalizeForMatch(grid.cells[0]?.cell.tableContextBefore ?? '').trim();
+  return {
+    grid,
+    isAmount,
+    context,
+    columnHeader: memoized((colIndex) => readColumnHeader(headerRows(), colIndex, isAmount)),
+    financialLabels: lazily(
+      () =>
+        new Map(
+          [...grid.columns].map(([index, cells]) => [
+            index,
+            cells.filter(({ compact }) => hasFinancialWord(compact)),
+          ]),
+        ),
+    ),
+    hasRankColumn: lazily(() => findRankColumn(grid, isAmount)),
+    isOutlineColumn: memoized((colIndex) => countsOutline(grid.columns.get(colIndex) ?? [])),
+    sequenceRows: lazily(() => {
+      const numbers = (grid.columns.get(0) ?? []).filter(({ compact }) => SEQUENCE_NUMBER.test(compact));
+      return new Set(numbers.map(({ cell }) => cell.rowIndex));
+    }),
+    unit: lazily(() => findTableUnit(grid)),
+  };
+});
+
+function memoized<T>(answer: (index: number) => T): (index: number) => T {
+  const known = new Map<number, T>();
+  return (index) => {
+    if (!known.has(index)) known.set(index, answer(index));
+    return known.get(index)!;
+  };
+}
+
+// ---- labels ----
+
+/** The rows above the first one that holds data. */
+function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean): GridCell[][] {
+  const headers: GridCell[][] = [];
+  for (const rowIndex of grid.rowIndexes.slice(0, MOST_HEADER_ROWS)) {
+    const cells = grid.rows.get(rowIndex)!.filter(({ cell }) => !cell.isMergedContinuation);
+    if (!readsLikeHeader(cells, isAmount) && cells.some(isDataCell)) break;
+    headers.push(cells);
+  }
+  return headers;
+}
+
+function isDataCell({ cell, compact }: GridCell): boolean {
+  return cell.colIndex > 0 && looksLikeValueCell(compact);
+}
+
+function readsLikeHeader(cells: readonly GridCell[], isAmount: (cell: GridCell) => boolean): boolean {
+  const first = cells[0];
+  if (!first || cells.some(isAmount)) return false;
+  const namesPeriod = cells.some(
+    ({ compact }) => isYearOrDate(compact) || (PERIOD_WORD.test(compact) && !isShareValue(compact)),
+  );
+  const isWideEnough = cells.length > 1 || (namesPeriod && first.cell.colIndex > 0);
+  return isWideEnough && (namesPeriod || CAPTION_ENDING.test(first.compact));
+}
+
+function readColumnHeader(
+  headerRows: readonly GridCell[][],
+  colIndex: number,
+  isAmount: (cell: GridCell) => boolean,
+): HeaderText[] {
+  const covers = ({ cell }: GridCell) =>
+    cell.colIndex <= colIndex && colIndex < cell.colIndex + Math.max(1, cell.colSpan);
+  return headerRows.flatMap((cells) =>
+    cells
+      .filter((cell) => covers(cell) && !isAmount(cell))
+      .map(({ cell, compact }) => ({ rowIndex: cell.rowIndex, text: compact })),
+  );
+}
+
+export function columnLabelOf(table: NumericTable, cell: TableCell): string {
+  const header = table.columnHeader(cell.colIndex);
+  const above = header.slice(
+    0,
+    countBefore(header, cell.rowIndex, ({ rowIndex }) => rowIndex),
+  );
+  const texts = above.map(({ text }) => text);
+  return [...(cell.inheritedColumnLabel ? [cell.inheritedColumnLabel] : []), ...texts].join('/');
+}
+
+export function rowLabelOf(table: NumericTable, cell: TableCell): string {
+  return nearestLeft(table.grid, cell, (other) => !table.isAmount(other))?.compact ?? '';
+}
+
+/** The heading of a group of rows: 流动资产 above 货币资金. */
+export function parentRowLabelOf(table: NumericTable, { rowIndex, colIndex }: TableCell): string {
+  const { rowIndexes, rows } = table.grid;
+  const above = countBefore(rowIndexes, rowIndex, (index) => index);
+  for (let at = above - 1; at >= Math.max(0, above - PARENT_ROW_REACH); at--) {
+    const cells = rows.get(rowIndexes[at]!)!;
+    if (cells.some((other) => !other.cell.isMergedContinuation && table.isAmount(other))) continue;
+    const label = cells
+      .filter(({ cell }) => cell.colIndex <= colIndex)
+      .map(({ compact }) => compact)
+      .join('/');
+    if (financialScoreOf(label) >= PARENT_ROW_SCORE) return label;
+  }
+  return '';
+}
+
+/** The cell that says what an amount is; without one, the amount itself. */
+export function labelCellOf(table: NumericTable, cell: GridCell, rowLabel: string): GridCell {
+  const beside = rowLabel && nearestLeft(table.grid, cell.cell, ({ compact }) => compact === rowLabel);
+  const above = nearestAbove(table.financialLabels().get(cell.cell.colIndex), cell.cell.rowIndex);
+  return beside || above || cell;
+}
+
+// ---- columns that count ----
+
+/** How many neighbours of a list don't follow on. */
+function countBreaks<T>(items: readonly T[], followsOn: (previous: T, next: T) => boolean): number {
+  return items.slice(1).filter((item, index) => !followsOn(items[index]!, item)).length;
+}
+
+/** Whether the last column ranks the rows: 1, 2, 3 beside as many amounts. */
+function findRankColumn({ columns }: TableGrid, isAmount: (cell: GridCell) => boolean): boolean {
+  const last = Math.max(...columns.keys());
+  if (last < 2) return false;
+  const texts = columns.get(last)!.map(({ compact }) => compact);
+  const ranks = texts
+    .filter((text) => RANK.test(text))
+    .map(Number)
+    .sort((a, b) => a - b);
+  if (ranks.length < FEWEST_RANKS) return false;
+  if (countBreaks(ranks, (previous, next) => next - previous === 1 || next - previous === 2) > 1)
+    return false;
+  const between = [...columns].filter(([index]) => index > 0 && index < last).flatMap(([, cells]) => cells);
+  return between.filter(isAmount).length >= ranks.length;
+}
+
+export function isRankColumnCell(table: NumericTable, { colIndex }: TableCell): boolean {
+  return colIndex === Math.max(...table.grid.columns.keys()) && table.hasRankColumn();
+}
+
+function countsOutline(column: readonly GridCell[]): boolean {
+  const numbers = column
+    .filter(({ compact }) => OUTLINE_NUMBER.test(compact))
+    .map(({ compact }) => compact.split(/[.．]/).map(Number));
+  const followsOn = (previous: number[], next: number[]) => {
+    const last = next.at(-1)!;
+    if (next[0] === previous[0]) return last === previous.at(-1)! + 1;
+    return next[0] === previous[0]! + 1 && (last === 1 || last === 2);
+  };
+  return numbers.length >= FEWEST_OUTLINE_NUMBERS && countBreaks(numbers, followsOn) <= 1;
+}
+
+/** Whether a number only counts the rows of its table. */
+export function isSequenceNumberCell(table: NumericTable, { cell, compact }: GridCell): boolean {
+  if (!SEQUENCE_NUMBER.test(compact) || currencyUnitOf(compact) || hasCurrencyToken(compact)) return false;
+  if (cell.colIndex > 0) return table.isOutlineColumn(cell.colIndex);
+  const label = columnLabelOf(table, cell);
+  if (financialScoreOf(label) >= 2 && !isNonAmountColumnLabel(label)) return false;
+  const rows = table.sequenceRows();
+  const others = rows.size - (rows.has(cell.rowIndex) ? 1 : 0);
+  return others >= 2 || (others === 1 && hasTextBeside(table, cell));
+}
+
+function hasTextBeside(table: NumericTable, { rowIndex, colIndex }: TableCell): boolean {
+  return (table.grid.rows.get(rowIndex) ?? []).some(
+    (other) =>
+      other.cell.colIndex > colIndex &&
+      !other.cell.isMergedContinuation &&
+      !table.isAmount(other) &&
+      !isCountOrArea(other.compact) &&
+      !isYearOrDate(other.compact) &&
+      /[\p{L}\p{N}]/u.test(other.compact),
+  );
+}
+
+// ---- the whole table ----
+
+function findTableUnit({ cells }: TableGrid): string | undefined {
+  for (const { cell, text } of cells) {
+    const unit = cell.isMergedContinuation ? undefined : captionUnitOf(text);
+    if (unit) return unit;
+  }
+  return captionUnitOf(cells[0]?.cell.tableContextBefore ?? '');
+}
+
+export function tableUnitOf(table: NumericTable): string | undefined {
+  return table.unit();
+}
+
+/** Whether a table speaks of money at all. */
+export function isFinancialTable(table: NumericTable): boolean {
+  const { cells } = table.grid;
+  const amounts = cells.filter(table.isAmount).length;
+  if (amounts === 0) return false;
+  const hasFinancialLabel = cells.some(({ compact }) => financialScoreOf(compact) >= 2);
+  const hasCurrency = cells.some(({ compact }) => hasCurrencyToken(compact));
+  if (hasFinancialLabel && hasCurrency) return true;
+  if (amounts === 1) return false;
+  return hasFinancialLabel || hasCurrency || !!tableUnitOf(table) || FINANCIAL_CONTEXT.test(table.context);
+}

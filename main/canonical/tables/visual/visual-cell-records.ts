@@ -1,0 +1,124 @@
+// The records that table detection makes about cells, with their place in the scanned text and on the page.
+import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
+import {
+  classifyTextAnchorStatus,
+  locateCellMatchBoxes,
+  locateCellMatchSpan,
+  type TextAnchorStatus,
+} from '../cells/cell-match-location.ts';
+import type { VisualSourceLabel } from '../diagrams/equity-diagrams.ts';
+import { compactLayoutText } from '../layout/layout-text.ts';
+import type { LayoutToken } from '../layout/layout-tokens.ts';
+import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
+import type { VisualTableCell } from './visual-tables.ts';
+
+/** What a cell's match is located by. */
+export interface ScannedText {
+  fullText: string;
+  sourceLabel: VisualSourceLabel;
+  tokenById: ReadonlyMap<string, LayoutToken>;
+}
+
+/** Long numbers that look like accounts and amounts until their column is known. */
+export const NUMBER_TYPES: ReadonlySet<string> = new Set(['bank_card', 'bank_account', 'contract_amount']);
+const PHONE_TYPES: ReadonlySet<string> = new Set(['mobile', 'phone', 'landline']);
+
+interface CellPlace {
+  position: TextSpan;
+  textAnchorStatus: TextAnchorStatus;
+  boxes: Rect[];
+  /** The part of the meta data that every record about a cell has. */
+  meta: PIIMatchMeta;
+}
+
+function placeInCell(
+  cell: VisualTableCell,
+  text: string,
+  { tokenById, fullText }: ScannedText,
+  cellCompactStart?: number,
+): CellPlace {
+  const position = locateCellMatchSpan(cell, text, tokenById, fullText, cellCompactStart);
+  const textAnchorStatus = classifyTextAnchorStatus(fullText, text, position);
+  const { pageNumber } = cell;
+  return {
+    position,
+    textAnchorStatus,
+    boxes: locateCellMatchBoxes(cell, text, tokenById, cellCompactStart),
+    meta: { visualTable: true, pageNumber, textAnchorStatus, tableCellBBox: { ...cell.bbox, pageNumber } },
+  };
+}
+
+/** Nothing when a mask would have no place, or when a telephone number isn't confirmed by the text. */
+export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: ScannedText): PIIMatch | undefined {
+  const start = match.meta.cellCompactStart as number | undefined;
+  const { position, textAnchorStatus, boxes, meta } = placeInCell(cell, match.original, scan, start);
+  if (textAnchorStatus === 'bbox-only' && (boxes.length === 0 || PHONE_TYPES.has(match.type))) {
+    return undefined;
+  }
+  const { structureConfidence, tokenIds, pageNumber } = cell;
+  const [bbox] = boxes;
+  const place = {
+    ...(bbox && { bbox }),
+    ...(boxes.length > 1 && { bboxes: boxes }),
+  };
+  return {
+    ...match,
+    position,
+    pageNumber,
+    ...place,
+    meta: {
+      ...match.meta,
+      ...meta,
+      structureConfidence,
+      tokenIds,
+      ...place,
+      ...(bbox && { visualTableBBox: bbox }),
+      ...(boxes.length > 1 && { visualTableBboxes: boxes }),
+    },
+  };
+}
+
+function exclusion(
+  type: string,
+  text: string,
+  reason: string,
+  cell: VisualTableCell,
+  scan: ScannedText,
+): PIIMatch {
+  const { position, boxes, meta } = placeInCell(cell, text, scan);
+  const bbox = boxes[0] ?? cell.bbox;
+  return {
+    type,
+    original: text,
+    masked: text,
+    position,
+    confidence: 1,
+    pageNumber: cell.pageNumber,
+    bbox,
+    meta: { ...meta, exclusion: true, reason, bbox, visualTableBBox: bbox },
+  };
+}
+
+/** Shares, areas, years and counts are no amounts, whatever the text around them says. */
+export function excludeNonAmounts(batch: readonly VisualTableCell[], scan: ScannedText): PIIMatch[] {
+  return findNonAmountNumericCells(batch).map(({ valueCell, original, columnLabel, rowLabel, reason }) => {
+    const record = exclusion('contract_amount', original, reason, valueCell as VisualTableCell, scan);
+    const { tableId, rowIndex, colIndex } = valueCell;
+    const source = `table_non_amount_${scan.sourceLabel}`;
+    const meta = { ...record.meta, source, tableId, rowIndex, colIndex, columnLabel, rowLabel };
+    return { ...record, meta };
+  });
+}
+
+// ZL201810123456.7, 2019SR0123456
+const REGISTERED_NUMBER = /^(?:(?:ZL)?\d{8,16}(?:[.．][\dX]|X)?|\d{4}SR\d{6,10})$/i;
+
+/** The cells are those of columns that register something. */
+export function excludeRegistrations(cells: readonly VisualTableCell[], scan: ScannedText): PIIMatch[] {
+  return cells.flatMap((cell) => {
+    const number = compactLayoutText(cell.text);
+    if (!REGISTERED_NUMBER.test(number)) return [];
+    return [...NUMBER_TYPES].map((type) => exclusion(type, number, 'registration_column', cell, scan));
+  });
+}

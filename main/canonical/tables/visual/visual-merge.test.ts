@@ -1,0 +1,243 @@
+import { describe, expect, it } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
+import {
+  clipMatchToTableCell,
+  constrainMatchesToTableCells,
+  isMatchInsideTableCell,
+} from '../cells/cell-bounds.ts';
+import { mergeVisualTableMatches } from './visual-merge.ts';
+import type { VisualTableCell } from './visual-tables.ts';
+
+const box = (x: number, y = 100, width = 40, height = 10): Rect => ({ x, y, width, height });
+
+function found(type: string, original: string, bbox?: Rect, fields: Partial<PIIMatch> = {}): PIIMatch {
+  const { meta, ...own } = fields;
+  return {
+    type,
+    original,
+    masked: '*',
+    position: { start: 10, end: 10 + original.length },
+    confidence: 0.9,
+    pageNumber: 1,
+    ...(bbox && { bbox }),
+    ...own,
+    meta: { source: 'text_rule', ...meta },
+  };
+}
+
+const inTable = (type: string, original: string, bbox?: Rect, meta: PIIMatch['meta'] = {}) =>
+  found(type, original, bbox, { meta: { source: 'table_rule', visualTable: true, ...meta } });
+
+const merge = (text: PIIMatch[], matches: PIIMatch[], amountExclusions: PIIMatch[] = []) =>
+  mergeVisualTableMatches(text, { matches, amountExclusions });
+
+describe('merging text and table matches', () => {
+  it('takes the place from the table and the origin from the text', () => {
+    const text = found('contract_amount', '(1,000)', box(50), {
+      confidence: 0.7,
+      meta: {
+        detectionSource: 'ner',
+        textAnchorStatus: 'exact',
+        ner: { supported: true },
+        bboxes: [box(50)],
+      },
+    });
+    const table = inTable('contract_amount', '-1000', box(60), {
+      textAnchorStatus: 'bbox-only',
+      rowIndex: 4,
+    });
+    const { matches, suppressedCount } = merge([text], [table]);
+    expect(suppressedCount).toBe(0);
+    expect(matches).toEqual([
+      {
+        ...text,
+        bbox: box(60),
+        confidence: 0.9,
+        meta: {
+          source: 'ner',
+          detectionSource: 'ner',
+          textAnchorStatus: 'exact',
+          ner: { supported: true },
+          visualTable: true,
+          rowIndex: 4,
+          geometrySource: 'table_rule',
+          duplicateSources: ['text_rule', 'table_rule'],
+        },
+      },
+    ]);
+  });
+
+  it.each<[string, PIIMatch, PIIMatch, number]>([
+    ['boxes elsewhere', found('org_name', '甲公司', box(50)), inTable('org_name', '甲公司', box(200)), 2],
+    [
+      'another page',
+      found('org_name', '甲公司', box(50), { pageNumber: 2 }),
+      inTable('org_name', '甲公司', box(50)),
+      2,
+    ],
+    ['another type', found('name_cn', '甲公司', box(50)), inTable('org_name', '甲公司', box(50)), 2],
+    [
+      'no box but one place in the text',
+      found('org_name', '甲 公司'),
+      inTable('org_name', '甲公司', box(50)),
+      1,
+    ],
+  ])('with %s', (_name, text, table, count) => {
+    expect(merge([text], [table]).matches).toHaveLength(count);
+  });
+
+  const defined = { glossaryEvidence: { confirmedByDefinition: true } };
+  const address = { matchMode: 'explicit_address_field' };
+  const registration = {
+    exclusion: true,
+    reason: 'registration_column',
+    tableCellBBox: box(45, 95, 100, 20),
+  };
+  const area = { exclusion: true, reason: 'area_measurement', tableCellBBox: box(45, 95, 100, 20) };
+  it.each<[string, PIIMatch, PIIMatch, boolean]>([
+    [
+      'a person in a defined company',
+      found('name_cn', '张三', box(50)),
+      inTable('org_name', '张三科技', box(45, 100, 90), defined),
+      true,
+    ],
+    [
+      'the same name elsewhere',
+      found('name_cn', '张三', box(400)),
+      inTable('org_name', '张三科技', box(45, 100, 90), defined),
+      false,
+    ],
+    [
+      'a person in a mere company',
+      found('name_cn', '张三', box(50)),
+      inTable('org_name', '张三科技', box(45, 100, 90)),
+      false,
+    ],
+    [
+      'an address that runs on',
+      found('address', '深圳市一路1号张三', box(50)),
+      inTable('address', '深圳市一路1号', box(50), address),
+      true,
+    ],
+    [
+      'an account in a patent number',
+      found('bank_card', '201810123456', box(50)),
+      inTable('patent_no', 'ZL201810123456.7', box(45, 100, 90)),
+      true,
+    ],
+    [
+      'an account in a register',
+      found('bank_card', '20181012', box(60)),
+      inTable('bank_card', '20181012', box(500), registration),
+      true,
+    ],
+    [
+      'an area taken for an amount',
+      found('contract_amount', '1,200', box(60)),
+      inTable('contract_amount', '1200', box(500), area),
+      true,
+    ],
+    [
+      'an amount like an area elsewhere',
+      found('contract_amount', '1,200', box(600)),
+      inTable('contract_amount', '1200', box(500), area),
+      false,
+    ],
+    [
+      'a part of a table amount',
+      found('contract_amount', '200', box(60)),
+      inTable('contract_amount', '1,200', box(500)),
+      true,
+    ],
+  ])('judges %s by the table', (_name, text, table, isSuppressed) => {
+    const result = table.meta.exclusion ? merge([text], [], [table]) : merge([text], [table]);
+    expect(result.suppressedCount).toBe(isSuppressed ? 1 : 0);
+  });
+
+  it('takes one name on every page', () => {
+    const many = Array.from({ length: 20_000 }, (_, index) =>
+      found('org_name', '甲公司', box(50, (index % 20) * 20), { pageNumber: 1 + Math.floor(index / 20) }),
+    );
+    expect(merge(many, []).matches).toHaveLength(20_000);
+  });
+});
+
+/** Two rows of cells, each 100 wide and 20 high. */
+function cellsOf(texts: readonly string[], pageNumber = 1): VisualTableCell[] {
+  return texts.map((text, index) => ({
+    source: 'pdf-native',
+    tableId: 0,
+    pageNumber,
+    rowIndex: index >> 1,
+    colIndex: index % 2,
+    rowSpan: 1,
+    colSpan: 1,
+    text,
+    bbox: box((index % 2) * 100, (index >> 1) * 20, 100, 20),
+    tokenIds: [],
+    structureConfidence: 1,
+  }));
+}
+
+describe('bounding matches by cells', () => {
+  it.each<[string, Rect, boolean]>([
+    ['a box in the cell', box(10, 5, 50), true],
+    ['a box one unit into the cell', box(99, 5, 50), false],
+    ['a box with hardly any of its area in the cell', box(98, 5, 500), false],
+    ['a box mostly above the cell', box(10, -6, 50), false],
+  ])('tells whether %s lies inside', (_name, rect, isInside) => {
+    expect(isMatchInsideTableCell(rect, cellsOf(['甲'])[0]!)).toBe(isInside);
+  });
+
+  it('clips a match to the cell that holds its text', () => {
+    const match = found('name_cn', '张三', box(60, 5, 80));
+    const { matches, constrainedCount } = constrainMatchesToTableCells([match], cellsOf(['李四', '张 三']));
+    expect(constrainedCount).toBe(1);
+    expect(matches[0]).toMatchObject({
+      bbox: box(100, 5),
+      position: match.position,
+      meta: {
+        tableBoundaryStatus: 'constrained',
+        tableCellBBox: { x: 100, pageNumber: 1 },
+        bbox: box(100, 5),
+      },
+    });
+    const twoLines = found('name_cn', '张三', undefined, { bboxes: [box(60, 5, 80), box(60, 25, 80)] });
+    expect(
+      clipMatchToTableCell(twoLines, { bbox: box(100, 0, 100, 40), pageNumber: 1 })!.bboxes,
+    ).toHaveLength(2);
+    expect(clipMatchToTableCell(match, { bbox: box(300, 0, 100, 40), pageNumber: 1 })).toBeUndefined();
+  });
+
+  it('drops a match that no single cell holds, unless it heads every page', () => {
+    const header = (pageNumber: number) => found('org_name', '甲科技公司', box(60, 5, 80), { pageNumber });
+    const cells = [1, 2, 3].flatMap((page) => cellsOf(['甲科技', '公司'], page));
+    expect(constrainMatchesToTableCells([header(1)], cells)).toMatchObject({
+      matches: [],
+      suppressedCount: 1,
+    });
+    const headers = [header(1), header(2), header(3)];
+    expect(constrainMatchesToTableCells(headers, cells).matches).toEqual(headers);
+    expect(constrainMatchesToTableCells([header(1)], []).matches).toEqual([header(1)]);
+  });
+
+  it('drops what a proven match or the kind of a company contradicts', () => {
+    const cells = cellsOf(['住所', '深圳市南山区一路1号', '企业类型', '有限责任公司']);
+    const whole = inTable('address', '深圳市南山区一路1号', box(105, 5, 90), {
+      matchMode: 'explicit_address_field',
+      tableCellBBox: { ...box(100, 0, 100, 20), pageNumber: 1 },
+    });
+    const company = inTable('org_name', '张三科技公司', box(105, 45, 90), {
+      glossaryEvidence: { confirmedByDefinition: true },
+    });
+    const contradicted = [
+      found('address', '深圳市南山区', box(105, 5, 50)),
+      found('name_cn', '张三', box(105, 45, 20)),
+      found('org_name', '有限责任公司', box(105, 25, 60)),
+    ];
+    const elsewhere = found('name_cn', '张三', box(305, 45, 20));
+    const result = constrainMatchesToTableCells([whole, ...contradicted, company, elsewhere], cells);
+    expect(result).toEqual({ matches: [whole, company, elsewhere], constrainedCount: 0, suppressedCount: 3 });
+  });
+});

@@ -1,0 +1,173 @@
+// Joins what the text of a page and its tables say about the same entities.
+
+import { spansOverlap } from '#main/engine/text/span-index.ts';
+import type { PageBox, PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { intersectionArea } from '#shared/pdf/page-geometry.ts';
+import { outranks } from '../evidence-precedence.ts';
+import { PageIndex } from '../layout/page-index.ts';
+import { overlapFinder } from '../overlap-finder.ts';
+import { pageNumberOfMatch } from '../text-utilities.ts';
+import { collectValidMatchBoxes, coverageOf } from './match-boxes.ts';
+import type { VisualTableResult } from './visual-table-entities.ts';
+
+const COVERED = 0.5;
+
+export interface MergedMatches {
+  matches: PIIMatch[];
+  /** How many text matches the tables proved wrong. */
+  suppressedCount: number;
+}
+
+/** Places come from the tables, what a match was found by comes from the text. */
+export function mergeVisualTableMatches(
+  textMatches: readonly PIIMatch[],
+  visualResult: Pick<VisualTableResult, 'matches' | 'amountExclusions'>,
+): MergedMatches {
+  const isSuppressed = suppressionBy(visualResult);
+  const kept = textMatches.filter((match) => !isSuppressed(match));
+  const matches: PIIMatch[] = [];
+  const places = new PageIndex<number>();
+  for (const match of [...kept, ...visualResult.matches]) {
+    const key = entityKey(match);
+    const known = places.find(key, match.pageNumber, (index) => isSameEntity(matches[index]!, match));
+    if (known === undefined) places.add(key, match.pageNumber, matches.push(match) - 1);
+    else matches[known] = mergeMatches(matches[known]!, match);
+  }
+  return { matches, suppressedCount: textMatches.length - kept.length };
+}
+
+/** (1,000) and -1000 are one amount. */
+function amountKey(text: string): string {
+  return text
+    .replace(/[\s,，)）]/g, '')
+    .replace(/[(（]/g, '-')
+    .toLowerCase();
+}
+
+const entityKey = ({ type, original }: PIIMatch): string => `${type}:${amountKey(original)}`;
+
+/** For two matches with the same key. */
+function isSameEntity(first: PIIMatch, second: PIIMatch): boolean {
+  if (!mayShareAPage(first, second)) return false;
+  if (first.bbox && second.bbox) return intersectionArea(first.bbox, second.bbox) > 0;
+  const hasBox = ({ bbox, meta }: PIIMatch) => Boolean(bbox ?? meta.bbox);
+  return !(hasBox(first) && hasBox(second)) && spansOverlap(first.position, second.position);
+}
+
+function mayShareAPage({ pageNumber: first }: PIIMatch, { pageNumber: second }: PIIMatch): boolean {
+  return first === undefined || second === undefined || first === second;
+}
+
+/** What the structure of a table proves, rather than the words in its cells. */
+function isAuthoritative({ type, meta }: PIIMatch): boolean {
+  return (
+    type === 'patent_no' ||
+    type === 'cert_no' ||
+    meta.matchMode === 'explicit_address_field' ||
+    (type === 'org_name' && meta.glossaryEvidence?.confirmedByDefinition === true)
+  );
+}
+
+function suppressionBy({
+  matches,
+  amountExclusions,
+}: Pick<VisualTableResult, 'matches' | 'amountExclusions'>): (match: PIIMatch) => boolean {
+  const proven = new PageIndex<ReadMatch>();
+  for (const match of matches.filter(isAuthoritative)) proven.add('', match.pageNumber, readMatch(match));
+  const excluded = new PageIndex<PIIMatch>();
+  for (const record of amountExclusions) excluded.add(entityKey(record), record.pageNumber, record);
+  const amountsAt = overlapFinder(
+    matches.filter(({ type }) => type === 'contract_amount'),
+    ({ position }) => position,
+  );
+  return (match) => {
+    const { pageNumber, type, position } = match;
+    const read = readMatch(match);
+    return (
+      proven.find('', pageNumber, (other) => isReplacedBy(read, other)) !== undefined ||
+      excluded.find(entityKey(match), pageNumber, (record) => isExcludedBy(match, record)) !== undefined ||
+      (type === 'contract_amount' &&
+        amountsAt(position).some((other) => amountKey(other.original) !== read.text))
+    );
+  };
+}
+
+/** A match with what every comparison reads of it. */
+interface ReadMatch {
+  match: PIIMatch;
+  type: string;
+  text: string;
+  boxes: PageBox[];
+}
+
+function readMatch(match: PIIMatch): ReadMatch {
+  return { match, type: match.type, text: amountKey(match.original), boxes: collectValidMatchBoxes(match) };
+}
+
+function isReplacedBy(read: ReadMatch, proven: ReadMatch): boolean {
+  const isSameText = read.type === proven.type && read.text === proven.text;
+  if (isSameText || !outranks(proven, read)) return false;
+  if (read.boxes.length === 0 || proven.boxes.length === 0) {
+    return spansOverlap(read.match.position, proven.match.position);
+  }
+  return (
+    pageNumberOfMatch(read.match) === pageNumberOfMatch(proven.match) &&
+    proven.boxes.some((provenBox) => isCovered(read.boxes, provenBox))
+  );
+}
+
+function isCovered(boxes: readonly PageBox[], by: PageBox | undefined): boolean {
+  return by !== undefined && boxes.some((box) => coverageOf(box, [by]) >= COVERED);
+}
+
+/** The exclusion has the type and the text of the match. */
+function isExcludedBy(match: PIIMatch, record: PIIMatch): boolean {
+  const { reason, tableCellBBox } = record.meta;
+  if (isSameEntity(match, record)) return true;
+  const sharesPage =
+    reason === 'registration_column'
+      ? pageNumberOfMatch(match) === pageNumberOfMatch(record)
+      : reason === 'area_measurement' && mayShareAPage(match, record);
+  return sharesPage && isCovered(collectValidMatchBoxes(match), tableCellBBox);
+}
+
+function mergeMatches(existing: PIIMatch, incoming: PIIMatch): PIIMatch {
+  const tableSide = [incoming, existing].find(({ meta }) => meta.visualTable);
+  const textSide = [existing, incoming].find(({ meta }) => !meta.visualTable);
+  const merged: PIIMatch = {
+    ...existing,
+    ...(tableSide?.bbox && { bbox: tableSide.bbox }),
+    ...(tableSide?.bboxes && { bboxes: tableSide.bboxes }),
+    pageNumber: tableSide?.pageNumber ?? existing.pageNumber,
+    confidence: Math.max(existing.confidence, incoming.confidence),
+    meta: {
+      ...existing.meta,
+      ...tableSide?.meta,
+      ...provenanceOf(textSide),
+      ...(tableSide && { geometrySource: tableSide.meta.source }),
+      duplicateSources: [...new Set([existing.meta.source, incoming.meta.source])].filter(Boolean),
+    },
+  };
+  if (tableSide === incoming && !existing.meta.visualTable) {
+    // The text's own place stays, so what is known about it stays too.
+    merged.meta.textAnchorStatus = existing.meta.textAnchorStatus;
+    if (merged.meta.textAnchorStatus === undefined) delete merged.meta.textAnchorStatus;
+  }
+  if (tableSide && !(tableSide.bboxes && tableSide.bboxes.length > 1)) {
+    delete merged.bboxes;
+    delete merged.meta.bboxes;
+  }
+  return merged;
+}
+
+function provenanceOf(textSide: PIIMatch | undefined): PIIMatchMeta {
+  if (!textSide) return {};
+  const { detectionSource, source, ner, glossaryEvidence, structuralEvidence } = textSide.meta;
+  const origin = detectionSource ?? source;
+  return {
+    ...(origin && { source: origin, detectionSource: origin }),
+    ...(ner && { ner }),
+    ...(glossaryEvidence && { glossaryEvidence }),
+    ...(structuralEvidence !== undefined && { structuralEvidence }),
+  };
+}

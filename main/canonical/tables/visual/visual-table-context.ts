@@ -1,0 +1,224 @@
+// What the text around a rebuilt table, the table before it and its own headers say about its cells.
+
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { words } from '#main/entities/word-matching.ts';
+import { bottomOf, byTopThenLeft } from '../layout/box-geometry.ts';
+import type { LayoutToken } from '../layout/layout-tokens.ts';
+import { isShareValue } from '../numbers/amount-values.ts';
+import { countBefore, groupBy, nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
+import type { TableCell } from '../word/docx-tables.ts';
+import type { VisualTableCell, VisualTableRegion } from './visual-tables.ts';
+
+type ColumnLabels = ReadonlyMap<number, string>;
+
+const UNIT_CAPTION = /(?:单位|币种) *[:：]/; // 单位：元
+const CAPTION =
+  /表|明细|分布|财务数据|财务指标|财务状况|经营成果|资产|负债|利润|现金流量|收入|成本|金额|余额|信用风险|公允价值|减值/;
+/** Captions that tell what kind of figures follow. */
+const TELLING_CAPTION =
+  /财务报表|财务附注|资产负债表|利润表|现金流量表|所有者权益变动表|合并报表|财务报表附注|财务指标|财务数据|金额|余额/;
+
+const HEADER =
+  /项目|科目|指标|类别|名称|附注|行次|期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|数量|代码|面积|专利号|登记号|[%％]|20\d\d/;
+const FIRST_ROW_HEADER = /项目|科目|指标|类别|名称|期末|期初|年度|金额|余额|比例|数量|代码|20\d\d/;
+const BARE_NUMBER = /^[-(（]?\d[\d,，.]*[)）]?$/;
+
+const HEADER_ROWS = 3;
+const MIN_HEADER_LABELS = 2;
+const SAME_COLUMN = 42;
+const NEARBY_DISTANCE = 150;
+const NEARBY_TEXTS = 3;
+
+const textOf = ({ text }: { text: string }): string => normalizeForMatch(text).trim();
+
+/** All cells of the tables, each with what stands before its table and the header that it has from an earlier page. */
+export function annotateVisualTableContext(
+  regions: readonly VisualTableRegion[],
+  tokens: readonly LayoutToken[],
+): VisualTableCell[] {
+  const inherited = inheritHeaders(regions);
+  const pages = groupBy(tokens, ({ pageNumber }) => pageNumber);
+  for (const page of pages.values()) page.sort(byTopThenLeft);
+  const captions = new Map(
+    [...pages].map(([pageNumber, page]) => [pageNumber, page.filter(isTellingCaption)]),
+  );
+
+  return regions.flatMap((region) => {
+    const { pageNumber, bbox } = region;
+    const above = captions.get(pageNumber)?.findLast((token) => token.bbox.y < bbox.y);
+    const caption = above ?? captions.get(pageNumber - 1)?.at(-1);
+    const labels = inherited.get(region);
+    const context = [
+      caption ? textOf(caption) : '',
+      textsAbove(pages.get(pageNumber) ?? [], bbox.y).join(' '),
+      [...(labels?.values() ?? [])].join('/'),
+    ]
+      .filter(Boolean)
+      .join(' ');
+    return region.cells.map((cell): VisualTableCell => {
+      const label = labels?.get(cell.colIndex);
+      return {
+        ...cell,
+        ...(context && { tableContextBefore: context }),
+        ...(label && { inheritedColumnLabel: label }),
+      };
+    });
+  });
+}
+
+function isTellingCaption(token: LayoutToken): boolean {
+  const text = textOf(token);
+  return UNIT_CAPTION.test(text) || (CAPTION.test(text) && TELLING_CAPTION.test(text));
+}
+
+/** The last texts before a table, from those of its page in reading order. */
+function textsAbove(page: readonly LayoutToken[], top: number): string[] {
+  const texts: string[] = [];
+  let index = countBefore(page, top, ({ bbox }) => bbox.y);
+  while (index-- > 0 && texts.length < NEARBY_TEXTS) {
+    const distance = top - bottomOf(page[index]!.bbox);
+    const text = textOf(page[index]!);
+    if (text && distance >= 0 && distance <= NEARBY_DISTANCE) texts.unshift(text);
+  }
+  return texts;
+}
+
+/** The headers of tables that go on without one on the next page, over any number of pages. */
+function inheritHeaders(regions: readonly VisualTableRegion[]): Map<VisualTableRegion, ColumnLabels> {
+  const inherited = new Map<VisualTableRegion, ColumnLabels>();
+  const sorted = [...regions].sort((a, b) => a.pageNumber - b.pageNumber || a.bbox.y - b.bbox.y);
+  const pages = groupBy(sorted, ({ pageNumber }) => pageNumber);
+  const labels = new Map<VisualTableRegion, ColumnLabels>();
+  for (const region of sorted) {
+    const before = startsWithoutHeader(region)
+      ? pages
+          .get(region.pageNumber - 1)
+          ?.findLast(
+            (other) => haveSameColumns(other, region) && labels.get(other)!.size >= MIN_HEADER_LABELS,
+          )
+      : undefined;
+    if (before) inherited.set(region, labels.get(before)!);
+    labels.set(region, before ? labels.get(before)! : headerLabels(region));
+  }
+  return inherited;
+}
+
+function haveSameColumns(first: VisualTableRegion, second: VisualTableRegion): boolean {
+  return (
+    first.source === second.source &&
+    first.colCount === second.colCount &&
+    first.columnAnchors.length === second.columnAnchors.length &&
+    first.columnAnchors.every(
+      (anchor, index) => Math.abs(anchor - second.columnAnchors[index]!) <= SAME_COLUMN,
+    )
+  );
+}
+
+function firstRows({ cells }: VisualTableRegion, count: number): VisualTableCell[][] {
+  const rows = groupBy(cells, ({ rowIndex }) => rowIndex);
+  return [...rows.keys()]
+    .sort((a, b) => a - b)
+    .slice(0, count)
+    .map((rowIndex) => rows.get(rowIndex)!);
+}
+
+function headerLabels(region: VisualTableRegion): ColumnLabels {
+  const labels = new Map<number, string>();
+  for (const row of firstRows(region, HEADER_ROWS)) {
+    const texts = row.map(textOf);
+    if (!texts.some((text) => HEADER.test(text) && !isShareValue(text))) continue;
+    for (const cell of row) {
+      const upper = labels.get(cell.colIndex);
+      labels.set(cell.colIndex, upper ? `${upper}/${textOf(cell)}` : textOf(cell));
+    }
+  }
+  return labels;
+}
+
+function startsWithoutHeader(region: VisualTableRegion): boolean {
+  const texts = firstRows(region, 1).flat().map(textOf);
+  return (
+    texts.length >= 2 &&
+    !texts.some((text) => FIRST_ROW_HEADER.test(text)) &&
+    texts.some((text) => BARE_NUMBER.test(text.replace(/\s/g, '')))
+  );
+}
+
+/** A table together with what is asked of it for every one of its cells. */
+export interface LabelledTable {
+  grid: TableGrid;
+  /** The texts of all cells, without white space. */
+  text: string;
+  /** For each of the first two rows, the text above each column. */
+  headers: readonly ReadonlyMap<number, string>[];
+}
+
+export function labelledTables(cells: readonly TableCell[]): LabelledTable[] {
+  return tableGrids(cells).map((grid) => ({
+    grid,
+    text: grid.cells.map(({ compact }) => compact).join(''),
+    headers: [0, 1].map((rowIndex) => {
+      const row = new Map<number, string>();
+      for (const { cell, compact } of grid.rows.get(rowIndex) ?? []) {
+        for (let column = cell.colIndex; column < cell.colIndex + cell.colSpan; column++)
+          row.set(column, compact);
+      }
+      return row;
+    }),
+  }));
+}
+
+/** The labels above a cell, from the outermost on, joined with "/". */
+export function headerPathOf({ headers }: LabelledTable, cell: TableCell): string {
+  const above = headers.slice(0, cell.rowIndex).map((row) => row.get(cell.colIndex));
+  return [cell.inheritedColumnLabel, ...above].filter(Boolean).join('/');
+}
+
+export function nearestRowLabel({ grid }: LabelledTable, cell: TableCell): string | undefined {
+  return nearestLeft(grid, cell, () => true)?.compact;
+}
+
+const ENTERPRISE_TYPE_LABELS: ReadonlySet<string> = new Set(words('企业类型 公司类型 组织形式 企业性质'));
+// 有限责任公司(自然人投资或控股)
+const ENTERPRISE_TYPE =
+  /^(?:有限合伙企业|合伙企业|有限责任公司|股份有限公司|个人独资企业|国有企业)(?:\(.*\))?$/;
+
+/** Whether the cell says what kind of company it is about, in words that could also end a company's name. */
+export function isEnterpriseTypeCell(table: LabelledTable, cell: TableCell): boolean {
+  return (
+    ENTERPRISE_TYPE_LABELS.has(nearestRowLabel(table, cell) ?? '') &&
+    ENTERPRISE_TYPE.test(normalizeForMatch(cell.text).replace(/\s/g, ''))
+  );
+}
+
+export type RegistrationColumnKind = 'patent' | 'land_cert' | 'other';
+
+const PATENT_HEADER = /专利号|专利申请号|申请号/;
+const PATENT_TABLE = /专利|发明|实用新型/;
+const LAND_HEADER =
+  /土地证|土地权属|使用权证|宗地编号|地块编号|不动产单元|不动产权证|房产证|房屋所有权证|房屋产权证|房地产权证|规划许可|施工许可|用地批准|建设用地批准/;
+const RIGHTS_TABLE = /商标|著作权|软件名称|登记号/;
+
+export function holdsInOrder(text: string, first: RegExp, later: RegExp): boolean {
+  const found = first.exec(text);
+  return found !== null && later.test(text.slice(found.index + found[0].length));
+}
+
+function isRightsHeader(header: string): boolean {
+  return (
+    holdsInOrder(header, /商标/, /注册|号/) ||
+    holdsInOrder(header, /注册/, /商标|号/) ||
+    header.includes('登记号')
+  );
+}
+
+/** What the numbers of the cell's column register, if they do: such numbers look like accounts and amounts. */
+export function registrationColumnKind(
+  table: LabelledTable,
+  cell: TableCell,
+): RegistrationColumnKind | undefined {
+  const header = headerPathOf(table, cell);
+  if (PATENT_HEADER.test(header) && PATENT_TABLE.test(table.text)) return 'patent';
+  if (LAND_HEADER.test(header)) return 'land_cert';
+  return isRightsHeader(header) && RIGHTS_TABLE.test(table.text) ? 'other' : undefined;
+}

@@ -1,0 +1,161 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { joinTokens, layoutToken, tableTokens } from '#tests/helpers/layout-tokens.ts';
+import { useNameModel, useNoNameModel } from '#tests/helpers/tables.ts';
+import type { LayoutToken } from '../layout/layout-tokens.ts';
+import { detectVisualTableEntities, type VisualTableDetectionOptions } from './visual-table-entities.ts';
+
+const COLUMNS = [50, 200, 400, 560];
+
+beforeEach(useNoNameModel);
+
+function detect(tokens: readonly LayoutToken[], options?: VisualTableDetectionOptions) {
+  const joined = joinTokens(tokens);
+  return detectVisualTableEntities(joined.tokens, joined.fullText, 'pdf_native', options);
+}
+
+const inShort = (matches: readonly PIIMatch[]) =>
+  matches.map(({ type, original }) => `${type} ${original}`).sort();
+
+const SHAREHOLDERS = [
+  ['股东名称', '注册地址', '联系电话', '持股数量'],
+  ['甲科技有限公司', '深圳市南山区科技路1号', '0755-12345678转8001', '6,000,000'],
+  ['乙投资中心', '广州市天河区体育路2号', '13800138000', '4,000,000'],
+];
+
+it('finds what a table of shareholders holds, each in its place', async () => {
+  const readings = useNameModel({});
+  const { matches, cells, amountExclusions } = await detect(tableTokens(COLUMNS, SHAREHOLDERS));
+  expect(inShort(matches)).toEqual([
+    'address 广州市天河区体育路2号',
+    'address 深圳市南山区科技路1号',
+    'landline 0755-12345678',
+    'mobile 13800138000',
+    'org_name 乙投资中心',
+    'org_name 甲科技有限公司',
+  ]);
+  expect(cells).toHaveLength(12);
+  const company = matches.find(({ original }) => original === '甲科技有限公司')!;
+  expect(company).toMatchObject({
+    pageNumber: 1,
+    position: { start: 20, end: 27 },
+    bbox: { x: 50, y: 120, width: 70, height: 10 },
+    meta: {
+      visualTable: true,
+      tableId: 0,
+      rowIndex: 1,
+      colIndex: 0,
+      textAnchorStatus: 'exact',
+      visualTableBBox: { x: 50, y: 120 },
+      tableCellBBox: { x: 50, y: 120, pageNumber: 1 },
+    },
+  });
+  // The evidence has settled every name, so the model had nothing to read.
+  expect(readings).toEqual([]);
+  expect(inShort(amountExclusions)).toEqual(['contract_amount 4,000,000', 'contract_amount 6,000,000']);
+});
+
+it('keeps registered numbers from being taken for accounts and amounts', async () => {
+  const { matches, amountExclusions } = await detect(
+    tableTokens(COLUMNS, [
+      ['专利名称', '专利号', '专利类型'],
+      ['一种装置', 'ZL201810123456.7', '发明'],
+      ['一种方法', '201810654321.X', '实用新型'],
+    ]),
+  );
+  expect(inShort(matches)).toEqual(['patent_no 201810654321.X', 'patent_no ZL201810123456.7']);
+  const registered = amountExclusions.filter(({ meta }) => meta.reason === 'registration_column');
+  expect(registered.map(({ type }) => type)).toEqual([
+    'bank_card',
+    'bank_account',
+    'contract_amount',
+    'bank_card',
+    'bank_account',
+    'contract_amount',
+  ]);
+  expect(registered[0]).toMatchObject({
+    masked: 'ZL201810123456.7',
+    meta: { exclusion: true, visualTable: true },
+  });
+});
+
+it('takes the kind of a company for no company', async () => {
+  const { matches } = await detect(
+    tableTokens(COLUMNS, [
+      ['企业名称', '甲科技有限公司'],
+      ['企业类型', '国有企业'],
+      ['法定代表人', '张三'],
+      ['成立日期', '2001年2月3日'],
+    ]),
+  );
+  expect(inShort(matches)).toEqual(['org_name 甲科技有限公司']);
+});
+
+it('searches the wanted pages only, with what the others say about them', async () => {
+  const header = ['股东名称', '出资金额', '比例'];
+  const rows = (name: string) => [
+    [`${name}甲投资中心`, '1,000.00', '50%'],
+    [`${name}乙投资中心`, '1,000.00', '50%'],
+  ];
+  const tokens = [
+    ...tableTokens(COLUMNS, [header, ...rows('东')], { pageNumber: 2 }),
+    ...tableTokens(COLUMNS, rows('西'), { pageNumber: 3 }),
+  ];
+  const { matches, amountExclusions, cells, regions } = await detect(tokens, {
+    targetPageNumbers: new Set([3]),
+  });
+  expect(new Set([...matches, ...amountExclusions].map(({ pageNumber }) => pageNumber))).toEqual(
+    new Set([3]),
+  );
+  expect(matches.filter(({ type }) => type === 'org_name')).toHaveLength(2);
+  expect(cells.at(-1)!.inheritedColumnLabel).toBe('比例');
+  expect(regions).toHaveLength(2);
+  const elsewhere = await detect(tokens, { targetPageNumbers: new Set([9]) });
+  expect(elsewhere).toMatchObject({ matches: [], amountExclusions: [] });
+  expect(elsewhere.cells).toHaveLength(cells.length);
+});
+
+it('hands out the tables one by one and stops when the caller does', async () => {
+  const tokens = [1, 2, 3].flatMap((pageNumber) => tableTokens(COLUMNS, SHAREHOLDERS, { pageNumber }));
+  const onProgress = vi.fn();
+  const onTableProcessed = vi.fn();
+  const { matches } = await detect(tokens, { onTableProcessed, onProgress });
+  expect(onTableProcessed.mock.calls.map(([table, ...counts]) => [table.matches.length, ...counts])).toEqual([
+    [6, 1, 3],
+    [6, 2, 3],
+    [6, 3, 3],
+  ]);
+  expect(onProgress).toHaveBeenCalledWith(2, 3);
+  expect(matches).toHaveLength(18);
+
+  const stop = vi.fn(() => {
+    throw new Error('cancelled');
+  });
+  await expect(detect(tokens, { onTableProcessed: stop })).rejects.toThrow('cancelled');
+  expect(stop).toHaveBeenCalledTimes(1);
+});
+
+it('keeps the box of a match without a place in the text, but no unconfirmed telephone number', async () => {
+  const matches = (await detectVisualTableEntities(tableTokens(COLUMNS, SHAREHOLDERS), '', 'image')).matches;
+  expect(inShort(matches)).toEqual([
+    'address 广州市天河区体育路2号',
+    'address 深圳市南山区科技路1号',
+    'org_name 乙投资中心',
+    'org_name 甲科技有限公司',
+  ]);
+  for (const { bbox, position, meta } of matches) {
+    expect([bbox?.height, position, meta.textAnchorStatus]).toEqual([10, { start: 0, end: 0 }, 'bbox-only']);
+  }
+});
+
+it('locates matches in tokens that the text layer had joined', async () => {
+  const [first, ...others] = tableTokens(COLUMNS, SHAREHOLDERS.slice(1));
+  const joined = layoutToken(first!.text + others[0]!.text, 50, 100, {
+    assemblyMembers: [first!, others[0]!].map(({ text, bbox }) => ({ text, ...bbox })),
+  });
+  const { matches } = await detect([joined, ...others.slice(1)]);
+  expect(matches.find(({ original }) => original === '甲科技有限公司')).toMatchObject({
+    position: { start: 0, end: 7 },
+    meta: { tokenIds: [`${joined.id}::member-0`] },
+  });
+});

@@ -1,0 +1,272 @@
+import { expect, it } from 'vitest';
+import { pdfTextItemToBlock } from '#main/canonical/pdf/source-pages.ts';
+import { layoutToken, tableTokens } from '#tests/helpers/layout-tokens.ts';
+import {
+  analysePages,
+  drawChinese,
+  makePdf,
+  PAGE_HEIGHT,
+  type PdfTools,
+} from '#tests/helpers/pdf-fixtures.ts';
+import {
+  type LayoutToken,
+  orderLayoutTokensByPhysicalLine,
+  unpackAssemblyMemberTokens,
+} from '../layout/layout-tokens.ts';
+import { reconstructVisualTables, type VisualTableRegion } from './visual-tables.ts';
+
+/** The table as its reader sees it: a row for each row, an empty text where there is no cell. */
+function rowsOf({ cells, rowCount, colCount }: VisualTableRegion): string[][] {
+  const rows = Array.from({ length: rowCount }, () => Array.from({ length: colCount }, () => ''));
+  for (const { rowIndex, colIndex, text } of cells) rows[rowIndex]![colIndex] += text;
+  return rows;
+}
+
+const tablesIn = (tokens: readonly LayoutToken[]) => reconstructVisualTables(tokens).map(rowsOf);
+
+const ACCOUNTS = [
+  ['项目', '2023年', '2022年'],
+  ['货币资金', '1,234,567.00', '98,000.50'],
+  ['应收账款', '45,000.00', '—'],
+  ['存货', '(2,300.00)', '1,111.11'],
+];
+
+it('rebuilds a table from the text layer of a PDF', async () => {
+  const draw = (tools: PdfTools) => {
+    drawChinese(tools, '本公司主要财务数据如下，以下数据均已经审计。', { x: 60, y: 720 });
+    for (const [row, texts] of ACCOUNTS.entries()) {
+      const y = 680 - row * 22;
+      drawChinese(tools, texts[0]!, { x: 60, y });
+      for (const [column, text] of texts.slice(1).entries()) {
+        const right = 320 + column * 140;
+        if (/[年—]/.test(text)) drawChinese(tools, text, { x: right - 12 * text.length, y });
+        else {
+          const width = tools.latin.widthOfTextAtSize(text, 12);
+          tools.page.drawText(text, { x: right - width, y, size: 12, font: tools.latin });
+        }
+      }
+    }
+  };
+  const [structure] = await analysePages(await makePdf(draw));
+  const tokens = structure!.items
+    .filter(({ str }) => str.trim() !== '')
+    .map((item, index): LayoutToken => {
+      const { text, x, y, width, height } = pdfTextItemToBlock(item, structure!);
+      return {
+        id: `pdf-1-${index}`,
+        source: 'pdf-native',
+        pageNumber: 1,
+        text,
+        bbox: { x, y, width, height },
+        confidence: 1,
+      };
+    });
+  const tables = reconstructVisualTables(tokens);
+  expect(tables.map(rowsOf)).toEqual([ACCOUNTS]);
+  expect(tables[0]!.bbox.y).toBeGreaterThan(PAGE_HEIGHT - 720);
+});
+
+it('rebuilds a table from the lines that OCR recognised, whose boxes never quite line up', () => {
+  const rows = [
+    ['股东名称', '出资额', '比例'],
+    ['甲科技有限公司', '300万元', '60%'],
+    ['乙投资中心', '200万元', '40%'],
+  ];
+  const tokens = rows.flatMap((row, line) =>
+    row.map((text, column): LayoutToken => {
+      const shift = ((line * 7 + column * 5) % 5) - 2;
+      const left = [120, 640, 980][column]! + shift;
+      const width = text.length * 30;
+      const bbox = { x: left, y: 400 + line * 64 + shift, width, height: 34 + shift };
+      const charBoxes = Array.from(text, (char, index) => {
+        const x = left + index * 30;
+        return { char, bbox: [[x, bbox.y] as [number, number], [x + 30, bbox.y + 34] as [number, number]] };
+      });
+      return {
+        id: `image-1-${line * 3 + column}-0`,
+        source: 'image',
+        pageNumber: 1,
+        text,
+        bbox,
+        confidence: 0.97,
+        charBoxes,
+      };
+    }),
+  );
+  const [table] = reconstructVisualTables(tokens);
+  expect(rowsOf(table!)).toEqual(rows);
+  expect(table!.cells[3]).toMatchObject({
+    source: 'image',
+    tokenIds: ['image-1-3-0'],
+    rowIndex: 1,
+    colIndex: 0,
+  });
+});
+
+it('joins the lines of a wrapped cell and keeps headings apart', () => {
+  const columns = [50, 150, 400];
+  const wrapped = tableTokens(
+    columns,
+    [
+      ['甲公司', '深圳市南山区科技园南区', '王小明'],
+      ['', '某某大厦十二层', ''],
+      ['乙公司', '广州市天河区体育东路', '李大伟'],
+    ],
+    { rowHeight: 14 },
+  );
+  expect(tablesIn(wrapped)).toEqual([
+    [
+      ['甲公司', '深圳市南山区科技园南区某某大厦十二层', '王小明'],
+      ['乙公司', '广州市天河区体育东路', '李大伟'],
+    ],
+  ]);
+  const unit = wrapped.map((token) =>
+    token.text === '某某大厦十二层' ? { ...token, text: '单位：元' } : token,
+  );
+  expect(tablesIn(unit)[0]).toHaveLength(3);
+});
+
+it('gives a date set in two pieces one column, and a column of dashes none', () => {
+  const rows = [
+    ['项目', '2023年', '', '数量'],
+    ['收入', '1,000.00', '—', '12'],
+    ['成本', '900.00', '—', '7'],
+    ['利润', '100.00', '—', '5'],
+  ];
+  const tokens = tableTokens([50, 150, 300, 400], rows);
+  tokens.splice(2, 0, layoutToken('12月31日', 240, 100));
+  const [table] = reconstructVisualTables(tokens);
+  expect(table!.columnAnchors).toHaveLength(3);
+  expect(rowsOf(table!)[0]).toEqual(['项目', '2023年12月31日', '数量']);
+});
+
+it.each<[string, string[][]]>([
+  [
+    'the signatures under a judgment',
+    [
+      ['审判长', '王小明'],
+      ['审判员', '李大伟'],
+      ['书记员', '张三'],
+    ],
+  ],
+  [
+    'the articles of a contract',
+    [
+      ['第一条', '甲方将房屋出租给乙方'],
+      ['第二条', '租金按月支付'],
+      ['第十三条', '本合同自签字之日起生效'],
+    ],
+  ],
+  [
+    'a numbered list',
+    [
+      ['1.', '本公司应当在收到通知后，于三十日内向对方支付全部款项，并承担相应费用。'],
+      ['2.', '双方应当遵守保密义务，未经许可，不得向任何第三方披露本协议的内容。'],
+      ['3.', '因履行本协议发生争议的，由双方协商解决，协商不成的，提交仲裁。'],
+    ],
+  ],
+])('does not take %s for a table', (_name, rows) => {
+  expect(tablesIn(tableTokens([50, 120], rows))).toEqual([]);
+});
+
+it('takes numbered rows with figures for a table', () => {
+  const rows = [
+    ['1.', '1,000.00', '20%'],
+    ['2.', '2,000.00', '40%'],
+    ['3.', '2,100.00', '42%'],
+  ];
+  expect(tablesIn(tableTokens([50, 120, 300], rows))).toEqual([rows]);
+});
+
+it('never mixes pages or kinds of text, and never lowers its limits below two', () => {
+  const row = ['甲公司', '1,000.00', '20%'];
+  const tokens = [
+    ...tableTokens([50, 150, 300], [row]),
+    ...tableTokens([50, 150, 300], [row], { top: 120, source: 'pdf-ocr' }),
+    ...tableTokens([50, 150, 300], [row], { top: 120, pageNumber: 2 }),
+  ];
+  expect(reconstructVisualTables(tokens, { minRows: 1, minColumns: 0, minRegionConfidence: 0 })).toEqual([]);
+});
+
+/** A table with ruled lines, two columns of which the text itself doesn't show. */
+function ruledTokens(texts: readonly string[], tableId: number, top: number): LayoutToken[] {
+  return texts.map((text, index) => {
+    const [rowIndex, colIndex] = [index >> 1, index % 2];
+    const tableBBox = { x: 40, y: top, width: 200, height: 60 };
+    const bbox = { x: 40 + colIndex * 100, y: top + rowIndex * 30, width: 100, height: 30 };
+    return layoutToken(text, bbox.x + 5, bbox.y + 5, {
+      vectorTableCell: {
+        tableId,
+        rowIndex,
+        colIndex,
+        rowSpan: 1,
+        colSpan: 1,
+        rowCount: 2,
+        colCount: 2,
+        bbox,
+        tableBBox,
+      },
+    });
+  });
+}
+
+it('takes ruled tables as they are and numbers them before the others', () => {
+  const loose = tableTokens([50, 150, 300], ACCOUNTS, { top: 400 });
+  const tables = reconstructVisualTables([
+    ...loose,
+    ...ruledTokens(['名称', '甲公司', '地址', '深圳'], 7, 100),
+  ]);
+  expect(tables.map(({ tableId, confidence }) => [tableId, confidence])).toEqual([
+    [0, 1],
+    [1, expect.any(Number)],
+  ]);
+  expect(tables[0]).toMatchObject({
+    columnAnchors: [40, 140],
+    bbox: { x: 40, y: 100, width: 200, height: 60 },
+  });
+  expect(rowsOf(tables[0]!)).toEqual([
+    ['名称', '甲公司'],
+    ['地址', '深圳'],
+  ]);
+});
+
+it('reads the tokens of a ruled table with too few texts like any others', () => {
+  const tokens = [
+    ...ruledTokens(['名称', '金额', '甲公司'], 0, 100),
+    ...tableTokens([45, 145], [['合计', '12.00']], { top: 160 }),
+  ];
+  const tables = reconstructVisualTables(tokens, { minRegionConfidence: 0.4 });
+  expect(tables).toHaveLength(1);
+  expect(tables[0]!.confidence).toBeLessThan(1);
+  expect(tables[0]!.cells).toHaveLength(5);
+});
+
+it('takes joined tokens apart, but only when nothing of their text is lost', () => {
+  const members = [
+    { text: '甲公司', x: 50, y: 100, width: 30, height: 10 },
+    { text: '20%', x: 200, y: 100, width: 15, height: 10 },
+  ];
+  const joined = layoutToken('甲公司20%', 50, 100, { id: 'a', globalTextStart: 5, assemblyMembers: members });
+  const [first, second] = unpackAssemblyMemberTokens([joined]);
+  expect(first).toMatchObject({ id: 'a::member-0', ownerTokenId: 'a', globalTextStart: 5, globalTextEnd: 8 });
+  expect(second).toMatchObject({ text: '20%', globalTextStart: 8, globalTextEnd: 11, bbox: { x: 200 } });
+  expect(second).not.toHaveProperty('assemblyMembers');
+
+  const spaced = { ...joined, text: '甲公司 20%', globalTextStart: undefined };
+  expect(() => unpackAssemblyMemberTokens([spaced])).toThrow(/保真断言失败.*（token=a）$/);
+  const memberBaseline = (text: string) => text.replace('司2', '司 2');
+  expect(unpackAssemblyMemberTokens([spaced], { memberBaseline })[1]).not.toHaveProperty('globalTextStart');
+});
+
+it('reads the tokens of a slanted page line by line', () => {
+  const place = (text: string, x: number, y: number) => layoutToken(text, x, y);
+  const tokens = [place('丙', 300, 104), place('丁', 50, 113), place('甲', 50, 100), place('乙', 170, 102)];
+  expect(orderLayoutTokensByPhysicalLine(tokens).map(({ text }) => text)).toEqual(['甲', '乙', '丙', '丁']);
+});
+
+it('reads a page of many tokens', () => {
+  const row = Array.from({ length: 40 }, (_, index) => String(index * 1000));
+  const columns = row.map((_, index) => index * 100);
+  const tokens = tableTokens(columns, Array(500).fill(row));
+  expect(reconstructVisualTables(tokens)[0]!.cells).toHaveLength(20_000);
+});

@@ -1,0 +1,186 @@
+// Rebuilds tables from text that stands in rows and columns, with or without ruled lines.
+
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import type { Rect } from '#shared/pdf/page-geometry.ts';
+import { bottomOf, byTopThenLeft, unionOf } from '../layout/box-geometry.ts';
+import { findColumnAnchors, nearestColumn } from '../layout/column-anchors.ts';
+import { type ColumnGroup, type GroupedLine, groupLine } from '../layout/column-groups.ts';
+import {
+  type LayoutSource,
+  type LayoutToken,
+  physicalLinesOf,
+  unpackAssemblyMemberTokens,
+} from '../layout/layout-tokens.ts';
+import { readRuledTables } from '../layout/ruled-tables.ts';
+import { RunningMedian } from '../layout/running-median.ts';
+import { findTableBlocks, isNumberedList, isSignatureOrArticleBlock } from '../layout/table-blocks.ts';
+import { groupBy } from '../table-grid.ts';
+import type { TableCell } from '../word/docx-tables.ts';
+
+/** Where a row has no text in a column, there is no cell. */
+export interface VisualTableCell extends TableCell {
+  source: LayoutSource;
+  pageNumber: number;
+  /** The ruled box, or the box around the cell's text. */
+  bbox: Rect;
+  /** In reading order. */
+  tokenIds: string[];
+  /** 0 to 1: how sure it is that the table is one. */
+  structureConfidence: number;
+}
+
+export interface VisualTableRegion {
+  /** Counts the tables of one call from 0, ruled ones first. */
+  tableId: number;
+  source: LayoutSource;
+  pageNumber: number;
+  bbox: Rect;
+  cells: VisualTableCell[];
+  rowCount: number;
+  colCount: number;
+  /** The x positions of the columns. */
+  columnAnchors: number[];
+  confidence: number;
+}
+
+export interface VisualTableOptions {
+  /** At least 2, like `minColumns`. */
+  minRows?: number;
+  minColumns?: number;
+  minRegionConfidence?: number;
+}
+
+/** A piece of a line with the index of its column. */
+interface PlacedGroup extends ColumnGroup {
+  column: number;
+}
+
+interface PlacedLine extends GroupedLine {
+  groups: PlacedGroup[];
+}
+
+export function reconstructVisualTables(
+  tokens: readonly LayoutToken[],
+  { minRows = 2, minColumns = 2, minRegionConfidence = 0.58 }: VisualTableOptions = {},
+): VisualTableRegion[] {
+  const usable = unpackAssemblyMemberTokens(tokens).filter(
+    ({ text, bbox }) => normalizeForMatch(text).trim() !== '' && bbox.width > 0 && bbox.height > 0,
+  );
+  const { regions, others } = readRuledTables(usable);
+  const limits = { minRows: Math.max(2, minRows), minColumns: Math.max(2, minColumns), minRegionConfidence };
+  for (const page of groupBy(others, ({ source, pageNumber }) => `${source}:${pageNumber}`).values()) {
+    for (const block of findTableBlocks(physicalLinesOf(page).map(groupLine), limits.minColumns)) {
+      const region = regionOfBlock(block, regions.length, limits);
+      if (region) regions.push(region);
+    }
+  }
+  return regions;
+}
+
+function regionOfBlock(
+  block: readonly GroupedLine[],
+  tableId: number,
+  { minRows, minColumns, minRegionConfidence }: Required<VisualTableOptions>,
+): VisualTableRegion | undefined {
+  if (block.length < minRows || isSignatureOrArticleBlock(block, minColumns) || isNumberedList(block)) {
+    return undefined;
+  }
+  const columnAnchors = findColumnAnchors(block, minRows);
+  if (columnAnchors.length < minColumns) return undefined;
+  const lines = block.map(({ line, groups }): PlacedLine => {
+    const placed = groups.map((group) => ({ ...group, column: nearestColumn(group, columnAnchors) }));
+    return { line, groups: placed };
+  });
+  const confidence = regionConfidence(lines, columnAnchors.length);
+  if (confidence < minRegionConfidence) return undefined;
+
+  const rows = logicalRows(lines, columnAnchors.length, minColumns);
+  const { source, pageNumber } = block[0]!.line.tokens[0]!;
+  return {
+    tableId,
+    source,
+    pageNumber,
+    bbox: unionOf(lines.map(({ line }) => line.bbox)),
+    cells: rows.flatMap((row, rowIndex) =>
+      [
+        ...groupBy(
+          row.flatMap(({ groups }) => groups),
+          ({ column }) => column,
+        ),
+      ].map(([colIndex, groups]) => {
+        const ordered = groups.sort(byTopThenLeft);
+        return {
+          source,
+          tableId,
+          pageNumber,
+          rowIndex,
+          colIndex,
+          rowSpan: 1,
+          colSpan: 1,
+          text: ordered.map(({ text }) => text).join(''),
+          bbox: unionOf(ordered.map(({ bbox }) => bbox)),
+          tokenIds: ordered
+            .flatMap(({ tokens }) => tokens)
+            .sort(byTopThenLeft)
+            .map(({ id }) => id),
+          structureConfidence: confidence,
+        };
+      }),
+    ),
+    rowCount: rows.length,
+    colCount: columnAnchors.length,
+    columnAnchors,
+    confidence,
+  };
+}
+
+/** What speaks for a table: lines in several columns, columns in use, figures and a certain length. */
+function regionConfidence(lines: readonly PlacedLine[], columnCount: number): number {
+  const groups = lines.flatMap((line) => line.groups);
+  const inColumns = lines.filter((line) => line.groups.length >= 2).length / lines.length;
+  const usedColumns = new Set(groups.map(({ column }) => column)).size / columnCount;
+  const figures = groups.filter(({ isNumeric }) => isNumeric).length / Math.max(2, lines.length);
+  return Math.min(
+    1,
+    0.25 * inColumns + 0.3 * usedColumns + 0.2 * Math.min(1, figures) + 0.25 * Math.min(1, lines.length / 4),
+  );
+}
+
+interface LogicalRow {
+  lines: PlacedLine[];
+  /** The columns that the first line fills. */
+  columns: ReadonlySet<number>;
+  heights: RunningMedian;
+}
+
+/** Lines that belong to one row of the table, because the text of a cell wraps. */
+function logicalRows(lines: readonly PlacedLine[], columnCount: number, minColumns: number): PlacedLine[][] {
+  const rows: LogicalRow[] = [];
+  const fullRow = Math.max(minColumns, columnCount - 1);
+  for (const line of lines) {
+    const columns = new Set(line.groups.map(({ column }) => column));
+    let row = rows.at(-1);
+    row?.heights.add(line.line.height);
+    if (!row || row.columns.size < fullRow || !isWrappedText(row, line, columns)) {
+      row = { lines: [], columns, heights: new RunningMedian() };
+      row.heights.add(line.line.height);
+      rows.push(row);
+    }
+    row.lines.push(line);
+  }
+  return rows.map((row) => row.lines);
+}
+
+const HEADING = /^(?:(?:[一二三四五六七八九十]+|\d+)[、.．]|单位[:：])/; // 二、 3. 单位：元
+
+function isWrappedText(row: LogicalRow, { line, groups }: PlacedLine, columns: ReadonlySet<number>): boolean {
+  const text = groups.map((group) => group.text).join('');
+  const gap = line.bbox.y - bottomOf(row.lines.at(-1)!.line.bbox);
+  return (
+    columns.size <= Math.max(1, row.columns.size - 2) &&
+    [...columns].every((column) => row.columns.has(column)) &&
+    !(columns.size === 1 && HEADING.test(text)) &&
+    !groups.some(({ isNumeric }) => isNumeric) &&
+    gap <= Math.max(8, 1.2 * (row.heights.value || 1))
+  );
+}

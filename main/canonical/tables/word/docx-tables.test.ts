@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { hyperlink, makeDocx, packDocx, paragraph, table, textBox } from '#tests/helpers/docx-fixtures.ts';
+import { extractDocxTableCells } from './docx-tables.ts';
+
+const textsOf = (body: string[]) =>
+  extractDocxTableCells(makeDocx({ body })).map(
+    ({ tableId, rowIndex, colIndex, text }) => `${tableId}/${rowIndex}/${colIndex} ${text}`,
+  );
+
+test('cells are numbered by table, row and grid column; nested tables have records of their own', () => {
+  const cell = (properties: string, text: string) =>
+    `<w:tc><w:tcPr>${properties}</w:tcPr>${paragraph(text)}</w:tc>`;
+  const spanned = `<w:tbl><w:tr>${cell('<w:gridSpan w:val="2"/>', '')}${cell('', '丙')}</w:tr></w:tbl>`;
+  expect(textsOf([table([['甲', '乙', table(['内'])], '张 三'], ['', '（一）']), spanned])).toEqual([
+    '0/0/0 甲乙',
+    '0/0/1 张三',
+    '0/1/1 (一)',
+    '1/0/0 内',
+    '2/0/2 丙',
+  ]);
+});
+
+test('a cell reads in document order, whatever surrounds its pieces', () => {
+  const linked = paragraph('邮箱', hyperlink('mailto:a@b.cn', 'a@b.cn'), '，电话见下');
+  expect(textsOf([table([[linked]])])).toEqual(['0/0/0 邮箱a@b.cn，电话见下']);
+});
+
+test('a vertical merge repeats the text of its first cell', () => {
+  const cell = (merge: string, text: string, span = 1) =>
+    `<w:tc><w:tcPr><w:gridSpan w:val="${span}"/>${merge}</w:tcPr>${paragraph(text)}</w:tc>`;
+  const start = '<w:vMerge w:val="restart"/>';
+  const rows = [
+    cell(start, '张三', 2) + cell(start, ''),
+    cell('<w:vMerge/>', '不算', 2) + cell('<w:vMerge/>', '不算'),
+    cell('', '') + cell('<w:vMerge w:val="continue"/>', '不算'),
+    cell('', '李四') + cell('<w:vMerge/>', '张三之后'),
+  ];
+  const xml = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`;
+  const cells = extractDocxTableCells(makeDocx({ body: [xml] }));
+  const merged = { source: 'docx', tableId: 0, text: '张三' };
+  const continuation = { ...merged, rowSpan: 1, isMergedContinuation: true };
+  expect(cells).toEqual([
+    { ...merged, rowIndex: 0, colIndex: 0, rowSpan: 2, colSpan: 2 },
+    { ...continuation, rowIndex: 1, colIndex: 0, colSpan: 2, mergeOwnerRowIndex: 0 },
+    // Its merge began in the column before.
+    { ...continuation, rowIndex: 2, colIndex: 1, colSpan: 1 },
+    { ...merged, text: '李四', rowIndex: 3, colIndex: 0, rowSpan: 1, colSpan: 1 },
+    { ...continuation, rowIndex: 3, colIndex: 1, colSpan: 1 },
+  ]);
+});
+
+test('a table knows the last three paragraphs before it, also inside cells and text boxes', () => {
+  const body = [
+    ...['一', '二', '', '三', '四'],
+    table([['五', table(['内'])]]),
+    paragraph(textBox('六', table(['框']))),
+    '七',
+    table(['末']),
+  ];
+  const contexts = new Map(
+    extractDocxTableCells(makeDocx({ body })).map(({ text, tableContextBefore }) => [
+      text,
+      tableContextBefore,
+    ]),
+  );
+  expect(contexts.get('五')).toBe('二\n三\n四');
+  expect(contexts.get('内')).toBe('三\n四\n五');
+  expect(contexts.get('框')).toBe('三\n四\n六');
+  expect(contexts.get('末')).toMatch(/^三\n四|^四\n/);
+  const long = makeDocx({ body: ['长'.repeat(700), table(['甲'])] });
+  expect(extractDocxTableCells(long)[0]!.tableContextBefore).toHaveLength(600);
+});
+
+test('a package without a document has no tables; a damaged one is an error', () => {
+  expect(extractDocxTableCells(packDocx({ 'other.xml': '<a/>' }))).toEqual([]);
+  expect(extractDocxTableCells(packDocx({ 'word/document.xml': '<w:document/>' }))).toEqual([]);
+  expect(() => extractDocxTableCells(packDocx({ 'word/document.xml': '<w:document>' }))).toThrow();
+  expect(() => extractDocxTableCells(Buffer.from('no package'))).toThrow();
+});

@@ -1,0 +1,382 @@
+// Money amounts. The passes stand in order of priority: a later one never overlaps what an earlier one has taken.
+
+import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { type AmountCandidate, isMoney } from './amount-vetting.ts';
+
+const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾百佰千仟万萬亿億';
+const YUAN_ENDING = '(?:元圆整|元整|元正|元|圆整|圆正)';
+const NUMERAL_AMOUNT = `[${NUMERALS}]{2,}${YUAN_ENDING}`;
+const REMARK = '(?:[ \\t]*[（(][^）)\\n]{2,60}[）)])?'; // （大写：壹万元整）
+
+const AMOUNT_LABEL =
+  '(?:合同(?:总)?(?:价款|金额|价格|总价|报价)|工程(?:总)?(?:造价|价款|款|金额)|结算(?:金额|价款|总额|总价)|中标(?:价格?|金额)|' +
+  '暂定(?:价格?|金额)|服务(?:费|金额|总额)|采购(?:金额|总价|总额)|付款(?:金额|总额|总计)|(?:定金|预付款|首付款|尾款|阶段款)(?:金额)?|' +
+  '质量保证金|违约金(?:金额)?|赔偿(?:金额|总额)|含税(?:总)?(?:价款|金额|价格|总价)|不含税(?:总)?(?:价款|金额|价格|总价)|' +
+  '税(?:费|金|额)(?:金额)?|监理(?:费用?|酬金|报酬)|(?:勘察|设计|施工|建造|建设)费用?|(?:股权)?转让(?:价款|价格|金额)|租(?:金|赁费)|' +
+  '借款金额|借款本金|投资(?:金额|总额)|(?:作价|估价|估值|折价|入股价格?|转让作价|认购价格?|增资价格?|对价)(?:金额|款)?|' +
+  '总(?:价款|价格|金额|费用)|(?:合同)?总?费用(?:金额)?|(?:报酬|薪酬|工资|劳务费|咨询费|代理费|手续费|管理费|维护费)(?:金额)?|' +
+  '(?:案件)?(?:受理费|诉讼费|保全费|执行费|公告费|鉴定费|评估费|拍卖费|罚金|罚款|退赔款|违法所得|追缴款)(?:金额)?|' +
+  '(?:利息|逾期利息|罚息|本金|欠款|货款|借款本金|损失)(?:金额)?)';
+// The look-ahead takes colons, blanks and line ends as one piece that is never given back: a long run of blanks
+// behind a label would otherwise be tried in every division.
+const LABEL_SEPARATOR =
+  '(?=([：: \\t]*(?:\\n[ \\t]*){0,3}))\\1(?:[（(][^）)\\n]{0,20}[）)])?[^\\n¥￥。！？；]{0,24}?' +
+  '(?=[¥￥ \\t\\d壹贰叁肆伍陆柒捌玖一二三四五六七八九十]|$)';
+
+/** Damages and interest on a line of their own: the number below them may belong to the next row of a table. */
+const LOOSE_LABEL = /(?:利息|罚息|本金|欠款|货款|损失)(?:金额)?[：: \t]*(?:\n[ \t]*){1,3}$/;
+const MONEY_WORD = /金额|人民币|RMB|CNY|[¥￥元圆万萬亿億]/i;
+const MAGNITUDE = /[百千万亿佰仟萬億拾]/;
+const PLAIN_NUMERAL = /[一二三四五六七八九十]/;
+
+const LABELS_OF_BARE_NUMBERS =
+  '金额人民币（大写）|金额人民币|含税金额合计|税金合计|价税合计|合同金额|合同价款|总价款|总金额|分包金额(?:（如有）)?小写|车辆价款|' +
+  '该房屋总价为|抵押金额为|金额|￥|¥';
+const LABELS_BEFORE_YUAN =
+  '含税金额合计|税金合计|价税合计|分包金额(?:（如有）)?小写|该房屋总价为|抵押金额为|车辆价款(?:[:：]?\\s*人民币)?|金额[:：]?';
+const BARE_NUMBER = '(\\d{4,}(?:\\.\\d{1,6})?)(?!\\d)';
+
+function digitsIn(text: string): number {
+  return text.match(/\d/g)?.length ?? 0;
+}
+
+/** 三元 is no amount, 三百元 is; 叁元 counts too. */
+function isWrittenAmount(text: string): boolean {
+  return !PLAIN_NUMERAL.test(text) || MAGNITUDE.test(text);
+}
+
+interface Found extends AmountCandidate {
+  /** The whole match; the candidate is its end. */
+  whole: string;
+}
+
+interface AmountPass {
+  source: string;
+  confidence: number;
+  find: (text: string) => Iterable<Found>;
+}
+
+/** The candidate is the last group of the pattern, which has to end the match, or the whole match without one. */
+function matching(pattern: RegExp, keep: (found: Found, text: string) => boolean = () => true) {
+  return function* find(text: string): Iterable<Found> {
+    for (const match of text.matchAll(pattern)) {
+      const whole = match[0];
+      const candidate = match.length > 1 ? match.at(-1)! : whole;
+      const start = match.index + whole.length - candidate.length;
+      const found = { text: candidate, start, whole };
+      if (keep(found, text)) yield found;
+    }
+  };
+}
+
+const SPACED_NUMBER = /\d[\d,，.]*(?:\s+[\d,，.]+)*/g; // 1 200 000.00
+
+/**
+ * Numbers, perhaps with blanks in them, that a unit follows. Each number is read once; a pattern that may begin at
+ * any digit would read a long one again from each of its digits.
+ */
+function numbersBefore(unit: RegExp, notBehind: RegExp, keep: (found: Found) => boolean = () => true) {
+  return function* find(text: string): Iterable<Found> {
+    const numbers = new RegExp(SPACED_NUMBER);
+    const tail = new RegExp(unit, 'y');
+    for (let number = numbers.exec(text); number; number = numbers.exec(text)) {
+      tail.lastIndex = numbers.lastIndex;
+      if (!tail.test(text)) continue;
+      let start = number.index;
+      if (notBehind.test(text[start - 1] ?? '')) {
+        // What stands behind a blank may be a number of its own; half a number is never an amount.
+        const next = number[0].search(/\s\d/);
+        if (next < 0) continue;
+        start += next + 1;
+      }
+      const whole = text.slice(start, tail.lastIndex);
+      numbers.lastIndex = tail.lastIndex;
+      if (keep({ text: whole, start, whole })) yield { text: whole, start, whole };
+    }
+  };
+}
+
+function isWellFormedYuan({ text }: Found): boolean {
+  const number = text.replace(/\s/g, '').replace(/元(?:圆整|整|正)?$/, '');
+  return /^(?:\d+|\d{1,3}(?:[,，]\d{3})+)(?:\.\d+)?$/.test(number);
+}
+
+function isWorthAsking({ text }: Found): boolean {
+  return /[¥￥万千百元块]/.test(text) || digitsIn(text) >= 3;
+}
+
+function isFreeOfTaxRate({ start }: Found, text: string, reach: number): boolean {
+  return !text.slice(Math.max(0, start - reach), start).includes('税率');
+}
+
+function isBareAmount(found: Found, text: string): boolean {
+  const end = found.start + found.text.length;
+  // 2024年, (2024), 2024 Q1
+  const isYear = found.text.length === 4 && /^(?:[年）)-]| ?[HQfq]\d?)/.test(text.slice(end, end + 3));
+  return !isYear && isFreeOfTaxRate(found, text, 12);
+}
+
+function isLabelledAmount(found: Found): boolean {
+  if (digitsIn(found.text) < 2) return false;
+  const label = found.whole.slice(0, found.whole.length - found.text.length);
+  return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole);
+}
+
+const AMOUNT_BEFORE = /[¥￥]|RMB|CNY|人民币|合同价款|合同金额|工程造价|工程价款|结算金额/;
+
+function followsAmount({ start }: Found, text: string): boolean {
+  return AMOUNT_BEFORE.test(text.slice(Math.max(0, start - 100), start));
+}
+
+const PASSES: readonly AmountPass[] = [
+  {
+    // 合同总价款：¥1,200,000元
+    source: 'label',
+    confidence: 0.93,
+    find: matching(
+      new RegExp(
+        `${AMOUNT_LABEL}${LABEL_SEPARATOR}([¥￥]?[ \\t]*[\\d,，.]+[万千百]?元?[整正]?${REMARK})`,
+        'g',
+      ),
+      isLabelledAmount,
+    ),
+  },
+  {
+    // 合同价款：壹佰贰拾万元整
+    source: 'label',
+    confidence: 0.93,
+    find: matching(
+      new RegExp(`${AMOUNT_LABEL}${LABEL_SEPARATOR}([${NUMERALS}]{2,}元(?:圆整|整|正)?)`, 'g'),
+      ({ text }) => MAGNITUDE.test(text),
+    ),
+  },
+  {
+    // ￥5000元
+    source: 'currency',
+    confidence: 0.92,
+    find: matching(
+      new RegExp(`[¥￥]\\s*[\\d,，.]+[万千百]?元?[整正]?${REMARK}`, 'g'),
+      ({ text }) => digitsIn(text) >= 2,
+    ),
+  },
+  {
+    // RMB 5,000
+    source: 'currency',
+    confidence: 0.92,
+    find: matching(/(?:RMB|CNY)[ \t]+[\d,，.]+[万千百]?元?[整正]?/gi, ({ text }) => digitsIn(text) >= 2),
+  },
+  {
+    // 人民币伍万元整
+    source: 'currency',
+    confidence: 0.92,
+    find: matching(
+      new RegExp(`人民币[ \\t]*(?:[\\d,，.]+万?元(?:圆整|整|正)?|${NUMERAL_AMOUNT})`, 'g'),
+      ({ text }) => /[\d壹贰叁肆伍陆柒捌玖一二三四五六七八九]/.test(text) && isWrittenAmount(text),
+    ),
+  },
+  {
+    // ¥10,000（壹万元整）
+    source: 'uppercase',
+    confidence: 0.91,
+    find: matching(new RegExp(`[（(](?:人民币)?${NUMERAL_AMOUNT}[）)]`, 'g'), followsAmount),
+  },
+  {
+    // 1 200万元
+    source: 'standalone',
+    confidence: 0.82,
+    find: numbersBefore(
+      new RegExp(`\\s*[万亿]\\s*余?元[整正]?${REMARK}`),
+      /[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖]/,
+    ),
+  },
+  {
+    // 大写：伍仟元整
+    source: 'uppercase',
+    confidence: 0.91,
+    find: matching(new RegExp(`大写[）)]*[：:]?[ \\t]*(${NUMERAL_AMOUNT})`, 'g'), ({ text }) =>
+      isWrittenAmount(text),
+    ),
+  },
+  {
+    // 5000元人民币
+    source: 'currency',
+    confidence: 0.9,
+    find: matching(
+      new RegExp(`(?<![\\d,，.])[\\d,，.]{4,}元人民币${REMARK}`, 'g'),
+      ({ text }) => digitsIn(text) >= 3,
+    ),
+  },
+  {
+    // 合计 | 12,500.00
+    source: 'table_summary',
+    confidence: 0.84,
+    find: matching(
+      /(?:合计|小计|总计)[：: \t|｜]*(?:\n\s*)?((?:\d{1,3}(?:[,，]\d{3})+|\d{3,})(?:\.\d{1,6})?)(?![\d,，.])/g,
+    ),
+  },
+  {
+    // 车辆价款 125000
+    source: 'labeled_bare_number',
+    confidence: 0.88,
+    find: matching(
+      new RegExp(`(?:${LABELS_OF_BARE_NUMBERS})[^\\n\\d]{0,72}?${BARE_NUMBER}`, 'g'),
+      isBareAmount,
+    ),
+  },
+  {
+    // 该房屋总价为（元）：1250000
+    source: 'post_yuan_bare_number',
+    confidence: 0.89,
+    find: matching(
+      new RegExp(`(?:${LABELS_BEFORE_YUAN})[^\\n]{0,48}?元[^\\n\\d]{0,32}?${BARE_NUMBER}`, 'g'),
+      (found, text) => isFreeOfTaxRate(found, text, 18),
+    ),
+  },
+  {
+    // 欠我500
+    source: 'conversation_payment',
+    confidence: 0.89,
+    find: matching(
+      /(?:还欠|欠|还给|还我|还你|转给|转我|转你|借给|借我|借你|付给|付我|付你|收到|收了)[^\d¥￥\n]{0,4}([¥￥]?\d{1,9}(?:\.\d{1,2})?\s{0,4}[万千百]?(?:元|块钱|块)?)(?!\d|[,，]\d{3})/g,
+      isWorthAsking,
+    ),
+  },
+  {
+    // 500元, but not 2024元旦
+    source: 'standalone_yuan',
+    confidence: 0.8,
+    find: numbersBefore(
+      new RegExp(
+        '\\s*元(?:圆整|整|正)?(?!旦|素|件|音|宵|年|数据|' +
+          `[${NUMERALS}\\d]{1,9}次(?:方程|多项式|不等式)|\\s*[/／]\\s*股)`,
+      ),
+      /[¥￥\d.,，]/,
+      isWellFormedYuan,
+    ),
+  },
+  {
+    // 5元/股
+    source: 'per_share_price',
+    confidence: 0.92,
+    find: matching(
+      /(?<![\d.,，])[+-]?(?:\d{1,3}(?:[,，]\d{3})+|\d+)(?:\.\d{1,6})?[ \t]*(?:人民币)?(?:港元|元)[ \t]*[/／][ \t]*股(?!\d)/g,
+    ),
+  },
+  {
+    // 1,250,000.00
+    source: 'thousand_sep',
+    confidence: 0.85,
+    find: matching(
+      /\d{1,3}(?:,\d{3})+(?:\.\d{1,6})?(?:元(?:圆整|整|正)?)?/g,
+      ({ text }) => digitsIn(text) >= 4,
+    ),
+  },
+  {
+    // 六万元, 两万三千元: it gives away the 60,000元 that is hidden beside it
+    source: 'standalone_uppercase',
+    confidence: 0.82,
+    find: matching(
+      new RegExp(
+        `(?<![${NUMERALS}第])[一二两三四五六七八九][十百千万亿](?:[两${NUMERALS}]){0,12}元(?:整|正)?(?![旦素件音宵年])`,
+        'g',
+      ),
+    ),
+  },
+  {
+    // 伍仟元整
+    source: 'standalone_uppercase',
+    confidence: 0.82,
+    find: matching(
+      new RegExp(`(?<![${NUMERALS}])${NUMERAL_AMOUNT}`, 'g'),
+      ({ text }) => text.length >= 4 && isWrittenAmount(text),
+    ),
+  },
+  {
+    // 1500块钱, 5万块, 两万块, but not 三块地
+    source: 'conversation_payment',
+    confidence: 0.85,
+    find: matching(
+      /(?:\d{1,9}(?:\.\d{1,2})?[万千百]?块钱|\d{1,9}(?:\.\d{1,2})?[万千]块|\d{3,9}块|[一二两三四五六七八九][十百千万]{1,2}块(?:钱)?)(?![地田石砖板布])/g,
+    ),
+  },
+];
+
+const UPPERCASE_REMARK = new RegExp(
+  `[（(][^（()）]*?([壹贰叁肆伍陆柒捌玖零拾百佰千仟万萬亿億]{2,}${YUAN_ENDING})[^（()）]*[）)]`,
+);
+
+class AmountCollector {
+  readonly matches: PIIMatch[] = [];
+  private readonly text: string;
+  /** One mark per character that an accepted amount covers. */
+  private readonly taken: Uint8Array;
+
+  constructor(text: string) {
+    this.text = text;
+    this.taken = new Uint8Array(text.length);
+  }
+
+  /** A number with the same amount in words behind it gives two matches: each has to disappear by itself. */
+  addAmountWithUppercase(candidate: string, start: number, source: string, confidence: number): void {
+    const remark = /\d/.test(candidate) ? UPPERCASE_REMARK.exec(candidate) : null;
+    if (!remark) {
+      this.addAmountCandidate(candidate, start, source, confidence);
+      return;
+    }
+    const number = candidate.slice(0, remark.index).replace(/[\s，,、；;：:]{1,80}$/, '');
+    if (/\d/.test(number)) this.addAmountCandidate(number, start, source, confidence);
+    const written = remark[1]!;
+    const writtenStart = start + remark.index + remark[0].indexOf(written);
+    const writtenSource = source.includes('uppercase') ? source : 'contract_amount:uppercase';
+    this.addAmountCandidate(written, writtenStart, writtenSource, Math.max(0.91, confidence));
+  }
+
+  addAmountCandidate(candidate: string, start: number, source: string, confidence: number): void {
+    const amount = isMoney(this.text, { text: candidate, start }, source);
+    if (!amount) return;
+    const end = amount.start + amount.text.length;
+    if (this.taken.subarray(amount.start, end).includes(1)) return;
+    this.taken.fill(1, amount.start, end);
+    this.matches.push({
+      type: 'contract_amount',
+      original: amount.text,
+      masked: maskAmount(amount.text),
+      position: { start: amount.start, end },
+      confidence,
+      meta: { source },
+    });
+  }
+}
+
+/** In order of acceptance. */
+export function detectAmounts(text: string): PIIMatch[] {
+  return doAtOnce(amountWork(text));
+}
+
+export function* amountWork(text: string): LongWork<PIIMatch[]> {
+  const amounts = new AmountCollector(text);
+  for (const { source, confidence, find } of PASSES) {
+    for (const found of find(text)) {
+      amounts.addAmountWithUppercase(found.text, found.start, `contract_amount:${source}`, confidence);
+    }
+    yield;
+  }
+  return amounts.matches;
+}
+
+const UNIT = /万?元[整正]?/;
+const TRAILING_UNIT = /万?(?:元圆整|元整|元正|圆整|圆正|元)$/;
+
+/** Hides the number and keeps what kind of amount it was. */
+export function maskAmount(text: string): string {
+  const amount = text.replace(/\s/g, '');
+  if (/^[¥￥]/.test(amount)) {
+    return `¥***${UNIT.exec(amount)?.[0] ?? '元'}${/[（(]/.test(amount) ? '（[金额]）' : ''}`;
+  }
+  const code = /^(?:RMB|CNY)/i.exec(amount);
+  if (code) return `${code[0].toUpperCase()} ***${UNIT.exec(amount)?.[0] ?? ''}`;
+  if (amount.startsWith('人民币')) return '人民币[金额]';
+  if (/^[（(]/.test(amount)) return amount.includes('人民币') ? '（人民币[金额]）' : '（[金额]）';
+  return `***${TRAILING_UNIT.exec(amount)?.[0] ?? ''}`;
+}

@@ -1,0 +1,280 @@
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { SpanIndex } from '../text/span-index.ts';
+import { textAround } from '../text/text-windows.ts';
+import { maskNameAfterFirst, NameDetector } from '../validators/person-name.ts';
+
+const MIN_SEED_CONFIDENCE = 0.85;
+
+function isSurnameValid(name: string): boolean {
+  return NameDetector.isValidPersonName(name);
+}
+
+function isShapeValid(name: string): boolean {
+  return NameDetector.isValidPersonName(name, undefined, true);
+}
+
+function sourceTag({ meta }: PIIMatch): string {
+  return meta?.source || meta?.detectionSource || '';
+}
+
+function nameMatch(
+  text: string,
+  name: string,
+  { start, end }: TextSpan,
+  confidence: number,
+  meta: PIIMatch['meta'],
+): PIIMatch {
+  return {
+    type: 'name_cn',
+    original: name,
+    masked: maskNameAfterFirst(name),
+    position: { start, end },
+    confidence,
+    context: textAround(text, start, end, 24),
+    meta,
+  };
+}
+
+function indexNames(matches: readonly PIIMatch[]): SpanIndex {
+  const index = new SpanIndex();
+  for (const { type, position } of matches) if (type === 'name_cn') index.add(position, position);
+  return index;
+}
+
+// Names beside a kinship word, in a bracketed list, or after a victim's or witness's role
+
+interface AnchorForm {
+  source: string;
+  pattern: RegExp;
+  /** The names in the captured stretch, with their places in it. */
+  names(captured: string): { name: string; index: number }[];
+}
+
+const NOT_NAME_ENDING =
+  /(?:公司|集团|银行|企业|法院|检察|公安|医院|学校|大学|学院|研究所|研究院|委员会|协会|基金会|事务所|政府|局|厅|部)$/;
+
+const ANCHOR_FORMS: readonly AnchorForm[] = [
+  {
+    // 张三丰之母
+    source: 'kinship-suffix-name',
+    pattern:
+      /(?<names>[\u4e00-\u9fa5]{2,6})之(?:母亲|父亲|配偶|妻子|丈夫|父母|子女|亲属|继承人|[母父妻夫子女])/dg,
+    names: longestNameAtEnd,
+  },
+  {
+    // 其父亲张三丰，
+    source: 'kinship-prefix-name',
+    pattern:
+      /(?:其父亲|其母亲|其父|其母|父亲|母亲|配偶|丈夫|妻子|儿子|女儿|长子|长女|胞兄|胞弟|胞姐|胞妹|生父|生母|养父|养母|岳父|岳母|公公|婆婆)(?<names>[\u4e00-\u9fa5]{2,4})(?=[，,。；！？、的与和系经因又称])/dg,
+    names: (captured) => [{ name: captured, index: 0 }],
+  },
+  {
+    // （张三丰、李四光）
+    source: 'paren-name-list',
+    pattern: /[（(](?<names>[\u4e00-\u9fa5]{2,4}(?:、[\u4e00-\u9fa5]{2,4}){1,5})[）)]/dg,
+    names: (captured) =>
+      [...captured.matchAll(/[^、]+/g)].map((part) => ({ name: part[0], index: part.index })),
+  },
+  {
+    // 被害人张三丰，
+    source: 'legal-role-anchor-name',
+    pattern:
+      /(?:死者|被害人|受害人|被继承人|证人|鉴定人|上诉人)(?<names>[\u4e00-\u9fa5]{2,4})(?=[，,。；！？的因又系])/dg,
+    names: (captured) => [{ name: captured, index: 0 }],
+  },
+];
+
+function longestNameAtEnd(run: string): { name: string; index: number }[] {
+  for (const length of [4, 3, 2]) {
+    const name = run.slice(-length);
+    if (name.length === length && !NOT_NAME_ENDING.test(name) && isSurnameValid(name)) {
+      return [{ name, index: run.length - length }];
+    }
+  }
+  return [];
+}
+
+export function detectKinshipAndRoleNames(matches: PIIMatch[], text: string): PIIMatch[] {
+  if (!text || text.length < 20) return matches;
+  const known = indexNames(matches);
+  const added = new Map<string, PIIMatch>();
+  for (const { source, pattern, names } of ANCHOR_FORMS) {
+    for (const found of text.matchAll(pattern)) {
+      const from = found.indices!.groups!.names![0];
+      for (const { name, index } of names(found.groups!.names!)) {
+        const span = { start: from + index, end: from + index + name.length };
+        const key = `${span.start}-${span.end}`;
+        if (added.has(key) || known.firstContaining(span)) continue;
+        if (NOT_NAME_ENDING.test(name) || !isSurnameValid(name)) continue;
+        added.set(key, nameMatch(text, name, span, 0.86, { source }));
+      }
+    }
+  }
+  return [...matches, ...added.values()];
+}
+
+// Confident names of one text
+
+const LONG_NAME = /^[\u4e00-\u9fa5]{3,4}$/;
+const TRUSTED_SEED_SOURCE = /^(?:high_confidence_rescan|role_line|party_list_extractor|pattern5-signatory)/;
+
+/** Spreads every confident name of three or four characters through the text. */
+export function propagateNameConsistency(matches: PIIMatch[], text: string): PIIMatch[] {
+  if (!text || matches.length === 0) return matches;
+  const candidates = matches.filter(
+    ({ type, original, confidence }) =>
+      type === 'name_cn' && LONG_NAME.test(original.trim()) && (confidence ?? 1) >= MIN_SEED_CONFIDENCE,
+  );
+  const modelCounts = countTexts(candidates.filter(({ meta }) => meta?.source === 'ner_direct'));
+  const seeds = new Map<string, PIIMatch>();
+  for (const match of candidates) {
+    const name = match.original.trim();
+    if (seeds.has(name)) continue;
+    const tag = sourceTag(match);
+    const seenTwice = tag === 'ner_direct' && (modelCounts.get(name) ?? 0) >= 2;
+    if (TRUSTED_SEED_SOURCE.test(tag) || seenTwice || isSurnameValid(name)) seeds.set(name, match);
+  }
+
+  const names = indexNames(matches);
+  const orgs = new SpanIndex();
+  for (const { type, position } of matches) if (type === 'org_name') orgs.add(position, position);
+  const occurrences = findPatternMatches(text, [...seeds.keys()]);
+  for (const [name, seed] of seeds) {
+    const places = occurrences.get(name) ?? [];
+    if (places.length < 2) continue;
+    const confidence = Math.min(seed.confidence ?? 0.9, 0.95);
+    for (const span of places) {
+      if (names.overlaps(span) || orgs.firstContaining(span)) continue;
+      names.add(span, span);
+      matches.push(
+        nameMatch(text, name, span, confidence, {
+          source: 'name_consistency_propagation',
+          seedStart: seed.position.start,
+        }),
+      );
+    }
+  }
+  return matches;
+}
+
+function countTexts(matches: readonly PIIMatch[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const { original } of matches) {
+    const text = original.trim();
+    counts.set(text, (counts.get(text) ?? 0) + 1);
+  }
+  return counts;
+}
+
+// Names of one document, page by page
+
+export interface RegisteredName {
+  confidence: number;
+  source: string;
+  pageNumber: number;
+}
+
+/** Owned by the pipeline for one document and handed to every page. */
+export type NameRegistry = Map<string, RegisteredName>;
+
+const STRONG_NAME_SOURCES =
+  /transcript_strong_name|role_line|party_list_extractor|pattern5-signatory|kinship-|legal-role-anchor-name/;
+const NER_NAME_SOURCES = /onnx_per|ner_crossval|ner_direct|(?:^|:)ner(?::|$)/;
+const PROPAGATED_NAME_SOURCES =
+  /high_confidence_rescan|name_consistency_propagation|primary_party_consistency_name/;
+
+const ROLE_WORDS =
+  '被询问人|被讯问人|犯罪嫌疑人|讯问人|询问人|记录人|我叫|本人叫|父亲|母亲|妻子|丈夫|女儿|儿子|老板|司机|朋友|小舅子|秘书|证人|被害人|受害人';
+const ROLE_WORD = new RegExp(ROLE_WORDS);
+const ROLE_LABEL_BEFORE = new RegExp(`(?:${ROLE_WORDS})[：:\\s、，,]{0,16}$`);
+
+const PLAIN_NAME = /^[\u4e00-\u9fa5]{2,4}$/;
+const ORG_AROUND_NAME =
+  /(?:公司|集团|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|支队|大队|分局)$/;
+
+function isPlainName(text: string): boolean {
+  return PLAIN_NAME.test(text) && text !== '当时那';
+}
+
+/** Registers the confident names of a page and adds every registered name where this page repeats it. */
+export function propagateDocumentNameConsistency(
+  pageText: string,
+  matches: PIIMatch[],
+  nameRegistry: NameRegistry,
+  pageNumber: number,
+): PIIMatch[] {
+  if (!pageText || !Array.isArray(matches)) return matches;
+  registerNames(pageText, matches, nameRegistry, pageNumber);
+  if (nameRegistry.size === 0) return matches;
+
+  const names = indexNames(matches);
+  const orgs = new SpanIndex<PIIMatch>();
+  for (const match of matches) {
+    const { length } = match.original;
+    const surroundsNames = length >= 4 && length <= 40 && ORG_AROUND_NAME.test(match.original);
+    if (match.type === 'org_name' && surroundsNames) orgs.add(match.position, match);
+  }
+  const added: PIIMatch[] = [];
+  const occurrences = findPatternMatches(pageText, [...nameRegistry.keys()].filter(isPlainName));
+  for (const [name, places] of occurrences) {
+    const entry = nameRegistry.get(name)!;
+    for (const span of places) {
+      if (names.overlaps(span) || orgs.firstContaining(span, (org) => org.original.includes(name))) continue;
+      names.add(span, span);
+      added.push({
+        ...nameMatch(pageText, name, span, Math.min(entry.confidence, 0.96), {
+          source: 'document_name_consistency',
+          seedSource: entry.source,
+          seedPageNumber: entry.pageNumber,
+        }),
+        pageNumber,
+      });
+    }
+  }
+  return [...matches, ...added];
+}
+
+function registerNames(
+  pageText: string,
+  matches: readonly PIIMatch[],
+  registry: NameRegistry,
+  pageNumber: number,
+): void {
+  const plain = matches.filter(({ type, original }) => type === 'name_cn' && isPlainName(original.trim()));
+  const modelCounts = countTexts(plain.filter((match) => NER_NAME_SOURCES.test(sourceTag(match))));
+  const places = findPatternMatches(
+    pageText,
+    plain.map(({ original }) => original.trim()),
+  );
+  const labelled = new Map<string, boolean>();
+  const isLabelled = (name: string) => {
+    const known = labelled.get(name);
+    if (known !== undefined) return known;
+    const found = (places.get(name) ?? []).some(({ start }) =>
+      ROLE_LABEL_BEFORE.test(pageText.slice(Math.max(0, start - 24), start)),
+    );
+    labelled.set(name, found);
+    return found;
+  };
+  for (const match of plain) {
+    const name = match.original.trim();
+    const confidence = match.confidence ?? 0;
+    const held = registry.get(name);
+    if (confidence < MIN_SEED_CONFIDENCE || (held && held.confidence >= confidence)) continue;
+    const { start, end } = match.position;
+    const isRepeated = (modelCounts.get(name) ?? 0) >= 2 || (places.get(name)?.length ?? 0) >= 2;
+    const hasRole = () => ROLE_WORD.test(textAround(pageText, start, end, 12)) || isLabelled(name);
+    if (isTrustedName(name, sourceTag(match), isRepeated, hasRole)) {
+      registry.set(name, { confidence, source: sourceTag(match), pageNumber });
+    }
+  }
+}
+
+/** A name of two characters has to be repeated or to stand by a role, unless its source is strong. */
+function isTrustedName(name: string, tag: string, isRepeated: boolean, hasRole: () => boolean): boolean {
+  if (STRONG_NAME_SOURCES.test(tag)) return true;
+  if (!isShapeValid(name)) return false;
+  if (NER_NAME_SOURCES.test(tag)) return name.length > 2 || isRepeated || hasRole();
+  return PROPAGATED_NAME_SOURCES.test(tag) && (name.length > 2 || hasRole());
+}

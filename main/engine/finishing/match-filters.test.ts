@@ -1,0 +1,129 @@
+import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { plugInPipelineServices, type TextServices } from '#main/pipelines/pipeline-services.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
+import { finalizeDetectedTextMatches } from './match-filters.ts';
+import { maskMainChainEntity } from './match-masks.ts';
+
+beforeAll(() => {
+  const text = {
+    normalizeForMatch: (value) => value,
+    resolveOverlappingNameMatches: (matches) => matches,
+  } as TextServices;
+  plugInPipelineServices({ text });
+});
+
+afterEach(() => vi.unstubAllEnvs());
+
+function matchIn(text: string, type: string, original: string, meta: PIIMatchMeta = {}): PIIMatch {
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type, original, masked: '', position, confidence: 0.9, meta };
+}
+
+function finalize(text: string, type: string, original: string, documentType = 'other', meta?: PIIMatchMeta) {
+  return finalizeDetectedTextMatches([matchIn(text, type, original, meta)], text, documentType);
+}
+
+describe('in rule mode an organisation', () => {
+  test('loses the words of the sentence around it', () => {
+    vi.stubEnv('NER_DIRECT', '0');
+    expect(
+      finalize('经查，本院认为某某科技有限公司应付款', 'org_name', '本院认为某某科技有限公司'),
+    ).toMatchObject([
+      {
+        original: '某某科技有限公司',
+        position: { start: 7, end: 15 },
+        meta: { boundaryNormalizedFrom: '本院认为某某科技有限公司' },
+      },
+    ]);
+    vi.stubEnv('NER_DIRECT', undefined);
+    expect(finalize('本院认为某某科技有限公司', 'org_name', '本院认为某某科技有限公司')[0]?.original).toBe(
+      '本院认为某某科技有限公司',
+    );
+  });
+
+  test('is dropped when it is a sentence, unless a company really ends it', () => {
+    vi.stubEnv('NER_DIRECT', '0');
+    expect(finalize('判令被告某某公司', 'org_name', '判令被告某某公司')).toEqual([]);
+    expect(finalize('判令被告某某有限公司', 'org_name', '判令被告某某有限公司')).toHaveLength(1);
+  });
+});
+
+test('a text that looks like no name is one behind a party label', () => {
+  expect(finalize('原告：某甲公司员', 'name_cn', '某甲公司员')).toHaveLength(1);
+  expect(finalize('合同某甲公司员', 'name_cn', '某甲公司员')).toEqual([]);
+  expect(finalize('施工员到场', 'name_cn', '施工员')).toEqual([]);
+});
+
+test('names that many people have stay, though they end or begin like pieces of a sentence', () => {
+  const names =
+    '王建中 李福来 张学农 陈向前 任志强 刘镇宇 张大路 王建设 方敬之 额尔德木图 古丽娜尔·阿不都热依木 Klaus'.split(
+      ' ',
+    );
+  const text = `到场的有：${names.join('、')} Weber。`;
+  for (const name of [...names.slice(0, -1), 'Klaus Weber']) {
+    expect(finalize(text, 'name_cn', name), name).toHaveLength(1);
+  }
+});
+
+describe('in a contract', () => {
+  test.each<[string, string, string[], PIIMatchMeta?]>([
+    ['共计120件', '120', []],
+    ['共计120元', '120元', ['120元']],
+    ['共计12000元（税率6%）', '12000元（税率6%）', ['12000元']],
+    ['税率为13元', '13元', []],
+    ['共计120', '120', ['120'], { source: 'table_financial_amount_docx', amountKind: 'per_share' }],
+  ])('the amount in %s', (text, original, expected, meta) => {
+    const kept = finalize(text, 'contract_amount', original, 'contract', meta);
+    expect(kept.map((match) => match.original)).toEqual(expected);
+  });
+
+  test('the authority that issued the model text is no party', () => {
+    const issuer = '深圳市市场监督管理局';
+    expect(finalize(`合同示范文本 ${issuer}制定`, 'org_name', issuer, 'contract')).toEqual([]);
+    expect(finalize(`采购合同 甲方：${issuer}`, 'org_name', issuer, 'contract')).toEqual([]);
+    expect(
+      finalize(`采购合同${'。'.repeat(1500)}甲方：${issuer}`, 'org_name', issuer, 'contract'),
+    ).toHaveLength(1);
+  });
+});
+
+test('cut names grow to the longer name that stands there', () => {
+  const text = '欧阳明月到场。欧阳明月签字。欧阳明到场';
+  const matches = [
+    matchIn(text, 'name_cn', '欧阳明月'),
+    { ...matchIn(text, 'name_cn', '欧阳明'), position: { start: 7, end: 10 } },
+    { ...matchIn(text, 'name_cn', '欧阳明月'), position: { start: 7, end: 11 } },
+    { ...matchIn(text, 'name_cn', '欧阳明'), position: { start: 14, end: 17 } },
+  ];
+  expect(
+    extendTruncatedNames(matches, text).map(({ original, position }) => original + position.start),
+  ).toEqual(['欧阳明月0', '欧阳明月7', '欧阳明14']);
+});
+
+test('variants of an organisation grow to the full name around them', () => {
+  const text = '北京甲乙科技有限公司与甲乙科技有限公司，付款人北京甲乙科技有限公司';
+  const full = matchIn(text, 'org_name', '北京甲乙科技有限公司');
+  const variant = (start: number) => ({
+    ...matchIn(text, 'org_name', '甲乙科技有限公司'),
+    position: { start, end: start + 8 },
+  });
+  const found = consolidateOrgVariants([full, variant(11), variant(text.lastIndexOf('甲乙'))], text);
+  expect(found.map(({ original, position }) => original + position.start)).toEqual([
+    '北京甲乙科技有限公司0',
+    '甲乙科技有限公司11',
+    '北京甲乙科技有限公司23',
+  ]);
+});
+
+test.each([
+  ['name_cn', '张三丰', '张**'],
+  ['email', 'a@qq.com', 'a***@qq.com'],
+  ['email', 'abc@qq.com', 'ab***@qq.com'],
+  ['phone', '13800138000', '*******8000'],
+  ['phone', '138-0013-8000', '138-0013-8000'],
+  ['other', '一二三四五六七八九十', '********'],
+])('the mask of a %s: %s', (type, text, mask) => {
+  expect(maskMainChainEntity(type, text)).toBe(mask);
+});

@@ -1,0 +1,73 @@
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
+import { words } from '#main/entities/word-matching.ts';
+import { pipelineService } from '#main/pipelines/pipeline-services.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isLegacyRuleMode } from '../detection-mode.ts';
+import { isNameInText } from '../validators/name-span.ts';
+import { NameDetector } from '../validators/person-name.ts';
+import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
+import { dropContractNoise } from './contract-noise.ts';
+
+/** Mostly cut fragments of construction, staff and meeting vocabulary. */
+const NOT_NAMES: ReadonlySet<string> = new Set(
+  words(`
+    施工单 安全环 安全文 关键部 会议汇 文件首 段管控 施工合 建设工 监理方 施工方 施工图 竣工图 设计图
+    施工过 监理过 安全生 文件管 检测员 施工员 安全员 监理员 质量员 资料员 测量员 取样员 见证员 材料员
+    标准员 机械员 劳务员 技术员 预算员 造价员 校核员 校对人 审核人 批准人 取样人 见证人 送样人 监理师
+    监理工程师 施工图纸 施工方案 混凝土 钢筋混凝土 竣工验收 施工进度 安全文明 施工质量 工程造价 工程进度
+    工程质量 工程量 建筑材料 消防设施 加班费 出勤 节假日 全过程 严禁 公平 梁类 国家 冷弯 于次月 范围
+    程中涉 交底人 于次 时召开 归档管 安全锁 须经 会议管 程师主 兼总经 兼副总 保证本 万辆 付责任 安排
+    当时那
+  `),
+);
+
+// 具体事实, 第四条规: legal terms and the pieces that a detector cuts out of them
+const NUMBERED_RULE = '第[一二三四五六七八九百十零〇0-9]{1,3}条规';
+const TERM_FRAGMENT = new RegExp(
+  `^(?:具体事实|基本事实|事实理由|法人人格|${NUMBERED_RULE}|高级管|号案件|利益|利益时|时性)$`,
+);
+const TERM_NEARBY = new RegExp(`高级管理|具体事实|基本事实|事实理由|法人人格|${NUMBERED_RULE}定`);
+const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
+
+const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
+
+const ROLE_LABEL_BEFORE =
+  /(?:申请再审人|再审申请人|被申请人|原审申诉人|原审被申诉人|上诉人|被上诉人|原告|被告|第三人|债权人|债务人|甲方|乙方|丙方|丁方|委托方|受托方|法定代表人|委托代理人|代理人|负责人|联系人|经办人|签字|签名|盖章|当事人)[：:）)]?\s*$/;
+const ALIAS_WORD_BEFORE = /(?:以下简称|下称|简称)\s*$/;
+const ALIAS_WORD_AFTER = /^\s*[）)]?\s*[（(]?\s*(?:以下简称|下称|简称)/;
+
+/** The last clean-up of every text, whatever kind of document it comes from. */
+export function finalizeDetectedTextMatches(
+  matches: PIIMatch[],
+  text: string,
+  documentType: string,
+): PIIMatch[] {
+  if (!Array.isArray(matches) || matches.length === 0) return matches;
+  const bounded = isLegacyRuleMode() ? applyFinalOrgBoundaryGate(matches) : matches;
+  const named = applyFinalEntityFpGate(bounded, text);
+  const distinct = pipelineService('text').resolveOverlappingNameMatches(named);
+  return dropContractNoise(distinct, text, documentType);
+}
+
+/** Drops person names that are no names. */
+export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
+  return matches.filter((match) => match.type !== 'name_cn' || isPersonName(match, text));
+}
+
+function isPersonName({ original, position: { start, end }, meta }: PIIMatch, text: string): boolean {
+  if (meta?.roleAliasCandidate === true && meta.roleAliasForm !== 'F7') return true;
+  const name = original.replace(INVISIBLE, '').trim();
+  if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
+  if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
+  if (NameDetector.isValidPersonName(name.replace(/\s+/g, ''), undefined, true)) return true;
+  return isForeignName(name) || isNameInText(text, start, end) || isIntroducedAsName(text, start, end);
+}
+
+// 原告：某甲; 以下简称某甲; 某甲（以下简称…
+function isIntroducedAsName(text: string, start: number, end: number): boolean {
+  return (
+    ROLE_LABEL_BEFORE.test(text.slice(Math.max(0, start - 24), start)) ||
+    ALIAS_WORD_BEFORE.test(text.slice(Math.max(0, start - 8), start)) ||
+    ALIAS_WORD_AFTER.test(text.slice(end, end + 12))
+  );
+}

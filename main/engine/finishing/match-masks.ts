@@ -1,0 +1,49 @@
+// What stands in the place of a finding.
+
+import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskNameAfterFirst } from '../validators/person-name.ts';
+
+const MAX_STARS = 8;
+/** Their masks keep a part of the text, so they have to follow its final bounds. */
+const PARTLY_SHOWN: ReadonlySet<string> = new Set(['org_name', 'address', 'address_label', 'address_inline']);
+
+export function isPartlyShown(type: string): boolean {
+  return PARTLY_SHOWN.has(type);
+}
+
+export function withFinalMask(match: PIIMatch): PIIMatch {
+  const { type, original, meta } = match;
+  if (!original || meta?.pseudonym || !isPartlyShown(type)) return match;
+  return { ...match, masked: maskMainChainEntity(type, original) };
+}
+
+/** The mask that the main chain gives a text of this type. */
+export function maskMainChainEntity(type: string, text: string): string {
+  switch (type) {
+    case 'org_name':
+      return maskOrgNameStarContext(text);
+    case 'address':
+    case 'address_label':
+    case 'address_inline':
+      return maskAddressByRegion(text);
+    case 'name_cn':
+      return maskNameAfterFirst(text);
+    case 'email':
+      return maskEmail(text);
+    case 'website_url':
+      return '****';
+    case 'phone':
+    case 'mobile':
+    case 'landline':
+      return text.replace(/\d(?=\d{4})/g, '*');
+    default:
+      return '*'.repeat(Math.min(Math.max(text.length, 1), MAX_STARS));
+  }
+}
+
+function maskEmail(text: string): string {
+  const at = text.lastIndexOf('@');
+  return at < 0 ? text : `${text.slice(0, Math.min(at, 2))}***${text.slice(at)}`;
+}

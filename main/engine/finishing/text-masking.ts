@@ -1,0 +1,28 @@
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+
+/** Puts the mask of each match in the place of its text. Where matches overlap, all that they cover goes. */
+export function applyDesensitization(text: string, matches: readonly PIIMatch[]): string {
+  const inOrder = [...matches].sort(
+    (a, b) => a.position.start - b.position.start || b.position.end - a.position.end,
+  );
+  const pieces: string[] = [];
+  let done = 0;
+  for (const { position, masked } of inOrder) {
+    if (position.end <= done) continue;
+    pieces.push(text.slice(done, Math.max(done, position.start)), masked);
+    done = position.end;
+  }
+  pieces.push(text.slice(done));
+  return pieces.join('');
+}
+
+const GARBAGE = /[~`^|{}\\<>§¥\ufffd\0-\x08\x0b\x0c\x0e-\x1f]/g;
+const MIN_JUDGED_LENGTH = 40;
+const GARBAGE_SHARE = 0.06;
+
+/** Some scanned PDFs carry a hidden text layer that an OCR run filled with rubbish. */
+export function isLikelyCorruptHiddenPdfText(text: string): boolean {
+  const visible = text.replace(/\s+/g, '');
+  if (visible.length < MIN_JUDGED_LENGTH) return false;
+  return (visible.match(GARBAGE)?.length ?? 0) / visible.length >= GARBAGE_SHARE;
+}

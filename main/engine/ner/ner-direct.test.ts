@@ -1,0 +1,115 @@
+import { afterEach, expect, test } from 'vitest';
+import { createAbortError } from '#main/base/abort-error.ts';
+import { type NerProgressUpdate, runNerDirectPass } from './ner-direct.ts';
+import { setNerService } from './ner-service.ts';
+import type { NerClient, NerSpan } from './protocol.ts';
+
+afterEach(() => setNerService(undefined));
+
+/** Answers every place of the given words, like a model that knows exactly these. */
+function useModel(
+  words: Partial<Record<NerSpan['type'], string[]>>,
+  options: { failing?: Error; ready?: boolean } = {},
+) {
+  const windows: string[] = [];
+  const client: NerClient = {
+    init: async () => options.ready !== false,
+    isReady: () => options.ready !== false,
+    waitForReady: async () => true,
+    predictFull: async () => [],
+    async predict(text) {
+      windows.push(text);
+      if (options.failing && windows.length > 1) throw options.failing;
+      const entities = Object.entries(words).flatMap(([type, list]) =>
+        list.flatMap((word) =>
+          [...text.matchAll(new RegExp(word, 'g'))].map(({ index }) => ({
+            type: type as NerSpan['type'],
+            start: index,
+            end: index + word.length,
+            score: 0.9,
+          })),
+        ),
+      );
+      return { entities, version: 'test' };
+    },
+  };
+  setNerService(client);
+  return windows;
+}
+
+test('spans are cleaned, widened and freed of noise', async () => {
+  useModel({
+    name_cn: ['【张三】', '三', '12-3', '微信', ' 李四\n'],
+    org_name: ['董事会', '华信公司'],
+    address: ['东省深圳市南山区某路1号'],
+  });
+  const text = '【张三】和 李四\n在广东省深圳市南山区某路1号，12-3，微信，董事会与华信公司';
+  const matches = await runNerDirectPass(text);
+  expect(matches.map(({ original }) => original)).toEqual([
+    '张三',
+    '李四',
+    '华信公司',
+    '广东省深圳市南山区某路1号',
+  ]);
+  for (const { original, position } of matches) {
+    expect(text.slice(position.start, position.end)).toBe(original);
+  }
+  expect(matches.map(({ masked }) => masked)).toEqual(['张*', '李*', '***', '***']);
+  expect(matches.map(({ meta }) => meta.addressProvincePrefixRepaired)).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    true,
+  ]);
+});
+
+test('an address ends where the next line begins with somebody', async () => {
+  useModel({ address: ['深圳市南山区某路1号\n王', '深圳市福田区某路2\n号'] });
+  const matches = await runNerDirectPass('深圳市南山区某路1号\n王立新，深圳市福田区某路2\n号');
+  expect(matches.map(({ original }) => original)).toEqual(['深圳市南山区某路1号', '深圳市福田区某路2\n号']);
+});
+
+test('the name of a bank is found whole', async () => {
+  useModel({ org_name: ['中国工商银', '中国建', '建设银行账'] });
+  const matches = await runNerDirectPass(
+    '开户行：中国工商银行上海市漕河泾支行，另有中国建设银行账户与招商银行南京分行',
+  );
+  expect(matches.map(({ original }) => original)).toEqual([
+    '中国工商银行上海市漕河泾支行',
+    '中国建设银行',
+    '建设银行账',
+  ]);
+});
+
+test('a name in the overlap of two windows stands twice in the result and once in the progress', async () => {
+  const windows = useModel({ name_cn: ['张三'] });
+  const text = `${'甲'.repeat(420)}张三${'乙'.repeat(29)}`;
+  const updates: NerProgressUpdate[] = [];
+  const matches = await runNerDirectPass(text, (update) => {
+    updates.push(update);
+    throw new Error('a broken listener');
+  });
+  expect(windows.map((window) => window.length)).toEqual([450, 51]);
+  expect(matches.map(({ position }) => position.start)).toEqual([420, 420]);
+  expect(updates.map((update) => [update.matches.length, update.processedTextEnd])).toEqual([
+    [1, 450],
+    [0, 451],
+  ]);
+});
+
+test('a missing model and a failed window fail the pass, a cancellation passes through', async () => {
+  useModel({}, { ready: false });
+  await expect(runNerDirectPass('')).rejects.toThrow('NER 直出初始化失败');
+  useModel({});
+  await expect(runNerDirectPass('')).resolves.toEqual([]);
+  const long = '甲'.repeat(900);
+  useModel({}, { failing: new Error('device lost') });
+  await expect(runNerDirectPass(long)).rejects.toThrow('NER 直出分块推理失败（offset=400）：device lost');
+  useModel({}, { failing: createAbortError() });
+  await expect(runNerDirectPass(long)).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+  useModel({});
+  const cancel = () => {
+    throw createAbortError();
+  };
+  await expect(runNerDirectPass(long, cancel)).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+});

@@ -1,0 +1,376 @@
+// Extensions that an administrator puts into the user-data folder: texts to mask, options of the Word export, and
+// the form of its replacement records. They are read once, at start-up, and all of them are right or none counts.
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import {
+  normalizeRuleEntityType,
+  normalizeRuleMatchText,
+} from '#main/entities/user-rules/rule-set-record.ts';
+import {
+  assertCapabilityPackV1,
+  assertCapabilityProfileV1,
+  type CapabilityPackV1,
+  type CapabilityProfileV1,
+  DEFAULT_CAPABILITY_PROFILE,
+  type ExportConfigPayload,
+  type RulesPack,
+} from './capability-records.ts';
+import type { RuntimeRuleUpdate } from './runtime-rules.ts';
+
+const PACK_FILE = /^capability-pack\..+\.json$/;
+
+export class CapabilityRegistryError extends Error {
+  override readonly name = 'CapabilityRegistryError';
+  readonly code: string;
+  readonly details?: Record<string, unknown>;
+
+  constructor(code: string, message: string, details?: Record<string, unknown>) {
+    super(message);
+    this.code = code;
+    this.details = details;
+  }
+}
+
+export interface PackSource {
+  kind: string;
+  path: string;
+}
+
+export interface RegisteredPack {
+  id: string;
+  schemaVersion: 1;
+  version: string;
+  kind: CapabilityPackV1['kind'];
+  payloadBytes: number;
+  rulesEntryCount: number;
+  source: string;
+}
+
+export interface CapabilityAssembly {
+  profile: CapabilityProfileV1;
+  packs: CapabilityPackV1[];
+}
+
+export class CapabilityRegistry {
+  readonly #sources: readonly PackSource[];
+  readonly #profileFolder: string;
+  readonly #activeProfilePath: string;
+  #packs = new Map<string, { pack: CapabilityPackV1; source: string }>();
+  #profiles = new Map<string, CapabilityProfileV1>();
+  #activeProfileId: string | null = null;
+  #operational = false;
+
+  constructor(baseFolder: string, sources?: readonly PackSource[]) {
+    this.#sources = sources ?? [{ kind: 'external-dir', path: join(baseFolder, 'packs') }];
+    this.#profileFolder = join(baseFolder, 'profiles');
+    this.#activeProfilePath = join(baseFolder, 'active-profile.json');
+  }
+
+  async initialize(): Promise<void> {
+    if (this.#operational) return;
+    this.#packs = new Map();
+    this.#profiles = new Map();
+    for (const source of this.#sources) await this.#loadPacks(source);
+    await this.#loadProfiles();
+    this.#activeProfileId = await readActiveProfileId(this.#activeProfilePath);
+    this.#checkReferences();
+    this.#operational = true;
+  }
+
+  isOperational(): boolean {
+    return this.#operational;
+  }
+
+  /** The profile in force and its packs, in the profile's order. */
+  resolveAssembly(): CapabilityAssembly {
+    const profile = this.#profiles.get(this.#activeProfileId ?? '') ?? DEFAULT_CAPABILITY_PROFILE;
+    return { profile, packs: this.#packsOf(profile) };
+  }
+
+  listRegisteredPacks(): RegisteredPack[] {
+    return [...this.#packs.values()].map(({ pack, source }) => ({
+      id: pack.id,
+      schemaVersion: pack.schemaVersion,
+      version: pack.version,
+      kind: pack.kind,
+      payloadBytes: JSON.stringify(pack.payload).length,
+      rulesEntryCount: pack.kind === 'rules' ? pack.payload.entries.length : 0,
+      source,
+    }));
+  }
+
+  listRegisteredProfiles(): CapabilityProfileV1[] {
+    return [...this.#profiles.values()];
+  }
+
+  getActiveProfileId(): string | null {
+    return this.#activeProfileId;
+  }
+
+  async #loadPacks({ kind, path }: PackSource): Promise<void> {
+    if (kind !== 'external-dir') {
+      throw new CapabilityRegistryError(
+        'CAPABILITY_SOURCE_UNSUPPORTED',
+        `能力包来源档未实装：${kind}（本期仅 external-dir）`,
+        { kind, path },
+      );
+    }
+    for (const name of await listFolder(path)) {
+      if (!PACK_FILE.test(name)) continue;
+      const sourcePath = join(path, name);
+      const pack = await readRecord(sourcePath, assertCapabilityPackV1, 'CAPABILITY_PACK_INVALID', '能力包');
+      const { id } = pack;
+      if (this.#packs.has(id)) {
+        throw new CapabilityRegistryError('CAPABILITY_PACK_DUPLICATE_ID', `能力包 id 重复注册：${id}`, {
+          id,
+          sourcePath,
+        });
+      }
+      this.#packs.set(id, { pack, source: sourcePath });
+    }
+  }
+
+  async #loadProfiles(): Promise<void> {
+    for (const name of await listFolder(this.#profileFolder)) {
+      if (!name.endsWith('.json')) continue;
+      const path = join(this.#profileFolder, name);
+      const profile = await readRecord(
+        path,
+        assertCapabilityProfileV1,
+        'CAPABILITY_PROFILE_INVALID',
+        '能力档',
+      );
+      this.#profiles.set(profile.id, profile);
+    }
+  }
+
+  #checkReferences(): void {
+    for (const { pack } of this.#packs.values()) {
+      const requiredId = pack.requires.find((id) => !this.#packs.has(id));
+      if (requiredId !== undefined) {
+        throw new CapabilityRegistryError(
+          'CAPABILITY_PACK_DANGLING_REF',
+          `能力包依赖悬空：${pack.id} → ${requiredId}`,
+          { packId: pack.id, requiredId },
+        );
+      }
+      if (pack.kind === 'rules') {
+        refuseGuardedWords(pack);
+        refuseUnconfirmedAbbreviations(pack);
+      }
+    }
+    for (const profile of this.#profiles.values()) this.#packsOf(profile);
+    const profileId = this.#activeProfileId;
+    if (profileId !== null && !this.#profiles.has(profileId)) {
+      throw new CapabilityRegistryError(
+        'CAPABILITY_ACTIVE_PROFILE_MISSING',
+        `激活能力档不存在：${profileId}`,
+        { profileId },
+      );
+    }
+  }
+
+  #packsOf({ id: profileId, packRefs }: CapabilityProfileV1): CapabilityPackV1[] {
+    return packRefs.map(({ id: packId, version: required }) => {
+      const pack = this.#packs.get(packId)?.pack;
+      if (!pack) {
+        throw new CapabilityRegistryError(
+          'CAPABILITY_PROFILE_DANGLING_REF',
+          `能力档引用未注册包：${profileId} → ${packId}`,
+          { profileId, packId },
+        );
+      }
+      const { version: actual } = pack;
+      if (required !== '*' && required !== actual) {
+        throw new CapabilityRegistryError(
+          'CAPABILITY_PACK_VERSION_MISMATCH',
+          `能力包版本不匹配：${profileId} 要求 ${packId}@${required}，实际 ${actual}`,
+          { profileId, packId, required, actual },
+        );
+      }
+      return pack;
+    });
+  }
+}
+
+// Files
+
+async function listFolder(path: string): Promise<string[]> {
+  try {
+    return await readdir(path);
+  } catch {
+    // Most installations have no such folder.
+    return [];
+  }
+}
+
+async function readActiveProfileId(path: string): Promise<string | null> {
+  try {
+    const { activeProfileId } = JSON.parse(await readFile(path, 'utf8'));
+    return typeof activeProfileId === 'string' && activeProfileId ? activeProfileId : null;
+  } catch {
+    return null;
+  }
+}
+
+async function readRecord<T>(
+  path: string,
+  assertRecord: (value: unknown) => asserts value is T,
+  code: string,
+  label: string,
+): Promise<T> {
+  const file = basename(path);
+  const fail = (problem: string, error: unknown) =>
+    new CapabilityRegistryError(code, `${label}${problem}：${file}`, {
+      file,
+      error: (error as Error).message,
+    });
+  let record: unknown;
+  try {
+    record = JSON.parse(await readFile(path, 'utf8'));
+  } catch (error) {
+    throw fail('文件不是合法 JSON', error);
+  }
+  try {
+    assertRecord(record);
+    return record;
+  } catch (error) {
+    throw fail('结构校验失败', error);
+  }
+}
+
+// What a rules pack may force
+
+function refuseGuardedWords({ id: packId, payload }: RulesPack): void {
+  const comparable = (text: string) => text.trim().toLowerCase();
+  const guarded = new Set(
+    Object.values(payload.guardWordLists ?? {}).flatMap((words) => words.map(comparable)),
+  );
+  const hit = payload.entries.find(({ pattern }) => guarded.has(comparable(pattern)));
+  if (!hit) return;
+  const { entityType } = hit;
+  throw new CapabilityRegistryError(
+    'CAPABILITY_PACK_GUARD_WORD_LIST_HIT',
+    `能力包条目命中自声明守卫词表：${packId} → ${entityType} 条目不得为守卫词`,
+    { packId, entityType },
+  );
+}
+
+/** "ABC", "T&D" */
+const ABBREVIATION = /^[A-Z0-9][A-Z0-9.&-]{1,4}$/;
+const ABBREVIATION_LENGTHS = [2, 3, 4, 5];
+
+/** A few capital letters would be masked wherever they occur, so the pack has to know whose name they shorten. */
+function refuseUnconfirmedAbbreviations({ id: packId, payload }: RulesPack): void {
+  const names = payload.entries
+    .filter(({ entityType }) => normalizeRuleEntityType(entityType) === 'org_name')
+    .map(({ pattern }) => pattern.trim());
+  const confirmed = new Set(names.flatMap(abbreviationsWithin));
+  const token = names.find((name) => ABBREVIATION.test(name) && !confirmed.has(name));
+  if (token === undefined) return;
+  throw new CapabilityRegistryError(
+    'CAPABILITY_PACK_CONSENSUS_UNCONFIRMED',
+    `短全大写机构条目缺同包全称确认：${packId} → ${token}（共识门控：短简称条目须被另一条目词边界包含）`,
+    { packId, token },
+  );
+}
+
+/** The abbreviations that stand in a longer name as words of their own. */
+function abbreviationsWithin(name: string): string[] {
+  return [...name.matchAll(/\b[A-Z0-9]/g)].flatMap(({ index }) =>
+    ABBREVIATION_LENGTHS.map((length) => name.slice(index, index + length)).filter(
+      (part) => part !== name && ABBREVIATION.test(part) && isWordBoundary(name, index + part.length),
+    ),
+  );
+}
+
+function isWordBoundary(text: string, offset: number): boolean {
+  const isWordCharacter = (character = '') => /\w/.test(character);
+  return isWordCharacter(text[offset - 1]) !== isWordCharacter(text[offset]);
+}
+
+// Use
+
+let shared: CapabilityRegistry | null = null;
+
+/** Called by start-up, with a registry that is operational. */
+export function setCapabilityRegistry(registry: CapabilityRegistry | null): void {
+  shared = registry;
+}
+
+export function getCapabilityRegistry(): CapabilityRegistry | null {
+  return shared;
+}
+
+function currentAssembly(): CapabilityAssembly | undefined {
+  return shared?.isOperational() ? shared.resolveAssembly() : undefined;
+}
+
+interface RuleReceiver {
+  applyRuntimeRuleUpdate(update: RuntimeRuleUpdate): unknown;
+}
+
+export interface AppliedProfile {
+  derivedCount: number;
+  applied: number;
+  hardwareTierHint: CapabilityProfileV1['hardwareTierHint'];
+}
+
+/** Gives an engine the texts that the profile in force always masks. */
+export function applyCapabilityProfile(engine: RuleReceiver): AppliedProfile {
+  const assembly = currentAssembly();
+  if (!assembly) return { derivedCount: 0, applied: 0, hardwareTierHint: 'standard' };
+  const { profile, packs } = assembly;
+  const { matchTextNormalization } = profile.normalization;
+  if (matchTextNormalization !== 'default') {
+    throw new CapabilityRegistryError(
+      'CAPABILITY_NORMALIZATION_UNSUPPORTED',
+      `归一参数档未支持：${matchTextNormalization}（主线仅 default 档；变体侧档值归阶段 2 设值承载）`,
+    );
+  }
+  const rules = deriveRules(packs);
+  for (const { entityType, pattern } of rules) {
+    engine.applyRuntimeRuleUpdate({ entityType, pattern, ruleType: 'whitelist' });
+  }
+  return {
+    derivedCount: rules.length,
+    applied: rules.length,
+    hardwareTierHint: profile.hardwareTierHint,
+  };
+}
+
+function deriveRules(packs: readonly CapabilityPackV1[]): { entityType: string; pattern: string }[] {
+  const rules = new Map<string, { entityType: string; pattern: string }>();
+  for (const pack of packs) {
+    if (pack.kind !== 'rules') continue;
+    for (const entry of pack.payload.entries) {
+      const entityType = normalizeRuleEntityType(entry.entityType);
+      for (const pattern of entry.pattern.split(/\n\s*\n/)) {
+        const text = normalizeRuleMatchText(pattern);
+        const key = [pack.id, entityType, text].join('\0');
+        if (text && !rules.has(key)) rules.set(key, { entityType, pattern });
+      }
+    }
+  }
+  return [...rules.values()];
+}
+
+export function exportConfigPackFlags(pack: CapabilityPackV1): ExportConfigPayload {
+  if (pack.kind !== 'export-config') return { replacementsReport: false, healDanglingFontRels: false };
+  const { replacementsReport, healDanglingFontRels } = pack.payload;
+  return { replacementsReport, healDanglingFontRels };
+}
+
+/** Whether the records have exactly the fields that a pack of the profile in force declares, in their order. */
+export function matchesPseudonymMapRecordFields(records: unknown): boolean {
+  if (!Array.isArray(records) || records.length === 0) return false;
+  const declared = new Set(
+    currentAssembly()?.packs.flatMap((pack) =>
+      pack.kind === 'pseudonym-map' ? [JSON.stringify(pack.payload.occurrencesRecordFields)] : [],
+    ),
+  );
+  return records.every(
+    (record) =>
+      typeof record === 'object' && record !== null && declared.has(JSON.stringify(Object.keys(record))),
+  );
+}

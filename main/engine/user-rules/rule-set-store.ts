@@ -1,0 +1,368 @@
+// The user's black and white lists: one file for each, and an index that says which there are and which is active.
+import { randomBytes } from 'node:crypto';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { getDebugLogger } from '#main/base/debug-logger.ts';
+import {
+  assertRuleSetV1,
+  isRuleSetApplicable,
+  type RuleEntryV1,
+  type RuleKind,
+  type RuleSetV1,
+} from '#main/entities/user-rules/rule-set-record.ts';
+import { setAsideDamagedFile } from './damaged-file.ts';
+import type { FeedbackStore } from './feedback-store.ts';
+import {
+  convertDictionary,
+  previewImport,
+  previewPromotion,
+  RuleSetError,
+  upgradeRuleSet,
+  validateRuleSet,
+} from './rule-set-entries.ts';
+
+const INDEX_FILE = 'index.json';
+const SCHEMA_VERSION = 1;
+/** Raised when the user's dictionary of earlier versions became a rule set. */
+const MIGRATION_VERSION = 1;
+const MIGRATED_ID = 'migrated_default_v1';
+const MIGRATED_NAME = '我的默认黑白名单';
+/** A read-only empty set that earlier versions shipped. */
+const RETIRED_EMPTY_ID = 'system_empty';
+const ID_FORM = /^[\w-]+$/;
+
+interface RuleSetIndex {
+  schemaVersion: number;
+  migrationVersion: number;
+  activeRuleSetId: string | null;
+  /** In the order of their creation. */
+  ids: string[];
+}
+
+export interface StoredRuleSet {
+  ruleSet: RuleSetV1;
+  /** Raised by every write. */
+  revision: number;
+}
+
+/** The page may send any applicability; this version has only one. */
+export type RuleSetInput = Omit<RuleSetV1, 'applicability'> & { applicability?: unknown };
+
+export interface RuleSetSummary
+  extends Pick<
+    RuleSetV1,
+    'id' | 'name' | 'description' | 'source' | 'readonly' | 'applicability' | 'updatedAt'
+  > {
+  enabledForceDetectCount: number;
+  enabledForceSkipCount: number;
+  totalCount: number;
+  revision: number;
+}
+
+type Dictionary = Pick<FeedbackStore, 'loadFailed' | 'getDictionaryEntries' | 'archiveLegacyDictionaryHints'>;
+
+export class RuleSetStore {
+  readonly isApplicable = isRuleSetApplicable;
+  readonly previewImport = previewImport;
+  readonly previewPromotion = previewPromotion;
+  readonly validateRuleSet = validateRuleSet;
+
+  readonly #folder: string;
+  readonly #dictionary: Dictionary;
+  #index: RuleSetIndex = {
+    schemaVersion: SCHEMA_VERSION,
+    migrationVersion: 0,
+    activeRuleSetId: null,
+    ids: [],
+  };
+  #initialized: Promise<void> | undefined;
+  #lastChange: Promise<unknown> = Promise.resolve();
+
+  constructor(folder: string, dictionary: Dictionary) {
+    this.#folder = folder;
+    this.#dictionary = dictionary;
+  }
+
+  initialize(): Promise<void> {
+    this.#initialized ??= this.#load();
+    return this.#initialized;
+  }
+
+  async list(): Promise<{ items: RuleSetSummary[]; activeRuleSetId: string | null }> {
+    await this.initialize();
+    const records = await this.#readAll(this.#index.ids.filter((id) => id !== RETIRED_EMPTY_ID));
+    const items = records.map(summarize).sort(editableAndNewestFirst);
+    return { items, activeRuleSetId: this.#index.activeRuleSetId };
+  }
+
+  async get(id: string): Promise<StoredRuleSet> {
+    await this.initialize();
+    if (!this.#index.ids.includes(id)) throw new RuleSetError('RULESET_NOT_FOUND');
+    return this.#read(id);
+  }
+
+  create(input: { name: string; description?: string; applicability?: unknown }): Promise<StoredRuleSet> {
+    return this.#change(async () => {
+      const name = String(input.name ?? '').trim();
+      await this.#assertFreeName(name);
+      const id = `ruleset_${Date.now()}_${randomBytes(6).toString('hex')}`;
+      const ruleSet = newRuleSet({ id, name, source: 'user', entries: [] });
+      const record = await this.#write(ruleSet, 1);
+      await this.#writeIndex({ ids: [...this.#index.ids, id] });
+      return record;
+    });
+  }
+
+  update(input: { ruleSet: RuleSetInput; revision: number }): Promise<StoredRuleSet> {
+    return this.#change(async () => {
+      const { ruleSet: stored, revision } = await this.get(input.ruleSet.id);
+      if (stored.readonly) throw new RuleSetError('RULESET_READONLY');
+      if (input.revision !== revision) {
+        throw new RuleSetError('RULESET_REVISION_CONFLICT', { currentRevision: revision });
+      }
+      await this.#assertFreeName(String(input.ruleSet.name ?? ''), stored.id);
+      const { id, source, createdAt } = stored;
+      const ruleSet: RuleSetV1 = {
+        ...(structuredClone(input.ruleSet) as RuleSetV1),
+        id,
+        source,
+        createdAt,
+        schemaVersion: SCHEMA_VERSION,
+        readonly: false,
+        updatedAt: new Date().toISOString(),
+      };
+      return this.#write(ruleSet, revision + 1);
+    });
+  }
+
+  delete(id: string): Promise<void> {
+    return this.#change(async () => {
+      const { ruleSet } = await this.get(id);
+      if (ruleSet.readonly) {
+        throw new RuleSetError('RULESET_READONLY', undefined, '系统预置黑白名单不可删除');
+      }
+      await rm(this.#pathOf(id));
+      const { ids, activeRuleSetId } = this.#index;
+      await this.#writeIndex({
+        ids: ids.filter((other) => other !== id),
+        activeRuleSetId: activeRuleSetId === id ? null : activeRuleSetId,
+      });
+    });
+  }
+
+  setActive(id: string | null): Promise<string | null> {
+    return this.#change(async () => {
+      if (id === RETIRED_EMPTY_ID) throw new RuleSetError('RULESET_NOT_ACTIVATABLE');
+      if (id !== null && !this.#index.ids.includes(id)) throw new RuleSetError('RULESET_NOT_FOUND');
+      await this.#writeIndex({ activeRuleSetId: id });
+      return id;
+    });
+  }
+
+  async getActive(routeKey: string): Promise<RuleSetV1 | null> {
+    await this.initialize();
+    const { activeRuleSetId } = this.#index;
+    if (activeRuleSetId === null) return null;
+    const { ruleSet } = await this.get(activeRuleSetId);
+    return isRuleSetApplicable(ruleSet, routeKey) ? ruleSet : null;
+  }
+
+  /** Changes run one after another: two at once could each write an index without the other's set. */
+  #change<T>(change: () => Promise<T>): Promise<T> {
+    const result = Promise.all([this.initialize(), this.#lastChange]).then(change);
+    this.#lastChange = result.catch(() => undefined);
+    return result;
+  }
+
+  // Start
+
+  async #load(): Promise<void> {
+    await mkdir(this.#folder, { recursive: true });
+    this.#index = (await this.#readIndex()) ?? (await this.#rebuildIndex());
+    // A dictionary that can't be read today may be readable at the next start.
+    if (this.#index.migrationVersion < MIGRATION_VERSION && !this.#dictionary.loadFailed) {
+      await this.#migrateDictionary();
+    }
+    for (const id of this.#index.ids) await this.#upgrade(id);
+    const { activeRuleSetId: active, ids } = this.#index;
+    const stillActive = active !== null && active !== RETIRED_EMPTY_ID && ids.includes(active);
+    await this.#writeIndex({ activeRuleSetId: stillActive ? active : null });
+  }
+
+  async #readIndex(): Promise<RuleSetIndex | undefined> {
+    try {
+      const index = JSON.parse(await readFile(join(this.#folder, INDEX_FILE), 'utf8'));
+      return index.schemaVersion === SCHEMA_VERSION && Array.isArray(index.ids) ? index : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** The sets are worth more than their index: without it they are found by their files. */
+  async #rebuildIndex(): Promise<RuleSetIndex> {
+    setAsideDamagedFile(join(this.#folder, INDEX_FILE));
+    const names = await readdir(this.#folder);
+    const ids = names.flatMap((name) => /^([\w-]+)\.json$/.exec(name)?.[1] ?? []);
+    const found: RuleSetV1[] = [];
+    for (const id of ids) {
+      const record = await this.#read(id).catch(() => undefined);
+      if (record?.ruleSet.id === id) found.push(record.ruleSet);
+    }
+    found.sort((a, b) => a.createdAt.localeCompare(b.createdAt));
+    return { ...this.#index, ids: found.map(({ id }) => id) };
+  }
+
+  async #migrateDictionary(): Promise<void> {
+    // A set that is there already is newer than the dictionary: the user may have worked on it since.
+    const existing = await this.#read(MIGRATED_ID).catch(() => undefined);
+    if (!existing) {
+      setAsideDamagedFile(this.#pathOf(MIGRATED_ID));
+      const now = new Date().toISOString();
+      const dictionary = this.#dictionary.getDictionaryEntries();
+      await this.#writeJson('legacy-dictionary-backup-v1.json', { exportedAt: now, entries: dictionary });
+      const { entries, conflicts } = convertDictionary(dictionary, now);
+      if (conflicts.length > 0) {
+        const resolution = 'legacy-final-filter-forceSkip';
+        await this.#writeJson('legacy-dictionary-conflicts-v1.json', {
+          resolvedAt: now,
+          resolution,
+          conflicts,
+        });
+      }
+      await this.#write(newRuleSet({ id: MIGRATED_ID, name: MIGRATED_NAME, source: 'migrated', entries }), 1);
+    }
+    this.#dictionary.archiveLegacyDictionaryHints(MIGRATION_VERSION);
+    await this.#writeIndex({
+      migrationVersion: MIGRATION_VERSION,
+      activeRuleSetId: null,
+      ids: [...new Set([...this.#index.ids, MIGRATED_ID])],
+    });
+  }
+
+  async #upgrade(id: string): Promise<void> {
+    if (id === RETIRED_EMPTY_ID) return;
+    try {
+      const { ruleSet, revision } = await this.#read(id);
+      const upgraded = upgradeRuleSet(ruleSet, new Date().toISOString());
+      if (upgraded) await this.#write(upgraded, revision + 1);
+    } catch (error) {
+      getDebugLogger().error(`黑白名单未升级: ${id}`, error);
+    }
+  }
+
+  // Files
+
+  #pathOf(id: string): string {
+    if (typeof id !== 'string' || !ID_FORM.test(id)) throw new RuleSetError('RULESET_ID_INVALID');
+    return join(this.#folder, `${id}.json`);
+  }
+
+  async #read(id: string): Promise<StoredRuleSet> {
+    const record = parseRecord(await readFile(this.#pathOf(id), 'utf8'));
+    assertRuleSetV1(record.ruleSet);
+    const { revision } = record;
+    if (!Number.isInteger(revision) || revision < 1) throw new RuleSetError('RULESET_DATA_INVALID');
+    return record;
+  }
+
+  /** Without the sets that can't be read: one damaged file must not take the others from the user. */
+  async #readAll(ids: readonly string[]): Promise<StoredRuleSet[]> {
+    const records = await Promise.all(
+      ids.map((id) =>
+        this.#read(id).catch((error: unknown) => {
+          getDebugLogger().error(`黑白名单无法读取: ${id}`, error);
+        }),
+      ),
+    );
+    return records.filter((record) => record !== undefined);
+  }
+
+  async #assertFreeName(name: string, ownId?: string): Promise<void> {
+    const others = await this.#readAll(this.#index.ids.filter((id) => id !== ownId));
+    const wanted = comparableName(name);
+    if (others.some(({ ruleSet }) => comparableName(ruleSet.name) === wanted)) {
+      throw new RuleSetError('RULESET_NAME_CONFLICT', { field: 'name' });
+    }
+  }
+
+  async #write(ruleSet: RuleSetV1, revision: number): Promise<StoredRuleSet> {
+    validateRuleSet(ruleSet);
+    const record = { ruleSet, revision };
+    await replaceFileAtomically(this.#pathOf(ruleSet.id), JSON.stringify(record, null, 2));
+    return record;
+  }
+
+  async #writeIndex(changes: Partial<RuleSetIndex>): Promise<void> {
+    const index = { ...this.#index, ...changes };
+    await this.#writeJson(INDEX_FILE, index);
+    this.#index = index;
+  }
+
+  #writeJson(fileName: string, content: unknown): Promise<void> {
+    return replaceFileAtomically(join(this.#folder, fileName), JSON.stringify(content, null, 2));
+  }
+}
+
+function parseRecord(json: string): StoredRuleSet {
+  try {
+    return Object(JSON.parse(json));
+  } catch {
+    throw new RuleSetError('RULESET_DATA_INVALID');
+  }
+}
+
+function newRuleSet(fields: Pick<RuleSetV1, 'id' | 'name' | 'source' | 'entries'>): RuleSetV1 {
+  const now = new Date().toISOString();
+  return {
+    ...fields,
+    schemaVersion: SCHEMA_VERSION,
+    description: '',
+    readonly: false,
+    applicability: { mode: 'all', materialRouteKeys: [] },
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+function comparableName(name: string): string {
+  return name.trim().toLocaleLowerCase('zh-CN');
+}
+
+function countEnabled(entries: readonly RuleEntryV1[], kind: RuleKind): number {
+  return entries.filter((entry) => entry.enabled && entry.kind === kind).length;
+}
+
+function summarize({ ruleSet, revision }: StoredRuleSet): RuleSetSummary {
+  const { id, name, description, source, readonly, applicability, updatedAt, entries } = ruleSet;
+  return {
+    id,
+    name,
+    description,
+    source,
+    readonly,
+    applicability,
+    enabledForceDetectCount: countEnabled(entries, 'forceDetect'),
+    enabledForceSkipCount: countEnabled(entries, 'forceSkip'),
+    totalCount: entries.length,
+    updatedAt,
+    revision,
+  };
+}
+
+function editableAndNewestFirst(a: RuleSetSummary, b: RuleSetSummary): number {
+  if (a.readonly !== b.readonly) return a.readonly ? 1 : -1;
+  if (a.updatedAt === b.updatedAt) return 0;
+  return a.updatedAt < b.updatedAt ? 1 : -1;
+}
+
+let shared: RuleSetStore | null = null;
+
+/** Called by start-up once the store is initialised. */
+export function setRuleSetStore(store: RuleSetStore | null): void {
+  shared = store;
+}
+
+export function getRuleSetStore(): RuleSetStore | null {
+  return shared;
+}

@@ -1,0 +1,165 @@
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+
+type Subtype = 'ein' | 'mobile' | 'landline' | 'passport' | 'id_card';
+
+interface Candidate {
+  value: string;
+  start: number;
+  end: number;
+  subtype: Subtype;
+  confidence: number;
+}
+
+/** Where two findings start together, the surer kind of number wins. */
+const RANK: Readonly<Record<Subtype, number>> = { passport: 4, id_card: 4, ein: 3, mobile: 2, landline: 1 };
+
+const TRAILING_MARKS = /[.,;:!?)\]}>]+$/;
+const DATE = /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])$/; // 20240501
+
+function candidate(value: string, start: number, subtype: Subtype, confidence: number): Candidate[] {
+  const cleaned = value.replace(TRAILING_MARKS, '').trim();
+  return cleaned ? [{ value: cleaned, start, end: start + cleaned.length, subtype, confidence }] : [];
+}
+
+// ---- Employer numbers
+
+const EMPLOYER_NUMBER =
+  /\b(?:EIN|Employer\s+Identification\s+(?:Number|No\.?)|Tax\s+ID)(?:\s*(?:Number|No\.?|#))?\s*(?:[:#]\s*)?(\d{2}-\d{7})\b/gi; // EIN: 12-3456789
+
+function findEmployerNumbers(text: string): Candidate[] {
+  return [...text.matchAll(EMPLOYER_NUMBER)].flatMap((match) =>
+    candidate(match[1], match.index + match[0].length - match[1].length, 'ein', 0.88),
+  );
+}
+
+// ---- Phones
+
+const BLANK = '[ \\u00a0\\u3000]';
+const GAP = '[ \\u00a0\\u3000.-]';
+const PHONE = new RegExp(
+  `(?<![A-Za-z0-9_+-])(${[
+    `\\+?\\d{1,3}${GAP}?\\(?\\d{1,4}\\)?${GAP}?\\d{3,4}${GAP}?\\d{3,4}(?:${GAP}?\\d{1,4})?`, // +44 20 7946 0958
+    `\\(\\d{3}\\)${BLANK}*\\d{3,4}${GAP}?\\d{4}`, // (212) 555-0123
+    `\\d{3}${GAP}\\d{3}${GAP}\\d{4}`, // 212-555-0123
+  ].join('|')})(?:${BLANK}*(?:extension|ext\\.?|x)${BLANK}*\\d{1,6})?`,
+  'g',
+);
+const PHONE_LABEL =
+  /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|电话|手机|传真)\s*(?:[:#：]\s*)?$/i; // Tel.:
+const DOTTED_PHONE = /^(?:\(\d{3}\)|\d{3})\.\d{3}\.\d{4}$/; // 212.555.0123
+
+function isPhone(number: string, isLabeled: boolean): boolean {
+  const digits = number.replace(/\D/g, '');
+  if (digits.length < 7 || digits.length > 15 || /^\d{2}-\d{7,8}$/.test(number)) return false;
+  if (digits.length === 8 && DATE.test(digits)) return false;
+  if (number.includes('+')) return true;
+  if (number.includes('.') && !(isLabeled && DOTTED_PHONE.test(number))) return false;
+  // Chinese mobile numbers have a rule of their own.
+  if (/^1[3-9]\d{9}$/.test(digits)) return false;
+  if (!/[()\s.-]/.test(number) && (digits.length === 9 || digits.length >= 12)) return false;
+  return digits.length !== 10 || isLabeled;
+}
+
+function findPhones(text: string): Candidate[] {
+  return [...text.matchAll(PHONE)].flatMap((match) => {
+    const isLabeled = PHONE_LABEL.test(text.slice(Math.max(0, match.index - 32), match.index));
+    if (!isPhone(match[1], isLabeled)) return [];
+    return candidate(match[1], match.index, match[1].startsWith('+') ? 'mobile' : 'landline', 0.85);
+  });
+}
+
+// ---- Passports
+
+const PASSPORT =
+  /\bpassport(?:\s*(?:number|num|no\.?|#|id))?(?:\s*[:#]\s*|\s+)([A-Z]{1,2}\d{6,9}|\d{8,9})\b/gi; // Passport No: E12345678
+
+function findPassports(text: string): Candidate[] {
+  return [...text.matchAll(PASSPORT)].flatMap((match) => {
+    const start = match.index + match[0].length - match[1].length;
+    return candidate(match[1], start, 'passport', /^\d+$/.test(match[1]) ? 0.82 : 0.88);
+  });
+}
+
+// ---- National identity numbers
+
+const IDENTITY_LABEL = new RegExp(
+  `\\b(?:${[
+    'national id',
+    'national identification',
+    'identity card',
+    'id card',
+    'citizen id',
+    'personal id',
+    'identification no',
+    'identification number',
+    'id no',
+    'id number',
+  ]
+    .map((label) => label.replace(' ', '\\s+'))
+    .join('|')})\\b(?:\\s*\\b(?:number|num|no)\\b\\.?)?\\.?\\s*(?:[:#]\\s*)?`, // National ID No.:
+  'gi',
+);
+const OTHER_DOCUMENT =
+  /(?:contract|agreement|order|invoice|reference|account|document|case|tax|employer)\s+$/i;
+const FIRST_TOKEN = /^[A-Za-z0-9][A-Za-z0-9-]*/;
+const NEXT_TOKEN = /[ \t\r\n]+\d[\d-]*(?![A-Za-z\d-])/y;
+const MOST_NEXT_TOKENS = 5;
+const LONGEST_IDENTITY = 20;
+
+function compactLength(value: string): number {
+  return value.replace(/[\s-]/g, '').length;
+}
+
+/** The number as written: in groups of digits after the first, as far as they make up one number. */
+function readIdentityNumber(text: string): string {
+  let value = FIRST_TOKEN.exec(text)?.[0] ?? '';
+  for (let count = 0; value && count < MOST_NEXT_TOKENS; count++) {
+    NEXT_TOKEN.lastIndex = value.length;
+    const next = NEXT_TOKEN.exec(text)?.[0];
+    if (!next || compactLength(value + next) > LONGEST_IDENTITY) break;
+    value += next;
+  }
+  return value;
+}
+
+function findIdentityNumbers(text: string): Candidate[] {
+  return [...text.matchAll(IDENTITY_LABEL)].flatMap((label) => {
+    if (OTHER_DOCUMENT.test(text.slice(Math.max(0, label.index - 24), label.index))) return [];
+    const start = label.index + label[0].length;
+    const value = readIdentityNumber(text.slice(start, start + 48));
+    const compact = value.replace(/[\s-]/g, '');
+    if (compact.length < 6 || compact.length > LONGEST_IDENTITY || !/\d/.test(compact)) return [];
+    if (DATE.test(compact) || /^(.)\1+$/.test(compact)) return [];
+    return candidate(value, start, 'id_card', 0.86);
+  });
+}
+
+// ---- All of them
+
+/** Finds identifiers written in English. Chinese numbers are left to the must-redact rules. */
+export function detectEnglishPersonalData(text: string): PIIMatch[] {
+  const candidates = [
+    ...findEmployerNumbers(text),
+    ...findPhones(text),
+    ...findPassports(text),
+    ...findIdentityNumbers(text),
+  ].sort((a, b) => a.start - b.start || RANK[b.subtype] - RANK[a.subtype] || b.end - a.end);
+  let reached = 0;
+  return candidates.flatMap(({ value, start, end, subtype, confidence }) => {
+    const isFree = start >= reached;
+    reached = Math.max(reached, end);
+    if (!isFree) return [];
+    return [
+      {
+        type: subtype,
+        original: value,
+        masked: generateMaskedText(subtype, value),
+        position: { start, end },
+        confidence,
+        context: text.slice(Math.max(0, start - 20), end + 20),
+        meta: { source: `english_pii:${subtype}` },
+      },
+    ];
+  });
+}

@@ -1,0 +1,115 @@
+import { describe, expect, test } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import {
+  detectFormPatternMatches,
+  EXTRA_TABLE_LABEL_TYPE_RULES,
+  isFormLikeText,
+  isPaymentOrInsuranceText,
+  TABLE_LABEL_TYPE_RULES,
+} from './form-fields.ts';
+
+const FORM = '姓名 性别 民族\n';
+
+function found(text: string, matches?: PIIMatch[]): string[] {
+  return detectFormPatternMatches(text, matches).map(({ type, original }) => `${type} ${original}`);
+}
+
+test('a form has three of its words, a payment record one', () => {
+  expect(['姓名 性别', '姓名 银行账号'].map(isFormLikeText)).toEqual([false, true]);
+  expect(['姓名', '零钱通'].map(isPaymentOrInsuranceText)).toEqual([false, true]);
+  const address = { type: 'address', original: '甲\n乙\n丙\n丁', position: { start: 0, end: 7 } } as PIIMatch;
+  expect(found('姓名 性别', [address])).toHaveLength(1);
+  expect(found(FORM, [address])).toEqual([]);
+});
+
+describe('values behind labels', () => {
+  test.each([
+    ['联系电话：13812345678（本人）', ['phone 13812345678']],
+    ['联系电话：座机 0755-12345678', ['phone 0755-12345678']],
+    ['资金账号：1234567890123', []],
+    ['银行账号：6222021234567890123（青禾银行）', ['bank_card 6222021234567890123（青禾银行）']],
+    ['银行账号：622202l234O678', ['bank_card 622202l234O678']],
+    ['账号：13812345678', []],
+    ['身份证号码为：11010119900307001X', ['id_card 11010119900307001X']],
+    ['其他证件号码：11010119900307001X', []],
+    ['联系人：张明', []],
+    ['合同金额：\n伍万元整；', ['contract_amount 伍万元整']],
+    ['合同金额：另议', []],
+    ['税号：91440300MA5F00001X', ['uscc 91440300MA5F00001X']],
+  ])('%s gives %j', (text, values) => {
+    expect(found(FORM + text)).toEqual(values);
+  });
+
+  test('a value keeps its place and says its label', () => {
+    const text = `${FORM}身份证号码： 11010119900307001X`;
+    const [match] = detectFormPatternMatches(text);
+    expect(match).toMatchObject({ masked: '****', confidence: 0.95, meta: { label: '身份证号码： ' } });
+    expect(text.slice(match!.position.start, match!.position.end)).toBe(match!.original);
+  });
+});
+
+test.each([
+  ['收款方：青禾便利店', ['青禾便利店 0.78 ****']],
+  ['付款，通过微信支付', ['通过微信支付 0.75 ****']],
+  ['付款：某某便利店', []],
+  ['账单 青禾星河信息科技...', ['青禾星河信息科技... 0.85 ****']],
+  ['社保电脑号：612345678\n', ['612345678 0.95 612***678']],
+  ['参保人姓名：张小明 ', ['张小明 0.92 **']],
+  ['缴费明细 30112233/\n青禾星河科技有限公司', ['青禾星河科技有限公司 0.92 ****']],
+])('the payment or insurance text %s gives %j', (text, findings) => {
+  const matches = detectFormPatternMatches(text);
+  expect(matches.map(({ original, confidence, masked }) => `${original} ${confidence} ${masked}`)).toEqual(
+    findings,
+  );
+});
+
+test('one match of a kind stays at each place', () => {
+  const text = `${FORM}联系电话：13812345678`;
+  const known = (type: string, confidence: number, length = 11) => {
+    const start = text.indexOf('138');
+    const position = { start, end: start + length };
+    return { type, original: text.slice(start, position.end), confidence, position, meta: {} } as PIIMatch;
+  };
+  const kinds = (...matches: PIIMatch[]) =>
+    detectFormPatternMatches(text, matches).map(({ type, confidence }) => `${type} ${confidence}`);
+  expect(kinds(known('mobile', 0.95))).toEqual(['phone 0.95']);
+  expect(kinds(known('mobile', 0.96))).toEqual(['mobile 0.96']);
+  expect(kinds(known('mobile', 1, 7), known('other', 0.5))).toEqual(['other 0.5', 'phone 0.95']);
+});
+
+test('the label tables keep their order of types', () => {
+  const types = [TABLE_LABEL_TYPE_RULES, EXTRA_TABLE_LABEL_TYPE_RULES].map((rules) =>
+    rules.map(
+      ({ label, type }) =>
+        `${type} ${'合同金额(元) 证件号 法人信用代码 出资额(元)'.match(label)?.length ?? 0}`,
+    ),
+  );
+  expect(types[0]).toEqual([
+    'name_cn 0',
+    'org_name 0',
+    'address 0',
+    'id_card 1',
+    'cert_no 0',
+    'phone 0',
+    'bank_card 0',
+    'uscc 1',
+    'contract_amount 2',
+  ]);
+  expect(types[1]).toEqual([
+    'name_cn 1',
+    'address 0',
+    'org_name 0',
+    'phone 0',
+    'uscc 1',
+    'contract_amount 2',
+    'bank_card 0',
+    'id_card 1',
+    'cert_no 0',
+  ]);
+});
+
+test('long runs of what it looks for do not hang it', () => {
+  for (const run of ['姓 ', '青', '12345678 ', '账号：', '姓名 性别 民族 付款 ', '12345678/青']) {
+    detectFormPatternMatches(`姓名 性别 民族 付款 ${run.repeat(Math.ceil(20_000 / run.length))}`);
+  }
+});

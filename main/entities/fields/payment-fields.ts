@@ -1,0 +1,135 @@
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { words } from '../word-matching.ts';
+
+const MERCHANT_SUFFIXES = words(`
+  有限责任公司 股份有限公司 有限公司 集团有限公司 集团公司 股份公司 联营公司 连锁便利店 连锁超市 会员商店 会员店 专卖店 旗舰店
+  便利店 超市 商城 商店 商行 店铺 店 支付 银行 商业银行 农村商业银行 律师事务所 法律服务所 会计师事务所 学院 大学 研究院 研究所
+  基金会 协会 医院 中心
+`);
+/** 青禾（滨江）便利店; behind 在 or 向 a clause begins, not a name. */
+const MERCHANT = new RegExp(
+  `(?<![向因被由经对给为从至到在于与和及同跟本该某])[一-龥（）()]{2,30}(?:${MERCHANT_SUFFIXES.join('|')})`,
+  'g',
+);
+const NOT_A_MERCHANT: readonly RegExp[] = [
+  /^[本该某一二三]/,
+  /[等及和与或]$/,
+  /^(?:微信|支付宝|银联|云闪付)$/,
+  /^(?:如|若|假如|倘若|当).*(?:银行|支付)/,
+  /^(?:国内|国外|境内|境外|省内|省外|市内)(?:支付|银行|转账)$/,
+];
+const CONFIDENCE_BY_WORD: readonly (readonly [RegExp, number])[] = [
+  [/有限公司|股份公司|集团公司/, 0.92],
+  [/连锁|会员|专卖|旗舰/, 0.85],
+  [/便利店|超市|商城/, 0.78],
+];
+const PLAIN_MERCHANT_CONFIDENCE = 0.75;
+
+/** 青禾星河信息科技... */
+const TRUNCATED_COMPANY =
+  /([一-龥]{4,18}(?:科技|能源|通信|网络|信息|技术|智能|数据|软件|电子|传媒|文化|教育|医疗|金融|投资|贸易|物流|建筑|装饰|设计|咨询|管理|服务))(?:\.{2,}|…)/g;
+const SAME_NAME_DISTANCE = 5;
+
+/** 参保人姓名：张明 */
+const INSURED_PERSON = /(?:参保人姓名|姓\s*名)[：:\s]+([一-龥]{2,4})(?=\s|$)/g;
+/** 社保电脑号：612345678 */
+const INSURANCE_NUMBER = /(?:社保电脑号|社保号|电脑号)[：:\s]+(\d{9})(?=\s|$)/g;
+/** 30112233 / 青禾星河科技有限公司 */
+const EMPLOYER =
+  /\d{8}\s*[/／]\s*([一-龥（）()]{5,40}(?:有限责任公司|股份有限公司|有限公司|集团有限公司|集团公司|会员商店有限公司|技术有限公司|科技有限公司|产业[^\r\n]{0,40}?集团有限公司))/g;
+const LONGEST_EMPLOYER = 40;
+
+interface Field {
+  type: string;
+  original: string;
+  start: number;
+  masked: string;
+  confidence: number;
+  meta: PIIMatchMeta;
+}
+
+function toMatch({ start, ...field }: Field): PIIMatch {
+  return { ...field, position: { start, end: start + field.original.length } };
+}
+
+function stars(length: number): string {
+  return '*'.repeat(Math.min(length, 4));
+}
+
+/** The shops and companies that payment records name. */
+export function findMerchantNames(text: string): PIIMatch[] {
+  const source = 'form_pattern_merchant';
+  const merchants = [...text.matchAll(MERCHANT)]
+    .filter(({ 0: name }) => !NOT_A_MERCHANT.some((pattern) => pattern.test(name)))
+    .map(({ 0: name, index }) =>
+      toMatch({
+        type: 'org_name',
+        original: name,
+        start: index,
+        masked: stars(name.length),
+        confidence: CONFIDENCE_BY_WORD.find(([word]) => word.test(name))?.[1] ?? PLAIN_MERCHANT_CONFIDENCE,
+        meta: { source, pattern: 'merchant_name' },
+      }),
+    );
+
+  const starts = new Set(merchants.map(({ position }) => position.start));
+  const isNearKnown = (start: number) => {
+    for (let at = start - SAME_NAME_DISTANCE + 1; at < start + SAME_NAME_DISTANCE; at += 1) {
+      if (starts.has(at)) return true;
+    }
+    return false;
+  };
+  const truncated = [...text.matchAll(TRUNCATED_COMPANY)]
+    .filter(({ index }) => !isNearKnown(index))
+    .map(({ 0: original, 1: name = '', index }) =>
+      toMatch({
+        type: 'org_name',
+        original,
+        start: index,
+        masked: stars(name.length),
+        confidence: 0.85,
+        meta: { source, pattern: 'truncated_company' },
+      }),
+    );
+  return [...merchants, ...truncated];
+}
+
+/** Persons, numbers and employers of social-insurance records. */
+export function findSocialInsuranceFields(text: string): PIIMatch[] {
+  const fields = (
+    expression: RegExp,
+    type: string,
+    confidence: number,
+    pattern: string,
+    mask: (value: string) => string,
+  ): PIIMatch[] =>
+    [...text.matchAll(expression)].map(({ 0: found, 1: original = '', index }) =>
+      toMatch({
+        type,
+        original,
+        start: index + found.length - original.length,
+        masked: mask(original),
+        confidence,
+        meta: { source: 'form_pattern_social_insurance', pattern },
+      }),
+    );
+  return [
+    ...fields(INSURED_PERSON, 'name_cn', 0.92, 'insured_name', (name) =>
+      '*'.repeat(Math.min(name.length, 2)),
+    ),
+    ...fields(
+      INSURANCE_NUMBER,
+      'id_card',
+      0.95,
+      'social_security_number',
+      (number) => `${number.slice(0, 3)}***${number.slice(6)}`,
+    ),
+    ...fields(
+      EMPLOYER,
+      'org_name',
+      0.9,
+      'company_list',
+      (name) => `${name.slice(0, 2)}***${name.length > 4 ? name.slice(-2) : ''}`,
+    ).filter(({ original }) => original.length <= LONGEST_EMPLOYER),
+  ];
+}

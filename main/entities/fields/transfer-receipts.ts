@@ -1,0 +1,101 @@
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { MustRedactOptions } from '../must-redact/options.ts';
+
+// Recognised payment screenshots run labels and values together: 付款方微信号zhang_san张三收款方…
+
+const SIGNALS: readonly RegExp[] = [
+  /申请方|申请时间|申请人/,
+  /转账|支付|电子凭证|交易记录/,
+  /收款方|付款方|转账对方|对方微信号/,
+];
+
+const HAN_NAME = '[\\u4e00-\\u9fa5·]{2,4}';
+const LABEL_PAIR = new RegExp(
+  '(?<label>付款方|收款方|申请方|申请人|转账对方)(?:姓名)?(?:微信号)?(?<id>[A-Za-z0-9_*-]{5,20})(?:姓名)?' +
+    `(?<name>${HAN_NAME})(?=收款方|付款方|申请方|转账对方|交易|元|说明|状态|时间|$)`, // 付款方微信号zhang_san张三收款方
+  'g',
+);
+const TIME_AND_NAME = new RegExp(
+  `(?<time>\\d{4}-\\d{2}-\\d{2}\\s+\\d{2}:\\d{2}:\\d{2})(?<name>${HAN_NAME})`, // 2024-05-01 12:30:00张三
+  'g',
+);
+const STANDALONE_ID = /__[A-Za-z0-9_-]{3,18}__|[a-z][a-z*]{4,18}[a-z]{1,2}/g; // __zhang__, zha***san
+
+const RECEIPT_WORD =
+  /申请|收款|付款|转账|微信|支付|时间|明细|记录|场景|说明|状态|金额|方式|类型|单号|时段|具体|交易/;
+const VOUCHER_WORD = /证明|对方|信息|修改|涂改|参考|账户/;
+const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
+
+function isTransferReceipt(text: string, hint: string | undefined): boolean {
+  if (!text.includes('微信号') && hint !== 'screenshot') return false;
+  return SIGNALS.filter((signal) => signal.test(text)).length >= 2;
+}
+
+function maskName(name: string): string {
+  return name[0] + '*'.repeat(name.length - 1);
+}
+
+function maskWechatId(id: string): string {
+  if (id.includes('*')) return id;
+  return id.length > 6 ? id.slice(0, 2) + '*'.repeat(id.length - 4) + id.slice(-2) : maskName(id);
+}
+
+type Add = (
+  type: string,
+  original: string,
+  masked: string,
+  start: number,
+  confidence: number,
+  meta: PIIMatchMeta,
+) => void;
+
+function findLabelPairs(text: string, add: Add): void {
+  for (const match of text.matchAll(LABEL_PAIR)) {
+    const { label = '', id = '', name = '' } = match.groups ?? {};
+    if (RECEIPT_WORD.test(name) || /^\d+$/.test(id) || !LETTER_OR_DIGIT.test(id)) continue;
+    const source = 'transfer_receipt_wechat_name_pair';
+    const idStart = match.index + match[0].indexOf(id);
+    const nameStart = match.index + match[0].length - name.length;
+    add('wechat_id', id, maskWechatId(id), idStart, 0.95, { source, label });
+    add('name_cn', name, maskName(name), nameStart, 0.95, { source, label, wechatId: id });
+  }
+}
+
+function findTimesWithName(text: string, add: Add): void {
+  for (const match of text.matchAll(TIME_AND_NAME)) {
+    const { time = '', name = '' } = match.groups ?? {};
+    if (RECEIPT_WORD.test(name) || VOUCHER_WORD.test(name)) continue;
+    const meta = { source: 'transfer_receipt_timestamp_name', timestamp: time };
+    add('name_cn', name, maskName(name), match.index + time.length, 0.85, meta);
+  }
+}
+
+function findStandaloneIds(text: string, add: Add): void {
+  for (const { 0: id, index: start } of text.matchAll(STANDALONE_ID)) {
+    if (!LETTER_OR_DIGIT.test(id) || !(id.startsWith('__') || id.includes('*'))) continue;
+    const masked = id.includes('*') ? id : id.slice(0, 2) + '*'.repeat(id.length - 4) + id.slice(-2);
+    add('wechat_id', id, masked, start, 0.95, { source: 'transfer_receipt_standalone_wechat' });
+  }
+}
+
+/** Adds the names and WeChat ids of a transfer receipt; any other text gets its own list back. */
+export function enhanceWithTransferReceiptRules(
+  text: string,
+  matches: PIIMatch[],
+  options: MustRedactOptions = {},
+): PIIMatch[] {
+  if (!isTransferReceipt(text, options.hint)) return matches;
+  const found = [...matches];
+  const taken = new Set(matches.map(({ position }) => `${position.start}-${position.end}`));
+  const add: Add = (type, original, masked, start, confidence, meta) => {
+    const end = start + original.length;
+    const span = `${start}-${end}`;
+    if (taken.has(span)) return;
+    taken.add(span);
+    found.push({ type, original, masked, position: { start, end }, confidence, meta });
+  };
+  findLabelPairs(text, add);
+  findTimesWithName(text, add);
+  findStandaloneIds(text, add);
+  return found;
+}

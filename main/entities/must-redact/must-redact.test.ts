@@ -1,0 +1,195 @@
+import { describe, expect, it } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { applyMustRedact } from './must-redact.ts';
+
+function summary(text: string): string[] {
+  return applyMustRedact(text).map(
+    ({ type, meta, original, masked }) =>
+      `${type} ${(meta.source ?? '').replace('must_redact:', '')} ${original} -> ${masked}`,
+  );
+}
+
+const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
+  'identity numbers and phones': [
+    ['证件11010119900307123X', 'id_card id_card 11010119900307123X -> **************123X'],
+    ['出生地不详，证件11010119900307123x', 'id_card id_card 11010119900307123x -> ******************'],
+    ['流水1101011990030712345'],
+    ['机主+86 138 0013 8000', 'mobile mobile +86 138 0013 8000 -> 138****8000'],
+    ['机主138001\n  38000，', 'mobile mobile 138001\n  38000 -> 138****8000'],
+    ['机主139.1766.5433。', 'mobile mobile 139.1766.5433 -> 139****5433'],
+    ['合同编号：13800138000号'],
+    ['热线400-820-8820，限额400-820元', 'hotline_400_800 hotline_400_800 400-820-8820 -> ****'],
+    // A wrapped line cuts a number in two.
+    ['公民身份号码230103197508125\n548，住', 'id_card id_card 230103197508125\n548 -> **************5548'],
+    ['型号B13800138000'],
+    ['护照号码：E12345678，', 'passport passport E12345678 -> *****5678'],
+    ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
+    ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
+    ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
+    ['电话：010-87654321', 'landline landline 010-87654321 -> 010-****-4321'],
+  ],
+  'accounts and codes': [
+    ['卡6222021234567894', 'bank_card bank_card 6222021234567894 -> 6222********7894'],
+    ['编码6222021234567890'],
+    ['开户行某某 6222021234567890', 'bank_card bank_card 6222021234567890 -> 6222********7890'],
+    ['账号：1600000000000'],
+    ['开户行 6222021234567890.5元', 'bank_card bank_card 622202123456789 -> 6222****6789'],
+    [
+      '账号：622202 1234 5678 90123',
+      'bank_card bank_account_grouped_label 622202 1234 5678 90123 -> 6222********0123',
+    ],
+    ['账号：6222O2l2345', 'bank_card bank_card_ocrish_label 6222O2l2345 -> 6222****2345'],
+    // The borders of a table are no misread digits.
+    ['| 账号 | 12345678901 | 20240501 |', 'bank_card bank_card_ocrish_label 12345678901 -> 1234****8901'],
+    ['账号：08059201040012\n883）', 'bank_card bank_card 08059201040012\n883 -> *************2883'],
+    ['账号：1102020409000312\n2023年', 'bank_card bank_card 1102020409000312 -> 1102********0312'],
+    ['账号945006010012345678', 'bank_card bank_card 945006010012345678 -> 9450********5678'],
+    ['税号：91330106MA2S1C3O58', 'uscc tax_id_ctx 91330106MA2S1C3O58 -> 9133****3O58'],
+    ['微信zhang_san88，微信支付', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
+    ['代码91110108MA01ABCD2X', 'uscc uscc 91110108MA01ABCD2X -> 911101********CD2X'],
+    ['统一社会信用代码：\n9111 0108 MA01 ABCD 2X', 'uscc tax_id_ctx 9111 0108 MA01 ABCD 2X -> 9111****CD2X'],
+    ['社会信用代码91110108MA01ABCD2XAddress', 'uscc tax_id_ctx 91110108MA01ABCD2X -> 9111****CD2X'],
+    ['税号：9111010801 23456789，', 'uscc tax_id_ctx 9111010801 23456789 -> 9111****6789'],
+    ['资金账号：1234***5678', 'securities_account securities_account 1234***5678 -> *****5678'],
+    ['资金账号：A12***4'],
+    ['微信号：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
+  ],
+  'web and mail': [
+    ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.example.com'],
+    ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
+    ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
+  ],
+  addresses: [
+    [
+      '住址：建国路\n某某小区8号楼501室\n电话不详',
+      'address address_labeled 建国路某某小区8号楼501室 -> ****',
+    ],
+    [
+      '住所地北京市朝阳区建国路8号院2号楼',
+      'address address_labeled 北京市朝阳区建国路8号院2号楼 -> 北京市朝阳区****',
+    ],
+    [
+      '户籍地：湖南省衡阳县某某镇某某村，',
+      'address address_labeled_nondoor 湖南省衡阳县某某镇某某村 -> 湖南省衡阳县****',
+    ],
+    ['会议地点：某某大酒店三楼；二、议程', 'address address_venue_label 某某大酒店三楼 -> ****'],
+    ['会议地点：2024年5月1日 14:00'],
+    [
+      '购买位于北京市朝阳区建国路88号3号楼501室的房屋',
+      'address address_unlabeled 北京市朝阳区建国路88号3号楼501室 -> 北京市朝阳区****',
+    ],
+    ['地址：建国路88号', 'address address_labeled 建国路88号 -> ****'],
+    [
+      '星河科技有限公司位于广东省深圳市南山区科技路8号',
+      'address address_unlabeled 广东省深圳市南山区科技路8号 -> 广东省深圳市****',
+    ],
+    ['合同履行地点为东莞市长安镇兴发南路112号', 'address address_unlabeled 东莞市长安镇兴发南路112号'],
+    [
+      '坐落于广东省深圳市南山区深南大道8号地下车库12号车位',
+      'address address_unlabeled 广东省深圳市南山区深南大道8号地下车库12号 -> 广东省深圳市****',
+    ],
+    ['某公司注册地，北京市朝阳区建国路88号3号楼501室'],
+    ['北京市朝阳区建国路88号3号楼501室，引起诉讼'],
+    ['深南大道8号地下车库12号车位', 'address address_property 深南大道8号地下车库12号 -> ****'],
+    ['阳光花园3号1单元至4单元', 'address address_unit_range 阳光花园3号1单元至4单元 -> ****'],
+    ['人民路12号附3号', 'address address_attached_door 人民路12号附3号 -> ****'],
+  ],
+  'registrations and documents': [
+    ['车牌粤B·D12345', 'plate_cn plate_cn 粤B·D12345 -> 粤B*****'],
+    ['京粤B12345'],
+    ['（2023）京0105民初12345号', 'case_number case_number （2023）京0105民初12345号 -> （****）****号'],
+    ['国税函〔2020〕15号', 'case_number admin_doc_number 国税函〔2020〕15号 -> 〔****〕****号'],
+    ['法院以眉东检刑诉〔2023〕98号', 'case_number admin_doc_number 眉东检刑诉〔2023〕98号 -> 〔****〕****号'],
+    ['洱公（治）行罚决字〔2023〕412号', 'case_number admin_doc_number 洱公（治）行罚决字〔2023〕412号'],
+    ['结婚证字号为J370102-2012-003417', 'cert_no cert_no_label J370102-2012-003417 -> 结婚证字号：****'],
+    ['专利号：ZL201510123456.7', 'patent_no patent_no ZL201510123456.7 -> 专利号：****'],
+    ['申请号：201510123456.7', 'patent_no patent_no_label 申请号：201510123456.7 -> 申请号：****'],
+    ['京ICP备12345678号-1', 'filing_no filing_no_icp 京ICP备12345678号-1 -> 备案号：****'],
+    ['土地证号：6222021234567894', 'cert_no cert_no_label 6222021234567894 -> 土地证号：****'],
+    ['位于第12号宗地', 'cert_no cert_no_parcel_ref 第12号宗地 -> ****宗地'],
+    // As long as a bank card and with a fitting check digit.
+    ['律师，11101201010123459', 'cert_no cert_no_lawyer_license 11101201010123459 -> 律师执业证号：****'],
+    [
+      '执业证号：1110 1201 0101 23456',
+      'cert_no cert_no_lawyer_label 1110 1201 0101 23456 -> 律师执业证号：****',
+    ],
+    ['某某科技有限公司合同.docx', 'org_name filename_company 某某科技有限公司 -> 某某***公司'],
+  ],
+};
+
+describe('applyMustRedact', () => {
+  for (const [name, cases] of Object.entries(FOUND)) {
+    it(`finds ${name}`, () => {
+      for (const [text, ...findings] of cases) {
+        const expected = findings.map((finding) => expect.stringContaining(finding));
+        expect(summary(text), text).toEqual(expected);
+        expectRightOffsets(text, applyMustRedact(text));
+      }
+    });
+  }
+
+  it('says how sure a bank card is and why it was taken', () => {
+    const [checked] = applyMustRedact('卡6222021234567894', { pageNumber: 3 });
+    expect(checked).toMatchObject({ confidence: 0.92, pageNumber: 3, meta: { ruleId: 'bank_card' } });
+    expect(checked.meta.accountType).toBeUndefined();
+    for (const text of ['开户行某某 6222021234567890', '汇入账号6222021234567890。']) {
+      const [inContext] = applyMustRedact(text);
+      expect(inContext).toMatchObject({ confidence: 0.85, meta: { accountType: 'contextual_bypass' } });
+    }
+  });
+
+  it('covers the whole address where its lines were joined', () => {
+    const text = '住址：光明新村\r\n  东里8号楼501室。';
+    const [{ position }] = applyMustRedact(text);
+    expect(text.slice(position.start, position.end)).toBe('光明新村\r\n  东里8号楼501室');
+  });
+
+  it('adds transfer receipts before it drops duplicates', () => {
+    const text = '转账电子凭证付款方微信号zhang_san张三收款方';
+    const found = applyMustRedact(text);
+    expect(found.map(({ type, original }) => [type, original])).toEqual([
+      ['wechat_id', 'zhang_san'],
+      ['name_cn', '张三'],
+    ]);
+  });
+});
+
+/** Every finding must show the text at its offsets, but for the layout that the address rules leave out. */
+function expectRightOffsets(text: string, matches: readonly PIIMatch[]): void {
+  const withoutLayout = (part: string) => part.replace(/[\s()（）]/g, '');
+  for (const { original, position } of matches) {
+    expect(withoutLayout(text.slice(position.start, position.end))).toBe(withoutLayout(original));
+  }
+}
+
+describe('on input that nobody wrote', () => {
+  const MILLION = 1_000_000;
+  const contract = '原告住址：广东省深圳市南山区科技路8号3栋501室，电话13800138000，账号6222021234567894。';
+  const fill = (part: string, length: number) =>
+    part.repeat(Math.ceil(length / part.length)).slice(0, length);
+
+  it.each([
+    ['an empty text', '', 0],
+    ['one character', '号', 0],
+    ['a million characters on one line', fill(contract, MILLION), 50_000],
+    ['a million digits', fill('6222021234567894', MILLION), 0],
+    ['unpaired surrogates', `\ud83d${contract}\udc00${contract}\ud83d`, 6],
+    ['full-width and zero-width characters', `\u200b１３８００１３８０００\u200d${contract}\ufeff`, 3],
+  ])(
+    'survives %s',
+    (_name, text, atLeast) => {
+      const found = applyMustRedact(text);
+      expect(found.length).toBeGreaterThanOrEqual(atLeast);
+      expectRightOffsets(text, found.slice(0, 1000));
+    },
+    60_000,
+  );
+
+  // A single pattern that backtracks takes minutes, and the time limit ends the test.
+  it('does not hang on long runs of what its patterns look for', () => {
+    const runs =
+      '市|区|路|号|a|A1|1-|1 |a.|@|a@| |\n|(|市区镇村路|市镇村路1号邮编|住址|住址北京市建国路|户籍地 |在 |网址 |邮箱 |账号1 |账号l |' +
+      '（2020） |执业证号1 |税号\n|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
+    for (const run of runs.split('|')) applyMustRedact(fill(run, 20_000), { hint: 'screenshot' });
+  }, 60_000);
+});

@@ -1,0 +1,149 @@
+import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
+import {
+  type CanonicalRuleDocument,
+  canonicalLocator,
+  isValidBox,
+  type RuleTextLocation,
+} from './canonical-rule-locations.ts';
+import { findRuleTexts } from './rule-text-search.ts';
+
+export const CORRECTION_SOURCE = 'workspace_correction_force_detect';
+export const CORRECTION_OPERATION = 'workspace-correction';
+
+/** Behind this mark the DOCX pipeline appends what it read in images; it isn't part of the body text. */
+const IMAGE_TEXT_MARK = '\n[图片OCR]';
+
+const PAGED_KINDS = new Set(['pdf', 'mixed', 'scanned_pdf']);
+
+function pageOfMatch(match: PIIMatch): number | undefined {
+  return match.pageNumber ?? match.meta?.pageNumber;
+}
+
+function boxOfMatch(match: PIIMatch): PageBox | undefined {
+  const box = match.meta?.bbox ?? match.bbox;
+  return isValidBox(box) ? box : undefined;
+}
+
+function distance(a: PageBox, b: PageBox): number {
+  return Math.abs(a.x + a.width / 2 - b.x - b.width / 2) + Math.abs(a.y + a.height / 2 - b.y - b.height / 2);
+}
+
+/** The findings of one text that wait for a location; each is handed out once. */
+export function candidatePool(matches: readonly PIIMatch[], indices: readonly number[]) {
+  const free = new Set(indices);
+  const byPage = new Map<number | undefined, Set<number>>();
+  const byOffsets = new Map<string, number[]>();
+  for (const index of indices) {
+    const match = matches[index]!;
+    const page = pageOfMatch(match);
+    byPage.set(page, (byPage.get(page) ?? new Set()).add(index));
+    const { start, end } = match.position ?? {};
+    if (!Number.isFinite(start) || !Number.isFinite(end) || end <= start) continue;
+    const offsets = `${start}:${end}`;
+    byOffsets.set(offsets, [...(byOffsets.get(offsets) ?? []), index]);
+  }
+
+  const nearest = (group: Set<number>, box: PageBox): number | undefined => {
+    let best: number | undefined;
+    let shortest = Infinity;
+    for (const index of group) {
+      const candidate = boxOfMatch(matches[index]!);
+      if (!candidate || distance(candidate, box) >= shortest) continue;
+      best = index;
+      shortest = distance(candidate, box);
+    }
+    return best;
+  };
+
+  const choose = ({ start, end, pageNumber, bbox }: RuleTextLocation): number | undefined => {
+    const exact = byOffsets.get(`${start}:${end}`)?.find((index) => {
+      const page = pageOfMatch(matches[index]!);
+      return free.has(index) && (page === undefined || pageNumber === undefined || page === pageNumber);
+    });
+    if (exact !== undefined) return exact;
+    const group = pageNumber === undefined ? free : (byPage.get(pageNumber) ?? new Set<number>());
+    if (group.size > 1 && bbox) return nearest(group, bbox) ?? first(group);
+    return first(group) ?? (pageNumber === undefined ? undefined : first(byPage.get(undefined)));
+  };
+  const first = (group: Set<number> | undefined): number | undefined => group?.values().next().value;
+
+  return {
+    take(location: RuleTextLocation): number | undefined {
+      const index = choose(location);
+      if (index === undefined) return undefined;
+      free.delete(index);
+      byPage.get(pageOfMatch(matches[index]!))?.delete(index);
+      return index;
+    },
+  };
+}
+
+export function forceByCorrection(
+  match: PIIMatch,
+  correctionId: string,
+  location?: RuleTextLocation,
+): PIIMatch {
+  const pageNumber = location?.pageNumber ?? match.pageNumber;
+  const bbox = boxOfMatch(match) ?? location?.bbox;
+  const bboxes = [match.meta?.bboxes, match.bboxes, location?.bboxes].find((boxes) => boxes?.length);
+  const place = {
+    ...(pageNumber !== undefined && { pageNumber }),
+    ...(bbox && { bbox }),
+    ...(bboxes && { bboxes }),
+  };
+  return {
+    ...match,
+    ...(location && {
+      original: location.original || match.original,
+      position: { start: location.start, end: location.end },
+    }),
+    ...place,
+    confidence: 1,
+    meta: {
+      ...match.meta,
+      source: CORRECTION_SOURCE,
+      detectionSource: CORRECTION_SOURCE,
+      operationSource: CORRECTION_OPERATION,
+      workspaceCorrectionId: correctionId,
+      ...place,
+    },
+  };
+}
+
+export interface CorrectionPlaces {
+  /** Images and pages have places that only the canonical document knows. */
+  needsAnchor: boolean;
+  locate(pattern: string): RuleTextLocation[];
+  occurs(pattern: string): boolean;
+}
+
+export function correctionPlaces(
+  patterns: readonly string[],
+  text: string,
+  document: CanonicalRuleDocument | null | undefined,
+): CorrectionPlaces {
+  const isPaged = PAGED_KINDS.has(document?.fileType ?? '');
+  if (document && (isPaged || document.fileType === 'image')) {
+    const occurrences = findRuleTexts(document.text, patterns);
+    const locate = canonicalLocator(document, text);
+    return {
+      needsAnchor: true,
+      locate: (pattern) =>
+        (occurrences.get(pattern) ?? [])
+          .map(locate)
+          .filter(({ pageNumber, bbox }) => (isPaged ? pageNumber !== undefined : bbox !== undefined)),
+      occurs: (pattern) => (occurrences.get(pattern) ?? []).length > 0,
+    };
+  }
+  const bodyEnd = text.indexOf(IMAGE_TEXT_MARK);
+  const occurrences = findRuleTexts(bodyEnd < 0 ? text : text.slice(0, bodyEnd), patterns);
+  return {
+    needsAnchor: false,
+    locate: (pattern) =>
+      (occurrences.get(pattern) ?? []).map((span) => ({
+        ...span,
+        original: text.slice(span.start, span.end),
+      })),
+    occurs: () => false,
+  };
+}

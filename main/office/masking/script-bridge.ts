@@ -1,0 +1,332 @@
+// The back end's road to the programs that write Word documents: the masking with formatting kept, and the return
+// of originals into a pseudonymised document.
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { entryFile } from '#main/base/app-entry.ts';
+import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
+import { type DocxImageOcrInfo, trimImageOcrInfo } from '#main/pipelines/word/image-lines.ts';
+import type {
+  CommentHandlingMode,
+  DocxMaskEntity,
+  DocxMaskStats,
+  OcrFallbackReport,
+  ReplacementOccurrence,
+} from '#shared/docx/masking-run.ts';
+import {
+  failure,
+  runDocumentScript,
+  type ScriptFailure,
+  type ScriptProgressReceiver,
+} from './document-script.ts';
+import { type PreservedOutputCheck, validatePreservedDocxOutput } from './output-check.ts';
+import {
+  cleanupExpiredTempFiles,
+  cleanupTempFile,
+  ensureTempDocx,
+  getTempDirPath,
+  resolveTempDir,
+  saveTempDocx,
+} from './temp-files.ts';
+
+export type { DocxMaskEntity };
+
+export interface TimeoutPolicy {
+  idleMs: number;
+  hardMs: number;
+}
+
+export interface DocxScriptResult {
+  success: boolean;
+  outputPath?: string;
+  stats?: Partial<DocxMaskStats>;
+  error?: string;
+  error_type?: string;
+  ocrFallback?: Partial<OcrFallbackReport>;
+  timeoutPolicy?: TimeoutPolicy;
+  replacements?: ReplacementOccurrence[];
+  validation?: PreservedOutputCheck;
+  /** The tested output. */
+  outputBuffer?: Uint8Array;
+}
+
+export interface DocxDependencyStatus {
+  available: boolean;
+  kind: 'ok' | 'script-missing';
+  detail?: string;
+}
+
+export interface RedactOptions {
+  stripHeaders?: boolean;
+  stripImages?: boolean;
+  stripComments?: boolean;
+  commentHandlingMode?: CommentHandlingMode;
+  imageOcrInfos?: readonly DocxImageOcrInfo[];
+  cancelSignal?: AbortSignal;
+  /** The bytes of the input, when the caller has them. */
+  inputBuffer?: Uint8Array;
+  replacementsReport?: boolean;
+  healDanglingFontRels?: boolean;
+}
+
+export interface DocxFormatPreserverOptions {
+  maskingScript?: string;
+  restoreScript?: string;
+  modelDir?: string;
+  isPackaged?: boolean;
+}
+
+const OCR_MODEL_FILES = ['det.onnx', 'rec.onnx', 'cls.onnx', 'charset.txt'];
+const RESTORE_TIMEOUT_MS = 120_000;
+const MIB = 1024 * 1024;
+
+const CANCELLED = failure('CANCELLED', 'Word/WPS 文档脱敏已取消');
+
+const COMMENT_OPTION: Record<CommentHandlingMode, readonly string[]> = {
+  keep: ['--keep-comments'],
+  anonymize: ['--anonymize-comments'],
+  remove: [],
+};
+
+/** One request's access to the document programs. Whatever goes wrong in a run comes back as its result. */
+export class DocxFormatPreserver {
+  readonly #maskingScript: string;
+  readonly #restoreScript: string;
+  readonly #modelDir: string;
+  readonly #isPackaged: boolean;
+
+  constructor(options: DocxFormatPreserverOptions = {}) {
+    const resources = getResourcesPath();
+    this.#maskingScript = options.maskingScript ?? entryFile('scripts/docx/redact_docx_inplace');
+    this.#restoreScript = options.restoreScript ?? entryFile('scripts/docx/restore_pseudonym_docx');
+    this.#isPackaged = options.isPackaged ?? resources !== undefined;
+    this.#modelDir =
+      options.modelDir ??
+      (resources ? join(resources, 'ocr_runtime', 'onnx_models') : join(getAppRoot(), '.onnx_models'));
+  }
+
+  static readonly resolveTempDir = resolveTempDir;
+  static readonly getTempDirPath = getTempDirPath;
+  static readonly saveTempDocx = saveTempDocx;
+  static readonly ensureTempDocx = ensureTempDocx;
+  static readonly cleanupTempFile = cleanupTempFile;
+  static readonly cleanupExpiredTempFiles = cleanupExpiredTempFiles;
+
+  async checkDependency(): Promise<DocxDependencyStatus> {
+    if (await fileSize(this.#maskingScript)) return { available: true, kind: 'ok' };
+    const detail = `Word/WPS 文档处理程序不存在: ${this.#maskingScript}`;
+    return { available: false, kind: 'script-missing', detail };
+  }
+
+  /** Writes the masked copy of a document and tests it against the original. */
+  async redact(
+    inputPath: string,
+    outputPath: string,
+    entities: readonly DocxMaskEntity[],
+    onProgress?: ScriptProgressReceiver,
+    options: RedactOptions = {},
+  ): Promise<DocxScriptResult> {
+    if (options.cancelSignal?.aborted) return CANCELLED;
+    if (!(await fileSize(this.#maskingScript))) {
+      return failure('SCRIPT_NOT_FOUND', `Word/WPS 文档脱敏脚本不存在: ${this.#maskingScript}`);
+    }
+    let input: Uint8Array;
+    try {
+      input = options.inputBuffer ?? (await readFile(inputPath));
+      await stat(inputPath);
+    } catch (error) {
+      return failure('INPUT_NOT_READABLE', `Word/WPS 输入文档不可读: ${inputPath} (${messageOf(error)})`);
+    }
+
+    const images = (options.imageOcrInfos ?? []).map(trimImageOcrInfo);
+    const timeoutPolicy = computeRunTimeouts(input.length, entities.length, images.length);
+    const files = new RunFiles();
+    try {
+      const entityFile = await files.write('morvek-docx-entities', entities);
+      const imageFile = images.length > 0 && (await files.write('morvek-image-ocr-infos', images));
+      const reportFile = options.replacementsReport && (await files.reserve('morvek-docx-replacements'));
+      await mkdir(dirname(outputPath), { recursive: true });
+      const commentMode = commentModeOf(options);
+      const args = [
+        ...['--input', inputPath, '--output', outputPath, '--entities', entityFile],
+        ...(options.stripHeaders ? ['--strip-headers'] : []),
+        ...(options.stripImages ? ['--strip-images'] : []),
+        ...COMMENT_OPTION[commentMode],
+        ...(imageFile ? ['--image-ocr-paths', imageFile] : []),
+        ...((await this.#hasModels()) ? ['--model-dir', this.#modelDir] : []),
+        ...(reportFile ? ['--replacements-report', reportFile] : []),
+        ...(options.healDanglingFontRels ? ['--heal-dangling-font-rels'] : []),
+        ...(this.#isPackaged ? [] : ['--allow-ocr-fallback-skip']),
+      ];
+      const result = await this.#runMasking(args, timeoutPolicy, onProgress, options.cancelSignal);
+      const unread = this.resolveOcrFallbackFailure(result);
+      if (unread) {
+        await rm(result.outputPath ?? outputPath, { force: true }).catch(() => {});
+        return { ...unread, timeoutPolicy };
+      }
+      if (!result.success || !result.outputPath) return { ...result, timeoutPolicy };
+      const replacements = reportFile ? await readReplacements(reportFile) : undefined;
+      const checked = await checkOutput(input, result.outputPath, { ...options, commentMode });
+      return { ...result, timeoutPolicy, ...(replacements && { replacements }), ...checked };
+    } catch (error) {
+      return { ...failure('PROCESSING_ERROR', `Word/WPS 文档脱敏失败: ${messageOf(error)}`), timeoutPolicy };
+    } finally {
+      await files.remove();
+    }
+  }
+
+  /** The mapping goes through standard input: it must never lie on the disk in plain text. */
+  async restorePseudonym(
+    inputPath: string,
+    outputPath: string,
+    mapping: unknown,
+    onProgress?: ScriptProgressReceiver,
+  ): Promise<DocxScriptResult> {
+    if (!(await fileSize(this.#restoreScript))) {
+      return failure('SCRIPT_NOT_FOUND', `假名还原脚本不存在: ${this.#restoreScript}`);
+    }
+    if ((await fileSize(inputPath)) === undefined) {
+      return failure('INPUT_NOT_READABLE', `输入文件不可读: ${inputPath}`);
+    }
+    try {
+      await mkdir(dirname(outputPath), { recursive: true });
+      const result = await runDocumentScript({
+        script: this.#restoreScript,
+        args: ['--input', inputPath, '--output', outputPath, '--mapping-stdin'],
+        input: JSON.stringify(mapping),
+        onProgress,
+        hardLimit: {
+          milliseconds: RESTORE_TIMEOUT_MS,
+          failure: failure('TIMEOUT', `脚本执行超时（${RESTORE_TIMEOUT_MS / 1000}秒）`),
+        },
+        title: '脚本',
+      });
+      return result as DocxScriptResult;
+    } catch (error) {
+      return failure('PROCESSING_ERROR', messageOf(error));
+    }
+  }
+
+  /**
+   * A picture whose text could not be read would leave the application unmasked. Only a run from the sources,
+   * which may lack the OCR models, lets it pass.
+   */
+  resolveOcrFallbackFailure(result: DocxScriptResult): DocxScriptResult | undefined {
+    const report = readFallbackReport(result.ocrFallback);
+    const isRefused = result.error_type === 'DOCX_IMAGE_OCR_UNAVAILABLE';
+    const isSkipped = report?.unavailable === true && report.failedImages > 0;
+    if (!isRefused && !(isSkipped && this.#isPackaged)) return undefined;
+    return {
+      ...failure(
+        'DOCX_IMAGE_OCR_UNAVAILABLE',
+        `文档内有 ${report?.failedImages || 1} 张图片需要识别后才能脱敏，但本机 OCR 组件不可用，请修复安装`,
+      ),
+      ...(report && { ocrFallback: report }),
+    };
+  }
+
+  async #runMasking(
+    args: readonly string[],
+    { idleMs, hardMs }: TimeoutPolicy,
+    onProgress: ScriptProgressReceiver | undefined,
+    cancelSignal: AbortSignal | undefined,
+  ): Promise<DocxScriptResult> {
+    const seconds = (milliseconds: number) => Math.round(milliseconds / 1000);
+    const idle = `Word/WPS 文档脱敏长时间无活动（${seconds(idleMs)}秒）`;
+    const hard = `Word/WPS 文档脱敏超过硬上限（${seconds(hardMs)}秒）`;
+    const result = await runDocumentScript({
+      script: this.#maskingScript,
+      args,
+      onProgress,
+      idleLimit: { milliseconds: idleMs, failure: failure('TIMEOUT_IDLE', idle) },
+      hardLimit: { milliseconds: hardMs, failure: failure('TIMEOUT_HARD', hard) },
+      cancelSignal,
+      cancelled: CANCELLED as ScriptFailure,
+      title: 'Word/WPS 文档脱敏脚本',
+    });
+    return result as DocxScriptResult;
+  }
+
+  async #hasModels(): Promise<boolean> {
+    const sizes = await Promise.all(OCR_MODEL_FILES.map((name) => fileSize(join(this.#modelDir, name))));
+    return sizes.every((size) => size !== undefined && size > 0);
+  }
+}
+
+/** Larger documents and more pictures may take longer, within bounds. */
+export function computeRunTimeouts(bytes: number, entities: number, images: number): TimeoutPolicy {
+  const mib = Math.max(0, bytes) / MIB;
+  const idleMs = Math.round(180_000 + 5000 * mib + 20_000 * images);
+  const hardMs = Math.round(600_000 + 15_000 * mib + 60_000 * images + 500 * entities);
+  return { idleMs: Math.min(idleMs, 600_000), hardMs: Math.min(hardMs, 3_600_000) };
+}
+
+/** The files that hand a run its data; they hold what is to be masked and go with the run. */
+class RunFiles {
+  readonly #paths: string[] = [];
+
+  async reserve(name: string): Promise<string> {
+    const path = join(await getTempDirPath(), `${name}-${randomUUID()}.json`);
+    this.#paths.push(path);
+    return path;
+  }
+
+  async write(name: string, content: unknown): Promise<string> {
+    const path = await this.reserve(name);
+    await writeFile(path, JSON.stringify(content), { mode: 0o600 });
+    return path;
+  }
+
+  async remove(): Promise<void> {
+    await Promise.all(this.#paths.map(cleanupTempFile));
+  }
+}
+
+function commentModeOf({ commentHandlingMode, stripComments }: RedactOptions): CommentHandlingMode {
+  return commentHandlingMode ?? (stripComments ? 'remove' : 'keep');
+}
+
+async function fileSize(path: string): Promise<number | undefined> {
+  try {
+    const entry = await stat(path);
+    return entry.isFile() ? entry.size : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A missing or broken report costs the report only. */
+async function readReplacements(path: string): Promise<ReplacementOccurrence[] | undefined> {
+  try {
+    const { occurrences } = JSON.parse(await readFile(path, 'utf8'));
+    return Array.isArray(occurrences) && occurrences.length > 0 ? occurrences : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function checkOutput(
+  input: Uint8Array,
+  outputPath: string,
+  options: RedactOptions & { commentMode: CommentHandlingMode },
+): Promise<Partial<DocxScriptResult>> {
+  const output = await readFile(outputPath).catch(() => new Uint8Array());
+  const validation = validatePreservedDocxOutput(input, output, options);
+  if (validation.ok) return { validation, outputBuffer: output };
+  const error = validation.error || '输出 Word 文档（.docx） 结构校验失败';
+  return { ...failure('OUTPUT_VALIDATION_FAILED', error), validation };
+}
+
+function readFallbackReport(report: unknown): OcrFallbackReport | undefined {
+  if (typeof report !== 'object' || report === null) return undefined;
+  const { unavailable, failedImages, reason } = report as Record<string, unknown>;
+  return {
+    unavailable: unavailable === true,
+    failedImages: Number.isFinite(failedImages) ? Math.max(0, Math.trunc(failedImages as number)) : 0,
+    reason: (typeof reason === 'string' && reason.trim()) || null,
+  };
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,61 @@
+// The copies of Word documents between their detection and their export.
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getUserDataPath } from '#main/base/paths.ts';
+
+const MAX_AGE_MS = 24 * 60 * 60 * 1000;
+/** With the id before it, a longer name would be too long for the disk. */
+const SHOWN_NAME_LENGTH = 60;
+
+export interface TempDocx {
+  path: string;
+  buffer: Uint8Array;
+  reused: boolean;
+  /** An earlier copy that no longer holds the document. */
+  stalePath?: string;
+}
+
+export function resolveTempDir(): string {
+  return join(getUserDataPath(), 'docx-cache');
+}
+
+export async function getTempDirPath(): Promise<string> {
+  const folder = resolveTempDir();
+  await mkdir(folder, { recursive: true });
+  return folder;
+}
+
+export async function saveTempDocx(bytes: Uint8Array, displayName: string): Promise<string> {
+  const safeName = displayName.replace(/[^A-Za-z0-9\u4e00-\u9fff._-]/g, '_').slice(-SHOWN_NAME_LENGTH);
+  const path = join(await getTempDirPath(), `${randomUUID()}_${safeName}`);
+  await writeFile(path, bytes, { mode: 0o600 });
+  return path;
+}
+
+/** The earlier copy when it still holds exactly these bytes, else a new one. */
+export async function ensureTempDocx(
+  bytes: Uint8Array,
+  displayName: string,
+  earlierPath?: string,
+): Promise<TempDocx> {
+  const known = earlierPath?.trim();
+  const buffer = known ? await readFile(known).catch(() => undefined) : undefined;
+  if (known && buffer?.equals(bytes)) return { path: known, buffer, reused: true };
+  const path = await saveTempDocx(bytes, displayName);
+  return { path, buffer: bytes, reused: false, ...(known && { stalePath: known }) };
+}
+
+export async function cleanupTempFile(path: string): Promise<void> {
+  await rm(path, { force: true }).catch(() => {});
+}
+
+export async function cleanupExpiredTempFiles(): Promise<void> {
+  const folder = await getTempDirPath();
+  const oldest = Date.now() - MAX_AGE_MS;
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    const entry = await stat(path).catch(() => undefined);
+    if (entry && entry.mtimeMs < oldest) await rm(path, { force: true, recursive: true }).catch(() => {});
+  }
+}

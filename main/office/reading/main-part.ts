@@ -1,0 +1,52 @@
+import { SaxesParser } from 'saxes';
+import { DocxCompatibilityError } from './docx-error.ts';
+import { DocxPackage } from './docx-package.ts';
+import { localAttribute, localName, readStory, type StoryParagraph } from './story.ts';
+
+const DEFAULT_MAIN_PART = 'word/document.xml';
+
+/** <w:altChunk r:id="rId5"/> stands for a whole file, which the word processor takes in when it opens the document. */
+const IMPORTED_FILE = /<(?:\w{1,20}:)?altChunk[\s/>]/;
+
+/** One task reads the body of its document for the text, the text boxes and the tables. */
+const readBodies = new WeakMap<Uint8Array, StoryParagraph[]>();
+
+export function readMainStory(bytes: Uint8Array): StoryParagraph[] {
+  const known = readBodies.get(bytes);
+  if (known) return known;
+  const docx = new DocxPackage(bytes);
+  const xml = docx.readXml(resolveMainPartPath(docx));
+  if (xml && IMPORTED_FILE.test(xml)) {
+    throw new DocxCompatibilityError(
+      'INVALID_PACKAGE',
+      '该 DOCX 嵌有尚未并入正文的外部内容，无法完整检查。请用 Word 或 WPS 打开并另存为新的 .docx 后再导入。',
+    );
+  }
+  const paragraphs = xml === undefined ? [] : readStory(xml, { strict: true });
+  readBodies.set(bytes, paragraphs);
+  return paragraphs;
+}
+
+/** The part that the package names as its document, in nearly every file word/document.xml. */
+export function resolveMainPartPath(docx: DocxPackage): string {
+  let target: string | undefined;
+  const parser = new SaxesParser();
+  parser.on('opentag', (tag) => {
+    if (target || localName(tag.name) !== 'Relationship') return;
+    if (!localAttribute(tag, 'Type')?.toLowerCase().endsWith('/officedocument')) return;
+    target = localAttribute(tag, 'Target');
+  });
+  parser.on('error', () => {});
+  parser.write(docx.readXml('_rels/.rels') ?? '').close();
+  return target ? normalizeZipEntryPath(target) : DEFAULT_MAIN_PART;
+}
+
+/** /word/../word/doc.xml is the entry word/doc.xml. */
+export function normalizeZipEntryPath(target: string): string {
+  const path: string[] = [];
+  for (const segment of target.split(/[\\/]/)) {
+    if (segment === '..') path.pop();
+    else if (segment !== '' && segment !== '.') path.push(segment);
+  }
+  return path.join('/');
+}

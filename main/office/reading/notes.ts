@@ -1,0 +1,118 @@
+import { DocxPackage } from './docx-package.ts';
+import { joinParagraphs, readStory, type StoryNote, type StoryParagraph } from './story.ts';
+
+export type DocxNoteKind = 'footnote' | 'endnote';
+
+const LABELS: Record<DocxNoteKind, string> = { footnote: '脚注', endnote: '尾注' };
+const SEPARATOR_TYPES: ReadonlySet<string> = new Set(['separator', 'continuationseparator']);
+
+export interface DocxNoteLocation {
+  region: 'footnote' | 'endnote' | 'header_footer' | 'image_ocr' | 'body';
+  noteId?: number;
+  /** How often the same text stands in the note before this place. */
+  noteOccurrenceIndex?: number;
+}
+
+/** One line per note: [脚注 2] 见合同第三条 */
+export function readDocxNotes(bytes: Uint8Array, kind: DocxNoteKind): string {
+  const lines: string[] = [];
+  for (const [{ id, type }, text] of readItems(bytes, `word/${kind}s.xml`)) {
+    if (SEPARATOR_TYPES.has(type ?? '') || (id ?? 0) < 0) continue;
+    lines.push(`[${LABELS[kind]}${id === undefined ? '' : ` ${id}`}] ${text}`);
+  }
+  return lines.join('\n');
+}
+
+/** One line per comment. An export can keep the comments, so the names in them have to be found as well. */
+export function readDocxComments(bytes: Uint8Array): string {
+  return readItems(bytes, 'word/comments.xml')
+    .map(([, text]) => `[批注] ${text}`)
+    .join('\n');
+}
+
+/** The notes or comments of a part that hold text. */
+function readItems(bytes: Uint8Array, part: string): [StoryNote, string][] {
+  const items = new Map<StoryNote, StoryParagraph[]>();
+  for (const paragraph of readPart(bytes, part)) {
+    if (!paragraph.note) continue;
+    const paragraphs = items.get(paragraph.note);
+    if (paragraphs) paragraphs.push(paragraph);
+    else items.set(paragraph.note, [paragraph]);
+  }
+  return [...items]
+    .map(([note, paragraphs]): [StoryNote, string] => [note, joinParagraphs(paragraphs)])
+    .filter(([, text]) => text !== '');
+}
+
+/** One line per header or footer: [页眉] 甲公司内部文件 */
+export function readDocxHeaderFooterText(bytes: Uint8Array): string {
+  const docx = openPackage(bytes);
+  const names = docx?.entries
+    .map(({ name }) => name)
+    .filter((name) => /^word\/(?:header|footer)\d+\.xml$/i.test(name))
+    .sort();
+  const lines: string[] = [];
+  for (const name of names ?? []) {
+    const text = joinParagraphs(readStory(docx?.readXml(name) ?? ''));
+    if (text) lines.push(`${name.toLowerCase().includes('header') ? '[页眉]' : '[页脚]'} ${text}`);
+  }
+  return lines.join('\n');
+}
+
+/** A damaged side part must not keep the body from being read. */
+function openPackage(bytes: Uint8Array): DocxPackage | undefined {
+  try {
+    return new DocxPackage(bytes);
+  } catch {
+    return undefined;
+  }
+}
+
+function readPart(bytes: Uint8Array, name: string): StoryParagraph[] {
+  const docx = openPackage(bytes);
+  const entry = docx?.find(name);
+  return entry ? readStory(docx?.readXml(entry) ?? '') : [];
+}
+
+// The lines above, read back
+
+const NOTE_PREFIXES: readonly (readonly [RegExp, DocxNoteKind])[] = [
+  [/^\[脚注\s*(-?\d{1,10})?\]\s*/, 'footnote'],
+  [/^\[尾注\s*(-?\d{1,10})?\]\s*/, 'endnote'],
+];
+const LONGEST_PREFIX = 40;
+
+/** Where the place of a text lies, told by the beginning of its line. */
+export function docxNoteLocation(text: string, offset: number, original?: string): DocxNoteLocation {
+  const end = Math.min(Math.max(0, offset), text.length);
+  const lineStart = end === 0 ? 0 : text.lastIndexOf('\n', end - 1) + 1;
+  const beginning = text.slice(lineStart, Math.min(end, lineStart + LONGEST_PREFIX));
+  for (const [prefix, region] of NOTE_PREFIXES) {
+    const found = prefix.exec(beginning);
+    if (!found) continue;
+    const before = text.slice(lineStart + found[0].length, end);
+    return {
+      region,
+      ...(found[1] && { noteId: Number(found[1]) }),
+      ...(original && { noteOccurrenceIndex: countNoteOccurrences(before, original) }),
+    };
+  }
+  if (/^\[(?:页眉|页脚)\]/.test(beginning)) return { region: 'header_footer' };
+  return { region: beginning.startsWith('[图片OCR]') ? 'image_ocr' : 'body' };
+}
+
+/** The masking script counts the same way to find the occurrence that is meant. */
+export function countNoteOccurrences(text: string, needle: string): number {
+  const wanted = comparable(needle);
+  if (!wanted) return 0;
+  return comparable(text).split(wanted).length - 1;
+}
+
+function comparable(text: string): string {
+  return text
+    .replace(/[\s\u200b\u200c\u200d\u2060\ufeff\u00ad]+/g, '')
+    .replace(/[\u2010-\u2015\u2212\ufe58\ufe63\uff0d]/g, '-')
+    .replace(/（/g, '(')
+    .replace(/）/g, ')')
+    .replace(/：/g, ':');
+}

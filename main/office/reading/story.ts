@@ -1,0 +1,186 @@
+// The paragraphs of one package part that holds text: the body, a header, the notes, the comments.
+import { SaxesParser, type SaxesTag } from 'saxes';
+import { normalizeDocxText } from './text-form.ts';
+
+export interface StoryNote {
+  id?: number;
+  /** In lower case; "separator" and the like draw lines and hold no text of the author. */
+  type?: string;
+}
+
+export interface StoryParagraph {
+  /** As written, with tabs and line breaks. */
+  text: string;
+  inTable: boolean;
+  /** Number of the text box in the part, from 1. */
+  textbox?: number;
+  /** The footnote, endnote or comment that it belongs to. */
+  note?: StoryNote;
+}
+
+interface OpenParagraph extends StoryParagraph {
+  /** How many alternative drawings were open when it began. */
+  alternativeDepth: number;
+}
+
+/** A drawing in its modern form and in older copies for programs that can't show it. */
+interface Alternatives {
+  readingCopy: boolean;
+  paragraphs: Set<string>;
+  hasInlineText: boolean;
+}
+
+const NOTE_ELEMENTS: ReadonlySet<string> = new Set(['footnote', 'endnote', 'comment']);
+/** What a revision took away, and the reading aid above a word, which would stand between its characters. */
+const UNREAD_ELEMENTS: ReadonlySet<string> = new Set(['del', 'moveFrom', 'rt']);
+const CHARACTER_OF_RUN_ELEMENT: ReadonlyMap<string, string> = new Map([
+  ['tab', '\t'],
+  ['ptab', '\t'],
+  ['br', '\n'],
+  ['cr', '\n'],
+  ['noBreakHyphen', '-'],
+]);
+
+/** Producers choose the prefix of a namespace freely. */
+export function localName(name: string): string {
+  return name.slice(name.indexOf(':') + 1);
+}
+
+export function localAttribute(tag: SaxesTag, name: string): string | undefined {
+  const attributes = Object.entries(tag.attributes as Record<string, string>);
+  return attributes.find(([key]) => localName(key) === name)?.[1];
+}
+
+/**
+ * Reads the paragraphs in document order; those of a text box follow the paragraph that it is anchored in.
+ * A strict reading fails at the first fault of the XML, any other takes what can be read.
+ */
+export function readStory(xml: string, { strict = false } = {}): StoryParagraph[] {
+  const parser = new SaxesParser({ fragment: !strict });
+  const reader = new StoryReader();
+  parser.on('opentag', (tag) => reader.open(tag));
+  parser.on('closetag', ({ name }) => reader.close(localName(name)));
+  parser.on('text', (text) => reader.text(text));
+  parser.on('cdata', (text) => reader.text(text));
+  if (strict) parser.on('doctype', refuseDoctype);
+  else parser.on('error', () => {});
+  parser.write(xml).close();
+  return reader.finish();
+}
+
+/** Word writes none; entities declared in one can name files of this computer. */
+function refuseDoctype(): never {
+  throw new Error('The document part has a document type declaration');
+}
+
+class StoryReader {
+  readonly #paragraphs: StoryParagraph[] = [];
+  readonly #dropped = new Set<StoryParagraph>();
+  readonly #elements: string[] = [];
+  readonly #open: OpenParagraph[] = [];
+  readonly #alternatives: Alternatives[] = [];
+  #unreadDepth = 0;
+  #tableDepth = 0;
+  #textboxDepth = 0;
+  #textboxCount = 0;
+  #note: StoryNote | undefined;
+
+  open(tag: SaxesTag): void {
+    const name = localName(tag.name);
+    const parent = this.#elements[this.#elements.length - 1];
+    this.#elements.push(name);
+    if (UNREAD_ELEMENTS.has(name)) this.#unreadDepth++;
+    else if (name === 'p') this.#begin();
+    else if (name === 'tbl') this.#tableDepth++;
+    else if (name === 'txbxContent') {
+      if (this.#textboxDepth++ === 0) this.#textboxCount++;
+    } else if (name === 'AlternateContent') {
+      this.#alternatives.push({ readingCopy: false, paragraphs: new Set(), hasInlineText: false });
+    } else if (NOTE_ELEMENTS.has(name)) {
+      const id = localAttribute(tag, 'id');
+      this.#note = {
+        ...(id !== undefined && /^-?\d+$/.test(id) && { id: Number(id) }),
+        type: localAttribute(tag, 'type')?.toLowerCase(),
+      };
+    } else if (parent === 'r') {
+      // A tab stop of the paragraph's format has the same name as the character.
+      const character = CHARACTER_OF_RUN_ELEMENT.get(name);
+      if (character) this.#append(character);
+    }
+  }
+
+  close(name: string): void {
+    this.#elements.pop();
+    if (UNREAD_ELEMENTS.has(name)) this.#unreadDepth--;
+    else if (name === 'p') this.#end();
+    else if (name === 'tbl') this.#tableDepth--;
+    else if (name === 'txbxContent') this.#textboxDepth--;
+    else if (name === 'AlternateContent') this.#alternatives.pop();
+    else if (NOTE_ELEMENTS.has(name)) this.#note = undefined;
+    else if (name === 'Choice' || name === 'Fallback') {
+      const alternatives = this.#alternatives[this.#alternatives.length - 1];
+      if (alternatives) alternatives.readingCopy = true;
+    }
+  }
+
+  text(text: string): void {
+    if (this.#elements[this.#elements.length - 1] === 't') this.#append(text);
+  }
+
+  finish(): StoryParagraph[] {
+    while (this.#open.length > 0) this.#end();
+    return this.#paragraphs.filter((paragraph) => !this.#dropped.has(paragraph));
+  }
+
+  #begin(): void {
+    const paragraph: OpenParagraph = {
+      text: '',
+      inTable: this.#tableDepth > 0,
+      ...(this.#textboxDepth > 0 && { textbox: this.#textboxCount }),
+      ...(this.#note && { note: this.#note }),
+      alternativeDepth: this.#alternatives.length,
+    };
+    this.#open.push(paragraph);
+    this.#paragraphs.push(paragraph);
+  }
+
+  #append(text: string): void {
+    if (this.#unreadDepth > 0) return;
+    // A fragment can begin inside a paragraph.
+    if (this.#open.length === 0) this.#begin();
+    const paragraph = this.#open[this.#open.length - 1];
+    for (const alternatives of this.#alternatives.slice(paragraph.alternativeDepth)) {
+      if (!alternatives.readingCopy) alternatives.hasInlineText = true;
+      else if (alternatives.hasInlineText) return;
+    }
+    paragraph.text += text;
+  }
+
+  /** A copy of a text box can differ from the modern form; only what it repeats is left out. */
+  #end(): void {
+    const paragraph = this.#open.pop();
+    if (!paragraph) return;
+    for (const { readingCopy, paragraphs } of this.#alternatives.slice(0, paragraph.alternativeDepth)) {
+      if (!readingCopy) paragraphs.add(paragraph.text);
+      else if (paragraphs.has(paragraph.text)) this.#dropped.add(paragraph);
+    }
+  }
+}
+
+/** A tab or several blanks: what sets a firm's name apart from the title beside it. */
+function isWideGap(gap: string): boolean {
+  return gap.length > 2 || gap.includes('\t');
+}
+
+/**
+ * Paragraphs as one line. What stands apart is normalised for itself, so that a blank stays between; a single
+ * character before or after a gap belongs to a word that is spread out: 张　　　三
+ */
+export function joinParagraphs(paragraphs: readonly StoryParagraph[]): string {
+  return paragraphs
+    .map(({ text }) => text.replace(/(?<=\S\S)\s+(?=\S\S)/g, (gap) => (isWideGap(gap) ? '\n' : gap)))
+    .flatMap((text) => normalizeDocxText(text).split('\n'))
+    .map((line) => line.trim())
+    .filter((line) => line !== '')
+    .join(' ');
+}

@@ -1,0 +1,290 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { setNerService } from '#main/engine/ner/ner-service.ts';
+import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { DesensitizationEngine } from './desensitization-engine.ts';
+import { DetectionResultCache } from './detection-result-cache.ts';
+import { EngineFactory } from './engine-factory.ts';
+import { type PipelineServices, plugInPipelineServices, type TextServices } from './pipeline-services.ts';
+
+// The canonical and document subsystems stand above the engine; these few answers take their place.
+const text: Partial<TextServices> = {
+  normalizeForMatch: (value) => normalizeForMatch(value),
+  resolveOverlappingNameMatches: (matches) => matches,
+  applyAddressLabelAnchors: (matches) => matches,
+};
+
+function modelThatKnows(names: Record<string, NerSpan['type']>): NerClient {
+  const find = (text: string): NerSpan[] =>
+    Object.entries(names).flatMap(([name, type]) =>
+      [...text.matchAll(new RegExp(name, 'g'))].map(({ index }) => ({
+        type,
+        start: index,
+        end: index + name.length,
+        score: 0.95,
+      })),
+    );
+  return {
+    init: async () => true,
+    isReady: () => true,
+    waitForReady: async () => true,
+    predict: async (text) => ({ entities: find(text), version: 'test' }),
+    predictFull: async (text) => find(text),
+  };
+}
+
+beforeEach(() => {
+  plugInPipelineServices({
+    text: text as TextServices,
+    pdf: undefined,
+    office: undefined,
+    markdown: undefined,
+    ocr: undefined,
+    visual: undefined,
+  });
+  setNerService(modelThatKnows({ 李建国: 'name_cn', 深圳市甲乙智能科技有限公司: 'org_name' }));
+});
+
+afterEach(() => {
+  setNerService(undefined);
+  vi.unstubAllEnvs();
+});
+
+const JUDGMENT = `某某区人民法院民事判决书
+原告：李建国，男，公民身份号码440301197503121234。
+被告：深圳市甲乙智能科技有限公司。
+本院认为，李建国的请求成立，判决如下：深圳市甲乙智能科技
+有限公司返还李建国借款12,500元。
+审判员 王某`;
+
+describe('a text', () => {
+  test('comes back with its findings, its route and their origin', async () => {
+    const engine = await new EngineFactory().forTask();
+    const result = await engine.processTextInput(JUDGMENT, '判决书.md', {
+      sourceKind: 'markdown',
+      hint: 'screenshot',
+    });
+    expect(result).toMatchObject({ success: true, fileType: 'markdown', originalText: JUDGMENT });
+    expect(result.route).toMatchObject({ type: 'judgment', forced: false });
+    expect(result.route.hint).toBeUndefined();
+    const masked = engine.applyDesensitization(JUDGMENT, result.matches);
+    expect(masked).not.toMatch(/李建国|甲乙|440301|12,500/);
+    for (const { meta } of result.matches) {
+      expect(meta).toMatchObject({ coordinateSpace: 'markdown_source', region: expect.any(String) });
+    }
+  });
+
+  test('is read without the model in rule mode', async () => {
+    vi.stubEnv('NER_DIRECT', '0');
+    setNerService({ ...modelThatKnows({}), predict: () => Promise.reject(new Error('no model')) });
+    const { matches } = await new DesensitizationEngine().processTextInput(JUDGMENT, '判决书.txt');
+    expect(matches.map(({ type }) => type)).toContain('id_card');
+    expect(matches.every(({ meta }) => meta.coordinateSpace === undefined)).toBe(true);
+  });
+
+  test('is given up when the task is cancelled, before and while the model reads', async () => {
+    const cancelled = { name: 'AbortError', code: 'TASK_CANCELLED' };
+    const engine = new DesensitizationEngine();
+    await expect(
+      engine.processTextInput(JUDGMENT, 'a.txt', { cancelSignal: AbortSignal.abort() }),
+    ).rejects.toMatchObject(cancelled);
+    const task = new AbortController();
+    const onProgress = () => task.abort();
+    await expect(
+      engine.processTextInput(JUDGMENT, 'a.txt', { cancelSignal: task.signal, onProgress }),
+    ).rejects.toMatchObject(cancelled);
+  });
+
+  test('is given up while the rules are still at work', async () => {
+    vi.stubEnv('NER_DIRECT', '0');
+    const task = new AbortController();
+    setImmediate(() => task.abort());
+    await expect(
+      new DesensitizationEngine().processTextInput(JUDGMENT, 'a.txt', { cancelSignal: task.signal }),
+    ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+  });
+
+  test('leaves little to the model once it is given up', async () => {
+    const task = new AbortController();
+    let asked = 0;
+    const model = modelThatKnows({});
+    const predict: NerClient['predict'] = (window) => {
+      asked += 1;
+      setImmediate(() => task.abort());
+      return new Promise((resolve) => setImmediate(() => resolve(model.predict(window))));
+    };
+    setNerService({ ...model, predict });
+    const long = '甲'.repeat(100_000);
+    await expect(
+      new DesensitizationEngine().processTextInput(long, 'a.txt', { cancelSignal: task.signal }),
+    ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+    expect(asked).toBeLessThan(50);
+  });
+
+  test('lets other requests in between while its findings are split', async () => {
+    const text = Array.from({ length: 300 }, (_, index) => `电话138${String(index).padStart(8, '0')}。`).join(
+      '',
+    );
+    const task = new AbortController();
+    const engine = new DesensitizationEngine();
+    // The last stage before the split hands the task to the cancelling user.
+    const skip = engine.applyWorkspaceForceSkip.bind(engine);
+    let calls = 0;
+    engine.applyWorkspaceForceSkip = (matches) => {
+      if (++calls === 2) task.abort();
+      return skip(matches);
+    };
+    await expect(engine.processTextInput(text, 'a.txt', { cancelSignal: task.signal })).rejects.toMatchObject(
+      { code: 'TASK_CANCELLED' },
+    );
+  });
+});
+
+describe('rules of the task', () => {
+  const forced = (pattern: string, text: string, matches: PIIMatch[] = []) => {
+    const engine = new DesensitizationEngine();
+    engine.applyRuntimeRuleUpdate({ entityType: 'org_name', pattern, ruleType: 'whitelist' });
+    engine.applyRuntimeRuleUpdate({ entityType: 'org_name', pattern, ruleType: 'whitelist' });
+    return engine
+      .applyLearnedWhitelist(text, matches)
+      .map(({ type, position }) => `${type}@${position.start}-${position.end}`);
+  };
+  const match = (type: string, start: number, end: number): PIIMatch => ({
+    type,
+    original: 'x',
+    masked: '',
+    position: { start, end },
+    confidence: 1,
+    meta: {},
+  });
+
+  test.each<[string, string, PIIMatch[], string[]]>([
+    ['aa', 'aaa', [], ['org_name@0-2']],
+    // The first place is taken, the one that overlaps it isn't.
+    ['aa', 'aaa', [match('org_name', 0, 1)], ['org_name@0-1', 'org_name@1-3']],
+    ['甲 乙', '甲乙与甲 乙', [], ['org_name@3-6', 'org_name@0-2']],
+    ['甲乙', '甲 乙', [], []],
+    ['甲乙(深圳)', '甲乙（深圳）', [], ['org_name@0-6']],
+    ['甲乙', '甲乙', [match('name_cn', 0, 2)], ['name_cn@0-2', 'org_name@0-2']],
+  ])('%s is always masked in %s', (pattern, text, matches, expected) => {
+    expect(forced(pattern, text, matches)).toEqual(expected);
+  });
+
+  test('a text of one type can be left alone for good', () => {
+    const engine = new DesensitizationEngine();
+    engine.registerWorkspaceForceSkip(' name_cn ', ' x ');
+    const others = [match('name_sequence', 0, 1)];
+    expect(engine.applyWorkspaceForceSkip([match('name_cn', 0, 1), ...others])).toEqual(others);
+  });
+
+  test('an update without a text is refused, an old black-list update ignored', () => {
+    const engine = new DesensitizationEngine();
+    expect(engine.applyRuntimeRuleUpdate({ entityType: 'org_name', pattern: ' ' })).toMatchObject({
+      success: false,
+      error: '缺少 entityType 或 pattern',
+    });
+    expect(engine.applyRuntimeRuleUpdate({ ruleType: 'blacklist' })).toMatchObject({
+      success: true,
+      deprecated: true,
+    });
+  });
+
+  test('visual detectors follow their ids, and text types switch nothing', () => {
+    const engine = new DesensitizationEngine();
+    for (const id of engine.getAllRuleIds()) engine.setRuleEnabled(id, false);
+    engine.setRuleEnabled('visual_qr_code', true);
+    engine.setRuleEnabled('name_cn', true);
+    expect(engine).toMatchObject({
+      sealDetectionEnabled: false,
+      faceDetectionEnabled: false,
+      signatureDetectionEnabled: false,
+      qrCodeDetectionEnabled: true,
+    });
+  });
+});
+
+describe('the route of a file', () => {
+  const bytes = new Uint8Array([1]);
+  const routeOf = (fileName: string) => new DesensitizationEngine().detectRouteOnly(bytes, fileName);
+
+  test('comes from the text that its kind gives cheaply', async () => {
+    const classify = vi.fn(async () => ({ type: 'scanned' }));
+    const extractTextOnly = vi.fn(async () => ({ fullText: JUDGMENT }));
+    plugInPipelineServices({
+      pdf: {
+        createTypeClassifier: () => ({ classify }),
+        extractTextOnly,
+      } as unknown as PipelineServices['pdf'],
+      office: { extractDocxText: async () => ({ text: JUDGMENT }) } as unknown as PipelineServices['office'],
+    });
+    expect(await routeOf('a.docx')).toMatchObject({ success: true, route: { type: 'judgment' } });
+    expect(await routeOf('a.png')).toMatchObject({
+      success: true,
+      route: { type: 'other', hint: 'screenshot' },
+    });
+    expect(await routeOf('a.pdf')).toMatchObject({ success: true, route: { type: 'other' } });
+    expect(extractTextOnly).not.toHaveBeenCalled();
+    classify.mockResolvedValue({ type: 'text' });
+    expect(await routeOf('a.pdf')).toMatchObject({ success: true, route: { type: 'judgment' } });
+  });
+
+  test.each([
+    [Object.assign(new Error('已加密'), { docx: 'ENCRYPTED' }), 'FILE_ENCRYPTED', '已加密'],
+    [Object.assign(new Error('空'), { docx: 'TEXT_EMPTY' }), 'TEXT_EMPTY', '空'],
+    [Object.assign(new Error('坏'), { docx: 'INVALID_PACKAGE' }), 'FILE_INVALID', '坏'],
+    [new Error('No password given'), 'FILE_ENCRYPTED', 'No password given'],
+    [new Error('EIO'), 'FILE_READ_FAILED', 'EIO'],
+    [
+      new Error("Can't find end of central directory"),
+      'FILE_INVALID',
+      '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。',
+    ],
+  ])('fails with a code for %s', async (failure, errorCode, error) => {
+    plugInPipelineServices({
+      office: {
+        extractDocxText: () => Promise.reject(failure),
+        docxCompatibilityCode: (thrown: { docx?: string }) => thrown.docx,
+      } as unknown as PipelineServices['office'],
+    });
+    expect(await routeOf('a.docx')).toMatchObject({ success: false, errorCode, error });
+  });
+
+  test('is unknown for other kinds', async () => {
+    expect(await routeOf('table.xlsx')).toEqual({
+      success: false,
+      error: 'detect-route-only 仅支持 Word/WPS 文档、PDF、图片与 Markdown',
+      processingTime: expect.any(Number),
+    });
+  });
+});
+
+test('a document kind without its pipeline fails with a code and a text for the user', async () => {
+  const engine = new DesensitizationEngine();
+  await expect(engine.processDocx(new Uint8Array())).rejects.toMatchObject({
+    code: 'PIPELINE_SERVICE_MISSING',
+    message: expect.stringContaining('Word/WPS'),
+  });
+  await expect(engine.processImage(new Uint8Array())).rejects.toMatchObject({
+    code: 'PIPELINE_SERVICE_MISSING',
+  });
+});
+
+test('recognised pages are found by the bytes and the OCR engine in use', async () => {
+  const bytes = new Uint8Array([1, 2, 3]);
+  const engine = new DesensitizationEngine();
+  const cache = DetectionResultCache.shared();
+  const bufferHash = engine.calculateBufferHash(bytes);
+  const entry = { bufferHash, fileName: 'a.pdf', pages: [], cachedAt: 0 };
+  cache.set(cache.generateKey(bufferHash), entry);
+  expect(await engine.lookupOcrPagesForBuffer(bytes)).toBe(entry.pages);
+
+  const clearTextLineCache = vi.fn();
+  plugInPipelineServices({
+    ocr: { resolveOcrCacheScopeSuffix: () => 'other:1' } as unknown as PipelineServices['ocr'],
+    pdf: { clearTextLineCache } as unknown as PipelineServices['pdf'],
+  });
+  expect(await engine.lookupOcrPagesForBuffer(bytes)).toBeNull();
+  expect(DesensitizationEngine.clearOcrCache()).toBe(1);
+  expect(clearTextLineCache).toHaveBeenCalled();
+});

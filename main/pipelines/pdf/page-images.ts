@@ -1,0 +1,105 @@
+// Pages of a PDF as pictures, and pictures as the pages of a PDF.
+import { isAbortError } from '#main/base/abort-error.ts';
+import { throwIfTaskCancelled } from '#main/engine/cancellation.ts';
+import { type PdfPageImage, type PdfRenderClient, pipelineService } from '../pipeline-services.ts';
+import { chooseTargetPages } from './pdf-entry.ts';
+
+export interface PageImageRequest {
+  /** All pages when none is named. */
+  pageNumbers?: readonly number[] | null;
+  dpi: number;
+  cancelSignal?: AbortSignal;
+  /** Leaves the watermarks out, so that they don't cover the text. */
+  omitWatermarks?: boolean;
+}
+
+/** Draws a page when it is asked for. The process that draws ends with the stream. */
+export async function* renderPageImages(
+  bytes: Uint8Array,
+  { pageNumbers, dpi, cancelSignal, omitWatermarks = false }: PageImageRequest,
+): AsyncGenerator<PdfPageImage, void, undefined> {
+  throwIfTaskCancelled(cancelSignal);
+  const client = pipelineService('pdf').createRenderClient(cancelSignal);
+  try {
+    const pageCount = Number(await client.request({ method: 'open', buffer: bytes }));
+    if (!Number.isInteger(pageCount) || pageCount < 1) throw new Error('未能从 PDF 读取到任何页面');
+    const watermarkHints = omitWatermarks ? await findRepeatedWatermarks(client, pageCount) : [];
+    for (const pageNumber of chooseTargetPages(pageCount, pageNumbers)) {
+      const found =
+        omitWatermarks && (await findWatermarks(client, pageNumber, watermarkHints, cancelSignal));
+      const image = await client.request({
+        method: 'render',
+        pageNumber,
+        dpi,
+        ...(found && { omitWatermarks: true }),
+      });
+      yield checkedImage(image, pageNumber);
+    }
+  } finally {
+    await client.dispose();
+  }
+}
+
+/** A watermark stands on most pages: what two of three samples share is one. */
+async function findRepeatedWatermarks(client: PdfRenderClient, pageCount: number): Promise<string[]> {
+  const seenOn = new Map<string, number>();
+  for (const pageNumber of new Set([1, Math.floor(pageCount / 2) + 1, pageCount])) {
+    const structure = await client.request({ method: 'analyze', pageNumber }).catch(() => undefined);
+    for (const fingerprint of watermarkFingerprints(structure)) {
+      seenOn.set(fingerprint, (seenOn.get(fingerprint) ?? 0) + 1);
+    }
+  }
+  return [...seenOn].flatMap(([fingerprint, count]) => (count >= 2 ? [fingerprint] : []));
+}
+
+function watermarkFingerprints(structure: unknown): Set<string> {
+  const { watermarkEvidence } = Object(structure) as { watermarkEvidence?: { fingerprint: string }[] };
+  return new Set(watermarkEvidence?.map(({ fingerprint }) => fingerprint));
+}
+
+/** The drawing process keeps what it finds and leaves it out of the page's picture. */
+async function findWatermarks(
+  client: PdfRenderClient,
+  pageNumber: number,
+  watermarkHints: string[],
+  cancelSignal: AbortSignal | undefined,
+): Promise<boolean> {
+  try {
+    await client.request({ method: 'analyze', pageNumber, watermarkHints });
+    return true;
+  } catch (error) {
+    if (cancelSignal?.aborted || isAbortError(error)) throw error;
+    return false;
+  }
+}
+
+function checkedImage(answer: unknown, pageNumber: number): PdfPageImage {
+  const image = Object(answer) as PdfPageImage;
+  const positive = [image.width, image.height, image.cropBoxWidthPts, image.cropBoxHeightPts];
+  const complete =
+    image.pageNumber === pageNumber &&
+    image.buffer instanceof Uint8Array &&
+    image.buffer.length > 0 &&
+    positive.every((value) => Number.isFinite(value) && value > 0) &&
+    Number.isFinite(image.cropBoxX) &&
+    Number.isFinite(image.cropBoxY);
+  if (!complete) throw Object.assign(new Error('PDF 后台图片结果无效'), { code: 'PDF_RENDER_FAILED' });
+  return image;
+}
+
+/** One page for each picture, as large as the picture, a pixel taken as a point. */
+export async function buildPdfFromImages(
+  images: readonly Pick<PdfPageImage, 'buffer' | 'width' | 'height'>[],
+): Promise<Uint8Array> {
+  const { pdfSafeNumber } = pipelineService('visual');
+  // Loaded here: the library is large, and most tasks write no PDF.
+  const { PDFDocument } = await import('@cantoo/pdf-lib');
+  const document = await PDFDocument.create();
+  for (const { buffer, ...size } of images) {
+    const width = pdfSafeNumber(size.width, 'width');
+    const height = pdfSafeNumber(size.height, 'height');
+    const page = document.addPage([width, height]);
+    page.drawImage(await document.embedPng(buffer), { x: 0, y: 0, width, height });
+  }
+  return document.save();
+}

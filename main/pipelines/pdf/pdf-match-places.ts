@@ -1,0 +1,210 @@
+// Where matches in the joined text of a PDF stand on its pages.
+import { createHash } from 'node:crypto';
+import type { PageBox, PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import { isValidRect } from '#shared/geometry/mask-geometry.ts';
+import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
+import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import { type LocatedSpan, locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
+import { type PdfPageMappingIndex, pipelineService } from '../pipeline-services.ts';
+
+/** Nothing that is masked in a text takes more of a page; a larger box comes from a wrong place. */
+const MAX_PAGE_SHARE = 0.25;
+/** How far a box may lie outside the page before it is taken for a wrong one, in page sizes. */
+const OUTSIDE = 0.2;
+const MAX_SIZE = 1.5;
+
+/** The line of a letterhead stands higher than its text box says. */
+const LETTERHEAD = '人民检察院';
+const LETTERHEAD_MIN_HEIGHT = 24;
+const LETTERHEAD_RISE = 8;
+
+const REASONS = {
+  locatedParts: 'PDF 来源定位已按实体偏移拆分为多个框',
+  located: 'PDF 来源定位已按实体偏移裁切',
+  estimatedParts: 'PDF 图片层/OCR 按行裁切并拆成多个近似框',
+  estimated: 'PDF 图片层/OCR 按行宽比例裁切得到近似框',
+  unknown: 'PDF 图片层/OCR 未找到可靠文本块，回退默认框',
+};
+
+/** A match with the page that it starts on. */
+interface PagePlace {
+  page: PdfSourcePage;
+  /** On the page, not in the joined text. */
+  span: TextSpan;
+  located: LocatedSpan | undefined;
+}
+
+/** Whether an entity may go on over a stretch of text: it may not pass from one table cell into the next. */
+export function isPdfSpanWithinSameCell(
+  start: number,
+  end: number,
+  pages: readonly PdfSourcePage[],
+  index: PdfPageMappingIndex,
+): boolean {
+  const { findPdfPageIndexForOffset } = pipelineService('canonical');
+  const pageIndex = findPdfPageIndexForOffset(start, index);
+  if (findPdfPageIndexForOffset(end - 1, index) !== pageIndex) return false;
+  const offset = index.pageOffsets[pageIndex] ?? 0;
+  const places = new Set<string>();
+  for (const { textStart, textEnd, sourceRole, vectorTableCell: cell } of pages[pageIndex]?.textBlocks ??
+    []) {
+    if (!Number.isFinite(textStart) || !Number.isFinite(textEnd)) continue;
+    if (textStart! >= end - offset || textEnd! <= start - offset) continue;
+    const place = cell ? `${cell.tableId}:${cell.rowIndex}:${cell.colIndex}` : 'body';
+    places.add(`${sourceRole || 'body'}:${place}`);
+  }
+  return places.size <= 1;
+}
+
+/** Every match comes back with a box; the fourth argument is one that older callers still pass. */
+export function mapMatchesToPdfPages(
+  matches: readonly PIIMatch[],
+  text: string,
+  pages: PdfSourcePage[],
+  _unused?: unknown,
+  index?: PdfPageMappingIndex,
+): PIIMatch[] {
+  if (pages.length === 0) return [];
+  const { buildPdfPageMappingIndex, findPdfPageIndexForOffset } = pipelineService('canonical');
+  const mapping = index ?? buildPdfPageMappingIndex(pages, text.length);
+  const indexOfPage = new Map(pages.map(({ pageNumber }, pageIndex) => [pageNumber, pageIndex]));
+  const placeOn = (pageIndex: number, { position }: PIIMatch): PagePlace => {
+    const page = pages[pageIndex]!;
+    const offset = mapping.pageOffsets[pageIndex] ?? 0;
+    const span = { start: position.start - offset, end: position.end - offset };
+    return { page, span, located: locatePdfSourceSpan(page, span.start, span.end) };
+  };
+  return matches.map((match) => {
+    const pageNumber = match.pageNumber ?? match.meta?.pageNumber ?? 0;
+    const tableBox = match.meta?.visualTableBBox;
+    if (pageNumber > 0 && tableBox) {
+      const pageIndex = indexOfPage.get(pageNumber);
+      const place = pageIndex === undefined ? undefined : placeOn(pageIndex, match);
+      return placeTableMatch(match, pageNumber, tableBox, place);
+    }
+    return placeTextMatch(match, placeOn(findPdfPageIndexForOffset(match.position.start, mapping), match));
+  });
+}
+
+/** A match of a table that was found in the page's picture knows its cell. */
+function placeTableMatch(
+  match: PIIMatch,
+  pageNumber: number,
+  box: PageBox,
+  place: PagePlace | undefined,
+): PIIMatch {
+  const boxes = match.meta.visualTableBboxes ?? [box];
+  const boxFields = { bbox: box, ...(boxes.length > 1 && { bboxes: boxes }) };
+  const source =
+    place?.page.sourceVersion === PDF_SOURCE_PIPELINE_VERSION
+      ? {
+          pdfSourceVersion: PDF_SOURCE_PIPELINE_VERSION,
+          pdfSourceOccurrenceId:
+            place.located?.sourceId ?? tableOccurrenceId(match.original, pageNumber, boxes),
+          pdfSourceRole: place.located?.role ?? 'body',
+          ...(place.located && ocrPlace(place)),
+        }
+      : {};
+  return {
+    ...match,
+    ...boxFields,
+    pageNumber,
+    meta: { ...match.meta, ...source, ...boxFields, anchorStatus: 'ok', pageNumber },
+  };
+}
+
+function tableOccurrenceId(original: string, pageNumber: number, boxes: readonly PageBox[]): string {
+  const hash = createHash('sha256')
+    .update(JSON.stringify([original, boxes]))
+    .digest('hex');
+  return `p${pageNumber}:table:${hash.slice(0, 24)}`;
+}
+
+function ocrPlace({ page, span }: PagePlace): Partial<PIIMatchMeta> {
+  return {
+    region: 'image_ocr',
+    ocrImageWidth: page.pageWidth || 0,
+    ocrImageHeight: page.pageHeight || 0,
+    ocrTextStart: span.start,
+    ocrTextEnd: span.end,
+  };
+}
+
+function placeTextMatch(match: PIIMatch, place: PagePlace): PIIMatch {
+  const { page, located } = place;
+  const { boxes, anchorReason } = boxesOnPage(match, place);
+  const raised = raiseLetterhead(match.original, boxes);
+  const boxFields = raised.length > 1 ? { bboxes: raised } : { bbox: raised[0] };
+  const { pageNumber } = page;
+  const { bbox: _box, bboxes: _boxes, ...fields } = match;
+  const { bbox: _metaBox, bboxes: _metaBoxes, ...meta } = match.meta ?? {};
+  return {
+    ...fields,
+    ...boxFields,
+    pageNumber,
+    meta: {
+      ...meta,
+      anchorStatus: 'approximate',
+      anchorReason,
+      ...boxFields,
+      pageNumber,
+      ...(located && {
+        pdfSourceVersion: PDF_SOURCE_PIPELINE_VERSION,
+        pdfSourceOccurrenceId: located.sourceId,
+        pdfSourceRole: located.role,
+        ...ocrPlace(place),
+      }),
+    },
+  };
+}
+
+function boxesOnPage(
+  { original, type }: PIIMatch,
+  { page, span, located }: PagePlace,
+): { boxes: PageBox[]; anchorReason: string } {
+  const { textBlocks, text } = page;
+  const candidates =
+    located?.rects ??
+    pipelineService('pdf').findBboxForMatchInPage(span.start, span.end, original, textBlocks, text, type);
+  const boxes = candidates.flatMap((box) => fitIntoPage(box, page) ?? []);
+  if (boxes.length === 0) {
+    const box = pipelineService('canonical').generateDefaultBboxForPage(original, textBlocks);
+    return { boxes: [box], anchorReason: REASONS.unknown };
+  }
+  const [one, several] = located
+    ? [REASONS.located, REASONS.locatedParts]
+    : [REASONS.estimated, REASONS.estimatedParts];
+  return { boxes, anchorReason: boxes.length > 1 ? several : one };
+}
+
+/** The part of a box that lies on the page, or nothing for a box that can't be right. */
+function fitIntoPage(box: PageBox, { pageWidth, pageHeight }: PdfSourcePage): PageBox | undefined {
+  if (!isValidRect(box)) return undefined;
+  const { x, y, width, height } = box;
+  if (!(pageWidth > 0 && pageHeight > 0)) {
+    return { ...box, width: Math.max(1, width), height: Math.max(1, height) };
+  }
+  const isFarOff = (start: number, size: number, pageSize: number) =>
+    start < -OUTSIDE * pageSize || start > (1 + OUTSIDE) * pageSize || size > MAX_SIZE * pageSize;
+  if (isFarOff(x, width, pageWidth) || isFarOff(y, height, pageHeight)) return undefined;
+  const [left, fittedWidth] = clampRange(x, width, pageWidth);
+  const [top, fittedHeight] = clampRange(y, height, pageHeight);
+  const share = Math.max(1, fittedWidth * fittedHeight) / Math.max(1, pageWidth * pageHeight);
+  if (share > MAX_PAGE_SHARE) return undefined;
+  return { ...box, x: left, y: top, width: fittedWidth, height: fittedHeight };
+}
+
+function clampRange(start: number, size: number, limit: number): [start: number, size: number] {
+  const from = Math.max(0, Math.min(start, limit - 1));
+  const to = Math.max(from + 1, Math.min(start + size, limit));
+  return [from, to - from];
+}
+
+function raiseLetterhead(original: string, boxes: PageBox[]): PageBox[] {
+  if (boxes[0]!.height < LETTERHEAD_MIN_HEIGHT || !original.includes(LETTERHEAD)) return boxes;
+  return boxes.map((box) => ({
+    ...box,
+    y: box.y - LETTERHEAD_RISE,
+    height: box.height + LETTERHEAD_RISE,
+  }));
+}

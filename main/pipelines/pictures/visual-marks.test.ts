@@ -1,0 +1,190 @@
+import { strToU8, zipSync } from 'fflate';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { docxSidecarToSourceDocumentChecked } from '#main/canonical/docx-adapter.ts';
+import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { DesensitizationEngine } from '../desensitization-engine.ts';
+import {
+  type PdfPageImage,
+  type PipelineServices,
+  plugInPipelineServices,
+  type SealModelBox,
+} from '../pipeline-services.ts';
+import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './image-ocr-text.ts';
+import { dedupTextMatchesInsideSignature, filterImageCertificateSealFalsePositives } from './visual-marks.ts';
+
+type Box = [x: number, y: number, width: number, height: number];
+
+function mark(type: string, [x, y, width, height]: Box, original = ''): PIIMatch {
+  const bbox = { x, y, width, height };
+  return { type, original, masked: '', position: { start: 0, end: 0 }, confidence: 1, meta: { bbox } };
+}
+
+const page = { pageNumber: 1, buffer: new Uint8Array([1]), width: 100, height: 100 } as PdfPageImage;
+const task = { paused: false, completedPages: new Set<number>(), pause: vi.fn(), snapshot: vi.fn() };
+const detectDetailed = vi.fn();
+const detectHoughSeals = vi.fn();
+const detectQrCodes = vi.fn();
+const detectFaces = vi.fn();
+let canReadQrCodes: boolean;
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  canReadQrCodes = true;
+  task.completedPages.clear();
+  plugInPipelineServices({
+    visual: {
+      createSealCheckTask: () => task,
+      createSealDetector: () => ({ detectHoughSeals }),
+      createSignatureSealDetector: () => ({
+        detectDetailed,
+        sealBoxesToMatches: (boxes: SealModelBox[], _page: number, _dpi: number, options = {}) =>
+          boxes.map(({ x, y, width, height }) => ({ ...mark('seal', [x, y, width, height]), ...options })),
+      }),
+      createFaceDetector: () => ({ detect: detectFaces }),
+      createQrCodeDetector: () => ({ isAvailable: () => canReadQrCodes, detect: detectQrCodes }),
+    } as unknown as PipelineServices['visual'],
+    ocr: {
+      readImageHeaderSize: (image: Uint8Array) => (image[0] ? { width: 9, height: 9 } : null),
+    } as unknown as PipelineServices['ocr'],
+  });
+});
+
+describe('seals', () => {
+  const seal = { x: 5, y: 5, width: 10, height: 10, confidence: 1 };
+
+  test('come from the model with those to review, and from the circle search when it fails', async () => {
+    const engine = new DesensitizationEngine();
+    detectDetailed.mockResolvedValueOnce({ seals: [seal], sealsReview: [seal] });
+    detectQrCodes.mockRejectedValue(new Error('reader failed'));
+    const [first, second] = await engine.detectSealMatchesViaModel(page);
+    expect([first, second]).toMatchObject([{ type: 'seal' }, { type: 'seal', review: true }]);
+    detectDetailed.mockResolvedValueOnce({ seals: [seal], modelDegraded: true });
+    detectHoughSeals.mockResolvedValue([]);
+    expect(await engine.detectSealMatchesViaModel(page)).toEqual([]);
+    expect(detectHoughSeals).toHaveBeenCalledWith(page, 150);
+  });
+
+  test('whose middle lies in a QR code are none', async () => {
+    // At 144 dots per inch a point has two pixels: the middle (10, 10) lies on the edge of the first code.
+    detectQrCodes.mockResolvedValue([{ x: 20, y: 0, width: 30, height: 30 }]);
+    const matches = [mark('seal', [5, 5, 10, 10]), mark('seal', [4, 5, 10, 10])];
+    const engine = new DesensitizationEngine();
+    expect(await engine.suppressSealMatchesInsideQrCodes(matches, page, 144)).toEqual([matches[1]]);
+  });
+
+  test('are known for the pages that an earlier run finished', () => {
+    new DesensitizationEngine().restoreCompletedSealPages([0, 2, 2.5, -1, 4]);
+    expect([...task.completedPages]).toEqual([2, 4]);
+  });
+
+  const filter = (matches: PIIMatch[], text: string, fileName = 'a.jpg') =>
+    filterImageCertificateSealFalsePositives(matches, text, 1000, 1000, fileName);
+  const lowerRight = mark('seal', [750, 750, 100, 100]);
+
+  test.each<[string, string, PIIMatch[], string?]>([
+    ['an identity card has none', '公民 身份 号码', []],
+    ['an identity card has none', '姓名 性别 民族 出生 住址', []],
+    ['a licence has a small one at the lower right', '营业执照', [lowerRight]],
+    ['a licence is known by its name', '', [lowerRight], 'Business-License.JPG'],
+  ])('%s: %s', (_name, text, expected, fileName) => {
+    const emblem = mark('seal', [450, 150, 100, 100]);
+    const frame = mark('seal', [700, 700, 250, 250]);
+    expect(filter([emblem, lowerRight, frame], text, fileName)).toEqual(expected);
+  });
+
+  test('of other pictures all stay', () => {
+    const matches = [mark('seal', [450, 150, 100, 100])];
+    expect(filter(matches, '合同')).toBe(matches);
+  });
+});
+
+test('a name inside a signature goes with it', () => {
+  const signature = mark('signature', [0, 0, 60, 100]);
+  const inside = mark('name_cn', [0, 0, 100, 10]);
+  const partly = mark('name_cn', [1, 0, 100, 10]);
+  const other = mark('name_sequence', [0, 0, 10, 10]);
+  expect(dedupTextMatchesInsideSignature([inside, signature, partly, other])).toEqual([
+    signature,
+    partly,
+    other,
+  ]);
+});
+
+describe('pictures of a Word file', () => {
+  const picture = (size: number, first = 1) => new Uint8Array(size).fill(first, 0, 1);
+  const docx = zipSync({
+    'word/document.xml': strToU8('x'.repeat(6000)),
+    'word/media/A.PNG': picture(5000),
+    'word/media/b.gif': picture(4999),
+    'word/media/c.jpeg': picture(5000, 0),
+    'word/media/d.png': picture(499),
+  });
+  const box = { x: 1, y: 1, width: 2, height: 2, confidence: 1 };
+
+  test('are searched for faces and QR codes by their size', async () => {
+    const engine = new DesensitizationEngine();
+    engine.qrCodeDetectionEnabled = true;
+    detectFaces.mockResolvedValue([box]);
+    detectQrCodes.mockResolvedValueOnce([]).mockResolvedValue([box]);
+    const size = { width: 9, height: 9 };
+    expect(await engine.detectDocxFaces(docx)).toEqual([{ path: 'word/media/A.PNG', ...size, faces: [box] }]);
+    expect(await engine.detectDocxQrCodes(docx)).toEqual([
+      { path: 'word/media/b.gif', ...size, qrCodes: [box] },
+    ]);
+  });
+
+  test('that cannot be searched end the task', async () => {
+    const engine = new DesensitizationEngine();
+    detectFaces.mockRejectedValueOnce(new Error('x'));
+    await expect(engine.detectDocxFaces(docx)).rejects.toThrow(
+      'Word/WPS 文档中的图片人脸检测失败（word/media/A.PNG）：x',
+    );
+    const cancelSignal = AbortSignal.abort();
+    await expect(engine.detectDocxFaces(docx, { cancelSignal })).rejects.toMatchObject({
+      code: 'TASK_CANCELLED',
+    });
+    canReadQrCodes = false;
+    expect(await engine.detectDocxQrCodes(docx)).toEqual([]);
+    engine.qrCodeDetectionEnabled = true;
+    await expect(engine.detectDocxQrCodes(docx)).rejects.toThrow('二维码检测不可用');
+  });
+});
+
+test('text read from pictures loses the blanks that its characters never had', () => {
+  expect(cleanImageOcrSpaces('北　京 市 1 号')).toBe('北京市1号');
+  expect(cleanImageOcrSpaces('Li Lei 先生\n12 号')).toBe('Li Lei 先生12号');
+  const match = (type: string, original: string) => ({
+    ...mark(type, [0, 0, 1, 1], original),
+    masked: '张 *',
+  });
+  const matches = [match('org_name', '甲\n公司'), match('name_cn', '张 三'), match('name_cn', ' \n')];
+  expect(cleanImageOcrEntityText(matches)).toMatchObject([{ original: '张三', masked: '张 *' }]);
+});
+
+test('the trial conversion of a Word file reports its result and never fails', async () => {
+  const engine = new DesensitizationEngine();
+  const unit = {
+    unitId: 'u',
+    sourceRegion: 'body',
+    kind: 'paragraph',
+    text: '甲乙',
+    anchorStatus: 'ok',
+    anchor: {},
+  };
+  const sidecar = { units: [unit], unsupportedRegions: [] } as unknown as Parameters<
+    typeof engine.runDocxAdapterShadow
+  >[0];
+  const record = vi.spyOn(taskMetrics, 'recordNormalizationDualRun').mockReturnValue();
+  const run = (text: string) => engine.runDocxAdapterShadow(sidecar, 'a.docx', new Uint8Array(), text);
+  expect(await run('甲乙')).toEqual({});
+  const canonical = { docxSidecarToSourceDocumentChecked } as unknown as PipelineServices['canonical'];
+  plugInPipelineServices({ canonical });
+  const docxAdapterShadow = { conformance: true, units: 1, textDelta: 0 };
+  expect(await run('甲乙')).toMatchObject({ docxAdapterShadow });
+  expect(await run('甲乙丙')).toMatchObject({ docxAdapterShadow: { ...docxAdapterShadow, textDelta: 1 } });
+  expect(record.mock.calls).toMatchObject([
+    [{ format: 'docx', units: 1, conformancePassed: true }],
+    [{ categories: { docx_shadow_text_delta: 1 } }],
+  ]);
+});

@@ -1,0 +1,130 @@
+// Seals and signatures: found on page images, and what has to go because it is something else.
+import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
+import type { DesensitizationEngine } from '../desensitization-engine.ts';
+import type { ImageBox, PdfPageImage } from '../pipeline-services.ts';
+
+const POINTS_PER_INCH = 72;
+/** Of a name's box: from here on the name is what the signature spells. */
+const SIGNATURE_SHARE = 0.6;
+
+type SealHost = Pick<DesensitizationEngine, 'signatureDetector' | 'sealDetector' | 'qrCodeDetector'>;
+
+function boxOf({ bbox, meta }: PIIMatch): PageBox | undefined {
+  return bbox ?? meta?.bbox;
+}
+
+export async function detectSealMatchesViaModel(
+  engine: SealHost,
+  page: PdfPageImage,
+  dpi: number,
+): Promise<PIIMatch[]> {
+  const { signatureDetector } = engine;
+  const { seals, sealsReview, modelDegraded } = await signatureDetector.detectDetailed(page.buffer);
+  const matches = modelDegraded
+    ? await engine.sealDetector.detectHoughSeals(page, dpi)
+    : [
+        ...signatureDetector.sealBoxesToMatches(seals, page.pageNumber, dpi),
+        ...(sealsReview?.length
+          ? signatureDetector.sealBoxesToMatches(sealsReview, page.pageNumber, dpi, { review: true })
+          : []),
+      ];
+  return suppressSealMatchesInsideQrCodes(engine, matches, page, dpi);
+}
+
+/** A QR code with a picture in its middle looks like a square seal. */
+export async function suppressSealMatchesInsideQrCodes(
+  engine: Pick<SealHost, 'qrCodeDetector'>,
+  matches: PIIMatch[],
+  page: PdfPageImage,
+  dpi: number,
+): Promise<PIIMatch[]> {
+  if (!matches.some(({ type, meta }) => type === 'seal' && meta?.bbox)) return matches;
+  const codes = await findQrCodes(engine, page.buffer);
+  if (codes.length === 0) return matches;
+  const scale = dpi / POINTS_PER_INCH;
+  const isInsideCode = ({ x, y, width, height }: PageBox) => {
+    const centreX = (x + width / 2) * scale;
+    const centreY = (y + height / 2) * scale;
+    return codes.some(
+      (code) =>
+        centreX >= code.x &&
+        centreX <= code.x + code.width &&
+        centreY >= code.y &&
+        centreY <= code.y + code.height,
+    );
+  };
+  return matches.filter(({ meta }) => !meta?.bbox || !isInsideCode(meta.bbox));
+}
+
+async function findQrCodes(
+  { qrCodeDetector }: Pick<SealHost, 'qrCodeDetector'>,
+  image: Uint8Array,
+): Promise<ImageBox[]> {
+  try {
+    return qrCodeDetector.isAvailable() ? await qrCodeDetector.detect(image) : [];
+  } catch {
+    // Then every seal stays: one mask too many does no harm.
+    return [];
+  }
+}
+
+/** A name that was read out of a signature is masked with the signature. */
+export function dedupTextMatchesInsideSignature(matches: PIIMatch[]): PIIMatch[] {
+  const signatures = matches.flatMap((match) => (match.type === 'signature' ? (boxOf(match) ?? []) : []));
+  if (signatures.length === 0) return matches;
+  return matches.filter((match) => {
+    const box = match.type === 'name_cn' ? boxOf(match) : undefined;
+    return !box || !signatures.some((signature) => shareWithin(box, signature) >= SIGNATURE_SHARE);
+  });
+}
+
+function shareWithin(inner: PageBox, outer: PageBox): number {
+  const overlap = (start: number, size: number, otherStart: number, otherSize: number) =>
+    Math.max(0, Math.min(start + size, otherStart + otherSize) - Math.max(start, otherStart));
+  const common =
+    overlap(inner.x, inner.width, outer.x, outer.width) *
+    overlap(inner.y, inner.height, outer.y, outer.height);
+  return common / Math.max(1, inner.width * inner.height);
+}
+
+const ID_CARD_WORDS = ['公民身份号码', '居民身份证', '身份证号码'];
+const ID_CARD_FIELDS = ['姓名', '性别', '民族', '出生', '住址'];
+const LICENCE_WORDS = [
+  '营业执照',
+  '统一社会信用代码',
+  '社会信用代码',
+  '法定代表人',
+  '登记机关',
+  '市场监督管理局',
+];
+const LICENCE_FILE_NAME = /business.*license|营业执照/;
+
+/** The emblems and ornaments of identity cards and business licences look like seals. */
+export function filterImageCertificateSealFalsePositives(
+  matches: PIIMatch[],
+  ocrText: string,
+  imageWidth: number,
+  imageHeight: number,
+  fileName: string,
+): PIIMatch[] {
+  if (matches.length === 0 || !(imageWidth > 0 && imageHeight > 0)) return matches;
+  const text = ocrText.replace(/\s/g, '');
+  const hasWord = (word: string) => text.includes(word);
+  if (ID_CARD_WORDS.some(hasWord) || ID_CARD_FIELDS.every(hasWord)) {
+    return matches.filter(({ meta }) => !meta?.bbox);
+  }
+  if (!LICENCE_WORDS.some(hasWord) && !LICENCE_FILE_NAME.test(fileName.toLowerCase())) return matches;
+  return matches.filter(({ meta }) => !meta?.bbox || isLicenceSeal(meta.bbox, imageWidth, imageHeight));
+}
+
+/** The registry's own seal is small and stands at the lower right; the emblem above and the frame are neither. */
+function isLicenceSeal(box: PageBox, imageWidth: number, imageHeight: number): boolean {
+  const left = box.x / imageWidth;
+  const top = box.y / imageHeight;
+  const width = box.width / imageWidth;
+  const height = box.height / imageHeight;
+  const share = (box.width * box.height) / Math.max(1, imageWidth * imageHeight);
+  const touchesFrame = left <= 0.04 || top <= 0.04 || left + width >= 0.96 || top + height >= 0.96;
+  const isLarge = share >= 0.04 || (share >= 0.025 && (touchesFrame || width >= 0.22 || height >= 0.25));
+  return !isLarge && left + width / 2 >= 0.55 && top + height / 2 >= 0.48;
+}

@@ -1,0 +1,131 @@
+// From the findings of the text recognition and of the tables to those of the whole document.
+
+import { doInTurns } from '#main/base/long-work.ts';
+import {
+  applyAddressLabelAnchors,
+  dropAmountsInsideExclusions,
+  dropMatchesOverlappingTableMatches,
+  filterMatchesAgainstTableMatches,
+  mergeOverrideMatches,
+  resolveOverlappingNameMatches,
+} from '#main/canonical/tables/table-text-reconcile.ts';
+import {
+  detectKinshipAndRoleNames,
+  propagateNameConsistency,
+} from '#main/engine/consistency/name-consistency.ts';
+import {
+  backfillGlossaryAbbreviations,
+  backfillOrgBracketAbbreviations,
+} from '#main/engine/consistency/org-abbreviations.ts';
+import { propagateOrgConsistency } from '#main/engine/consistency/org-consistency.ts';
+import { applyPrimaryPartyConsistency } from '#main/engine/consistency/party-consistency.ts';
+import { isLegacyRuleMode } from '#main/engine/detection-mode.ts';
+import { mainChainRescanWork } from '#main/engine/rescan/seed-rescan.ts';
+import {
+  type Stage as EngineStage,
+  maskFinally,
+  readOfficialLetter,
+  recomposeNames,
+  runStages,
+  type StageRun,
+  splitMatches,
+} from '#main/engine/stages.ts';
+import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { DesensitizationEngine } from '../desensitization-engine.ts';
+import { dropDocxLabelMatches } from './label-matches.ts';
+import { throwIfCancelled } from './pictures.ts';
+
+export type CompletionEngine = Pick<
+  DesensitizationEngine,
+  'featureFlags' | 'applyLearnedWhitelist' | 'applyWorkspaceForceSkip' | 'finalizeDetectedTextMatches'
+>;
+
+export interface CompletionRun extends StageRun {
+  engine: CompletionEngine;
+  tableMatches: PIIMatch[];
+  amountExclusions: PIIMatch[];
+  labeledAmounts: PIIMatch[];
+  /** Whether a span stays inside one paragraph. */
+  canPropagateSpan: (start: number, end: number) => boolean;
+  cancelSignal?: AbortSignal;
+}
+
+type Stage = EngineStage<CompletionRun>;
+
+const MERGE_SOURCES: readonly Stage[] = [
+  (matches, { tableMatches }) => mergeOverrideMatches(matches, tableMatches),
+  (matches, { labeledAmounts }) => mergeOverrideMatches(matches, labeledAmounts),
+  (matches, { amountExclusions }) => dropAmountsInsideExclusions(matches, amountExclusions),
+];
+
+const dropTableRepeats: Stage = (matches, { tableMatches }) =>
+  dropMatchesOverlappingTableMatches(matches, tableMatches);
+const anchorAddresses: Stage = (matches, { text }) => applyAddressLabelAnchors(matches, text);
+const spreadOrganisations: Stage = (matches, { text, documentType, canPropagateSpan }) =>
+  propagateOrgConsistency(matches, text, documentType, { allowJudgment: true, canPropagateSpan });
+const spreadShortForms: Stage = (matches, { text, documentType }) =>
+  backfillOrgBracketAbbreviations(matches, text, documentType);
+
+/** What the rules have to find without the model. */
+const legacyCompletion = (...beforeNames: readonly Stage[]): readonly Stage[] => [
+  (matches, { tableMatches }) => filterMatchesAgainstTableMatches(matches, tableMatches),
+  (matches, { text, documentType }) => applyPrimaryPartyConsistency(matches, text, documentType),
+  (matches, { text, documentType, canPropagateSpan }) =>
+    propagateOrgConsistency(matches, text, documentType, { canPropagateSpan }),
+  (matches, { text, documentType }) => backfillGlossaryAbbreviations(matches, text, documentType),
+  ...beforeNames,
+  (matches, { text }) => propagateNameConsistency(matches, text),
+  (matches) => resolveOverlappingNameMatches(matches),
+  (matches, { engine, text, documentType }) =>
+    mainChainRescanWork(text, matches, documentType, (list) => engine.applyWorkspaceForceSkip(list)),
+  anchorAddresses,
+];
+
+const COMPLETE_OCCURRENCES: readonly Stage[] = [
+  (matches, { engine, text, documentType }) =>
+    engine.finalizeDetectedTextMatches(matches, text, documentType),
+  (matches, { text, canPropagateSpan }) => documentOccurrenceWork(text, matches, { canPropagateSpan }),
+  (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
+  maskFinally,
+  splitMatches,
+];
+
+const REVIEW_STAGES: readonly Stage[] = [
+  ...MERGE_SOURCES,
+  (matches) => dropDocxLabelMatches(matches),
+  (matches, { engine, text }) => engine.applyLearnedWhitelist(text, matches),
+  readOfficialLetter,
+  recomposeNames,
+  (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
+  inMode('default', [dropTableRepeats, anchorAddresses, spreadOrganisations, spreadShortForms]),
+  inMode(
+    'legacy',
+    legacyCompletion((matches, { text }) => detectKinshipAndRoleNames(matches, text)),
+  ),
+  ...COMPLETE_OCCURRENCES,
+];
+
+const ONE_PASS_STAGES: readonly Stage[] = [
+  ...MERGE_SOURCES,
+  recomposeNames,
+  readOfficialLetter,
+  inMode('default', [dropTableRepeats, spreadOrganisations, spreadShortForms, anchorAddresses]),
+  inMode('legacy', legacyCompletion()),
+  ...COMPLETE_OCCURRENCES,
+];
+
+/** For a document that a person reviews next, or for one that is masked in one go. */
+export async function completeDocxMatches(
+  recognized: PIIMatch[],
+  run: CompletionRun,
+  purpose: 'review' | 'one-pass',
+): Promise<PIIMatch[]> {
+  const stages = purpose === 'review' ? REVIEW_STAGES : ONE_PASS_STAGES;
+  return doInTurns(runStages(stages, recognized, run), () => throwIfCancelled(run.cancelSignal));
+}
+
+function inMode(mode: 'default' | 'legacy', stages: readonly Stage[]): Stage {
+  return (matches, run) =>
+    isLegacyRuleMode() === (mode === 'legacy') ? runStages(stages, matches, run) : matches;
+}

@@ -1,0 +1,292 @@
+import { readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import {
+  applyAddressLabelAnchors,
+  resolveOverlappingNameMatches,
+} from '#main/canonical/tables/table-text-reconcile.ts';
+import { normalizeForMatching, normalizeNumericConfusables } from '#main/canonical/tables/text-utilities.ts';
+import { setNerService } from '#main/engine/ner/ner-service.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { bold, type DocxContent, makeDocx, paragraph, table, textBox } from '#tests/helpers/docx-fixtures.ts';
+import { DesensitizationEngine } from '../desensitization-engine.ts';
+import { type DocxOptions, type PipelinePageEvent, plugInPipelineServices } from '../pipeline-services.ts';
+import { detectLabeledContractAmounts } from './contract-amounts.ts';
+import { DocxPipeline } from './docx-pipeline.ts';
+import { dropDocxLabelMatches } from './label-matches.ts';
+import type { PictureOcr } from './pictures.ts';
+
+const NAMES = /张三丰|李建国|孙红雷|刘德华|郭富城|周杰伦|赵丽颖/g;
+
+beforeAll(() => {
+  plugInPipelineServices({
+    text: {
+      normalizeForMatch: (text) => normalizeForMatch(text),
+      resolveOverlappingNameMatches,
+      applyAddressLabelAnchors,
+      normalizeForMatching,
+      normalizeNumericConfusables,
+    },
+  });
+  const predictFull = async (text: string) =>
+    [...text.matchAll(NAMES)].map(({ 0: name, index }) => ({
+      start: index,
+      end: index + name.length,
+      type: 'name_cn' as const,
+      score: 0.99,
+    }));
+  setNerService({
+    init: async () => true,
+    isReady: () => true,
+    waitForReady: async () => true,
+    predictFull,
+    predict: async (text) => ({ entities: await predictFull(text), version: 'test' }),
+  });
+});
+afterAll(() => setNerService(undefined));
+
+interface Setting {
+  options?: DocxOptions;
+  pictureOcr?: PictureOcr;
+  scans?: Partial<DesensitizationEngine>;
+  content?: Partial<DocxContent>;
+}
+
+function process(body: string[], { options, pictureOcr, scans, content }: Setting = {}) {
+  const engine = Object.assign(new DesensitizationEngine(), { faceDetectionEnabled: false }, scans);
+  const bytes = makeDocx({ body, ...content });
+  return new DocxPipeline(engine, { pictureOcr }).processDocx(bytes, '合同.docx', {
+    mode: 'detect-only',
+    ...options,
+  });
+}
+
+describe('a review', () => {
+  test('finds names in every story and says where they stand', async () => {
+    const events: PipelinePageEvent[] = [];
+    const percents: unknown[] = [];
+    const result = await process(
+      [
+        paragraph('甲方：张三', bold('丰')),
+        table(['姓名', '赵丽颖']),
+        paragraph('收款', textBox('收款人：孙红雷')),
+      ],
+      {
+        content: {
+          headers: { default: ['李建国律师'] },
+          footnotes: ['刘德华与刘德华'],
+          comments: [{ author: '王', text: '请郭富城确认' }],
+        },
+        options: {
+          skipImageOcr: true,
+          onPageProcessed: (event) => void events.push(event),
+          onProgress: ({ percent }) => percents.push(percent),
+        },
+      },
+    );
+    expect(result).toMatchObject({ success: true, hasHeaderFooter: true, _ocrImageInfos: [] });
+    expect(result.originalText).toBe(
+      '甲方：张三丰\n\n姓名\n\n赵丽颖\n\n收款\n\n收款人：孙红雷\n' +
+        '[页眉] 李建国律师\n[脚注 1] 刘德华与刘德华\n[批注] 请郭富城确认',
+    );
+    for (const { original, position } of result.matches) {
+      expect(result.originalText!.slice(position.start, position.end)).toBe(original);
+    }
+    const places = result.matches.map(({ original, meta }) => [
+      original,
+      meta.region,
+      meta.noteOccurrenceIndex,
+    ]);
+    expect(places).toEqual([
+      ['张三丰', 'body', undefined],
+      ['赵丽颖', 'table', undefined],
+      ['孙红雷', 'textbox', undefined],
+      ['李建国', 'header_footer', undefined],
+      ['刘德华', 'footnote', 0],
+      ['刘德华', 'footnote', 1],
+      ['郭富城', 'comment', undefined],
+    ]);
+    expect(percents).toEqual([5, 28, 58, 94]);
+    expect(events[0]).toMatchObject({ phase: 'text_ready', matches: [] });
+    expect(events.filter(({ originalText }) => originalText !== undefined)).toHaveLength(1);
+    expect(events.at(-1)).toMatchObject({ stage: 'text', processedTextEnd: result.originalText!.length });
+  });
+
+  test('never makes one name of two paragraphs', async () => {
+    const { matches, originalText = '' } = await process(['周杰伦', '李建', '国有企业', '负责人李建国'], {
+      options: { skipImageOcr: true },
+    });
+    const places = matches.filter(({ original }) => /建\s*国/.test(original)).map(({ position }) => position);
+    expect(places).toEqual([{ start: originalText.length - 3, end: originalText.length }]);
+  });
+
+  test('answers a cancellation and an unreadable file as results', async () => {
+    const cancelled = await process(['张三丰'], { options: { cancelSignal: AbortSignal.abort() } });
+    expect(cancelled).toMatchObject({ success: false, error: '任务已取消', matches: [] });
+    const broken = await new DocxPipeline(new DesensitizationEngine()).processDocx(Buffer.from('x'));
+    expect(broken).toMatchObject({
+      success: false,
+      fileName: 'document.docx',
+      error: expect.stringMatching(/^无法读取/),
+    });
+  });
+});
+
+describe('the pictures of a document', () => {
+  const pictures = (count: number) => {
+    const parts: Record<string, Buffer> = { 'word/media/bullet.png': Buffer.alloc(100) };
+    for (let index = 1; index <= count; index++)
+      parts[`word/media/image${index}.png`] = Buffer.alloc(6000, index);
+    return { parts };
+  };
+
+  /** Reads the pictures by their number; undefined fails. */
+  function ocrOf(texts: (string | undefined)[], tried: string[] = []): PictureOcr {
+    return {
+      prepareImageForOcr: async (_source, path, width, height) => ({
+        path,
+        width,
+        height,
+        scaleX: 2,
+        scaleY: 2,
+      }),
+      computeOcrTimeoutMs: () => 1000,
+      rescaleOcrBoxes: (result) => result,
+      recognizeImage: async (path) => {
+        const [, number, attempt] = /img_(\d+)_(\w+)\.png$/.exec(path)!;
+        tried.push(`${number} ${attempt}`);
+        const text = texts[Number(number) - 1];
+        if (text === undefined || (text.startsWith('!') && attempt === 'primary'))
+          throw new Error('OCR failed');
+        return { success: true, texts: text.split('|').map((line) => ({ text: line, bbox: [] })) };
+      },
+    };
+  }
+
+  test('are read one by one until two in a row fail; what stays unread is reported', async () => {
+    const tried: string[] = [];
+    const result = await process(['合同'], {
+      content: pictures(5),
+      pictureOcr: ocrOf(
+        ['收款人： 孙红雷|电话', '!第二次才读出', undefined, undefined, '周杰伦的签名'],
+        tried,
+      ),
+    });
+    expect(tried).toEqual([
+      ...['1 primary', '2 primary', '2 fallback', '3 primary', '3 fallback', '4 primary', '4 fallback'],
+    ]);
+    expect(result.originalText).toBe('合同\n[图片OCR] 收款人： 孙红雷 电话\n[图片OCR] !第二次才读出');
+    expect(result.matches).toMatchObject([{ original: '孙红雷', meta: { region: 'image_ocr' } }]);
+    expect(result._ocrImageInfos).toMatchObject([
+      { path: 'word/media/image1.png' },
+      { path: 'word/media/image2.png' },
+    ]);
+    expect(result.docxStructuredInput).toMatchObject({
+      unsupportedRegions: [
+        { region: 'image', reason: expect.stringContaining('3 张图片'), userVisible: true },
+      ],
+    });
+    expect((await readdir(tmpdir())).filter((name) => name.startsWith('morvek-docx-img-'))).toEqual([]);
+  });
+
+  test('never pass as examined while nothing can read them', async () => {
+    const review = await process(['张三丰'], { content: pictures(2) });
+    expect(review.docxStructuredInput).toMatchObject({
+      unsupportedRegions: [{ region: 'image', reason: expect.stringContaining('2 张图片') }],
+    });
+    const options = { imageOcrOnly: true };
+    const readOnly = await process(['张三丰'], { content: pictures(2), options });
+    expect(readOnly).toMatchObject({ success: false, error: expect.stringContaining('图片内容尚未检查') });
+  });
+
+  test('are searched for faces, and a search that fails ends the run', async () => {
+    const face = { x: 1, y: 2, width: 3, height: 4, confidence: 0.8 };
+    const detectDocxFaces = async () => [
+      { path: 'word/media/image1.png', width: 9, height: 9, faces: [face] },
+    ];
+    const scans = { faceDetectionEnabled: true, detectDocxFaces };
+    const pictureOcr = ocrOf(['']);
+    const found = await process(['合同'], { content: pictures(1), scans, pictureOcr });
+    expect(found.matches).toMatchObject([
+      {
+        type: 'face',
+        meta: { region: 'image_ocr', imagePath: 'word/media/image1.png', no_text_replace: true },
+      },
+    ]);
+    scans.detectDocxFaces = () => Promise.reject(new Error('模型缺失'));
+    const failed = await process(['合同'], { content: pictures(1), scans, pictureOcr });
+    expect(failed).toMatchObject({ success: false, error: '人脸检测不可用，已停止识别：模型缺失' });
+  });
+});
+
+describe('a run without review', () => {
+  test('gives masked text, or tokens', async () => {
+    const options = { mode: 'full', skipImageOcr: true };
+    const masked = await process(['张三丰与张三丰'], { options });
+    expect(masked).toMatchObject({ desensitizedText: '张**与张**', route: { type: 'contract' } });
+    const tokens = await process(['张三丰与李建国'], {
+      options: { ...options, enablePseudonymization: true },
+    });
+    expect(tokens.desensitizedText).toBe('【姓名001】与【姓名002】');
+    const mapping = { ...options, enablePseudonymization: true, mappingOutputPath: '/tmp/x' };
+    expect(await process(['张三丰'], { options: mapping })).toMatchObject({
+      success: false,
+      error: '明文假名表导出已停用',
+    });
+  });
+
+  test('names the kind of a number only where the text does not', async () => {
+    const body = ['执业证号：11101201010123456', '律师，11101201010123459', '备案号为京ICP备12345678号'];
+    const { desensitizedText } = await process(body, { options: { mode: 'full', skipImageOcr: true } });
+    expect(desensitizedText).toBe('执业证号：****\n\n律师，律师执业证号：****\n\n备案号为****');
+  });
+
+  test('puts reviewed masks into the same text', async () => {
+    const review = await process(['张三丰'], { options: { skipImageOcr: true } });
+    const matches = review.matches.map((match) => ({ ...match, masked: '某人' }));
+    expect(await process(['张三丰'], { options: { mode: 'apply', matches } })).toMatchObject({
+      desensitizedText: '某人',
+      matches,
+    });
+  });
+});
+
+test.each([
+  ['合同总价款为：¥1,234,567元。', '¥1,234,567元'],
+  ['费用合计\n\n20000元整', '20000元整'],
+  ['不含税总价 是 ： 1 000.50万元', '1000.50万元'],
+  ['合计：12元', undefined],
+  ['合计\n\n100\n\n200元', undefined],
+])('the labelled amount of %j', (text, expected) => {
+  const [match] = detectLabeledContractAmounts(text);
+  expect(match?.original).toBe(expected);
+  const { start, end } = match?.position ?? { start: 0, end: 0 };
+  expect(text.slice(start, end).replace(/\s/g, '')).toBe(expected ?? '');
+});
+
+test('form labels are no names', () => {
+  const match = (type: string, original: string, meta = {}): PIIMatch => ({
+    type,
+    original,
+    masked: '',
+    position: { start: 0, end: 1 },
+    confidence: 1,
+    meta,
+  });
+  const kept = [
+    match('name_cn', '联系人', { source: 'table_context_ner_docx' }),
+    match('name_cn', '张三丰'),
+    match('org_name', '联系人单位'),
+    match('org_name', '甲公司联系方式'),
+    match('org_name', '姓名地址', { region: 'table' }),
+    match('org_name', '管理姓名'),
+  ];
+  const dropped = [match('name_cn', '联 系人'), match('org_name', '姓名及联系方式')];
+  expect(dropDocxLabelMatches([...dropped, ...kept])).toEqual(kept);
+});
+
+test('a small file that unpacks to more text than the search can hold is refused', async () => {
+  const result = await process([paragraph('甲'.repeat(5_000_001))]);
+  expect(result).toMatchObject({ success: false, error: expect.stringContaining('500 万字') });
+});

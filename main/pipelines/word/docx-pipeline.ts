@@ -1,0 +1,413 @@
+import { isAbortError } from '#main/base/abort-error.ts';
+import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
+import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
+import {
+  detectDocxNonAmountNumericCells,
+  resolveOverlappingNameMatches,
+} from '#main/canonical/tables/table-text-reconcile.ts';
+import { extractDocxTableCells, type TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
+import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
+import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
+import { extractDocxText } from '#main/office/reading/docx-text.ts';
+import { readDocxComments, readDocxHeaderFooterText, readDocxNotes } from '#main/office/reading/notes.ts';
+import {
+  correctTableRegions,
+  findDocxTableSpans,
+  findDocxTextboxSpans,
+  markTextboxMatches,
+} from '#main/office/reading/regions.ts';
+import {
+  assembleScannedText,
+  type ScannedDocxText,
+  withDocxRegion,
+  withoutLinePrefixes,
+} from '#main/office/reading/scanned-text.ts';
+import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
+import { normalizeDocxText } from '#main/office/reading/text-form.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { DesensitizationEngine } from '../desensitization-engine.ts';
+import type { DocxOptions, DocxPipeline as DocxPipelineDoor, DocxResult } from '../pipeline-services.ts';
+import { type CompletionEngine, type CompletionRun, completeDocxMatches } from './completion.ts';
+import { detectLabeledContractAmounts } from './contract-amounts.ts';
+import { detectionStageMessage } from './detection-stage-message.ts';
+import { DocxPartialResults } from './partial-results.ts';
+import {
+  countUnreadablePictures,
+  type DocxImageScan,
+  type PictureOcr,
+  type PictureReading,
+  recognizeDocxMediaImages,
+  scanDocxMediaImages,
+  throwIfCancelled,
+} from './pictures.ts';
+import { marksOfFaces, marksOfQrCodes, type VisualMarks } from './visual-marks.ts';
+
+export type DocxEngine = CompletionEngine &
+  Pick<
+    DesensitizationEngine,
+    | 'whenReady'
+    | 'faceDetectionEnabled'
+    | 'qrCodeDetectionEnabled'
+    | 'detectDocxFaces'
+    | 'detectDocxQrCodes'
+    | 'textRecognitionCore'
+    | 'router'
+    | 'persistCanonicalDocumentSidecar'
+    | 'calculateBufferHash'
+    | 'runDocxAdapterShadow'
+    | 'finalizeOutputMatches'
+    | 'applyDesensitization'
+  >;
+
+export interface DocxPipelineOptions {
+  pictureOcr?: PictureOcr;
+}
+
+interface DocxTask {
+  bytes: Uint8Array;
+  fileName: string;
+  options: DocxOptions;
+  startedAt: number;
+}
+
+/** A document as it was read, before anything is looked for. */
+interface DocxReading {
+  bodyText: string;
+  scanned: ScannedDocxText;
+  hasHeaderFooter: boolean;
+  imageScan: DocxImageScan;
+  pictures: PictureReading;
+  marks: VisualMarks;
+  canPropagateSpan: CompletionRun['canPropagateSpan'];
+}
+
+interface TableFindings {
+  matches: PIIMatch[];
+  amountExclusions: PIIMatch[];
+}
+
+const LONG_TEXT = 3000;
+const CHARACTERS_PER_SECOND = 400;
+const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
+const NO_MARKS: VisualMarks = { matches: [], imageInfos: [] };
+
+/** Turns one Word document into its findings, or into its masked text. */
+export class DocxPipeline implements DocxPipelineDoor {
+  readonly #engine: DocxEngine;
+  readonly #pictureOcr: PictureOcr | undefined;
+
+  constructor(engine: DocxEngine, { pictureOcr }: DocxPipelineOptions = {}) {
+    this.#engine = engine;
+    this.#pictureOcr = pictureOcr;
+  }
+
+  /** Never fails: what went wrong, a cancellation too, comes back as the result. */
+  async processDocx(
+    bytes: Uint8Array,
+    fileName = 'document.docx',
+    options: DocxOptions = {},
+  ): Promise<DocxResult> {
+    await this.#engine.whenReady();
+    const task: DocxTask = { bytes, fileName, options, startedAt: Date.now() };
+    try {
+      if (options.mode === 'apply' && options.matches) return await this.#applyMatches(task, options.matches);
+      return options.mode === 'detect-only' ? await this.#detect(task) : await this.#maskInOneGo(task);
+    } catch (error) {
+      return {
+        fileName,
+        fileType: 'docx',
+        success: false,
+        matches: [],
+        error: (error instanceof Error && error.message) || 'Unknown error',
+        processingTime: Date.now() - task.startedAt,
+      };
+    }
+  }
+
+  async #detect(task: DocxTask): Promise<DocxResult> {
+    const { bytes, fileName, options } = task;
+    const { onPageProcessed, cancelSignal, overrideDocType, hint } = options;
+    const engine = this.#engine;
+    const reading = await this.#read(task);
+    const { scanned, bodyText, pictures, marks } = reading;
+    const isAllUnread = pictures.pictureCount > 0 && pictures.unreadCount === pictures.pictureCount;
+    if (options.imageOcrOnly && isAllUnread) {
+      throw new Error('图片文字识别不可用，图片内容尚未检查。请修复 OCR 组件后重试，或人工核查图片。');
+    }
+    const { cells, structured } = await this.#buildStructure(task, reading);
+    const tables = this.#detectTables(cells, bodyText);
+
+    throwIfCancelled(cancelSignal);
+    options.onProgress?.({ type: 'page', percent: 58, message: '正在识别全部文本信息' });
+    const partial =
+      onPageProcessed &&
+      new DocxPartialResults({
+        scanned,
+        onPageProcessed,
+        applyWorkspaceForceSkip: (matches) => engine.applyWorkspaceForceSkip(matches),
+        cancelSignal,
+      });
+    const [{ detection, matches: recognized }, tableFindings] = await Promise.all([
+      engine.textRecognitionCore.recognize({
+        text: scanned.text,
+        fileName,
+        overrideDocType,
+        routeHint: hint,
+        cancelSignal,
+        onProgress: partial?.onRecognized,
+      }),
+      tables.then(async (findings) => {
+        throwIfCancelled(cancelSignal);
+        await partial?.showTables(findings.matches);
+        return findings;
+      }),
+    ]);
+    throwIfCancelled(cancelSignal);
+
+    const run = this.#completionRun(task, reading, detection, tableFindings);
+    const found = await completeDocxMatches(withoutLinePrefixes(recognized, scanned), run, 'review');
+    const placed = placeInRegions(found, bytes, reading);
+    const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
+    const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
+    const matches = engine.finalizeOutputMatches(
+      engine.finalizeDetectedTextMatches(wanted, scanned.text, detection.type),
+    );
+    options.onProgress?.({ type: 'page', percent: 94, message: detectionStageMessage('finalize') });
+    const shadow = await engine.runDocxAdapterShadow(structured.sidecar, fileName, bytes, scanned.text);
+    return {
+      fileName,
+      fileType: 'docx',
+      success: true,
+      matches,
+      originalText: scanned.text,
+      hasHeaderFooter: reading.hasHeaderFooter,
+      docxStructuredInput: structured.sidecar,
+      canonicalDocument: structured.canonicalDocument,
+      canonicalDocumentDebug: structured.debug,
+      docxImageScan: reading.imageScan,
+      ...shadow,
+      _ocrImageInfos: [...pictures.ocrImageInfos, ...marks.imageInfos],
+      route: buildMaterialRoute(detection, { fileName, overrideDocType, hint }),
+      processingTime: Date.now() - task.startedAt,
+    };
+  }
+
+  async #maskInOneGo(task: DocxTask): Promise<DocxResult> {
+    const { bytes, fileName, options } = task;
+    const { overrideDocType, hint, cancelSignal } = options;
+    if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
+      const code = 'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED';
+      throw Object.assign(new Error('明文假名表导出已停用'), { code });
+    }
+    const engine = this.#engine;
+    const reading = await this.#read(task);
+    const { text } = reading.scanned;
+    const tables = this.#detectTables(extractDocxTableCells(bytes), reading.bodyText);
+    const { strategy, detection } = engine.router.selectStrategy(text, fileName, overrideDocType);
+    const context = {
+      fileName,
+      fullText: text,
+      documentType: detection.type,
+      routeHint: hint,
+      cancelSignal,
+    };
+    const [recognized, tableFindings] = await Promise.all([
+      strategy.processAsync ? strategy.processAsync(text, context) : strategy.process(text, context),
+      tables,
+    ]);
+    throwIfCancelled(cancelSignal);
+    const run = this.#completionRun(task, reading, detection, tableFindings);
+    const inText = withoutLinePrefixes(recognized, reading.scanned);
+    const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), bytes, reading);
+    const found = engine.finalizeOutputMatches(
+      engine.finalizeDetectedTextMatches(resolveOverlappingNameMatches(placed), text, detection.type),
+    );
+    const matches = options.enablePseudonymization ? new Pseudonymizer().apply(found) : found;
+    return {
+      fileName,
+      fileType: 'docx',
+      success: true,
+      matches,
+      desensitizedText: engine.applyDesensitization(text, matches),
+      originalText: text,
+      route: buildMaterialRoute(detection, { fileName, overrideDocType, hint }),
+      processingTime: Date.now() - task.startedAt,
+    };
+  }
+
+  async #applyMatches(task: DocxTask, matches: PIIMatch[]): Promise<DocxResult> {
+    const { text } = (await this.#read(task)).scanned;
+    // Findings in pictures stand behind the text that this run reads.
+    const inText = matches.filter(({ position }) => position.end <= text.length);
+    return {
+      fileName: task.fileName,
+      fileType: 'docx',
+      success: true,
+      matches,
+      desensitizedText: this.#engine.applyDesensitization(text, inText),
+      originalText: text,
+      processingTime: Date.now() - task.startedAt,
+    };
+  }
+
+  async #read({ bytes, options }: DocxTask): Promise<DocxReading> {
+    const { mode, cancelSignal, onPageProcessed } = options;
+    const isDetection = mode === 'detect-only';
+    const report = (percent: number, message: string, more = {}) =>
+      isDetection && options.onProgress?.({ type: 'page', percent, message, ...more });
+
+    report(5, '正在获取全部文字信息');
+    throwIfCancelled(cancelSignal);
+    const { text: rawText, usedCompatibilityFallback } = await extractDocxText(bytes);
+    throwIfCancelled(cancelSignal);
+    const bodyText = normalizeDocxText(rawText);
+    report(28, '正在识别全部文本信息');
+    const length = bodyText.trim().length;
+    if (length > LONG_TEXT) {
+      const etaSeconds = Math.max(1, Math.round(length / CHARACTERS_PER_SECOND));
+      report(32, `正在识别全部文本信息，预计约 ${etaSeconds} 秒`, { etaSeconds });
+    }
+    if (isDetection && length > 0) await showText(bodyText, onPageProcessed);
+
+    const headerFooter = readDocxHeaderFooterText(bytes);
+    const imageScan = scanDocxMediaImages(bytes);
+    const readsPictures = mode !== 'apply' && !options.skipImageOcr;
+    const pictures = readsPictures
+      ? await this.#readPictures(bytes, options)
+      : { text: '', ocrImageInfos: [], pictureCount: imageScan.count, unreadCount: imageScan.count };
+    const marks =
+      readsPictures && imageScan.count > 0 ? await this.#findMarks(bytes, cancelSignal) : NO_MARKS;
+    const scanned = assembleScannedText({
+      body: bodyText,
+      headerFooter,
+      footnotes: readDocxNotes(bytes, 'footnote'),
+      endnotes: readDocxNotes(bytes, 'endnote'),
+      comments: readDocxComments(bytes),
+      images: pictures.text,
+    });
+    if (scanned.text.trim() === '') throw new Error('无法提取文档内容');
+
+    // The compatibility reader parts paragraphs with single line feeds.
+    const paragraphEnd = usedCompatibilityFallback ? '\n' : '\n\n';
+    return {
+      bodyText,
+      scanned,
+      hasHeaderFooter: headerFooter !== '',
+      imageScan,
+      pictures,
+      marks,
+      canPropagateSpan: (start, end) => !scanned.text.slice(start, end).includes(paragraphEnd),
+    };
+  }
+
+  async #readPictures(bytes: Uint8Array, { onProgress, cancelSignal }: DocxOptions): Promise<PictureReading> {
+    const ocr = this.#pictureOcr;
+    const reading = await recognizeDocxMediaImages(bytes, { ocr, onProgress, cancelSignal });
+    throwIfCancelled(cancelSignal);
+    return reading;
+  }
+
+  /** A detector that fails ends the run: its pictures would pass as free of faces or codes. */
+  async #findMarks(bytes: Uint8Array, cancelSignal: AbortSignal | undefined): Promise<VisualMarks> {
+    const engine = this.#engine;
+    const faces = engine.faceDetectionEnabled
+      ? await orStop('人脸检测不可用，已停止识别：', async () =>
+          marksOfFaces(await engine.detectDocxFaces(bytes, { cancelSignal })),
+        )
+      : NO_MARKS;
+    const qrCodes = engine.qrCodeDetectionEnabled
+      ? await orStop('二维码检测不可用，已停止识别：', async () =>
+          marksOfQrCodes(await engine.detectDocxQrCodes(bytes, { cancelSignal })),
+        )
+      : NO_MARKS;
+    return {
+      matches: [...faces.matches, ...qrCodes.matches],
+      imageInfos: [...faces.imageInfos, ...qrCodes.imageInfos],
+    };
+  }
+
+  async #buildStructure({ bytes, fileName }: DocxTask, reading: DocxReading) {
+    const { scanned, pictures, marks } = reading;
+    const cells = extractDocxTableCells(bytes);
+    const sidecar = buildDocxStructuredInput({
+      buffer: bytes,
+      tableCells: cells,
+      bodyText: reading.bodyText,
+      hasHeaderFooter: reading.hasHeaderFooter,
+      imageText: pictures.text,
+      imageRegionStart: scanned.regionImageOcrStart,
+      ocrImageInfos: [...pictures.ocrImageInfos, ...marks.imageInfos],
+      unreadImageCount: pictures.unreadCount + countUnreadablePictures(bytes),
+    });
+    const canonicalDocument = fromDocxStructuredInput({ fileName, text: scanned.text, sidecar });
+    const debug = await this.#engine.persistCanonicalDocumentSidecar(
+      canonicalDocument,
+      this.#engine.calculateBufferHash(bytes),
+    );
+    return { cells, structured: { sidecar, canonicalDocument, debug } };
+  }
+
+  /** Runs beside the text recognition. A table that defeats it leaves the text's own findings. */
+  async #detectTables(cells: TableCell[], bodyText: string): Promise<TableFindings> {
+    if (bodyText.trim() === '') return { matches: [], amountExclusions: [] };
+    try {
+      return {
+        matches: await detectTableCellEntities(cells, bodyText, 'docx', { enableColumnProfile: false }),
+        amountExclusions: detectDocxNonAmountNumericCells(cells, bodyText),
+      };
+    } catch {
+      return { matches: [], amountExclusions: [] };
+    }
+  }
+
+  #completionRun(
+    { fileName, options }: DocxTask,
+    { bodyText, scanned, canPropagateSpan }: DocxReading,
+    detection: DocumentTypeDetection,
+    tables: TableFindings,
+  ): CompletionRun {
+    return {
+      engine: this.#engine,
+      text: scanned.text,
+      fileName,
+      documentType: detection.type,
+      tableMatches: tables.matches,
+      amountExclusions: tables.amountExclusions,
+      labeledAmounts: detectLabeledContractAmounts(bodyText),
+      canPropagateSpan,
+      cancelSignal: options.cancelSignal,
+    };
+  }
+}
+
+/** The page can show the text before anything is found in it; when it can't take it, the result brings it. */
+async function showText(ocrText: string, onPageProcessed: DocxOptions['onPageProcessed']): Promise<void> {
+  try {
+    await onPageProcessed?.({ pageNumber: 1, ocrText, phase: 'text_ready', matches: [] });
+  } catch {}
+}
+
+async function orStop<T>(prefix: string, detect: () => Promise<T>): Promise<T> {
+  try {
+    return await detect();
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new Error(reason.startsWith(prefix) ? reason : `${prefix}${reason}`, { cause: error });
+  }
+}
+
+function placeInRegions(found: readonly PIIMatch[], bytes: Uint8Array, reading: DocxReading): PIIMatch[] {
+  const matches = found.map((match) => withDocxRegion(match, reading.scanned));
+  markTextboxMatches(matches, findDocxTextboxSpans(bytes, reading.bodyText).spans);
+  const { spans, bodyIntervals } = findDocxTableSpans(bytes, reading.bodyText);
+  correctTableRegions(matches, spans, bodyIntervals);
+  return matches;
+}
+
+/** Text read from pictures yields many strings that only look like names. */
+function isNotPictureNoise({ type, original, meta }: PIIMatch): boolean {
+  if (type !== 'name_cn' || meta?.region !== 'image_ocr') return true;
+  return PERSON_NAME.test(original.replace(/\s+/g, ''));
+}

@@ -1,0 +1,227 @@
+// Searches one registered document for sensitive entities. Nothing is written; what is found goes to the page as
+// it comes, and once more, final, with the answer.
+import { extname } from 'node:path';
+import type {
+  DetectionFailure,
+  DetectOnlyRequest,
+  DetectOnlyResult,
+  SealCheckResult,
+} from '#bridge/contract/detection.ts';
+import { throwIfAborted } from '#main/base/abort-error.ts';
+import { appendCrashLog } from '#main/base/crash-log.ts';
+import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
+import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
+import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
+import { toMinimalDetectionEntity } from '#main/entities/matches/minimal-entity.ts';
+import { app } from '#platform/app.ts';
+import type { AppPage } from '#platform/types.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from '../failures/failure-diagnostics.ts';
+import { integrityDocumentKind } from '../match-helpers.ts';
+import { resolveRequestId, type ServiceState, tempDocxImageInfos } from '../service-state.ts';
+import { readSourceForTask } from '../sources/source-channels.ts';
+import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
+import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
+import { isCancellationError } from '../tasks/task-cancellation.ts';
+import { accumulateCanonicalDocument } from './accumulated-canonical.ts';
+import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
+import type { DetectionRunResult, DetectionTask } from './runs/detection-run.ts';
+import { detectDocx } from './runs/docx.ts';
+import { detectImage } from './runs/image.ts';
+import { detectMarkdown } from './runs/markdown.ts';
+import { detectPdf } from './runs/pdf.ts';
+
+type DetectOnlyAnswer = DetectOnlyResult | SealCheckResult | DetectionFailure;
+
+const RUNS = { docx: detectDocx, pdf: detectPdf, image: detectImage, markdown: detectMarkdown };
+
+const UNSUPPORTED =
+  'detect-only 模式不支持该文件格式；请选择 Word/WPS 文档、PDF、JPG、JPEG、PNG、MD 或 MARKDOWN';
+
+export async function detectOnly(
+  state: ServiceState,
+  page: AppPage,
+  request: Partial<DetectOnlyRequest>,
+): Promise<DetectOnlyAnswer> {
+  const requestId = resolveRequestId(request.requestId, 'detect_only_');
+  const entry = newRequest('detect-only', page, request);
+  const startedAt = Date.now();
+  try {
+    return await whileRegistered(state.requests, requestId, entry, async () => {
+      const task = await prepareTask(state, request, entry, new TaskEvents(page, requestId));
+      return request.sealsOnly ? await detectMissingSeals(task) : await detectDocument(state, task);
+    });
+  } catch (error) {
+    if (isCancellationError(error)) return { success: false, canceled: true, error: '已取消当前任务' };
+    logFailure(error, request.fileName);
+    const { code } = (error ?? {}) as { code?: unknown };
+    return {
+      success: false,
+      error: describeDocxReadFailure(error),
+      ...(typeof code === 'string' && code && { errorCode: code }),
+    };
+  } finally {
+    taskMetrics.recordTaskDuration('detect-only', Date.now() - startedAt);
+  }
+}
+
+interface SourceTask extends DetectionTask {
+  sourceId: string;
+}
+
+async function prepareTask(
+  state: ServiceState,
+  request: Partial<DetectOnlyRequest>,
+  entry: RunningRequest,
+  events: TaskEvents,
+): Promise<SourceTask> {
+  const cancelSignal = entry.controller.signal;
+  const prepared = await prepareEngine(request, routeKeyOf(request));
+  entry.engine = prepared.engine;
+  throwIfAborted(cancelSignal);
+  const { buffer, fileName, sourceRefId } = await readSourceForTask(request, state);
+  throwIfAborted(cancelSignal);
+  return {
+    ...prepared,
+    request,
+    events,
+    fileName,
+    bytes: buffer,
+    cancelSignal,
+    ocr: state.ocr,
+    ocrPagesKey: sourceRefId ? ocrPagesKey(sourceRefId) : fileName,
+    sourceId: sourceRefId,
+  };
+}
+
+function pageNumbersOf(values: unknown): number[] {
+  return Array.isArray(values) ? values.filter((value) => Number.isInteger(value) && value > 0) : [];
+}
+
+async function detectMissingSeals(task: DetectionTask): Promise<SealCheckResult> {
+  const { engine, events, request, fileName, bytes, cancelSignal } = task;
+  if (extname(fileName).toLowerCase() !== '.pdf') throw new Error('印章补检仅支持 PDF');
+  const result = await engine.detectPdfSealsOnly(
+    bytes,
+    pageNumbersOf(request.completedSealPages),
+    cancelSignal,
+    (message) => events.progress({ fileName, type: 'page', stage: 'finalize', message }),
+    request.pageNumbers,
+    pageNumbersOf(request.excludedSealPages),
+  );
+  throwIfAborted(cancelSignal);
+  return result;
+}
+
+async function detectDocument(state: ServiceState, task: SourceTask): Promise<DetectOnlyResult> {
+  const { engine, rules, request, fileName, bytes, sourceId } = task;
+  const kind = resolveInputDocumentKind(fileName);
+  if (kind === 'unsupported') throw new Error(UNSUPPORTED);
+  const isPdf = kind === 'pdf';
+  if (isPdf && Array.isArray(request.completedSealPages)) {
+    engine.restoreCompletedSealPages(request.completedSealPages);
+  }
+  const run = await RUNS[kind](task);
+  const { result, markdown, tempDocxPath } = run;
+
+  const canonicalDocument = accumulateCanonicalDocument(state, {
+    document: result.canonicalDocument ?? undefined,
+    sourceId,
+    bytes,
+    fileName,
+    ...(isPdf && { ocrPages: state.ocr?.pages.get(task.ocrPagesKey), recognizedPages: run.recognizedPages }),
+  });
+  const originalText = result.originalText ?? '';
+  const ruled = rules.applyToFinal(result.matches, originalText, canonicalDocument);
+  const { matches, integrityReport } = checkMatchIntegrity(markdown ? markdown.anchor(ruled) : ruled, {
+    documentKind: integrityDocumentKind(fileName),
+    originalText,
+  });
+  const ocrImageInfos = (result._ocrImageInfos ?? []) as unknown[];
+  if (tempDocxPath) keepImageInfos(tempDocxPath, ocrImageInfos);
+
+  return {
+    success: result.success,
+    error: result.error,
+    originalText: result.originalText,
+    matches,
+    route: result.route,
+    fileName: result.fileName,
+    canonicalDocument,
+    ...(isPdf && { sealProgress: engine.getSealProgress() }),
+    ...detailsOf(run),
+    ocrImageInfos,
+    ...(!app.isPackaged && {
+      minimalDetectionResult: minimalResult(matches, sourceId, fileName),
+      matchIntegrityReport: integrityReport,
+      canonicalDocumentDebug: result.canonicalDocumentDebug,
+    }),
+  };
+}
+
+/** What only some kinds of documents have. */
+function detailsOf({ result, markdown, tempDocxPath }: DetectionRunResult) {
+  return {
+    pdfOcrOutcome: result.pdfOcrOutcome,
+    ocrRepeatedImageGroups: result.ocrRepeatedImageGroups,
+    ocrWorkProgress: result.ocrWorkProgress,
+    hasHeaderFooter: result.hasHeaderFooter,
+    docxStructuredInput: result.docxStructuredInput as DetectOnlyResult['docxStructuredInput'],
+    docxImageScan: result.docxImageScan,
+    _tempDocxPath: tempDocxPath,
+    markdownSource: markdown?.source,
+    markdownSourceSidecar: markdown?.sidecar,
+    markdownBlockers: markdown?.sidecar.blockers ?? [],
+  };
+}
+
+/** The export masks the pictures of a Word file by them. */
+export function keepImageInfos(tempDocxPath: string, imageInfos: unknown[]): void {
+  if (imageInfos.length > 0) tempDocxImageInfos.set(tempDocxPath, imageInfos);
+  else tempDocxImageInfos.delete(tempDocxPath);
+}
+
+function minimalResult(matches: readonly PIIMatch[], sourceId: string, fileName: string) {
+  const entities = matches.map((match, index) => {
+    const meta = { ...match.meta, fileName: match.meta.fileName || fileName };
+    return toMinimalDetectionEntity({ ...match, meta }, index, resolveInputDocumentKind);
+  });
+  const anchored = (status: string) =>
+    entities.filter(({ anchors }) => anchors.some((anchor) => anchor.status === status)).length;
+  const warnings = [
+    {
+      text: 'unknown detectionSource',
+      count: entities.filter(({ detectionSource }) => detectionSource === 'unknown').length,
+    },
+    { text: 'approximate anchor', count: anchored('approximate') },
+    { text: 'missing anchor', count: anchored('missing') },
+  ].filter(({ count }) => count > 0);
+  return {
+    schemaVersion: 'minimal-1.0',
+    ...(sourceId.trim() && { inputFileId: sourceId.trim() }),
+    ...(fileName.trim() && { fileName: fileName.trim() }),
+    detectorVersion: 'piimatch-adapter-1.0',
+    entities,
+    ...(warnings.length > 0 && { warnings: warnings.map(({ text, count }) => `${text}: ${count}`) }),
+  };
+}
+
+function logFailure(error: unknown, fileName: string | undefined): void {
+  logChannelFailure('detect-only 处理异常', error, fileName);
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  const docType = extname(fileName ?? '')
+    .slice(1)
+    .toLowerCase();
+  const record = sanitizeNerRuntimeRecord({ code, message: message ?? error, docType });
+  if (record) appendNerRuntimeLog('DetectOnly', 'detect-failed', undefined, record);
+}
+
+export function logChannelFailure(event: string, error: unknown, fileName: string | undefined): void {
+  const trace = (error instanceof Error && error.stack) || String(error);
+  appendCrashLog(`${event} (${fileName || 'unknown'})\n${trace}`);
+}
+
+export function registerDetectionChannel(state: ServiceState): void {
+  handleLongTask('desensitization:detect-only', (page, request) => detectOnly(state, page, request ?? {}));
+}

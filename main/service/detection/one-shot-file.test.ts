@@ -1,0 +1,74 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { strFromU8, unzipSync } from 'fflate';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { setUserDataPath } from '#main/base/paths.ts';
+import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { type PipelineServices, plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
+import { isTitle } from '../export/masked-text-docx.ts';
+import { processFile } from './one-shot-file.ts';
+
+let folder: string;
+const processDocx = vi.fn();
+const processTextPdf = vi.fn();
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  folder = mkdtempSync(join(tmpdir(), 'one-shot-'));
+  mkdirSync(join(folder, 'data'));
+  setUserDataPath(join(folder, 'data'));
+  plugInPipelineServices({
+    text: { normalizeForMatch } as PipelineServices['text'],
+    office: { createDocxPipeline: () => ({ processDocx }) } as unknown as PipelineServices['office'],
+    pdf: { createTextPipeline: () => ({ processTextPdf }) } as unknown as PipelineServices['pdf'],
+  });
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const file = (name: string) => {
+  writeFileSync(join(folder, name), 'x');
+  return { filePath: join(folder, name), enabledRules: [], enableOCR: false };
+};
+
+it('hides chosen types completely, in the file that it writes as well', async () => {
+  const originalText = '关于星河公司的通知\n\n电话13800138000';
+  const position = { start: 13, end: 24 };
+  const phone = { type: 'phone', original: '13800138000', position, confidence: 1, meta: { source: 'rule' } };
+  processDocx.mockResolvedValue({
+    success: true,
+    originalText,
+    desensitizedText: originalText.replace('13800138000', '138****8000'),
+    matches: [{ ...phone, masked: '138****8000' }],
+  });
+  const request = { ...file('函.DOCX'), outputDir: folder, fullRedactRules: ['phone'] };
+  expect(await processFile(request)).toMatchObject({
+    success: true,
+    result: { fileName: '函.DOCX', matches: [{ masked: '*'.repeat(11) }] },
+  });
+  expect(readdirSync(join(folder, '已脱敏'))).toEqual(['函_已脱敏.DOCX']);
+  const written = unzipSync(readFileSync(join(folder, '已脱敏', '函_已脱敏.DOCX')));
+  const document = strFromU8(written['word/document.xml']!);
+  expect(document).toContain(`电话${'*'.repeat(11)}<`);
+  expect(document).toMatch(/<w:jc w:val="center"\/>.*关于星河公司的通知/);
+});
+
+it('says that a PDF is locked', async () => {
+  processTextPdf.mockResolvedValue({ success: true, matches: [], dpi_used: 150 });
+  expect(await processFile(file('a.pdf'))).toMatchObject({
+    result: { __restricted: { detected: true, reason: 'encrypted', strategy: 'screenshot-rerender' } },
+  });
+});
+
+it('answers failures as records', async () => {
+  processDocx.mockResolvedValue({ success: false, matches: [] });
+  expect(await processFile(file('a.docx'))).toMatchObject({ success: false, error: '文件处理失败' });
+  expect(await processFile(file('a.txt'))).toEqual({ success: false, error: '不支持的文件类型' });
+  expect(readFileSync(join(folder, 'data', 'crash.log'), 'utf8')).toContain('process-file-main 异常');
+});
+
+it.each([
+  ['星河公司声明', true],
+  ['星河公司'.repeat(7), false],
+  ['张三', false],
+])('takes %s for a title: %s', (text, expected) => expect(isTitle(text)).toBe(expected));

@@ -1,0 +1,42 @@
+import type { DetectOnlyRequest } from '#bridge/contract/detection.ts';
+import type { DocumentType } from '#main/engine/routing/document-type-router.ts';
+import type { DocumentResult, DocxResult, PdfResult } from '#main/pipelines/pipeline-services.ts';
+import type { SourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import type { PreparedEngine, TaskEvents } from '../detection-task.ts';
+
+/** One document on its way through the engine. */
+export interface DetectionTask extends PreparedEngine {
+  request: Partial<DetectOnlyRequest>;
+  events: TaskEvents;
+  fileName: string;
+  bytes: Buffer;
+  cancelSignal: AbortSignal;
+  /** Where recognised pages are kept for later requests, and under which key. */
+  ocr: SourceOcrServices | undefined;
+  ocrPagesKey: string;
+}
+
+export type EngineResult = DocumentResult &
+  Partial<Omit<PdfResult & DocxResult, keyof DocumentResult | 'docxStructuredInput'>> &
+  Pick<DocxResult, 'docxStructuredInput'>;
+
+export interface DetectionRunResult {
+  result: EngineResult;
+  /** PDF: pages that had to be recognised and are. */
+  recognizedPages?: ReadonlySet<number>;
+  /** Word: the copy of the document that export goes on with. */
+  tempDocxPath?: string;
+  markdown?: {
+    source: string;
+    sidecar: MarkdownSourceSidecar;
+    /** Drops findings that no single piece of the source can hold, and places the others in the source. */
+    anchor(matches: PIIMatch[]): PIIMatch[];
+  };
+}
+
+export function documentOptions({ request, cancelSignal }: DetectionTask) {
+  const { overrideDocType, hint } = request;
+  return { overrideDocType: overrideDocType as DocumentType | undefined, hint, cancelSignal };
+}

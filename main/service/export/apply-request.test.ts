@@ -1,0 +1,359 @@
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
+import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { setUserDataPath } from '#main/base/paths.ts';
+import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
+import { plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
+import { createOfficeServices } from '#main/pipelines/word/office-services.ts';
+import type { AppPage } from '#platform/types.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { makeDocx, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { createServiceState, type ServiceState } from '../service-state.ts';
+import { SourceRegistry } from '../sources/source-registry.ts';
+import { cancelRequest } from '../tasks/long-tasks.ts';
+import { applyResultOf } from './apply-receipts.ts';
+import { applyDocument } from './apply-request.ts';
+import { type ExportServices, plugInExportServices } from './export-services.ts';
+import { generateDesensitizedDocx } from './masked-text-docx.ts';
+import { outputReceipts, sourceIdentityOf } from './output/output-receipts.ts';
+import { buildReviewedPseudonymPlan } from './pseudonym-plan.ts';
+
+const MAIN_PART = 'word/document.xml';
+
+let folder: string;
+let outputDir: string;
+let state: ServiceState;
+let progress: DesensitizationProgressEvent[];
+let onProgress: (event: DesensitizationProgressEvent) => void;
+
+const pageWithId = (id: number) =>
+  ({
+    id,
+    isGone: false,
+    send: (_channel: string, event: DesensitizationProgressEvent) => {
+      progress.push(event);
+      onProgress(event);
+    },
+  }) as unknown as AppPage;
+const page = pageWithId(1);
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'apply-'));
+  outputDir = join(folder, 'output');
+  setUserDataPath(join(folder, 'data'));
+  state = createServiceState({ registry: new SourceRegistry({ rootPath: join(folder, 'sources') }) });
+  progress = [];
+  onProgress = () => undefined;
+});
+afterEach(async () => {
+  plugInExportServices({
+    pseudonymTables: undefined,
+    pdf: undefined,
+    images: undefined,
+    markdown: undefined,
+  });
+  await rm(folder, { recursive: true, force: true });
+});
+
+function match(text: string, original: string, masked: string, meta: PIIMatch['meta'] = {}): PIIMatch {
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type: 'name_cn', original, masked, position, confidence: 1, meta };
+}
+
+async function register(fileName: string, content: Uint8Array | string) {
+  const filePath = join(folder, fileName);
+  await writeFile(filePath, content);
+  const { sourceRef } = await state.registry.register({ filePath });
+  return { filePath, sourceRef };
+}
+
+const TEXT = '甲方张三与乙方李四签订本合同。';
+const MATCHES = [match(TEXT, '张三', '张*'), match(TEXT, '李四', '李*')];
+
+async function wordRequest(more: Partial<DesensitizationApplyRequest> = {}) {
+  const { filePath, sourceRef } = await register('合同.DOCX', makeDocx({ body: [TEXT] }));
+  const request: DesensitizationApplyRequest = { sourceRef, matches: MATCHES, outputDir, ...more };
+  return { filePath, request };
+}
+
+const cachedFiles = () => readdir(join(folder, 'data', 'docx-cache')).catch(() => []);
+
+describe('exporting a Word document', () => {
+  it('writes the masked copy beside the source, once for each request id', async () => {
+    const { filePath, request } = await wordRequest({ requestId: 'r1' });
+    const source = await readFile(filePath);
+    const running = applyDocument(page, request, state);
+    expect(await applyDocument(page, request, state)).toMatchObject({ errorCode: 'APPLY_ALREADY_RUNNING' });
+    expect(applyResultOf('r1', page, state)).toEqual({ state: 'running' });
+
+    const answer = (await running) as ApplySuccess;
+    const outputPath = join(outputDir, '已脱敏', '合同_已脱敏.docx');
+    expect(answer).toMatchObject({ success: true, outputPath, result: { _formatPreserved: true } });
+    const output = await readFile(outputPath);
+    expect(readDocx(output).text(MAIN_PART)).toContain('甲方张*与乙方李*签订本合同。');
+    expect(outputReceipts.verify(outputPath, sourceIdentityOf(filePath), output)).toBe(true);
+    expect(await readFile(filePath)).toEqual(source);
+    expect(await readdir(join(outputDir, '已脱敏'))).toHaveLength(1);
+    expect(await cachedFiles()).toEqual([]);
+    expect(progress.map(({ sequence }) => sequence)).toEqual(progress.map((_event, index) => index + 1));
+
+    await rm(outputPath);
+    expect(await applyDocument(page, request, state)).toBe(answer);
+    expect(applyResultOf('r1', page, state)).toEqual({ state: 'completed', receipt: answer });
+    expect(existsSync(outputPath)).toBe(false);
+    const otherPage = pageWithId(2);
+    expect(applyResultOf('r1', otherPage, state)).toEqual({ state: 'unknown' });
+    expect(await applyDocument(otherPage, request, state)).toMatchObject({
+      errorCode: 'APPLY_REQUEST_ID_CONFLICT',
+    });
+  });
+
+  it('never writes over the source, and goes on when the source has gone', async () => {
+    const { filePath, request } = await wordRequest();
+    const source = await readFile(filePath);
+    const overSource = await applyDocument(page, { ...request, outputPath: filePath }, state);
+    expect(overSource).toMatchObject({ success: true, outputPath: join(folder, '合同 (1).DOCX') });
+    expect(await readFile(filePath)).toEqual(source);
+    await rm(filePath);
+    expect(await applyDocument(page, request, state)).toMatchObject({ success: true });
+  });
+
+  it.each(['mask', 'write'])('leaves nothing when it is cancelled in the stage "%s"', async (stage) => {
+    const { request } = await wordRequest({ requestId: 'r1' });
+    onProgress = (event) => {
+      if (event.stage === stage) cancelRequest(state.requests, 'r1');
+    };
+    const answer = await applyDocument(page, request, state);
+    expect(answer).toEqual({ success: false, canceled: true, error: '已取消当前任务' });
+    expect(await readdir(join(outputDir, '已脱敏')).catch(() => [])).toEqual([]);
+    expect(await cachedFiles()).toEqual([]);
+    expect(state.requests.size).toBe(0);
+  });
+
+  it('falls back to a plain document, but not for a format that would lose its layout', async () => {
+    plugInPipelineServices({
+      office: createOfficeServices(),
+      reports: { generateDesensitizedDocx } as never,
+    });
+    const { request } = await wordRequest();
+    const built = process.env.MORVEK_DIST;
+    process.env.MORVEK_DIST = folder;
+    try {
+      const answer = await applyDocument(page, request, state);
+      expect(answer).toMatchObject({
+        success: true,
+        result: { _formatPreserved: false, _formatPreserveErrorType: 'script-missing' },
+      });
+      const output = await readFile((answer as ApplySuccess).outputPath);
+      expect(readDocx(output).text(MAIN_PART)).toContain('甲方张*与乙方李*签订本合同。');
+
+      const log = await readFile(join(folder, 'data', 'docx-export.log'), 'utf8');
+      expect(JSON.parse(log)).toMatchObject({ status: 'degraded', reasonCode: 'script-missing' });
+
+      const legacy = await register('合同.wps', makeDocx({ body: [TEXT] }));
+      const refused = await applyDocument(page, { ...request, sourceRef: legacy.sourceRef }, state);
+      expect(refused).toMatchObject({ errorCode: 'LEGACY_OFFICE_FORMAT_PRESERVATION_REQUIRED' });
+      expect(await readdir(join(outputDir, '已脱敏'))).toEqual(['合同_已脱敏.docx']);
+    } finally {
+      process.env.MORVEK_DIST = built;
+    }
+  });
+
+  it('tells the user what is wrong with the place, and leaves no part of a file there', async () => {
+    const { request } = await wordRequest();
+    await writeFile(join(folder, 'file'), '');
+    const answer = await applyDocument(page, { ...request, outputDir: join(folder, 'file') }, state);
+    expect(answer).toMatchObject({
+      success: false,
+      errorCode: 'ENOTDIR',
+      error: expect.stringContaining('不是文件夹'),
+    });
+  });
+});
+
+describe('a pseudonymised export', () => {
+  const token = { pseudonym: true };
+  const matches = [match(TEXT, '张三', '【姓名001】', token), match(TEXT, '李四', '【姓名002】', token)];
+  const reviewed = {
+    matches,
+    reviewedPseudonymPlan: buildReviewedPseudonymPlan(matches, true),
+    pseudonymExportMode: 'custom_pseudonym' as const,
+  };
+
+  const tables = (save: ExportServices['pseudonymTables']['save']) => ({
+    keyHierarchy: { status: () => ({ configured: true }) },
+    save,
+    updateOccurrences: async () => undefined,
+    findOverlappingPseudonymGroups: () => [],
+  });
+
+  it('stores its table before the document is there', async () => {
+    const outputPath = join(outputDir, '合同.docx');
+    const saved = { filePath: '/tables/1.zir', tableName: '合同', mappingCount: 2 };
+    let wasWritten: boolean | undefined;
+    plugInExportServices({
+      pseudonymTables: tables(async () => {
+        wasWritten = existsSync(outputPath);
+        return saved;
+      }),
+    });
+    const { request } = await wordRequest({ ...reviewed, outputPath });
+    const answer = await applyDocument(page, request, state);
+    expect(answer).toMatchObject({ success: true, pseudonymMappingPath: saved.filePath });
+    expect(wasWritten).toBe(false);
+    expect(readDocx(await readFile(outputPath)).text(MAIN_PART)).toContain('甲方【姓名001】与');
+  });
+
+  it('is not written when its table can not be stored', async () => {
+    const { request } = await wordRequest(reviewed);
+    const withoutTables = await applyDocument(page, request, state);
+    expect(withoutTables).toMatchObject({ success: false, errorCode: 'EXPORT_SERVICE_MISSING' });
+    plugInExportServices({ pseudonymTables: tables(() => Promise.reject(new Error('磁盘已满'))) });
+    expect(await applyDocument(page, request, state)).toMatchObject({
+      errorCode: 'PSEUDONYM_MAPPING_SAVE_FAILED',
+      error: '假名表未能安全保存，已停止假名化导出：磁盘已满',
+    });
+    expect(existsSync(outputDir)).toBe(false);
+  });
+});
+
+it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
+  ['合同.docx', 'no review', { matches: undefined }, 'EXPORT_FAILED'],
+  ['合同.docx', 'unseen pseudonyms', { enablePseudonymization: true }, 'PSEUDONYM_PREVIEW_REQUIRED'],
+  ['合同.docx', 'a readable table', { exportMapping: true }, 'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED'],
+  ['合同.docx', 'no writer for Markdown', { _exportAsMarkdown: true }, 'EXPORT_SERVICE_MISSING'],
+  ['合同.pdf', 'no writer for PDF', {}, 'EXPORT_SERVICE_MISSING'],
+  ['合同.png', 'no writer for pictures', {}, 'EXPORT_SERVICE_MISSING'],
+  ['合同.txt', 'an unknown kind', {}, 'EXPORT_FAILED'],
+  ['合同.docx', 'an unknown source', { sourceRef: { id: 'x', fileName: '' } }, 'SOURCE_REF_EXPIRED'],
+])('refuses %s with %s and writes nothing', async (fileName, _reason, more, errorCode) => {
+  const { sourceRef } = await register(fileName, 'content');
+  const request = { sourceRef, matches: MATCHES, outputDir, ...more } as DesensitizationApplyRequest;
+  const answer = await applyDocument(page, request, state);
+  expect(answer).toMatchObject({ success: false, errorCode });
+  expect((answer as { error: string }).error).toMatch(/[\u4e00-\u9fa5]/);
+  expect(existsSync(outputDir)).toBe(false);
+});
+
+describe('exporting pages and pictures', () => {
+  const box = (pageNumber: number) => ({ x: 1, y: 2, width: 3, height: 4, pageNumber });
+  const onPages = [1, 2].map((pageNumber) => ({
+    ...match(TEXT, '张三', '张*', { bbox: box(pageNumber) }),
+    pageNumber,
+  }));
+  const written = Buffer.from('masked');
+
+  it('masks the pages that are left of a PDF', async () => {
+    const renderSecure = vi.fn(async () => written);
+    plugInExportServices({ pdf: { renderSecure } });
+    const { sourceRef } = await register('合同.pdf', 'pdf');
+    const request = { sourceRef, matches: onPages, outputDir, deletedPageNumbers: [2, 2] };
+    const answer = await applyDocument(page, request, state);
+    expect(answer).toMatchObject({ success: true, result: { matches: [onPages[0]] } });
+    expect(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.pdf'))).toEqual(written);
+    const options = expect.objectContaining({ deletedPageNumbers: [2], addWatermark: false });
+    expect(renderSecure).toHaveBeenCalledWith(Buffer.from('pdf'), [onPages[0]], options);
+
+    renderSecure.mockRejectedValueOnce(new Error('第 1 页过大'));
+    expect(await applyDocument(page, request, state)).toMatchObject({
+      success: false,
+      error: '安全 PDF 生成失败，已停止导出，未生成保留文本层的文件。原因：第 1 页过大',
+    });
+    const unlocated = match(TEXT, '李四', '李*', { anchorStatus: 'missing' });
+    expect(await applyDocument(page, { ...request, matches: [unlocated] }, state)).toMatchObject({
+      errorCode: 'UNLOCATED_ENTITIES_BLOCK_EXPORT',
+    });
+  });
+
+  it('writes the text of a PDF as a Word document', async () => {
+    plugInPipelineServices({ reports: { generateDesensitizedDocx } as never });
+    const sanitized = { complete: true, document: { text: '甲方张*与乙方李四签订本合同。' } };
+    plugInExportServices({
+      markdown: {
+        normalizeReviewedMatchCoordinates: (matches: PIIMatch[]) => matches,
+        sanitizeCanonicalForMarkdown: () => sanitized,
+      } as unknown as ExportServices['markdown'],
+    });
+    const { sourceRef } = await register('合同.pdf', 'pdf');
+    const unit = { unitId: 'u1', order: 0, text: TEXT, globalStart: 0, globalEnd: TEXT.length, anchors: [] };
+    const request = {
+      sourceRef,
+      matches: onPages.slice(0, 1),
+      outputDir,
+      reviewDocumentText: TEXT,
+      reviewCanonicalDocument: { text: TEXT, fileType: 'pdf', units: [unit] } as never,
+      _exportAsDocx: true,
+    };
+    expect(await applyDocument(page, request, state)).toMatchObject({ success: true });
+    const output = await readFile(join(outputDir, '已脱敏', '合同_已脱敏.docx'));
+    expect(readDocx(output).text(MAIN_PART)).toContain(sanitized.document.text);
+  });
+
+  it('masks what has a place on a picture', async () => {
+    const applyMasksToImage = vi.fn(async () => written);
+    const applyMasksToImageWithPseudonyms = vi.fn(async () => written);
+    plugInExportServices({ images: { applyMasksToImage, applyMasksToImageWithPseudonyms } });
+    const { sourceRef } = await register('合同.JPG', 'jpg');
+    const matches = [onPages[0]!, match(TEXT, '李四', '李*')];
+    const request = { sourceRef, matches, outputDir, maskStyle: 'white' as const };
+    expect(await applyDocument(page, request, state)).toMatchObject({ success: true });
+    expect(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.jpg'))).toEqual(written);
+    const mask = { x: 1, y: 2, width: 3, height: 4, shape: 'rect', type: 'name_cn' };
+    const options = expect.objectContaining({ maskStyle: 'white' });
+    expect(applyMasksToImage).toHaveBeenCalledWith(Buffer.from('jpg'), [mask], options);
+    expect(applyMasksToImageWithPseudonyms).not.toHaveBeenCalled();
+  });
+});
+
+describe('exporting a Markdown file', () => {
+  const markdown = `# 合同\n\n甲方张三与**乙方**李四。\n`;
+
+  async function markdownRequest() {
+    const { filePath, sourceRef } = await register('合同.md', markdown);
+    const { scanText, sidecar } = new MarkdownInputAdapter().parse('合同.md', Buffer.from(markdown));
+    const request: DesensitizationApplyRequest = {
+      sourceRef,
+      outputDir,
+      matches: [match(scanText, '张三', '张*'), match(scanText, '李四', '李*')],
+      markdownScanTextSha256: sidecar.scanTextSha256,
+      _nonInteractiveSave: true,
+    };
+    return { filePath, request };
+  }
+
+  it('changes the reviewed places only', async () => {
+    const { request } = await markdownRequest();
+    const answer = await applyDocument(page, request, state);
+    const outputPath = join(outputDir, '已脱敏', '合同_已脱敏.md');
+    expect(answer).toMatchObject({
+      success: true,
+      outputPath,
+      result: { markdownReport: { status: 'success' }, markdownSourceWriteReport: { passed: true } },
+    });
+    expect(await readFile(outputPath, 'utf8')).toBe('# 合同\n\n甲方张\\*与**乙方**李\\*。\n');
+    const again = await applyDocument(page, request, state);
+    expect(again).toMatchObject({ success: false, errorCode: 'EEXIST' });
+  });
+
+  it('takes the file back when it is cancelled right after the writing', async () => {
+    const { request } = await markdownRequest();
+    onProgress = ({ stage }) => {
+      if (stage === 'finalize') cancelRequest(state.requests, 'r1');
+    };
+    const answer = await applyDocument(page, { ...request, requestId: 'r1' }, state);
+    expect(answer).toMatchObject({ success: false, canceled: true });
+    expect(await readdir(join(outputDir, '已脱敏'))).toEqual([]);
+  });
+
+  it('refuses matches of another version of the file', async () => {
+    const { request } = await markdownRequest();
+    const other = { ...request, markdownScanTextSha256: '0'.repeat(64) };
+    expect(await applyDocument(page, other, state)).toMatchObject({ errorCode: 'MARKDOWN_REVIEW_CHANGED' });
+    expect(existsSync(outputDir)).toBe(false);
+  });
+});

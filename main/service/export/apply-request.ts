@@ -1,0 +1,481 @@
+// Turns one reviewed document into its masked file. This is the frame that all kinds of documents share: what is
+// checked before, where the file goes, and that the page gets its answer whatever happens.
+import { mkdir, rm } from 'node:fs/promises';
+import { basename, dirname, extname, join, resolve } from 'node:path';
+import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
+import type {
+  ApplyAnswer,
+  ApplyFailure,
+  ApplyResult,
+  ApprovedConflict,
+  DesensitizationApplyRequest,
+  MarkdownExportReport,
+  MarkdownReviewTarget,
+} from '#bridge/contract/export.ts';
+import { createAbortError, throwIfAborted } from '#main/base/abort-error.ts';
+import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
+import { handle, sendToPage } from '#main/base/channels.ts';
+import { type InputDocumentKind, resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
+import {
+  createMarkdownDiagnosticId,
+  defaultMarkdownOutputPath,
+  markdownFailedReport,
+} from '#main/markdown/markdown-commit.ts';
+import { app } from '#platform/app.ts';
+import type { AppPage } from '#platform/types.ts';
+import { normalizeExportErrorCode } from '#shared/export-gate/error-codes.ts';
+import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
+import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
+import { codedError } from '../coded-error.ts';
+import { logChannelFailure } from '../detection/detect-request.ts';
+import { failureText } from '../failures/failure-answer.ts';
+import {
+  applyFailureReasonCode,
+  exportModeUsesPseudonyms,
+  requireKeyHierarchyConfigured,
+} from '../match-helpers.ts';
+import { addCleanupPath, removeCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
+import {
+  type LegacySource,
+  readSourceForTask,
+  resolveLegacyOfficeExtension,
+} from '../sources/source-channels.ts';
+import { handleLongTask } from '../tasks/long-tasks.ts';
+import { isCancellationError } from '../tasks/task-cancellation.ts';
+import { applyResultOf, runOnce } from './apply-receipts.ts';
+import { summarizeAmounts, summarizeExemptions } from './apply-result.ts';
+import { MASKED_FOLDER } from './export-channels.ts';
+import {
+  appendDocxExportRecord,
+  appendMarkdownExportOutcome,
+  appendMarkdownSourceApplyRecord,
+} from './export-logs.ts';
+import { assertReviewCurrent, hasReviewToCheck } from './export-prechecks.ts';
+import { exportService, findExportService } from './export-services.ts';
+import { readMarkdownExportStats } from './markdown-export-stats.ts';
+import { reserveOutputPath } from './output/output-names.ts';
+import { outputReceipts } from './output/output-receipts.ts';
+import { assertReviewedPseudonymPlan, requestsPseudonyms } from './pseudonym-plan.ts';
+import { prepareDocx } from './writers/docx.ts';
+import { prepareImage } from './writers/image.ts';
+import { checkMarkdownDestination } from './writers/markdown-export.ts';
+import { prepareMarkdownSource } from './writers/markdown-source.ts';
+import { preparePdf } from './writers/pdf.ts';
+import type { ApplyTask, PreparedOutput, WrittenOutput } from './writers/task.ts';
+
+const HEARTBEAT_MS = 5000;
+const DEBUG_FIELDS = ['debug', 'DEBUG_MASK', '__IS_DEBUG_MODE__', 'enableDebug'];
+const MASKED_SUFFIX = '_已脱敏';
+
+/** Simplified Markdown that may still be handed on. */
+const MARKDOWN_WARNING_CODES: readonly unknown[] = ['MD-W101', 'MD-W102', 'MD-W103'];
+/** What a handed-on Markdown file must not have wrong. */
+const MARKDOWN_FORMAT_FAULTS = ['content', 'page', 'duplicate-page', 'conflict-combined'];
+
+type ApplyKind = Exclude<InputDocumentKind, 'unsupported'>;
+
+const WRITERS: Record<ApplyKind, (task: ApplyTask) => Promise<PreparedOutput>> = {
+  image: prepareImage,
+  pdf: preparePdf,
+  docx: prepareDocx,
+  markdown: prepareMarkdownSource,
+};
+
+const IMAGE_EXTENSIONS = new Set(['.jpg', '.jpeg', '.png', '.gif', '.bmp', '.webp']);
+
+export function registerApplyChannels(state: ServiceState): void {
+  installUnifiedExportGate();
+  handleLongTask('desensitization:apply', (page, request) => applyDocument(page, request, state));
+  handle('desensitization:get-apply-result', (page, request) =>
+    applyResultOf(request?.requestId, page, state),
+  );
+  handle('desensitization:get-markdown-export-stats', readMarkdownExportStats);
+}
+
+export function applyDocument(
+  page: AppPage,
+  request: DesensitizationApplyRequest,
+  state: ServiceState,
+): Promise<ApplyAnswer> {
+  const requestId = resolveRequestId(request?.requestId, 'apply_');
+  return runOnce(requestId, page, state, () => new ApplyRun(requestId, page, { ...request }, state).run());
+}
+
+/** One export, from the page's request to its answer. */
+class ApplyRun {
+  readonly #requestId: string;
+  readonly #page: AppPage;
+  readonly #request: DesensitizationApplyRequest;
+  readonly #state: ServiceState;
+  readonly #controller = new AbortController();
+  readonly #startedAt = Date.now();
+  readonly #endActions: (() => Promise<void>)[] = [];
+  readonly #log: ApplyTask['log'] = {};
+  #sequence = 0;
+  #stage = 'init';
+
+  constructor(requestId: string, page: AppPage, request: DesensitizationApplyRequest, state: ServiceState) {
+    this.#requestId = requestId;
+    this.#page = page;
+    this.#request = request;
+    this.#state = state;
+  }
+
+  async run(): Promise<ApplyAnswer> {
+    const { signal } = this.#controller;
+    const cleanupPaths = new Set<string>();
+    let isDelivered = false;
+    this.#state.requests.set(this.#requestId, {
+      kind: 'apply',
+      controller: this.#controller,
+      sender: this.#page,
+      fileName: this.#request.fileName,
+      cleanupPaths,
+    });
+    const heartbeat = setInterval(() => this.#send({ type: 'heartbeat', stage: this.#stage }), HEARTBEAT_MS);
+    try {
+      const answer = await this.#apply();
+      // From here on the file belongs to the user: a cancellation that comes now is too late.
+      if (answer.success) {
+        throwIfAborted(signal);
+        isDelivered = true;
+      }
+      return answer;
+    } catch (error) {
+      return this.#answerFailure(error);
+    } finally {
+      clearInterval(heartbeat);
+      for (const action of this.#endActions) await action().catch(() => undefined);
+      if (!isDelivered) await removeAll(cleanupPaths);
+      this.#state.requests.delete(this.#requestId);
+    }
+  }
+
+  async #apply(): Promise<ApplyAnswer> {
+    const request = this.#request;
+    await this.#checkRequest();
+    const task = await this.#openTask();
+    const kind = kindOf(task.fileName);
+    if (!kind) {
+      throw codedError(
+        'EXPORT_FAILED',
+        'apply 模式不支持该文件格式；请选择 Word/WPS 文档、PDF、图片或 Markdown',
+      );
+    }
+    if (this.#isMarkdownExport) await this.#checkMarkdownExport(task);
+    request.deletedPageNumbers = normalizePageNumberList(request.deletedPageNumbers);
+    request.approvedConflicts = normalizeConflicts(request.approvedConflicts);
+
+    const prepared = await WRITERS[kind](task);
+    if ('failure' in prepared) {
+      if (!this.#isMarkdownExport) return { success: false, error: prepared.failure };
+      throw codedError('APPLY_RESULT_UNAVAILABLE', prepared.failure);
+    }
+    throwIfAborted(task.signal);
+    const plannedPath = await chooseOutputPath(task, kind);
+    await removeAbandonedFiles(dirname(plannedPath));
+    const written = await prepared.write(plannedPath);
+    const { outputPath } = written;
+    const result = buildResult(task, prepared, written);
+    if (kind === 'docx' && !this.#isMarkdownExport) this.#logWordExport(result);
+    if (isAcceptedOutput(outputPath, result)) {
+      await outputReceipts.recordFile(outputPath, task.sourcePath);
+    }
+    throwIfAborted(task.signal);
+    if (result.markdownReport) {
+      this.#logMarkdownOutcome(result.markdownReport, {
+        stage: 'completed',
+        applyDurationMs: Date.now() - this.#startedAt,
+      });
+    }
+    const pseudonymMappingPath = prepared.pseudonymTable?.filePath;
+    return { success: true, result, outputPath, ...(pseudonymMappingPath && { pseudonymMappingPath }) };
+  }
+
+  get #isMarkdownExport(): boolean {
+    const { _exportAsMarkdown, fileName, sourceRef } = this.#request;
+    return _exportAsMarkdown === true && kindOf(fileName || sourceRef?.fileName || '') !== 'markdown';
+  }
+
+  async #checkRequest(): Promise<void> {
+    const request = this.#request;
+    if (app.isPackaged) for (const field of DEBUG_FIELDS) Reflect.deleteProperty(request, field);
+    // Without its matches the document would leave as it is.
+    if (!Array.isArray(request.matches)) throw new Error('缺少审查结果，请返回审查后重新导出');
+    const plan = request.reviewedPseudonymPlan;
+    if (requestsPseudonyms(request) && !plan) {
+      throw codedError('PSEUDONYM_PREVIEW_REQUIRED', '请先生成并核对假名预览，再导出当前审查结果');
+    }
+    if (plan) {
+      const isStrict = exportModeUsesPseudonyms(request.pseudonymExportMode, false);
+      assertReviewedPseudonymPlan(plan, request.matches, isStrict);
+      request.enablePseudonymization = false;
+    }
+    if (requestsPseudonyms(request)) {
+      await requireKeyHierarchyConfigured(exportService('pseudonymTables').keyHierarchy);
+    }
+    if (request.exportMapping || request.mappingOutputPath) {
+      throw codedError(
+        'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED',
+        '明文假名表导出已停用；假名表只保存为受保护的 .zir',
+      );
+    }
+    const { pageRotations } = request;
+    if (typeof pageRotations !== 'object' || pageRotations === null) delete request.pageRotations;
+  }
+
+  async #openTask(): Promise<ApplyTask> {
+    const request = this.#request;
+    const state = this.#state;
+    const source = await readSourceForTask(request, state);
+    const { signal } = this.#controller;
+    throwIfAborted(signal);
+    const { sourceRefId, fileName } = source;
+    const origin = state.legacyOfficeBySource.get(sourceRefId);
+    return {
+      request,
+      page: this.#page,
+      signal,
+      fileName,
+      source,
+      sourcePath: source.filePath ?? origin?.originalSourcePath ?? state.unlockedSourcePaths.get(sourceRefId),
+      legacyOffice: origin ?? state.registry.get(sourceRefId)?.legacyOffice ?? legacyOfficeOf(fileName),
+      canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId),
+      replacedFiles: new Set(),
+      log: this.#log,
+      report: (progress) => this.#report(progress),
+      addCleanupPath: (path) => addCleanupPath(state.requests, this.#requestId, path),
+      removeCleanupPath: (path) => removeCleanupPath(state.requests, this.#requestId, path),
+      onEnd: (action) => this.#endActions.push(action),
+    };
+  }
+
+  async #checkMarkdownExport(task: ApplyTask): Promise<void> {
+    exportService('markdown');
+    if (hasReviewToCheck(task.request)) {
+      const message = '正在核对本次审查资料…';
+      task.report({ fileName: task.fileName, type: 'stage', stage: 'review-check', message });
+      assertReviewCurrent(task.request, task.source.buffer);
+    }
+    await checkMarkdownDestination(task);
+  }
+
+  // Progress
+
+  #report(progress: DesensitizationProgressEvent): void {
+    if (progress.stage) this.#stage = progress.stage;
+    this.#send(progress);
+  }
+
+  #send(progress: DesensitizationProgressEvent): void {
+    this.#sequence += 1;
+    try {
+      sendToPage(this.#page, 'desensitization:progress', {
+        ...progress,
+        requestId: this.#requestId,
+        sequence: this.#sequence,
+        heartbeatAt: Date.now(),
+      });
+    } catch {
+      // The export goes on; the page asks for its result.
+    }
+  }
+
+  // Logs
+
+  #logWordExport({ _formatPreserved, _formatPreserveErrorType }: ApplyResult): void {
+    appendDocxExportRecord({
+      status: _formatPreserved ? 'preserved' : 'degraded',
+      ...this.#log.docx,
+      reasonCode: _formatPreserveErrorType ?? (_formatPreserved ? undefined : 'FALLBACK_GENERATED_DOCX'),
+    });
+  }
+
+  #logMarkdownOutcome(
+    report: MarkdownExportReport,
+    outcome: { stage: string; reasonCode?: string; cancelled?: boolean; applyDurationMs?: number },
+  ): void {
+    const { fileName, sourceRef } = this.#request;
+    const sourceKind = resolveInputDocumentKind(fileName || sourceRef?.fileName || '');
+    appendMarkdownExportOutcome(report, { sourceKind, ...this.#log.markdown, ...outcome });
+  }
+
+  // Failures
+
+  #answerFailure(error: unknown): ApplyFailure {
+    const { fileName, sourceRef } = this.#request;
+    const kind = kindOf(fileName || sourceRef?.fileName || '');
+    const isCancelled = isCancellationError(error) || this.#controller.signal.aborted;
+    const reasonCode = applyFailureReasonCode(error);
+    if (kind === 'markdown') {
+      appendMarkdownSourceApplyRecord({
+        status: isCancelled ? 'cancelled' : 'failed',
+        reasonCode: reasonCode === 'APPLY_EXCEPTION' ? 'MARKDOWN_SOURCE_APPLY_FAILED' : reasonCode,
+      });
+    }
+    if (isCancelled) {
+      if (this.#isMarkdownExport) {
+        const report = markdownFailedReport('MD-E104', '');
+        this.#logMarkdownOutcome(report, {
+          stage: this.#stage,
+          reasonCode: 'TASK_CANCELLED',
+          cancelled: true,
+        });
+      }
+      return { success: false, canceled: true, error: createAbortError().message };
+    }
+
+    const failure = (error ?? {}) as MarkdownFailureDetails;
+    const markdownReviewTargets = failure.markdownReviewTargets ?? [];
+    const markdownReport = this.#reportOfFailure(failure);
+    if (this.#isMarkdownExport && markdownReport) {
+      this.#logMarkdownOutcome(markdownReport, { stage: this.#stage, reasonCode });
+    } else if (kind === 'docx' || (kind === 'pdf' && this.#request._exportAsDocx)) {
+      const route = kind === 'docx' ? 'docx-input' : 'pdf-to-docx';
+      appendDocxExportRecord({ status: 'failed', ...this.#log.docx, route, reasonCode });
+    }
+    logChannelFailure('apply 处理异常', error, fileName);
+    return {
+      success: false,
+      error: markdownReport?.message || failureText(error),
+      ...normalizeExportErrorCode((error as { code?: unknown } | undefined)?.code),
+      ...(markdownReport && { markdownReport }),
+      markdownReviewTargets,
+      ...(failure.markdownDraft !== undefined && { markdownDraft: failure.markdownDraft }),
+      markdownDraftIssueCodes: failure.markdownDraftIssueCodes ?? [],
+    };
+  }
+
+  #reportOfFailure(failure: MarkdownFailureDetails): MarkdownExportReport | undefined {
+    const { markdownReport, markdownReviewTargets, code, message } = failure;
+    if (markdownReport?.status === 'failed') return markdownReport;
+    if (markdownReviewTargets?.length) {
+      return {
+        status: 'failed',
+        issueCode: 'MD-E101',
+        diagnosticId: createMarkdownDiagnosticId(),
+        title: 'Markdown 未生成',
+        message: '系统自动安全处理后仍未通过检查。如确需继续，可导出待人工处理稿并逐项检查。',
+      };
+    }
+    if (!this.#isMarkdownExport) return undefined;
+    if (code === 'EXPORT_SERVICE_MISSING') return markdownFailedReport('MD-E104', message ?? '');
+    return findExportService('markdown')?.markdownFailureReport([]);
+  }
+}
+
+interface MarkdownFailureDetails {
+  code?: string;
+  message?: string;
+  markdownReport?: MarkdownExportReport;
+  markdownReviewTargets?: MarkdownReviewTarget[];
+  markdownDraft?: string;
+  markdownDraftIssueCodes?: string[];
+}
+
+function kindOf(fileName: string): ApplyKind | undefined {
+  if (IMAGE_EXTENSIONS.has(extname(fileName).toLowerCase())) return 'image';
+  const kind = resolveInputDocumentKind(fileName);
+  return kind === 'unsupported' ? undefined : kind;
+}
+
+function legacyOfficeOf(fileName: string): LegacySource | undefined {
+  const extension = resolveLegacyOfficeExtension(fileName);
+  return extension && { extension, normalizationVersion: 3 };
+}
+
+function normalizeConflicts(conflicts: unknown): ApprovedConflict[] {
+  if (!Array.isArray(conflicts)) return [];
+  return conflicts.flatMap((conflict: Partial<ApprovedConflict> | null) => {
+    const given = Array.isArray(conflict?.operationIds) ? conflict.operationIds : [];
+    const operationIds = given.map((id) => String(id ?? '').trim());
+    const [first, second] = operationIds;
+    if (!conflict || operationIds.length !== 2 || !first || !second || first === second) return [];
+    const { key, pageNumber, relation } = conflict;
+    return [
+      {
+        key: key || operationIds.join('::'),
+        operationIds,
+        ...(pageNumber! > 0 && { pageNumber }),
+        ...((relation === 'contain' || relation === 'overlap') && { relation }),
+      },
+    ];
+  });
+}
+
+async function chooseOutputPath(task: ApplyTask, kind: ApplyKind): Promise<string> {
+  const { request, fileName } = task;
+  const { outputPath, outputDir, _exportAsMarkdown, _exportAsDocx } = request;
+  // The Markdown writers see to their folder themselves.
+  const needsFolder = kind !== 'markdown' && !_exportAsMarkdown;
+  if (outputPath?.trim()) {
+    if (needsFolder) await mkdir(dirname(outputPath), { recursive: true });
+    return outputPath;
+  }
+  if (!outputDir?.trim()) throw new Error('缺少保存位置，请选择保存文件夹后重新导出');
+  const folder = basename(outputDir) === MASKED_FOLDER ? outputDir : join(outputDir, MASKED_FOLDER);
+  await mkdir(folder, { recursive: true });
+  const source = task.sourcePath ?? task.source.sourceRefId;
+  if (kind === 'markdown') {
+    return reserveOutputPath(defaultMarkdownOutputPath(join(folder, basename(fileName))), source);
+  }
+  const ownExtension = extname(fileName);
+  const extension = _exportAsMarkdown ? '.md' : _exportAsDocx ? '.docx' : ownExtension.toLowerCase();
+  return reserveOutputPath(
+    join(folder, `${basename(fileName, ownExtension)}${MASKED_SUFFIX}${extension}`),
+    source,
+  );
+}
+
+function buildResult(
+  { request, sourcePath, replacedFiles }: ApplyTask,
+  prepared: Exclude<PreparedOutput, { failure: string }>,
+  written: WrittenOutput,
+): ApplyResult {
+  const matches = written.matches ?? prepared.matches;
+  const { pseudonymTable } = prepared;
+  const amountTierPolicy = summarizeAmounts(matches ?? [], request.amountTierDisplay);
+  const orgExemption = summarizeExemptions(request.orgExemptionLedger);
+  const path = resolve(written.outputPath);
+  const isSource = sourcePath !== undefined && path.toLowerCase() === resolve(sourcePath).toLowerCase();
+  return {
+    ...(amountTierPolicy && { amountTierPolicy }),
+    ...(orgExemption && { orgExemption }),
+    textLayerNotDeleted: false,
+    _formatPreserved: false,
+    _formatPreserveError: null,
+    _formatPreserveErrorType: null,
+    ...(matches && { matches }),
+    ...(pseudonymTable && {
+      pseudonymMapping: {
+        tableName: pseudonymTable.tableName,
+        mappingCount: pseudonymTable.mappingCount,
+      },
+    }),
+    ...written.result,
+    ...((isSource || replacedFiles.has(path)) && { preserveOnCancel: true }),
+  };
+}
+
+/** Whether the file may be handed on to others as the masked form of its source. */
+function isAcceptedOutput(
+  outputPath: string,
+  { markdownSourceWriteReport, markdownReport }: ApplyResult,
+): boolean {
+  if (!outputPath.toLowerCase().endsWith('.md') || markdownSourceWriteReport?.passed) return true;
+  if (markdownReport?.status === 'success') return true;
+  const { contentCoverage = 0, issues = [] } = markdownReport?.format ?? {};
+  return (
+    markdownReport?.status === 'degraded' &&
+    MARKDOWN_WARNING_CODES.includes(markdownReport.issueCode) &&
+    contentCoverage >= 1 &&
+    !issues.some((issue) => MARKDOWN_FORMAT_FAULTS.includes(issue))
+  );
+}
+
+/** The longest path first, so that a folder is empty when its turn comes. */
+async function removeAll(paths: ReadonlySet<string>): Promise<void> {
+  for (const path of [...paths].sort((a, b) => b.length - a.length)) {
+    await rm(path, { force: true }).catch(() => undefined);
+  }
+}

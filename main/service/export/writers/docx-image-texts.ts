@@ -1,0 +1,185 @@
+// Tells the masking of a Word document which places in its pictures the review wants covered.
+
+import type { DocxImageOcrInfo } from '#main/pipelines/word/image-lines.ts';
+import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
+import { isValidRect } from '#shared/geometry/mask-geometry.ts';
+import { boundsOfPoints, type Point, type Rect } from '#shared/pdf/page-geometry.ts';
+import { locateTextLoosely } from '#shared/text-location.ts';
+
+/** A shorter text would be found all over a picture. */
+const MIN_TEXT_LENGTH = 2;
+
+interface ImageLine {
+  text: string;
+  bbox: Point[];
+  pseudonym?: string;
+  masked?: string;
+  type?: string;
+  entityId?: string;
+  source: 'auto_ocr' | 'manual_input';
+  shape?: 'circle' | 'rect';
+}
+
+interface RecognisedLine {
+  text?: unknown;
+  bbox?: unknown;
+  charBoxes?: unknown;
+}
+
+interface CharBox {
+  char: string;
+  bbox: unknown;
+}
+
+interface ReviewedText {
+  text: string;
+  match: PIIMatch;
+}
+
+function textOf(match: PIIMatch): string {
+  return (match.original || match.text || '').trim();
+}
+
+function isImageText({ meta }: PIIMatch): boolean {
+  return meta?.region === 'image_ocr';
+}
+
+/** Whether any picture text of the review is long enough to be looked for. */
+export function hasSearchableImageText(matches: readonly PIIMatch[]): boolean {
+  return matches.some((match) => isImageText(match) && textOf(match).length >= MIN_TEXT_LENGTH);
+}
+
+function reviewedTexts(matches: readonly PIIMatch[]): ReviewedText[] {
+  const texts = new Map<string, PIIMatch>();
+  for (const match of matches) {
+    if (!isImageText(match) || match.meta?.imageAnnotationSource === 'manual_input') continue;
+    const text = textOf(match);
+    if (text.length >= MIN_TEXT_LENGTH && !texts.has(text)) texts.set(text, match);
+  }
+  return [...texts].map(([text, match]) => ({ text, match }));
+}
+
+/** Keeps of the recognised lines what the review covers, each text with the box of its characters. */
+export function narrowToReviewedTexts(
+  infos: readonly DocxImageOcrInfo[],
+  matches: readonly PIIMatch[],
+): DocxImageOcrInfo[] {
+  const texts = reviewedTexts(matches);
+  return infos.flatMap((info) => {
+    const found = new Map<string, ImageLine>();
+    for (const line of info.lines as RecognisedLine[]) {
+      const characters = charBoxesOf(line);
+      const lineText =
+        characters.length > 0 ? characters.map(({ char }) => char).join('') : String(line.text ?? '');
+      for (const { text, match } of texts) {
+        const span = locateTextLoosely(lineText, text);
+        if (!span) continue;
+        const bbox = boxOfSpan(line, characters, lineText, span);
+        const key = JSON.stringify([text, bbox]);
+        if (!found.has(key)) found.set(key, { text, bbox, ...maskOf(match), source: 'auto_ocr' });
+      }
+    }
+    return found.size > 0 ? [{ ...info, lines: [...found.values()] }] : [];
+  });
+}
+
+function maskOf(match: PIIMatch): Pick<ImageLine, 'type' | 'entityId' | 'pseudonym' | 'masked'> {
+  const { masked, meta, type } = match;
+  return {
+    type,
+    ...(meta?.entityId !== undefined && { entityId: meta.entityId }),
+    ...(meta?.pseudonym === true && { pseudonym: masked }),
+    ...(typeof masked === 'string' && { masked }),
+  };
+}
+
+function charBoxesOf({ charBoxes }: RecognisedLine): CharBox[] {
+  return Array.isArray(charBoxes) ? (charBoxes as CharBox[]) : [];
+}
+
+function pointsOf(box: unknown): Point[] {
+  if (Array.isArray(box)) {
+    return box.filter(
+      (point) => Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1]),
+    );
+  }
+  const rect = box as Partial<Rect> | undefined;
+  return isValidRect(rect) ? corners(rect) : [];
+}
+
+/** Clockwise from the top left. */
+function corners({ x, y, width, height }: Rect): Point[] {
+  return [
+    [x, y],
+    [x + width, y],
+    [x + width, y + height],
+    [x, y + height],
+  ];
+}
+
+function boxOfSpan(
+  line: RecognisedLine,
+  characters: readonly CharBox[],
+  lineText: string,
+  { start, end }: { start: number; end: number },
+): Point[] {
+  if (characters.length >= end) {
+    const points = characters.slice(start, end).flatMap(({ bbox }) => pointsOf(bbox));
+    if (points.length >= 4) return corners(boundsOfPoints(points));
+  }
+  const points = pointsOf(line.bbox);
+  if (points.length < 4 || !lineText) return points;
+  const bounds = boundsOfPoints(points);
+  const step = bounds.width / lineText.length;
+  return corners({ ...bounds, x: bounds.x + start * step, width: (end - start) * step });
+}
+
+function normalizePartName(path: string): string {
+  return path.trim().replace(/\\/g, '/').replace(/^\/+/, '');
+}
+
+/** Adds the places that review marked by a box of their own. */
+export function addReviewedBoxes(
+  infos: readonly DocxImageOcrInfo[],
+  matches: readonly PIIMatch[],
+): DocxImageOcrInfo[] {
+  const byPath = new Map<string, DocxImageOcrInfo>(
+    infos.map((info) => [normalizePartName(info.path), { ...info, lines: [...info.lines] }]),
+  );
+  for (const match of matches) {
+    const { meta } = match;
+    if (!isImageText(match) || typeof meta.imagePath !== 'string' || !meta.imagePath.trim()) continue;
+    const box = (meta.imageBbox ?? meta.bboxOriginal) as Partial<PageBox> | undefined;
+    if (!isValidRect(box)) continue;
+
+    const path = normalizePartName(meta.imagePath);
+    const info: DocxImageOcrInfo = byPath.get(path) ?? {
+      path,
+      width: numberOf(meta.imageWidth),
+      height: numberOf(meta.imageHeight),
+      lines: [],
+    };
+    byPath.set(path, info);
+    const line: ImageLine = {
+      text: textOf(match) || '手动标注',
+      bbox: corners(box),
+      ...maskOf(match),
+      source: 'manual_input',
+      shape: meta.shape === 'circle' ? 'circle' : 'rect',
+    };
+    if (!(info.lines as ImageLine[]).some((other) => isSamePlace(other, line))) info.lines.push(line);
+  }
+  return [...byPath.values()].filter(({ lines }) => lines.length > 0);
+}
+
+function numberOf(value: unknown): number {
+  return Number.isFinite(value) ? (value as number) : 0;
+}
+
+/** One entity may be marked in several places of a picture, and each has to be covered. */
+function isSamePlace(other: ImageLine, line: ImageLine): boolean {
+  const isSameEntity = line.entityId !== undefined && other.entityId === line.entityId;
+  return (
+    (isSameEntity || other.text === line.text) && JSON.stringify(other.bbox) === JSON.stringify(line.bbox)
+  );
+}

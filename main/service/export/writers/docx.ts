@@ -1,0 +1,310 @@
+// Word documents are masked in place, so that they keep their layout. When that fails, a plain document with the
+// masked text takes its place, except for old formats, which would lose everything by it.
+import { randomUUID } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { throwIfAborted } from '#main/base/abort-error.ts';
+import { matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
+import {
+  DocxFormatPreserver,
+  type DocxMaskEntity,
+  type DocxScriptResult,
+} from '#main/office/masking/script-bridge.ts';
+import type { TempDocx } from '#main/office/masking/temp-files.ts';
+import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import type { DocxImageOcrInfo } from '#main/pipelines/word/image-lines.ts';
+import { codedError } from '#main/service/coded-error.ts';
+import { tempDocxImageInfos } from '#main/service/service-state.ts';
+import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { exportService, type SavedPseudonymTable } from '../export-services.ts';
+import { resolveDocxExportConfig } from './docx-export-config.ts';
+import { addReviewedBoxes, hasSearchableImageText, narrowToReviewedTexts } from './docx-image-texts.ts';
+import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
+import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
+import { type ApplyTask, type PreparedOutput, type WrittenOutput, writeOutput } from './task.ts';
+
+const MAX_ATTEMPTS = 2;
+/** Where the progress of each attempt starts. */
+const ATTEMPT_START = [10, 18];
+
+/** The masking with the layout kept: its document, or why there is none. */
+interface Preservation {
+  docx?: Uint8Array;
+  error: string | null;
+  errorType: string | null;
+  uncheckedImages?: number;
+}
+
+export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
+  const { request, fileName, signal } = task;
+  task.report({
+    fileName,
+    type: 'start',
+    stage: 'mask',
+    percent: 0,
+    message: '正在生成脱敏文档…',
+  });
+  const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
+  const pseudonymTable = await savePseudonymTable(task, matches);
+
+  const copy = await takeCopy(task);
+  throwIfAborted(signal);
+  const docx = copy?.buffer ?? task.source.buffer;
+  const preservation: Preservation = copy
+    ? await preserveLayout(task, copy, matches, pseudonymTable)
+    : { error: null, errorType: null };
+
+  const reviewText = request.reviewDocumentText ?? '';
+  const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
+  const plain = isDone ? undefined : await maskPlainText(task, docx, matches);
+  if (plain && !plain.success && !preservation.docx) return { failure: plain.error || '脱敏失败' };
+  const finalMatches = plain?.success ? plain.matches : matches;
+  task.report({
+    fileName,
+    type: 'done',
+    stage: 'finalize',
+    percent: 100,
+    message: describeOutcome(preservation),
+  });
+
+  const result = {
+    _formatPreserved: preservation.docx !== undefined,
+    _formatPreserveError: preservation.error,
+    _formatPreserveErrorType: preservation.errorType,
+    ...(preservation.uncheckedImages && { uncheckedImages: preservation.uncheckedImages }),
+  };
+  return {
+    matches: finalMatches,
+    pseudonymTable,
+    async write(outputPath): Promise<WrittenOutput> {
+      if (isMarkdownOutput(request, outputPath)) {
+        const written = await exportAsMarkdown(task, outputPath, {
+          sourceKind: 'docx',
+          sourceBuffer: docx,
+          sanitizedSourceBuffer: preservation.docx,
+          canonicalDocument: request.reviewCanonicalDocument ?? plain?.canonicalDocument,
+          originalText: reviewText || plain?.originalText,
+          matches: finalMatches,
+        });
+        return { ...written, result: { ...result, ...written.result } };
+      }
+      const masked = preservation.docx ?? (await buildPlainDocx(task, plain, preservation));
+      const legacy = task.legacyOffice && (await convertToLegacy(task, masked, outputPath));
+      const finalPath = await writeOutput(task, outputPath, legacy?.buffer ?? masked, '正在写入脱敏文档…');
+      return { outputPath: finalPath, result: { ...result, ...legacy?.result } };
+    },
+  };
+}
+
+/** The user has to know what the new document lacks before it goes out. */
+function describeOutcome({ error, errorType, uncheckedImages }: Preservation): string {
+  const done = '脱敏文档生成完成';
+  if (uncheckedImages) return `${done}；其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`;
+  if (!error) return done;
+  const way = errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
+  return `${done}，但未能保留原文版式：${error}${way}`;
+}
+
+/** The copy that detection left, when it still holds the document. Without any, the bytes themselves do. */
+async function takeCopy(task: ApplyTask): Promise<TempDocx | undefined> {
+  const log = (task.log.docx ??= {});
+  try {
+    const { _tempDocxPath } = task.request;
+    const copy = await DocxFormatPreserver.ensureTempDocx(task.source.buffer, task.fileName, _tempDocxPath);
+    log.rebuiltInput = !copy.reused;
+    log.inputBytes = copy.buffer.length;
+    if (!copy.reused) {
+      task.onEnd(async () => {
+        tempDocxImageInfos.delete(copy.path);
+        await DocxFormatPreserver.cleanupTempFile(copy.path);
+      });
+    }
+    return copy;
+  } catch {
+    return undefined;
+  }
+}
+
+async function preserveLayout(
+  task: ApplyTask,
+  copy: TempDocx,
+  matches: PIIMatch[],
+  pseudonymTable: SavedPseudonymTable | undefined,
+): Promise<Preservation> {
+  const { fileName, signal } = task;
+  const log = (task.log.docx ??= {});
+  try {
+    const preserver = new DocxFormatPreserver();
+    const { available, kind, detail } = await preserver.checkDependency();
+    if (!available) {
+      return { error: detail || 'Word/WPS 文档处理程序不可用', errorType: kind };
+    }
+    task.report({
+      fileName,
+      type: 'start',
+      stage: 'mask',
+      percent: 10,
+      message: '正在保持格式脱敏…',
+    });
+    const entities = matches.map(toMaskEntity);
+    const imageOcrInfos = imageInfosOf(copy, matches);
+    log.entityCount = entities.length;
+    log.imageCount = imageOcrInfos.length;
+    const config = resolveDocxExportConfig();
+
+    let preservation: Preservation = { error: null, errorType: null };
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+      log.attempts = attempt;
+      const outputPath = join(
+        await DocxFormatPreserver.getTempDirPath(),
+        `morvek-docx-output-${randomUUID()}-${attempt}.docx`,
+      );
+      task.addCleanupPath(outputPath);
+      try {
+        const answer = await preserver.redact(
+          copy.path,
+          outputPath,
+          entities,
+          ({ percent, message, exportProgress }) => {
+            const total = ATTEMPT_START[attempt - 1]! + Math.round(0.72 * percent);
+            const progress = { percent: Math.min(90, total), message, exportProgress };
+            task.report({ fileName, type: 'start', stage: 'mask', ...progress });
+          },
+          {
+            stripHeaders: task.request.removeHeaderFooter === true,
+            stripImages: task.request.removeImages === true,
+            stripComments: task.request.removeComments === true,
+            commentHandlingMode: commentModeOf(task),
+            imageOcrInfos,
+            cancelSignal: signal,
+            inputBuffer: copy.buffer,
+            ...config,
+          },
+        );
+        throwIfAborted(signal);
+        log.idleTimeoutMs = answer.timeoutPolicy?.idleMs;
+        log.hardTimeoutMs = answer.timeoutPolicy?.hardMs;
+        if (answer.success && answer.outputPath) {
+          const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
+          await keepWrittenOccurrences(answer, pseudonymTable);
+          const uncheckedImages = Number(answer.stats?.images_unexamined) || 0;
+          return { docx, error: null, errorType: null, uncheckedImages };
+        }
+        preservation = {
+          error: answer.error || 'Word/WPS 文档脱敏失败',
+          errorType: answer.error_type || 'DOCX_MASKING_FAILED',
+        };
+      } finally {
+        await rm(outputPath, { force: true }).catch(() => undefined);
+        task.removeCleanupPath(outputPath);
+      }
+      if (attempt < MAX_ATTEMPTS) {
+        const message = '版式保持首次尝试失败，正在重试…';
+        task.report({ fileName, type: 'start', stage: 'mask', percent: 16, message });
+      }
+    }
+    return preservation;
+  } catch (error) {
+    throwIfAborted(signal);
+    if (isCancellationError(error)) throw error;
+    const { message, code } = error as { message?: string; code?: string };
+    return { error: message || String(error), errorType: code || 'PRESERVE_EXCEPTION' };
+  }
+}
+
+function commentModeOf({ request }: ApplyTask): 'keep' | 'remove' | 'anonymize' {
+  return request.commentHandlingMode ?? (request.removeComments === false ? 'keep' : 'remove');
+}
+
+function toMaskEntity(match: PIIMatch): DocxMaskEntity {
+  const { meta, masked, type } = match;
+  const original = match.original || match.text || '';
+  const pseudonym = meta?.pseudonym === true ? masked : meta?.pseudonym;
+  const region = meta?.region ?? (match as { region?: string }).region;
+  return {
+    text: original,
+    original,
+    ...(typeof pseudonym === 'string' && { pseudonym }),
+    ...(masked && { masked }),
+    type: type || 'UNKNOWN',
+    ...(region && { region }),
+    ...(meta && { meta: { ...meta } }),
+  };
+}
+
+function imageInfosOf(copy: TempDocx, matches: readonly PIIMatch[]): DocxImageOcrInfo[] {
+  let infos = tempDocxImageInfos.get(copy.path);
+  if (!infos?.length && copy.stalePath) {
+    infos = tempDocxImageInfos.get(copy.stalePath);
+    if (infos) tempDocxImageInfos.set(copy.path, infos);
+  }
+  const recognised = (infos ?? []) as DocxImageOcrInfo[];
+  const kept = hasSearchableImageText(matches) ? narrowToReviewedTexts(recognised, matches) : [];
+  return addReviewedBoxes(kept, matches);
+}
+
+/** The masking knows best what it replaced where. The table is good without it too. */
+async function keepWrittenOccurrences(
+  { replacements }: DocxScriptResult,
+  table: SavedPseudonymTable | undefined,
+): Promise<void> {
+  if (!table || !replacements || !matchesPseudonymMapRecordFields(replacements)) return;
+  await exportService('pseudonymTables')
+    .updateOccurrences(table.filePath, replacements)
+    .catch(() => undefined);
+}
+
+type PlainResult = Awaited<ReturnType<DesensitizationEngine['processDocx']>> & {
+  engine: DesensitizationEngine;
+};
+
+async function maskPlainText(task: ApplyTask, docx: Uint8Array, matches: PIIMatch[]): Promise<PlainResult> {
+  throwIfAborted(task.signal);
+  const engine = await new EngineFactory().forTask();
+  const result = await engine.processDocx(docx, task.fileName, {
+    mode: 'apply',
+    matches,
+    cancelSignal: task.signal,
+  });
+  // The pipeline answers a cancellation like any other failure.
+  throwIfAborted(task.signal);
+  return { ...result, engine };
+}
+
+async function buildPlainDocx(
+  { legacyOffice }: ApplyTask,
+  plain: PlainResult | undefined,
+  { error }: Preservation,
+): Promise<Uint8Array> {
+  if (legacyOffice) {
+    const format = legacyOffice.extension.slice(1).toUpperCase();
+    throw codedError(
+      'LEGACY_OFFICE_FORMAT_PRESERVATION_REQUIRED',
+      `未能保留原文版式，已停止生成 ${format} 文件；请根据错误提示修正文档后重试`,
+      { cause: error },
+    );
+  }
+  if (!plain?.desensitizedText) throw new Error('脱敏失败');
+  return plain.engine.generateDesensitizedDocx(plain.desensitizedText);
+}
+
+async function convertToLegacy(task: ApplyTask, docx: Uint8Array, outputPath: string) {
+  const { extension, engine: preferredEngine } = task.legacyOffice!;
+  const format = extension.slice(1).toUpperCase();
+  if (!outputPath.toLowerCase().endsWith(extension)) {
+    throw codedError(
+      'LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH',
+      `${format} 文档必须使用 ${extension} 扩展名导出`,
+    );
+  }
+  const { fileName, signal } = task;
+  const message = `正在生成 ${format} 文档并校验…`;
+  task.report({ fileName, type: 'page', stage: 'finalize', percent: 92, message });
+  const { buffer, engine, durationMs, verificationDurationMs } = await exportService(
+    'legacyOffice',
+  ).exportDocxToLegacy(docx, fileName, extension, { preferredEngine, signal });
+  const legacyOfficeExport = { extension, engine, durationMs, verificationDurationMs };
+  return { buffer, result: { legacyOfficeExport } };
+}

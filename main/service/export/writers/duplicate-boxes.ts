@@ -1,0 +1,57 @@
+// Review can leave the box of a detector under the one that the user drew over it. Only one of them is masked.
+import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
+import { isValidRect } from '#shared/geometry/mask-geometry.ts';
+import { intersectionArea } from '#shared/pdf/page-geometry.ts';
+
+const MANUAL_COVERS = 0.65;
+const SAME_TEXT_COVERS = 0.35;
+
+function boxesOf({ meta }: PIIMatch): PageBox[] {
+  const boxes = meta?.bboxes?.length ? meta.bboxes : [meta?.bbox];
+  return boxes.filter((box): box is PageBox => isValidRect(box));
+}
+
+function isManual({ meta }: PIIMatch): boolean {
+  return meta?.operationSource === 'user' || meta?.source === 'manual' || meta?.manual === true;
+}
+
+/** The share of the smaller box that both have in common. */
+function boxOverlap(a: PageBox, b: PageBox): number {
+  return intersectionArea(a, b) / Math.max(1, Math.min(a.width * a.height, b.width * b.height));
+}
+
+interface BoxedMatch {
+  match: PIIMatch;
+  boxes: PageBox[];
+  isManual: boolean;
+  text: string;
+}
+
+/** What the user drew comes first in the answer. */
+export function dropDuplicateBoxes(matches: readonly PIIMatch[]): PIIMatch[] {
+  const present = matches.filter((match) => !(match as { deleted?: unknown }).deleted);
+  const ordered = [...present.filter(isManual), ...present.filter((match) => !isManual(match))];
+  const keptByPage = new Map<number, BoxedMatch[]>();
+  const kept: PIIMatch[] = [];
+  for (const match of ordered) {
+    const page = match.pageNumber ?? match.meta?.pageNumber ?? 1;
+    const text = (match.original || match.text || '').replace(/\s+/g, '');
+    const item: BoxedMatch = { match, boxes: boxesOf(match), isManual: isManual(match), text };
+    const onPage = keptByPage.get(page) ?? [];
+    keptByPage.set(page, onPage);
+    if (onPage.some((other) => isCoveredBy(item, other))) continue;
+    onPage.push(item);
+    kept.push(match);
+  }
+  return kept;
+}
+
+function isCoveredBy(item: BoxedMatch, other: BoxedMatch): boolean {
+  const overlap = Math.max(
+    0,
+    ...item.boxes.flatMap((box) => other.boxes.map((otherBox) => boxOverlap(box, otherBox))),
+  );
+  if (overlap === 0) return false;
+  if (other.isManual && !item.isManual && overlap >= MANUAL_COVERS) return true;
+  return item.text === other.text && overlap >= SAME_TEXT_COVERS;
+}

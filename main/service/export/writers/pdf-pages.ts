@@ -1,0 +1,137 @@
+// Takes the pages that the user deleted out of a PDF's text, and moves the matches of the other pages along.
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import {
+  matchOffsets,
+  matchPageNumbers,
+  singleMatchPageNumber,
+  withMatchOffsets,
+} from '#shared/geometry/mask-geometry.ts';
+import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
+
+const LABEL_LENGTH = 24;
+
+interface PlacedUnit {
+  unit: CanonicalSidecarUnit;
+  isKept: boolean;
+  /** In the text without the deleted pages. */
+  newStart: number;
+}
+
+export interface RemainingPages {
+  document: CanonicalDocumentSidecar;
+  matches: PIIMatch[];
+}
+
+export function withoutDeletedPages(
+  document: CanonicalDocumentSidecar | undefined,
+  reviewText: string,
+  matches: readonly PIIMatch[],
+  deletedPageNumbers: readonly number[],
+): RemainingPages {
+  if (!document?.units?.length) {
+    throw new Error('PDF 已删除页面，但 canonical 文档缺失，无法安全导出 Word 文档（.docx）或 Markdown 文档');
+  }
+  const deleted = new Set(deletedPageNumbers);
+  const placed = placeUnits(document.units, deleted);
+  const kept = placed.filter(({ isKept }) => isKept);
+  if (kept.length === 0) throw new Error('PDF 至少保留一页，不能导出全部页面均已删除的文档');
+
+  const text = kept.map(({ unit }) => unit.text).join('\n');
+  const documentText = reviewText || document.text;
+  const { normalizedText: _normalized, offsetMap: _offsets, ...rest } = document;
+  return {
+    document: {
+      ...rest,
+      text,
+      units: kept.map(({ unit, newStart }, order) => ({
+        ...unit,
+        order,
+        globalStart: newStart,
+        globalEnd: newStart + unit.text.length,
+        context: {
+          ...unit.context,
+          prevUnitId: kept[order - 1]?.unit.unitId,
+          nextUnitId: kept[order + 1]?.unit.unitId,
+        },
+        anchors: (unit.anchors ?? []).map((anchor) => ({
+          ...anchor,
+          ...(anchor.rects && { rects: anchor.rects.map((rect) => ({ ...rect })) }),
+        })),
+      })),
+      pages: document.pages?.filter(({ pageNumber }) => !deleted.has(pageNumber)),
+      pdfRegionEvidence: document.pdfRegionEvidence?.filter(({ pageNumber }) => !deleted.has(pageNumber)),
+      warnings: [...(document.warnings ?? []), `deleted-pages:${deletedPageNumbers.join(',')}`],
+    },
+    matches: matches.flatMap((match) => moveMatch(match, placed, deleted, documentText) ?? []),
+  };
+}
+
+function placeUnits(units: readonly CanonicalSidecarUnit[], deleted: ReadonlySet<number>): PlacedUnit[] {
+  let length = 0;
+  return [...units]
+    .sort((a, b) => a.globalStart - b.globalStart || a.order - b.order)
+    .map((unit) => {
+      const page = singleMatchPageNumber(unit);
+      if (page === undefined) {
+        const id = unit.unitId || '(unknown)';
+        throw new Error(`PDF canonical 单元 ${id} 缺少可靠原始页码，无法安全删页导出`);
+      }
+      const isKept = !deleted.has(page);
+      const newStart = length;
+      if (isKept) length += unit.text.length + 1;
+      return { unit, isKept, newStart };
+    });
+}
+
+/** The match as it stands in the new text; nothing when it went with its page. */
+function moveMatch(
+  match: PIIMatch,
+  units: readonly PlacedUnit[],
+  deleted: ReadonlySet<number>,
+  documentText: string,
+): PIIMatch | undefined {
+  const text = match.original || match.text || '';
+  const label = text.slice(0, LABEL_LENGTH);
+  const pages = matchPageNumbers(match);
+  const deletedPages = pages.filter((page) => deleted.has(page));
+  if (deletedPages.length > 0 && deletedPages.length < pages.length) {
+    throw new Error(`敏感项“${label}”跨越已删除页与保留页，无法安全重映射`);
+  }
+  if (deletedPages.length > 0) return undefined;
+
+  const span = matchOffsets(match);
+  const covered = span ? unitsWithin(units, span.start, span.end) : [];
+  const kept = covered.filter(({ isKept }) => isKept);
+  if (kept.length > 0 && kept.length < covered.length) {
+    throw new Error(`敏感项“${label}”的字符范围跨越已删除页与保留页，无法安全重映射`);
+  }
+  if (pages.length === 0 && covered.length === 0) {
+    throw new Error(`敏感项“${label}”缺少可靠页码映射，无法安全删页导出`);
+  }
+  if (pages.length === 0 && kept.length === 0) return undefined;
+  if (!span || kept.length === 0) return match;
+
+  const found = documentText.slice(span.start, span.end);
+  if (text && !found.includes(text)) return match;
+  const first = kept[0]!;
+  const last = kept.at(-1)!;
+  const start = first.newStart + Math.max(0, span.start - first.unit.globalStart);
+  const end = last.newStart + Math.min(last.unit.text.length, span.end - last.unit.globalStart);
+  return withMatchOffsets(match, start, Math.max(start, end));
+}
+
+/** The units are in the order of the text, so the first one is found by halving. */
+function unitsWithin(units: readonly PlacedUnit[], start: number, end: number): PlacedUnit[] {
+  let low = 0;
+  let high = units.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (units[middle]!.unit.globalEnd <= start) low = middle + 1;
+    else high = middle;
+  }
+  const found: PlacedUnit[] = [];
+  for (let index = low; index < units.length && units[index]!.unit.globalStart < end; index += 1) {
+    if (units[index]!.unit.globalEnd > start) found.push(units[index]!);
+  }
+  return found;
+}

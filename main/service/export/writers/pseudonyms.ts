@@ -1,0 +1,83 @@
+import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
+import { codedError } from '#main/service/coded-error.ts';
+import { applyFailureCode } from '#main/service/match-helpers.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { exportService, findExportService, type SavedPseudonymTable } from '../export-services.ts';
+import { hasMaskingAction } from '../pseudonym-plan.ts';
+import type { ApplyTask } from './task.ts';
+
+/** Gives every match its pseudonym, for requests that leave the choice to the back end. */
+export function assignPseudonyms(matches: readonly PIIMatch[]): PIIMatch[] {
+  const complete = matches.map((match) => ({
+    ...match,
+    original: match.original || match.text || '',
+    text: match.text || match.original,
+  }));
+  return new Pseudonymizer().apply(complete);
+}
+
+export function hasPseudonym({ masked, meta }: PIIMatch): boolean {
+  return meta?.pseudonym === true && !!masked;
+}
+
+function needsPseudonymTable(matches: readonly PIIMatch[]): boolean {
+  return matches.some((match) => hasPseudonym(match) && !hasMaskingAction(match));
+}
+
+function saveTable({ request, fileName }: ApplyTask, matches: PIIMatch[]): Promise<SavedPseudonymTable> {
+  return exportService('pseudonymTables').save({
+    matches,
+    sourceFile: fileName,
+    tableName: request.pseudonymTableName,
+    scope: request.pseudonymTableScope ?? 'single',
+  });
+}
+
+/**
+ * Saves the table that leads the pseudonyms back to their originals. It comes before the document is written: one
+ * without its table could never be restored.
+ */
+export async function savePseudonymTable(
+  task: ApplyTask,
+  matches: PIIMatch[],
+): Promise<SavedPseudonymTable | undefined> {
+  const { skipInternalPseudonymMappingSave, enablePseudonymization } = task.request;
+  if (skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
+  try {
+    return await saveTable(task, enablePseudonymization ? matches : matches.filter(hasPseudonym));
+  } catch (error) {
+    const code = (error as { code?: unknown } | null)?.code;
+    const message = error instanceof Error ? error.message : String(error);
+    throw codedError(
+      code ? applyFailureCode(error) : 'PSEUDONYM_MAPPING_SAVE_FAILED',
+      `假名表未能安全保存，已停止假名化导出：${message}`,
+      { cause: error },
+    );
+  }
+}
+
+/** The same for Markdown files, which have a failure of their own. */
+export async function saveMarkdownPseudonymTable(
+  task: ApplyTask,
+  matches: PIIMatch[],
+): Promise<SavedPseudonymTable | undefined> {
+  if (task.request.skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
+  try {
+    return await saveTable(
+      task,
+      matches.filter(({ meta }) => meta?.pseudonym === true),
+    );
+  } catch (error) {
+    throw codedError('MARKDOWN_MAPPING_SAVE_FAILED', '假名表未能保存，文档尚未导出；请检查假名表设置后重试', {
+      cause: error,
+    });
+  }
+}
+
+/** Notes, in the first match, where several pseudonyms were written as one; the table and the page look there. */
+export function withRestoreGroups(matches: PIIMatch[], text: string): PIIMatch[] {
+  const [first, ...others] = matches;
+  const groups = findExportService('pseudonymTables')?.findOverlappingPseudonymGroups(text, matches);
+  if (!first || !groups) return matches;
+  return [{ ...first, meta: { ...first.meta, markdownRestoreGroups: groups } }, ...others];
+}

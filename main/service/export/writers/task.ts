@@ -1,0 +1,77 @@
+// What the frame of an export gives to the writer of a kind of document, and what it gets back.
+import { resolve } from 'node:path';
+import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
+import type { ApplyResult, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { throwIfAborted } from '#main/base/abort-error.ts';
+import type { LegacySource } from '#main/service/sources/source-channels.ts';
+import type { ResolvedSource } from '#main/service/sources/source-registry.ts';
+import type { AppPage } from '#platform/types.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { DocxExportRecord, MarkdownOutcomeContext } from '../export-logs.ts';
+import type { SavedPseudonymTable } from '../export-services.ts';
+import { writeFileWithFallbackName } from '../output/output-file.ts';
+
+export interface ApplyTask {
+  readonly request: DesensitizationApplyRequest;
+  readonly page: AppPage;
+  readonly signal: AbortSignal;
+  readonly fileName: string;
+  readonly source: ResolvedSource;
+  /** The file that the user opened; none for documents that never were one. */
+  readonly sourcePath?: string;
+  /** Of a source that came as ".doc" or ".wps" and is a DOCX since. */
+  readonly legacyOffice?: LegacySource;
+  /** What detection found out about the source's text. */
+  readonly canonicalDocument?: CanonicalDocumentSidecar;
+  /** Resolved paths of files that took the place of others: a cancelled export leaves them. */
+  readonly replacedFiles: Set<string>;
+  /** What the logs will say, filled in as it becomes known. */
+  readonly log: { docx?: Omit<DocxExportRecord, 'status'>; markdown?: MarkdownOutcomeContext };
+
+  report(progress: DesensitizationProgressEvent): void;
+  /** A file that goes unless the export succeeds. */
+  addCleanupPath(path: string): void;
+  removeCleanupPath(path: string): void;
+  /** Runs when the request has ended, however it ended. */
+  onEnd(action: () => Promise<void>): void;
+}
+
+/** A masked document that only has to be written, or why there is none. */
+export type PreparedOutput =
+  | { failure: string }
+  | {
+      matches?: PIIMatch[];
+      pseudonymTable?: SavedPseudonymTable;
+      write(outputPath: string): Promise<WrittenOutput>;
+    };
+
+export interface WrittenOutput {
+  /** Where the file is now. */
+  outputPath: string;
+  matches?: PIIMatch[];
+  result?: Partial<ApplyResult>;
+}
+
+/** An export that doesn't succeed takes its files back, unless they replaced others. */
+export function keepTrackOf(task: ApplyTask, outputPath: string): void {
+  if (!task.replacedFiles.has(resolve(outputPath))) task.addCleanupPath(outputPath);
+}
+
+/** Writes the finished bytes and answers where they went. */
+export async function writeOutput(
+  task: ApplyTask,
+  outputPath: string,
+  bytes: Uint8Array,
+  message: string,
+): Promise<string> {
+  task.report({ fileName: task.fileName, type: 'stage', stage: 'write', message });
+  throwIfAborted(task.signal);
+  const { finalPath, replacedExisting } = await writeFileWithFallbackName(outputPath, bytes, {
+    keep: task.sourcePath,
+  });
+  if (replacedExisting) task.replacedFiles.add(resolve(finalPath));
+  keepTrackOf(task, finalPath);
+  throwIfAborted(task.signal);
+  return finalPath;
+}

@@ -1,0 +1,188 @@
+// Takes the password off a document that the user has the right to open. The unlocked content exists in memory only
+// and becomes a source of its own; the password is used once and kept nowhere.
+import { rm } from 'node:fs/promises';
+import { extname } from 'node:path';
+import type { UnlockSourceRequest } from '#bridge/contract/files.ts';
+import type { LegacyOfficeOrigin, SourceFailure, SourceRef } from '#bridge/contract/sources.ts';
+import { handle } from '#main/base/channels.ts';
+import { runInThread } from '#main/base/limited-thread.ts';
+import { unlockPdf } from './pdf-unlock.ts';
+import { ProtectedDocumentError, UNLOCKED_DOCUMENT_MAX_BYTES } from './protected-document.ts';
+import { COMPOUND_FILE_SIGNATURE, registerSourceRef, type SourceServices } from './source-channels.ts';
+import type { SourceRecord } from './source-registry.ts';
+
+const MAX_PASSWORD_LENGTH = 4096;
+const OFFICE_LIMIT_MS = 90_000;
+
+/** How one kind of office file is recognised once it is unlocked, and what the user reads when it isn't. */
+interface OfficeKind {
+  signature: Buffer;
+  invalid: string;
+  tooLarge: string;
+  unsupported: string;
+  failed: string;
+}
+
+const ZIP_SIGNATURE = Buffer.from('PK');
+
+const WORD_TEXTS = {
+  tooLarge: '解锁后的文档过大',
+  unsupported: '暂不支持此 Word 文档的加密方式',
+  failed: 'Word 文档解锁失败，请检查文件是否损坏',
+};
+
+const DOCX: OfficeKind = {
+  ...WORD_TEXTS,
+  signature: ZIP_SIGNATURE,
+  invalid: '解锁后未得到有效的 DOCX 文档',
+};
+
+const LEGACY_WORD: OfficeKind = {
+  ...WORD_TEXTS,
+  signature: COMPOUND_FILE_SIGNATURE,
+  invalid: '解锁后未得到有效的 Word 文档',
+};
+
+const XLSX: OfficeKind = {
+  signature: ZIP_SIGNATURE,
+  invalid: '解锁后未得到有效的 XLSX 表格',
+  tooLarge: '解锁后的表格过大',
+  unsupported: '暂不支持此表格的加密方式',
+  failed: '表格解锁失败，请检查文件是否损坏',
+};
+
+interface UnlockedDocument {
+  bytes: Uint8Array;
+  legacy?: { origin: LegacyOfficeOrigin; sourcePages?: unknown };
+}
+
+/** The file itself says how much work its key is, and a forged one can ask for days of it. */
+export async function decryptOffice(
+  locked: Buffer,
+  password: string,
+  limitMs = OFFICE_LIMIT_MS,
+): Promise<Buffer> {
+  return Buffer.from((await runInThread('office-unlock', { locked, password }, limitMs)) as Uint8Array);
+}
+
+async function unlockOffice(locked: Buffer, password: string, kind: OfficeKind): Promise<Buffer> {
+  let unlocked: Buffer;
+  try {
+    unlocked = await decryptOffice(locked, password);
+  } catch (error) {
+    const message = error instanceof Error ? error.message : '';
+    if (/password is incorrect/i.test(message)) {
+      throw new ProtectedDocumentError('密码不正确，请重试', 'DOCUMENT_PASSWORD_INVALID');
+    }
+    if (/unsupported encryption|not supported/i.test(message)) {
+      throw new ProtectedDocumentError(kind.unsupported, 'DOCUMENT_ENCRYPTION_UNSUPPORTED');
+    }
+    throw new ProtectedDocumentError(kind.failed, 'DOCUMENT_UNLOCK_FAILED');
+  }
+  if (unlocked.length < 4 || !unlocked.subarray(0, kind.signature.length).equals(kind.signature)) {
+    throw new ProtectedDocumentError(kind.invalid, 'DOCUMENT_UNLOCK_FAILED');
+  }
+  if (unlocked.length > UNLOCKED_DOCUMENT_MAX_BYTES) {
+    throw new ProtectedDocumentError(kind.tooLarge, 'DOCUMENT_UNLOCK_FAILED');
+  }
+  return unlocked;
+}
+
+async function unlockLegacyWord(
+  locked: Buffer,
+  password: string,
+  fileName: string,
+  extension: LegacyOfficeOrigin['extension'],
+  { legacyOffice }: SourceServices,
+): Promise<UnlockedDocument> {
+  if (!legacyOffice) {
+    throw new ProtectedDocumentError(
+      `暂不支持直接打开 ${extension} 文件，请先用 Word 或 WPS 另存为 .docx 后再导入`,
+      'DOCUMENT_ENCRYPTION_UNSUPPORTED',
+    );
+  }
+  const unlocked = await unlockOffice(locked, password, LEGACY_WORD);
+  const converted = await legacyOffice.importLegacyToDocx(unlocked, fileName, extension);
+  const { buffer, engine, engineVersion, sourcePages } = converted;
+  const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
+  return { bytes: buffer, legacy: { origin, sourcePages } };
+}
+
+async function unlockPdfSource(
+  record: SourceRecord,
+  locked: Buffer,
+  password: string,
+  { registry }: SourceServices,
+): Promise<Buffer> {
+  if (record.managedPath) return unlockPdf(record.managedPath, password);
+  const staged = await registry.stageManagedBuffer(record.fileName, locked);
+  try {
+    return await unlockPdf(staged, password);
+  } finally {
+    await rm(staged, { force: true });
+  }
+}
+
+async function unlockDocument(
+  record: SourceRecord,
+  password: string,
+  services: SourceServices,
+): Promise<UnlockedDocument> {
+  const extension = extname(record.fileName).toLowerCase();
+  const readLocked = async () => (await services.registry.resolve({ sourceRef: { id: record.id } })).buffer;
+  switch (extension) {
+    case '.docx':
+      return { bytes: await unlockOffice(await readLocked(), password, DOCX) };
+    case '.xlsx':
+      return { bytes: await unlockOffice(await readLocked(), password, XLSX) };
+    case '.pdf':
+      return { bytes: await unlockPdfSource(record, await readLocked(), password, services) };
+    case '.doc':
+    case '.wps':
+      return unlockLegacyWord(await readLocked(), password, record.fileName, extension, services);
+    default:
+      throw new ProtectedDocumentError(
+        '目前仅支持解锁 Word/WPS、PDF 和 XLSX 表格',
+        'DOCUMENT_ENCRYPTION_UNSUPPORTED',
+      );
+  }
+}
+
+export async function unlockSource(
+  request: UnlockSourceRequest,
+  services: SourceServices,
+): Promise<{ success: true; sourceRef: SourceRef } | SourceFailure> {
+  try {
+    const id = typeof request?.sourceRef?.id === 'string' ? request.sourceRef.id.trim() : '';
+    const password: unknown = request?.password;
+    if (!id || typeof password !== 'string' || !password || password.length > MAX_PASSWORD_LENGTH) {
+      throw new ProtectedDocumentError('请输入文档的打开密码', 'DOCUMENT_PASSWORD_INVALID');
+    }
+    const record = services.registry.get(id);
+    if (!record) throw new ProtectedDocumentError('文件已失效，请重新导入', 'DOCUMENT_UNLOCK_FAILED');
+
+    const { bytes, legacy } = await unlockDocument(record, password, services);
+    const { fileName, filePath } = record;
+    const sourceRef = await registerSourceRef(
+      { fileName, fileBuffer: bytes, legacyOffice: legacy?.origin },
+      services,
+    );
+    if (filePath) services.unlockedSourcePaths.set(sourceRef.id, filePath);
+    if (legacy) {
+      const { origin, sourcePages } = legacy;
+      const source = { ...origin, sourcePages, originalSourcePath: filePath };
+      services.legacyOfficeBySource.set(sourceRef.id, source);
+    }
+    await services.registry.release([id]);
+    return { success: true, sourceRef };
+  } catch (error) {
+    // The words of a library may tell of the document, so only our own reach the page.
+    return error instanceof ProtectedDocumentError
+      ? { success: false, error: error.message, errorCode: error.code }
+      : { success: false, error: '文档解锁失败，请检查文件后重试', errorCode: 'DOCUMENT_UNLOCK_FAILED' };
+  }
+}
+
+export function registerUnlockChannel(services: SourceServices): void {
+  handle('desensitization:unlock-source', (_page, request) => unlockSource(request, services));
+}

@@ -1,0 +1,247 @@
+import { readFile } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { unzipSync } from 'fflate';
+import type {
+  LegacyOfficeOrigin,
+  RegisterSourceAnswer,
+  RegisterSourceRequest,
+  SourceFailure,
+  SourceRef,
+} from '#bridge/contract/sources.ts';
+import type { RequestAnswer } from '#bridge/contract.ts';
+import { handle } from '#main/base/channels.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { codedError } from '../coded-error.ts';
+import { ocrPagesKey, type SourceOcrServices, seedOcrResults, shortHash } from './source-ocr-pages.ts';
+import {
+  type ResolvedSource,
+  type SourceRegistration,
+  type SourceRegistry,
+  toBuffer,
+} from './source-registry.ts';
+
+/** First bytes of the container that encrypted Office files are wrapped in. */
+export const COMPOUND_FILE_SIGNATURE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+
+type LegacyExtension = LegacyOfficeOrigin['extension'];
+
+/** Turns files of old word processors into DOCX. */
+export interface LegacyOfficeServices {
+  convertVmlPicturesToDrawing(docx: Buffer): Promise<{ buffer: Uint8Array; convertedInlineImages: number }>;
+  importLegacyToDocx(
+    bytes: Buffer,
+    fileName: string,
+    extension: LegacyExtension,
+  ): Promise<{
+    buffer: Uint8Array;
+    engine: string;
+    engineVersion: string;
+    sourcePages?: unknown;
+    durationMs: number;
+  }>;
+}
+
+/** What export needs to know of a source that came as ".doc" or ".wps". */
+export interface LegacySource extends LegacyOfficeOrigin {
+  sourcePages?: unknown;
+  originalSourcePath?: string;
+}
+
+export interface SourceServices {
+  registry: SourceRegistry;
+  legacyOfficeBySource: Map<string, LegacySource>;
+  /** For a source that an unlock made: the path of the locked file. */
+  unlockedSourcePaths: Map<string, string>;
+  /** What the detection runs of a source found of its text and structure so far. */
+  canonicalDocumentsBySource: Map<string, CanonicalDocumentSidecar>;
+  /** Recognitions that run now, by the key of their pages: requests for the same pages share one. */
+  ocrLoads: Map<string, Promise<unknown>>;
+  legacyOffice?: LegacyOfficeServices;
+  ocr?: SourceOcrServices;
+}
+
+function codeOf(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' ? code.trim() || undefined : undefined;
+}
+
+function failure(error: unknown, fallback: string, defaultCode?: string): SourceFailure {
+  const errorCode = codeOf(error) ?? defaultCode;
+  const message = (error instanceof Error && error.message) || fallback;
+  return { success: false, error: message, ...(errorCode ? { errorCode } : {}) };
+}
+
+export function resolveLegacyOfficeExtension(fileName: string): LegacyExtension | undefined {
+  const extension = /[^\\/]\.(doc|wps)$/i.exec(fileName)?.[1]?.toLowerCase();
+  return extension ? (`.${extension}` as LegacyExtension) : undefined;
+}
+
+/** Some programs save a DOCX package under the old extension. */
+function isDocxPackage(bytes: Buffer): boolean {
+  if (bytes.toString('latin1', 0, 2) !== 'PK') return false;
+  const names = new Set<string>();
+  try {
+    unzipSync(bytes, {
+      filter: ({ name }) => {
+        names.add(name);
+        return false;
+      },
+    });
+  } catch {
+    return false;
+  }
+  return names.has('[Content_Types].xml') && names.has('word/document.xml');
+}
+
+async function isEncryptedOfficeFile(bytes: Buffer): Promise<boolean> {
+  try {
+    // Loaded here, because few starts of the application ever see such a file.
+    const { default: officeCrypto } = await import('officecrypto-tool');
+    return officeCrypto.isEncrypted(bytes);
+  } catch {
+    return false;
+  }
+}
+
+async function isCompoundFile(sourceId: string, registry: SourceRegistry): Promise<boolean> {
+  const { length } = COMPOUND_FILE_SIGNATURE;
+  if ((registry.get(sourceId)?.size ?? 0) < length) return false;
+  return COMPOUND_FILE_SIGNATURE.equals(await registry.readRange(sourceId, 0, length));
+}
+
+/** Registers an input and hands it the recognised pages that were kept under its file name. */
+export async function registerSourceRef(
+  input: SourceRegistration,
+  { registry, ocr }: Pick<SourceServices, 'registry' | 'ocr'>,
+): Promise<SourceRef> {
+  const { sourceRef, created } = await registry.register(input);
+  const pages = created ? ocr?.pages.get(sourceRef.fileName) : undefined;
+  if (pages?.length) ocr?.pages.set(ocrPagesKey(sourceRef.id), pages);
+  return sourceRef;
+}
+
+async function registerLegacyOffice(
+  request: RegisterSourceRequest,
+  fileName: string,
+  extension: LegacyExtension,
+  services: SourceServices,
+): Promise<RegisterSourceAnswer> {
+  const { legacyOffice } = services;
+  if (!legacyOffice) {
+    throw codedError(
+      'LEGACY_OFFICE_UNAVAILABLE',
+      `暂不支持直接打开 ${extension} 文件，请先用 Word 或 WPS 另存为 .docx 后再导入`,
+    );
+  }
+  let bytes = toBuffer(request.fileBuffer);
+  if (bytes.length === 0 && request.filePath) bytes = await readFile(request.filePath.trim());
+  if (bytes.length === 0) {
+    throw codedError('LEGACY_OFFICE_SOURCE_MISSING', '缺少原始文档内容，无法开始兼容转换');
+  }
+
+  const registerConverted = async (docx: Uint8Array, origin: LegacyOfficeOrigin, sourcePages?: unknown) => {
+    const sourceRef = await registerSourceRef({ fileName, fileBuffer: docx, legacyOffice: origin }, services);
+    const originalSourcePath = request.filePath;
+    services.legacyOfficeBySource.set(sourceRef.id, { ...origin, sourcePages, originalSourcePath });
+    return sourceRef;
+  };
+
+  if (isDocxPackage(bytes)) {
+    const { buffer, convertedInlineImages } = await legacyOffice.convertVmlPicturesToDrawing(bytes);
+    return {
+      success: true,
+      sourceRef: await registerConverted(buffer, { extension, normalizationVersion: 3 }),
+      legacyOffice: { extension, internalDocxReused: true, normalizedInlineImages: convertedInlineImages },
+    };
+  }
+  if (await isEncryptedOfficeFile(bytes)) {
+    return { success: true, sourceRef: await registerSourceRef(request, services), needsPassword: true };
+  }
+  const converted = await legacyOffice.importLegacyToDocx(bytes, fileName, extension);
+  const { engine, engineVersion, sourcePages, durationMs } = converted;
+  const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
+  return {
+    success: true,
+    sourceRef: await registerConverted(converted.buffer, origin, sourcePages),
+    legacyOffice: { extension, engine, durationMs },
+  };
+}
+
+export async function registerSource(
+  request: RegisterSourceRequest,
+  services: SourceServices,
+): Promise<RegisterSourceAnswer> {
+  try {
+    const fileName = (request.fileName || basename(request.filePath ?? '')).trim();
+    const legacyExtension = resolveLegacyOfficeExtension(fileName);
+    if (legacyExtension) return await registerLegacyOffice(request, fileName, legacyExtension, services);
+    const sourceRef = await registerSourceRef(request, services);
+    const isLocked =
+      fileName.toLowerCase().endsWith('.xlsx') && (await isCompoundFile(sourceRef.id, services.registry));
+    return { success: true, sourceRef, ...(isLocked ? { needsPassword: true } : {}) };
+  } catch (error) {
+    return failure(error, '登记 sourceRef 失败');
+  }
+}
+
+export async function releaseSources(
+  sourceIds: readonly unknown[],
+  services: SourceServices,
+): Promise<RequestAnswer<'desensitization:release-sources'>> {
+  const { registry, ocr } = services;
+  let released = 0;
+  let removedEngineCaches = 0;
+  for (const id of sourceIds) {
+    if (typeof id !== 'string' || !id.trim()) continue;
+    for (const record of await registry.release([id])) {
+      released += 1;
+      services.canonicalDocumentsBySource.delete(record.id);
+      services.legacyOfficeBySource.delete(record.id);
+      services.unlockedSourcePaths.delete(record.id);
+      const keys = [ocrPagesKey(record.id)];
+      if (!registry.hasFileName(record.fileName)) keys.push(record.fileName);
+      for (const key of keys) {
+        ocr?.pages.delete(key);
+        services.ocrLoads.delete(key);
+      }
+      if (ocr && record.bufferHash) removedEngineCaches += ocr.clearResults([shortHash(record.bufferHash)]);
+    }
+  }
+  return { success: true, released, removedEngineCaches };
+}
+
+/** The one way in which detection reads a source. */
+export async function readSourceForTask(
+  request: { sourceRef?: { id?: string; fileName?: string } | null; fileName?: string },
+  { registry, ocr }: Pick<SourceServices, 'registry' | 'ocr'>,
+): Promise<ResolvedSource> {
+  const source = await registry.resolve(request);
+  try {
+    if (ocr) seedOcrResults(source, ocr);
+  } catch {
+    // Without the stored pages the document is recognised again.
+  }
+  return source;
+}
+
+async function readSource(
+  sourceRef: SourceRef,
+  services: SourceServices,
+): Promise<RequestAnswer<'desensitization:read-source'>> {
+  try {
+    const { fileName, buffer } = await readSourceForTask({ sourceRef }, services);
+    return { success: true, fileName, data: buffer };
+  } catch (error) {
+    const isAboutReference = error instanceof Error && /sourceref/i.test(error.message);
+    const code = isAboutReference ? 'SOURCE_REF_EXPIRED' : 'READ_SOURCE_FAILED';
+    return failure(error, '读取 sourceRef 失败', code);
+  }
+}
+
+export function registerSourceChannels(services: SourceServices): void {
+  handle('desensitization:register-source', (_page, request) => registerSource(request ?? {}, services));
+  handle('desensitization:release-sources', (_page, request) =>
+    releaseSources(Array.isArray(request?.sourceIds) ? request.sourceIds : [], services),
+  );
+  handle('desensitization:read-source', (_page, request) => readSource(request?.sourceRef, services));
+}

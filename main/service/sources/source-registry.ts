@@ -1,0 +1,429 @@
+// Every document that the page works with is registered here once and named by its id from then on. A file given
+// by path gets a private copy, so that review and export go on when the user moves or changes the original.
+import { createHash, randomUUID } from 'node:crypto';
+import { constants, createReadStream, rmSync } from 'node:fs';
+import { access, copyFile, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, extname, join, normalize } from 'node:path';
+import { Readable } from 'node:stream';
+import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
+import { getSafeTempDir } from '#main/base/paths.ts';
+import { sha256 } from '#main/base/sha256.ts';
+import { codedError } from '../coded-error.ts';
+
+export const SOURCE_REGISTRY_FOLDER = 'morvek-source-registry';
+
+const UNNAMED_FILE = '未命名文件';
+const REFERENCE_EXPIRED = 'sourceRef 已失效，请重新选择文件';
+
+export type SourceBytes = Uint8Array | ArrayBuffer | ArrayBufferView | readonly number[];
+
+/** Where the bytes of a source come from that has no file of its own. */
+export interface SourceProvider {
+  openReadStream(): Readable | Promise<Readable>;
+  readRange?(offset: number, length: number): Uint8Array | Promise<Uint8Array>;
+  close?(): void | Promise<void>;
+}
+
+export interface SourceRecord {
+  readonly id: string;
+  readonly filePath?: string;
+  /** Empty for bytes and streamed sources. */
+  managedPath: string;
+  fileName: string;
+  size: number;
+  /** SHA-256 of the content; a streamed source has it after its first whole read. */
+  bufferHash?: string;
+  readonly createdAt: number;
+  lastUsedAt: number;
+  legacyOffice?: LegacyOfficeOrigin;
+  readonly provider?: SourceProvider;
+}
+
+export interface SourceRegistration {
+  filePath?: string;
+  fileBuffer?: SourceBytes;
+  fileName?: string;
+  legacyOffice?: LegacyOfficeOrigin;
+}
+
+export interface RegisteredSource {
+  sourceRef: SourceRef;
+  /** false: the path was registered already. */
+  created: boolean;
+}
+
+export interface ResolvedSource {
+  buffer: Buffer;
+  fileName: string;
+  sourceRefId: string;
+  filePath?: string;
+}
+
+export interface SourceRegistryOptions {
+  rootPath?: string;
+  now?: () => number;
+  idFactory?: () => string;
+  warn?: (message: string) => void;
+}
+
+function isMissingFile(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
+}
+
+function toSourceRef(record: SourceRecord): SourceRef {
+  const { id, fileName, legacyOffice } = record;
+  return legacyOffice ? { id, fileName, legacyOffice: { ...legacyOffice } } : { id, fileName };
+}
+
+export async function hashFile(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer);
+  return hash.digest('hex');
+}
+
+/** The visible bytes of whatever form a caller hands over. */
+export function toBuffer(bytes: SourceBytes | null | undefined): Buffer {
+  if (!bytes) return Buffer.alloc(0);
+  if (ArrayBuffer.isView(bytes)) return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  if (bytes instanceof ArrayBuffer) return Buffer.from(bytes);
+  return Buffer.from(bytes);
+}
+
+async function isRegularFile(path: string): Promise<boolean> {
+  try {
+    return (await stat(path)).isFile();
+  } catch {
+    return false;
+  }
+}
+
+export class SourceRegistry {
+  readonly #rootPath: string;
+  readonly #now: () => number;
+  readonly #idFactory: () => string;
+  readonly #warn: (message: string) => void;
+  readonly #records = new Map<string, SourceRecord>();
+  readonly #idByPath = new Map<string, string>();
+
+  constructor(options: SourceRegistryOptions = {}) {
+    this.#rootPath =
+      options.rootPath ?? join(getSafeTempDir(), SOURCE_REGISTRY_FOLDER, `${process.pid}-${randomUUID()}`);
+    this.#now = options.now ?? Date.now;
+    this.#idFactory = options.idFactory ?? (() => `source_${this.#now()}_${randomUUID()}`);
+    this.#warn = options.warn ?? (() => undefined);
+  }
+
+  async register(input: SourceRegistration): Promise<RegisteredSource> {
+    const filePath = input.filePath?.trim();
+    return filePath ? this.#registerPath(normalize(filePath), input) : this.#registerBytes(input);
+  }
+
+  async #registerPath(filePath: string, input: SourceRegistration): Promise<RegisteredSource> {
+    const fileName = input.fileName?.trim() || basename(filePath);
+    const known = this.#records.get(this.#idByPath.get(filePath) ?? '');
+    if (known) {
+      known.lastUsedAt = this.#now();
+      known.fileName = fileName;
+      if (input.legacyOffice) known.legacyOffice = { ...input.legacyOffice };
+      return { sourceRef: toSourceRef(known), created: false };
+    }
+    this.#idByPath.delete(filePath);
+    if (!(await isRegularFile(filePath))) throw new Error('原始文件不存在，无法登记 sourceRef');
+    const managedPath = await this.#copyToManaged(filePath, fileName);
+    const record = this.#newRecord({
+      filePath,
+      managedPath,
+      fileName,
+      size: (await stat(managedPath)).size,
+      bufferHash: await hashFile(managedPath),
+      legacyOffice: input.legacyOffice,
+    });
+    this.#idByPath.set(filePath, record.id);
+    return { sourceRef: toSourceRef(record), created: true };
+  }
+
+  async #registerBytes(input: SourceRegistration): Promise<RegisteredSource> {
+    const bytes = toBuffer(input.fileBuffer);
+    if (bytes.length === 0) throw new Error('缺少文件路径或文件内容，无法登记 sourceRef');
+    const registered = await this.registerProvider({
+      fileName: input.fileName?.trim() || UNNAMED_FILE,
+      size: bytes.length,
+      provider: {
+        openReadStream: () => Readable.from([bytes]),
+        readRange: (offset, length) => Buffer.from(bytes.subarray(offset, offset + length)),
+      },
+      legacyOffice: input.legacyOffice,
+    });
+    const record = this.#records.get(registered.sourceRef.id);
+    if (record) record.bufferHash = sha256(bytes);
+    return registered;
+  }
+
+  async registerProvider(input: {
+    fileName: string;
+    size: number;
+    provider: SourceProvider;
+    legacyOffice?: LegacyOfficeOrigin;
+  }): Promise<RegisteredSource> {
+    const fileName = input.fileName?.trim();
+    if (!fileName) throw new Error('流式 sourceRef 缺少文件名');
+    if (!Number.isSafeInteger(input.size) || input.size < 0) throw new Error('流式 sourceRef 文件大小无效');
+    if (typeof input.provider?.openReadStream !== 'function') {
+      throw new Error('流式 sourceRef provider 无效');
+    }
+    const { size, provider, legacyOffice } = input;
+    const record = this.#newRecord({ managedPath: '', fileName, size, provider, legacyOffice });
+    return { sourceRef: toSourceRef(record), created: true };
+  }
+
+  #newRecord(fields: Omit<SourceRecord, 'id' | 'createdAt' | 'lastUsedAt'>): SourceRecord {
+    const now = this.#now();
+    const record: SourceRecord = {
+      ...fields,
+      id: this.#idFactory(),
+      createdAt: now,
+      lastUsedAt: now,
+      legacyOffice: fields.legacyOffice ? { ...fields.legacyOffice } : undefined,
+    };
+    this.#records.set(record.id, record);
+    return record;
+  }
+
+  /** The path of a managed copy that is there; copied again from the original when the temporary one has gone. */
+  async ensureManagedPath(record: SourceRecord): Promise<string> {
+    try {
+      if (record.managedPath) {
+        await access(record.managedPath, constants.R_OK);
+        return record.managedPath;
+      }
+    } catch (error) {
+      if (!isMissingFile(error)) throw error;
+    }
+    if (!record.filePath) {
+      throw codedError('SOURCE_REF_EXPIRED', '临时源文件已失效，请重新打开审查文件或重新选择原始文件');
+    }
+    if (!(await isRegularFile(record.filePath))) {
+      throw codedError('SOURCE_REF_EXPIRED', '临时源文件已失效，且原始文件已不可用，请重新选择文件');
+    }
+    const managedPath = await this.#copyToManaged(record.filePath, record.fileName);
+    if (record.bufferHash && (await hashFile(managedPath)) !== record.bufferHash) {
+      await rm(managedPath, { force: true });
+      throw codedError('SOURCE_CONTENT_CHANGED', '原始文档与审查时的内容不一致');
+    }
+    const { size } = await stat(managedPath);
+    if (this.#records.get(record.id) !== record) {
+      // Released during the copy: nobody else would delete it.
+      await rm(managedPath, { force: true });
+      throw codedError('SOURCE_REF_EXPIRED', REFERENCE_EXPIRED);
+    }
+    record.managedPath = managedPath;
+    record.size = size;
+    this.#warn('[SourceRegistry] 临时源文件丢失，已从原始路径自动恢复并验证内容');
+    return managedPath;
+  }
+
+  async resolve(request: {
+    sourceRef?: { id?: string; fileName?: string } | null;
+    fileName?: string;
+  }): Promise<ResolvedSource> {
+    const id = request.sourceRef?.id?.trim();
+    if (!id) throw new Error('缺少 sourceRef，请重新选择原始文件');
+    const record = this.#require(id);
+    const buffer = record.provider
+      ? await this.#readWhole(record, record.provider)
+      : await readFile(await this.ensureManagedPath(record));
+    record.bufferHash ??= sha256(buffer);
+    const names = [
+      request.fileName,
+      request.sourceRef?.fileName,
+      record.fileName,
+      basename(record.filePath ?? ''),
+    ];
+    const fileName = names.map((name) => name?.trim()).find(Boolean) ?? UNNAMED_FILE;
+    return { buffer, fileName, sourceRefId: record.id, filePath: record.filePath };
+  }
+
+  async #readWhole(record: SourceRecord, provider: SourceProvider): Promise<Buffer> {
+    const chunks: Buffer[] = [];
+    let total = 0;
+    for await (const chunk of await provider.openReadStream()) {
+      total += (chunk as Buffer).length;
+      if (total > record.size) throw new Error('流式 sourceRef 实际大小超过登记值');
+      chunks.push(chunk as Buffer);
+    }
+    if (total !== record.size) throw new Error('流式 sourceRef 实际大小与登记值不一致');
+    return Buffer.concat(chunks, total);
+  }
+
+  async readRange(source: string | { id: string }, offset: number, length: number): Promise<Buffer> {
+    if (![offset, length].every((value) => Number.isSafeInteger(value) && value >= 0)) {
+      throw new Error('sourceRef 读取范围无效');
+    }
+    const record = this.#require(typeof source === 'string' ? source : source.id);
+    if (offset > record.size || length > record.size - offset) throw new Error('sourceRef 读取范围越界');
+    if (length === 0) return Buffer.alloc(0);
+    if (record.provider?.readRange) {
+      const bytes = toBuffer(await record.provider.readRange(offset, length));
+      if (bytes.length !== length) throw new Error('流式 sourceRef 范围读取长度与请求不一致');
+      return bytes;
+    }
+    if (record.provider) return readRangeOfStream(await record.provider.openReadStream(), offset, length);
+    return readRangeOfFile(await this.ensureManagedPath(record), offset, length);
+  }
+
+  async openReadStream(source: string | { id: string }): Promise<Readable> {
+    const record = this.#require(typeof source === 'string' ? source : source.id);
+    return record.provider
+      ? record.provider.openReadStream()
+      : createReadStream(await this.ensureManagedPath(record));
+  }
+
+  async release(ids: readonly string[]): Promise<SourceRecord[]> {
+    const released: SourceRecord[] = [];
+    for (const id of ids) {
+      const record = this.#records.get(id.trim());
+      if (!record) continue;
+      this.#records.delete(record.id);
+      if (record.filePath && this.#idByPath.get(record.filePath) === record.id) {
+        this.#idByPath.delete(record.filePath);
+      }
+      await record.provider?.close?.();
+      if (record.managedPath) {
+        await rm(record.managedPath, { force: true }).catch(() =>
+          this.#warn(`[SourceRegistry] 删除临时源文件失败: ${record.managedPath}`),
+        );
+      }
+      released.push(record);
+    }
+    return released;
+  }
+
+  /** Writes bytes beside the managed copies for a program that needs a file; registers nothing. */
+  async stageManagedBuffer(fileName: string, bytes: SourceBytes): Promise<string> {
+    const buffer = toBuffer(bytes);
+    if (buffer.length === 0) throw new Error('缺少文件内容，无法登记临时托管文件');
+    await this.#createRoot();
+    const path = this.#newManagedPath(fileName);
+    await writeFile(path, buffer, { flag: 'wx', mode: 0o600 });
+    return path;
+  }
+
+  get(id: string): SourceRecord | undefined {
+    return this.#records.get(id);
+  }
+
+  values(): SourceRecord[] {
+    return [...this.#records.values()];
+  }
+
+  get size(): number {
+    return this.#records.size;
+  }
+
+  managedPaths(): string[] {
+    return this.values()
+      .map((record) => record.managedPath)
+      .filter(Boolean);
+  }
+
+  hasFileName(fileName: string): boolean {
+    return this.values().some((record) => record.fileName === fileName);
+  }
+
+  /** For the end of the process: closes and deletes everything, whatever fails on the way. */
+  disposeSync(): void {
+    for (const { provider } of this.#records.values()) {
+      try {
+        Promise.resolve(provider?.close?.()).catch(() => undefined);
+      } catch {
+        // The next one may still close.
+      }
+    }
+    try {
+      rmSync(this.#rootPath, { recursive: true, force: true });
+    } catch {
+      // The next start sweeps it.
+    }
+    this.#records.clear();
+    this.#idByPath.clear();
+  }
+
+  #require(id: string): SourceRecord {
+    const record = this.#records.get(id.trim());
+    if (!record) throw codedError('SOURCE_REF_EXPIRED', REFERENCE_EXPIRED);
+    record.lastUsedAt = this.#now();
+    return record;
+  }
+
+  async #createRoot(): Promise<void> {
+    // Client documents on a machine that others may use as well.
+    await mkdir(this.#rootPath, { recursive: true, mode: 0o700 });
+  }
+
+  #newManagedPath(fileName: string): string {
+    const extension = extname(fileName)
+      .replace(/[^.A-Za-z0-9]/g, '')
+      .slice(0, 12);
+    return join(this.#rootPath, `${randomUUID()}${extension}`);
+  }
+
+  async #copyToManaged(filePath: string, fileName: string): Promise<string> {
+    const managedPath = this.#newManagedPath(fileName);
+    await this.#createRoot();
+    try {
+      await copyFile(filePath, managedPath, constants.COPYFILE_EXCL);
+    } catch (error) {
+      // A clean-up program may take the folder away between the two calls.
+      if (!isMissingFile(error)) throw error;
+      await this.#createRoot();
+      await copyFile(filePath, managedPath, constants.COPYFILE_EXCL);
+    }
+    return managedPath;
+  }
+}
+
+async function readRangeOfStream(stream: Readable, offset: number, length: number): Promise<Buffer> {
+  const range = Buffer.alloc(length);
+  let position = 0;
+  let filled = 0;
+  // Leaving the loop closes the stream, so nothing is read beyond the range.
+  for await (const chunk of stream as AsyncIterable<Buffer>) {
+    const from = Math.max(0, offset - position);
+    if (from < chunk.length) {
+      const part = chunk.subarray(from, from + length - filled);
+      range.set(part, filled);
+      filled += part.length;
+    }
+    position += chunk.length;
+    if (filled === length) return range;
+  }
+  throw new Error('流式 sourceRef 范围读取不完整');
+}
+
+async function readRangeOfFile(path: string, offset: number, length: number): Promise<Buffer> {
+  const range = Buffer.alloc(length);
+  const file = await open(path, 'r');
+  try {
+    for (let filled = 0; filled < length; ) {
+      const { bytesRead } = await file.read(range, filled, length - filled, offset + filled);
+      if (bytesRead === 0) throw new Error('sourceRef 文件长度与登记信息不一致');
+      filled += bytesRead;
+    }
+    return range;
+  } finally {
+    await file.close();
+  }
+}
+
+let shared: SourceRegistry | undefined;
+
+export function getSourceRegistry(): SourceRegistry {
+  shared ??= new SourceRegistry();
+  return shared;
+}
+
+/** At the end of the process: deletes the managed copies and forgets the registry. */
+export function disposeSourceRegistry(): void {
+  shared?.disposeSync();
+  shared = undefined;
+}

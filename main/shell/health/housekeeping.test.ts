@@ -1,0 +1,69 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { setUserDataPath } from '#main/base/paths.ts';
+import { runHousekeeping, sweepStaleImageTempFiles, sweepStaleSourceRegistryDirs } from './housekeeping.ts';
+
+const UUID = '0b6f1c9e-1111-4222-8333-444455556666';
+const ENDED_PROCESS = 2 ** 30;
+
+let root: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'sweep-'));
+});
+
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+function make(folder: string, name: string, hoursOld: number): void {
+  const path = join(folder, name);
+  if (name.includes('.')) writeFileSync(path, '');
+  else mkdirSync(path, { recursive: true });
+  const time = Date.now() / 1000 - hoursOld * 3600;
+  utimesSync(path, time, time);
+}
+
+it('removes the documents of ended runs, never those of a running one or anything else', async () => {
+  make(root, `${ENDED_PROCESS}-${UUID}`, 0);
+  make(root, `${process.pid}-${UUID}`, 0);
+  make(root, `${process.ppid}-${UUID}`, 23);
+  make(root, 'abc', 100);
+  make(root, `${ENDED_PROCESS}-${UUID}.txt`, 100);
+  expect(await sweepStaleSourceRegistryDirs({ root })).toEqual({ familyRoot: root, staleDirsRemoved: 1 });
+  expect(readdirSync(root)).toHaveLength(4);
+  const tomorrow = () => Date.now() + 25 * 3_600_000;
+  expect((await sweepStaleSourceRegistryDirs({ root, now: tomorrow })).staleDirsRemoved).toBe(2);
+  expect((await sweepStaleSourceRegistryDirs({ root: join(root, 'gone') })).staleDirsRemoved).toBe(0);
+});
+
+it('removes image work files of yesterday only', async () => {
+  for (const [name, hours] of [
+    ['old.png', 25],
+    ['new.png', 23],
+    ['folder', 100],
+  ] as const)
+    make(root, name, hours);
+  symlinkSync(join(root, 'new.png'), join(root, 'link.png'));
+  expect(await sweepStaleImageTempFiles({ root })).toBe(1);
+  expect(readdirSync(root).sort()).toEqual(['folder', 'link.png', 'new.png']);
+});
+
+it('leaves no copy of a document of yesterday in the user folder', async () => {
+  vi.stubEnv('TMPDIR', root);
+  setUserDataPath(root);
+  mkdirSync(join(root, 'docx-cache'));
+  make(join(root, 'docx-cache'), 'old.docx', 25);
+  make(join(root, 'docx-cache'), 'new.docx', 23);
+  await runHousekeeping({});
+  vi.unstubAllEnvs();
+  expect(readdirSync(join(root, 'docx-cache'))).toEqual(['new.docx']);
+});
+
+it('never touches case material below a temporary folder', async () => {
+  const folder = join(root, '案例');
+  make(folder, `${ENDED_PROCESS}-${UUID}`, 100);
+  make(folder, 'old.png', 100);
+  expect((await sweepStaleSourceRegistryDirs({ root: folder })).staleDirsRemoved).toBe(0);
+  expect(await sweepStaleImageTempFiles({ root: folder })).toBe(0);
+});

@@ -1,0 +1,131 @@
+// Documents under review pass through temporary folders. A run that ended abnormally leaves them behind; the next
+// start sweeps them in the background.
+import type { Dirent } from 'node:fs';
+import { lstat, readdir, rm, stat } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
+import { cleanupExpiredTempFiles } from '#main/office/masking/temp-files.ts';
+import { SOURCE_REGISTRY_FOLDER } from '#main/service/sources/source-registry.ts';
+
+const MAX_AGE_MS = 24 * 60 * 60 * 1000;
+const REMOVAL_PAUSES_MS = [150, 300];
+/** Case material that somebody keeps below a temporary folder is never ours to delete. */
+const PROTECTED_FOLDER = '案例';
+const IMAGE_TEMP_FOLDER = 'tavrix-tmp';
+const CACHE_FOLDER = '.morvek-cache';
+const OFFICE_JOB_FOLDERS = ['morvek-legacy-office', 'morvek-pseudonym-restore'];
+
+/** A running back end's folder: its process id and a UUID, "4711-0b6f…". */
+export const SOURCE_REGISTRY_DIR_PATTERN =
+  /^(\d+)-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+
+function isProtected(path: string): boolean {
+  return path.split(sep).includes(PROTECTED_FOLDER);
+}
+
+async function list(folder: string): Promise<Dirent[]> {
+  return readdir(folder, { withFileTypes: true }).catch(() => []);
+}
+
+async function removeFolder(path: string): Promise<boolean> {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      await rm(path, { recursive: true });
+      return true;
+    } catch {
+      const pause = REMOVAL_PAUSES_MS[attempt];
+      if (pause === undefined) return false;
+      await new Promise((done) => setTimeout(done, pause));
+    }
+  }
+}
+
+export interface SweepOptions {
+  root?: string;
+  now?: () => number;
+  maxAgeMs?: number;
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    // It runs, but belongs to another user.
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/**
+ * Removes what ended runs of the back end left, whatever its age, and what is older than a day. A second copy of
+ * the application with a user folder of its own may run beside this one; it keeps its documents.
+ */
+export async function sweepStaleSourceRegistryDirs(
+  options: SweepOptions & { pid?: number } = {},
+): Promise<{ familyRoot: string; staleDirsRemoved: number }> {
+  const familyRoot = resolve(options.root ?? join(getSafeTempDir(), SOURCE_REGISTRY_FOLDER));
+  const { now = Date.now, maxAgeMs = MAX_AGE_MS, pid = process.pid } = options;
+  const entries = isProtected(familyRoot) ? [] : await list(familyRoot);
+  const removed = await Promise.all(
+    entries.map(async (entry) => {
+      const owner = SOURCE_REGISTRY_DIR_PATTERN.exec(entry.name)?.[1];
+      if (!owner || !entry.isDirectory()) return false;
+      const path = join(familyRoot, entry.name);
+      const status = await stat(path).catch(() => undefined);
+      if (!status) return false;
+      const isAbandoned = Number(owner) !== pid && !isRunning(Number(owner));
+      const isStale = isAbandoned || now() - status.mtimeMs > maxAgeMs;
+      return isStale && removeFolder(path);
+    }),
+  );
+  return { familyRoot, staleDirsRemoved: removed.filter(Boolean).length };
+}
+
+/** Removes old work files of the image pipeline; folders and links in it aren't its own. */
+export async function sweepStaleImageTempFiles(options: SweepOptions = {}): Promise<number> {
+  const root = resolve(options.root ?? join(getSafeTempDir(), IMAGE_TEMP_FOLDER));
+  if (isProtected(root)) return 0;
+  const cutOff = (options.now ?? Date.now)() - (options.maxAgeMs ?? MAX_AGE_MS);
+  let removed = 0;
+  for (const entry of await list(root)) {
+    if (!entry.isFile()) continue;
+    const path = join(root, entry.name);
+    const status = await lstat(path).catch(() => undefined);
+    if (!status?.isFile() || status.mtimeMs >= cutOff) continue;
+    const isGone = await rm(path, { force: true }).then(
+      () => true,
+      () => false,
+    );
+    if (isGone) removed += 1;
+  }
+  return removed;
+}
+
+/** Removes the debug copies and work files of earlier runs. A developer keeps his for a day, to look at them. */
+async function sweepCache(): Promise<void> {
+  const root = resolve(getSafeTempDir(), CACHE_FOLDER);
+  if (isProtected(root)) return;
+  const cutOff = getResourcesPath() ? performance.timeOrigin : Date.now() - MAX_AGE_MS;
+  for (const { name } of await list(root)) {
+    const status = await lstat(join(root, name)).catch(() => undefined);
+    if (status && status.mtimeMs < cutOff) await removeFolder(join(root, name));
+  }
+}
+
+export interface HousekeepingServices {
+  /** Removes old job folders of Office conversions below a root and answers how many. */
+  pruneStaleOfficeJobDirs?(options: { tempRoot: string }): Promise<number>;
+  recordStartupSweep?(staleDirsRemoved: number): void;
+}
+
+export async function runHousekeeping(services: HousekeepingServices): Promise<void> {
+  let { staleDirsRemoved } = await sweepStaleSourceRegistryDirs();
+  await cleanupExpiredTempFiles();
+  for (const folder of OFFICE_JOB_FOLDERS) {
+    const tempRoot = join(getSafeTempDir(), folder);
+    staleDirsRemoved += (await services.pruneStaleOfficeJobDirs?.({ tempRoot })) ?? 0;
+  }
+  services.recordStartupSweep?.(staleDirsRemoved);
+  await sweepStaleImageTempFiles();
+  await sweepCache();
+}

@@ -1,0 +1,185 @@
+import { execFile } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { RuleEntryV1 } from '#main/entities/user-rules/rule-set-record.ts';
+import {
+  createRuleTemplate,
+  createRuleWorkbook,
+  readRuleWorkbook,
+  workbookFileName,
+} from './rule-set-workbook.ts';
+
+const DETECT = '黑名单（强制脱敏）';
+const SHEET = 'xl/worksheets/sheet1.xml';
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'workbook-'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const entry = (pattern: string, fields: Partial<RuleEntryV1> = {}) =>
+  ({ pattern, entityType: 'name_cn', kind: 'forceDetect', enabled: true, ...fields }) as RuleEntryV1;
+
+function writeZip(parts: Record<string, string>): string {
+  const file = join(folder, 'made.xlsx');
+  const content = Object.entries(parts).map(([name, text]) => [name, strToU8(text)]);
+  writeFileSync(file, zipSync(Object.fromEntries(content)));
+  return file;
+}
+
+/** Reads rows that are given as the XML of their cells. */
+const readSheet = (data: string, others: Record<string, string> = {}) =>
+  readRuleWorkbook(writeZip({ [SHEET]: `<worksheet><sheetData>${data}</sheetData></worksheet>`, ...others }));
+
+const textRow = (row: number, ...texts: string[]) => {
+  const cells = texts.map((text, column) => `<c r="${'ABCDE'[column]}${row}" t="str"><v>${text}</v></c>`);
+  return `<row r="${row}">${cells.join('')}</row>`;
+};
+
+test('a spreadsheet program opens a list as text, and what it saves is read back', async () => {
+  const patterns = ['=1+1', '13800138000', 'a<b>&"c"', '_x000D_ 字面', '末尾\u0001控制符'];
+  const entries = [
+    ...patterns.map((pattern) => entry(pattern)),
+    entry('某某科技有限公司', { entityType: 'org_name', kind: 'forceSkip', enabled: false }),
+    entry('甲'.repeat(300), { entityType: '自定义' }),
+  ];
+  writeFileSync(join(folder, 'list.xlsx'), createRuleWorkbook({ name: '客户', entries }));
+  writeFileSync(join(folder, 'template.xlsx'), createRuleTemplate());
+  const convert = (format: string, ...files: string[]) =>
+    promisify(execFile)(
+      'soffice',
+      [
+        `-env:UserInstallation=${pathToFileURL(join(folder, 'office'))}`,
+        '--headless',
+        '--convert-to',
+        format,
+        '--outdir',
+        join(folder, 'out'),
+        ...files.map((file) => join(folder, file)),
+      ],
+      { timeout: 50_000 },
+    );
+
+  await convert('csv:Text - txt - csv (StarCalc):44,34,76', 'list.xlsx');
+  const lines = readFileSync(join(folder, 'out', 'list.csv'), 'utf8').split('\n');
+  expect(lines.slice(0, 3)).toEqual([
+    '敏感信息内容,实体类型,名单类型,状态',
+    `=1+1,姓名,${DETECT},启用`,
+    `13800138000,姓名,${DETECT},启用`,
+  ]);
+
+  await convert('xlsx', 'list.xlsx', 'template.xlsx');
+  const { rows, errors } = await readRuleWorkbook(join(folder, 'out', 'list.xlsx'));
+  expect(errors).toEqual([]);
+  expect(rows).toEqual(
+    entries.map(({ pattern, entityType, kind, enabled }, index) => ({
+      row: index + 2,
+      pattern,
+      entityType,
+      kind,
+      enabled,
+      matchMode: 'exact',
+    })),
+  );
+  const template = unzipSync(readFileSync(join(folder, 'out', 'template.xlsx')));
+  const choices = strFromU8(template[SHEET]!).match(
+    /<dataValidation [^>]*sqref="[BC]2:[BC]1000".*?<\/formula1>/g,
+  );
+  expect(choices?.map((choice) => choice.match(/,/g)?.length)).toEqual([17, 1]);
+}, 60_000);
+
+describe('a workbook that the user filled in', () => {
+  test('kinds, types and states are read from many words', async () => {
+    const words: [type: string, kind: string, state: string, expected: unknown[]][] = [
+      ['姓名', '白名单（强制跳过）', '', ['name_cn', 'forceSkip', true]],
+      ['自定义', 'FORCEskip', '否', ['自定义', 'forceSkip', false]],
+      ['phone', '黑名单或白名单', 'FALSE', ['phone', 'forceSkip', false]],
+      ['机构', '脱敏', '启用', ['org_name', 'forceDetect', true]],
+    ];
+    const rowsOf = (...before: string[]) =>
+      words
+        .map(([type, kind, state], index) => textRow(index + 2, '甲', type, kind, ...before, state))
+        .join('');
+    for (const data of [
+      textRow(1, '内容', '类型', '名单', '状态') + rowsOf(),
+      textRow(1, '内容', '类型', '名单', '匹配方式', '状态') + rowsOf('停用'),
+    ]) {
+      const { rows } = await readSheet(data);
+      const read = rows.map(({ entityType, kind, enabled }) => [entityType, kind, enabled]);
+      expect(read).toEqual(words.map(([, , , expected]) => expected));
+    }
+  });
+
+  test('what can’t be a rule is named by its row', async () => {
+    const strings = '<sst><si><r><t>张</t></r><r><t>三</t></r><rPh><t>zhang</t></rPh></si></sst>';
+    const rest = (row: number) =>
+      `<c r="B${row}" t="str"><v>姓名</v></c><c r="C${row}" t="str"><v>黑名单</v></c>`;
+    const { rows, errors } = await readSheet(
+      [
+        '<row r="2"><c r="A2" t="s"><v>0</v></c>',
+        rest(2),
+        '<c r="D2" t="b"><v>0</v></c></row>',
+        `<row r="3"><c r="A3" t="e"><f>甲!A1</f><v>#REF!</v></c>${rest(3)}</row>`,
+        `<row r="4"><c r="A4"><v>6.22202123456789E+18</v></c>${rest(4)}</row>`,
+        `<row r="5"><c r="A5" t="s"><v>7</v></c>${rest(5)}</row>`,
+        '<row r="6"><c r="A6" s="1"/></row>',
+        `<row><c r="A7"><v>无行号</v></c>${rest(7)}</row>`,
+        `<row r="8"><c r="A8"><f>B1</f><v>13800138000</v></c>${rest(8)}</row>`,
+      ].join(''),
+      { 'xl/sharedStrings.xml': strings },
+    );
+    expect(rows.map(({ row, pattern, enabled }) => [row, pattern, enabled])).toEqual([
+      [2, '张三', false],
+      [8, '13800138000', true],
+    ]);
+    const invalid = '敏感信息内容、实体类型或名单类型无效';
+    expect(errors).toEqual([
+      { row: 3, message: invalid },
+      { row: 4, message: expect.stringContaining('末尾数字已丢失') },
+      { row: 5, message: invalid },
+    ]);
+    expect(await readRuleWorkbook(writeZip({ 'xl/workbook.xml': '<workbook/>' }))).toEqual({
+      rows: [],
+      errors: [{ row: 0, message: '未找到第一个工作表' }],
+    });
+  });
+
+  test('thousands of rows are read', async () => {
+    const data = Array.from({ length: 20_000 }, (_, index) =>
+      textRow(index + 2, `客户${index}`, '姓名', '黑名单'),
+    );
+    expect((await readSheet(data.join(''))).rows.at(-1)).toMatchObject({ row: 20_001, pattern: '客户19999' });
+  });
+});
+
+test('a workbook that means harm is refused with a sentence for the user', async () => {
+  const entity = '<!DOCTYPE x [<!ENTITY e SYSTEM "file:///etc/passwd">]>';
+  const sheetOf = (start: string) => `${start}<worksheet><sheetData/></worksheet>`;
+  await expect(readRuleWorkbook(writeZip({ [SHEET]: sheetOf(entity) }))).rejects.toThrow('另存为 .xlsx');
+  await expect(readRuleWorkbook(writeZip({ [SHEET]: '<worksheet><row>' }))).rejects.toThrow('另存为 .xlsx');
+
+  const bomb = writeZip({ [SHEET]: sheetOf(' '.repeat(65 * 1024 * 1024)) });
+  await expect(readRuleWorkbook(bomb)).rejects.toThrow('异常庞大');
+  // The same content under a size that it doesn't have: the reader stops there.
+  const bytes = readFileSync(bomb);
+  bytes.writeUInt32LE(1000, bytes.indexOf('PK\u0001\u0002') + 24);
+  writeFileSync(bomb, bytes);
+  await expect(readRuleWorkbook(bomb)).rejects.toThrow('另存为 .xlsx');
+
+  writeFileSync(bomb, '敏感信息内容,实体类型');
+  await expect(readRuleWorkbook(bomb)).rejects.toThrow('另存为 .xlsx');
+});
+
+test('a list gives its workbook a name that every system takes', () => {
+  expect(['a/b:c', '\u0001\n', '客户 甲'].map(workbookFileName)).toEqual([
+    'a_b_c.xlsx',
+    '黑白名单.xlsx',
+    '客户 甲.xlsx',
+  ]);
+});

@@ -1,0 +1,126 @@
+import type { PlainBox } from '#main/base/number-helpers.ts';
+
+/** Marks page boxes that are measured from the top of the PDF page. */
+export const PDF_PAGE_TOP_ORIGIN = 'pdf-page-top';
+
+export interface MaskBox extends PlainBox {
+  pageNumber?: number;
+  shape?: string;
+}
+
+/** What the masked export reads of a match as it comes back from review. */
+export interface ReviewedMatch {
+  pageNumber?: number;
+  position?: { start: number; end: number };
+  startOffset?: number;
+  endOffset?: number;
+  deleted?: boolean;
+  reviewState?: { status?: string };
+  anchors?: readonly { pageNumber?: number }[];
+  meta?: {
+    bbox?: MaskBox;
+    bboxes?: readonly MaskBox[];
+    pageNumber?: number;
+    reviewState?: { status?: string };
+    shape?: string;
+  };
+  /** Boxes of a match that review split. */
+  _splitBboxes?: readonly MaskBox[];
+}
+
+export function pdfMaskGeometryError(pageNumber?: number): Error & { code: string } {
+  const page = pageNumber === undefined ? '' : ` 第 ${pageNumber} 页`;
+  return Object.assign(new Error(`PDF${page}遮盖范围无法定位，请重新校准后再导出。`), {
+    code: 'PDF_MASK_GEOMETRY_REQUIRED',
+  });
+}
+
+export function matchBoxes(match: ReviewedMatch): readonly MaskBox[] {
+  if (match.meta?.bboxes?.length) return match.meta.bboxes;
+  if (match._splitBboxes?.length) return match._splitBboxes;
+  return match.meta?.bbox ? [match.meta.bbox] : [];
+}
+
+export function requireMatchPageNumber(box: MaskBox | undefined, match: ReviewedMatch): number {
+  const pageNumber = Number(box?.pageNumber ?? match.pageNumber ?? match.meta?.pageNumber);
+  if (!isPageNumber(pageNumber)) throw pdfMaskGeometryError();
+  return pageNumber;
+}
+
+export function maskShapeOf(box: MaskBox | undefined, meta: ReviewedMatch['meta']): 'circle' | 'rect' {
+  return (box?.shape ?? meta?.shape) === 'circle' ? 'circle' : 'rect';
+}
+
+export function isValidRect(box: Partial<PlainBox> | null | undefined): box is PlainBox {
+  return (
+    !!box && [box.x, box.y, box.width, box.height].every(Number.isFinite) && box.width! > 0 && box.height! > 0
+  );
+}
+
+/** Names one text item of a page by what it says and where it stands. */
+export function textItemKey(item: { str: string; transform?: ArrayLike<number> }): string {
+  return JSON.stringify([item.str, Array.from(item.transform ?? [])]);
+}
+
+/** A test for the page renderer that leaves out the watermark's drawing operators; nothing to leave out, no test. */
+export function watermarkOperatorFilter(
+  plan: { operators?: readonly number[] } | null | undefined,
+  switchedOff = false,
+): ((operatorIndex: number) => boolean) | undefined {
+  if (switchedOff || !plan?.operators?.length) return undefined;
+  const left = new Set(plan.operators);
+  return (operatorIndex) => !left.has(operatorIndex);
+}
+
+export function isRejectedMatch(match: ReviewedMatch): boolean {
+  return (
+    !!match.deleted ||
+    match.reviewState?.status === 'rejected' ||
+    match.meta?.reviewState?.status === 'rejected'
+  );
+}
+
+function isPageNumber(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) >= 1;
+}
+
+function ascendingPages(values: Iterable<unknown>): number[] {
+  return [...new Set([...values].filter(isPageNumber))].sort((a, b) => a - b);
+}
+
+export function normalizePageNumberList(value: unknown, pageCount?: number): number[] {
+  if (!Array.isArray(value)) return [];
+  const last = isPageNumber(pageCount) ? pageCount : Number.POSITIVE_INFINITY;
+  return ascendingPages(value.map(Number)).filter((page) => page <= last);
+}
+
+export function singleMatchPageNumber(match: ReviewedMatch): number | undefined {
+  if (isPageNumber(match.pageNumber)) return match.pageNumber;
+  const pages = ascendingPages((match.anchors ?? []).map((anchor) => anchor.pageNumber));
+  return pages.length === 1 ? pages[0] : undefined;
+}
+
+export function matchOffsets(match: ReviewedMatch): { start: number; end: number } | undefined {
+  const start = Number(match.position?.start ?? match.startOffset);
+  const end = Number(match.position?.end ?? match.endOffset);
+  return Number.isFinite(start) && Number.isFinite(end) && start >= 0 && end > start
+    ? { start, end }
+    : undefined;
+}
+
+export function matchPageNumbers(match: ReviewedMatch): number[] {
+  return ascendingPages([
+    match.pageNumber,
+    match.meta?.pageNumber,
+    match.meta?.bbox?.pageNumber,
+    ...(match.meta?.bboxes ?? []).map((box) => box.pageNumber ?? match.pageNumber),
+  ]);
+}
+
+export function withMatchOffsets<M extends ReviewedMatch>(match: M, start: number, end: number): M {
+  const moved = { ...match };
+  if (match.position) moved.position = { ...match.position, start, end };
+  if (match.startOffset !== undefined) moved.startOffset = start;
+  if (match.endOffset !== undefined) moved.endOffset = end;
+  return moved;
+}
