@@ -19,8 +19,19 @@ export default defineConfig({
       {
         extends: true,
         test: {
+          name: 'components',
+          include: ['tests/components/**/*.test.ts'],
+          globalSetup: ['tools/vitest-components.mjs'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+      {
+        extends: true,
+        test: {
           name: 'window',
           include: ['tests/**/*.test.ts'],
+          exclude: ['tests/components/**'],
           globalSetup: ['tools/vitest-build.mjs', 'tools/vitest-window.mjs'],
           testTimeout: 60_000,
           hookTimeout: 60_000,

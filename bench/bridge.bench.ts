@@ -27,7 +27,7 @@ async function measure(echo: (value: unknown) => Promise<unknown>): Promise<Time
       await task();
       times.push(performance.now() - start);
     }
-    return times.sort((a, b) => a - b)[Math.floor(runs / 2)]!;
+    return times.sort((a, b) => a - b)[Math.floor(runs / 2)];
   };
   const bytes = new Uint8Array(20 * 1024 * 1024);
   const records = Array.from({ length: 30_000 }, (_, index) => ({
@@ -105,6 +105,12 @@ async function measureBare(): Promise<Times> {
   server.close();
   rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
   return answer.result.value as Times;
+}
+
+declare module '#bridge/contract.ts' {
+  interface RequestMap {
+    'bench:echo'(value: unknown): unknown;
+  }
 }
 
 async function measureBridge(): Promise<Times> {

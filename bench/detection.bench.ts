@@ -2,7 +2,6 @@ import { NER_WINDOW, nerWindowStarts } from '#main/engine/ner/ner-direct.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import { buildFormattingScan } from '#main/entities/formatting-scan.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import { plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
 import { medianTime, reportRatio } from './report.ts';
 
@@ -29,17 +28,6 @@ async function readWithModelOnly(): Promise<void> {
   );
   await Promise.all(windows.map((window) => client!.predict(window)));
 }
-
-// What other subsystems plug into the chain is small beside the rest; it is left out here.
-plugInPipelineServices({
-  text: {
-    normalizeForMatch: (text) => text,
-    normalizeForMatching: (text = '') => text,
-    normalizeNumericConfusables: (text = '') => text,
-    resolveOverlappingNameMatches: (matches) => matches,
-    applyAddressLabelAnchors: (matches) => matches,
-  },
-});
 
 async function detect(): Promise<void> {
   const engine = await new EngineFactory().forTask();

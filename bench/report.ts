@@ -1,4 +1,4 @@
-import { median } from '#main/base/number-helpers.ts';
+import { median } from '#shared/numbers.ts';
 
 // One line per measurement, always as a ratio against something measured in the same run: a bare figure
 // in milliseconds says more about the machine than about the code.

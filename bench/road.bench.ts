@@ -6,10 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import { entryFile } from '#main/base/app-entry.ts';
-import { median } from '#main/base/number-helpers.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import { plugInDocumentServices } from '#main/shell/document-services.ts';
+import { median } from '#shared/numbers.ts';
 import { startTestApp } from '#tests/app.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
 import { makeDocx, paragraph, run } from '#tests/helpers/docx-fixtures.ts';
@@ -31,7 +30,6 @@ function freshDocument(): Buffer {
   return makeDocx({ body, headers: { default: ['民事判决书'] } });
 }
 
-plugInDocumentServices();
 const folder = mkdtempSync(join(tmpdir(), 'road-bench-'));
 const filePath = join(folder, '判决书.docx');
 const masked = join(folder, '判决书_已脱敏.docx');

@@ -6,8 +6,8 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
-import { median } from '#main/base/number-helpers.ts';
 import { findBrowser } from '#platform/host/find-browser.ts';
+import { median } from '#shared/numbers.ts';
 import { startTestApp } from '#tests/app.ts';
 import { reportRatio } from './report.ts';
 

@@ -1,14 +1,14 @@
 // Tables of ledgers run over thousands of rows: reading them must cost in step with their rows.
 import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
 import {
-  applyAddressLabelAnchors,
-  buildTableCellUnits,
   detectDocxNonAmountNumericCells,
   dropAmountsInsideExclusions,
-  filterMatchesAgainstTableMatches,
-  resolveOverlappingNameMatches,
-} from '#main/canonical/tables/table-text-reconcile.ts';
+} from '#main/canonical/tables/word/amount-exclusions.ts';
+import { buildTableCellUnits } from '#main/canonical/tables/word/cell-units.ts';
 import { extractDocxTableCells, type TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import { filterMatchesAgainstTableMatches } from '#main/canonical/tables/word/table-and-text-matches.ts';
+import { applyAddressLabelAnchors } from '#main/engine/finishing/address-anchors.ts';
+import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { makeDocx, table } from '#tests/helpers/docx-fixtures.ts';
 import { reportGrowth } from './report.ts';
@@ -54,7 +54,7 @@ function ledgerRow(row: number): string[] {
 const wordsRow = (row: number): string[] => [`${row}`, '钢筋', `规格${row}`, '合格', '库房', '甲'];
 
 /** A form that repeats itself, so that a column holds as many labels as rows. */
-const formRow = (row: number): string[] => ['联系电话', ledgerRow(row)[2]!, '金额', ledgerRow(row)[4]!];
+const formRow = (row: number): string[] => ['联系电话', ledgerRow(row)[2], '金额', ledgerRow(row)[4]];
 
 interface Tables {
   docx: Uint8Array;

@@ -37,7 +37,7 @@ test('members put exactly the payload of their channel on the line', async () =>
   await pelno.mcpConnectors.copySetup('one');
   await pelno.pseudonym.restoreExcelBatch(batch);
   await hostBridge.savePdfToDesensitized(pdf, 'a.pdf', '/out', '/in/a.pdf');
-  await ipc.invoke('some:channel', 1, 2);
+  await ipc.invoke('ruleset:get', { id: 'one' });
   expect(pelno.openExternal('https://example.org')).toBeUndefined();
 
   expect(calls).toEqual([
@@ -47,7 +47,7 @@ test('members put exactly the payload of their channel on the line', async () =>
     ['mcp-connectors:copy-setup', { id: 'one' }],
     ['pseudonym:restore-excel', batch],
     ['host:save-pdf-to-desensitized', pdf, 'a.pdf', '/out', '/in/a.pdf'],
-    ['some:channel', 1, 2],
+    ['ruleset:get', { id: 'one' }],
     ['app:open-external', 'https://example.org'],
   ]);
 });

@@ -1,3 +1,5 @@
+import { messageOf } from '#shared/errors.ts';
+import { isObject } from '#shared/unknown-values.ts';
 import type { BridgeErrorReport } from './contract/app.ts';
 import type {
   EventChannel,
@@ -11,9 +13,9 @@ import type {
 
 /** The line to the back end that the bridge object stands on. */
 export interface BridgeClient {
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-  send(channel: string, ...args: unknown[]): void;
-  on(channel: string, listener: (payload: unknown) => void): () => void;
+  invoke(channel: RequestChannel, ...args: unknown[]): Promise<unknown>;
+  send(channel: MessageChannel, ...args: unknown[]): void;
+  on(channel: EventChannel, listener: (payload: unknown) => void): () => void;
   pathForFile(file: File): Promise<string | null>;
   windowFrame(): 'system' | 'page';
 }
@@ -24,14 +26,11 @@ export interface ChannelEventRecord {
 
 export type Unsubscribe = () => void;
 
-/** Any channel may be named: one without a handler rejects the promise. */
-export interface GenericInvoke {
-  <Channel extends RequestChannel>(
-    channel: Channel,
-    ...args: RequestArgs<Channel>
-  ): Promise<RequestAnswer<Channel>>;
-  (channel: string, ...args: unknown[]): Promise<unknown>;
-}
+/** Any request of the contract may be named: one without a handler rejects the promise. */
+export type GenericInvoke = <Channel extends RequestChannel>(
+  channel: Channel,
+  ...args: RequestArgs<Channel>
+) => Promise<RequestAnswer<Channel>>;
 
 export type Pelno = ReturnType<typeof createPelno>;
 export type HostBridge = ReturnType<typeof createHostBridge>;
@@ -65,7 +64,7 @@ export function publishBridge(client: BridgeClient, scope: object = globalThis):
 export function reportBridgeError(client: BridgeClient, type: string, error: unknown): void {
   const report: BridgeErrorReport = {
     type,
-    message: (error instanceof Error && error.message) || String(error),
+    message: messageOf(error, String(error)),
   };
   if (error instanceof Error && error.stack) report.stack = error.stack;
   try {
@@ -367,11 +366,11 @@ function createHostBridge(client: BridgeClient) {
 }
 
 function genericInvoke(client: BridgeClient): GenericInvoke {
-  return ((channel: string, ...args: unknown[]) => client.invoke(channel, ...args)) as GenericInvoke;
+  return ((channel: RequestChannel, ...args: unknown[]) => client.invoke(channel, ...args)) as GenericInvoke;
 }
 
 function freezeMembers<Value>(value: Value): Value {
-  if (typeof value !== 'object' || value === null) return value;
+  if (!isObject(value)) return value;
   for (const member of Object.values(value)) freezeMembers(member);
   return Object.freeze(value);
 }

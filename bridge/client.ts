@@ -1,8 +1,28 @@
 // The page's end of the line to the back end, and of what the desktop layer needs a page for.
 
-import { ANSWER, FAILURE, MESSAGE, pack, REQUEST, unpack, type WireMessage } from '#platform/wire-format.ts';
-import { askUser, type MessageQuestion, type PathQuestion } from './page-dialogs.ts';
-import { guardPage, type PageSettings } from './page-guard.ts';
+import {
+  ANSWER,
+  type ErrorRecord,
+  FAILURE,
+  type Frames,
+  MESSAGE,
+  pack,
+  REQUEST,
+  reviveError,
+  unpack,
+  type WireMessage,
+} from '#platform/wire-format.ts';
+import type {
+  EventChannel,
+  EventPayload,
+  MessageArgs,
+  MessageChannel,
+  RequestAnswer,
+  RequestArgs,
+  RequestChannel,
+} from './contract.ts';
+import { askUser } from './page-dialogs.ts';
+import { guardPage } from './page-guard.ts';
 
 type Listener = (payload: unknown) => void;
 
@@ -18,11 +38,14 @@ const waiting = new Map<number, { resolve(value: unknown): void; reject(error: E
 const listeners = new Map<string, Set<Listener>>();
 const access = findAccess();
 let lastId = 0;
-let unsent: WireMessage[] | undefined = [];
+let unsent: Frames[] | undefined = [];
 const line = access && openLine(access);
 
 /** Sends a request; the promise is rejected with the handler's message, name and code when it fails. */
-export function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+export function invoke<Channel extends RequestChannel>(
+  channel: Channel,
+  ...args: RequestArgs<Channel>
+): Promise<RequestAnswer<Channel>> {
   if (!line || line.readyState > WebSocket.OPEN) return Promise.reject(lineError());
   const id = ++lastId;
   return new Promise((resolve, reject) => {
@@ -37,13 +60,16 @@ export function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
 }
 
 /** Sends a message that has no answer. */
-export function send(channel: string, ...args: unknown[]): void {
+export function send<Channel extends MessageChannel>(channel: Channel, ...args: MessageArgs<Channel>): void {
   if (line && line.readyState <= WebSocket.OPEN) transmit([MESSAGE, 0, channel, ...args]);
 }
 
 /** Listens to an event; the returned function removes exactly this listener. */
-export function on(channel: string, listener: Listener): () => void {
-  const entry: Listener = (payload) => listener(payload);
+export function on<Channel extends EventChannel>(
+  channel: Channel,
+  listener: (payload: EventPayload<Channel>) => void,
+): () => void {
+  const entry: Listener = (payload) => listener(payload as EventPayload<Channel>);
   const others = listeners.get(channel) ?? new Set();
   listeners.set(channel, others.add(entry));
   return () => others.delete(entry);
@@ -55,7 +81,7 @@ export async function pathForFile(file: File): Promise<string | null> {
   const number = ++lastId;
   access.files.set(number, file);
   try {
-    return (await invoke('desktop:path-of-file', number)) as string | null;
+    return await invoke('desktop:path-of-file', number);
   } finally {
     access.files.delete(number);
   }
@@ -81,7 +107,7 @@ function openLine({ address, key }: LineAccess): WebSocket {
   socket.onopen = () => {
     const early = unsent ?? [];
     unsent = undefined;
-    for (const message of early) transmit(message);
+    for (const frames of early) sendFrames(frames);
   };
   socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
     if (typeof data !== 'string') {
@@ -99,12 +125,14 @@ function openLine({ address, key }: LineAccess): WebSocket {
   return socket;
 }
 
+/** Packs at once, so that a value which can't cross fails its own sender, also before the line is open. */
 function transmit(message: WireMessage): void {
-  if (unsent) {
-    unsent.push(message);
-    return;
-  }
-  const { text, buffers } = pack(message);
+  const frames = pack(message);
+  if (unsent) unsent.push(frames);
+  else sendFrames(frames);
+}
+
+function sendFrames({ text, buffers }: Frames): void {
   for (const buffer of buffers) line!.send(buffer as Uint8Array<ArrayBuffer>);
   line!.send(text);
 }
@@ -118,8 +146,7 @@ function receive([kind, id, ...rest]: WireMessage): void {
   const request = waiting.get(id);
   waiting.delete(id);
   if (kind === ANSWER) request?.resolve(rest[0]);
-  else if (kind === FAILURE)
-    request?.reject(toError(rest[0] as { name: string; message: string; code?: string }));
+  else if (kind === FAILURE) request?.reject(reviveError(rest[0] as ErrorRecord));
 }
 
 /** One failing listener keeps no other from hearing the event. */
@@ -131,21 +158,12 @@ function callListener(listener: Listener, payload: unknown): void {
   }
 }
 
-function toError({ name, message, code }: { name: string; message: string; code?: string }): Error {
-  const error = Object.assign(new Error(message), code === undefined ? {} : { code });
-  Object.defineProperty(error, 'name', { value: name, configurable: true });
-  return error;
-}
-
 function lineError(): Error {
-  return toError({ name: 'Error', message: '与后台的连接已断开，请重新启动软件', code: 'BRIDGE_CLOSED' });
+  return reviveError({ name: 'Error', message: '与后台的连接已断开，请重新启动软件', code: 'BRIDGE_CLOSED' });
 }
 
 if (access) {
   const applySettings = guardPage(send);
-  on('desktop:settings', (settings) => applySettings(settings as PageSettings));
-  on('desktop:ask', (question) => {
-    const { id } = question as MessageQuestion | PathQuestion;
-    askUser(question as MessageQuestion | PathQuestion, (value) => send('desktop:answer', id, value));
-  });
+  on('desktop:settings', applySettings);
+  on('desktop:ask', (question) => askUser(question, (value) => send('desktop:answer', question.id, value)));
 }

@@ -2,6 +2,7 @@ import type { AiCollabEvents, AiCollabRequests } from './contract/ai-collab.ts';
 import type { AppEvents, AppMessages, AppRequests } from './contract/app.ts';
 import type { AuthRequests } from './contract/auth.ts';
 import type { DesensitizationEvents, DesensitizationRequests } from './contract/desensitization.ts';
+import type { DesktopEvents, DesktopMessages, DesktopRequests } from './contract/desktop.ts';
 import type { ExcelEvents, ExcelRequests } from './contract/excel.ts';
 import type { FeedbackRequests } from './contract/feedback.ts';
 import type { ImageAnnotationRequests } from './contract/image-annotation.ts';
@@ -30,6 +31,7 @@ export interface RequestMap
     AppRequests,
     AuthRequests,
     DesensitizationRequests,
+    DesktopRequests,
     ExcelRequests,
     FeedbackRequests,
     ImageAnnotationRequests,
@@ -52,6 +54,7 @@ export interface EventMap
   extends AiCollabEvents,
     AppEvents,
     DesensitizationEvents,
+    DesktopEvents,
     ExcelEvents,
     OcrEvents,
     PseudonymEvents,
@@ -59,7 +62,7 @@ export interface EventMap
     TaskPowerEvents,
     WindowEvents {}
 
-export interface MessageMap extends AppMessages {}
+export interface MessageMap extends AppMessages, DesktopMessages {}
 
 export type RequestChannel = keyof RequestMap;
 export type RequestArgs<Channel extends RequestChannel> = Parameters<RequestMap[Channel]>;

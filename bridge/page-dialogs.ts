@@ -1,22 +1,5 @@
 // Dialogs for machines whose system has none: a message with buttons, or a field for the path of a file.
-
-export interface MessageQuestion {
-  id: number;
-  title?: string;
-  message: string;
-  detail?: string;
-  buttons: string[];
-  cancelId: number;
-}
-
-export interface PathQuestion {
-  id: number;
-  title?: string;
-  defaultPath: string;
-  multiple: boolean;
-  /** What the files should end in, for the user to read. */
-  endings: string;
-}
+import type { MessageQuestion, PathQuestion } from './contract/desktop.ts';
 
 const DIALOG_STYLE =
   'width:min(460px,90vw);padding:22px 24px;border:0;border-radius:10px;background:#fff;color:#1f1f29;' +

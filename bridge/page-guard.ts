@@ -1,12 +1,8 @@
 // Keeps the page in its window. A browser lets pages navigate, reload, open tabs and save themselves; in an
 // application all of that would lose the user's work or show what isn't ours.
 
-export interface PageSettings {
-  blockedKeys: { key: string; alt: boolean; control: boolean; shift: boolean; meta: boolean }[];
-  /** Shown over editable fields, and no menu elsewhere; null leaves the browser its own. */
-  editMenu: { label?: string; separator?: boolean }[] | null;
-  developerTools: boolean;
-}
+import type { PageSettings } from './contract/desktop.ts';
+import type { MessageArgs, MessageChannel } from './contract.ts';
 
 /** With Ctrl or Command: new window, tab, open, save, print, source, reload and the like. */
 const BROWSER_LETTERS = new Set('ntosupjhdrlkegw0123456789'.split(''));
@@ -24,7 +20,7 @@ const LINE_STYLE = 'margin:4px 0;border:0;border-top:1px solid #e4e4ec';
 
 /** Answers the function that takes the settings of the window. */
 export function guardPage(
-  send: (channel: string, ...args: unknown[]) => void,
+  send: <Channel extends MessageChannel>(channel: Channel, ...args: MessageArgs<Channel>) => void,
 ): (settings: PageSettings) => void {
   let settings: PageSettings = { blockedKeys: [], editMenu: null, developerTools: true };
 

@@ -401,7 +401,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: quietPageScript(this.#hasDeveloperTools) }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: quietPageScript(this.#hasDeveloperTools),
+      }),
       !bridge && watchDocuments(session),
       backgroundColor &&
         session.send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(backgroundColor) }),

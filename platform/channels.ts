@@ -1,9 +1,16 @@
 import { randomBytes } from 'node:crypto';
 import { basename } from 'node:path';
 import type { WebSocket } from 'ws';
+import type {
+  EventChannel,
+  EventPayload,
+  MessageArgs,
+  MessageChannel,
+  RequestChannel,
+} from '#bridge/contract.ts';
 import { openWindows } from './open-windows.ts';
-import type { AppPage, MessageListener, RequestHandler, Unsubscribe } from './types.ts';
-import { ANSWER, FAILURE, MESSAGE, pack, REQUEST, unpack, type WireMessage } from './wire-format.ts';
+import type { AppPage, ChannelHandlers, Unsubscribe } from './types.ts';
+import { ANSWER, describeError, FAILURE, type Frames, pack, REQUEST, unpack } from './wire-format.ts';
 
 /** The page's host name. Only the browser of the windows knows it. */
 export const PAGE_HOST = 'page.localhost';
@@ -13,11 +20,17 @@ export const servedFiles = new Map<string, string>();
 
 let pageOrigin = `http://${PAGE_HOST}`;
 
-const handlers = new Map<string, RequestHandler>();
-const listeners = new Map<string, MessageListener[]>();
+// What arrives on the line is whatever a page sent, so behind the typed doors a channel is any text.
+type Receiver = (page: AppPage, ...args: never[]) => unknown;
+
+const handlers = new Map<string, Receiver>();
+const listeners = new Map<string, Receiver[]>();
 
 /** Answers the page's requests on a channel; one handler a channel, a second one throws. */
-export function handle(channel: string, handler: RequestHandler): Unsubscribe {
+export function handle<Channel extends RequestChannel>(
+  channel: Channel,
+  handler: ChannelHandlers[Channel],
+): Unsubscribe {
   if (handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`);
   handlers.set(channel, handler);
   return () => {
@@ -26,16 +39,23 @@ export function handle(channel: string, handler: RequestHandler): Unsubscribe {
 }
 
 /** Receives the page's one-way messages on a channel. */
-export function onMessage(channel: string, listener: MessageListener): Unsubscribe {
-  listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+export function onMessage<Channel extends MessageChannel>(
+  channel: Channel,
+  listener: (page: AppPage, ...args: MessageArgs<Channel>) => void,
+): Unsubscribe {
+  const receiver = listener as unknown as Receiver;
+  listeners.set(channel, [...(listeners.get(channel) ?? []), receiver]);
   return () => {
-    const left = (listeners.get(channel) ?? []).filter((item) => item !== listener);
+    const left = (listeners.get(channel) ?? []).filter((item) => item !== receiver);
     listeners.set(channel, left);
   };
 }
 
 /** Sends an event to every open page that has the bridge. */
-export function sendToAll(channel: string, payload?: unknown): void {
+export function sendToAll<Channel extends EventChannel>(
+  channel: Channel,
+  payload: EventPayload<Channel>,
+): void {
   for (const window of openWindows) window.page.send(channel, payload);
 }
 
@@ -54,9 +74,8 @@ export function servePagesElsewhere(): void {
   pageOrigin = '';
 }
 
-function sendMessage(line: WebSocket, message: WireMessage): void {
+export function sendFrames(line: WebSocket, { text, buffers }: Frames): void {
   if (line.readyState !== line.OPEN) return;
-  const { text, buffers } = pack(message);
   for (const buffer of buffers) line.send(buffer);
   line.send(text);
 }
@@ -101,14 +120,8 @@ function callHandler(channel: string, page: AppPage, args: never[]): unknown {
 
 async function answer(line: WebSocket, id: number, call: () => unknown): Promise<void> {
   try {
-    sendMessage(line, [ANSWER, id, await call()]);
+    sendFrames(line, pack([ANSWER, id, await call()]));
   } catch (error) {
-    const failure: NodeJS.ErrnoException = error instanceof Error ? error : new Error(String(error));
-    const { name, message, code } = failure;
-    sendMessage(line, [FAILURE, id, { name, message, code }]);
+    sendFrames(line, pack([FAILURE, id, describeError(error)]));
   }
-}
-
-export function sendEvent(line: WebSocket, channel: string, payload: unknown): void {
-  sendMessage(line, [MESSAGE, 0, channel, payload]);
 }

@@ -72,7 +72,7 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
     const bytes = await secretStorage.encrypt('恢复密钥');
     expect(Buffer.from(bytes).includes('恢复密钥')).toBe(false);
     expect(await secretStorage.decrypt(bytes)).toBe('恢复密钥');
-    bytes[20]! ^= 1;
+    bytes[20] ^= 1;
     await expect(secretStorage.decrypt(bytes)).rejects.toThrow();
   });
 });

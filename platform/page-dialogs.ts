@@ -1,4 +1,5 @@
 // Where the system has no dialogs to offer (no display, or no program for them), the page draws its own.
+import type { MessageQuestion, PathQuestion } from '#bridge/contract/desktop.ts';
 import { onMessage } from './channels.ts';
 import { openWindows } from './open-windows.ts';
 import type { AppPage, FileFilter, MessageBoxOptions, OpenDialogOptions } from './types.ts';
@@ -36,7 +37,10 @@ function endingsOf(filters: FileFilter[] = []): string {
   return [...new Set(all)].map((extension) => `.${extension}`).join(' ');
 }
 
-function ask({ parent }: { parent?: MessageBoxOptions['parent'] }, question: object): Promise<unknown> {
+function ask(
+  { parent }: { parent?: MessageBoxOptions['parent'] },
+  question: Omit<MessageQuestion, 'id'> | Omit<PathQuestion, 'id'>,
+): Promise<unknown> {
   const page = (parent ?? openWindows[0])?.page;
   if (!page) return Promise.reject(new Error('There is no window that could show the dialog.'));
   const id = ++lastId;

@@ -3,6 +3,7 @@
 // them while the event loop stands still. The user's run ignores all of it.
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { sleep } from '#shared/sleep.ts';
 import { resourcesPath } from './settings.ts';
 
 const ANSWER_TIME_MS = 30_000;
@@ -55,7 +56,7 @@ function createTestControl(folder: string): TestControl {
       for (const end = Date.now() + ANSWER_TIME_MS; Date.now() < end; ) {
         const answer = takeAnswer();
         if (answer) return answer.value;
-        await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS));
+        await sleep(LOOK_EVERY_MS);
       }
       throw tooLate(kind);
     },

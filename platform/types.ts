@@ -1,5 +1,12 @@
 // The records and events of the desktop layer. Everything above it sees only these types and the
 // functions of this folder; which browser stands behind them is the host's business.
+import type {
+  EventChannel,
+  EventPayload,
+  RequestAnswer,
+  RequestArgs,
+  RequestChannel,
+} from '#bridge/contract.ts';
 
 /** Removes what the call that returned it added. Calling it again does nothing. */
 export type Unsubscribe = () => void;
@@ -180,14 +187,18 @@ export interface AppPage {
   /** True once the window is closed. */
   readonly isGone: boolean;
   /** Sends an event to this page; nothing happens when the page is gone. */
-  send(channel: string, payload?: unknown): void;
+  send<Channel extends EventChannel>(channel: Channel, payload: EventPayload<Channel>): void;
   /** Called once when the page that is loaded now goes away: closed, reloaded or crashed. */
   onGone(listener: () => void): Unsubscribe;
 }
 
 /** Answers a request; what it throws rejects the page's promise with message, name and code. */
-export type RequestHandler = (page: AppPage, ...args: never[]) => unknown;
-export type MessageListener = (page: AppPage, ...args: never[]) => void;
+export type ChannelHandlers = {
+  [Channel in RequestChannel]: (
+    page: AppPage,
+    ...args: RequestArgs<Channel>
+  ) => RequestAnswer<Channel> | Promise<RequestAnswer<Channel>>;
+};
 
 // ---- dialogs ----
 

@@ -1,6 +1,8 @@
 import type { WebSocket } from 'ws';
-import { sendEvent, serveLine } from './channels.ts';
+import type { EventChannel, EventPayload } from '#bridge/contract.ts';
+import { sendFrames, serveLine } from './channels.ts';
 import type { AppPage, DesktopWindow, Unsubscribe } from './types.ts';
+import { type Frames, MESSAGE, pack } from './wire-format.ts';
 
 /** Events wait for a page that hasn't opened its line yet; one that never does must not fill the memory. */
 const MOST_WAITING_EVENTS = 1_000;
@@ -10,7 +12,7 @@ export class WindowPage implements AppPage {
   readonly id: number;
   readonly window: DesktopWindow;
   #line: WebSocket | undefined;
-  #waiting: [channel: string, payload: unknown][] = [];
+  #waiting: Frames[] = [];
   #goneListeners = new Set<() => void>();
 
   constructor(window: DesktopWindow) {
@@ -22,13 +24,15 @@ export class WindowPage implements AppPage {
     return this.window.isClosed;
   }
 
-  send(channel: string, payload?: unknown): void {
+  send<Channel extends EventChannel>(channel: Channel, payload: EventPayload<Channel>): void {
     if (this.isGone) return;
+    // Packed at once, so that a value which can't cross fails its own sender.
+    const frames = pack([MESSAGE, 0, channel, payload]);
     if (this.#line) {
-      sendEvent(this.#line, channel, payload);
+      sendFrames(this.#line, frames);
       return;
     }
-    this.#waiting.push([channel, payload]);
+    this.#waiting.push(frames);
     if (this.#waiting.length > MOST_WAITING_EVENTS) this.#waiting.shift();
   }
 
@@ -47,7 +51,7 @@ export class WindowPage implements AppPage {
     line.on('close', () => {
       if (this.#line === line) this.leave();
     });
-    for (const [channel, payload] of this.#waiting.splice(0)) sendEvent(line, channel, payload);
+    for (const frames of this.#waiting.splice(0)) sendFrames(line, frames);
   }
 
   leave(): void {

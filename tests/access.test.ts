@@ -19,9 +19,9 @@ beforeAll(async () => {
   ({ commandLine } = await session.send('SystemInfo.getInfo'));
   port = Number(/127\.0\.0\.1:(\d+)/.exec(commandLine)?.[1]);
   const { cookies } = await session.send('Storage.getCookies');
-  cookie = cookies.map(({ name, value }) => `${name}=${value}`)[0]!;
+  cookie = cookies.map(({ name, value }) => `${name}=${value}`)[0];
   key = await app.page.evaluate(
-    () => (globalThis as unknown as Record<symbol, { key: string }>)[Symbol.for('desktop-line')]!.key,
+    () => (globalThis as unknown as Record<symbol, { key: string }>)[Symbol.for('desktop-line')].key,
   );
 });
 
@@ -107,7 +107,7 @@ test('a page that writes nonsense on its line loses the line, and nothing else h
       new Promise((resolve) => {
         const { key, address } = (globalThis as unknown as Record<symbol, { key: string; address: string }>)[
           Symbol.for('desktop-line')
-        ]!;
+        ];
         const line = new WebSocket(`${address}?key=${key}`);
         line.onopen = () => line.send('null');
         line.onclose = () => resolve(true);

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { DEVELOPMENT_SWITCH } from '#platform/run-mode.ts';
+import { sleep } from '#shared/sleep.ts';
 
 const START_LIMIT_MS = 40_000;
 const STOP_LIMIT_MS = 5_000;
@@ -95,12 +96,12 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
     await ended;
     clearTimeout(limit);
     // It writes its profile away before it ends.
-    while (browserPid !== undefined && isRunning(browserPid)) await pause();
+    while (browserPid !== undefined && isRunning(browserPid)) await sleep(20);
     if (!keepData) rmSync(userData, { recursive: true, force: true });
   };
 
   try {
-    await pause(options.lookAfterMs ?? 0);
+    await sleep(options.lookAfterMs ?? 0);
     const { browser, page } = await connect(portFile, child, output);
     const pid = await pidOf(browser);
     browserPid = pid;
@@ -137,7 +138,7 @@ async function connect(
   const isReady = () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n');
   while (!isReady()) {
     if (child.exitCode !== null || Date.now() > end) throw new Error(`No browser appeared.\n${output()}`);
-    await pause();
+    await sleep(20);
   }
   const port = readFileSync(portFile, 'utf8').split('\n')[0];
   const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
@@ -170,10 +171,6 @@ export function isRunning(pid: number): boolean {
   } catch {
     return false;
   }
-}
-
-function pause(time = 20): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, time));
 }
 
 function createDialogs(control: string): Dialogs {

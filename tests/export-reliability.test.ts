@@ -1,4 +1,5 @@
 // An export ends in a whole file or in none, whatever happens to the application meanwhile.
+
 import { execFileSync } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
@@ -16,8 +17,8 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { GenericInvoke } from '#bridge/bridge-object.ts';
 import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
-import type { RegisterSourceAnswer } from '#bridge/contract/sources.ts';
 import { isRunning, startTestApp, type TestApp } from './app.ts';
 import { makeDocx, readDocx } from './helpers/docx-fixtures.ts';
 
@@ -25,7 +26,7 @@ const KILLS = 4;
 const PARAGRAPHS = 400;
 
 interface PageBridge {
-  ipc: { invoke<Answer>(channel: string, request: object): Promise<Answer> };
+  ipc: { invoke: GenericInvoke };
   pendingExport?: Promise<ApplyAnswer>;
 }
 
@@ -52,10 +53,7 @@ afterEach(async () => {
 async function registerSource({ page }: TestApp): Promise<DesensitizationApplyRequest> {
   const answer = await page.evaluate(
     (filePath) =>
-      (globalThis as unknown as PageBridge).ipc.invoke<RegisterSourceAnswer>(
-        'desensitization:register-source',
-        { filePath },
-      ),
+      (globalThis as unknown as PageBridge).ipc.invoke('desensitization:register-source', { filePath }),
     source,
   );
   if (!answer.success) throw new Error(answer.error);
@@ -66,8 +64,7 @@ async function registerSource({ page }: TestApp): Promise<DesensitizationApplyRe
 
 function exportIn({ page }: TestApp, request: DesensitizationApplyRequest): Promise<ApplyAnswer> {
   return page.evaluate(
-    (payload) =>
-      (globalThis as unknown as PageBridge).ipc.invoke<ApplyAnswer>('desensitization:apply', payload),
+    (payload) => (globalThis as unknown as PageBridge).ipc.invoke('desensitization:apply', payload),
     request,
   );
 }
@@ -184,8 +181,8 @@ test('copies of files with the same name stand beside each other', async () => {
   const sources = ['一审', '二审'].flatMap((part) => {
     mkdirSync(join(folder, part));
     const files = [join(folder, part, '合同.docx'), join(folder, part, '合同.md')];
-    writeFileSync(files[0]!, makeDocx({ body: [`第一条 甲方张三${part}`] }));
-    writeFileSync(files[1]!, `第一条 甲方张三${part}`);
+    writeFileSync(files[0], makeDocx({ body: [`第一条 甲方张三${part}`] }));
+    writeFileSync(files[1], `第一条 甲方张三${part}`);
     return files;
   });
   const outputDir = join(folder, '输出');
@@ -202,8 +199,8 @@ test('copies of files with the same name stand beside each other', async () => {
     ['合同_已脱敏 (1).docx', '合同_已脱敏 (1).md', '合同_已脱敏.docx', '合同_已脱敏.md'].sort(),
   );
   // The same document again takes the place of its earlier copy.
-  const again = await exportIn(app, { ...requests[2]!, requestId: 'again' });
-  expect(again).toMatchObject({ outputPath: answers[2]!.success && answers[2]!.outputPath });
+  const again = await exportIn(app, { ...requests[2], requestId: 'again' });
+  expect(again).toMatchObject({ outputPath: answers[2].success && answers[2].outputPath });
 });
 
 /** A disk of one megabyte; false where the system doesn't let us make one. */
@@ -265,11 +262,11 @@ test('a page that was reloaded fetches the answer that it missed, and nothing is
   await page.waitForFunction(
     async (requestId) => {
       const { ipc } = globalThis as unknown as PageBridge;
-      const answer = await ipc.invoke<{ state: string }>('desensitization:get-apply-result', { requestId });
+      const answer = await ipc.invoke('desensitization:get-apply-result', { requestId });
       return answer.state === 'completed';
     },
     { polling: 50 },
-    request.requestId,
+    request.requestId as string,
   );
   expect(readOutput()).toEqual(WHOLE);
   rmSync(outputPath);

@@ -51,7 +51,7 @@ async function dropFolder(path: string): Promise<void> {
     addEventListener(
       'drop',
       async (event) => {
-        const folderPath = await window.hostBridge!.pathForFile(event.dataTransfer!.files[0]!);
+        const folderPath = await window.hostBridge!.pathForFile(event.dataTransfer!.files[0]);
         const scan = await window.pelno!.desensitization.scanDroppedFolder({ folderPath: folderPath! });
         Object.assign(globalThis, { scan });
       },

@@ -14,7 +14,6 @@ import { buildResources } from './resources.mjs';
  */
 const BUNDLED = new Set([
   'entities/decode',
-  'fflate',
   'mdast-util-from-markdown',
   'mdast-util-frontmatter',
   'mdast-util-gfm',
@@ -25,7 +24,6 @@ const BUNDLED = new Set([
   'semver',
   'ws',
   'yaml',
-  'yauzl',
 ]);
 
 /** @param {string} id @param {string | undefined} importer */

@@ -1,5 +1,5 @@
 // @ts-check
-// npm test: types, lint, unit tests and window tests, stopping at the first that fails.
+// npm test: types, lint, imports, then unit, component and window tests, stopping at the first that fails.
 import { spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -8,23 +8,25 @@ import { makeBuildFolder } from './build-folder.mjs';
 import { setUp } from './setup.mjs';
 
 const CHECKS = [
-  { name: 'Types of the back end', command: ['typescript/bin/tsc', '-p', 'tsconfig.back.json'] },
-  { name: 'Types of the tests', command: ['typescript/bin/tsc', '-p', 'tsconfig.test.json'] },
-  { name: 'Types of the page', command: ['vue-tsc/bin/vue-tsc.js', '-p', 'tsconfig.page.json'] },
-  { name: 'Format and lint', command: ['@biomejs/biome/bin/biome', 'check', '.'] },
+  { name: 'Types of the back end', command: ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.back.json'] },
+  { name: 'Types of the tests', command: ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.test.json'] },
+  { name: 'Types of the page', command: ['node_modules/vue-tsc/bin/vue-tsc.js', '-p', 'tsconfig.page.json'] },
+  { name: 'Format and lint', command: ['node_modules/@biomejs/biome/bin/biome', 'check', '.'] },
+  { name: 'Imports', command: ['tools/check-imports.mjs'] },
 ];
 const TESTS = [
-  { name: 'Unit tests', command: ['vitest/vitest.mjs', 'run', '--project', 'unit'] },
-  { name: 'Window tests', command: ['vitest/vitest.mjs', 'run', '--project', 'window'] },
+  { name: 'Unit tests', command: ['node_modules/vitest/vitest.mjs', 'run', '--project', 'unit'] },
+  { name: 'Component tests', command: ['node_modules/vitest/vitest.mjs', 'run', '--project', 'components'] },
+  { name: 'Window tests', command: ['node_modules/vitest/vitest.mjs', 'run', '--project', 'window'] },
 ];
 
-/** Runs a program of a package; its output is kept until it is wanted, or shown as it comes.
+/** Runs a Node.js program; its output is kept until it is wanted, or shown as it comes.
  * @param {string[]} command
  * @param {{ isShown: boolean }} options
  * @returns {Promise<{ isFine: boolean, output: string }>} */
-function run([file, ...args], { isShown }) {
+function run(command, { isShown }) {
   return new Promise((resolve) => {
-    const child = spawn(process.execPath, [join('node_modules', file), ...args], {
+    const child = spawn(process.execPath, command, {
       stdio: isShown ? ['ignore', 'inherit', 'inherit'] : ['ignore', 'pipe', 'pipe'],
     });
     let output = '';

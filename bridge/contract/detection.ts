@@ -1,32 +1,11 @@
+import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import type { OcrPage } from './image-review.ts';
-import type { RuleKind, RuleSetRecord } from './rulesets.ts';
+import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { SourceRef } from './sources.ts';
-
-export type DocumentTypeName = 'judgment' | 'complaint' | 'reply' | 'contract' | 'official_letter' | 'other';
-
-/** What the user decided about one text of the document under review. */
-export interface WorkspaceCorrectionRecord {
-  id?: string | number;
-  kind: RuleKind;
-  pattern: string;
-  entityType: string;
-  matchMode: string;
-  enabled?: boolean;
-}
-
-/** As what a document was read, and how surely. */
-export interface MaterialRouteRecord {
-  type: DocumentTypeName;
-  confidence: number;
-  scores: Record<DocumentTypeName, number>;
-  forced: boolean;
-  hint?: string;
-  reason: string;
-}
 
 interface EngineRequest {
   requestId?: string;
@@ -36,11 +15,11 @@ interface EngineRequest {
   /** Groups the requests that one rule update reaches. */
   sessionId?: string;
   enabledRules: string[];
-  overrideDocType?: DocumentTypeName;
+  overrideDocType?: DocumentType;
   materialRouteKey?: string;
   /** null: no rule set; absent: the active one. */
-  ruleSetSnapshot?: RuleSetRecord | null;
-  workspaceCorrections?: WorkspaceCorrectionRecord[];
+  ruleSetSnapshot?: RuleSetV1 | null;
+  workspaceCorrections?: WorkspaceCorrection[];
 }
 
 export interface DetectOnlyRequest extends EngineRequest {
@@ -134,7 +113,7 @@ export interface DocxImageResult extends Omit<DetectionDiagnostics, 'minimalDete
 export interface DetectRouteRequest {
   sourceRef: SourceRef;
   fileName?: string;
-  overrideDocType?: DocumentTypeName;
+  overrideDocType?: DocumentType;
 }
 
 export interface DetectRouteAnswer {
@@ -152,7 +131,7 @@ export interface ProcessFileRequest {
   outputDir?: string;
   mode?: string;
   matches?: PIIMatch[];
-  overrideDocType?: DocumentTypeName;
+  overrideDocType?: DocumentType;
   hint?: string;
   enablePseudonymization?: boolean;
   exportMapping?: boolean;

@@ -1,5 +1,6 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { AmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
+import type { MarkdownSourceWriteReport } from '#shared/markdown/write-report.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { Failure } from './envelope.ts';
@@ -122,17 +123,6 @@ export interface MarkdownReviewTarget {
   pageNumber?: number;
   start?: number;
   end?: number;
-}
-
-export interface MarkdownSourceWriteReport {
-  passed: boolean;
-  operationCount: number;
-  appliedOperationCount: number;
-  outputSha256: string;
-  deterministicSha256: string[];
-  issues: { code: string; message: string; operationId?: string }[];
-  format: 'preserved' | 'plain-text';
-  removedAssetCount: number;
 }
 
 export type AmountAction = 'full_star' | 'amount_range' | 'amount_fuzz';

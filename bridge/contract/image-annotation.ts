@@ -1,10 +1,7 @@
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { Failure } from './envelope.ts';
 
-export interface AnnotatedBox {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
+export interface AnnotatedBox extends Rect {
   type?: string;
   confidence?: number;
   source?: string;

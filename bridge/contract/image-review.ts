@@ -1,20 +1,5 @@
-import type { PageBox } from '#shared/entities/pii-match.ts';
-
-export interface OcrPageLine {
-  text: string;
-  confidence?: number;
-  bbox?: PageBox;
-  /** One for each character, with its corner points. */
-  charBoxes?: { char: string; bbox: number[][] }[];
-}
-
-/** The recognised text of a page; boxes are in the pixels of the picture that was read. */
-export interface OcrPage {
-  pageNumber: number;
-  pageWidth?: number;
-  pageHeight?: number;
-  lines: OcrPageLine[];
-}
+import type { PageBox, PlacedBox } from '#shared/geometry/boxes.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 
 interface OcrPagesRequest {
   fileName: string;
@@ -28,12 +13,7 @@ export interface OcrSearchRequest extends OcrPagesRequest {
   pageIndex?: number;
 }
 
-export interface OcrSearchHit {
-  pageNumber: number;
-  x: number;
-  y: number;
-  width: number;
-  height: number;
+export interface OcrSearchHit extends PlacedBox {
   /** Of a text that runs over several lines: its box on each. */
   bboxes?: PageBox[];
   ocrImageWidth?: number;

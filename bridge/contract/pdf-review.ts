@@ -1,4 +1,5 @@
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 
 export interface RegionAmountRequest {
   requestId: string;
@@ -13,23 +14,11 @@ export interface RegionAmountRequest {
   pdfBuffer?: Uint8Array | ArrayBuffer;
 }
 
-/** In points of the page. */
-export interface RegionAmount {
-  key: string;
-  text: string;
-  bbox: Rect;
-  confidence: number;
-  source: 'native' | 'cache' | 'crop';
-  precise: boolean;
-  /** Why the user has to confirm it. */
-  reason?: 'format' | 'confidence' | 'boundary' | 'geometry' | 'conflict';
-}
-
 export interface RegionAmountResult {
   pageNumber: number;
   pageWidth: number;
   pageHeight: number;
-  candidates: RegionAmount[];
+  candidates: RegionAmountCandidate[];
   usedCropOcr: boolean;
   warning?: 'ocr_unavailable';
   failureCode?: string;

@@ -13,10 +13,12 @@ export interface SourceRef {
   legacyOffice?: LegacyOfficeOrigin;
 }
 
+export type SourceBytes = Uint8Array | ArrayBuffer | ArrayBufferView | readonly number[];
+
 export interface RegisterSourceRequest {
   fileName?: string;
   filePath?: string;
-  fileBuffer?: Uint8Array | ArrayBuffer;
+  fileBuffer?: SourceBytes;
   legacyOffice?: LegacyOfficeOrigin;
 }
 

@@ -4,6 +4,8 @@ import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { link, lstat, open, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { codeOf } from '#shared/errors.ts';
+import { sleep } from '#shared/sleep.ts';
 
 /** Virus scanners and backup programs hold a fresh file for a moment. */
 const BUSY_CODES = new Set(['EACCES', 'EPERM', 'EBUSY']);
@@ -32,7 +34,7 @@ export async function removeAbandonedFiles(folder: string): Promise<void> {
 }
 
 function isBusy(error: unknown): boolean {
-  return BUSY_CODES.has((error as NodeJS.ErrnoException).code ?? '');
+  return BUSY_CODES.has(codeOf(error) ?? '');
 }
 
 export async function replaceFileAtomically(path: string, data: string | Uint8Array): Promise<void> {
@@ -46,7 +48,7 @@ export async function replaceFileAtomically(path: string, data: string | Uint8Ar
       } catch (error) {
         const delay = RETRY_DELAYS_MS[attempt];
         if (delay === undefined || !isBusy(error)) throw error;
-        await new Promise((resolve) => setTimeout(resolve, delay));
+        await sleep(delay);
       }
     }
   } catch (error) {

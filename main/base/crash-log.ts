@@ -2,6 +2,7 @@
 // a stack or anything that a document might have put into one.
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { codeOf } from '#shared/errors.ts';
 import { getUserDataPath } from './paths.ts';
 
 const RULER = '='.repeat(60);
@@ -14,8 +15,8 @@ export function crashLogPath(): string {
 
 /** The code of an error when it is one that may be logged, else "UNKNOWN". */
 export function crashLogCode(error: unknown): string {
-  const code = (error as { code?: unknown } | null | undefined)?.code;
-  return typeof code === 'string' && PUBLIC_CODE.test(code) ? code : 'UNKNOWN';
+  const code = codeOf(error);
+  return code && PUBLIC_CODE.test(code) ? code : 'UNKNOWN';
 }
 
 /** A reader of our output that went away is no fault of the application. */

@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isObject } from '#shared/unknown-values.ts';
 import { getUserDataPath } from './paths.ts';
 
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
@@ -7,7 +8,7 @@ const FLUSH_AFTER_MS = 500;
 const RULER = '='.repeat(80);
 
 function formatValue(value: unknown): string {
-  if (typeof value !== 'object' || value === null) return String(value);
+  if (!isObject(value)) return String(value);
   try {
     return JSON.stringify(value, null, 2);
   } catch {

@@ -1,29 +1,22 @@
-import { Worker } from 'node:worker_threads';
-import { createAbortError, throwIfAborted } from './abort-error.ts';
 import { entryFile } from './app-entry.ts';
+import { type RequestOptions, WorkerClient } from './worker-client.ts';
+import type { WorkerCalls } from './worker-protocol.ts';
 
 /**
- * Runs a program of `main/workers` and answers its one message. For work whose length a document decides: the
- * application goes on meanwhile, and the thread is given up after a while.
+ * Starts a program of `main/workers` for one request. For work whose length a document decides: the application goes
+ * on meanwhile, and the thread is given up after a while, or at once when the user cancels.
  */
-export function runInThread(
+export async function runInThread<Calls extends WorkerCalls<Calls>, Method extends keyof Calls & string>(
   program: string,
-  input: unknown,
-  limitMs: number,
-  signal?: AbortSignal,
-): Promise<unknown> {
-  throwIfAborted(signal);
-  return new Promise((resolve, reject) => {
-    const worker = new Worker(entryFile(`main/workers/${program}`), { workerData: input });
-    const stop = () => void worker.terminate();
-    const timer = setTimeout(stop, limitMs);
-    signal?.addEventListener('abort', stop);
-    worker.once('message', resolve);
-    worker.once('error', reject);
-    worker.once('exit', () => {
-      clearTimeout(timer);
-      signal?.removeEventListener('abort', stop);
-      reject(signal?.aborted ? createAbortError() : new Error(`${program} took too long.`));
-    });
-  });
+  method: Method,
+  input: Calls[Method]['input'],
+  options: RequestOptions<Calls[Method]['progress']> & { limitMs: number },
+): Promise<Calls[Method]['result']> {
+  const client = new WorkerClient<Calls>(entryFile(`main/workers/${program}`), { cancelGraceMs: 0 });
+  try {
+    return await client.request(method, input, options);
+  } finally {
+    // The answer doesn't wait for a large heap to be torn down.
+    void client.dispose();
+  }
 }

@@ -1,5 +1,4 @@
 import {
-  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -14,7 +13,6 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { appendCrashLog, crashLogCode, isBrokenPipeError } from './crash-log.ts';
 import { DebugLogger } from './debug-logger.ts';
-import { appendNerRuntimeLog, readLastNerFastFail } from './ner-runtime-log.ts';
 import { setUserDataPath } from './paths.ts';
 
 let folder: string;
@@ -28,26 +26,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true, force: true });
-});
-
-it('finds the newest start failure of the name model, near the end of its log only', () => {
-  appendNerRuntimeLog('NerService', 'init-fast-fail', undefined, { reason: 'model-missing' });
-  const modules = Array.from({ length: 20 }, (_, index) => ({ n: `m${index}`, v: '1', p: 'C:\\x' }));
-  appendNerRuntimeLog('NerService', 'init-fast-fail', undefined, {
-    reason: 'onnxruntime-unavailable',
-    nodeLoadError: `${'e'.repeat(500)}\r\nmore`,
-    moduleSnapshot: { crtModules: modules, externalModules: modules },
-  });
-  appendNerRuntimeLog('NerWorker', 'worker-exited', new TypeError('gone'));
-  const diagnosis = readLastNerFastFail();
-  expect(diagnosis).toMatchObject({
-    found: true,
-    reason: 'onnxruntime-unavailable',
-    errorFirstLine: 'e'.repeat(220),
-  });
-  expect([diagnosis.crtModules.length, diagnosis.externalModules.length]).toEqual([8, 10]);
-  appendFileSync(join(folder, 'ner-runtime.log'), `${'{"stage":"other"}\n'.repeat(12_000)}`);
-  expect(readLastNerFastFail().found).toBe(false);
 });
 
 it('puts codes into the crash log, never what an error says', () => {

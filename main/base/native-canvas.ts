@@ -2,6 +2,7 @@
 // library: then importing still works, and whoever draws gets an error that says what to install.
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
+import { messageOf } from '#shared/errors.ts';
 import { getResourcesPath } from './paths.ts';
 
 type NativeCanvas = typeof import('@napi-rs/canvas');
@@ -28,7 +29,7 @@ const RUNTIME_DOWNLOAD = 'https://aka.ms/vs/17/release/vc_redist.x64.exe';
 const MISSING_LIBRARY = ['The specified module could not be found', '找不到指定的模块', 'DLL', '.node'];
 
 function loadErrorText(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   return MISSING_LIBRARY.some((sign) => message.includes(sign))
     ? `系统缺少 Visual C++ 运行库，请安装后重启软件。下载地址：${RUNTIME_DOWNLOAD}`
     : `Canvas 模块加载失败: ${message}`;

@@ -37,7 +37,7 @@ export function getConfigBasePath(): string {
   const resources = getResourcesPath();
   if (!resources) return join(process.cwd(), 'config');
   const candidates = [join(resources, 'app', 'config'), join(resources, 'config')];
-  return candidates.find((folder) => existsSync(folder)) ?? candidates[0]!;
+  return candidates.find((folder) => existsSync(folder)) ?? candidates[0];
 }
 
 export function getConfigPath(fileName: string): string {

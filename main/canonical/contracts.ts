@@ -1,6 +1,6 @@
 // The two format-neutral records of an input's text: what a format adapter reads from a file, and the
 // canonical document that normalisation makes of it. Both live in memory only.
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { OffsetMap } from '#shared/pdf/source-page.ts';
 import {
   PROJECTION_LINEAGES,

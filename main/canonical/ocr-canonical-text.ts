@@ -1,10 +1,10 @@
 // The text of recognised page images: lines in reading order, a page text made of them, and the text that
 // detection reads, with a map back.
+
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
-import { boundsOfPoints, type Point } from '#shared/pdf/page-geometry.ts';
-import type { SourceCharBox } from '#shared/pdf/source-page.ts';
+import { boundsOfPoints, isValidRect } from '#shared/geometry/box-math.ts';
+import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
 
 export interface OcrTextItem {
@@ -20,11 +20,7 @@ export interface OcrTextSource {
   texts?: OcrTextItem[];
 }
 
-export interface OcrLineBox {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
+export interface OcrLineBox extends Rect {
   coordinateType: 'canvas';
   polygon?: Point[];
 }

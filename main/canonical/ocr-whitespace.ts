@@ -1,6 +1,8 @@
 // OCR puts spaces where a line has none: between the characters of one Chinese word and between Chinese and
 // Latin text. They are dropped from the text that detection reads.
 
+import { withoutSpace } from '#shared/without-space.ts';
+
 /** The two characters on either side of a space that never belongs there. */
 const WORD_PAIRS = new Set([
   '有限',
@@ -68,7 +70,7 @@ export function shouldDropOcrWhitespace(
   const around =
     text.slice(Math.max(0, index - CONTEXT_LENGTH), index) +
     text.slice(index + 1, index + 1 + CONTEXT_LENGTH);
-  const context = around.replace(/\s+/g, '');
+  const context = withoutSpace(around);
   return CONTEXT_WORDS.some((word) => context.includes(word));
 }
 

@@ -1,5 +1,5 @@
 // Joins the units of a source document into one canonical text in which each unit holds a known range.
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { OffsetMap } from '#shared/pdf/source-page.ts';
 import {
   type AssemblyPolicy,

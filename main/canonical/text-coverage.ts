@@ -1,5 +1,7 @@
 // How much of an expected text a document holds, whatever its white space and dashes look like.
 
+import { clamp } from '#shared/numbers.ts';
+
 const MAX_PROBES = 32;
 const PROBE_LENGTH = 64;
 const DASHES = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/g;
@@ -22,7 +24,7 @@ export function textCoverage(documentText: string, unitTexts: string[], expected
 function probeScore(document: string, expected: string): number {
   if (document === '') return 0;
   const length = Math.min(PROBE_LENGTH, expected.length);
-  const count = Math.min(MAX_PROBES, Math.max(1, Math.ceil(expected.length / length)));
+  const count = clamp(Math.ceil(expected.length / length), 1, MAX_PROBES);
   let found = 0;
   for (let probe = 0; probe < count; probe++) {
     const start = count === 1 ? 0 : Math.floor(((expected.length - length) * probe) / (count - 1));

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { normalizeForMatch } from './normalize-for-match.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { normalizeText, offsetMapFromSegments } from './text-normalisation.ts';
 
 it.each([

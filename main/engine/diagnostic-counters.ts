@@ -4,6 +4,7 @@ import { appendFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } fr
 import { join } from 'node:path';
 import { getUserDataPath } from '#main/base/paths.ts';
 import { app } from '#platform/app.ts';
+import { isFiniteNumber, isObject } from '#shared/unknown-values.ts';
 
 const FILE_NAME = 'task-metrics.json';
 const TRIGGER_FILE_NAME = 'valve-trigger-diagnostic.jsonl';
@@ -79,10 +80,6 @@ export interface ValveTrigger {
   [field: string]: unknown;
 }
 
-const isCount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null;
-
 export class TaskMetrics {
   private state: MetricsState | undefined;
   private writeTimer: NodeJS.Timeout | undefined;
@@ -106,17 +103,17 @@ export class TaskMetrics {
   }
 
   recordMarkdownSafetyGateStats(stats: SafetyGateStats | undefined): void {
-    if (typeof stats !== 'object' || stats === null) return;
+    if (!stats) return;
     const prefix = `gate.${stats.mode === 'legacy' ? 'legacy' : 'anchor-first'}`;
     this.count(`${prefix}.evaluations`, stats.evaluations ?? 0);
     this.count(`${prefix}.blocked`, stats.blocked ?? 0);
     for (const [code, count] of Object.entries(stats.blockedByCode ?? {})) {
-      if (isCount(count) && count > 0) this.count(`${prefix}.code.${code}`, count);
+      if (isFiniteNumber(count) && count > 0) this.count(`${prefix}.code.${code}`, count);
     }
   }
 
   recordNormalizationDualRun(run: NormalizationDualRun): void {
-    if (!isCount(run?.pages) || run.pages <= 0) return;
+    if (!isFiniteNumber(run?.pages) || run.pages <= 0) return;
     const prefix = run.format ? `norm_dual_run.${run.format}` : 'norm_dual_run';
     this.count(`${prefix}.documents`);
     this.count(`${prefix}.pages`, run.pages);
@@ -128,7 +125,8 @@ export class TaskMetrics {
     if (!run.conformancePassed) this.count(`${prefix}.conformance_fail`);
     for (const category of NORMALIZATION_CATEGORIES) {
       const count = run.categories?.[category];
-      if (count !== undefined) this.count(`norm_dual_run.category.${category}`, isCount(count) ? count : 0);
+      if (count !== undefined)
+        this.count(`norm_dual_run.category.${category}`, isFiniteNumber(count) ? count : 0);
     }
   }
 
@@ -139,11 +137,11 @@ export class TaskMetrics {
   }
 
   recordStructureProjection(stats: StructureProjectionStats): void {
-    if (!isCount(stats?.pages) || stats.pages <= 0) return;
+    if (!isFiniteNumber(stats?.pages) || stats.pages <= 0) return;
     this.count('projection.documents');
     this.count('projection.pages', stats.pages);
     for (const [kind, count] of Object.entries(stats.regionsByKind ?? {})) {
-      if (/^[a-z-]+$/.test(kind)) this.count(`projection.region.${kind}`, isCount(count) ? count : 0);
+      if (/^[a-z-]+$/.test(kind)) this.count(`projection.region.${kind}`, isFiniteNumber(count) ? count : 0);
     }
     this.count('projection.lineage.repeat_pattern', stats.repeatPatternHits ?? 0);
     this.count('projection.lineage.position_band_only', stats.positionBandOnlyHits ?? 0);
@@ -183,7 +181,7 @@ export class TaskMetrics {
 
   recordT47StartupScan({ staleDirsRemoved }: { staleDirsRemoved: number }): void {
     this.count('t47.startup_scan.runs');
-    const removed = isCount(staleDirsRemoved) ? Math.trunc(staleDirsRemoved) : 0;
+    const removed = isFiniteNumber(staleDirsRemoved) ? Math.trunc(staleDirsRemoved) : 0;
     this.count('t47.startup_scan.stale_dirs_removed', Math.max(0, removed));
   }
 
@@ -232,7 +230,7 @@ export class TaskMetrics {
 function readState(): MetricsState {
   try {
     const stored = JSON.parse(readFileSync(join(getUserDataPath(), FILE_NAME), 'utf8'));
-    if (stored.version === 1 && isRecord(stored.counters) && isRecord(stored.durations)) {
+    if (stored.version === 1 && isObject(stored.counters) && isObject(stored.durations)) {
       return stored as MetricsState;
     }
   } catch {

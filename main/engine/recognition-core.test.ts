@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { throwIfTaskCancelled } from './cancellation.ts';
 import { type LanguageAdapter, TextRecognitionCore } from './recognition-core.ts';
 import { StrategyRouter } from './routing/document-type-router.ts';
 import type { StrategyContext } from './strategies/base-strategy.ts';
@@ -19,7 +18,7 @@ function coreWith(language: LanguageAdapter, onRead: () => void = () => undefine
     return [{ type: 'other', original: text, masked: '', position, confidence: 1, meta: {} }];
   };
   const router = new StrategyRouter({ default: { name: 'default', process } });
-  return { seen, core: new TextRecognitionCore(router, language, throwIfTaskCancelled) };
+  return { seen, core: new TextRecognitionCore(router, language) };
 }
 
 test('a strategy reads the text in the script of the rules, and answers in that of the document', async () => {
@@ -33,7 +32,7 @@ test('a strategy reads the text in the script of the rules, and answers in that 
     fileName: 'a.txt',
     routeHint: 'screenshot',
   });
-  expect(matches[0]!.original).toBe('張三訴');
+  expect(matches[0].original).toBe('張三訴');
   expect(seen[0]).toMatchObject({
     text: '张三诉',
     context: { fullText: '张三诉', documentType: detection.type, fileName: 'a.txt', routeHint: 'screenshot' },

@@ -1,6 +1,8 @@
+import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { NerProgressCallback } from './ner/ner-direct.ts';
-import type { DocumentType, DocumentTypeDetection, StrategyRouter } from './routing/document-type-router.ts';
+import type { DocumentTypeDetection, StrategyRouter } from './routing/document-type-router.ts';
 import type { DetectionStrategy } from './strategies/base-strategy.ts';
 
 export interface RecognitionRequest {
@@ -26,23 +28,19 @@ export interface LanguageAdapter {
   restore(matches: PIIMatch[], rawText: string): PIIMatch[];
 }
 
-export type CancellationCheck = (signal?: AbortSignal) => void;
-
 /** The first step of every reading of a whole text: it chooses the strategy and runs it. */
 export class TextRecognitionCore {
   private readonly router: StrategyRouter;
   private readonly language: LanguageAdapter;
-  private readonly throwIfCancelled: CancellationCheck;
 
-  constructor(router: StrategyRouter, language: LanguageAdapter, throwIfCancelled: CancellationCheck) {
+  constructor(router: StrategyRouter, language: LanguageAdapter) {
     this.router = router;
     this.language = language;
-    this.throwIfCancelled = throwIfCancelled;
   }
 
   async recognize(request: RecognitionRequest): Promise<RecognitionResult> {
     const { text: rawText, fileName, overrideDocType, routeHint, cancelSignal, onProgress } = request;
-    this.throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const { strategy, detection } = this.router.selectStrategy(rawText, fileName, overrideDocType);
     const { text, isTraditional } = this.language.normalize(rawText);
     const context = {
@@ -56,7 +54,7 @@ export class TextRecognitionCore {
     const matches = strategy.processAsync
       ? await strategy.processAsync(text, context)
       : strategy.process(text, context);
-    this.throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     return {
       strategy,
       detection,

@@ -4,18 +4,24 @@
 import type { LongWork } from '#main/base/long-work.ts';
 import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
 import { FragmentRecomposer } from '#main/entities/people/fragment-recomposer.ts';
-import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isLegacyRuleMode } from './detection-mode.ts';
 import { withFinalMask } from './finishing/match-masks.ts';
 import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
-import type { DocumentType } from './routing/document-type-router.ts';
 import { shouldApplyOfficialLetterPatterns } from './routing/official-letter-gate.ts';
 
+/** What the task decides about its findings. */
+export interface StageEngine {
+  readonly featureFlags: { fragmentRecomposer: boolean };
+  applyLearnedWhitelist(text: string, matches: PIIMatch[]): PIIMatch[];
+  applyWorkspaceForceSkip(matches: PIIMatch[]): PIIMatch[];
+}
+
 export interface StageRun {
-  engine: Pick<DesensitizationEngine, 'featureFlags'>;
+  engine: StageEngine;
   text: string;
   fileName: string;
   /** As the router chose it. */

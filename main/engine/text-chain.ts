@@ -1,20 +1,20 @@
 import { doInTurns } from '#main/base/long-work.ts';
 import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
-import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
-import { pipelineService } from '#main/pipelines/pipeline-services.ts';
-import { detectRouteOnly, type RouteAnswer } from '#main/pipelines/route-detection.ts';
+import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { throwIfTaskCancelled } from './cancellation.ts';
 import { detectKinshipAndRoleNames, propagateNameConsistency } from './consistency/name-consistency.ts';
 import { backfillGlossaryAbbreviations } from './consistency/org-abbreviations.ts';
 import { propagateOrgConsistency } from './consistency/org-consistency.ts';
 import { applyPrimaryPartyConsistency } from './consistency/party-consistency.ts';
 import { isLegacyRuleMode } from './detection-mode.ts';
+import { applyAddressLabelAnchors } from './finishing/address-anchors.ts';
 import { finalizeDetectedTextMatches } from './finishing/match-filters.ts';
 import { finalizeOutputMatches } from './finishing/match-finalisation.ts';
+import { resolveOverlappingNameMatches } from './finishing/overlapping-names.ts';
 import type { NerProgressCallback } from './ner/ner-direct.ts';
+import type { TextRecognitionCore } from './recognition-core.ts';
 import { mainChainRescanWork } from './rescan/seed-rescan.ts';
-import type { DocumentType } from './routing/document-type-router.ts';
 import { buildMaterialRoute, type MaterialRoute } from './routing/material-route.ts';
 import {
   maskFinally,
@@ -22,6 +22,7 @@ import {
   recomposeNames,
   runStages,
   type Stage,
+  type StageEngine,
   type StageRun,
   splitMatches,
 } from './stages.ts';
@@ -46,41 +47,31 @@ export interface TextDetectionResult {
   processingTime: number;
 }
 
-export type TextChainHost = Pick<
-  DesensitizationEngine,
-  | 'whenReady'
-  | 'router'
-  | 'pdfClassifier'
-  | 'textRecognitionCore'
-  | 'featureFlags'
-  | 'applyLearnedWhitelist'
-  | 'applyWorkspaceForceSkip'
->;
-
-interface ChainRun extends StageRun {
-  engine: TextChainHost;
+export interface TextChainHost extends StageEngine {
+  readonly textRecognitionCore: TextRecognitionCore;
+  whenReady(): Promise<void>;
 }
 
 /** What the model can't see in the default mode and the rules have to find without it. */
-const LEGACY_COMPLETION: readonly Stage<ChainRun>[] = [
+const LEGACY_COMPLETION: readonly Stage[] = [
   (matches, { text, documentType }) => applyPrimaryPartyConsistency(matches, text, documentType),
   (matches, { text, documentType }) => propagateOrgConsistency(matches, text, documentType),
   (matches, { text, documentType }) => backfillGlossaryAbbreviations(matches, text, documentType),
   (matches, { text }) => detectKinshipAndRoleNames(matches, text),
   (matches, { text }) => propagateNameConsistency(matches, text),
-  (matches) => pipelineService('text').resolveOverlappingNameMatches(matches),
+  (matches) => resolveOverlappingNameMatches(matches),
   (matches, { engine, text, documentType }) =>
     mainChainRescanWork(text, matches, documentType, (list) => engine.applyWorkspaceForceSkip(list)),
 ];
 
 /** From the strategy's matches to the finished findings of the whole text, in this order. */
-const STAGES: readonly Stage<ChainRun>[] = [
+const STAGES: readonly Stage[] = [
   (matches, { engine, text }) => engine.applyLearnedWhitelist(text, matches),
   readOfficialLetter,
   recomposeNames,
   (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
   ...LEGACY_COMPLETION.map(inLegacyMode),
-  (matches, { text }) => pipelineService('text').applyAddressLabelAnchors(matches, text),
+  (matches, { text }) => applyAddressLabelAnchors(matches, text),
   (matches, { text, documentType }) =>
     propagateOrgConsistency(matches, text, documentType, { allowJudgment: true }),
   (matches, { text, documentType }) => finalizeDetectedTextMatches(matches, text, documentType),
@@ -115,13 +106,11 @@ export class TextCorePipeline {
       cancelSignal,
       onProgress,
     });
-    const run: ChainRun = { engine, text, fileName, documentType: detection.type };
+    const run: StageRun = { engine, text, fileName, documentType: detection.type };
     const found = await doInTurns(runStages(STAGES, recognized, run), () =>
-      throwIfTaskCancelled(cancelSignal),
+      throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT),
     );
-    const distinct = pipelineService('text').resolveOverlappingNameMatches(
-      found.map((match) => withOrigin(match, sourceKind)),
-    );
+    const distinct = resolveOverlappingNameMatches(found.map((match) => withOrigin(match, sourceKind)));
     return {
       fileName,
       fileType: sourceKind || 'text',
@@ -132,17 +121,9 @@ export class TextCorePipeline {
       processingTime: Date.now() - startedAt,
     };
   }
-
-  detectRouteOnly(
-    bytes: Uint8Array,
-    fileName: string,
-    options: Pick<TextDetectionOptions, 'overrideDocType'> = {},
-  ): Promise<RouteAnswer> {
-    return detectRouteOnly(this.#engine, bytes, fileName, options.overrideDocType);
-  }
 }
 
-function inLegacyMode(stage: Stage<ChainRun>): Stage<ChainRun> {
+function inLegacyMode(stage: Stage): Stage {
   return (matches, run) => (isLegacyRuleMode() ? stage(matches, run) : matches);
 }
 

@@ -1,6 +1,7 @@
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { clamp } from '#shared/numbers.ts';
 import { findSpacedLabeledEmails, toEmailOcrKey } from './fields/contact-extractors.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';
@@ -349,8 +350,8 @@ export function remapDocumentEntityReplacesSpans(
   if (!normalisedText || normalisedText === rawText) return match;
   const remap = (span: OriginalSpan): OriginalSpan | undefined => {
     const lastIndex = offsetMap.length - 1;
-    const first = Math.min(lastIndex, Math.max(0, Math.trunc(span.start)));
-    const last = Math.min(lastIndex, Math.max(first, Math.trunc(span.end) - 1));
+    const first = clamp(Math.trunc(span.start), 0, lastIndex);
+    const last = clamp(Math.trunc(span.end) - 1, first, lastIndex);
     const start = offsetMap[first];
     const end = offsetMap[last] + 1;
     if (!Number.isFinite(start) || !Number.isFinite(end) || end < start) return undefined;

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { parse } from 'yaml';
 import { getConfigPath } from '#main/base/paths.ts';
+import { isObject } from '#shared/unknown-values.ts';
 
 const NAME_FILE = 'name_blacklist.yaml';
 const NER_FILE = 'ner_fp_blacklist.yaml';
@@ -32,7 +33,7 @@ function readWordFile(fileName: string): WordFile {
     const file = getConfigPath(fileName);
     if (!existsSync(file)) return categories;
     const content: unknown = parse(readFileSync(file, 'utf8'));
-    if (typeof content !== 'object' || content === null) return categories;
+    if (!isObject(content)) return categories;
     for (const [category, items] of Object.entries(content)) {
       if (!Array.isArray(items)) continue;
       const texts = items.filter((item): item is string => typeof item === 'string');

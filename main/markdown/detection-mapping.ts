@@ -1,5 +1,6 @@
 // Fits findings on the scanned text of a Markdown document to its tables and its source.
 
+import { sha256 } from '#main/base/sha256.ts';
 import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
 import { findTextSpanNear } from '#main/canonical/tables/cells/cell-match-location.ts';
 import { tableCellKey } from '#main/canonical/tables/word/docx-tables.ts';
@@ -10,7 +11,7 @@ import type {
   MarkdownTableCell,
 } from '#shared/markdown/source-sidecar.ts';
 import { locateIgnoringWhitespace } from '#shared/text-location.ts';
-import { type MarkdownDocument, sha256 } from './markdown-input-adapter.ts';
+import type { MarkdownDocument } from './markdown-input-adapter.ts';
 import {
   clipExactSegment,
   findOverlappingSpans,

@@ -3,6 +3,7 @@ import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/prom
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { codeOf } from '#shared/errors.ts';
 import {
   commitMarkdownBuffer,
   defaultMarkdownOutputPath,
@@ -14,7 +15,7 @@ vi.mock('node:fs/promises', { spy: true });
 let folder: string;
 let target: string;
 const text = Buffer.from('新');
-const codeOf = async (work: Promise<unknown>) =>
+const failureCodeOf = async (work: Promise<unknown>) =>
   work.then(
     () => 'none',
     (error) => error.code,
@@ -47,7 +48,7 @@ describe('without dialogs', () => {
   it('does the same on a disk without links', async () => {
     vi.mocked(fs.link).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' }));
     await commitMarkdownBuffer(target, text);
-    expect(await codeOf(commitMarkdownBuffer(target, Buffer.from('另一份')))).toBe('EEXIST');
+    expect(await failureCodeOf(commitMarkdownBuffer(target, Buffer.from('另一份')))).toBe('EEXIST');
     expect(await files()).toEqual({ '合同.md': '新' });
     vi.mocked(fs.link).mockRestore();
   });
@@ -55,8 +56,10 @@ describe('without dialogs', () => {
   it('refuses or numbers an existing one', async () => {
     await writeFile(target, '旧');
     await symlink('nowhere', join(folder, '合同 (2).md'));
-    expect(await codeOf(commitMarkdownBuffer(target, text))).toBe('EEXIST');
-    expect(await codeOf(preflightMarkdownDestination(target, { rejectExisting: true }))).toBe('EEXIST');
+    expect(await failureCodeOf(commitMarkdownBuffer(target, text))).toBe('EEXIST');
+    expect(await failureCodeOf(preflightMarkdownDestination(target, { rejectExisting: true }))).toBe(
+      'EEXIST',
+    );
     const written = await commitMarkdownBuffer(target, text, { existingDestination: 'stable-suffix' });
     expect(written).toBe(join(folder, '合同 (3).md'));
     await rm(join(folder, '合同 (2).md'));
@@ -65,8 +68,10 @@ describe('without dialogs', () => {
 
   it('passes on what the disk says', async () => {
     await writeFile(join(folder, 'file'), '旧');
-    expect(await codeOf(preflightMarkdownDestination(target, { minimumBytes: 2 ** 60 }))).toBe('ENOSPC');
-    expect(await codeOf(commitMarkdownBuffer(join(folder, 'file', 'a.md'), text))).toMatch(
+    expect(await failureCodeOf(preflightMarkdownDestination(target, { minimumBytes: 2 ** 60 }))).toBe(
+      'ENOSPC',
+    );
+    expect(await failureCodeOf(commitMarkdownBuffer(join(folder, 'file', 'a.md'), text))).toMatch(
       /^E(NOTDIR|EXIST)$/,
     );
     expect(await files()).toEqual({ file: '旧' });
@@ -95,14 +100,14 @@ describe('with dialogs', () => {
       requiredExtension: '.md',
       onConflict: () => join(folder, 'b.txt'),
       onWriteError: (error: unknown) => {
-        errors.push((error as { code: string }).code);
+        errors.push(codeOf(error));
         return answers.shift();
       },
     };
     expect(await commitMarkdownBuffer(target, text, options)).toBe(join(folder, 'b.md'));
-    expect(await codeOf(commitMarkdownBuffer(target, text, options))).toBe('MARKDOWN_SAVE_CANCELLED');
+    expect(await failureCodeOf(commitMarkdownBuffer(target, text, options))).toBe('MARKDOWN_SAVE_CANCELLED');
     expect(errors).toEqual(['MARKDOWN_EXTENSION_MISMATCH', 'MARKDOWN_EXTENSION_MISMATCH']);
-    expect(await codeOf(commitMarkdownBuffer(target, text, { onConflict: () => false }))).toBe(
+    expect(await failureCodeOf(commitMarkdownBuffer(target, text, { onConflict: () => false }))).toBe(
       'MARKDOWN_SAVE_CANCELLED',
     );
     expect(await files()).toEqual({ 'b.md': '新', '合同.md': '旧' });

@@ -3,8 +3,9 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { lstat, mkdir, rm, statfs } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
-import { isAbortError } from '#main/base/abort-error.ts';
 import { createFileAtomically, replaceFileAtomically, writeNewFile } from '#main/base/atomic-file.ts';
+import { isAbortError } from '#shared/abort-error.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
 
 export interface MarkdownPreflightOptions {
   /** Free space that must be there. */
@@ -27,25 +28,11 @@ type Answer = string | false | null | undefined;
 /** What an attempt came to: the file stands, or another attempt is due. */
 type Attempt = { written: true } | { written: false; next?: string };
 
-export class MarkdownOutputError extends Error {
-  override readonly name = 'MarkdownOutputError';
-  readonly code: string;
-
-  constructor(code: string, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
-
 const DEFAULT_FREE_BYTES = 65_536;
 const LARGEST_SUFFIX = 999;
 const CANCELLED = 'MARKDOWN_SAVE_CANCELLED';
 /** From file systems that don't know their free space. */
 const UNSUPPORTED = new Set(['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP']);
-
-function codeOf(error: unknown): string | undefined {
-  return (error as NodeJS.ErrnoException | undefined)?.code;
-}
 
 export function defaultMarkdownOutputPath(path: string): string {
   const { dir, name, ext } = parse(path);
@@ -72,10 +59,10 @@ export async function preflightMarkdownDestination(
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
   if (rejectExisting && (await fileIdentity(path))) {
-    throw new MarkdownOutputError('EEXIST', '目标文件已存在');
+    throw codedError('EEXIST', '目标文件已存在');
   }
   if ((await freeBytes(folder)) < minimumBytes) {
-    throw new MarkdownOutputError('ENOSPC', '目标目录可用空间不足');
+    throw codedError('ENOSPC', '目标目录可用空间不足');
   }
   const probe = join(folder, `.markdown-probe-${randomUUID()}.tmp`);
   await writeNewFile(probe, new Uint8Array());
@@ -118,7 +105,7 @@ export async function commitMarkdownBuffer(
     } catch (error) {
       if (codeOf(error) === CANCELLED || isAbortError(error) || !options.onWriteError) throw error;
       const next = await options.onWriteError(error, path);
-      if (!next) throw new MarkdownOutputError(CANCELLED, '文件尚未保存，审查进度保留');
+      if (!next) throw codedError(CANCELLED, '文件尚未保存，审查进度保留');
       path = next;
     }
   }
@@ -136,7 +123,7 @@ async function tryToCommit(
 ): Promise<Attempt> {
   const { requiredExtension, onConflict, existingDestination } = options;
   if (requiredExtension && extname(path).toLowerCase() !== requiredExtension.toLowerCase()) {
-    throw new MarkdownOutputError('MARKDOWN_EXTENSION_MISMATCH', `输出扩展名必须是 ${requiredExtension}`);
+    throw codedError('MARKDOWN_EXTENSION_MISMATCH', `输出扩展名必须是 ${requiredExtension}`);
   }
   const takesNumber = !onConflict && existingDestination === 'stable-suffix';
   if (takesNumber && (await fileIdentity(path))) return { written: false };
@@ -151,7 +138,7 @@ async function tryToCommit(
   }
   const shown = await fileIdentity(path);
   const answer = await onConflict(path);
-  if (!answer) throw new MarkdownOutputError(CANCELLED, '已取消保存，审查进度保留');
+  if (!answer) throw codedError(CANCELLED, '已取消保存，审查进度保留');
   if (answer !== 'replace') return { written: false, next: answer };
   // What the user agreed to replace may have changed since; then they are asked again.
   if ((await fileIdentity(path)) !== shown) return { written: false, next: path };

@@ -1,8 +1,9 @@
 // Turns the bytes of a Markdown file into the text on which detection runs, and a record of how that text lies in
 // the source. The same bytes always give the same record, field for field: workspaces compare it as stored.
-import { createHash } from 'node:crypto';
 import { extname } from 'node:path';
 import type { Root } from 'mdast';
+import { sha256 } from '#main/base/sha256.ts';
+import { CodedError, messageOf } from '#shared/errors.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { completeTables } from './markdown-tables.ts';
 import { type CollectOptions, collectMarkdown } from './region-collector.ts';
@@ -30,14 +31,8 @@ export type MarkdownInputErrorCode =
   | 'MARKDOWN_PARSE_FAILED'
   | 'MARKDOWN_REVIEW_CHANGED';
 
-export class MarkdownInputError extends Error {
+export class MarkdownInputError extends CodedError<MarkdownInputErrorCode> {
   override readonly name = 'MarkdownInputError';
-  readonly code: MarkdownInputErrorCode;
-
-  constructor(code: MarkdownInputErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 export const BYTE_ORDER_MARK = Uint8Array.of(0xef, 0xbb, 0xbf);
@@ -102,10 +97,6 @@ export class MarkdownInputAdapter {
   }
 }
 
-export function sha256(data: string | Uint8Array): string {
-  return createHash('sha256').update(data).digest('hex');
-}
-
 function decodeSource(bytes: Uint8Array, hasBom: boolean): string {
   if (bytes.length > MOST_BYTES) {
     throw new MarkdownInputError('MARKDOWN_TOO_LARGE', 'Markdown 文件超过 10 MiB 限制');
@@ -129,7 +120,7 @@ function readSource(source: string, options: CollectOptions) {
   } catch (error) {
     // Thousands of quotes or lists inside one another exhaust the stack.
     if (error instanceof RangeError) throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', TOO_COMPLEX);
-    const message = error instanceof Error ? error.message : '';
+    const message = messageOf(error, '');
     throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', message || 'Markdown 解析失败');
   }
 }

@@ -1,15 +1,13 @@
 // Writes reviewed replacements back into the bytes of a Markdown file and proves the result: it is read again and
 // must show exactly what was reviewed. A document whose Markdown can't be kept becomes one block of plain text.
+
 import { extname } from 'node:path';
+import { sha256 } from '#main/base/sha256.ts';
+import type { MarkdownSourceWriteReport, MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
 import { collectInlineLinks } from './link-labels.ts';
 import { commitMarkdownBuffer, type MarkdownCommitOptions } from './markdown-commit.ts';
 import { codeBlock } from './markdown-escapes.ts';
-import {
-  BYTE_ORDER_MARK,
-  type MarkdownDocument,
-  MarkdownInputAdapter,
-  sha256,
-} from './markdown-input-adapter.ts';
+import { BYTE_ORDER_MARK, type MarkdownDocument, MarkdownInputAdapter } from './markdown-input-adapter.ts';
 import {
   checkPlainOutput,
   checkPreservedOutput,
@@ -17,12 +15,7 @@ import {
   type ReviewedResult,
   readOutput,
 } from './output-check.ts';
-import {
-  applyPatches,
-  type MarkdownSourceOperation,
-  type MarkdownWriteIssue,
-  readOperations,
-} from './reviewed-document.ts';
+import { applyPatches, type MarkdownSourceOperation, readOperations } from './reviewed-document.ts';
 import { writeReviewedText } from './reviewed-text.ts';
 import { planSourcePatches } from './source-patches.ts';
 
@@ -32,17 +25,6 @@ export interface MarkdownWriteInput extends MarkdownDocument {
   fullStar?: boolean;
   /** Kept with the review. The export removes all embedded content whatever they say. */
   blockerDecisions?: readonly unknown[];
-}
-
-export interface MarkdownSourceWriteReport {
-  passed: boolean;
-  operationCount: number;
-  appliedOperationCount: number;
-  outputSha256: string;
-  deterministicSha256: string[];
-  issues: MarkdownWriteIssue[];
-  format: 'preserved' | 'plain-text';
-  removedAssetCount: number;
 }
 
 export type MarkdownWriteResult =

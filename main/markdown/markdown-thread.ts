@@ -1,13 +1,14 @@
 // A long document takes the parser many seconds, and one paragraph of thousands of marks takes it hours. So documents
 // are read and written in a thread, which is given up when the user cancels or no end is in sight.
-import { isAbortError } from '#main/base/abort-error.ts';
+
 import { runInThread } from '#main/base/limited-thread.ts';
+import { sha256 } from '#main/base/sha256.ts';
+import type { RequestHandlers } from '#main/base/worker-protocol.ts';
+import { isAbortError } from '#shared/abort-error.ts';
 import {
   type MarkdownDocument,
   MarkdownInputAdapter,
   MarkdownInputError,
-  type MarkdownInputErrorCode,
-  sha256,
   TOO_COMPLEX,
 } from './markdown-input-adapter.ts';
 import {
@@ -16,14 +17,13 @@ import {
   type MarkdownWriteResult,
 } from './markdown-source-writer.ts';
 
-type MarkdownTask =
-  | { read: { fileName: string; bytes: Uint8Array; expectedHash: string | undefined } }
-  | { write: MarkdownWriteInput };
-
-type TaskAnswer =
-  | { document: Omit<MarkdownDocument, 'sourceBuffer'> }
-  | { written: MarkdownWriteResult }
-  | { refused: { code: MarkdownInputErrorCode; message: string } };
+export interface MarkdownCalls {
+  read: {
+    input: { fileName: string; bytes: Uint8Array; expectedHash: string | undefined };
+    result: Omit<MarkdownDocument, 'sourceBuffer'>;
+  };
+  write: { input: MarkdownWriteInput; result: MarkdownWriteResult };
+}
 
 export interface ReadMarkdownOptions {
   /** Of the scanned text that was reviewed. */
@@ -48,9 +48,8 @@ export async function readMarkdownDocument(
   const key = `${sha256(bytes)} ${fileName}`;
   const known = lastReading?.key === key ? lastReading.document : undefined;
   if (known && (!expectedHash || known.sidecar.scanTextSha256 === expectedHash)) return known;
-  const answer = await runTask({ read: { fileName, bytes, expectedHash } }, limitMs, signal);
-  if (!('document' in answer)) throw new Error('Markdown 解析失败');
-  const document = { ...answer.document, sourceBuffer: bytes };
+  const reading = await runTask('read', { fileName, bytes, expectedHash }, limitMs, signal);
+  const document = { ...reading, sourceBuffer: bytes };
   // A review of old may have been made on another reading, which is nobody else's.
   if (!expectedHash) keepReading(key, document);
   return document;
@@ -64,45 +63,44 @@ function keepReading(key: string, document: MarkdownDocument): void {
   lastReading = { key, document, timer: timer.unref() };
 }
 
-export async function writeMarkdownDocument(
+export function writeMarkdownDocument(
   input: MarkdownWriteInput,
   signal?: AbortSignal,
 ): Promise<MarkdownWriteResult> {
-  const answer = await runTask({ write: input }, limitFor(input.sourceBuffer), signal);
-  if (!('written' in answer)) throw new Error('Markdown 安全写回未通过');
-  return answer.written;
+  return runTask('write', input, limitFor(input.sourceBuffer), signal);
 }
 
 function limitFor({ length }: Uint8Array): number {
   return LEAST_LIMIT_MS + length * LIMIT_PER_BYTE_MS;
 }
 
-async function runTask(task: MarkdownTask, limitMs: number, signal?: AbortSignal): Promise<TaskAnswer> {
-  let answer: TaskAnswer;
+async function runTask<Method extends keyof MarkdownCalls>(
+  method: Method,
+  input: MarkdownCalls[Method]['input'],
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<MarkdownCalls[Method]['result']> {
   try {
-    answer = (await runInThread('markdown', task, limitMs, signal)) as TaskAnswer;
+    return await runInThread<MarkdownCalls, Method>('markdown', method, input, { limitMs, signal });
   } catch (error) {
     if (isAbortError(error)) throw error;
+    // An error keeps its name on the way from the thread, but not its class.
+    const { name, code, message } = error as MarkdownInputError;
+    if (name === 'MarkdownInputError') throw new MarkdownInputError(code, message);
     throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', TOO_COMPLEX);
   }
-  if ('refused' in answer) throw new MarkdownInputError(answer.refused.code, answer.refused.message);
-  return answer;
 }
 
 /** Inside the thread. */
-export function runMarkdownTask(task: MarkdownTask): TaskAnswer {
-  if ('write' in task) return { written: new MarkdownSourceWriter().write(task.write) };
-  const { fileName, bytes, expectedHash } = task.read;
-  try {
+export const markdownHandlers: RequestHandlers<MarkdownCalls> = {
+  read({ fileName, bytes, expectedHash }) {
     // The syntax tree is large, and only the reading itself needs it.
     const {
       tree: _,
       sourceBuffer: __,
       ...document
     } = new MarkdownInputAdapter().parseForScanHash(fileName, bytes, expectedHash);
-    return { document };
-  } catch (error) {
-    if (!(error instanceof MarkdownInputError)) throw error;
-    return { refused: { code: error.code, message: error.message } };
-  }
-}
+    return document;
+  },
+  write: (input) => new MarkdownSourceWriter().write(input),
+};

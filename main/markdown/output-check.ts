@@ -1,6 +1,10 @@
 // Judges an output by reading it again: it must show what was reviewed and hold nothing that was masked.
+
+import { messageOf } from '#shared/errors.ts';
+import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import type { MarkdownInputAdapter, MarkdownParseResult } from './markdown-input-adapter.ts';
-import type { MarkdownSourceOperation, MarkdownWriteIssue } from './reviewed-document.ts';
+import type { MarkdownSourceOperation } from './reviewed-document.ts';
 import { countLiteralOccurrences } from './source-mapping.ts';
 import { collectUnscannedText } from './unscanned-text.ts';
 
@@ -17,7 +21,7 @@ export function readOutput(adapter: MarkdownInputAdapter, fileName: string, outp
   try {
     return { parsed: adapter.parse(fileName, Buffer.from(output)) };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : '';
+    const reason = messageOf(error, '');
     return { reason: reason || 'Markdown 输出重新解析失败' };
   }
 }
@@ -64,10 +68,6 @@ function checkText(
     issues.push({ code: 'link-target-residual', message: '链接目标仍包含已审核原值', operationId });
   }
   return issues;
-}
-
-function withoutSpace(text: string): string {
-  return text.replace(/\s+/g, '');
 }
 
 /** Masked texts that stand in a text more often than the review left them. */

@@ -1,5 +1,7 @@
 // The reviewed replacements of a Markdown document, checked against its text and freed of overlaps.
+
 import type { MarkdownRegion, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
 import { planReviewedTextEdits } from '#shared/reviewed-edits.ts';
 import { findOverlappingSpans, isInside, type ScanSpan } from './source-mapping.ts';
 
@@ -11,12 +13,6 @@ export interface MarkdownSourceOperation extends ScanSpan {
   /** The kind of the region that it lies in. */
   region: string;
   entityType: string;
-}
-
-export interface MarkdownWriteIssue {
-  code: string;
-  message: string;
-  operationId?: string;
 }
 
 /** A replacement that overlaps no other; several reviewed ones may have gone into it. */

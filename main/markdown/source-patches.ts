@@ -6,12 +6,12 @@ import type {
   MarkdownSourceSegment,
   MarkdownTable,
 } from '#shared/markdown/source-sidecar.ts';
+import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
 import { guardMarks } from './emphasis-marks.ts';
 import { writeHtmlTable } from './html-table-output.ts';
 import { collectReferences, containerOf, type FlattenedLink, labelText } from './link-labels.ts';
 import { escapeForRegion, isVerbatimRegion } from './markdown-escapes.ts';
 import {
-  type MarkdownWriteIssue,
   type Replacement,
   type ReviewedDocument,
   replacementsInside,

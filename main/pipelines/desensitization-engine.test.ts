@@ -1,19 +1,16 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
+import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
+import { extractDocxText } from '#main/office/reading/docx-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { DesensitizationEngine } from './desensitization-engine.ts';
-import { DetectionResultCache } from './detection-result-cache.ts';
+import { DetectionResultCache, lookupOcrPagesForBuffer } from './detection-result-cache.ts';
+import { assertHasRoad } from './document-roads.ts';
 import { EngineFactory } from './engine-factory.ts';
-import { type PipelineServices, plugInPipelineServices, type TextServices } from './pipeline-services.ts';
 
-// The canonical and document subsystems stand above the engine; these few answers take their place.
-const text: Partial<TextServices> = {
-  normalizeForMatch: (value) => normalizeForMatch(value),
-  resolveOverlappingNameMatches: (matches) => matches,
-  applyAddressLabelAnchors: (matches) => matches,
-};
+vi.mock('#main/office/reading/docx-text.ts', { spy: true });
 
 function modelThatKnows(names: Record<string, NerSpan['type']>): NerClient {
   const find = (text: string): NerSpan[] =>
@@ -35,14 +32,6 @@ function modelThatKnows(names: Record<string, NerSpan['type']>): NerClient {
 }
 
 beforeEach(() => {
-  plugInPipelineServices({
-    text: text as TextServices,
-    pdf: undefined,
-    office: undefined,
-    markdown: undefined,
-    ocr: undefined,
-    visual: undefined,
-  });
   setNerService(modelThatKnows({ 李建国: 'name_cn', 深圳市甲乙智能科技有限公司: 'org_name' }));
 });
 
@@ -68,7 +57,7 @@ describe('a text', () => {
     expect(result).toMatchObject({ success: true, fileType: 'markdown', originalText: JUDGMENT });
     expect(result.route).toMatchObject({ type: 'judgment', forced: false });
     expect(result.route.hint).toBeUndefined();
-    const masked = engine.applyDesensitization(JUDGMENT, result.matches);
+    const masked = applyDesensitization(JUDGMENT, result.matches);
     expect(masked).not.toMatch(/李建国|甲乙|440301|12,500/);
     for (const { meta } of result.matches) {
       expect(meta).toMatchObject({ coordinateSpace: 'markdown_source', region: expect.any(String) });
@@ -209,30 +198,19 @@ describe('the route of a file', () => {
   const routeOf = (fileName: string) => new DesensitizationEngine().detectRouteOnly(bytes, fileName);
 
   test('comes from the text that its kind gives cheaply', async () => {
-    const classify = vi.fn(async () => ({ type: 'scanned' }));
-    const extractTextOnly = vi.fn(async () => ({ fullText: JUDGMENT }));
-    plugInPipelineServices({
-      pdf: {
-        createTypeClassifier: () => ({ classify }),
-        extractTextOnly,
-      } as unknown as PipelineServices['pdf'],
-      office: { extractDocxText: async () => ({ text: JUDGMENT }) } as unknown as PipelineServices['office'],
-    });
+    vi.mocked(extractDocxText).mockResolvedValueOnce({ text: JUDGMENT, usedCompatibilityFallback: false });
     expect(await routeOf('a.docx')).toMatchObject({ success: true, route: { type: 'judgment' } });
     expect(await routeOf('a.png')).toMatchObject({
       success: true,
       route: { type: 'other', hint: 'screenshot' },
     });
-    expect(await routeOf('a.pdf')).toMatchObject({ success: true, route: { type: 'other' } });
-    expect(extractTextOnly).not.toHaveBeenCalled();
-    classify.mockResolvedValue({ type: 'text' });
-    expect(await routeOf('a.pdf')).toMatchObject({ success: true, route: { type: 'judgment' } });
+    expect(await routeOf('a.pdf')).toMatchObject({ success: false, error: '当前版本还不能处理 PDF 文件。' });
   });
 
   test.each([
-    [Object.assign(new Error('已加密'), { docx: 'ENCRYPTED' }), 'FILE_ENCRYPTED', '已加密'],
-    [Object.assign(new Error('空'), { docx: 'TEXT_EMPTY' }), 'TEXT_EMPTY', '空'],
-    [Object.assign(new Error('坏'), { docx: 'INVALID_PACKAGE' }), 'FILE_INVALID', '坏'],
+    [new DocxCompatibilityError('ENCRYPTED', '已加密'), 'FILE_ENCRYPTED', '已加密'],
+    [new DocxCompatibilityError('TEXT_EMPTY', '空'), 'TEXT_EMPTY', '空'],
+    [new DocxCompatibilityError('INVALID_PACKAGE', '坏'), 'FILE_INVALID', '坏'],
     [new Error('No password given'), 'FILE_ENCRYPTED', 'No password given'],
     [new Error('EIO'), 'FILE_READ_FAILED', 'EIO'],
     [
@@ -241,12 +219,7 @@ describe('the route of a file', () => {
       '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。',
     ],
   ])('fails with a code for %s', async (failure, errorCode, error) => {
-    plugInPipelineServices({
-      office: {
-        extractDocxText: () => Promise.reject(failure),
-        docxCompatibilityCode: (thrown: { docx?: string }) => thrown.docx,
-      } as unknown as PipelineServices['office'],
-    });
+    vi.mocked(extractDocxText).mockRejectedValueOnce(failure);
     expect(await routeOf('a.docx')).toMatchObject({ success: false, errorCode, error });
   });
 
@@ -259,32 +232,20 @@ describe('the route of a file', () => {
   });
 });
 
-test('a document kind without its pipeline fails with a code and a text for the user', async () => {
-  const engine = new DesensitizationEngine();
-  await expect(engine.processDocx(new Uint8Array())).rejects.toMatchObject({
-    code: 'PIPELINE_SERVICE_MISSING',
-    message: expect.stringContaining('Word/WPS'),
-  });
-  await expect(engine.processImage(new Uint8Array())).rejects.toMatchObject({
-    code: 'PIPELINE_SERVICE_MISSING',
-  });
+test('a document kind without a road is refused with a code and a text for the user', () => {
+  expect(() => assertHasRoad('docx')).not.toThrow();
+  expect(() => assertHasRoad('image')).toThrow(
+    expect.objectContaining({ code: 'DOCUMENT_KIND_UNAVAILABLE', message: '当前版本还不能处理图片文件。' }),
+  );
 });
 
-test('recognised pages are found by the bytes and the OCR engine in use', async () => {
+test('recognised pages are found by the bytes and the OCR engine in use', () => {
   const bytes = new Uint8Array([1, 2, 3]);
-  const engine = new DesensitizationEngine();
   const cache = DetectionResultCache.shared();
-  const bufferHash = engine.calculateBufferHash(bytes);
+  const bufferHash = cache.calculateBufferHash(bytes);
   const entry = { bufferHash, fileName: 'a.pdf', pages: [], cachedAt: 0 };
   cache.set(cache.generateKey(bufferHash), entry);
-  expect(await engine.lookupOcrPagesForBuffer(bytes)).toBe(entry.pages);
-
-  const clearTextLineCache = vi.fn();
-  plugInPipelineServices({
-    ocr: { resolveOcrCacheScopeSuffix: () => 'other:1' } as unknown as PipelineServices['ocr'],
-    pdf: { clearTextLineCache } as unknown as PipelineServices['pdf'],
-  });
-  expect(await engine.lookupOcrPagesForBuffer(bytes)).toBeNull();
-  expect(DesensitizationEngine.clearOcrCache()).toBe(1);
-  expect(clearTextLineCache).toHaveBeenCalled();
+  expect(lookupOcrPagesForBuffer(bytes)).toBe(entry.pages);
+  expect(lookupOcrPagesForBuffer(bytes, 'other:1')).toBeNull();
+  expect(cache.clear()).toBe(1);
 });

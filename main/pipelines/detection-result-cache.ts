@@ -1,34 +1,17 @@
 // The recognised pages of the documents that were read last. Recognising them again costs seconds to minutes.
-import { createHash } from 'node:crypto';
-import type { PageBox } from '#shared/entities/pii-match.ts';
+
+import { sha256 } from '#main/base/sha256.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 
 const MAX_SIZE = 10;
 const MAX_BYTES = 128 * 1024 * 1024;
 const HASH_DIGITS = 16;
 const DEFAULT_SCOPE = 'paddle:default';
 
-export interface OcrPageLine {
-  text: string;
-  bbox: PageBox;
-  confidence?: number;
-  /** One entry per character, with its corner points. */
-  charBoxes?: { char: string; bbox: number[][] }[];
-}
-
-/** The recognised text of one page; every box is in the pixels of the image that was read. */
-export interface OcrPageRecord {
-  pageNumber: number;
-  ocrText?: string;
-  pageWidth: number;
-  pageHeight: number;
-  lines: OcrPageLine[];
-  words?: { text: string; confidence: number; bbox: PageBox }[];
-}
-
 export interface DetectionCacheEntry {
   bufferHash: string;
   fileName: string;
-  pages: OcrPageRecord[];
+  pages: OcrPage[];
   cachedAt: number;
   estimatedBytes?: number;
 }
@@ -52,7 +35,7 @@ export class DetectionResultCache {
   }
 
   calculateBufferHash(bytes: Uint8Array): string {
-    return createHash('sha256').update(bytes).digest('hex').slice(0, HASH_DIGITS);
+    return sha256(bytes).slice(0, HASH_DIGITS);
   }
 
   /** Pages that another engine recognised are other pages. */
@@ -100,7 +83,7 @@ export class DetectionResultCache {
     const names = (filter?.fileNames ?? []).filter((name) => name !== '');
     const isNamed = (fileName: string) => names.some((name) => fileName.includes(name));
     const keys = [...this.entries]
-      .filter(([key, { fileName }]) => !filter || hashes.has(key.split(':')[0]!) || isNamed(fileName))
+      .filter(([key, { fileName }]) => !filter || hashes.has(key.split(':')[0]) || isNamed(fileName))
       .map(([key]) => key);
     for (const key of keys) this.delete(key);
     return keys.length;
@@ -113,4 +96,10 @@ export class DetectionResultCache {
   private dropOldest(): void {
     this.delete(this.entries.keys().next().value!);
   }
+}
+
+/** The pages that an OCR engine recognised in this document before; without a scope, the built-in one. */
+export function lookupOcrPagesForBuffer(bytes: Uint8Array, ocrScope?: string): OcrPage[] | null {
+  const cache = DetectionResultCache.shared();
+  return cache.lookupPagesForBuffer(cache.calculateBufferHash(bytes), '', ocrScope)?.pages ?? null;
 }

@@ -1,11 +1,16 @@
-import type { DocumentType } from '#main/engine/routing/document-type-router.ts';
+import type { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import {
   buildMaterialRoute,
   type MaterialRoute,
   resolveInputDocumentKind,
 } from '#main/engine/routing/material-route.ts';
-import type { DesensitizationEngine } from './desensitization-engine.ts';
-import { hasPipelineService, pipelineService } from './pipeline-services.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
+import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
+import { extractDocxText } from '#main/office/reading/docx-text.ts';
+import type { DocumentType } from '#shared/document-type.ts';
+import { messageOf } from '#shared/errors.ts';
+import { assertHasRoad, type DocumentKind } from './document-roads.ts';
 
 export type RouteErrorCode = 'FILE_ENCRYPTED' | 'TEXT_EMPTY' | 'FILE_INVALID' | 'FILE_READ_FAILED';
 
@@ -13,41 +18,26 @@ export type RouteAnswer =
   | { success: true; route: MaterialRoute; processingTime: number }
   | { success: false; error: string; errorCode?: RouteErrorCode; processingTime: number };
 
-export type RouteDetectionHost = Pick<DesensitizationEngine, 'whenReady' | 'router' | 'pdfClassifier'>;
-
-type RouteFileKind = Exclude<ReturnType<typeof resolveInputDocumentKind>, 'unsupported'>;
-
 /** The beginning of a document tells its type; only a Word file has to be read whole. */
 const MAX_ROUTE_CHARS = 6000;
 const UNREADABLE_ZIP = /end of central directory|is this a zip file|jszip|not a zip|invalid zip/i;
 
-const TEXT_READERS: Record<
-  RouteFileKind,
-  (engine: RouteDetectionHost, bytes: Uint8Array, fileName: string) => string | Promise<string>
-> = {
-  docx: async (_engine, bytes) => {
-    const { text } = await pipelineService('office').extractDocxText(bytes);
-    return pipelineService('text').normalizeForMatch(text) ?? '';
-  },
-  pdf: async ({ pdfClassifier }, bytes) => {
-    const { type } = await pdfClassifier.classify(bytes);
-    if (type !== 'text') return '';
-    const limits = { maxPages: 1, maxChars: MAX_ROUTE_CHARS };
-    return (await pipelineService('pdf').extractTextOnly(bytes, limits)).fullText ?? '';
-  },
-  image: () => '',
-  markdown: async (_engine, bytes, fileName) =>
-    (await pipelineService('markdown').readScanText(fileName, bytes)).slice(0, MAX_ROUTE_CHARS),
-};
+async function readRouteText(kind: DocumentKind, bytes: Uint8Array, fileName: string): Promise<string> {
+  if (kind === 'docx') return normalizeForMatch((await extractDocxText(bytes)).text);
+  if (kind === 'markdown')
+    return (await readMarkdownDocument(fileName, bytes)).scanText.slice(0, MAX_ROUTE_CHARS);
+  // A picture is routed by its name alone, which needs no road.
+  if (kind !== 'image') assertHasRoad(kind);
+  return '';
+}
 
 /** Answers the document type of a file without detecting anything in it. */
 export async function detectRouteOnly(
-  engine: RouteDetectionHost,
+  router: StrategyRouter,
   bytes: Uint8Array,
   fileName: string,
   overrideDocType?: DocumentType,
 ): Promise<RouteAnswer> {
-  await engine.whenReady();
   const startedAt = Date.now();
   const elapsed = () => Date.now() - startedAt;
   const kind = resolveInputDocumentKind(fileName);
@@ -56,8 +46,8 @@ export async function detectRouteOnly(
     return { success: false, error, processingTime: elapsed() };
   }
   try {
-    const text = await TEXT_READERS[kind](engine, bytes, fileName);
-    const { detection } = engine.router.selectStrategy(text, fileName, overrideDocType);
+    const text = await readRouteText(kind, bytes, fileName);
+    const { detection } = router.selectStrategy(text, fileName, overrideDocType);
     const route = buildMaterialRoute(detection, {
       fileName,
       overrideDocType,
@@ -70,7 +60,7 @@ export async function detectRouteOnly(
 }
 
 function describeReadError(error: unknown): { error: string; errorCode: RouteErrorCode } {
-  const message = error instanceof Error ? error.message : 'route-only 检测失败';
+  const message = messageOf(error, 'route-only 检测失败');
   const isUnreadableZip = UNREADABLE_ZIP.test(message);
   return {
     error: isUnreadableZip ? '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。' : message,
@@ -79,7 +69,7 @@ function describeReadError(error: unknown): { error: string; errorCode: RouteErr
 }
 
 function readErrorCode(error: unknown, message: string, isUnreadableZip: boolean): RouteErrorCode {
-  const docxCode = hasPipelineService('office') && pipelineService('office').docxCompatibilityCode(error);
+  const docxCode = error instanceof DocxCompatibilityError && error.code;
   if (docxCode) {
     if (docxCode === 'ENCRYPTED') return 'FILE_ENCRYPTED';
     return docxCode === 'TEXT_EMPTY' ? 'TEXT_EMPTY' : 'FILE_INVALID';

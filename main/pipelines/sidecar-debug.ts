@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
+import { CanonicalDocumentBuilder } from '#main/canonical/sidecar/sidecar-builder.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { type CanonicalSidecarDebug, pipelineService } from './pipeline-services.ts';
+import type { CanonicalSidecarDebug } from './document-results.ts';
 
 /** Keeps a document's canonical form for inspection; an installed copy never writes a document's text. */
 export async function persistCanonicalDocumentSidecar(
@@ -10,10 +11,9 @@ export async function persistCanonicalDocumentSidecar(
 ): Promise<CanonicalSidecarDebug | undefined> {
   if (!sidecar || getResourcesPath()) return undefined;
   try {
-    const canonical = pipelineService('canonical');
     const cachePath = join(getSafeTempDir(), '.morvek-cache', bufferHash, 'canonical-document.json');
-    await canonical.saveSidecar(sidecar, cachePath);
-    return { cachePath, summary: canonical.summarizeSidecar(sidecar) };
+    await CanonicalDocumentBuilder.save(sidecar, cachePath);
+    return { cachePath, summary: CanonicalDocumentBuilder.summarize(sidecar) };
   } catch {
     return undefined;
   }

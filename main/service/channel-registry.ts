@@ -1,58 +1,51 @@
 // Puts the desensitization side of the back end on the bridge. Each family of channels registers itself; the small
 // ones that only hand a request on stand here.
+
 import type { ResourceDiagnostics } from '#bridge/contract/detection.ts';
 import { handle } from '#main/base/channels.ts';
 import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
-import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import { DetectionResultCache } from '#main/pipelines/detection-result-cache.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
-import { registerDetectionChannel } from './detection/detect-request.ts';
+import { DETECTION_RUNS, registerDetectionChannel } from './detection/detect-request.ts';
 import { registerDocxImageChannel } from './detection/docx-images.ts';
-import { registerOneShotFileChannel } from './detection/one-shot-file.ts';
+import { ONE_SHOT_RUNS, registerOneShotFileChannel } from './detection/one-shot-file.ts';
 import { registerRouteChannel } from './detection/route-only.ts';
 import { registerRuntimeRuleChannel } from './detection/runtime-rules.ts';
 import { registerApplyChannels } from './export/apply-request.ts';
+import { EXPORT_ROADS } from './export/export-roads.ts';
 import { registerMarkdownDraftChannels } from './export/markdown-draft.ts';
 import { registerCleanupChannel } from './export/output/output-cleanup.ts';
 import { answerFailure } from './failures/failure-answer.ts';
 import { registerFolderChannels } from './folders/folder-batch.ts';
 import { registerReportChannels } from './reports/report-channel.ts';
-import { registerImageReviewChannels } from './review/image-review.ts';
-import { registerRegionAmountChannels } from './review/pdf-region-amounts.ts';
-import { registerVisualCheckChannels } from './review/visual-check-channels.ts';
 import { createServiceState, type ServiceParts, type ServiceState } from './service-state.ts';
 import { registerUnlockChannel } from './sources/document-unlock.ts';
 import { registerFileChannels } from './sources/file-dialogs.ts';
 import { registerSourceChannels } from './sources/source-channels.ts';
-import { getSourceRegistry } from './sources/source-registry.ts';
-import { cancelRequests, type RequestRegistry, registerCancelChannel } from './tasks/long-tasks.ts';
-import { backgroundTaskCancellers } from './tasks/task-cancellation.ts';
+import { type RequestRegistry, registerCancelChannel } from './tasks/long-tasks.ts';
 
 /** Called once, at start-up; the channels live as long as the process. */
-export function registerDesensitizationIpc(parts: Omit<ServiceParts, 'registry'> = {}): void {
-  const state = createServiceState({ ...parts, registry: getSourceRegistry() });
-  backgroundTaskCancellers.add((page, reason) => cancelRequests(state.requests, page, reason));
+export function registerDesensitizationIpc(parts: ServiceParts): void {
+  const state = createServiceState(parts);
 
   registerSourceChannels(state);
   registerUnlockChannel(state);
   registerFileChannels();
   registerFolderChannels(state);
-  registerDetectionChannel(state);
+  registerDetectionChannel(state, DETECTION_RUNS);
   registerRouteChannel(state);
   registerDocxImageChannel(state);
-  registerOneShotFileChannel();
+  registerOneShotFileChannel(ONE_SHOT_RUNS);
   registerCancelChannel(state.requests);
   registerRuntimeRuleChannel(state.requests);
   handle('desensitization:pause-seals', (page, request) =>
     pauseSeals(state.requests, page, request?.requestId),
   );
-  registerApplyChannels(state);
+  registerApplyChannels(state, EXPORT_ROADS);
   registerMarkdownDraftChannels();
   registerCleanupChannel(state);
   registerReportChannels();
-  registerVisualCheckChannels(state);
-  registerRegionAmountChannels(state);
-  registerImageReviewChannels(state);
   handle('feedback:add-batch', (_page, feedbacks) =>
     answerFailure(() => ({ success: true, count: getFeedbackStore().addFeedbackBatch(feedbacks) })),
   );
@@ -68,10 +61,10 @@ export function pauseSeals(
   requestId: unknown,
 ): { success: true } | { success: false; error: string } {
   const request = typeof requestId === 'string' ? requests.get(requestId) : undefined;
-  if (request?.kind !== 'detect-only' || request.sender !== page || !request.engine?.pauseSealDetection) {
+  if (request?.kind !== 'detect-only' || request.sender !== page || !request.pauseSealDetection) {
     return { success: false, error: '当前检测已结束或不属于此窗口' };
   }
-  request.engine.pauseSealDetection();
+  request.pauseSealDetection();
   return { success: true };
 }
 
@@ -80,7 +73,7 @@ function describeResources({ registry, canonicalDocumentsBySource, ocr }: Servic
     sourceRefs: registry.size,
     canonicalDocuments: canonicalDocumentsBySource.size,
     managedSourcePaths: registry.managedPaths(),
-    engineOcrCache: DesensitizationEngine.getOcrCacheStats(),
+    engineOcrCache: DetectionResultCache.shared().stats(),
     ocrDataCache: ocr?.pages.stats(),
   };
 }

@@ -1,26 +1,22 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { codedError } from '#shared/errors.ts';
+import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import type { FolderScan } from './folders/folder-scan.ts';
 import {
   addCleanupPath,
-  createServiceState,
   expireFolderSessions,
   recordApplyReceipt,
   removeCleanupPath,
   resolveRequestId,
   type ServiceState,
 } from './service-state.ts';
-import { SourceRegistry } from './sources/source-registry.ts';
-import {
-  backgroundTaskCancellers,
-  cancelBackgroundTasks,
-  isCancellationError,
-} from './tasks/task-cancellation.ts';
+import { isCancellationError } from './tasks/task-cancellation.ts';
 
 let state: ServiceState;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000_000 });
-  state = createServiceState({ registry: new SourceRegistry() });
+  state = serviceStateWith();
 });
 afterEach(() => vi.useRealTimers());
 
@@ -76,18 +72,10 @@ it('makes an id for a request without one', () => {
   expect(resolveRequestId('  ', 'apply_')).toMatch(/^apply_1000000000_[0-9a-f]+$/);
 });
 
-it('adds up what all cancellers reached', () => {
-  const cancellers = [vi.fn(() => 2), vi.fn(() => 1)];
-  for (const canceller of cancellers) backgroundTaskCancellers.add(canceller);
-  expect(cancelBackgroundTasks(undefined)).toBe(3);
-  expect(cancellers[1]).toHaveBeenCalledWith(undefined, '渲染进程已退出');
-  for (const canceller of cancellers) backgroundTaskCancellers.delete(canceller);
-});
-
 it.each([
   [new Error('已取消当前任务'), true],
   [{ code: 'MARKDOWN_SAVE_CANCELLED' }, true],
-  [Object.assign(new Error('窗口已关闭，已取消后台处理'), { code: 'TASK_CANCELLED' }), true],
+  [codedError('TASK_CANCELLED', '窗口已关闭，已取消后台处理'), true],
   [new Error('已取消'), false],
   [null, false],
   ['已取消当前任务', false],

@@ -1,9 +1,11 @@
 // The tables that the desensitization channels share. They live in memory only and end with the process.
+
 import { randomBytes } from 'node:crypto';
 import type { RequestAnswer } from '#bridge/contract.ts';
+import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
+import type { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 import type { FolderScan } from './folders/folder-scan.ts';
-import type { RecognizeImage } from './review/region-amount-crop.ts';
-import type { VisualCheckServices } from './review/visual-check-channels.ts';
 import type { SourceServices } from './sources/source-channels.ts';
 import type { RequestRegistry } from './tasks/long-tasks.ts';
 
@@ -47,16 +49,15 @@ export interface RegionAmountTask {
   controller: AbortController;
 }
 
-/** What the channels use of other subsystems; a part that isn't there yet is answered as missing. */
+/** What start-up builds for the channels. */
 export interface ServiceParts extends Pick<SourceServices, 'registry' | 'legacyOffice' | 'ocr'> {
-  visualChecks?: VisualCheckServices;
-  /** Reads the text of a picture file. */
-  recognizeImage?: RecognizeImage;
+  /** Running requests that can be cancelled, by request id. */
+  requests: RequestRegistry;
+  ruleSets: Pick<RuleSetStore, 'getActive'>;
+  capabilities: CapabilityRegistry;
 }
 
 export interface ServiceState extends SourceServices, ServiceParts {
-  /** Running requests that can be cancelled, by request id. */
-  requests: RequestRegistry;
   /** By request id, in the order in which the exports started. */
   applyReceipts: Map<string, ApplyReceipt>;
   folderScanSessions: Map<string, FolderScanSession>;
@@ -78,7 +79,6 @@ export function createServiceState(parts: ServiceParts): ServiceState {
     legacyOfficeBySource: new Map(),
     unlockedSourcePaths: new Map(),
     canonicalDocumentsBySource: new Map(),
-    requests: new Map(),
     applyReceipts: new Map(),
     folderScanSessions: new Map(),
     folderExportSessions: new Map(),
@@ -92,7 +92,7 @@ export function resolveRequestId(
   requestId: unknown,
   prefix: 'detect_only_' | 'docx_image_ocr_' | 'apply_',
 ): string {
-  const given = typeof requestId === 'string' ? requestId.trim() : '';
+  const given = trimmedTextOf(requestId);
   return given || `${prefix}${Date.now()}_${randomBytes(6).toString('hex')}`;
 }
 

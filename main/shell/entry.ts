@@ -51,8 +51,8 @@ async function start(): Promise<void> {
     if (process.platform !== 'darwin') app.quit();
   });
   await app.whenReady();
-  const { createAppServices, runStartupSequence } = await import('./startup.ts');
-  await runStartupSequence(createAppServices());
+  const { runStartupSequence } = await import('./startup.ts');
+  await runStartupSequence();
 }
 
 start().catch((error: unknown) => {

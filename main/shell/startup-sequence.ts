@@ -1,37 +1,37 @@
-// The back end's services start one after another, because later ones build on earlier ones. A service that
-// doesn't exist in this build has no step; the order of the others stays.
+// The back end's services start one after another, because later ones build on earlier ones. Each step has a name,
+// by which a failure is logged.
 
-export interface StartupStep<Services> {
-  name: string;
-  /**
-   * "background" goes on beside the next steps, "optional" may fail without ending the start. What neither is
-   * must succeed.
-   */
-  mode?: 'background' | 'optional';
-  run(services: Services): unknown;
-}
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { CodedError } from '#shared/errors.ts';
 
-export class StartupError extends Error {
+export class StartupError extends CodedError {
+  override readonly name = 'StartupError';
   readonly step: string;
 
   constructor(step: string, cause: unknown) {
-    super(`Start-up step failed: ${step}`, { cause });
+    super('STARTUP_STEP_FAILED', `Start-up step failed: ${step}`, { cause });
     this.step = step;
   }
 }
 
-export async function runSteps<Services>(
-  steps: readonly StartupStep<Services>[],
-  services: Services,
-): Promise<void> {
-  for (const { name, mode, run } of steps) {
-    const result = (async () => run(services))();
-    if (mode === 'background') result.catch(() => undefined);
-    else if (mode === 'optional') await result.catch(() => undefined);
-    else {
-      await result.catch((error: unknown) => {
-        throw new StartupError(name, error);
-      });
-    }
+export function logFailedStep(step: string, error: unknown): void {
+  appendCrashLog(`startup step failed step=${step.replace(/ /g, '-')} code=${crashLogCode(error)}`);
+}
+
+/** Must succeed; answers what it has built. */
+export async function step<Built>(name: string, run: () => Built | Promise<Built>): Promise<Built> {
+  try {
+    return await run();
+  } catch (error) {
+    throw new StartupError(name, error);
+  }
+}
+
+/** May fail without ending the start. One that nobody awaits goes on beside the next steps. */
+export async function optionalStep(name: string, run: () => unknown): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    logFailedStep(name, error);
   }
 }

@@ -1,15 +1,16 @@
 // Builds the long-lived services of the back end in their order and opens the main window.
+
 import { basename, join } from 'node:path';
-import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { getFeedbackPath, getUserDataPath } from '#main/base/paths.ts';
-import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
-import { CapabilityRegistry, setCapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
-import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
-import { RuleSetStore, setRuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
+import { type FeedbackStore, getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
+import { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
 import { registerDesensitizationIpc } from '#main/service/channel-registry.ts';
-import { cancelBackgroundTasks } from '#main/service/tasks/task-cancellation.ts';
+import { SourceRegistry } from '#main/service/sources/source-registry.ts';
+import { cancelRequests, type RequestRegistry } from '#main/service/tasks/long-tasks.ts';
+import type { BackgroundTaskCanceller } from '#main/service/tasks/task-cancellation.ts';
 import { app } from '#platform/app.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
 import { allWindows } from '#platform/windows.ts';
@@ -19,19 +20,18 @@ import {
   registerDiagnosticChannels,
 } from './channels/app-channels.ts';
 import { registerImageAnnotationChannels } from './channels/image-annotation-channels.ts';
-import { type OcrServices, registerOcrChannels } from './channels/ocr-channels.ts';
+import { registerOcrChannels, WITHOUT_OCR } from './channels/ocr-channels.ts';
 import { registerOpenPathChannel } from './channels/open-path.ts';
 import { registerTaskPower } from './channels/power-channels.ts';
-import { plugInDocumentServices } from './document-services.ts';
 import { runStartupAssetSelfCheck } from './health/asset-check.ts';
-import { type OcrReport, reportEnvironment } from './health/environment-report.ts';
-import { type HousekeepingServices, runHousekeeping } from './health/housekeeping.ts';
+import { reportEnvironment } from './health/environment-report.ts';
+import { runHousekeeping } from './health/housekeeping.ts';
 import { sweepPackagedProcesses } from './health/process-sweep.ts';
 import { registerProfileChannels } from './profiles/profile-channels.ts';
 import { ProfileStore } from './profiles/profile-store.ts';
 import { registerRuleSetIpc } from './rule-sets/rule-set-channels.ts';
-import { registerShutdown, type ShutdownServices } from './shutdown.ts';
-import { runSteps, StartupError, type StartupStep } from './startup-sequence.ts';
+import { registerShutdown } from './shutdown.ts';
+import { logFailedStep, optionalStep, StartupError, step } from './startup-sequence.ts';
 import { registerSoftwareUpdateIpc, UpdateRestart } from './updater/software-update-channels.ts';
 import { SoftwareUpdater } from './updater/software-updater.ts';
 import { registerCloseChannel } from './window/close-confirmation.ts';
@@ -41,28 +41,6 @@ import { registerWindowChannels } from './window/window-channels.ts';
 
 /** The components that the environment report tries out would take the processor from the page that is drawn. */
 const PAGE_FIRST_MS = 500;
-
-/** What the steps hand to one another, to the main window and to the end of the application. */
-export interface AppServices extends MainWindowServices, ShutdownServices, HousekeepingServices {
-  ocrReport?: OcrReport;
-  ocr: OcrServices;
-  updater: SoftwareUpdater;
-  updates: UpdateRestart;
-}
-
-export function createAppServices(): AppServices {
-  const updater = new SoftwareUpdater();
-  const updates = new UpdateRestart(updater);
-  return {
-    ocr: { defaultComponentRoot: '' },
-    updater,
-    updates,
-    sweepPackagedProcesses: () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
-    disposeNerClient: disposeNerService,
-    recordStartupSweep: (staleDirsRemoved) => taskMetrics.recordT47StartupScan({ staleDirsRemoved }),
-    cancelBackgroundTasks,
-  };
-}
 
 function sweepInstallation(updateQuit: boolean): void {
   const { resourcesPath } = app;
@@ -76,11 +54,11 @@ function sweepInstallation(updateQuit: boolean): void {
   });
 }
 
-async function openRuleSets(): Promise<void> {
-  const store = new RuleSetStore(join(getUserDataPath(), 'rulesets'), getFeedbackStore());
+async function openRuleSets(feedback: FeedbackStore): Promise<RuleSetStore> {
+  const store = new RuleSetStore(join(getUserDataPath(), 'rulesets'), feedback);
   await store.initialize();
-  setRuleSetStore(store);
   registerRuleSetIpc(store);
+  return store;
 }
 
 async function openProfiles(): Promise<void> {
@@ -89,28 +67,21 @@ async function openProfiles(): Promise<void> {
   registerProfileChannels(store);
 }
 
-/** Detection works without packs, so a registry that can't be read is left out. */
-async function openCapabilities(): Promise<void> {
-  const registry = new CapabilityRegistry(join(getUserDataPath(), 'capability'));
-  await registry.initialize();
-  setCapabilityRegistry(registry);
-}
-
-function startUpdater({ updater, updates }: AppServices): void {
+function startUpdater(updater: SoftwareUpdater, updates: UpdateRestart): void {
   registerSoftwareUpdateIpc(updater, updates);
   // At the very end: the installer replaces the files that everything before it still needs.
   app.once('will-quit', () => process.once('exit', () => updater.installAtQuit()));
   updater.initialize();
 }
 
-function registerFirstChannels(services: AppServices): void {
+function registerFirstChannels(services: MainWindowServices): void {
   registerNetworkChannels();
   registerWindowChannels();
   registerCloseChannel(services);
   registerAppChannels();
 }
 
-async function openMainWindow(services: AppServices): Promise<void> {
+async function openMainWindow(services: MainWindowServices): Promise<void> {
   const firstLoad = createMainWindow(services);
   app.on('activate', (hasWindows) => {
     if (!hasWindows && allWindows().length === 0) void createMainWindow(services);
@@ -118,41 +89,67 @@ async function openMainWindow(services: AppServices): Promise<void> {
   await firstLoad;
 }
 
-const STEPS: readonly StartupStep<AppServices>[] = [
-  { name: 'window channels', run: registerFirstChannels },
-  { name: 'clipboard', run: registerClipboardChannel },
-  { name: 'packaged assets', mode: 'background', run: runStartupAssetSelfCheck },
-  {
-    name: 'debug log',
-    run: () => {
-      const { isPackaged } = app;
-      getDebugLogger().log('应用启动', { isPackaged, platform: process.platform });
-    },
-  },
-  {
-    name: 'request guard',
-    run: ({ updater }) => installRequestGuard((address) => updater.allowsNetworkRequest(address)),
-  },
-  { name: 'document services', run: plugInDocumentServices },
-  { name: 'learned corrections', run: () => getFeedbackStore({ storage_path: getFeedbackPath() }) },
-  { name: 'task power', run: registerTaskPower },
-  { name: 'shut-down', run: registerShutdown },
-  { name: 'rule sets', run: openRuleSets },
-  { name: 'profiles', run: openProfiles },
-  { name: 'capabilities', mode: 'optional', run: openCapabilities },
-  { name: 'software updates', mode: 'optional', run: startUpdater },
-  { name: 'document channels', run: () => registerDesensitizationIpc() },
-  { name: 'image annotations', run: registerImageAnnotationChannels },
-  { name: 'housekeeping', mode: 'background', run: runHousekeeping },
-  { name: 'diagnostics', run: registerDiagnosticChannels },
-  { name: 'open path', run: registerOpenPathChannel },
-  { name: 'text recognition settings', run: ({ ocr }) => registerOcrChannels(ocr) },
-  { name: 'main window', run: openMainWindow },
-];
+/** Each service is built before those that need it, and handed to them. */
+async function startServices(): Promise<void> {
+  const updater = new SoftwareUpdater();
+  const updates = new UpdateRestart(updater);
+  const sources = new SourceRegistry();
+  const requests: RequestRegistry = new Map();
+  const cancelBackgroundTasks: BackgroundTaskCanceller = (page, reason) =>
+    cancelRequests(requests, page, reason);
+  // No review files are kept, so there is neither a session to mark nor a write to wait for.
+  const windowServices: MainWindowServices = {
+    cancelBackgroundTasks,
+    updates,
+    markSessionClean: null,
+    runningWorkspaceWrites: () => 0,
+  };
 
-export async function runStartupSequence(services: AppServices): Promise<void> {
-  const failure = await runSteps(STEPS, services).catch((error: unknown) => error);
-  const report = () => void reportEnvironment({ ocrReport: services.ocrReport, getSharedNerService });
+  await step('window channels', () => registerFirstChannels(windowServices));
+  await step('clipboard', registerClipboardChannel);
+  void optionalStep('packaged assets', runStartupAssetSelfCheck);
+  await step('debug log', () =>
+    getDebugLogger().log('应用启动', { isPackaged: app.isPackaged, platform: process.platform }),
+  );
+  await step('request guard', () => installRequestGuard((address) => updater.allowsNetworkRequest(address)));
+  const feedback = await step('learned corrections', () =>
+    getFeedbackStore({ storage_path: getFeedbackPath() }),
+  );
+  await step('task power', registerTaskPower);
+  const stopHelpers = [
+    disposeNerService,
+    () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
+  ];
+  await step('shut-down', () => registerShutdown({ cancelBackgroundTasks, sources, stopHelpers }));
+
+  const ruleSets = await step('rule sets', () => openRuleSets(feedback));
+  await step('profiles', openProfiles);
+  // Detection works without packs: a registry that can't be read stays out of operation.
+  const capabilities = new CapabilityRegistry(join(getUserDataPath(), 'capability'));
+  await optionalStep('capabilities', () => capabilities.initialize());
+  await optionalStep('software updates', () => startUpdater(updater, updates));
+
+  await step('document channels', () =>
+    registerDesensitizationIpc({
+      registry: sources,
+      requests,
+      ruleSets,
+      capabilities,
+      legacyOffice: null,
+      ocr: null,
+    }),
+  );
+  await step('image annotations', () => registerImageAnnotationChannels(sources));
+  void optionalStep('housekeeping', runHousekeeping);
+  await step('diagnostics', registerDiagnosticChannels);
+  await step('open path', registerOpenPathChannel);
+  await step('text recognition settings', () => registerOcrChannels(WITHOUT_OCR));
+  await step('main window', () => openMainWindow(windowServices));
+}
+
+export async function runStartupSequence(): Promise<void> {
+  const failure = await startServices().catch((error: unknown) => error);
+  const report = () => void reportEnvironment({ getSharedNerService });
   if (!failure) {
     setTimeout(report, PAGE_FIRST_MS);
     return;
@@ -162,8 +159,8 @@ export async function runStartupSequence(services: AppServices): Promise<void> {
 }
 
 async function reportFailedStart(error: unknown): Promise<void> {
-  const { step, cause } = error instanceof StartupError ? error : { step: 'unknown', cause: error };
-  appendCrashLog(`startup step failed step=${step.replace(/ /g, '-')} code=${crashLogCode(cause)}`);
+  const { step: name, cause } = error instanceof StartupError ? error : { step: 'unknown', cause: error };
+  logFailedStep(name, cause);
   const hasWindow = allWindows().some((window) => window.isVisible);
   await showMessageBox({
     type: 'error',

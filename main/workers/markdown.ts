@@ -1,5 +1,5 @@
 // Reads and writes Markdown documents beside the application, which a long one would hold up.
-import { parentPort, workerData } from 'node:worker_threads';
-import { runMarkdownTask } from '#main/markdown/markdown-thread.ts';
+import { serveRequests } from '#main/base/worker-protocol.ts';
+import { type MarkdownCalls, markdownHandlers } from '#main/markdown/markdown-thread.ts';
 
-parentPort?.postMessage(runMarkdownTask(workerData));
+serveRequests<MarkdownCalls>(markdownHandlers);

@@ -1,6 +1,8 @@
 // Takes the password off an office file.
-import { parentPort, workerData } from 'node:worker_threads';
 import officeCrypto from 'officecrypto-tool';
+import { serveRequests } from '#main/base/worker-protocol.ts';
+import type { OfficeUnlockCalls } from '#main/service/sources/document-unlock.ts';
 
-const { locked, password } = workerData as { locked: Uint8Array; password: string };
-parentPort?.postMessage(await officeCrypto.decrypt(Buffer.from(locked), { password }));
+serveRequests<OfficeUnlockCalls>({
+  decrypt: ({ locked, password }) => officeCrypto.decrypt(Buffer.from(locked), { password }),
+});

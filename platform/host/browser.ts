@@ -5,6 +5,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
+import { sleep } from '#shared/sleep.ts';
 import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
 
 const QUIET_FEATURES =
@@ -90,7 +91,7 @@ export class Browser {
           `浏览器无法启动，请重新安装浏览器后再试。（${options.program}：${browser.#lastWords}）`,
         );
       }
-      await new Promise((resolve) => setTimeout(resolve, PROFILE_WAIT_MS));
+      await sleep(PROFILE_WAIT_MS);
     }
   }
 

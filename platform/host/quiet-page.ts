@@ -29,19 +29,25 @@ const callsBrowser = (event) => {
   if (!event.shiftKey) return !${EDITING_KEYS}.test(key);
   return !${SHIFTED_EDITING_KEYS}.test(key) && !(${developerTools} && ${DEVELOPER_KEYS}.test(key));
 };
-const refuse = (type, isUnwanted) => addEventListener(type, (event) => {
-  if (!isUnwanted(event)) return;
+const refuse = (event) => {
   const done = new AbortController();
   const atLastStop = (seen) => {
     if (seen === event && (event.cancelBubble || event.currentTarget === window)) event.preventDefault();
   };
   for (const stop of event.composedPath()) {
-    stop.addEventListener(type, atLastStop, { signal: done.signal, passive: false });
+    stop.addEventListener(event.type, atLastStop, { signal: done.signal, passive: false });
   }
   setTimeout(() => done.abort());
-}, { capture: true, passive: false });
-refuse('keydown', callsBrowser);
-refuse('contextmenu', () => ${!developerTools});
-refuse('wheel', (event) => event.ctrlKey);
+};
+addEventListener('keydown', (event) => callsBrowser(event) && refuse(event), true);
+if (${!developerTools}) addEventListener('contextmenu', refuse, true);
+// Only while Ctrl is held: such a listener makes all scrolling wait for the page's script.
+const refuseZoom = (event) => event.ctrlKey && refuse(event);
+for (const type of ['keydown', 'keyup', 'pointermove']) {
+  addEventListener(type, ({ ctrlKey }) => {
+    if (ctrlKey) addEventListener('wheel', refuseZoom, { capture: true, passive: false });
+    else removeEventListener('wheel', refuseZoom, true);
+  }, true);
+}
 }`;
 }

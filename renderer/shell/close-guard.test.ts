@@ -1,12 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { shallowRef } from 'vue';
 import type { CloseResolution } from '#bridge/contract/window.ts';
-import {
-  createCloseGuard,
-  type GuardedWorkspace,
-  guardedWorkspace,
-  type PrepareCloseDetail,
-} from './close-guard.ts';
+import { createCloseGuard, type GuardedWorkspace, type PrepareCloseDetail } from './close-guard.ts';
 
+const guardedWorkspace = shallowRef<GuardedWorkspace | null>(null);
 const answers: CloseResolution[] = [];
 
 beforeEach(() => {
@@ -21,10 +18,13 @@ afterEach(() => {
 });
 
 const newGuard = () =>
-  createCloseGuard(async (resolution) => {
-    answers.push(resolution);
-    return true;
-  });
+  createCloseGuard(
+    async (resolution) => {
+      answers.push(resolution);
+      return true;
+    },
+    () => guardedWorkspace.value,
+  );
 
 function openWorkspace(changes: Partial<GuardedWorkspace> = {}): void {
   guardedWorkspace.value = {

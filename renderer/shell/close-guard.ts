@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref } from 'vue';
 import type { CloseRequest, CloseResolution } from '#bridge/contract/window.ts';
 
 /** What the guard needs of the open review file. */
@@ -8,9 +8,6 @@ export interface GuardedWorkspace {
   save(): Promise<boolean>;
   discardCurrentRecovery(): Promise<boolean>;
 }
-
-/** The open review file; whoever opens one puts it here. Without one nothing can be lost. */
-export const guardedWorkspace = shallowRef<GuardedWorkspace | null>(null);
 
 /** Detail of the page event "workspace:prepare-close". */
 export interface PrepareCloseDetail {
@@ -38,11 +35,15 @@ const UNEXPECTED = '退出处理结果尚未确认，软件没有退出。请检
  * The page's half of closing the window: the back end asks, and waits for the answer. Every road ends in an
  * answer, since a window whose request stays open can no longer be closed.
  */
-export function createCloseGuard(resolveClose: (resolution: CloseResolution) => Promise<unknown>) {
+export function createCloseGuard(
+  resolveClose: (resolution: CloseResolution) => Promise<unknown>,
+  /** The open review file; without one nothing can be lost. */
+  openWorkspace: () => GuardedWorkspace | null,
+) {
   const isShown = ref(false);
   const isBusy = ref(false);
   const errorText = ref('');
-  const isDirty = computed(() => guardedWorkspace.value?.isDirty ?? false);
+  const isDirty = computed(() => openWorkspace()?.isDirty ?? false);
   let pendingRequestId = '';
 
   async function onBeforeClose({ requestId }: CloseRequest): Promise<void> {
@@ -75,13 +76,13 @@ export function createCloseGuard(resolveClose: (resolution: CloseResolution) => 
     resolveClose({ requestId: pendingRequestId, ...resolution }).catch((error) => console.warn(error));
   }
 
-  const lastErrorCode = () => guardedWorkspace.value?.lastError?.code;
+  const lastErrorCode = () => openWorkspace()?.lastError?.code;
   const errorTextFor = (action: ExitAction) =>
     ERROR_TEXTS[lastErrorCode() ?? ''] ?? OTHER_ERROR_TEXTS[action];
 
   async function discardAndExit(): Promise<void> {
     await runExit(async () => {
-      if (await discardRecovery()) allow();
+      if (await discardRecovery(openWorkspace())) allow();
       else fail(lastErrorCode() ?? 'WORKSPACE_RECOVERY_DISCARD_FAILED', errorTextFor('discard'));
     });
   }
@@ -91,9 +92,9 @@ export function createCloseGuard(resolveClose: (resolution: CloseResolution) => 
       // Saving may ask for a place and a password in dialogs of its own.
       isShown.value = false;
       try {
-        const isSaved = (await guardedWorkspace.value?.save()) ?? true;
+        const isSaved = (await openWorkspace()?.save()) ?? true;
         if (!isSaved) fail(lastErrorCode() ?? 'WORKSPACE_SAVE_FAILED', errorTextFor('save'));
-        else if (await discardRecovery()) allow();
+        else if (await discardRecovery(openWorkspace())) allow();
         else fail(lastErrorCode() ?? 'WORKSPACE_RECOVERY_DISCARD_FAILED', SAVED_BUT_NOT_DISCARDED);
       } catch (error) {
         console.warn(error);
@@ -134,9 +135,9 @@ export function createCloseGuard(resolveClose: (resolution: CloseResolution) => 
   };
 }
 
-async function discardRecovery(): Promise<boolean> {
+async function discardRecovery(workspace: GuardedWorkspace | null): Promise<boolean> {
   try {
-    return (await guardedWorkspace.value?.discardCurrentRecovery()) ?? true;
+    return (await workspace?.discardCurrentRecovery()) ?? true;
   } catch (error) {
     console.warn(error);
     return false;

@@ -5,9 +5,14 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { CommentHandlingMode, DocxMaskEntity } from '#shared/docx/masking-run.ts';
-import { DocxImageOcrUnavailableError, type ImageLine, type ImageRecords } from './lib/embedded-images.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { explainFileError, MaskingError } from './lib/masking-error.ts';
-import { type OcrEngineLoader, PictureOcr } from './lib/picture-ocr.ts';
+import {
+  DocxImageOcrUnavailableError,
+  type ImageLine,
+  type ImageRecords,
+} from './lib/pictures/embedded-images.ts';
+import { type OcrEngineLoader, PictureOcr } from './lib/pictures/picture-ocr.ts';
 import { logWarning } from './lib/progress.ts';
 import { type RedactionResult, redactDocxPreserveFormat } from './lib/redaction.ts';
 
@@ -45,7 +50,7 @@ interface Failure {
 }
 
 /** A failure that is told as it is, without the frame of an unexpected error. */
-class InputError extends Error {}
+const INVALID_INPUT = 'INVALID_INPUT';
 
 type CommandLine = ReturnType<typeof readCommandLine>;
 
@@ -66,11 +71,11 @@ async function readEntities(value: string): Promise<DocxMaskEntity[]> {
   try {
     list = JSON.parse(isFile(value) ? await readFile(value, 'utf8') : value);
   } catch (error) {
-    const isUnreadable = (error as NodeJS.ErrnoException).code !== undefined;
+    const isUnreadable = codeOf(error) !== undefined;
     const what = isUnreadable ? '实体列表解析失败' : '实体列表JSON解析失败';
-    throw new InputError(`${what}: ${messageOf(error)}`);
+    throw codedError(INVALID_INPUT, `${what}: ${messageOf(error)}`);
   }
-  if (!Array.isArray(list)) throw new InputError('实体列表解析失败: entities must be a list');
+  if (!Array.isArray(list)) throw codedError(INVALID_INPUT, '实体列表解析失败: entities must be a list');
   return list.filter((entity) => entity && typeof entity === 'object');
 }
 
@@ -106,7 +111,7 @@ const loadOcrEngine: OcrEngineLoader = async () => {
 
 async function redact(line: CommandLine): Promise<RedactionResult> {
   const entities = await readEntities(line.entities);
-  if (!isFile(line.input)) throw new InputError(`输入文件不存在: ${line.input}`);
+  if (!isFile(line.input)) throw codedError(INVALID_INPUT, `输入文件不存在: ${line.input}`);
   await mkdir(dirname(resolve(line.output)), { recursive: true }).catch((error) => {
     throw explainFileError(error, line.output);
   });
@@ -121,12 +126,9 @@ async function redact(line: CommandLine): Promise<RedactionResult> {
   });
 }
 
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
 function describeFailure(error: unknown): Failure {
-  if (error instanceof InputError) return { success: false, error: error.message };
+  const code = codeOf(error);
+  if (code === INVALID_INPUT) return { success: false, error: messageOf(error) };
   if (error instanceof DocxImageOcrUnavailableError) {
     return {
       success: false,
@@ -135,7 +137,6 @@ function describeFailure(error: unknown): Failure {
       ocrFallback: error.report,
     };
   }
-  const { code } = error as NodeJS.ErrnoException;
   if (code === 'ERR_MODULE_NOT_FOUND' || code === 'ERR_DLOPEN_FAILED') {
     return {
       success: false,

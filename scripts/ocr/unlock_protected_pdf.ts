@@ -8,6 +8,7 @@ import { readFileSync } from 'node:fs';
 import { argv, exit, stderr, stdin, stdout } from 'node:process';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
+import { CodedError } from '#shared/errors.ts';
 
 const EXIT_CODES = {
   PASSWORD_INVALID: 3,
@@ -34,12 +35,9 @@ interface PdfTool {
   };
 }
 
-class UnlockError extends Error {
-  readonly word: CodeWord;
-
+class UnlockError extends CodedError<CodeWord> {
   constructor(word: CodeWord) {
-    super(word);
-    this.word = word;
+    super(word, word);
   }
 }
 
@@ -88,6 +86,6 @@ try {
   const unlocked = await unlockFile(argv[2] ?? '');
   stdout.write(unlocked, () => exit(0));
 } catch (error) {
-  const word = error instanceof UnlockError ? error.word : 'UNLOCK_FAILED';
+  const word = error instanceof UnlockError ? error.code : 'UNLOCK_FAILED';
   stderr.write(word, () => exit(EXIT_CODES[word]));
 }

@@ -1,6 +1,8 @@
 // The page confirms a review and the back end checks that it received just that, so both take the same fingerprint
 // of the same records, whatever order their fields came in.
 
+import { isObject } from './unknown-values.ts';
+
 type Json = string | number | boolean | null | Json[] | { [key: string]: Json };
 
 const FNV_BASIS = 0x811c9dc5;
@@ -10,7 +12,7 @@ const SECOND_PRIME = 0x85ebca6b;
 
 function withSortedKeys(value: Json): string {
   if (Array.isArray(value)) return `[${value.map(withSortedKeys).join(',')}]`;
-  if (typeof value !== 'object' || value === null) return JSON.stringify(value);
+  if (!isObject(value)) return JSON.stringify(value);
   const fields = Object.keys(value)
     .sort()
     .map((key) => `${JSON.stringify(key)}:${withSortedKeys(value[key]!)}`);

@@ -13,7 +13,7 @@ function withoutWhiteSpace(text: string): CollapsedText {
   const places: number[] = [];
   let kept = '';
   for (let place = 0; place < text.length; place += 1) {
-    const character = text[place]!;
+    const character = text[place];
     if (WHITE_SPACE.test(character)) continue;
     kept += character;
     places.push(place);
@@ -22,7 +22,7 @@ function withoutWhiteSpace(text: string): CollapsedText {
 }
 
 function spanAt({ places }: CollapsedText, first: number, length: number): TextSpan {
-  return { start: places[first]!, end: places[first + length - 1]! + 1 };
+  return { start: places[first], end: places[first + length - 1] + 1 };
 }
 
 /** The only place of a text; none when it stands in several. */

@@ -40,7 +40,7 @@ export function tableTokens(
   return rows.flatMap((row, rowIndex) =>
     row.flatMap((text, column) => {
       const isFigure = /^[\d,.%()-]+$/.test(text);
-      const x = columns[column]! + (isFigure ? 80 - widthOf(text) : 0);
+      const x = columns[column] + (isFigure ? 80 - widthOf(text) : 0);
       return text ? [layoutToken(text, x, top + rowIndex * rowHeight, fields)] : [];
     }),
   );

@@ -1,13 +1,8 @@
 // What the image OCR plans of a document ask for: pixel regions, shared work, repeated pictures.
+import type { PixelRect, Rect } from '#shared/geometry/boxes.ts';
+import { clamp } from '#shared/numbers.ts';
 import type { TextPdfImageOcrPlan, TextPdfImageRegion } from '#shared/pdf/image-ocr-plan.ts';
-import type { Rect } from '#shared/pdf/page-geometry.ts';
-
-export interface PixelBox {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
+import { isObject } from '#shared/unknown-values.ts';
 
 export interface RepeatedImageGroup {
   id: string;
@@ -37,7 +32,7 @@ export function mapTextPdfImageRegionToPixels(
   region: Rect,
   imageWidth: number,
   imageHeight: number,
-): PixelBox {
+): PixelRect {
   const [left, width] = pixelRange(region.x, region.width, plan.pageWidth, imageWidth);
   const [top, height] = pixelRange(region.y, region.height, plan.pageHeight, imageHeight);
   return { left, top, width, height };
@@ -49,7 +44,7 @@ export function mapTextPdfImageRegionToPixels(
  */
 function pixelRange(start: number, size: number, pageSize: number, pixels: number): [number, number] {
   const scale = pixels / pageSize;
-  const length = Math.min(pixels, Math.max(1, Math.ceil(size * scale - ROUNDING_SLACK) + 1));
+  const length = clamp(Math.ceil(size * scale - ROUNDING_SLACK) + 1, 1, pixels);
   const first = Math.max(0, Math.min(Math.floor(start * scale), pixels - length));
   return [first, length];
 }
@@ -57,7 +52,7 @@ function pixelRange(start: number, size: number, pageSize: number, pixels: numbe
 /** Placements that share a key need one recognition. */
 export function buildTextPdfImageRegionCacheKey(
   region: Pick<TextPdfImageRegion, 'sourceKey' | 'renderTransformKey'>,
-  box: Pick<PixelBox, 'width' | 'height'>,
+  box: Pick<PixelRect, 'width' | 'height'>,
 ): string {
   const key = `${region.sourceKey}:${box.width}x${box.height}`;
   return region.renderTransformKey ? `${key}:${region.renderTransformKey}` : key;
@@ -125,7 +120,7 @@ interface WithBox {
 /** Moves what was recognised in a crop to its place on the page image. */
 export function translateTextPdfRegionOcrTextsToPage<
   T extends WithBox & { words?: unknown; charBoxes?: unknown },
->(texts: readonly T[], { left, top }: Pick<PixelBox, 'left' | 'top'>): T[] {
+>(texts: readonly T[], { left, top }: Pick<PixelRect, 'left' | 'top'>): T[] {
   const moveParts = (parts: unknown): unknown =>
     Array.isArray(parts)
       ? parts.map((part: WithBox) => ({ ...part, bbox: shiftBox(part?.bbox, left, top) }))
@@ -149,7 +144,7 @@ function shiftBox(box: unknown, dx: number, dy: number): unknown {
   if (Array.isArray(box)) {
     return box.map((point) => (Array.isArray(point) ? [point[0] + dx, point[1] + dy] : point));
   }
-  if (typeof box !== 'object' || box === null) return box;
+  if (!isObject(box)) return box;
   const fields = box as Record<string, unknown>;
   const form = BOX_FORMS.find(({ x, y }) => typeof fields[x] === 'number' && typeof fields[y] === 'number');
   if (!form) return box;

@@ -1,10 +1,10 @@
 // Passes the pages of a text PDF through the canonical contracts and back.
+import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import type {
   PdfSourcePage,
   PdfSourceRole,
   PdfSourceSegment,
   PdfTextBlock,
-  SourceCharBox,
 } from '#shared/pdf/source-page.ts';
 import { runCanonicalDocumentConformance } from '../conformance.ts';
 import {

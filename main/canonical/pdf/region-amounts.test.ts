@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
+import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { charBoxFromRect } from '#shared/pdf/region-amount-rules.ts';
 import {
   detectRegionAmounts,
   mergeRegionAmountCandidates,
-  type RegionAmountCandidate,
   type RegionTextLine,
   resolveRegionAmountCandidates,
 } from './region-amounts.ts';

@@ -1,8 +1,10 @@
 // Finds amounts in the text lines that touch a rectangle drawn by the user, and says how far each can be
 // trusted. One without a reason can be added as it is; any other needs the user's word.
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+
+import { charBoxesBounds, holdsCentre } from '#shared/geometry/box-math.ts';
+import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
+import type { RegionAmountCandidate, RegionAmountReason } from '#shared/pdf/region-amount-candidate.ts';
 import {
-  charBoxesBounds,
   charBoxFromRect,
   isRegionAmountText,
   normalizeRegionAmount,
@@ -13,29 +15,14 @@ import {
   unionRegionRect,
   validRegionRect,
 } from '#shared/pdf/region-amount-rules.ts';
-import type { SourceCharBox } from '#shared/pdf/source-page.ts';
 
 export interface RegionTextLine {
   text: string;
   bbox: Rect;
   confidence: number;
-  /** Text of the page, a stored OCR line, or OCR of a fresh crop. */
-  source: 'native' | 'cache' | 'crop';
+  source: RegionAmountCandidate['source'];
   role?: string;
   charBoxes?: SourceCharBox[];
-}
-
-export type RegionAmountReason = 'format' | 'confidence' | 'boundary' | 'geometry' | 'conflict';
-
-export interface RegionAmountCandidate {
-  key: string;
-  text: string;
-  bbox: Rect;
-  confidence: number;
-  source: RegionTextLine['source'];
-  /** True when the match starts and ends exactly on character boxes. */
-  precise: boolean;
-  reason?: RegionAmountReason;
 }
 
 const MIN_CONFIDENCE = 0.9;
@@ -214,17 +201,6 @@ export function resolveRegionAmountCandidates(
       if (oldReason === 'boundary') return confident ? rest : { ...rest, reason: 'confidence' };
       return oldReason === 'format' && confident ? rest : { ...candidate };
     });
-}
-
-function holdsCentre(region: Rect, { x, y, width, height }: Rect): boolean {
-  const centreX = x + width / 2;
-  const centreY = y + height / 2;
-  return (
-    centreX >= region.x &&
-    centreX <= region.x + region.width &&
-    centreY >= region.y &&
-    centreY <= region.y + region.height
-  );
 }
 
 /** Keeps one candidate for each place; two exact readings that differ make a conflict. */

@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
@@ -12,41 +12,39 @@ import {
 } from '#tests/helpers/pdf-fixtures.ts';
 import { runNormalizationDualRunShadow } from '../normalization-dual-run.ts';
 import { assemblePdfPageLayoutAware } from './page-assembly.ts';
-import { plugInPdfPageServices } from './pdf-page-services.ts';
 import {
   isOcrTextEquivalent,
   mergeOcrLinesIntoPdfPage,
   type PdfOcrLine,
+  type PdfPageLayout,
   pdfTextItemToBlock,
   rotateOcrLinesToPage,
 } from './source-pages.ts';
 import { arrangeTextRows } from './text-rows.ts';
 
 // The PDF subsystem joins neighbouring items into lines first; here each item stays a block.
-beforeAll(() =>
-  plugInPdfPageServices({
-    assemblePdfTextLines: (blocks) => blocks,
-    groupPdfTextRows(blocks) {
-      let text = '';
-      const ranges: { block: PdfTextBlock }[] = [];
-      const pieces = blocks.map((block) => ({ block, text: block.text, rect: block }));
-      for (const { item, separator } of arrangeTextRows(pieces)) {
-        const { block } = item;
-        text += separator + block.text;
-        block.textStart = text.length - block.text.length;
-        block.textEnd = text.length;
-        ranges.push({ block });
-      }
-      return { text, ranges };
-    },
-    buildPageWatermarkFingerprint: ({ pageNumber, watermarkOperators: operators }) => ({
-      pageNumber,
-      operators,
-      texts: [],
-      textItemKeys: [],
-    }),
+const layout: PdfPageLayout = {
+  assemblePdfTextLines: (blocks) => blocks,
+  groupPdfTextRows(blocks) {
+    let text = '';
+    const ranges: { block: PdfTextBlock }[] = [];
+    const pieces = blocks.map((block) => ({ block, text: block.text, rect: block }));
+    for (const { item, separator } of arrangeTextRows(pieces)) {
+      const { block } = item;
+      text += separator + block.text;
+      block.textStart = text.length - block.text.length;
+      block.textEnd = text.length;
+      ranges.push({ block });
+    }
+    return { text, ranges };
+  },
+  buildPageWatermarkFingerprint: ({ pageNumber, watermarkOperators: operators }) => ({
+    pageNumber,
+    operators,
+    texts: [],
+    textItemKeys: [],
   }),
-);
+};
 
 async function structureOf(draw: (tools: PdfTools) => void): Promise<PdfPageStructure> {
   const [structure] = await analysePages(await makePdf(draw));
@@ -73,13 +71,17 @@ describe('a PDF page fused with OCR', () => {
       drawWatermark(tools, 'SECRET', { x: 100, y: 300 });
       addAnnotation(tools, { Subtype: 'Text', Rect: [400, 400, 420, 420], Contents: pdfText('a note') });
     });
-    const page = mergeOcrLinesIntoPdfPage(structure, [
-      ocrLine('ACC0UNT 6222', 50, 700, 80),
-      ocrLine('second sign', 50, 650, 60),
-      ocrLine('stamp text', 300, 500, 80),
-      ocrLine('stamp text', 301, 500, 80),
-      ocrLine('  ', 300, 450, 80),
-    ]);
+    const page = mergeOcrLinesIntoPdfPage(
+      structure,
+      [
+        ocrLine('ACC0UNT 6222', 50, 700, 80),
+        ocrLine('second sign', 50, 650, 60),
+        ocrLine('stamp text', 300, 500, 80),
+        ocrLine('stamp text', 301, 500, 80),
+        ocrLine('  ', 300, 450, 80),
+      ],
+      layout,
+    );
     expect(page.sourceSegments.map(({ role, text }) => [role, text])).toEqual([
       ['body', 'ACCOUNT 6222\nsecond line\nstamp text'],
       ['watermark', 'SECRET'],
@@ -102,7 +104,7 @@ describe('a PDF page fused with OCR', () => {
       tools.page.drawText('wide space', { x: 50, y: 600, size: 12, font: tools.latin });
     });
     structure.items[2].str = 'wide  space';
-    const fused = mergeOcrLinesIntoPdfPage(structure, []);
+    const fused = mergeOcrLinesIntoPdfPage(structure, [], layout);
     const { page, conformancePassed } = assemblePdfPageLayoutAware(fused);
     expect(conformancePassed).toBe(true);
     expect(page.text).toBe('ACCOUNT 6222\nsecond line\nwide space');
@@ -127,7 +129,7 @@ describe('a PDF page fused with OCR', () => {
   });
 
   it('fails the check, and is not replaced, when a box is not finite', async () => {
-    const fused = mergeOcrLinesIntoPdfPage(await structureOf(twoLines), []);
+    const fused = mergeOcrLinesIntoPdfPage(await structureOf(twoLines), [], layout);
     fused.textBlocks[0].x = Number.NaN;
     expect(assemblePdfPageLayoutAware(fused).conformancePassed).toBe(false);
   });

@@ -1,29 +1,28 @@
 // Fuses what a PDF page says by itself with what OCR reads on it: native text stays, repetitions go, and
 // contradictions are kept apart for the user to check.
+
 import { createHash } from 'node:crypto';
+import { boundsOfPoints, boxOverlapRatio } from '#shared/geometry/box-math.ts';
+import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { textItemKey } from '#shared/geometry/mask-geometry.ts';
+import { clamp } from '#shared/numbers.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
 import {
   applyTransform,
-  boundsOfPoints,
-  intersectionArea,
   multiplyPdfMatrices,
   PDF_SOURCE_PIPELINE_VERSION,
   type PdfMatrix,
-  type Point,
-  type Rect,
   transformedExtent,
 } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type {
+  PageWatermarkFingerprint,
   PdfSourcePage,
   PdfSourceRole,
   PdfSourceSegment,
   PdfTextBlock,
-  SourceCharBox,
 } from '#shared/pdf/source-page.ts';
 import type { PdfStructureItem } from '#shared/pdf/text-item-roles.ts';
-import { pdfPageServices } from './pdf-page-services.ts';
 
 /** A line that OCR read, in the space of the page. */
 export interface PdfOcrLine {
@@ -59,12 +58,6 @@ export function isOcrTextEquivalent(first: string, second: string): boolean {
   return shorter.slice(same) === longer.slice(same + 1);
 }
 
-/** How much of the smaller box lies in the other. */
-export function boxOverlapRatio(first: Rect, second: Rect): number {
-  const area = ({ width, height }: Rect): number => Math.max(0, width) * Math.max(0, height);
-  return intersectionArea(first, second) / Math.max(1, Math.min(area(first), area(second)));
-}
-
 export function pdfTextItemToBlock(
   item: PdfStructureItem,
   structure: Pick<PdfPageStructure, 'viewportTransform' | 'styles' | 'pageNumber'>,
@@ -75,7 +68,7 @@ export function pdfTextItemToBlock(
   const scale = Math.max(1e-8, Math.hypot(a, b));
   const direction: [number, number] = [a / scale, b / scale];
   const style = structure.styles[item.fontName];
-  const ascent = Math.min(ASCENT.max, Math.max(ASCENT.min, Number(style?.ascent) || ASCENT.standard));
+  const ascent = clamp(Number(style?.ascent) || ASCENT.standard, ASCENT.min, ASCENT.max);
 
   // Along the baseline and down the glyphs, from the top left corner of the text.
   const [dx, dy] = direction;
@@ -199,11 +192,20 @@ function looseWatermarks(structure: PdfPageStructure, knownKeys: ReadonlySet<str
   return [...groups.values()];
 }
 
+/** Page layout and watermark records, which the PDF and visual subsystems above this one own. */
+export interface PdfPageLayout {
+  /** Joins the text items that continue one another on a line. */
+  assemblePdfTextLines(blocks: PdfTextBlock[]): PdfTextBlock[];
+  /** Joins blocks into the page text and writes their textStart and textEnd. */
+  groupPdfTextRows(blocks: PdfTextBlock[]): { text: string; ranges: { block: PdfTextBlock }[] };
+  buildPageWatermarkFingerprint(structure: PdfPageStructure): PageWatermarkFingerprint;
+}
+
 export function mergeOcrLinesIntoPdfPage(
   structure: PdfPageStructure,
   ocrLines: readonly PdfOcrLine[],
+  { assemblePdfTextLines, groupPdfTextRows, buildPageWatermarkFingerprint }: PdfPageLayout,
 ): PdfSourcePage {
-  const { assemblePdfTextLines, groupPdfTextRows, buildPageWatermarkFingerprint } = pdfPageServices();
   const { pageNumber } = structure;
   const watermarks = buildPageWatermarkFingerprint(structure);
   const native = structure.items

@@ -1,5 +1,5 @@
 // Rows of a page, rebuilt from the positions of its text pieces.
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 
 export interface PositionedText {
   text: string;

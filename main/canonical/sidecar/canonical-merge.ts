@@ -1,5 +1,7 @@
 // A PDF is read in several passes, and each gives a canonical document of the pages it handled. Here they
 // are combined page by page, compared, and the one that an export uses is picked.
+
+import { clamp } from '#shared/numbers.ts';
 import type {
   CanonicalDocumentSidecar,
   CanonicalSidecarPage,
@@ -7,6 +9,7 @@ import type {
 } from '#shared/pdf/canonical-sidecar.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PageWatermarkFingerprint } from '#shared/pdf/source-page.ts';
+import { isObject } from '#shared/unknown-values.ts';
 import { textCoverage } from '../text-coverage.ts';
 
 type Sidecar = CanonicalDocumentSidecar;
@@ -154,7 +157,7 @@ export function mergeCanonicalDocumentsByPage(
 /** A deep copy of plain records; for the many small ones of a document far quicker than a structured clone. */
 function copyRecord<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyRecord) as T;
-  if (typeof value !== 'object' || value === null) return value;
+  if (!isObject(value)) return value;
   const copy: Record<string, unknown> = {};
   for (const [key, field] of Object.entries(value)) copy[key] = copyRecord(field);
   return copy as T;
@@ -276,7 +279,7 @@ export function selectRichestCanonicalDocument<S>(
 ): CanonicalSelection<S> {
   const { sourceText } = options;
   const asked = Number(options.minimumTextCoverage ?? Number.NaN);
-  const minimum = Number.isFinite(asked) ? Math.min(1, Math.max(0, asked)) : DEFAULT_TEXT_COVERAGE;
+  const minimum = Number.isFinite(asked) ? clamp(asked, 0, 1) : DEFAULT_TEXT_COVERAGE;
   const rated = candidates.flatMap(({ document, source }) =>
     document
       ? [

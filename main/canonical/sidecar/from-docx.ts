@@ -6,7 +6,8 @@ import {
   type CanonicalSidecarUnit,
   type CanonicalUnitContext,
 } from '#shared/pdf/canonical-sidecar.ts';
-import { extractionMeta, isRecord, qualityOf, reasonFor } from './sidecar-parts.ts';
+import { isRecord } from '#shared/unknown-values.ts';
+import { extractionMeta, qualityOf, reasonFor } from './sidecar-parts.ts';
 
 export function fromDocxStructuredInput(input: {
   fileName: string;

@@ -1,4 +1,4 @@
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
+import { isValidRect } from '#shared/geometry/box-math.ts';
 import {
   CANONICAL_SIDECAR_VERSION,
   type CanonicalDocumentSidecar,

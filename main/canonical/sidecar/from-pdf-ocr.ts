@@ -1,12 +1,11 @@
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
+import { isValidRect } from '#shared/geometry/box-math.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import {
   CANONICAL_SIDECAR_VERSION,
   type CanonicalDocumentSidecar,
   type CanonicalSidecarPage,
   type CanonicalSidecarUnit,
 } from '#shared/pdf/canonical-sidecar.ts';
-import type { Rect } from '#shared/pdf/page-geometry.ts';
-import type { SourceCharBox } from '#shared/pdf/source-page.ts';
 import { normalizeOcrDetectionText } from '../ocr-whitespace.ts';
 import {
   extractionMeta,
@@ -23,19 +22,10 @@ const MISSING_BOX = {
   reasonCode: 'missing_ocr_bbox',
 };
 
-/** One recognised PDF page, as far as the canonical document needs it. */
-export interface OcrPageText {
-  pageNumber: number;
-  ocrText?: string;
-  pageWidth?: number;
-  pageHeight?: number;
-  lines: { text: string; confidence?: number; bbox?: Rect; charBoxes?: SourceCharBox[] }[];
-}
-
 export function fromPdfOcrPages(input: {
   fileName: string;
   fileType: string;
-  pages: readonly OcrPageText[];
+  pages: readonly OcrPage[];
 }): CanonicalDocumentSidecar {
   const { fileName, fileType, pages } = input;
   const join = new PageJoin();
@@ -70,8 +60,8 @@ export function fromPdfOcrPages(input: {
 }
 
 function pdfOcrLineUnit(
-  page: OcrPageText,
-  line: OcrPageText['lines'][number],
+  page: OcrPage,
+  line: OcrPage['lines'][number],
   lineIndex: number,
   order: number,
   pageStart: number,

@@ -1,12 +1,20 @@
 // The canonical document that a detection result carries, one builder for each kind of input.
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { CanonicalSidecarSummary } from '#main/pipelines/pipeline-services.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { fromDocxStructuredInput } from './from-docx.ts';
 import { fromImageCanonicalText } from './from-image.ts';
 import { fromPdfOcrPages } from './from-pdf-ocr.ts';
 import { fromPdfTextExtraction } from './from-pdf-text.ts';
+
+export interface CanonicalSidecarSummary {
+  schemaVersion: string;
+  fileType: string;
+  textLength: number;
+  unitCount: number;
+  anchorCount: number;
+  pageCount: number;
+}
 
 function summarize(sidecar: CanonicalDocumentSidecar): CanonicalSidecarSummary {
   return {

@@ -40,10 +40,6 @@ export function qualityOf(
   };
 }
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 export function extractionMeta(
   adapter: string,
   sourceContract: string,

@@ -1,11 +1,11 @@
 // Places what was found in table cells in the running text of the document.
 
 import { lazily } from '#main/base/lazily.ts';
+import { countBefore } from '#main/engine/text/count-before.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { normalizeForMatch } from '../normalize-for-match.ts';
 import { isPlausibleCellValueForType, maskTableCellValue } from './cells/cell-values.ts';
 import { indexTextPlaces, type TextPlaces } from './cells/text-places.ts';
-import { countBefore } from './table-grid.ts';
 import { toLabelKey } from './table-labels.ts';
 import { tableCellKey } from './word/docx-tables.ts';
 
@@ -130,7 +130,7 @@ function indexWithoutSpace(body: string): { find(name: string, from: number): Te
         name,
         countBefore(origins, from, (origin) => origin),
       );
-      return start < 0 ? undefined : { start: origins[start]!, end: origins[start + name.length - 1]! + 1 };
+      return start < 0 ? undefined : { start: origins[start], end: origins[start + name.length - 1] + 1 };
     },
   };
 }
@@ -143,7 +143,7 @@ export interface AmountSpan extends TextSpan {
 export function widenAmountSpan(text: string, start: number, end: number): AmountSpan | undefined {
   if (start < 0 || end <= start || end > text.length) return undefined;
   let from = start;
-  while (from > 0 && /\d/.test(text[from - 1]!)) from--;
+  while (from > 0 && /\d/.test(text[from - 1])) from--;
   // A number behind a gap is the next cell.
   const digits = /(?:[\d,，.]|[ \t]+(?![ \t\d]))*/y;
   digits.lastIndex = end;

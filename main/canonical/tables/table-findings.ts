@@ -1,6 +1,8 @@
 // Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
+
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { normalizeForMatch } from '../normalize-for-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import {
   isDottedPersonName,
   isPersonNamePiece,
@@ -47,7 +49,7 @@ export class TableFindings {
     if (valueCell.isMergedContinuation) return;
     const isAmount = type === 'contract_amount';
     const text = normalizeForMatch(valueCell.text).trim();
-    const value = isAmount ? text.replace(/\s/g, '') : text;
+    const value = isAmount ? withoutSpace(text) : text;
     const isSignature = String(extra.source ?? '').startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||
@@ -68,7 +70,7 @@ export class TableFindings {
       .replace(/[()【】[\]《》]/g, ' ')
       .replace(/\s+/g, ' ')
       .split(/[、，,；;/／\n\r\t和与及]/)
-      .map((piece) => piece.replace(/\s/g, ''));
+      .map((piece) => withoutSpace(piece));
     for (const name of new Set(pieces.filter(isPersonNamePiece))) {
       const anchorAfterHint = textAfterNameInCell(valueCell.text, name) || this.#textBeside(valueCell);
       this.emitLabelValueMatch(labelCell, { ...valueCell, text: name }, 'name_cn', matchMode, {

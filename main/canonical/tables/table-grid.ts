@@ -1,4 +1,7 @@
-import { normalizeForMatch } from '../normalize-for-match.ts';
+import { countBefore } from '#main/engine/text/count-before.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import type { TableCell } from './word/docx-tables.ts';
 
 /** A cell with the forms of its text that nearly every test needs. */
@@ -23,23 +26,12 @@ export interface TableGrid {
 }
 
 export function compactCellText(text: string): string {
-  return normalizeForMatch(text).replace(/\s/g, '');
+  return withoutSpace(normalizeForMatch(text));
 }
 
 export function gridCell(cell: TableCell): GridCell {
   const text = normalizeForMatch(cell.text).trim();
-  return { cell, text, compact: text.replace(/\s/g, '') };
-}
-
-export function groupBy<T, K>(items: Iterable<T>, keyOf: (item: T) => K): Map<K, T[]> {
-  const groups = new Map<K, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
+  return { cell, text, compact: withoutSpace(text) };
 }
 
 /** Keeps its answer for each thing that it is asked about, for as long as that thing lives. */
@@ -64,18 +56,6 @@ export const tableGrids = oncePer((cells: readonly TableCell[]): TableGrid[] => 
     return { tableId, cells: gridCells, rows, rowIndexes, columns };
   });
 });
-
-/** How many items of an ascending list stand before a place. */
-export function countBefore<T>(items: ArrayLike<T>, place: number, placeOf: (item: T) => number): number {
-  let low = 0;
-  let high = items.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (placeOf(items[middle]!) < place) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
 
 const rowOf = ({ cell }: GridCell) => cell.rowIndex;
 

@@ -4,8 +4,9 @@ import {
   type LabelTypeRule,
   TABLE_LABEL_TYPE_RULES,
 } from '#main/entities/fields/form-fields.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
-import { normalizeForMatch } from '../normalize-for-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 
 const LABEL_RULES = [...TABLE_LABEL_TYPE_RULES, ...EXTRA_TABLE_LABEL_TYPE_RULES].map((rule) => ({
   ...rule,
@@ -71,10 +72,6 @@ const PERSON_LIST_LABELS: ReadonlySet<string> = new Set([
 
 function withoutRemarks(text: string): string {
   return text.replace(/[(（][^()（）]*[)）]/g, '');
-}
-
-function withoutSpace(text: string): string {
-  return text.replace(/\s/g, '');
 }
 
 /** 联系电话（必填）： and 联系电话 are the same label. */

@@ -1,11 +1,13 @@
 // Joins what the structure of the tables says with what the name model read in them. The model alone decides about
 // persons, organisations and addresses, unless a signature or a glossary definition vouches for one.
+
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { GlossaryEvidence, PIIMatch } from '#shared/entities/pii-match.ts';
-import { normalizeForMatch } from '../normalize-for-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { holdsGlossaryOrgName } from './cells/glossary-terms.ts';
 import { NER_CELL_TYPES } from './cells/ner-cells.ts';
 import { anchorTableMatchesToBody, isSignatureMatch } from './table-anchoring.ts';
-import { groupBy } from './table-grid.ts';
 import { tableCellKey } from './word/docx-tables.ts';
 
 const SUREST = 0.99;
@@ -131,9 +133,7 @@ function confirmByModel(structural: readonly PIIMatch[], ner: readonly PIIMatch[
 
 /** The model may stop before the end of a long name. */
 function namesSameOrg(found: PIIMatch, defined: PIIMatch): boolean {
-  const [short, full] = [found, defined].map(({ original }) =>
-    normalizeForMatch(original).replace(/\s/g, ''),
-  );
+  const [short, full] = [found, defined].map(({ original }) => withoutSpace(normalizeForMatch(original)));
   if (!short || !full) return false;
   if (short === full) return true;
   return (

@@ -1,6 +1,8 @@
 // Whether a number that looks like an amount is money, and where the amount then begins and ends. Contracts are full
 // of numbers that are shares, areas, rates, periods and clauses.
 
+import { withoutSpace } from '#shared/without-space.ts';
+
 export interface AmountCandidate {
   text: string;
   start: number;
@@ -39,7 +41,7 @@ export function isMoney(
   let amount = candidate.text.trim().replace(/[,，.]{1,80}$/, '');
   let start = candidate.start + candidate.text.length - candidate.text.trimStart().length;
   const remark = TRAILING_REMARK.exec(amount);
-  if (remark && PERCENT_OR_RATIO_PATTERN.test(remark[1]!.replace(/\s/g, ''))) {
+  if (remark && PERCENT_OR_RATIO_PATTERN.test(remark[1].replace(/\s/g, ''))) {
     amount = amount.slice(0, remark.index).trimEnd();
   }
   if (amount === '') return undefined;
@@ -79,7 +81,7 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
   const end = start + found.length;
   const before = text.slice(Math.max(0, start - CONTEXT_LENGTH), start);
   const after = text.slice(end, end + CONTEXT_LENGTH);
-  const tight = (part: string) => part.replace(/\s/g, '');
+  const tight = (part: string) => withoutSpace(part);
   const onLine = (part: string) => part.replace(/[ \t\u00a0\u3000]/g, '');
   const amount = tight(found);
   return {
@@ -174,3 +176,9 @@ const REFUSALS: readonly ((around: Surroundings) => boolean)[] = [
   isYear,
   isTermOfLoan,
 ];
+
+const AMOUNT_DIGIT = /[0-9０-９¥￥零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾佰仟萬億]/;
+
+export function hasAmountDigits(text: string): boolean {
+  return AMOUNT_DIGIT.test(text);
+}

@@ -2,6 +2,7 @@
 
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { type AmountCandidate, isMoney } from './amount-vetting.ts';
 
 const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾百佰千仟万萬亿億';
@@ -98,7 +99,7 @@ function numbersBefore(unit: RegExp, notBehind: RegExp, keep: (found: Found) => 
 }
 
 function isWellFormedYuan({ text }: Found): boolean {
-  const number = text.replace(/\s/g, '').replace(/元(?:圆整|整|正)?$/, '');
+  const number = withoutSpace(text).replace(/元(?:圆整|整|正)?$/, '');
   return /^(?:\d+|\d{1,3}(?:[,，]\d{3})+)(?:\.\d+)?$/.test(number);
 }
 
@@ -326,7 +327,7 @@ class AmountCollector {
     }
     const number = candidate.slice(0, remark.index).replace(/[\s，,、；;：:]{1,80}$/, '');
     if (/\d/.test(number)) this.addAmountCandidate(number, start, source, confidence);
-    const written = remark[1]!;
+    const written = remark[1];
     const writtenStart = start + remark.index + remark[0].indexOf(written);
     const writtenSource = source.includes('uppercase') ? source : 'contract_amount:uppercase';
     this.addAmountCandidate(written, writtenStart, writtenSource, Math.max(0.91, confidence));
@@ -370,7 +371,7 @@ const TRAILING_UNIT = /万?(?:元圆整|元整|元正|圆整|圆正|元)$/;
 
 /** Hides the number and keeps what kind of amount it was. */
 export function maskAmount(text: string): string {
-  const amount = text.replace(/\s/g, '');
+  const amount = withoutSpace(text);
   if (/^[¥￥]/.test(amount)) {
     return `¥***${UNIT.exec(amount)?.[0] ?? '元'}${/[（(]/.test(amount) ? '（[金额]）' : ''}`;
   }

@@ -112,7 +112,7 @@ function definedShortForms(text: string): string[] {
     if (!definition) continue;
     from = start + definition.index + definition[0].length;
     at = Math.max(at, from - 1);
-    const [subject, fullName] = [definition[1]!.trim(), definition[2]!.trim()];
+    const [subject, fullName] = [definition[1].trim(), definition[2].trim()];
     if (isShortForm(subject) && subject !== fullName && standsInOrder(subject, fullName)) found.push(subject);
   }
   return found;

@@ -140,7 +140,7 @@ function findBrokenOccurrences(
   const occurrences = findEveryOccurrence(compact, names);
   return names.flatMap((surface) =>
     (occurrences.get(surface) ?? [])
-      .map((hit) => ({ start: offsets[hit.start]!, end: offsets[hit.end - 1]! + 1 }))
+      .map((hit) => ({ start: offsets[hit.start], end: offsets[hit.end - 1] + 1 }))
       .filter((span) => span.end - span.start !== surface.length)
       .filter((span) => !pageStarts.some((start) => start > span.start && start < span.end))
       .map((span) => ({ surface, span })),

@@ -1,17 +1,8 @@
-import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import { plugInPipelineServices, type TextServices } from '#main/pipelines/pipeline-services.ts';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { consolidateOrgVariants, extendTruncatedNames } from './match-extension.ts';
 import { finalizeDetectedTextMatches } from './match-filters.ts';
 import { maskMainChainEntity } from './match-masks.ts';
-
-beforeAll(() => {
-  const text = {
-    normalizeForMatch: (value) => value,
-    resolveOverlappingNameMatches: (matches) => matches,
-  } as TextServices;
-  plugInPipelineServices({ text });
-});
 
 afterEach(() => vi.unstubAllEnvs());
 

@@ -1,12 +1,13 @@
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { pipelineService } from '#main/pipelines/pipeline-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import { isNameInText } from '../validators/name-span.ts';
 import { NameDetector } from '../validators/person-name.ts';
 import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
 import { dropContractNoise } from './contract-noise.ts';
+import { resolveOverlappingNameMatches } from './overlapping-names.ts';
 
 /** Mostly cut fragments of construction, staff and meeting vocabulary. */
 const NOT_NAMES: ReadonlySet<string> = new Set(
@@ -45,7 +46,7 @@ export function finalizeDetectedTextMatches(
   if (!Array.isArray(matches) || matches.length === 0) return matches;
   const bounded = isLegacyRuleMode() ? applyFinalOrgBoundaryGate(matches) : matches;
   const named = applyFinalEntityFpGate(bounded, text);
-  const distinct = pipelineService('text').resolveOverlappingNameMatches(named);
+  const distinct = resolveOverlappingNameMatches(named);
   return dropContractNoise(distinct, text, documentType);
 }
 
@@ -59,7 +60,7 @@ function isPersonName({ original, position: { start, end }, meta }: PIIMatch, te
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
-  if (NameDetector.isValidPersonName(name.replace(/\s+/g, ''), undefined, true)) return true;
+  if (NameDetector.isValidPersonName(withoutSpace(name), undefined, true)) return true;
   return isForeignName(name) || isNameInText(text, start, end) || isIntroducedAsName(text, start, end);
 }
 

@@ -1,4 +1,5 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { clamp } from '#shared/numbers.ts';
 
 const ID_CARD_FIELDS = /公民身份号码|居民身份证|身份证号码|签发机关|有效期限|出生/;
 /** `address_label` is missing on purpose: a label in front of it says that it is an address. */
@@ -52,12 +53,12 @@ export function mapNormalizedMatchesToRawText(
 ): PIIMatch[] {
   if (!Array.isArray(matches) || matches.length === 0 || !Array.isArray(offsetMap)) return matches;
   if (!normalizedText || normalizedText === rawText) return matches;
-  const clamp = (value: number, least: number) => Math.min(Math.max(value, least), offsetMap.length - 1);
+  const withinMap = (value: number, least: number) => clamp(value, least, offsetMap.length - 1);
   return matches.map((match) => {
-    const start = clamp(Math.floor(match.position?.start ?? 0), 0);
+    const start = withinMap(Math.floor(match.position?.start ?? 0), 0);
     const end = Math.max(Math.floor(match.position?.end ?? start), start);
-    const rawStart = offsetMap[start]!;
-    const rawEnd = offsetMap[clamp(end - 1, start)]! + 1;
+    const rawStart = offsetMap[start];
+    const rawEnd = offsetMap[withinMap(end - 1, start)] + 1;
     if (!Number.isFinite(rawStart) || !Number.isFinite(rawEnd) || rawEnd < rawStart) return match;
     const span = { start: rawStart, end: rawEnd };
     return {

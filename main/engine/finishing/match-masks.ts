@@ -3,6 +3,7 @@
 import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { clamp } from '#shared/numbers.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
 
 const MAX_STARS = 8;
@@ -39,7 +40,7 @@ export function maskMainChainEntity(type: string, text: string): string {
     case 'landline':
       return text.replace(/\d(?=\d{4})/g, '*');
     default:
-      return '*'.repeat(Math.min(Math.max(text.length, 1), MAX_STARS));
+      return '*'.repeat(clamp(text.length, 1, MAX_STARS));
   }
 }
 

@@ -1,4 +1,5 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 
 /** Puts the mask of each match in the place of its text. Where matches overlap, all that they cover goes. */
 export function applyDesensitization(text: string, matches: readonly PIIMatch[]): string {
@@ -22,7 +23,7 @@ const GARBAGE_SHARE = 0.06;
 
 /** Some scanned PDFs carry a hidden text layer that an OCR run filled with rubbish. */
 export function isLikelyCorruptHiddenPdfText(text: string): boolean {
-  const visible = text.replace(/\s+/g, '');
+  const visible = withoutSpace(text);
   if (visible.length < MIN_JUDGED_LENGTH) return false;
   return (visible.match(GARBAGE)?.length ?? 0) / visible.length >= GARBAGE_SHARE;
 }

@@ -1,5 +1,7 @@
 import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import { endsWithAny } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { indexInWindow } from '../text/text-windows.ts';
 import { cleanOrgCandidate } from './org-candidate-cleaning.ts';
 
@@ -197,7 +199,7 @@ function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRuleOutco
 /** 北京甲乙科技有限\n公司: one name over two lines, not a list of two. */
 function isWrapped(name: string, { isContract }: OrgRuleContext): boolean {
   const lines = name.split(/\s*\n\s*/);
-  if (lines.length !== 2 || endsWithAny(lines[0]!, COMPANY_ENDINGS)) return false;
+  if (lines.length !== 2 || endsWithAny(lines[0], COMPANY_ENDINGS)) return false;
   const whole = lines.join('');
   return cleanOrgCandidate(whole, { text: whole, isContract, matchStart: 0 }) === whole;
 }
@@ -321,7 +323,7 @@ export function checkFinalOrg(match: PIIMatch, text: string): PIIMatch[] {
   }
   if (covered === name) return [];
   // A name that the text breaks over two lines stands where it should.
-  if (withoutBlanks(covered) === withoutBlanks(name)) return [corrected];
+  if (withoutSpace(covered) === withoutSpace(name)) return [corrected];
   return relocate(corrected, text);
 }
 
@@ -363,12 +365,4 @@ function placed(match: PIIMatch, name: string, start: number): PIIMatch {
     masked: maskOrgNameStarContext(name),
     position: { start, end: start + name.length },
   };
-}
-
-function withoutBlanks(text: string): string {
-  return text.replace(/\s+/g, '');
-}
-
-function endsWithAny(text: string, endings: readonly string[]): boolean {
-  return endings.some((ending) => text.endsWith(ending));
 }

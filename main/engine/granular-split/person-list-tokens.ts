@@ -66,12 +66,12 @@ function isName(token: string, documentType: SplitDocumentType): boolean {
 /** 三十万 and 约三年, but not 张三 and 李四光: behind a surname one numeral is part of a name. */
 function isQuantity(token: string): boolean {
   const numerals = token.slice(1).match(NUMERALS)?.length ?? 0;
-  return COMMON_SURNAMES.has(token[0]!) ? numerals > 1 : token.search(NUMERALS) >= 0;
+  return COMMON_SURNAMES.has(token[0]) ? numerals > 1 : token.search(NUMERALS) >= 0;
 }
 
 /** Two characters are as often a word as a name; how strict to be depends on the prose around them. */
 function isShortName(token: string, documentType: SplitDocumentType): boolean {
   if (LEGAL_TYPES.has(documentType)) return !NOT_SHORT_NAMES_IN_LEGAL_PROSE.has(token);
-  if (COMMON_SURNAMES.has(token[0]!)) return true;
+  if (COMMON_SURNAMES.has(token[0])) return true;
   return documentType !== 'contract' && !PLACE_CHARACTERS.test(token);
 }

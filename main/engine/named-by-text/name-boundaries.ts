@@ -136,7 +136,7 @@ function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PII
     known.end === position.end &&
     original.length > 2 &&
     isPlausibleShortName(original) &&
-    !SENTENCE_SURNAMES.includes(original[0]!);
+    !SENTENCE_SURNAMES.includes(original[0]);
   if (isWithSurname) return match;
   if (known) return asName(text, match, known, known.confidence);
   if (isNoName(match)) return undefined;
@@ -173,7 +173,7 @@ function refit(text: string, { type, original, position }: PIIMatch): TextSpan |
     original.length <= 2 &&
     start > 0 &&
     mayBeginName(text, start - 1) &&
-    matchSurname(text[start - 1]!, 'full') &&
+    matchSurname(text[start - 1], 'full') &&
     personNameEnd(text, start - 1) === position.end;
   if (isWithoutSurname) start -= 1;
   const end = personNameEnd(text, start);

@@ -5,6 +5,7 @@ import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { wordsOf } from '../text/dictionary.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
@@ -67,8 +68,8 @@ export function findNamedOrganisations(text: string): PIIMatch[] {
     const name = text.slice(start, end);
     if (start >= index && !BANK.test(form)) continue;
     if (BANK.test(form) && !isBank(name) && !isLocalBank(text, name, end)) continue;
-    if (NO_NAME.test(name) || name.replace(/\s/g, '').length < 4 || isUnbalanced(name)) continue;
-    if (isOrgFragment(name.replace(/\s/g, ''))) continue;
+    if (NO_NAME.test(name) || withoutSpace(name).length < 4 || isUnbalanced(name)) continue;
+    if (isOrgFragment(withoutSpace(name))) continue;
     found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
     reached = end;
   }
@@ -120,7 +121,7 @@ function findOtherOrganisations(text: string, known: SpanIndex<TextSpan>): PIIMa
 function isProperName(stem: string): boolean {
   if (stem.length < 2 || stem.length > 16 || /[这那该某哪几]/.test(stem)) return false;
   const parts = wordsOf(stem);
-  const isSingle = (at: number) => parts[at]?.word.length === 1 && !isFunctionWord(parts[at]!.word, 0);
+  const isSingle = (at: number) => parts[at]?.word.length === 1 && !isFunctionWord(parts[at].word, 0);
   if (stem.length > 3 && BEGINS_WITH_REGION.test(stem)) return true;
   return (
     /^[\u4e00-\u9fa5]{2,8}?[省市县]/.test(stem) || parts.some((_, at) => isSingle(at) && isSingle(at + 1))

@@ -170,10 +170,7 @@ export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
   for (const { 0: title, groups, indices } of text.matchAll(BEFORE_TITLE)) {
     const name = groups!.name!;
     const [start, end] = indices!.groups!.name!;
-    if (
-      SENTENCE_SURNAMES.includes(name[0]!) ||
-      !matchSurname(name, name.length > 1 ? 'full' : 'conservative')
-    )
+    if (SENTENCE_SURNAMES.includes(name[0]) || !matchSurname(name, name.length > 1 ? 'full' : 'conservative'))
       continue;
     if (name.length === 1) add(start, end + title.length - name.length, 'role_line');
     else if (isName(name) && !isDictionaryWord(name) && !/[我你他她找请问]/.test(name))
@@ -233,8 +230,7 @@ export function findShorterNames(text: string, names: readonly string[]): Map<st
     return next !== last && (!HAN.test(text.charAt(end)) || isFunctionWord(text, end));
   };
   const isChance = (name: string) =>
-    places.get(name)!.length === 1 &&
-    places.get(name.slice(0, 2))!.some((place) => endsHere(place, name[2]!));
+    places.get(name)!.length === 1 && places.get(name.slice(0, 2))!.some((place) => endsHere(place, name[2]));
   return new Map(long.filter(isChance).map((name) => [name, name.slice(0, 2)]));
 }
 
@@ -312,7 +308,7 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
 
 /** 向本院, 经传票, 平时: only a name where nothing follows. */
 function mayBeSentence(text: string): boolean {
-  return SENTENCE_SURNAMES.includes(text[0]!) || isDictionaryWord(text);
+  return SENTENCE_SURNAMES.includes(text[0]) || isDictionaryWord(text);
 }
 
 /** 申报金额: the heading of the next column. */

@@ -21,7 +21,7 @@ const PLACE =
 export function* findPlainNames(text: string): LongWork<PIIMatch[]> {
   const found: PIIMatch[] = [];
   for (const { index: start } of text.matchAll(PLACE)) {
-    if (ALSO_WORDS.includes(text[start]!) || !matchSurname(text[start]!, 'full')) continue;
+    if (ALSO_WORDS.includes(text[start]) || !matchSurname(text[start], 'full')) continue;
     yield;
     const end = personNameEnd(text, start);
     // 代书人： is a label.

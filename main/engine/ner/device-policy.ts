@@ -2,6 +2,7 @@
 // circuit breaker remembers the failure across runs and lets DirectML try again a day later.
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isRecord } from '#shared/unknown-values.ts';
 import type { NerMethod, NerProvider } from './protocol.ts';
 
 const RECOVERY_PROBE_INTERVAL_MS = 86_400_000;
@@ -27,7 +28,7 @@ export const DEFAULT_NER_RUNTIME_POLICY: Readonly<NerRuntimePolicyState> = {
 function readState(file: string): NerRuntimePolicyState {
   try {
     const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) {
+    if (!isRecord(stored)) {
       return { ...DEFAULT_NER_RUNTIME_POLICY };
     }
     const { mode, directmlCircuitOpen, ...rest } = stored as Partial<NerRuntimePolicyState>;

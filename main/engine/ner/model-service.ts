@@ -1,11 +1,11 @@
 // The name model as a service: which model file, whether it is loaded, and what it finds in a text.
-import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
 import { getAppRoot } from '#main/base/paths.ts';
+import { sha256 } from '#main/base/sha256.ts';
 import { type ModuleSnapshot, takeModuleSnapshot } from './module-snapshot.ts';
 import { NerResultCache, NO_MODEL_VERSION, runtimeChangedError } from './ner-result-cache.ts';
+import { appendNerRuntimeLog } from './ner-runtime-log.ts';
 import type { LoadedRuntime, ModelSession, RuntimeBuild, SessionRecipe } from './onnx-session.ts';
 import type { NerPrediction, NerSpan } from './protocol.ts';
 import { decodeSpans, encodePiece, parseVocabulary, type Vocabulary } from './token-labels.ts';
@@ -254,7 +254,7 @@ export class NerService {
   }
 
   private textKey(text: string): string {
-    return `${WINDOW}:${OVERLAP}:${createHash('sha256').update(text, 'utf8').digest('hex')}`;
+    return `${WINDOW}:${OVERLAP}:${sha256(text)}`;
   }
 
   private cached(key: string, text: string, compute: () => Promise<NerPrediction>): Promise<NerPrediction> {

@@ -2,6 +2,7 @@
 // the windows of a document are read side by side.
 import { availableParallelism } from 'node:os';
 import { type MessagePort, Worker } from 'node:worker_threads';
+import { messageOf } from '#shared/errors.ts';
 import { type ModelSession, openOnnxSession, type SessionRecipe } from './onnx-session.ts';
 
 const MOST_THREADS = 8;
@@ -21,7 +22,7 @@ export async function serveModelThread(port: MessagePort, recipe: SessionRecipe)
   try {
     session = await openOnnxSession(recipe);
   } catch (error) {
-    answer({ error: error instanceof Error ? error.message : String(error) });
+    answer({ error: messageOf(error) });
     port.close();
     return;
   }
@@ -35,7 +36,7 @@ export async function serveModelThread(port: MessagePort, recipe: SessionRecipe)
     try {
       answer({ logits: await session.run(tokenIds) });
     } catch (error) {
-      answer({ error: error instanceof Error ? error.message : String(error) });
+      answer({ error: messageOf(error) });
     }
   });
   answer('ready');

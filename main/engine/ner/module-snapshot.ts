@@ -1,8 +1,8 @@
 // When the model runtime doesn't load on Windows, the cause is nearly always a foreign or outdated library in the
 // process. The list of them goes into the log, where the start-up diagnostics find it.
-import { execFile } from 'node:child_process';
 import { dirname } from 'node:path';
-import { promisify } from 'node:util';
+import { runProcess } from '#main/base/child-process.ts';
+import { messageOf } from '#shared/errors.ts';
 
 const TIMEOUT_MS = 8000;
 const MOST_OUTPUT = 8 * 1024 * 1024;
@@ -31,15 +31,16 @@ function listScript(processId: number): string {
 export async function takeModuleSnapshot(): Promise<ModuleSnapshot> {
   if (process.platform !== 'win32') return { error: 'non-win32' };
   try {
-    const { stdout } = await promisify(execFile)(
+    const { ending, exitCode, stdout, stderr, startError } = await runProcess(
       'powershell.exe',
       ['-NoProfile', '-NonInteractive', '-Command', listScript(process.pid)],
-      { timeout: TIMEOUT_MS, maxBuffer: MOST_OUTPUT, windowsHide: true },
+      { limitMs: TIMEOUT_MS, stdout: { maxBytes: MOST_OUTPUT } },
     );
+    if (exitCode !== 0) throw startError ?? new Error(`powershell ${ending} code=${exitCode}: ${stderr}`);
     const windowsFolder = process.env.SystemRoot || 'C:\\Windows';
-    return sortModules(JSON.parse(stdout), [windowsFolder, dirname(process.execPath)]);
+    return sortModules(JSON.parse(stdout.toString()), [windowsFolder, dirname(process.execPath)]);
   } catch (error) {
-    return { error: (error instanceof Error ? error.message : String(error)).slice(0, 200) };
+    return { error: messageOf(error).slice(0, 200) };
   }
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { createAbortError } from '#main/base/abort-error.ts';
+import { createAbortError } from '#shared/abort-error.ts';
 import { type NerProgressUpdate, runNerDirectPass } from './ner-direct.ts';
 import { setNerService } from './ner-service.ts';
 import type { NerClient, NerSpan } from './protocol.ts';

@@ -1,13 +1,14 @@
 // Reads a whole text with the name model and turns what it finds into matches. Without the model there is no honest
 // answer, so the pass fails instead of returning an empty list: an export would let every name through.
 
-import { isAbortError } from '#main/base/abort-error.ts';
 import { turnTaker } from '#main/base/long-work.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
+import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { throwIfTaskCancelled } from '../cancellation.ts';
+import { messageOf } from '#shared/errors.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { isAddressNoise, repairAddressProvincePrefix } from '../validators/address-span.ts';
 import { completeBankName } from '../validators/bank-name.ts';
 import { isOrgNameNoise, stripTitleBrackets } from '../validators/org-noise.ts';
@@ -56,7 +57,7 @@ export async function startNerReading(
   const answers: Promise<NerPrediction>[] = [];
   for (const start of windowStarts) {
     const ask = () => {
-      throwIfTaskCancelled(cancelSignal);
+      throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
       return client.predict(text.slice(start, start + NER_WINDOW));
     };
     const answer = answers.at(-WINDOWS_AHEAD)?.then(ask) ?? ask();
@@ -67,8 +68,8 @@ export async function startNerReading(
   return {
     windowStarts,
     answer(window) {
-      throwIfTaskCancelled(cancelSignal);
-      return answers[window]!;
+      throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
+      return answers[window];
     },
   };
 }
@@ -111,7 +112,7 @@ async function answerOf(answer: NerReading['answer'], window: number, start: num
     return (await answer(window)).entities;
   } catch (error) {
     if (isAbortError(error)) throw error;
-    const cause = error instanceof Error ? error.message : String(error);
+    const cause = messageOf(error);
     throw new Error(`NER 直出分块推理失败（offset=${start}）：${cause}`, { cause: error });
   }
 }
@@ -192,7 +193,7 @@ function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
 }
 
 function namesSomething(text: string): boolean {
-  return text.replace(/\s/g, '').length > 1 && /[\u4e00-\u9fa5A-Za-z]/.test(text);
+  return withoutSpace(text).length > 1 && /[\u4e00-\u9fa5A-Za-z]/.test(text);
 }
 
 function isNoise(type: NerSpan['type'], text: string): boolean {

@@ -103,7 +103,7 @@ test('a device that fails its health check hands the same request to the CPU', a
     ['dml', true],
     ['cpu', false],
   ]);
-  expect(workers[1]!.requests).toEqual(workers[0]!.requests);
+  expect(workers[1].requests).toEqual(workers[0].requests);
   expect(readPolicy()).toMatchObject({ directmlCircuitOpen: true, reason: 'worker_error_init' });
   expect(client.isReady()).toBe(true);
 });
@@ -112,12 +112,12 @@ test('what was pending when the device crashed is asked once more, and fails whe
   const { client, workers } = startClient([silent, silent]);
   await client.init();
   const answers = Promise.allSettled([client.predictFull('甲'), client.predictFull('乙')]);
-  await vi.waitFor(() => expect(workers[0]!.requests).toHaveLength(3));
-  workers[0]!.emit('exit', 9);
+  await vi.waitFor(() => expect(workers[0].requests).toHaveLength(3));
+  workers[0].emit('exit', 9);
   await vi.waitFor(() => expect(workers[1]?.requests).toHaveLength(3));
-  expect(methodsOf(workers[1]!)).toEqual(['init', 'predictFull', 'predictFull']);
+  expect(methodsOf(workers[1])).toEqual(['init', 'predictFull', 'predictFull']);
   expect(readPolicy()).toMatchObject({ reason: 'directml_worker_exit_9' });
-  workers[1]!.emit('exit', 1);
+  workers[1].emit('exit', 1);
   expect((await answers).map((answer) => answer.status === 'rejected' && answer.reason.message)).toEqual([
     'NER cpu worker exited with code 1',
     'NER cpu worker exited with code 1',
@@ -159,7 +159,7 @@ test('a day after a failure the device gets another chance', async () => {
   writeFileSync(join(folder, 'ner-runtime-policy.json'), JSON.stringify(state));
   const { client, workers } = startClient([]);
   await client.init();
-  expect(workers[0]!.provider).toBe('dml');
+  expect(workers[0].provider).toBe('dml');
   expect(readPolicy()).toMatchObject({
     directmlCircuitOpen: false,
     reason: 'recovered-by-successful-directml-response',
@@ -171,7 +171,7 @@ test('disposal ends everything, and a quit is no crash', async () => {
   const starting = client.init();
   client.dispose();
   await expect(starting).rejects.toMatchObject({ code: 'NER_CLIENT_DISPOSED' });
-  expect(workers[0]!.killed).toBe(true);
+  expect(workers[0].killed).toBe(true);
   await expect(client.predict('甲')).rejects.toMatchObject({ code: 'NER_CLIENT_DISPOSED' });
 
   const second = startClient([silent]);
@@ -191,7 +191,7 @@ test('callers that ask for the shared client meanwhile share its one initialisat
   try {
     const answers = await Promise.all([getSharedNerService(), getSharedNerService(), getSharedNerService()]);
     expect(answers).toEqual([null, null, null]);
-    expect(workers[0]!.requests).toHaveLength(1);
+    expect(workers[0].requests).toHaveLength(1);
     await expect(getSharedNerService()).resolves.toBe(client);
     await expect(client.waitForReady(0)).resolves.toBe(true);
   } finally {

@@ -3,11 +3,12 @@
 // from DirectML to the CPU when the device fails.
 import { join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
-import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
 import { getAppRoot, getUserDataPath } from '#main/base/paths.ts';
 import type { UtilityProcess, UtilityProcessOptions } from '#platform/types.ts';
 import { startUtilityProcess } from '#platform/utility-process.ts';
+import { codedError } from '#shared/errors.ts';
 import { NerRuntimePolicy } from './device-policy.ts';
+import { appendNerRuntimeLog } from './ner-runtime-log.ts';
 import type {
   NerClient,
   NerMethod,
@@ -50,7 +51,7 @@ interface PendingRequest {
 }
 
 function disposedError(): Error {
-  return Object.assign(new Error('NER worker client is disposed'), { code: 'NER_CLIENT_DISPOSED' });
+  return codedError('NER_CLIENT_DISPOSED', 'NER worker client is disposed');
 }
 
 function asError(cause: unknown): Error {

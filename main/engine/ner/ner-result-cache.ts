@@ -1,5 +1,5 @@
 // The same page is often read twice within minutes, first ahead of time and then for the real run.
-import { createAbortError } from '#main/base/abort-error.ts';
+import { createAbortError } from '#shared/abort-error.ts';
 import type { NerPrediction } from './protocol.ts';
 
 const MOST_ENTRIES = 8;

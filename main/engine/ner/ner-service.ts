@@ -1,6 +1,7 @@
 // The one client of the name model that this process has, shared by everything that looks for names.
-import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
+
 import { NerProcessClient } from './ner-process-client.ts';
+import { appendNerRuntimeLog } from './ner-runtime-log.ts';
 import type { NerClient } from './protocol.ts';
 
 const COMPONENT = 'SharedNerService';

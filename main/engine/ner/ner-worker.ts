@@ -1,8 +1,9 @@
 // The inside of the model's process: answers requests, and reports ready only after the model has found something
 // in a sentence that it cannot miss. A model that loads and finds nothing would let every name through.
-import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
+
 import { setUserDataPath } from '#main/base/paths.ts';
 import { NerService, type NerServiceOptions } from './model-service.ts';
+import { appendNerRuntimeLog } from './ner-runtime-log.ts';
 import type { NerProvider, NerRequest, NerResponse, NerWorkerReady } from './protocol.ts';
 
 const COMPONENT = 'NerWorker';
@@ -33,11 +34,11 @@ export function startNerWorker(port: WorkerPort | undefined, options: NerService
 
 /** Nobody watches this process's console; its log does get read. */
 function redirectConsole(): void {
-  const textOf = (value: unknown) =>
+  const describeValue = (value: unknown) =>
     value instanceof Error ? `${value.name}: ${value.message}` : String(value);
   for (const level of ['log', 'warn', 'error'] as const) {
     console[level] = (...values: unknown[]) => {
-      const message = values.map(textOf).join(' ').slice(0, CONSOLE_TEXT_LENGTH);
+      const message = values.map(describeValue).join(' ').slice(0, CONSOLE_TEXT_LENGTH);
       appendNerRuntimeLog(COMPONENT, `console-${level}`, undefined, { message });
     };
   }

@@ -103,7 +103,7 @@ export async function openOnnxSession(recipe: SessionRecipe): Promise<ModelSessi
       ? await runtime.InferenceSession.create(await readFile(recipe.modelPath), options)
       : await runtime.InferenceSession.create(recipe.modelPath, options);
   const inputs = inputsOf(session);
-  const output = session.outputNames[0]!;
+  const output = session.outputNames[0];
 
   return {
     async run(tokenIds) {
@@ -116,7 +116,7 @@ export async function openOnnxSession(recipe: SessionRecipe): Promise<ModelSessi
           : new runtime.Tensor('int32', values, shape);
       }
       const results = await session.run(feeds);
-      return results[output]!.data as Float32Array;
+      return results[output].data as Float32Array;
     },
     release: () => session.release(),
   };

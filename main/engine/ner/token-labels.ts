@@ -136,8 +136,8 @@ export function decodeSpans(
       sum += following.probability;
       next += 1;
     }
-    const start = offsets[token - 1]! + shift;
-    const end = offsets[next - 1]! + shift;
+    const start = offsets[token - 1] + shift;
+    const end = offsets[next - 1] + shift;
     if (end > start) spans.push({ start, end, type, score: sum / (next - token) });
     token = next;
   }
@@ -152,10 +152,10 @@ function bestLabel(
   const from = token * labels.length;
   let best = 0;
   for (let index = 1; index < labels.length; index += 1) {
-    if (logits[from + index]! > logits[from + best]!) best = index;
+    if (logits[from + index] > logits[from + best]) best = index;
   }
-  const highest = logits[from + best]!;
+  const highest = logits[from + best];
   let sum = 0;
-  for (let index = 0; index < labels.length; index += 1) sum += Math.exp(logits[from + index]! - highest);
+  for (let index = 0; index < labels.length; index += 1) sum += Math.exp(logits[from + index] - highest);
   return { label: labels[best] ?? 'O', probability: 1 / sum };
 }

@@ -80,8 +80,8 @@ function firstCandidate(
   { before, after }: DefinitionForm,
 ): string | undefined {
   for (const { start, end } of places) {
-    if (start === 0 || !before.includes(text[start - 1]!)) continue;
-    if (after && !(end < text.length && after.includes(text[end]!))) continue;
+    if (start === 0 || !before.includes(text[start - 1])) continue;
+    if (after && !(end < text.length && after.includes(text[end]))) continue;
     const candidate = candidateBefore(text, start - 1);
     if (candidate) return candidate;
   }

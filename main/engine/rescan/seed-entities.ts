@@ -160,8 +160,8 @@ function countNear(starts: readonly number[], others: readonly number[]): number
   let count = 0;
   let index = 0;
   for (const start of starts) {
-    while (index < others.length && others[index]! <= start - PROXIMITY) index++;
-    if (index < others.length && others[index]! < start + PROXIMITY) count++;
+    while (index < others.length && others[index] <= start - PROXIMITY) index++;
+    if (index < others.length && others[index] < start + PROXIMITY) count++;
   }
   return count;
 }

@@ -1,11 +1,8 @@
-import { beforeAll, describe, expect, test } from 'vitest';
-import { plugInPipelineServices, type TextServices } from '#main/pipelines/pipeline-services.ts';
+import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findFullNameFromAbbrev } from './full-name-definitions.ts';
 import { extractHighConfidenceSeeds, isValidSeedEntity, type RescanEntity } from './seed-entities.ts';
 import { applyHighConfidenceRescanToMainChainCore, rescanFullText } from './seed-rescan.ts';
-
-beforeAll(() => plugInPipelineServices({ text: { normalizeForMatch: (text) => text } as TextServices }));
 
 function entity(text: string, original: string, type: string, source: string, from = 0): RescanEntity {
   const start = text.indexOf(original, from);

@@ -72,5 +72,5 @@ const SURNAMES =
   '石崔吉钮龚程嵇邢裴陆荣翁荀羊惠甄曲封芮储靳段富巫乌焦巴山谷车侯全秋仲伊宫宁仇栾刘';
 
 export function hasLikelySurnamePrefix(text: string): boolean {
-  return text !== '' && (SURNAMES.includes(text[0]!) || startsWithAny(text, COMPOUND_SURNAMES));
+  return text !== '' && (SURNAMES.includes(text[0]) || startsWithAny(text, COMPOUND_SURNAMES));
 }

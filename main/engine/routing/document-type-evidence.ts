@@ -1,7 +1,7 @@
 // What speaks for each kind of document: its file name, weighted phrases of its text, and how it begins.
 
+import type { DocumentType, DocumentTypeScores } from '#shared/document-type.ts';
 import { countPhrases } from '../text/phrase-count.ts';
-import type { DocumentType, DocumentTypeScores } from './document-type-router.ts';
 
 export interface DocumentEvidence {
   text: string;

@@ -1,11 +1,7 @@
 import { expect, test } from 'vitest';
+import type { DocumentType } from '#shared/document-type.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
-import {
-  classifyDocumentType,
-  classifyPageType,
-  type DocumentType,
-  StrategyRouter,
-} from './document-type-router.ts';
+import { classifyDocumentType, classifyPageType, StrategyRouter } from './document-type-router.ts';
 import { buildMaterialRoute } from './material-route.ts';
 
 const KINDS: Record<string, DocumentType> = {

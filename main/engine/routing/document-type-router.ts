@@ -1,19 +1,11 @@
 // Which of six kinds a document is, and which strategy reads it. Weighted phrases are counted over the text, a chain
 // of decisions compares the scores, and a telling file name may overrule them.
 
+import { DOCUMENT_TYPES, type DocumentType, type DocumentTypeScores } from '#shared/document-type.ts';
+import { clamp } from '#shared/numbers.ts';
 import type { DetectionStrategy } from '../strategies/base-strategy.ts';
 import { countPhrases } from '../text/phrase-count.ts';
 import { type DocumentEvidence, gatherEvidence, RULING_OR_MEDIATION } from './document-type-evidence.ts';
-
-const DOCUMENT_TYPES = ['complaint', 'reply', 'judgment', 'contract', 'official_letter', 'other'] as const;
-
-/**
- * "complaint" holds everything that a party or a prosecutor files, transcripts included; "contract" also holds the
- * disclosures of listed companies and legal opinions.
- */
-export type DocumentType = (typeof DOCUMENT_TYPES)[number];
-
-export type DocumentTypeScores = Record<DocumentType, number>;
 
 export interface DocumentTypeDetection {
   type: DocumentType;
@@ -140,7 +132,7 @@ export function classifyDocumentType(text: string, fileName = ''): DocumentTypeD
   }
   if (evidence.isDisclosure) type = 'contract';
   if (fileType === 'judgment' && type === 'judgment') leastConfidence = 0.78;
-  return { type, confidence: Math.min(1, Math.max(leastConfidence, confidenceOf(scores))), scores };
+  return { type, confidence: clamp(confidenceOf(scores), leastConfidence, 1), scores };
 }
 
 function firstDecision(evidence: DocumentEvidence): DocumentType {

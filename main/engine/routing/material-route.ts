@@ -1,5 +1,6 @@
 // The record that travels with every result and says what kind of material it was read as, and on what evidence.
-import type { DocumentType, DocumentTypeDetection } from './document-type-router.ts';
+import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts';
+import type { DocumentTypeDetection } from './document-type-router.ts';
 
 export type InputDocumentKind = 'docx' | 'pdf' | 'image' | 'markdown' | 'unsupported';
 export type RouteFileKind = 'docx' | 'pdf' | 'image' | 'other';
@@ -27,13 +28,7 @@ export interface RouteCandidate {
   internalOnly: true;
 }
 
-export interface MaterialRoute {
-  type: DocumentType;
-  confidence: number;
-  scores: Record<DocumentType, number>;
-  /** The request named a type, "other" included. */
-  forced: boolean;
-  hint?: string;
+export interface MaterialRoute extends MaterialRouteRecord {
   hints: RouteHints;
   candidates: RouteCandidate[];
   profile: {
@@ -42,7 +37,6 @@ export interface MaterialRoute {
     capabilityTags: string[];
     mixed: boolean;
   };
-  reason: string;
 }
 
 export interface MaterialRouteOptions {

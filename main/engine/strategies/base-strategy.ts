@@ -1,6 +1,5 @@
 // How every text is read: personal data and amounts by rules; people, organisations and addresses by the name model.
 
-import { createAbortError } from '#main/base/abort-error.ts';
 import { doAtOnce, doInTurns, type LongWork } from '#main/base/long-work.ts';
 import {
   buildFormattingScan,
@@ -13,6 +12,8 @@ import {
   supplementFormattingWork,
 } from '#main/entities/formatting-scan.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { amountWork } from '../amounts/contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
@@ -27,7 +28,6 @@ import {
   runNerDirectPass,
   startNerReading,
 } from '../ner/ner-direct.ts';
-import type { DocumentType } from '../routing/document-type-router.ts';
 
 export interface StrategyContext extends FormattingOptions {
   fileName?: string;
@@ -44,12 +44,10 @@ export interface DetectionStrategy {
   process(text: string, context?: StrategyContext): PIIMatch[];
 }
 
-function throwIfCancelled({ cancelSignal }: StrategyContext): void {
-  if (cancelSignal?.aborted) throw createAbortError('识别已取消');
-}
+const CANCELLED_TEXT = '识别已取消';
 
 export function inTurns<Result>(work: LongWork<Result>, context: StrategyContext): Promise<Result> {
-  return doInTurns(work, () => throwIfCancelled(context));
+  return doInTurns(work, () => throwIfAborted(context.cancelSignal, CANCELLED_TEXT));
 }
 
 /** Two matches that share more than this part of the later one are one finding. */
@@ -65,7 +63,7 @@ export class BaseStrategy implements DetectionStrategy {
 
   async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
     if (isLegacyRuleMode()) return inTurns(this.#ruleWork(text, context), context);
-    throwIfCancelled(context);
+    throwIfAborted(context.cancelSignal, CANCELLED_TEXT);
     const scan = buildFormattingScan(text, context);
     // The model gets everything that it has to read first, and reads while the rules run.
     const { cancelSignal } = context;
@@ -107,7 +105,7 @@ export class BaseStrategy implements DetectionStrategy {
     for (const match of matches.toSorted((a, b) => a.position.start - b.position.start)) {
       const place = findSameFinding(kept, match);
       if (place < 0) kept.push(match);
-      else if (kept[place]!.type === match.type && match.confidence > kept[place]!.confidence) {
+      else if (kept[place].type === match.type && match.confidence > kept[place].confidence) {
         kept[place] = match;
       }
     }
@@ -118,7 +116,7 @@ export class BaseStrategy implements DetectionStrategy {
 function findSameFinding(kept: readonly PIIMatch[], { position }: PIIMatch): number {
   const length = Math.max(1, position.end - position.start);
   for (let index = kept.length - 1; index >= 0; index -= 1) {
-    const other = kept[index]!.position;
+    const other = kept[index].position;
     if (other.end <= position.start) return -1;
     const shared = Math.min(other.end, position.end) - Math.max(other.start, position.start);
     if (shared / length > SAME_FINDING) return index;
@@ -162,7 +160,7 @@ async function readWithProgress(
   let sent = 0;
   const sendUpTo = (end: number, update: NerProgressUpdate) => {
     const from = sent;
-    while (sent < waiting.length && waiting[sent]!.position.end <= end) sent += 1;
+    while (sent < waiting.length && waiting[sent].position.end <= end) sent += 1;
     return onProgress({ ...update, matches: [...waiting.slice(from, sent), ...update.matches] });
   };
   const matches = await runNerDirectPass(
@@ -193,7 +191,11 @@ async function readScan(
   reading: NerReading,
   context: StrategyContext,
 ): Promise<PIIMatch[]> {
-  throwIfCancelled(context);
-  const found = await runNerDirectPass(scan.text, () => throwIfCancelled(context), reading);
+  throwIfAborted(context.cancelSignal, CANCELLED_TEXT);
+  const found = await runNerDirectPass(
+    scan.text,
+    () => throwIfAborted(context.cancelSignal, CANCELLED_TEXT),
+    reading,
+  );
   return found.flatMap((match) => projectFormattingMatch(text, scan, match, context) ?? []);
 }

@@ -76,17 +76,17 @@ export class GeneralStrategy extends BaseStrategy {
 function findExplicitFields(text: string): PIIMatch[] {
   const lists = BlacklistManager.getInstance();
   const field = (match: RegExpExecArray, type: string, source: string) => {
-    const start = match.index + match[0].lastIndexOf(match[1]!);
-    return toMatch(type, match[1]!, start, FIELD_CONFIDENCE, source);
+    const start = match.index + match[0].lastIndexOf(match[1]);
+    return toMatch(type, match[1], start, FIELD_CONFIDENCE, source);
   };
   const names = [...text.matchAll(EXPLICIT_NAME_FIELD_PATTERN)]
-    .filter((match) => isValidPersonName(match[1]!, lists.combinedNameBlacklist))
+    .filter((match) => isValidPersonName(match[1], lists.combinedNameBlacklist))
     .map((match) => field(match, 'name_cn', 'general_explicit_name'));
   const organisations = [...text.matchAll(EXPLICIT_ORG_FIELD_PATTERN)]
     .filter(
       (match) =>
-        !lists.isOrgBlacklisted(match[1]!) &&
-        isValidOrgName(match[1]!, FIELD_CONFIDENCE, 'general_explicit_org'),
+        !lists.isOrgBlacklisted(match[1]) &&
+        isValidOrgName(match[1], FIELD_CONFIDENCE, 'general_explicit_org'),
     )
     .map((match) => field(match, 'org_name', 'general_explicit_org'));
   return [...names, ...organisations];

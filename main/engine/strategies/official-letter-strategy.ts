@@ -135,10 +135,10 @@ export class OfficialLetterStrategy extends BaseStrategy {
 
 function findCertificateSubjects(text: string): PIIMatch[] {
   return [...text.matchAll(SUBJECT_OF_CERTIFICATE)]
-    .filter((match) => isPlausibleNameToken(match[1]!))
+    .filter((match) => isPlausibleNameToken(match[1]))
     .map((match) => {
-      const start = match.index + match[0].length - match[1]!.length;
-      return toMatch(match[1]!, start, {
+      const start = match.index + match[0].length - match[1].length;
+      return toMatch(match[1], start, {
         type: 'name_cn',
         confidence: 0.96,
         source: 'official-cert-subject',
@@ -149,7 +149,7 @@ function findCertificateSubjects(text: string): PIIMatch[] {
 function* findPlaces(text: string, rule: PlaceRule): Iterable<PIIMatch> {
   for (const { part, shift } of partsToRead(text, rule)) {
     for (const match of part.matchAll(rule.pattern)) {
-      const value = match[1]!;
+      const value = match[1];
       const title = rule.source === 'official-recipient-org' ? TITLE_INSIDE.exec(value)?.[0].length : 0;
       const name = value.slice(title ?? 0);
       if (name === '' || (rule.type === 'name_cn' && !isNameOrPlaceholder(name))) continue;

@@ -71,7 +71,7 @@ test('rules and model add up, and a listener sees each finding of the rules once
   expect(originals(matches)).toEqual(['张三', '13812345678', '5000元', '李四']);
   const sent = updates.slice(0, -1).flatMap((update) => originals(update.matches));
   expect(sent.toSorted()).toEqual(originals(matches).toSorted());
-  expect(originals(updates[0]!.matches)).toEqual(['13812345678', '张三']);
+  expect(originals(updates[0].matches)).toEqual(['13812345678', '张三']);
   expect(updates.at(-1)).toEqual({ matches, processedTextEnd: text.length, totalTextLength: text.length });
 });
 

@@ -54,11 +54,11 @@ export function findContainers(
     let current = 0;
     let last = -1;
     for (const hit of hits) {
-      while (current + 1 < starts.length && starts[current + 1]! <= hit.start) current++;
-      const container = containers[current]!;
+      while (current + 1 < starts.length && starts[current + 1] <= hit.start) current++;
+      const container = containers[current];
       if (current === last || container.length <= text.length) continue;
       last = current;
-      holding.push({ text: container, index: hit.start - starts[current]! });
+      holding.push({ text: container, index: hit.start - starts[current] });
     }
     result.set(text, holding);
   }

@@ -1,5 +1,7 @@
 // Capability packs and profiles, as administrators write them, and what each field may hold.
 
+import { type Fields, isRecord } from '#shared/unknown-values.ts';
+
 interface PackFields {
   schemaVersion: 1;
   id: string;
@@ -56,17 +58,12 @@ const KINDS: readonly unknown[] = ['rules', 'export-config', 'pseudonym-map'];
 const PACK_FIELDS = ['schemaVersion', 'id', 'version', 'kind', 'payload', 'lang', 'requires'];
 const PROFILE_FIELDS = ['schemaVersion', 'id', 'packRefs', 'normalization', 'hardwareTierHint'];
 
-type Fields = Record<string, unknown>;
 type Demand = (condition: boolean, field: string, problem: string) => asserts condition;
 
 function demandFor(recordName: string): Demand {
   return (condition, field, problem) => {
     if (!condition) throw new Error(`${recordName}.${field} ${problem}`);
   };
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function isText(value: unknown): value is string {

@@ -8,17 +8,16 @@ import {
   CapabilityRegistry,
   exportConfigPackFlags,
   matchesPseudonymMapRecordFields,
-  setCapabilityRegistry,
 } from './capability-registry.ts';
 import type { RuntimeRuleUpdate } from './runtime-rules.ts';
 
 let folder: string;
+let registry: CapabilityRegistry;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'capability-'));
   for (const name of ['packs', 'profiles']) mkdirSync(join(folder, name));
 });
 afterEach(() => {
-  setCapabilityRegistry(null);
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -46,27 +45,25 @@ async function open(packs: ReturnType<typeof pack>[], profileFields = {}): Promi
   for (const [index, content] of packs.entries()) write(`packs/capability-pack.${index}.json`, content);
   write('profiles/a.json', profile([...new Set(packs.map(({ id }) => id))], profileFields));
   write('active-profile.json', { activeProfileId: 'office' });
-  const registry = new CapabilityRegistry(folder);
+  registry = new CapabilityRegistry(folder);
   await registry.initialize();
-  setCapabilityRegistry(registry);
   return registry;
 }
 
 function appliedRules(): RuntimeRuleUpdate[] {
   const updates: RuntimeRuleUpdate[] = [];
-  applyCapabilityProfile({ applyRuntimeRuleUpdate: (update) => updates.push(update) });
+  applyCapabilityProfile({ applyRuntimeRuleUpdate: (update) => updates.push(update) }, registry);
   return updates;
 }
 
 test('without packs nothing is added', async () => {
+  registry = new CapabilityRegistry(folder);
   expect(appliedRules()).toEqual([]);
   rmSync(folder, { recursive: true });
-  const registry = new CapabilityRegistry(folder);
   await registry.initialize();
-  setCapabilityRegistry(registry);
   expect(registry.isOperational()).toBe(true);
   expect(appliedRules()).toEqual([]);
-  expect(matchesPseudonymMapRecordFields([{ a: 1 }])).toBe(false);
+  expect(matchesPseudonymMapRecordFields([{ a: 1 }], registry)).toBe(false);
 });
 
 test('the texts of the active profile are always masked, each once', async () => {
@@ -83,9 +80,9 @@ test('the texts of the active profile are always masked, each once', async () =>
 test('replacement records have to have the declared fields in their order', async () => {
   await open([pack('map', 'pseudonym-map', { occurrencesRecordFields: ['token', 'text'] })]);
   const good = { token: 'a', text: 'b' };
-  expect(matchesPseudonymMapRecordFields([good, good])).toBe(true);
+  expect(matchesPseudonymMapRecordFields([good, good], registry)).toBe(true);
   for (const records of [[], null, [good, null], [good, { text: 'b', token: 'a' }], [{ token: 'a' }]]) {
-    expect(matchesPseudonymMapRecordFields(records)).toBe(false);
+    expect(matchesPseudonymMapRecordFields(records, registry)).toBe(false);
   }
 });
 

@@ -6,6 +6,8 @@ import {
   normalizeRuleEntityType,
   normalizeRuleMatchText,
 } from '#main/entities/user-rules/rule-set-record.ts';
+import { CodedError, messageOf } from '#shared/errors.ts';
+import { isObject } from '#shared/unknown-values.ts';
 import {
   assertCapabilityPackV1,
   assertCapabilityProfileV1,
@@ -19,14 +21,12 @@ import type { RuntimeRuleUpdate } from './runtime-rules.ts';
 
 const PACK_FILE = /^capability-pack\..+\.json$/;
 
-export class CapabilityRegistryError extends Error {
+export class CapabilityRegistryError extends CodedError {
   override readonly name = 'CapabilityRegistryError';
-  readonly code: string;
   readonly details?: Record<string, unknown>;
 
   constructor(code: string, message: string, details?: Record<string, unknown>) {
-    super(message);
-    this.code = code;
+    super(code, message);
     this.details = details;
   }
 }
@@ -223,7 +223,7 @@ async function readRecord<T>(
   const fail = (problem: string, error: unknown) =>
     new CapabilityRegistryError(code, `${label}${problem}：${file}`, {
       file,
-      error: (error as Error).message,
+      error: messageOf(error),
     });
   let record: unknown;
   try {
@@ -291,19 +291,9 @@ function isWordBoundary(text: string, offset: number): boolean {
 
 // Use
 
-let shared: CapabilityRegistry | null = null;
-
-/** Called by start-up, with a registry that is operational. */
-export function setCapabilityRegistry(registry: CapabilityRegistry | null): void {
-  shared = registry;
-}
-
-export function getCapabilityRegistry(): CapabilityRegistry | null {
-  return shared;
-}
-
-function currentAssembly(): CapabilityAssembly | undefined {
-  return shared?.isOperational() ? shared.resolveAssembly() : undefined;
+/** A registry that could not be read has no packs. */
+export function activePacks(registry: CapabilityRegistry): readonly CapabilityPackV1[] {
+  return registry.isOperational() ? registry.resolveAssembly().packs : [];
 }
 
 interface RuleReceiver {
@@ -317,10 +307,9 @@ export interface AppliedProfile {
 }
 
 /** Gives an engine the texts that the profile in force always masks. */
-export function applyCapabilityProfile(engine: RuleReceiver): AppliedProfile {
-  const assembly = currentAssembly();
-  if (!assembly) return { derivedCount: 0, applied: 0, hardwareTierHint: 'standard' };
-  const { profile, packs } = assembly;
+export function applyCapabilityProfile(engine: RuleReceiver, registry: CapabilityRegistry): AppliedProfile {
+  if (!registry.isOperational()) return { derivedCount: 0, applied: 0, hardwareTierHint: 'standard' };
+  const { profile, packs } = registry.resolveAssembly();
   const { matchTextNormalization } = profile.normalization;
   if (matchTextNormalization !== 'default') {
     throw new CapabilityRegistryError(
@@ -362,15 +351,12 @@ export function exportConfigPackFlags(pack: CapabilityPackV1): ExportConfigPaylo
 }
 
 /** Whether the records have exactly the fields that a pack of the profile in force declares, in their order. */
-export function matchesPseudonymMapRecordFields(records: unknown): boolean {
+export function matchesPseudonymMapRecordFields(records: unknown, registry: CapabilityRegistry): boolean {
   if (!Array.isArray(records) || records.length === 0) return false;
   const declared = new Set(
-    currentAssembly()?.packs.flatMap((pack) =>
+    activePacks(registry).flatMap((pack) =>
       pack.kind === 'pseudonym-map' ? [JSON.stringify(pack.payload.occurrencesRecordFields)] : [],
     ),
   );
-  return records.every(
-    (record) =>
-      typeof record === 'object' && record !== null && declared.has(JSON.stringify(Object.keys(record))),
-  );
+  return records.every((record) => isObject(record) && declared.has(JSON.stringify(Object.keys(record))));
 }

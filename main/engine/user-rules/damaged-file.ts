@@ -1,4 +1,5 @@
 import { renameSync } from 'node:fs';
+import { codeOf } from '#shared/errors.ts';
 
 /**
  * Moves a stored file that can't be read out of the way of the next write, so that what the user had in it can
@@ -8,6 +9,6 @@ export function setAsideDamagedFile(path: string): void {
   try {
     renameSync(path, `${path}.damaged-${Date.now()}`);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    if (codeOf(error) !== 'ENOENT') throw error;
   }
 }

@@ -1,12 +1,20 @@
 // What the entries of a rule set may be, and how entries from elsewhere compare with them.
+
 import {
   assertRuleSetV1,
   normalizeRuleEntityType,
   normalizeRuleMatchText,
-  type RuleEntryV1,
-  type RuleKind,
-  type RuleSetV1,
 } from '#main/entities/user-rules/rule-set-record.ts';
+import { type CodedError, codedError } from '#shared/errors.ts';
+import type { Fields } from '#shared/unknown-values.ts';
+import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import type {
+  ImportError,
+  ImportPreview,
+  ImportRow,
+  PromotionCandidate,
+  PromotionPreview,
+} from '#shared/user-rules/rule-transfer.ts';
 import type { MemoryRecord } from './feedback-store.ts';
 
 const MESSAGES = {
@@ -23,16 +31,12 @@ const MESSAGES = {
   RULESET_NOT_ACTIVATABLE: '系统预置黑白名单已停用',
 };
 
-export class RuleSetError extends Error {
-  override readonly name = 'RuleSetError';
-  readonly code: keyof typeof MESSAGES;
-  readonly details?: Record<string, unknown>;
-
-  constructor(code: keyof typeof MESSAGES, details?: Record<string, unknown>, message = MESSAGES[code]) {
-    super(message);
-    this.code = code;
-    this.details = details;
-  }
+export function ruleSetError(
+  code: keyof typeof MESSAGES,
+  details?: Fields,
+  message = MESSAGES[code],
+): CodedError {
+  return codedError(code, message, { details });
 }
 
 /** Two entries with the same key speak about the same text: they repeat or contradict each other. */
@@ -63,18 +67,18 @@ export function validateRuleSet(ruleSet: RuleSetV1): void {
     entry.entityType = normalizeRuleEntityType(entry.entityType);
   }
   assertRuleSetV1(ruleSet);
-  if (!ruleSet.name.trim()) throw new RuleSetError('RULESET_NAME_REQUIRED', { field: 'name' });
+  if (!ruleSet.name.trim()) throw ruleSetError('RULESET_NAME_REQUIRED', { field: 'name' });
 
   const kinds = new Map<string, RuleKind>();
   for (const entry of ruleSet.entries) {
     const { id: entryId, kind } = entry;
     entry.pattern = entry.pattern.trim();
     entry.normalizedPattern = normalizeRuleMatchText(entry.pattern);
-    if (!entry.pattern) throw new RuleSetError('RULESET_PATTERN_REQUIRED', { entryId, field: 'pattern' });
+    if (!entry.pattern) throw ruleSetError('RULESET_PATTERN_REQUIRED', { entryId, field: 'pattern' });
     const key = ruleEntryIdentityKey(entry);
     const earlier = kinds.get(key);
     if (earlier) {
-      throw new RuleSetError(earlier === kind ? 'RULESET_DUPLICATE_ENTRY' : 'RULESET_ENTRY_CONFLICT', {
+      throw ruleSetError(earlier === kind ? 'RULESET_DUPLICATE_ENTRY' : 'RULESET_ENTRY_CONFLICT', {
         entryId,
       });
     }
@@ -163,42 +167,6 @@ export function convertDictionary(
 // Entries that the user is about to take over from a workbook or from the corrections of a review
 
 type ExistingEntries = Pick<RuleSetV1, 'entries'>;
-
-export interface ImportRow {
-  row: number;
-  pattern: string;
-  entityType: string;
-  kind: RuleKind;
-  matchMode: 'exact';
-  enabled: boolean;
-}
-
-export interface ImportError {
-  row: number;
-  message: string;
-}
-
-export interface ImportPreview {
-  filePath: string;
-  cleanEntries: ImportRow[];
-  conflicts: { imported: ImportRow; existing: RuleEntryV1; kind: 'duplicate' | 'opposite' }[];
-  errors: ImportError[];
-}
-
-export interface PromotionCandidate {
-  id: string;
-  action: RuleKind;
-  pattern: string;
-  normalizedPattern: string;
-  entityType: string;
-  riskLevel: string;
-}
-
-export interface PromotionPreview {
-  accepted: PromotionCandidate[];
-  duplicates: PromotionCandidate[];
-  conflicts: { candidate: PromotionCandidate; existing: RuleEntryV1 }[];
-}
 
 function entriesByKey({ entries }: ExistingEntries): Map<string, RuleEntryV1> {
   return new Map(entries.map((entry) => [ruleEntryIdentityKey(entry), entry]));

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#main/entities/user-rules/rule-set-record.ts';
+import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { MemoryRecord } from './feedback-store.ts';
 import { RuleSetStore } from './rule-set-store.ts';
 

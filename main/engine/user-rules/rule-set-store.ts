@@ -1,23 +1,25 @@
 // The user's black and white lists: one file for each, and an index that says which there are and which is active.
+
 import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
-import {
-  assertRuleSetV1,
-  isRuleSetApplicable,
-  type RuleEntryV1,
-  type RuleKind,
-  type RuleSetV1,
-} from '#main/entities/user-rules/rule-set-record.ts';
+import { assertRuleSetV1, isRuleSetApplicable } from '#main/entities/user-rules/rule-set-record.ts';
+import type {
+  RuleEntryV1,
+  RuleKind,
+  RuleSetSummary,
+  RuleSetV1,
+  StoredRuleSet,
+} from '#shared/user-rules/rule-set.ts';
 import { setAsideDamagedFile } from './damaged-file.ts';
 import type { FeedbackStore } from './feedback-store.ts';
 import {
   convertDictionary,
   previewImport,
   previewPromotion,
-  RuleSetError,
+  ruleSetError,
   upgradeRuleSet,
   validateRuleSet,
 } from './rule-set-entries.ts';
@@ -40,25 +42,8 @@ interface RuleSetIndex {
   ids: string[];
 }
 
-export interface StoredRuleSet {
-  ruleSet: RuleSetV1;
-  /** Raised by every write. */
-  revision: number;
-}
-
 /** The page may send any applicability; this version has only one. */
 export type RuleSetInput = Omit<RuleSetV1, 'applicability'> & { applicability?: unknown };
-
-export interface RuleSetSummary
-  extends Pick<
-    RuleSetV1,
-    'id' | 'name' | 'description' | 'source' | 'readonly' | 'applicability' | 'updatedAt'
-  > {
-  enabledForceDetectCount: number;
-  enabledForceSkipCount: number;
-  totalCount: number;
-  revision: number;
-}
 
 type Dictionary = Pick<FeedbackStore, 'loadFailed' | 'getDictionaryEntries' | 'archiveLegacyDictionaryHints'>;
 
@@ -98,7 +83,7 @@ export class RuleSetStore {
 
   async get(id: string): Promise<StoredRuleSet> {
     await this.initialize();
-    if (!this.#index.ids.includes(id)) throw new RuleSetError('RULESET_NOT_FOUND');
+    if (!this.#index.ids.includes(id)) throw ruleSetError('RULESET_NOT_FOUND');
     return this.#read(id);
   }
 
@@ -117,9 +102,9 @@ export class RuleSetStore {
   update(input: { ruleSet: RuleSetInput; revision: number }): Promise<StoredRuleSet> {
     return this.#change(async () => {
       const { ruleSet: stored, revision } = await this.get(input.ruleSet.id);
-      if (stored.readonly) throw new RuleSetError('RULESET_READONLY');
+      if (stored.readonly) throw ruleSetError('RULESET_READONLY');
       if (input.revision !== revision) {
-        throw new RuleSetError('RULESET_REVISION_CONFLICT', { currentRevision: revision });
+        throw ruleSetError('RULESET_REVISION_CONFLICT', { currentRevision: revision });
       }
       await this.#assertFreeName(String(input.ruleSet.name ?? ''), stored.id);
       const { id, source, createdAt } = stored;
@@ -140,7 +125,7 @@ export class RuleSetStore {
     return this.#change(async () => {
       const { ruleSet } = await this.get(id);
       if (ruleSet.readonly) {
-        throw new RuleSetError('RULESET_READONLY', undefined, '系统预置黑白名单不可删除');
+        throw ruleSetError('RULESET_READONLY', undefined, '系统预置黑白名单不可删除');
       }
       await rm(this.#pathOf(id));
       const { ids, activeRuleSetId } = this.#index;
@@ -153,8 +138,8 @@ export class RuleSetStore {
 
   setActive(id: string | null): Promise<string | null> {
     return this.#change(async () => {
-      if (id === RETIRED_EMPTY_ID) throw new RuleSetError('RULESET_NOT_ACTIVATABLE');
-      if (id !== null && !this.#index.ids.includes(id)) throw new RuleSetError('RULESET_NOT_FOUND');
+      if (id === RETIRED_EMPTY_ID) throw ruleSetError('RULESET_NOT_ACTIVATABLE');
+      if (id !== null && !this.#index.ids.includes(id)) throw ruleSetError('RULESET_NOT_FOUND');
       await this.#writeIndex({ activeRuleSetId: id });
       return id;
     });
@@ -254,7 +239,7 @@ export class RuleSetStore {
   // Files
 
   #pathOf(id: string): string {
-    if (typeof id !== 'string' || !ID_FORM.test(id)) throw new RuleSetError('RULESET_ID_INVALID');
+    if (typeof id !== 'string' || !ID_FORM.test(id)) throw ruleSetError('RULESET_ID_INVALID');
     return join(this.#folder, `${id}.json`);
   }
 
@@ -262,7 +247,7 @@ export class RuleSetStore {
     const record = parseRecord(await readFile(this.#pathOf(id), 'utf8'));
     assertRuleSetV1(record.ruleSet);
     const { revision } = record;
-    if (!Number.isInteger(revision) || revision < 1) throw new RuleSetError('RULESET_DATA_INVALID');
+    if (!Number.isInteger(revision) || revision < 1) throw ruleSetError('RULESET_DATA_INVALID');
     return record;
   }
 
@@ -282,7 +267,7 @@ export class RuleSetStore {
     const others = await this.#readAll(this.#index.ids.filter((id) => id !== ownId));
     const wanted = comparableName(name);
     if (others.some(({ ruleSet }) => comparableName(ruleSet.name) === wanted)) {
-      throw new RuleSetError('RULESET_NAME_CONFLICT', { field: 'name' });
+      throw ruleSetError('RULESET_NAME_CONFLICT', { field: 'name' });
     }
   }
 
@@ -308,7 +293,7 @@ function parseRecord(json: string): StoredRuleSet {
   try {
     return Object(JSON.parse(json));
   } catch {
-    throw new RuleSetError('RULESET_DATA_INVALID');
+    throw ruleSetError('RULESET_DATA_INVALID');
   }
 }
 
@@ -354,15 +339,4 @@ function editableAndNewestFirst(a: RuleSetSummary, b: RuleSetSummary): number {
   if (a.readonly !== b.readonly) return a.readonly ? 1 : -1;
   if (a.updatedAt === b.updatedAt) return 0;
   return a.updatedAt < b.updatedAt ? 1 : -1;
-}
-
-let shared: RuleSetStore | null = null;
-
-/** Called by start-up once the store is initialised. */
-export function setRuleSetStore(store: RuleSetStore | null): void {
-  shared = store;
-}
-
-export function getRuleSetStore(): RuleSetStore | null {
-  return shared;
 }

@@ -2,6 +2,7 @@
 
 import { endsWithAny, includesAny, words } from '#main/entities/word-matching.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { settleAddressEnd } from './address-end.ts';
 
 export interface AddressSpan extends TextSpan {
@@ -90,7 +91,7 @@ export function isPlausibleAddress(text: string): boolean {
 export function repairAddressProvincePrefix(text: string, start: number, end: number): AddressSpan {
   const unchanged = { start, end, text: text.slice(start, end) };
   const isSpan = start >= 1 && start < end && end <= text.length;
-  if (!isSpan || !isPlausibleAddress(unchanged.text.replace(/\s/g, ''))) return unchanged;
+  if (!isSpan || !isPlausibleAddress(withoutSpace(unchanged.text))) return unchanged;
   for (let from = Math.max(0, start - REPAIR_REACH); from < start; from += 1) {
     const beginning = text.slice(from, Math.min(end, start + REPAIR_REACH));
     const name = PROVINCE_PREFIX_PATTERNS.map((pattern) => pattern.exec(beginning)?.[0]).find(
@@ -115,7 +116,7 @@ export function extendAddressSpan(text: string, start: number, end: number): Add
   const kept = address.slice(0, Math.min(address.length, ...stops));
   const lead = LEADING_CLUTTER.exec(kept)?.[0].length ?? 0;
   let length = kept.length;
-  while (length > lead && (TRAILING_CLUTTER.has(kept[length - 1]!) || /\s/.test(kept[length - 1]!)))
+  while (length > lead && (TRAILING_CLUTTER.has(kept[length - 1]) || /\s/.test(kept[length - 1])))
     length -= 1;
   const span = { start: from + lead, end: from + length };
   if (length > lead) span.end = Math.max(end, settleAddressEnd(text, span));

@@ -53,7 +53,7 @@ export function findLabeledNames(
   const found: PIIMatch[] = [];
   const starts = new Set<number>();
   const add = (match: RegExpExecArray, confidenceDelta?: number) => {
-    const name = match[1]!;
+    const name = match[1];
     const nameStart = match.index + match[0].indexOf(name);
     const isKnown = confidenceDelta !== undefined && isNearStart(starts, nameStart);
     if (isKnown || !isPlausibleNameToken(name)) return;

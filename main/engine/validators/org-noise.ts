@@ -1,6 +1,7 @@
 // Texts that the model reports as organisations and that name none: periods, roles, balance-sheet items, systems.
 import { isChineseOrgSentenceNoise } from '#main/entities/organisations/org-name-validation.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 
 const NOISE_TEXTS: ReadonlySet<string> = new Set(
   words(`
@@ -52,7 +53,7 @@ function isEnglishNoise(text: string, compactLength: number): boolean {
 }
 
 export function isOrgNameNoise(text: string): boolean {
-  const compactLength = text.replace(/\s/g, '').length;
+  const compactLength = withoutSpace(text).length;
   return (
     PERIOD.test(text) ||
     (YEARS.test(text) && text.length <= 9) ||
@@ -72,6 +73,6 @@ export function isOrgNameNoise(text: string): boolean {
 export function stripTitleBrackets(text: string): { text: string; leadCut: number; trailCut: number } {
   const leadCut = /^[《「『【〔]*/.exec(text)![0].length;
   let end = text.length;
-  while (end > leadCut && '》」』】〕'.includes(text[end - 1]!)) end -= 1;
+  while (end > leadCut && '》」』】〕'.includes(text[end - 1])) end -= 1;
   return { text: text.slice(leadCut, end), leadCut, trailCut: text.length - end };
 }

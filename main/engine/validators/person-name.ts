@@ -100,7 +100,7 @@ export function isValidPersonName(
   if (!/^[\u4e00-\u9fa5]{2,4}$/.test(name)) return false;
   if (blacklist && containsWordOf(name, blacklist)) return false;
   if (REFUSED_SHAPES.some((shape) => shape.test(name))) return false;
-  return anySurname || COMMON_SURNAMES.has(name[0]!);
+  return anySurname || COMMON_SURNAMES.has(name[0]);
 }
 
 /** Refused above, and given to many people all the same: 王建设 */

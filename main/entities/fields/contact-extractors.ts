@@ -1,4 +1,5 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { CJK, DIGIT_LIKE } from '../must-redact/characters.ts';
 import type { StructuredTextOptions } from '../must-redact/options.ts';
 import { pageStartTest } from '../must-redact/page-starts.ts';
@@ -30,7 +31,7 @@ export function findSpacedLabeledEmails(text: string): SpacedEmail[] {
   for (const match of text.matchAll(SPACED_EMAIL)) {
     const value = match.groups?.value ?? '';
     const original = value.trim();
-    const compact = original.replace(/\s+/g, '');
+    const compact = withoutSpace(original);
     if (!PLAIN_EMAIL.test(compact)) continue;
     const start = match.index + match[0].length - value.length + value.indexOf(original);
     found.push({ start, end: start + original.length, original, compact });

@@ -236,7 +236,7 @@ function findLabelValues(text: string): PIIMatch[] {
       if (type === 'bank_card' && OTHER_ACCOUNT.test(text.slice(Math.max(0, index - 2), index))) continue;
       const from = index + labelText.length;
       const reach = text.slice(from, from + maxLength);
-      const value = reach.split(/[\n\r\t。；;]/, 1)[0]!.trim();
+      const value = reach.split(/[\n\r\t。；;]/, 1)[0].trim();
       const accepted = value.length >= 2 ? acceptedValue(type, value) : undefined;
       if (!accepted) continue;
       const start = from + reach.indexOf(accepted);

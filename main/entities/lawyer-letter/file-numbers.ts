@@ -1,5 +1,6 @@
+import { withoutSpace } from '#shared/without-space.ts';
 import { words } from '../word-matching.ts';
-import { type LetterFinding, withoutSpace } from './letter-finding.ts';
+import type { LetterFinding } from './letter-finding.ts';
 
 const OPENING = '[〔\\[【(（]';
 const CLOSING = '[〕\\]】)）]';

@@ -1,8 +1,9 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { createSpanCover } from '../matches/span-cover.ts';
 import { findFileNumbers } from './file-numbers.ts';
 import { findCourts, findLawFirms } from './firms-and-courts.ts';
-import { toMatch, withoutSpace } from './letter-finding.ts';
+import { toMatch } from './letter-finding.ts';
 import { findLawyerNames, findOfficialNames, findPartyNames } from './letter-names.ts';
 import { findOfficialOrganisations } from './official-organisations.ts';
 
@@ -26,7 +27,7 @@ function mergeByConfidence(matches: readonly PIIMatch[]): PIIMatch[] {
   // Starts only grow, so a match that ended before one start can't overlap a later one.
   let open = 0;
   for (const match of [...matches].sort((a, b) => a.position.start - b.position.start)) {
-    while (open < merged.length && merged[open]!.position.end <= match.position.start) open += 1;
+    while (open < merged.length && merged[open].position.end <= match.position.start) open += 1;
     const overlapped = merged[open];
     if (!overlapped) merged.push(match);
     else if (match.confidence > overlapped.confidence) merged[open] = match;

@@ -1,5 +1,6 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { createSpanCover } from '../matches/span-cover.ts';
 
 export interface LetterFinding extends TextSpan {
@@ -38,10 +39,6 @@ export function addApart(
     result.push(finding);
   }
   return result;
-}
-
-export function withoutSpace(text: string): string {
-  return text.replace(/\s/g, '');
 }
 
 export function nameFinding(pattern: string, confidence: number, start: number, name: string): LetterFinding {

@@ -1,3 +1,4 @@
+import { withoutSpace } from '#shared/without-space.ts';
 import { endsWithAny, includesAny, words } from '../word-matching.ts';
 import {
   addApart,
@@ -5,7 +6,6 @@ import {
   type LetterFinding,
   nameFinding,
   PARTY_ROLE_AND_NAME,
-  withoutSpace,
 } from './letter-finding.ts';
 
 /** 张明律师为其辩护人 */

@@ -1,4 +1,5 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { findPatternMatches } from '../literal-finder.ts';
 import { endsWithAny, words } from '../word-matching.ts';
 import type { LetterFinding } from './letter-finding.ts';
@@ -58,7 +59,7 @@ interface CompactText {
 function compactText(source: string): CompactText {
   const offsets: number[] = [];
   for (let at = 0; at < source.length; at += 1) if (!/\s/.test(source.charAt(at))) offsets.push(at);
-  return { text: source.replace(/\s/g, ''), offsets };
+  return { text: withoutSpace(source), offsets };
 }
 
 interface Candidate extends TextSpan {
@@ -121,8 +122,8 @@ export function findOfficialOrganisations(source: string): LetterFinding[] {
     }));
   const isAtEdge = ({ start, end }: Candidate) => start < EDGE || end > compact.text.length - EDGE;
   const isInDocumentContext = ({ name, start, end }: Candidate) => {
-    const from = Math.max(0, compact.offsets[start]! - DOCUMENT_WORD_REACH);
-    const to = compact.offsets[end - 1]! + 1 + DOCUMENT_WORD_REACH;
+    const from = Math.max(0, compact.offsets[start] - DOCUMENT_WORD_REACH);
+    const to = compact.offsets[end - 1] + 1 + DOCUMENT_WORD_REACH;
     return BANK.test(name) && DOCUMENT_WORD.test(source.slice(from, to));
   };
 
@@ -142,7 +143,7 @@ export function findOfficialOrganisations(source: string): LetterFinding[] {
     pattern,
     confidence: pattern === 'official_org_name_label' ? 0.88 : 0.86,
     masked: `${name.slice(0, 2)}**`,
-    start: compact.offsets[start]!,
-    end: compact.offsets[end - 1]! + 1,
+    start: compact.offsets[start],
+    end: compact.offsets[end - 1] + 1,
   }));
 }

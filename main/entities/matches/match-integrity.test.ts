@@ -1,10 +1,7 @@
-import { beforeAll, describe, expect, test } from 'vitest';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import type { PageBox, PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import { setMatchTextNormaliser } from '../match-text.ts';
+import { describe, expect, test } from 'vitest';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
 import { checkMatchIntegrity, type MatchDocumentKind } from './match-integrity.ts';
-
-beforeAll(() => setMatchTextNormaliser(normalizeForMatch));
 
 interface Sketch extends Partial<PIIMatch> {
   at?: number;

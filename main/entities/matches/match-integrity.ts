@@ -1,5 +1,5 @@
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { normalizeMatchText } from '../match-text.ts';
+import { normalizeForMatch } from '../normalize-for-match.ts';
 import { isValidOrgName } from '../organisations/org-name-validation.ts';
 import {
   isRuleSetForceDetectMatch,
@@ -70,7 +70,7 @@ interface Entry {
 }
 
 function toEntry(match: PIIMatch): Entry {
-  const text = normalizeMatchText(match.original ?? match.text ?? '') ?? '';
+  const text = normalizeForMatch(match.original ?? match.text ?? '') ?? '';
   return { match, span: matchSpan(match), text, isKept: true };
 }
 
@@ -118,7 +118,7 @@ function spanIndex() {
     },
     near(span: TextSpan): Iterable<Entry> {
       const near = bucketsOf(span).map((bucket) => buckets.get(bucket) ?? []);
-      return near.length === 1 ? near[0]! : new Set(near.flat());
+      return near.length === 1 ? near[0] : new Set(near.flat());
     },
   };
 }
@@ -167,9 +167,9 @@ function restoreTableCells(kept: Entry[], suppressed: Entry[]): { kept: Entry[];
   let next = 0;
   for (const long of kept) {
     if (long.match.type !== 'org_name' || !long.span || !long.text) continue;
-    while (next < cells.length && cells[next]!.span!.start < long.span.start) next += 1;
-    for (let i = next; i < cells.length && cells[i]!.span!.start < long.span.end; i += 1) {
-      const cell = cells[i]!;
+    while (next < cells.length && cells[next].span!.start < long.span.start) next += 1;
+    for (let i = next; i < cells.length && cells[i].span!.start < long.span.end; i += 1) {
+      const cell = cells[i];
       if (restored.has(cell) || cell.text === long.text || !contains(long.span, cell.span!)) continue;
       const isFirst = long.text.startsWith(cell.text);
       if (!isFirst && !long.text.endsWith(cell.text)) continue;

@@ -1,12 +1,6 @@
-import type { PageBox, PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
-
-export interface PlacedBox {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-  pageNumber: number;
-}
+import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import { intersectionArea, isValidRect } from '#shared/geometry/box-math.ts';
+import type { PlacedBox } from '#shared/geometry/boxes.ts';
 
 function isPage(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) > 0;
@@ -18,16 +12,6 @@ export function matchSpan({ position }: PIIMatch): TextSpan | undefined {
   return Number.isFinite(start) && Number.isFinite(end) && start >= 0 && start < end
     ? { start, end }
     : undefined;
-}
-
-/** A copy of `a` cut to what it shares with `b`. */
-export function intersectBoxes<Box extends PageBox>(a: Box, b: PageBox): Box | undefined {
-  const x = Math.max(a.x, b.x);
-  const y = Math.max(a.y, b.y);
-  const right = Math.min(a.x + a.width, b.x + b.width);
-  const bottom = Math.min(a.y + a.height, b.y + b.height);
-  if (![x, y, right, bottom].every(Number.isFinite) || right <= x || bottom <= y) return undefined;
-  return { ...a, x, y, width: right - x, height: bottom - y };
 }
 
 export function getMatchPageNumber({ pageNumber, meta }: PIIMatch): number | undefined {
@@ -46,8 +30,7 @@ export function getMatchBoxes(match: PIIMatch): PlacedBox[] {
     if (!box) return [];
     const { x, y, width, height } = box;
     const pageNumber = isPage(box.pageNumber) ? box.pageNumber : page;
-    const isUsable = [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0;
-    return pageNumber && isUsable ? [{ x, y, width, height, pageNumber }] : [];
+    return pageNumber && isValidRect(box) ? [{ x, y, width, height, pageNumber }] : [];
   });
 }
 
@@ -67,11 +50,7 @@ function coordinateSpaceKey(meta: PIIMatchMeta | undefined): string {
 }
 
 function boxesOverlap(a: PlacedBox, b: PlacedBox): boolean {
-  return (
-    a.pageNumber === b.pageNumber &&
-    Math.max(a.x, b.x) < Math.min(a.x + a.width, b.x + b.width) &&
-    Math.max(a.y, b.y) < Math.min(a.y + a.height, b.y + b.height)
-  );
+  return a.pageNumber === b.pageNumber && intersectionArea(a, b) > 0;
 }
 
 /** Whether two findings whose offsets overlap can really be the same place of the document. */

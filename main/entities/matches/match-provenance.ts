@@ -1,12 +1,13 @@
 import type {
   MatchEvidence,
-  PageBox,
   PIIMatch,
   PIIMatchMeta,
   PositionSnapshot,
   SourceChainStep,
 } from '#shared/entities/pii-match.ts';
-import { intersectBoxes } from './match-location.ts';
+import { intersectBoxes, isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import { isObject } from '#shared/unknown-values.ts';
 
 /** Sources that name the hand behind a match instead of its detector. */
 const PROTECTED_MATCH_SOURCES = new Set(['manual', 'project-panel']);
@@ -18,15 +19,10 @@ function trimmed(value: unknown): string | undefined {
   return (typeof value === 'string' && value.trim()) || undefined;
 }
 
-function isObject(value: unknown): value is object {
-  return typeof value === 'object' && value !== null;
-}
-
 /** The numbers of a usable box and what says where it lies, or nothing. */
 export function normalizedBox(value: unknown): PageBox | undefined {
-  if (!isObject(value)) return undefined;
-  const { x, y, width, height, pageNumber, shape } = value as PageBox;
-  if (![x, y, width, height].every(Number.isFinite) || width <= 0 || height <= 0) return undefined;
+  if (!isValidRect(value)) return undefined;
+  const { x, y, width, height, pageNumber, shape }: PageBox = value;
   return {
     x,
     y,

@@ -1,4 +1,5 @@
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import {
   isRuleSetForceDetectMatch,
   isWorkspaceCorrectionForceDetectMatch,
@@ -41,7 +42,7 @@ const ORG_NAME =
   /^[一-龥A-Za-z0-9（）()·-]{2,40}(?:公司|集团|银行|法院|检察院|公安局|事务所|律所|委员会|研究院|学校|医院|中心|厂|店)$/;
 
 export function looksLikeOrgName(text: string): boolean {
-  return ORG_NAME.test(text.replace(/\s/g, ''));
+  return ORG_NAME.test(withoutSpace(text));
 }
 
 export function matchPriority(match: PIIMatch): number {

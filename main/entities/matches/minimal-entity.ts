@@ -1,6 +1,8 @@
-import type { PageBox, PIIMatch, PositionSnapshot } from '#shared/entities/pii-match.ts';
+import type { AnchorStatus } from '#shared/docx/structured-input.ts';
+import type { PIIMatch, PositionSnapshot } from '#shared/entities/pii-match.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import { type Fields, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 
-export type AnchorStatus = 'ok' | 'approximate' | 'missing';
 export type EntityRisk = 'must_redact' | 'suggest_redact' | 'review' | 'ignore';
 
 export interface EntitySourceStep {
@@ -54,17 +56,15 @@ const PREVIEW_LENGTH = 48;
 const CONTEXT_LENGTH = 80;
 const FURTHER_IMAGE = /\.(?:bmp|webp)$/i;
 
-type Fields = Record<string, unknown>;
-
 function fieldsOf(value: unknown): Fields | undefined {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
-function textOf(value: unknown): string | undefined {
-  return (typeof value === 'string' && value.trim()) || undefined;
+function filledTextOf(value: unknown): string | undefined {
+  return trimmedTextOf(value) || undefined;
 }
 
-function numberOf(value: unknown): number | undefined {
+function parsedNumberOf(value: unknown): number | undefined {
   if (value === null || value === undefined || value === '' || typeof value === 'object') return undefined;
   const number = Number(value);
   return Number.isFinite(number) ? number : undefined;
@@ -72,10 +72,10 @@ function numberOf(value: unknown): number | undefined {
 
 function boxOf(value: unknown): PageBox | undefined {
   const box = fieldsOf(value);
-  const x = numberOf(box?.x);
-  const y = numberOf(box?.y);
-  const width = numberOf(box?.width);
-  const height = numberOf(box?.height);
+  const x = parsedNumberOf(box?.x);
+  const y = parsedNumberOf(box?.y);
+  const width = parsedNumberOf(box?.width);
+  const height = parsedNumberOf(box?.height);
   if (x === undefined || y === undefined || !width || !height || width < 0 || height < 0) return undefined;
   return { ...box, x, y, width, height };
 }
@@ -91,15 +91,18 @@ interface Sources {
 }
 
 function readSources(match: Fields, meta: Fields): Sources {
-  const source = textOf(meta.source);
+  const source = filledTextOf(meta.source);
   const isManual = source !== undefined && MANUAL_OPERATION_SOURCES.has(source);
   return {
     operationSource:
-      textOf(meta.operationSource) ??
+      filledTextOf(meta.operationSource) ??
       (isManual ? source : undefined) ??
       (meta.manual === true ? 'manual' : undefined),
     detectionSource:
-      textOf(meta.detectionSource) ?? (isManual ? undefined : source) ?? textOf(match.source) ?? 'unknown',
+      filledTextOf(meta.detectionSource) ??
+      (isManual ? undefined : source) ??
+      filledTextOf(match.source) ??
+      'unknown',
   };
 }
 
@@ -111,10 +114,10 @@ function readChain(meta: Fields, source: string, snapshot?: PositionSnapshot): E
     .slice(0, MOST_STEPS)
     .map((step) =>
       known({
-        phase: textOf(step.phase) ?? 'detect',
-        source: textOf(step.source) ?? source,
-        action: textOf(step.action) ?? 'detected',
-        reason: textOf(step.reason),
+        phase: filledTextOf(step.phase) ?? 'detect',
+        source: filledTextOf(step.source) ?? source,
+        action: filledTextOf(step.action) ?? 'detected',
+        reason: filledTextOf(step.reason),
         positionSnapshot: (fieldsOf(step.positionSnapshot) as PositionSnapshot | undefined) ?? snapshot,
       }),
     );
@@ -127,11 +130,15 @@ function readEvidence(match: Fields, meta: Fields, boxCount: number, pageNumber?
   const fill = (field: string, value: unknown, isMissing: boolean) => {
     if (isMissing && value !== undefined) evidence[field] = value;
   };
-  const context = textOf(match.context) ?? textOf(meta.context);
-  fill('previewText', textOf(match.original)?.slice(0, PREVIEW_LENGTH), !textOf(evidence.previewText));
-  fill('contextPreview', context?.slice(0, CONTEXT_LENGTH), !textOf(evidence.contextPreview));
-  fill('pageNumber', pageNumber, numberOf(evidence.pageNumber) === undefined);
-  fill('bboxCount', boxCount || undefined, numberOf(evidence.bboxCount) === undefined);
+  const context = filledTextOf(match.context) ?? filledTextOf(meta.context);
+  fill(
+    'previewText',
+    filledTextOf(match.original)?.slice(0, PREVIEW_LENGTH),
+    !filledTextOf(evidence.previewText),
+  );
+  fill('contextPreview', context?.slice(0, CONTEXT_LENGTH), !filledTextOf(evidence.contextPreview));
+  fill('pageNumber', pageNumber, parsedNumberOf(evidence.pageNumber) === undefined);
+  fill('bboxCount', boxCount || undefined, parsedNumberOf(evidence.bboxCount) === undefined);
   return evidence;
 }
 
@@ -162,9 +169,9 @@ export function toMinimalDetectionEntity(
   const fields = fieldsOf(match) ?? {};
   const meta = fieldsOf(fields.meta) ?? {};
   const position = fieldsOf(fields.position);
-  const start = numberOf(position?.start);
-  const end = numberOf(position?.end);
-  const pageNumber = numberOf(fields.pageNumber);
+  const start = parsedNumberOf(position?.start);
+  const end = parsedNumberOf(position?.end);
+  const pageNumber = parsedNumberOf(fields.pageNumber);
   const bbox = boxOf(meta.bbox);
   const allBoxes = Array.isArray(meta.bboxes) ? meta.bboxes.flatMap((box) => boxOf(box) ?? []) : undefined;
   const bboxes = allBoxes?.length ? allBoxes.slice(0, MOST_BOXES) : undefined;
@@ -172,7 +179,7 @@ export function toMinimalDetectionEntity(
   const snapshot = Object.keys(place).length > 0 ? place : undefined;
   const { detectionSource, operationSource } = readSources(fields, meta);
 
-  const fileName = textOf(meta.fileName) ?? textOf(meta.sourceFile) ?? '';
+  const fileName = filledTextOf(meta.fileName) ?? filledTextOf(meta.sourceFile) ?? '';
   const kind = FURTHER_IMAGE.test(fileName) ? 'image' : documentKindOf(fileName);
   const judged = judgeLocation({
     hasBox: Boolean(bbox || bboxes),
@@ -185,21 +192,21 @@ export function toMinimalDetectionEntity(
     : undefined;
   const anchor = known({
     status: givenStatus ?? judged.status,
-    reason: textOf(meta.anchorReason) ?? (givenStatus ? undefined : judged.reason),
+    reason: filledTextOf(meta.anchorReason) ?? (givenStatus ? undefined : judged.reason),
     pageNumber,
     bbox,
     bboxes,
   });
 
-  const risk = textOf(meta.risk);
+  const risk = filledTextOf(meta.risk);
   return known({
-    entityId: textOf(meta.entityId) ?? `pii-${index + 1}`,
-    type: textOf(fields.type) ?? 'unknown',
-    text: typeof fields.original === 'string' ? fields.original : '',
-    normalized: textOf(meta.normalized),
+    entityId: filledTextOf(meta.entityId) ?? `pii-${index + 1}`,
+    type: filledTextOf(fields.type) ?? 'unknown',
+    text: textOf(fields.original),
+    normalized: filledTextOf(meta.normalized),
     start,
     end,
-    confidence: numberOf(fields.confidence),
+    confidence: parsedNumberOf(fields.confidence),
     risk: risk && RISKS.includes(risk) ? (risk as EntityRisk) : undefined,
     detectionSource,
     operationSource,

@@ -117,7 +117,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
     if (!isAccountLength(digits)) continue;
     const end = start + candidate.length;
     const before = text.slice(Math.max(0, start - CONTEXT_BEFORE), start);
-    while (table < tables.length && tables[table]!.end < end) table += 1;
+    while (table < tables.length && tables[table].end < end) table += 1;
     const isInTable = digits.length >= SHORTEST_IN_COLUMN && start > (tables[table]?.start ?? end);
     const hasContext =
       isInTable ||

@@ -1,4 +1,5 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 
 /** The provincial-level names, without the word for what they are. */
@@ -41,7 +42,7 @@ const KEPT_REGION = new RegExp(`^${PROVINCE}${PROVINCE_SUFFIX}?${HAN}{0,3}市?`)
 
 /** The province at the head of an address, with the city where it follows, which the mask leaves readable. */
 export function keptRegion(address: string): string {
-  return KEPT_REGION.exec(address.replace(/\s+/g, ''))?.[0] ?? '';
+  return KEPT_REGION.exec(withoutSpace(address))?.[0] ?? '';
 }
 
 const LAYOUT_CHARACTER = /[\s()（）]/;
@@ -55,7 +56,7 @@ export function locateAddress(text: string, from: number, address: string): Text
   while (start < text.length && text[start] !== address[0] && LAYOUT_CHARACTER.test(text[start])) start++;
   if (text.startsWith(address, start)) return { start, end: start + address.length };
   let at = start;
-  for (const unit of address.replace(/\s+/g, '').split('')) {
+  for (const unit of withoutSpace(address).split('')) {
     while (text[at] !== unit && at < text.length && LAYOUT_CHARACTER.test(text[at])) at++;
     if (text[at] !== unit) return { start: from, end: Math.min(text.length, from + address.length) };
     at++;

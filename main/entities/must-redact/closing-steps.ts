@@ -1,4 +1,5 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
 import { dropTrailing, locateAddress, PROVINCE } from './address-parts.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
@@ -99,7 +100,7 @@ export const findFileNameCompanies: MustRedactRule = (text, findings) => {
   if (!FILE_EXTENSION.test(text)) return;
   for (const match of text.matchAll(FILE_NAME_COMPANY)) {
     const written = match[1];
-    const original = written.replace(/\s+/g, '');
+    const original = withoutSpace(written);
     if (original.length < 4) continue;
     findings.add({
       rule: 'filename_company',

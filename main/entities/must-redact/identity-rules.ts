@@ -1,4 +1,5 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { ID_NUMBER_BODY, isIdNumberLayout } from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
@@ -11,7 +12,7 @@ const WRAPPED_NUMBER =
 export const findWrappedNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(WRAPPED_NUMBER)) {
     const { label = '', value: original = '' } = match.groups ?? {};
-    const number = original.replace(/\s/g, '');
+    const number = withoutSpace(original);
     const isIdentity = label.startsWith('身份');
     if (isIdentity ? !isIdNumberLayout(number.toUpperCase()) : number.length < 15 || number.length > 19)
       continue;

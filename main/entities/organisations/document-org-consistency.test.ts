@@ -42,7 +42,7 @@ describe('supplementScannedOrgConsistency', () => {
     const text = '青禾星河有限公司、青禾星河有限公司';
     const registry: ScannedOrgRegistry = new Map();
     const seed = organisation(text, '青禾星河有限公司', 0.99);
-    const added = supplementScannedOrgConsistency(text, [seed], registry, 7)[1]!;
+    const added = supplementScannedOrgConsistency(text, [seed], registry, 7)[1];
     expect(added).toEqual({
       type: 'org_name',
       original: '青禾星河有限公司',

@@ -20,5 +20,5 @@ test('an organisation grows to the value that its label delimits', () => {
     ['星河', 'ner_direct', undefined],
     ['青禾公司', 'ner_direct', undefined],
   ]);
-  expect(text.slice(repaired[0]!.position.start, repaired[0]!.position.end)).toBe(repaired[0]!.original);
+  expect(text.slice(repaired[0].position.start, repaired[0].position.end)).toBe(repaired[0].original);
 });

@@ -20,7 +20,7 @@ interface LabelledValue extends TextSpan {
 function findLabelledOrganisations(text: string): LabelledValue[] {
   const values: LabelledValue[] = [];
   for (const hit of text.matchAll(LABELLED_VALUE)) {
-    const captured = hit[1]!;
+    const captured = hit[1];
     const value = captured.trim();
     if (!ORGANISATION_VALUE.test(normalizeEntityIdentityText(value))) continue;
     const start = hit.index + hit[0].length - captured.length + captured.indexOf(value);
@@ -47,10 +47,10 @@ export function repairLabeledOrganizationBounds(text: string, matches: PIIMatch[
   const repaired: PIIMatch[] = [];
   let next = 0;
   for (const value of values) {
-    while (next < organisations.length && organisations[next]!.match.position.start < value.start) next += 1;
+    while (next < organisations.length && organisations[next].match.position.start < value.start) next += 1;
     let source: (typeof organisations)[number] | undefined;
     for (let i = next; i < organisations.length; i += 1) {
-      const candidate = organisations[i]!;
+      const candidate = organisations[i];
       if (candidate.match.position.start >= value.end) break;
       if (candidate.match.position.end > value.end) continue;
       if (!source || candidate.rank < source.rank) source = candidate;

@@ -124,8 +124,8 @@ function textsByPart(parts: readonly string[], texts: readonly string[]): Map<st
     const containing = new Set<string>();
     let index = 0;
     for (const { start } of occurrences) {
-      while (index + 1 < starts.length && starts[index + 1]! <= start) index += 1;
-      containing.add(texts[index]!);
+      while (index + 1 < starts.length && starts[index + 1] <= start) index += 1;
+      containing.add(texts[index]);
     }
     found.set(part, [...containing]);
   }
@@ -228,7 +228,7 @@ function bracketPositions(text: string, bracket: string) {
     let high = positions.length;
     while (low < high) {
       const middle = (low + high) >> 1;
-      if (positions[middle]! < offset) low = middle + 1;
+      if (positions[middle] < offset) low = middle + 1;
       else high = middle;
     }
     return low;

@@ -112,8 +112,8 @@ function occupiedByNames(matches: readonly PIIMatch[]): (span: TextSpan) => bool
   let next = 0;
   let reach = 0;
   return ({ start, end }) => {
-    while (next < spans.length && spans[next]!.start < end) {
-      reach = Math.max(reach, spans[next]!.end);
+    while (next < spans.length && spans[next].start < end) {
+      reach = Math.max(reach, spans[next].end);
       next += 1;
     }
     return reach > start;
@@ -149,7 +149,7 @@ export function FragmentRecomposer(
     if (!surname) continue;
     // A surname of two characters may carry a given name of two; what follows must not belong to another word.
     const longest = surname.length > 1 && !IDEOGRAPH.test(text.charAt(run.end)) ? LONGEST_RUN : 3;
-    const candidateEnd = run.ends[Math.min(longest, run.ends.length) - 1]!;
+    const candidateEnd = run.ends[Math.min(longest, run.ends.length) - 1];
     if (isOccupied({ start, end: candidateEnd })) continue;
 
     const name = text.slice(start, candidateEnd).replace(BEHIND_MARK, '').replace(TRAILING_NOISE, '');

@@ -69,10 +69,10 @@ function actorLists(text: string): PartyNameBlock[] {
     let last: { index: number; end: number } | undefined;
     const close = () => {
       if (!last) return;
-      const opening = runs[first]!;
+      const opening = runs[first];
       const start = opening.start + Math.max(0, opening.text.length - 4);
       const members = runs.slice(first, last.index + 1).map((run) => run.text);
-      members[0] = withoutPartyRole(members[0]!.slice(-4));
+      members[0] = withoutPartyRole(members[0].slice(-4));
       const names = namesOf(
         members.map((member) => LAST_OF_ACTORS.exec(member)?.[1] ?? member),
         ACTION_TAIL,
@@ -97,7 +97,7 @@ function actorLists(text: string): PartyNameBlock[] {
 export function findNarrativeNameLists(text: string): PartyNameBlock[] {
   const listed = (pattern: RegExp, isName: (run: string) => boolean, fewest: number): PartyNameBlock[] =>
     [...text.matchAll(pattern)].flatMap((match) => {
-      const runs = match[1]!.match(/[一-龥]{2,4}/g) ?? [];
+      const runs = match[1].match(/[一-龥]{2,4}/g) ?? [];
       const names = namesOf(runs.filter(isName), SENTENCE_TAIL);
       const block = { start: match.index, end: match.index + match[0].length, text: match[0], names };
       return names.length >= fewest ? [block] : [];

@@ -1,10 +1,6 @@
-import { beforeAll, describe, expect, test } from 'vitest';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import { setMatchTextNormaliser } from '../match-text.ts';
+import { describe, expect, test } from 'vitest';
 import { extractPartyListNames, isPartyRoleLine, isSuspectSplitName } from './party-list-names.ts';
 import { cleanPartyNameFragment } from './party-name-cleaning.ts';
-
-beforeAll(() => setMatchTextNormaliser(normalizeForMatch));
 
 const namesIn = (text: string) => extractPartyListNames(text).map(({ names }) => names.join(' '));
 

@@ -1,5 +1,5 @@
 import { findPatternMatches } from '../literal-finder.ts';
-import { normalizeMatchText } from '../match-text.ts';
+import { normalizeForMatch } from '../normalize-for-match.ts';
 import { endsWithAny, literalPattern, words } from '../word-matching.ts';
 import { findNarrativeNameLists, isPartyName, type PartyNameBlock } from './narrative-names.ts';
 import { nameInListPiece } from './party-name-cleaning.ts';
@@ -115,7 +115,7 @@ function followingLines(lines: readonly Line[], first: number): number {
   while (count < MAX_FOLLOWING_LINES) {
     const line = lines[first + count + 1];
     if (!line || line.isRole || !/[一-鿿]{2}/.test(line.text)) break;
-    const before = lines[first + count]!;
+    const before = lines[first + count];
     const continues = isList(line) || isList(before) || /(?:[、，,：:；;]|等)$/.test(before.text.trimEnd());
     if (count > 0 && !continues) break;
     count += 1;
@@ -142,11 +142,11 @@ function explicitNames(text: string): string[] {
     const isEntrusted = readsAgents ? entrustedBefore(text) : () => true;
     return [...text.matchAll(pattern)]
       .filter(({ index, 1: role }) => role !== '代理人' || isEntrusted(index))
-      .map((match) => match[2]!);
+      .map((match) => match[2]);
   });
-  for (const match of text.matchAll(COUNTED_PARTIES)) found.push(...match[1]!.split(/[、，,]\s*/));
+  for (const match of text.matchAll(COUNTED_PARTIES)) found.push(...match[1].split(/[、，,]\s*/));
   for (const match of text.matchAll(QUOTED_NAME)) {
-    if (PARTY_LIST_SURNAME_CHARS.has(match[1]!.charAt(0))) found.push(match[1]!);
+    if (PARTY_LIST_SURNAME_CHARS.has(match[1].charAt(0))) found.push(match[1]);
   }
   return [...new Set(found.filter(isPartyName))];
 }
@@ -196,7 +196,7 @@ const COURT_PERSONNEL = COURT_TITLES.map(
 /** Names behind the titles at the end of a judgment, placed at their first occurrence in the normalised text. */
 export function findCourtPersonnelNames(text: string, normalized: string): PartyNameBlock[] {
   const names = COURT_PERSONNEL.flatMap((pattern) =>
-    [...text.matchAll(pattern)].map((match) => match[1]!.replace(/\s/g, '')),
+    [...text.matchAll(pattern)].map((match) => match[1].replace(/\s/g, '')),
   ).filter(isPartyName);
   const occurrences = findPatternMatches(normalized, names);
   return names.flatMap((name) => {
@@ -207,7 +207,7 @@ export function findCourtPersonnelNames(text: string, normalized: string): Party
 
 /** The persons that a judgment names in its party section, its narrative lists and its signatures. */
 export function extractPartyListNames(text: string): PartyNameBlock[] {
-  const normalized = normalizeMatchText(text);
+  const normalized = normalizeForMatch(text);
   if (!normalized) return [];
   return [
     ...roleBlocks(normalized),

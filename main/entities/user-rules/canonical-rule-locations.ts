@@ -1,4 +1,7 @@
-import type { PageBox, TextSpan } from '#shared/entities/pii-match.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { boundsOfPoints, isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import { clamp } from '#shared/numbers.ts';
 
 interface CanonicalAnchor {
   pageNumber?: number;
@@ -31,27 +34,13 @@ export interface RuleTextLocation extends TextSpan {
 
 const NARROWEST_SLICE = 0.5;
 
-export function isValidBox(box: unknown): box is PageBox {
-  if (typeof box !== 'object' || box === null) return false;
-  const { x, y, width, height } = box as PageBox;
-  return [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0;
-}
-
 function boxAround(points: readonly (readonly number[])[]): PageBox | undefined {
-  if (points.length === 0) return undefined;
-  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const [x = Number.NaN, y = Number.NaN] of points) {
-    left = Math.min(left, x);
-    top = Math.min(top, y);
-    right = Math.max(right, x);
-    bottom = Math.max(bottom, y);
-  }
-  const box = { x: left, y: top, width: right - left, height: bottom - top };
-  return isValidBox(box) ? box : undefined;
+  const box = boundsOfPoints(points.map(([x = Number.NaN, y = Number.NaN]) => [x, y]));
+  return isValidRect(box) ? box : undefined;
 }
 
 function clampToUnit(value: number): number {
-  return Math.min(1, Math.max(0, value));
+  return clamp(value, 0, 1);
 }
 
 /** The rectangles of a part of a unit: by its characters where OCR gave them, else by its share of the line. */
@@ -60,7 +49,7 @@ function boxesOfPart(unit: CanonicalRuleUnit, part: TextSpan): PageBox[] {
   const exact = boxAround(charBoxes.flatMap(({ bbox }) => bbox ?? []));
   if (exact) return [exact];
 
-  const rects = (unit.anchors ?? []).flatMap((anchor) => anchor.rects ?? []).filter(isValidBox);
+  const rects = (unit.anchors ?? []).flatMap((anchor) => anchor.rects ?? []).filter(isValidRect);
   const length = Math.max(1, unit.text?.length ?? unit.globalEnd - unit.globalStart);
   const only = rects.length === 1 ? rects[0] : undefined;
   if (!only || (part.start <= 0 && part.end >= length)) {
@@ -90,12 +79,12 @@ function unitFinder(units: readonly CanonicalRuleUnit[]): (span: TextSpan) => Ca
     let high = sorted.length;
     while (low < high) {
       const middle = (low + high) >> 1;
-      if (reachUntil[middle]! > start) high = middle;
+      if (reachUntil[middle] > start) high = middle;
       else low = middle + 1;
     }
     const touched: CanonicalRuleUnit[] = [];
-    for (let i = low; i < sorted.length && sorted[i]!.globalStart < end; i += 1) {
-      if (sorted[i]!.globalEnd > start) touched.push(sorted[i]!);
+    for (let i = low; i < sorted.length && sorted[i].globalStart < end; i += 1) {
+      if (sorted[i].globalEnd > start) touched.push(sorted[i]);
     }
     return touched;
   };
@@ -124,7 +113,7 @@ function spanMapper(canonicalText: string, text: string): (span: TextSpan) => Te
     let last = end - 1;
     while (first <= last && partners[first] === -1) first += 1;
     while (last >= first && partners[last] === -1) last -= 1;
-    return first <= last ? { start: partners[first]!, end: partners[last]! + 1 } : undefined;
+    return first <= last ? { start: partners[first], end: partners[last] + 1 } : undefined;
   };
 }
 

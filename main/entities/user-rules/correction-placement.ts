@@ -1,8 +1,9 @@
-import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
 import {
   type CanonicalRuleDocument,
   canonicalLocator,
-  isValidBox,
   type RuleTextLocation,
 } from './canonical-rule-locations.ts';
 import { findRuleTexts } from './rule-text-search.ts';
@@ -21,7 +22,7 @@ function pageOfMatch(match: PIIMatch): number | undefined {
 
 function boxOfMatch(match: PIIMatch): PageBox | undefined {
   const box = match.meta?.bbox ?? match.bbox;
-  return isValidBox(box) ? box : undefined;
+  return isValidRect(box) ? box : undefined;
 }
 
 function distance(a: PageBox, b: PageBox): number {
@@ -34,7 +35,7 @@ export function candidatePool(matches: readonly PIIMatch[], indices: readonly nu
   const byPage = new Map<number | undefined, Set<number>>();
   const byOffsets = new Map<string, number[]>();
   for (const index of indices) {
-    const match = matches[index]!;
+    const match = matches[index];
     const page = pageOfMatch(match);
     byPage.set(page, (byPage.get(page) ?? new Set()).add(index));
     const { start, end } = match.position ?? {};
@@ -47,7 +48,7 @@ export function candidatePool(matches: readonly PIIMatch[], indices: readonly nu
     let best: number | undefined;
     let shortest = Infinity;
     for (const index of group) {
-      const candidate = boxOfMatch(matches[index]!);
+      const candidate = boxOfMatch(matches[index]);
       if (!candidate || distance(candidate, box) >= shortest) continue;
       best = index;
       shortest = distance(candidate, box);
@@ -57,7 +58,7 @@ export function candidatePool(matches: readonly PIIMatch[], indices: readonly nu
 
   const choose = ({ start, end, pageNumber, bbox }: RuleTextLocation): number | undefined => {
     const exact = byOffsets.get(`${start}:${end}`)?.find((index) => {
-      const page = pageOfMatch(matches[index]!);
+      const page = pageOfMatch(matches[index]);
       return free.has(index) && (page === undefined || pageNumber === undefined || page === pageNumber);
     });
     if (exact !== undefined) return exact;
@@ -72,7 +73,7 @@ export function candidatePool(matches: readonly PIIMatch[], indices: readonly nu
       const index = choose(location);
       if (index === undefined) return undefined;
       free.delete(index);
-      byPage.get(pageOfMatch(matches[index]!))?.delete(index);
+      byPage.get(pageOfMatch(matches[index]))?.delete(index);
       return index;
     },
   };

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import { messageOf } from '#shared/errors.ts';
+import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import {
   assertRuleSetV1,
   isRuleSetApplicable,
   normalizeRuleEntityType,
   normalizeRuleMatchText,
-  type RuleSetV1,
 } from './rule-set-record.ts';
 
 const ENTRY = {
@@ -37,7 +38,7 @@ function refusal(change: object): string | undefined {
     assertRuleSetV1({ ...RULE_SET, ...change });
     return undefined;
   } catch (error) {
-    return (error as Error).message;
+    return messageOf(error);
   }
 }
 

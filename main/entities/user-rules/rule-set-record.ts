@@ -1,69 +1,13 @@
-/** The routes of documents that a rule set can be limited to. */
-export const MATERIAL_ROUTE_KEYS = [
-  'judgment',
-  'pleading',
-  'contract',
-  'disclosure',
-  'official_letter',
-  'screenshot',
-  'general',
-] as const;
-export type MaterialRouteKey = (typeof MATERIAL_ROUTE_KEYS)[number];
-
-const RULE_SET_SOURCES = ['system', 'user', 'migrated'] as const;
-const APPLICABILITY_MODES = ['all', 'materialTypes'] as const;
-const ENTRY_KINDS = ['forceDetect', 'forceSkip'] as const;
-const MATCH_MODES = ['exact', 'contains'] as const;
-const ENTRY_SOURCES = [
-  'manual',
-  'reviewSuggestion',
-  'promotedFromWorkspace',
-  'excelImport',
-  'migration',
-] as const;
-
-export type RuleKind = (typeof ENTRY_KINDS)[number];
-
-export interface RuleEntryV1 {
-  id: string;
-  /** forceDetect: always mask the text; forceSkip: never mask it. */
-  kind: RuleKind;
-  /** As the user typed it. */
-  pattern: string;
-  /** `normalizeRuleMatchText` of the pattern. */
-  normalizedPattern: string;
-  entityType: string;
-  matchMode: (typeof MATCH_MODES)[number];
-  enabled: boolean;
-  source: (typeof ENTRY_SOURCES)[number];
-  originWorkspaceId?: string;
-  createdAt: string;
-  updatedAt: string;
-}
-
-/** A named black and white list. */
-export interface RuleSetV1 {
-  id: string;
-  schemaVersion: 1;
-  name: string;
-  description: string;
-  source: (typeof RULE_SET_SOURCES)[number];
-  readonly: boolean;
-  applicability: { mode: (typeof APPLICABILITY_MODES)[number]; materialRouteKeys: MaterialRouteKey[] };
-  createdAt: string;
-  updatedAt: string;
-  entries: RuleEntryV1[];
-}
-
-type Fields = Record<string, unknown>;
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function isOneOf(value: unknown, allowed: readonly string[]): boolean {
-  return typeof value === 'string' && allowed.includes(value);
-}
+import { isOneOf, isRecord } from '#shared/unknown-values.ts';
+import {
+  APPLICABILITY_MODES,
+  ENTRY_KINDS,
+  ENTRY_SOURCES,
+  MATCH_MODES,
+  MATERIAL_ROUTE_KEYS,
+  RULE_SET_SOURCES,
+  type RuleSetV1,
+} from '#shared/user-rules/rule-set.ts';
 
 function demand(condition: boolean, message: string): void {
   if (!condition) throw new Error(message);
@@ -141,7 +85,7 @@ const TYPE_OF_PREFIX = [
 /** Folds subtypes like the catalogue does, but leaves a type that it doesn't know as the user's rule has it. */
 export function normalizeRuleEntityType(type: unknown): string {
   const value = String(type ?? '').trim();
-  if (Object.hasOwn(TYPE_OF_VALUE, value)) return TYPE_OF_VALUE[value]!;
+  if (Object.hasOwn(TYPE_OF_VALUE, value)) return TYPE_OF_VALUE[value];
   return TYPE_OF_PREFIX.find(([prefix]) => value.startsWith(prefix))?.[1] ?? value;
 }
 

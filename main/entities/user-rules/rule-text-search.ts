@@ -36,8 +36,8 @@ export function findRuleTexts(text: string, patterns: readonly string[]): Map<st
     [...foldedPatterns].map(([pattern, foldedPattern]) => [
       pattern,
       (found.get(foldedPattern) ?? []).map(({ start, end }) => ({
-        start: offsets[start]!,
-        end: offsets[end - 1]! + 1,
+        start: offsets[start],
+        end: offsets[end - 1] + 1,
       })),
     ]),
   );

@@ -1,14 +1,13 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
-import type { RuleEntryV1, RuleSetV1 } from './rule-set-record.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
   applyUserRulePrecedenceToStreamingMatches,
   isRuleSetForceDetectMatch,
   isWorkspaceCorrectionForceDetectMatch,
   resolveWorkspaceCorrectionRules,
-  type WorkspaceCorrection,
 } from './user-rule-precedence.ts';
 
 function found(text: string, original: string, type = 'org_name', from = 0): PIIMatch {
@@ -82,7 +81,7 @@ describe('the rule set', () => {
       source: 'ruleset-force-detect',
     });
     expect(result.map(isRuleSetForceDetectMatch)).toEqual([true, false, true, true]);
-    expect(matches[1]!.meta).toEqual({ source: 'ner_direct' });
+    expect(matches[1].meta).toEqual({ source: 'ner_direct' });
 
     expect(applyUserRulePrecedenceToFinalMatches(matches, text, rules, 'judgment', null)).toEqual(matches);
     expect(spans(applyUserRulePrecedenceToStreamingMatches(matches, rules, 'contract', null))).toEqual([
@@ -151,7 +150,7 @@ describe('corrections of one document', () => {
       confidence: 1,
       meta: { workspaceCorrectionId: 'forceDetect:星河' },
     });
-    expect(isWorkspaceCorrectionForceDetectMatch(result[0]!)).toBe(true);
+    expect(isWorkspaceCorrectionForceDetectMatch(result[0])).toBe(true);
   });
 
   test('every mention in the body is masked, texts read in images are left to their own pass', () => {

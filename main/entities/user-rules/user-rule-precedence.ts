@@ -1,4 +1,6 @@
 import type { PIIMatch, PIIMatchMeta, RuleTraceEntry, TextSpan } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
+import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import { createSpanCover, type SpanCover } from '../matches/span-cover.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
 import {
@@ -8,25 +10,18 @@ import {
   correctionPlaces,
   forceByCorrection,
 } from './correction-placement.ts';
-import {
-  isRuleSetApplicable,
-  normalizeRuleEntityType,
-  normalizeRuleMatchText,
-  type RuleEntryV1,
-  type RuleKind,
-  type RuleSetV1,
-} from './rule-set-record.ts';
+import { isRuleSetApplicable, normalizeRuleEntityType, normalizeRuleMatchText } from './rule-set-record.ts';
 import { findRuleTexts } from './rule-text-search.ts';
 
 const RULE_SET_SOURCE = 'ruleset-force-detect';
 
-function textOf(match: PIIMatch): string {
+function originalOf(match: PIIMatch): string {
   return match.original ?? match.text ?? '';
 }
 
 function spanOf(match: PIIMatch): TextSpan {
   const start = match.position?.start ?? match.start ?? 0;
-  return { start, end: match.position?.end ?? match.end ?? start + textOf(match).length };
+  return { start, end: match.position?.end ?? match.end ?? start + originalOf(match).length };
 }
 
 function valueKey(type: string, text: string): string {
@@ -74,7 +69,7 @@ function applyRuleSet(
 
   const result: PIIMatch[] = [];
   for (const match of matches) {
-    const key = valueKey(match.type, textOf(match));
+    const key = valueKey(match.type, originalOf(match));
     if (skipped.has(key)) continue;
     const ruleTrace = tracesOf.get(key);
     result.push(ruleTrace ? { ...match, meta: { ...match.meta, ruleTrace: [...ruleTrace] } } : match);
@@ -126,16 +121,6 @@ function unanchoredPlaceholder(type: string, patternKey: string): PIIMatch {
   return { type, meta } as PIIMatch;
 }
 
-/** What the user decided about one text while reviewing one document. */
-export interface WorkspaceCorrection {
-  id?: string | number;
-  kind: RuleKind;
-  pattern: string;
-  entityType: string;
-  matchMode: string;
-  enabled?: boolean;
-}
-
 export interface ResolvedCorrectionRule {
   correctionId: string;
   entityType: string;
@@ -182,9 +167,7 @@ export function resolveWorkspaceCorrectionRules(
     }
     if (earlier.ruleType === ruleType) continue;
     if (earlier.pattern !== pattern) {
-      throw Object.assign(new Error(`本次审查修正存在冲突：${pattern}`), {
-        code: 'WORKSPACE_CORRECTION_CONFLICT',
-      });
+      throw codedError('WORKSPACE_CORRECTION_CONFLICT', `本次审查修正存在冲突：${pattern}`);
     }
     const laterWins = ruleType === 'whitelist';
     const report = laterWins ? [correctionId, earlier.correctionId] : [earlier.correctionId, correctionId];
@@ -193,8 +176,8 @@ export function resolveWorkspaceCorrectionRules(
     onConflict?.({
       keptKind: 'forceDetect',
       droppedKind: 'forceSkip',
-      keptCorrectionId: report[0]!,
-      droppedCorrectionId: report[1]!,
+      keptCorrectionId: report[0],
+      droppedCorrectionId: report[1],
       reason: 'same-value-opposite-pair',
     });
   }
@@ -212,7 +195,7 @@ function applyCorrections(
   const keyOf = ({ entityType, pattern }: ResolvedCorrectionRule) => valueKey(entityType, pattern);
   const skipped = new Set(rules.filter(({ ruleType }) => ruleType === 'blacklist').map(keyOf));
   const result = matches
-    .filter((match) => !skipped.has(valueKey(match.type, textOf(match))))
+    .filter((match) => !skipped.has(valueKey(match.type, originalOf(match))))
     .map((match) => ({ ...match, meta: { ...match.meta } }));
   const forced = rules.filter(({ ruleType }) => ruleType === 'whitelist');
   if (forced.length === 0) return result;
@@ -220,7 +203,7 @@ function applyCorrections(
   const candidatesOf = new Map<string, number[]>(forced.map((rule) => [keyOf(rule), []]));
   result.forEach((match, index) => {
     if (match.meta.region === 'image_ocr' || match.meta.forceDetectUnanchored) return;
-    candidatesOf.get(valueKey(match.type, textOf(match)))?.push(index);
+    candidatesOf.get(valueKey(match.type, originalOf(match)))?.push(index);
   });
 
   const places = correctionPlaces(
@@ -233,7 +216,7 @@ function applyCorrections(
     const candidates = candidatesOf.get(keyOf(rule))!;
     const locations = places.locate(pattern);
     if (places.needsAnchor && locations.length === 0) {
-      for (const index of candidates) result[index] = forceByCorrection(result[index]!, correctionId);
+      for (const index of candidates) result[index] = forceByCorrection(result[index], correctionId);
       const patternKey = normalizeRuleMatchText(pattern);
       const isListed = ({ type, meta }: PIIMatch) =>
         meta.forceDetectPatternKey === patternKey && normalizeRuleEntityType(type) === entityType;
@@ -246,7 +229,7 @@ function applyCorrections(
     for (const location of locations) {
       const index = pool.take(location);
       if (index !== undefined) {
-        result[index] = forceByCorrection(result[index]!, correctionId, location);
+        result[index] = forceByCorrection(result[index], correctionId, location);
         continue;
       }
       const { start, end } = location;

@@ -1,8 +1,8 @@
 // Runs a program that works on documents: one JSON record as the last line of its standard output, progress as
 // JSON lines on standard error. A run never fails with an error; what went wrong is a record too.
-import { type ChildProcess, spawn } from 'node:child_process';
 import { dirname } from 'node:path';
-import { clearTaskTimeout, setTaskTimeout } from '#main/base/task-power-state.ts';
+import { runProcess } from '#main/base/child-process.ts';
+import { textOf } from '#shared/unknown-values.ts';
 import { type DocxExportPhase, describeDocxExportPhase } from './export-phase.ts';
 
 export interface ScriptFailure {
@@ -43,7 +43,8 @@ export interface ScriptLimit {
 /** How long a program that was asked to end may take for it. */
 const END_GRACE_MS = 5000;
 const SHOWN_ERROR_LENGTH = 500;
-const KEPT_ERROR_LENGTH = 4 * SHOWN_ERROR_LENGTH;
+const KEPT_ERROR_BYTES = 4 * SHOWN_ERROR_LENGTH;
+const MAX_OUTPUT_BYTES = 256 * 1024 * 1024;
 
 const OFFLINE = {
   MORVEK_OCR_OFFLINE_STRICT: '1',
@@ -53,97 +54,38 @@ const OFFLINE = {
   ORT_DISABLE_TELEMETRY: '1',
 };
 
-export function runDocumentScript(run: DocumentScriptRun): Promise<unknown> {
-  const { cancelSignal, cancelled, hardLimit, idleLimit } = run;
-  if (cancelSignal?.aborted && cancelled) return Promise.resolve(cancelled);
-  return new Promise((resolve) => {
-    const child = spawn(process.execPath, [run.script, ...run.args], {
+export async function runDocumentScript(run: DocumentScriptRun): Promise<unknown> {
+  const { cancelled, hardLimit, idleLimit } = run;
+  const onLine = (line: string) => {
+    const progress = parseProgress(line);
+    if (progress) run.onProgress?.(progress);
+  };
+  const { ending, exitCode, stdout, stderr, startError } = await runProcess(
+    process.execPath,
+    [run.script, ...run.args],
+    {
       cwd: dirname(run.script),
-      env: { ...process.env, ...OFFLINE },
-      stdio: ['pipe', 'pipe', 'pipe'],
-      windowsHide: true,
-    });
-
-    // The first ending decides; what the program still prints on its way out counts no more.
-    let ending: ScriptFailure | undefined;
-    let graceTimer: ReturnType<typeof setTimeout> | undefined;
-    const endWith = (failure: ScriptFailure) => {
-      if (ending) return;
-      ending = failure;
-      child.kill();
-      graceTimer = setTimeout(() => {
-        child.kill('SIGKILL');
-        answer(failure);
-      }, END_GRACE_MS);
-    };
-
-    const hardTimer = setTaskTimeout(() => endWith(hardLimit.failure), hardLimit.milliseconds);
-    const startIdleTimer = () =>
-      idleLimit && setTaskTimeout(() => endWith(idleLimit.failure), idleLimit.milliseconds);
-    let idleTimer = startIdleTimer();
-    const onOutput = () => {
-      clearTaskTimeout(idleTimer);
-      if (!ending) idleTimer = startIdleTimer();
-    };
-    const onCancel = () => cancelled && endWith(cancelled);
-    cancelSignal?.addEventListener('abort', onCancel);
-
-    const answer = (result: unknown) => {
-      clearTaskTimeout(hardTimer);
-      clearTaskTimeout(idleTimer);
-      clearTimeout(graceTimer);
-      cancelSignal?.removeEventListener('abort', onCancel);
-      resolve(result);
-    };
-
-    const output = collectOutput(child, onOutput, run.onProgress);
-    child.on('error', (error) =>
-      answer(ending ?? failure('SPAWN_ERROR', `无法启动文档处理程序: ${error.message}`)),
-    );
-    child.on('close', (code) => {
-      const crash = () =>
-        failure(
-          'SCRIPT_ERROR',
-          `${run.title}异常退出(code=${code}): ${output.errors.slice(-SHOWN_ERROR_LENGTH)}`,
-        );
-      answer(ending ?? parseResult(output.text) ?? crash());
-    });
-    // A program that ends without reading its input breaks the pipe; its exit tells why.
-    child.stdin?.on('error', () => {});
-    child.stdin?.end(run.input ?? '');
-  });
+      env: OFFLINE,
+      input: run.input,
+      stdout: { maxBytes: MAX_OUTPUT_BYTES },
+      stderr: { keepLastBytes: KEPT_ERROR_BYTES, onLine },
+      limitMs: hardLimit.milliseconds,
+      idleLimitMs: idleLimit?.milliseconds,
+      graceMs: END_GRACE_MS,
+      signal: cancelled && run.cancelSignal,
+    },
+  );
+  if (startError) return failure('SPAWN_ERROR', `无法启动文档处理程序: ${startError.message}`);
+  if (ending === 'cancelled') return cancelled;
+  if (ending === 'time-limit') return hardLimit.failure;
+  if (ending === 'idle-limit') return idleLimit?.failure;
+  const result = ending === 'exited' ? parseResult(stdout.toString()) : undefined;
+  const errors = stderr.toString().slice(-SHOWN_ERROR_LENGTH);
+  return result ?? failure('SCRIPT_ERROR', `${run.title}异常退出(code=${exitCode}): ${errors}`);
 }
 
 export function failure(type: string, error: string): ScriptFailure {
   return { success: false, error, error_type: type };
-}
-
-interface CollectedOutput {
-  text: string;
-  /** The end of what stood on standard error. */
-  errors: string;
-}
-
-function collectOutput(
-  child: ChildProcess,
-  onOutput: () => void,
-  onProgress: ScriptProgressReceiver | undefined,
-): CollectedOutput {
-  const output: CollectedOutput = { text: '', errors: '' };
-  const readProgress = scriptProgressReader(onProgress);
-  child.stdout?.setEncoding('utf8').on('data', (chunk: string) => {
-    onOutput();
-    output.text += chunk;
-  });
-  child.stderr
-    ?.setEncoding('utf8')
-    .on('data', (chunk: string) => {
-      onOutput();
-      output.errors = (output.errors + chunk).slice(-KEPT_ERROR_LENGTH);
-      readProgress(chunk);
-    })
-    .on('end', () => readProgress('\n'));
-  return output;
 }
 
 /** Log texts may stand before the result. */
@@ -156,19 +98,7 @@ function parseResult(output: string): unknown {
   }
 }
 
-/** Takes the chunks as they come; log lines between the records are left to the log. */
-function scriptProgressReader(onProgress: ScriptProgressReceiver | undefined): (chunk: string) => void {
-  let rest = '';
-  return (chunk) => {
-    const lines = (rest + chunk).split(/\r\n|\r|\n/);
-    rest = lines.pop() ?? '';
-    for (const line of lines) {
-      const progress = parseProgress(line);
-      if (progress) onProgress?.(progress);
-    }
-  };
-}
-
+/** Log lines stand between the records. */
 function parseProgress(line: string): ScriptProgress | undefined {
   if (!line.trimStart().startsWith('{')) return undefined;
   let record: { type?: unknown; percent?: unknown; message?: unknown; exportProgress?: DocxExportPhase };
@@ -181,7 +111,7 @@ function parseProgress(line: string): ScriptProgress | undefined {
   const { percent, message, exportProgress } = record;
   return {
     percent: Number.isFinite(percent) ? (percent as number) : 0,
-    message: describeDocxExportPhase(exportProgress) || (typeof message === 'string' ? message : ''),
+    message: describeDocxExportPhase(exportProgress) || textOf(message),
     exportProgress,
   };
 }

@@ -1,3 +1,5 @@
+import { isObject } from '#shared/unknown-values.ts';
+
 /** What the masking script says about its work; its counts depend on the phase. */
 export interface DocxExportPhase {
   phase?: string;
@@ -10,7 +12,7 @@ export interface DocxExportPhase {
 
 /** A progress line for the user, or an empty text for a phase that is unknown or lacks its counts. */
 export function describeDocxExportPhase(record: unknown): string {
-  if (typeof record !== 'object' || record === null) return '';
+  if (!isObject(record)) return '';
   const { phase, paragraphCount, tableCount, completed, total, action } = record as DocxExportPhase;
   switch (phase) {
     case 'word-start':

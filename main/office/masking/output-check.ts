@@ -1,6 +1,6 @@
-import { SaxesParser } from 'saxes';
+import { localName, readXml } from '#main/base/xml/xml-reader.ts';
+import { messageOf } from '#shared/errors.ts';
 import { DocxPackage } from '../reading/docx-package.ts';
-import { localName } from '../reading/story.ts';
 
 export interface PreservedOutputOptions {
   stripHeaders?: boolean;
@@ -41,7 +41,7 @@ export function validatePreservedDocxOutput(
     const error = findLoss(input, output, options);
     return error ? { ok: false, error } : { ok: true };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     return { ok: false, error: `${OUTPUT} 结构校验失败: ${reason}` };
   }
 }
@@ -95,7 +95,7 @@ function findLostFile(
 }
 
 function partNames(docx: DocxPackage): string[] {
-  return docx.entries.map(({ name }) => name.replace(/\\/g, '/')).filter((name) => !name.endsWith('/'));
+  return docx.entries.map(({ name }) => name).filter((name) => !name.endsWith('/'));
 }
 
 function countStartTags(xml: string, element: string): number {
@@ -106,30 +106,30 @@ const REMOVED = /^(?:del|moveFrom|.*Change)$/;
 
 /** Counts the elements that are still there once the tracked changes are accepted. */
 function countLasting(xml: string, wanted: string): number {
-  const parser = new SaxesParser();
   const elements: string[] = [];
   /** For each open table and row, the count before it and whether anything of it lasts. */
   const open: { countBefore: number; lasts: boolean }[] = [];
   let count = 0;
   let removedDepth = 0;
-  parser.on('opentag', (tag) => {
-    const name = localName(tag.name);
-    const parent = elements[elements.length - 1];
-    elements.push(name);
-    if (name === 'tbl' || name === 'tr') open.push({ countBefore: count, lasts: name === 'tr' });
-    if (name === 'del' && parent === 'trPr') open[open.length - 1]!.lasts = false;
-    if (REMOVED.test(name)) removedDepth += 1;
-    if (name === wanted && removedDepth === 0) count += 1;
+  readXml(xml, {
+    open(tag) {
+      const name = localName(tag);
+      const parent = elements[elements.length - 1];
+      elements.push(name);
+      if (name === 'tbl' || name === 'tr') open.push({ countBefore: count, lasts: name === 'tr' });
+      if (name === 'del' && parent === 'trPr') open[open.length - 1].lasts = false;
+      if (REMOVED.test(name)) removedDepth += 1;
+      if (name === wanted && removedDepth === 0) count += 1;
+    },
+    close(tag) {
+      const name = localName(tag);
+      elements.pop();
+      if (REMOVED.test(name)) removedDepth -= 1;
+      if (name !== 'tbl' && name !== 'tr') return;
+      const { countBefore, lasts } = open.pop()!;
+      if (!lasts) count = countBefore;
+      else if (name === 'tr') open[open.length - 1].lasts = true;
+    },
   });
-  parser.on('closetag', (tag) => {
-    const name = localName(tag.name);
-    elements.pop();
-    if (REMOVED.test(name)) removedDepth -= 1;
-    if (name !== 'tbl' && name !== 'tr') return;
-    const { countBefore, lasts } = open.pop()!;
-    if (!lasts) count = countBefore;
-    else if (name === 'tr') open[open.length - 1]!.lasts = true;
-  });
-  parser.write(xml).close();
   return count;
 }

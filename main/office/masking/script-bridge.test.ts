@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
-import { trimImageOcrInfo } from '#main/pipelines/word/image-lines.ts';
 import { type DocxContent, makeDocx, readDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
 import { failure, runDocumentScript, type ScriptProgress } from './document-script.ts';
+import { trimImageOcrInfo } from './image-lines.ts';
 import { validatePreservedDocxOutput } from './output-check.ts';
 import { computeRunTimeouts, DocxFormatPreserver } from './script-bridge.ts';
 

@@ -5,7 +5,6 @@ import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
 import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
-import { type DocxImageOcrInfo, trimImageOcrInfo } from '#main/pipelines/word/image-lines.ts';
 import type {
   CommentHandlingMode,
   DocxMaskEntity,
@@ -13,12 +12,15 @@ import type {
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
+import { messageOf } from '#shared/errors.ts';
+import { isObject } from '#shared/unknown-values.ts';
 import {
   failure,
   runDocumentScript,
   type ScriptFailure,
   type ScriptProgressReceiver,
 } from './document-script.ts';
+import { type DocxImageOcrInfo, trimImageOcrInfo } from './image-lines.ts';
 import { type PreservedOutputCheck, validatePreservedDocxOutput } from './output-check.ts';
 import {
   cleanupExpiredTempFiles,
@@ -318,15 +320,11 @@ async function checkOutput(
 }
 
 function readFallbackReport(report: unknown): OcrFallbackReport | undefined {
-  if (typeof report !== 'object' || report === null) return undefined;
+  if (!isObject(report)) return undefined;
   const { unavailable, failedImages, reason } = report as Record<string, unknown>;
   return {
     unavailable: unavailable === true,
     failedImages: Number.isFinite(failedImages) ? Math.max(0, Math.trunc(failedImages as number)) : 0,
     reason: (typeof reason === 'string' && reason.trim()) || null,
   };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

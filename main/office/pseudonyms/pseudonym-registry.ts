@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/errors.ts';
 import type { PseudonymToken } from './pseudonym-generator.ts';
 import { longestEntityRestoreText } from './restore-text.ts';
 
@@ -95,7 +96,7 @@ export class PseudonymMappingRegistry {
       this.#entries.clear();
       for (const entry of entries) this.#entries.set(keyOf(entry.entityType, entry.normalized), { ...entry });
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       throw new Error(`Failed to import mappings: ${reason}`, { cause: error });
     }
   }

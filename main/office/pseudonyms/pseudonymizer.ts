@@ -1,4 +1,5 @@
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { textOf } from '#shared/unknown-values.ts';
 import { isFullNameOfAlias } from './org-alias.ts';
 import {
   EntityIdentityNormalizer,
@@ -146,10 +147,6 @@ export class Pseudonymizer {
     const identity = EntityIdentityNormalizer.normalize(type, key);
     return { type, surface, key, identity, chosen: textOf(match.masked).trim() || undefined };
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 function spanOf(start: unknown, end: unknown): TextSpan | undefined {

@@ -1,127 +1,160 @@
-// The names in the directory of a compound file, the container of legacy Word files and of encrypted packages.
+// Compound files: the container of legacy Word files, of encrypted packages and of embedded objects.
 // Every chain is bounded by the number of sectors, so that a forged file can't lead the reader in circles.
 
-const SIGNATURE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+export const COMPOUND_FILE_SIGNATURE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
 const HEADER_SIZE = 512;
 const LITTLE_ENDIAN_MARK = 0xfffe;
 const SECTOR_SHIFT_OF_VERSION: Readonly<Record<number, number>> = { 3: 9, 4: 12 };
-const FREE_SECTOR = 0xffffffff;
-const END_OF_CHAIN = 0xfffffffe;
+const MAX_SECTOR_SIZE = 4096;
+/** Numbers from here on are marks: the end of a chain, a free sector. */
+const FIRST_MARK = 0xfffffffa;
 const HEADER_FAT_ENTRIES = 109;
 
 const ENTRY_SIZE = 128;
 const MAX_NAME_BYTES = 64;
-/** Storage, stream and root; other entries are unused. */
-const NAMED_ENTRY_TYPES: ReadonlySet<number> = new Set([1, 2, 5]);
+const STORAGE = 1;
+const STREAM = 2;
+const ROOT = 5;
 
 const HEADER = {
   majorVersion: 26,
   byteOrder: 28,
   sectorShift: 30,
+  miniSectorShift: 32,
   fatSectorCount: 44,
   firstDirectorySector: 48,
+  miniStreamLimit: 56,
+  firstMiniFatSector: 60,
   firstDifatSector: 68,
   difatSectorCount: 72,
   fatSectors: 76,
 };
 
+/**
+ * A stream lies in sectors all over the file, so a text in it is found only when they are put together, and changed
+ * only in place.
+ */
+export interface CompoundStream {
+  name: string;
+  data: Buffer;
+  /** Puts changed data of the same length back. */
+  write(): void;
+}
+
 export function isCompoundFile(bytes: Uint8Array): boolean {
-  return SIGNATURE.equals(bytes.subarray(0, SIGNATURE.length));
+  return COMPOUND_FILE_SIGNATURE.equals(bytes.subarray(0, COMPOUND_FILE_SIGNATURE.length));
 }
 
 /** In lower case. Fails with any error when the structure of the file is damaged. */
 export function readCompoundFileNames(bytes: Uint8Array): Set<string> {
-  const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const sectors = readLayout(data);
-  const fatSectors = listFatSectors(data, sectors);
-  const entriesPerSector = sectors.size / 4;
-
-  const nextSector = (sector: number): number => {
-    const fatSector = fatSectors[Math.floor(sector / entriesPerSector)];
-    if (fatSector === undefined) throw new Error('missing FAT sector');
-    return data.readUInt32LE(sectors.offsetOf(fatSector) + (sector % entriesPerSector) * 4);
-  };
-
-  const names = new Set<string>();
-  const seen = new Set<number>();
-  let sector = data.readUInt32LE(HEADER.firstDirectorySector);
-  while (sector !== END_OF_CHAIN) {
-    visitOnce(seen, sector);
-    const start = sectors.offsetOf(sector);
-    for (let entry = start; entry < start + sectors.size; entry += ENTRY_SIZE) {
-      const name = readEntryName(data, entry);
-      if (name) names.add(name);
-    }
-    sector = nextSector(sector);
-  }
-  return names;
-}
-
-interface SectorLayout {
-  size: number;
-  count: number;
-  /** Fails for a number that names no sector of the file. */
-  offsetOf: (sector: number) => number;
-}
-
-function readLayout(data: Buffer): SectorLayout {
-  const shift = data.readUInt16LE(HEADER.sectorShift);
-  const size = 2 ** shift;
-  const count = data.length / size - 1;
+  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const shift = file.readUInt16LE(HEADER.sectorShift);
   const isSound =
-    data.length >= HEADER_SIZE &&
-    data.readUInt16LE(HEADER.byteOrder) === LITTLE_ENDIAN_MARK &&
-    SECTOR_SHIFT_OF_VERSION[data.readUInt16LE(HEADER.majorVersion)] === shift &&
-    Number.isInteger(count) &&
-    count > 0;
+    file.readUInt16LE(HEADER.byteOrder) === LITTLE_ENDIAN_MARK &&
+    SECTOR_SHIFT_OF_VERSION[file.readUInt16LE(HEADER.majorVersion)] === shift &&
+    file.length % 2 ** shift === 0 &&
+    file.readUInt32LE(HEADER.fatSectorCount) > 0;
   if (!isSound) throw new Error('unsound header');
-  const offsetOf = (sector: number) => {
+  const named = readEntries(file, openSectors(file)).filter(({ type }) =>
+    [STORAGE, STREAM, ROOT].includes(type),
+  );
+  return new Set(named.map(({ name }) => name.trim().toLowerCase()).filter((name) => name !== ''));
+}
+
+/** Asks less of the header, which the writers of embedded objects fill carelessly. Fails when a chain is damaged. */
+export function readCompoundStreams(file: Buffer): CompoundStream[] {
+  const sectors = openSectors(file);
+  const entries = readEntries(file, sectors);
+  const miniSize = 2 ** file.readUInt16LE(HEADER.miniSectorShift);
+  if (miniSize > sectors.size) throw new Error('bad sector size');
+  const miniLimit = file.readUInt32LE(HEADER.miniStreamLimit);
+  const miniFat = numbersOf(Buffer.concat(sectors.chain(file.readUInt32LE(HEADER.firstMiniFatSector))));
+
+  // Small streams share the stream of the root, cut into smaller sectors.
+  const root = entries.find(({ type }) => type === ROOT);
+  const miniStream = root && root.size > 0 ? sectors.chain(root.first) : [];
+  const miniChain = (first: number): Buffer[] =>
+    followChain(miniFat, first).map((sector) => {
+      const holder = miniStream[Math.trunc((sector * miniSize) / sectors.size)];
+      if (!holder) throw new Error('bad small sector');
+      const start = (sector * miniSize) % sectors.size;
+      return holder.subarray(start, start + miniSize);
+    });
+
+  return entries
+    .filter(({ type, size }) => type === STREAM && size > 0)
+    .map(({ name, first, size }) =>
+      openStream(name, size < miniLimit ? miniChain(first) : sectors.chain(first), size),
+    );
+}
+
+function openStream(name: string, pieces: readonly Buffer[], size: number): CompoundStream {
+  const data = Buffer.concat(pieces).subarray(0, size);
+  return {
+    name,
+    data,
+    write() {
+      let done = 0;
+      for (const piece of pieces) done += data.copy(piece, 0, done);
+    },
+  };
+}
+
+interface Sectors {
+  size: number;
+  /** Views into the file; its last sector may be cut short. */
+  chain(first: number): Buffer[];
+}
+
+function openSectors(file: Buffer): Sectors {
+  const size = 2 ** file.readUInt16LE(HEADER.sectorShift);
+  if (size < HEADER_SIZE || size > MAX_SECTOR_SIZE) throw new Error('bad sector size');
+  const count = Math.ceil(file.length / size) - 1;
+  const sectorAt = (sector: number): Buffer => {
     if (sector >= count) throw new Error('sector outside the file');
-    return (sector + 1) * size;
+    return file.subarray((sector + 1) * size, (sector + 2) * size);
   };
-  return { size, count, offsetOf };
+
+  const fatCount = file.readUInt32LE(HEADER.fatSectorCount);
+  let difatLeft = file.readUInt32LE(HEADER.difatSectorCount);
+  if (fatCount > count || difatLeft > count) throw new Error('unsound FAT');
+  const listed = numbersOf(file.subarray(HEADER.fatSectors, HEADER.fatSectors + HEADER_FAT_ENTRIES * 4));
+  let next = file.readUInt32LE(HEADER.firstDifatSector);
+  for (; difatLeft > 0 && next < FIRST_MARK; difatLeft--) {
+    const list = numbersOf(sectorAt(next));
+    next = list.pop() ?? FIRST_MARK;
+    listed.push(...list);
+  }
+  const fatSectors = listed.filter((sector) => sector < FIRST_MARK).slice(0, fatCount || count);
+  if (fatSectors.length < fatCount) throw new Error('incomplete FAT');
+  const fat = fatSectors.flatMap((sector) => numbersOf(sectorAt(sector)));
+  return { size, chain: (first) => followChain(fat, first).map(sectorAt) };
 }
 
-function listFatSectors(data: Buffer, sectors: SectorLayout): number[] {
-  const fatSectorCount = data.readUInt32LE(HEADER.fatSectorCount);
-  const difatSectorCount = data.readUInt32LE(HEADER.difatSectorCount);
-  if (fatSectorCount === 0 || fatSectorCount > sectors.count || difatSectorCount > sectors.count) {
-    throw new Error('unsound FAT');
-  }
-  const list: number[] = [];
-  const collect = (offset: number, entries: number) => {
-    for (let index = 0; index < entries; index++) {
-      const sector = data.readUInt32LE(offset + index * 4);
-      if (sector !== FREE_SECTOR) list.push(sector);
-    }
-  };
-  collect(HEADER.fatSectors, HEADER_FAT_ENTRIES);
-
+function followChain(table: readonly number[], first: number): number[] {
   const seen = new Set<number>();
-  const entriesPerSector = sectors.size / 4 - 1;
-  let sector = data.readUInt32LE(HEADER.firstDifatSector);
-  for (let index = 0; index < difatSectorCount; index++) {
-    visitOnce(seen, sector);
-    const offset = sectors.offsetOf(sector);
-    collect(offset, entriesPerSector);
-    sector = data.readUInt32LE(offset + entriesPerSector * 4);
+  for (let sector = first; sector < FIRST_MARK; sector = table[sector]) {
+    if (sector >= table.length || seen.has(sector)) throw new Error('bad sector chain');
+    seen.add(sector);
   }
-  if (list.length < fatSectorCount) throw new Error('incomplete FAT');
-  return list.slice(0, fatSectorCount);
+  return [...seen];
 }
 
-function visitOnce(seen: Set<number>, sector: number): void {
-  if (seen.has(sector)) throw new Error('circular chain');
-  seen.add(sector);
+function numbersOf(data: Buffer): number[] {
+  return Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
 }
 
-function readEntryName(data: Buffer, entry: number): string | undefined {
-  const length = data.readUInt16LE(entry + 64);
-  const isNamed = NAMED_ENTRY_TYPES.has(data[entry + 66]) && length % 2 === 0 && length >= 2;
-  if (!isNamed || length > MAX_NAME_BYTES) return undefined;
-  // The length counts the closing zero.
-  return data
-    .toString('utf16le', entry, entry + length - 2)
-    .trim()
-    .toLowerCase();
+function readEntries(file: Buffer, sectors: Sectors) {
+  const directory = Buffer.concat(sectors.chain(file.readUInt32LE(HEADER.firstDirectorySector)));
+  return Array.from({ length: Math.trunc(directory.length / ENTRY_SIZE) }, (_, index) => {
+    const entry = directory.subarray(index * ENTRY_SIZE, (index + 1) * ENTRY_SIZE);
+    // The length counts the closing zero.
+    const nameEnd = Math.max(0, Math.min(MAX_NAME_BYTES, entry.readUInt16LE(64)) - 2);
+    return {
+      name: entry.toString('utf16le', 0, nameEnd),
+      type: entry[66],
+      first: entry.readUInt32LE(116),
+      size: entry.readUInt32LE(120),
+    };
+  });
 }

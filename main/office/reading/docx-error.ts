@@ -1,3 +1,5 @@
+import { CodedError } from '#shared/errors.ts';
+
 export type DocxErrorCode =
   | 'INVALID_PACKAGE'
   | 'ENCRYPTED'
@@ -8,12 +10,6 @@ export type DocxErrorCode =
   | 'TEXT_TOO_LONG';
 
 /** Why a Word file can't be read, in words for its user. */
-export class DocxCompatibilityError extends Error {
+export class DocxCompatibilityError extends CodedError<DocxErrorCode> {
   override readonly name = 'DocxCompatibilityError';
-  readonly code: DocxErrorCode;
-
-  constructor(code: DocxErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }

@@ -1,41 +1,35 @@
-import { type UnzipFileInfo, unzipSync } from 'fflate';
+import { decodeXml } from '#main/base/xml/xml-reader.ts';
+import { type MemoryZip, openZip } from '#main/base/zip/memory-zip.ts';
+import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
+import { ZipError } from '#main/base/zip/zip-error.ts';
+import { codeOf } from '#shared/errors.ts';
 import { DocxCompatibilityError } from './docx-error.ts';
-
-export interface DocxEntry {
-  name: string;
-  /** Unpacked, in bytes. */
-  size: number;
-}
 
 const MIB = 1024 * 1024;
 /** A few kilobytes can unpack to gigabytes. The text of the longest documents stays far below this. */
 const MAX_XML_BYTES = 128 * MIB;
 const MAX_ENTRY_BYTES = 256 * MIB;
 
+const XML_PART = /\.(?:xml|rels)$/i;
+
+/** The archive of an Office file, under the same limits for reading and for masking. Fails with a `ZipError`. */
+export function openOfficeArchive(bytes: Uint8Array): MemoryZip {
+  const archive = openZip(bytes);
+  let xmlBytes = 0;
+  for (const { name, size } of archive.entries.values()) if (XML_PART.test(name)) xmlBytes += size;
+  if (xmlBytes > MAX_XML_BYTES) throw new ZipError('ZIP_TOO_LARGE');
+  return archive;
+}
+
 /** The parts of one DOCX file, unpacked as they are asked for. */
 export class DocxPackage {
   /** In archive order. */
-  readonly entries: readonly DocxEntry[];
-  readonly #bytes: Uint8Array;
+  readonly entries: readonly ZipEntry[];
+  readonly #archive: MemoryZip;
 
   constructor(bytes: Uint8Array) {
-    this.#bytes = bytes;
-    const entries: DocxEntry[] = [];
-    this.#unpack(({ name, originalSize }) => {
-      entries.push({ name, size: originalSize });
-      return false;
-    });
-    const xmlBytes = entries.reduce(
-      (sum, { name, size }) => sum + (/\.(?:xml|rels)$/i.test(name) ? size : 0),
-      0,
-    );
-    if (xmlBytes > MAX_XML_BYTES) {
-      throw new DocxCompatibilityError(
-        'INVALID_PACKAGE',
-        '该 DOCX 文件解压后的内容异常庞大，可能是恶意压缩包，已停止读取。请确认文件来源，或用 Word 另存后再导入。',
-      );
-    }
-    this.entries = entries;
+    this.#archive = explained(() => openOfficeArchive(bytes));
+    this.entries = [...this.#archive.entries.values()];
   }
 
   /** The name as it stands in the archive; part names don't tell upper from lower case. */
@@ -45,28 +39,25 @@ export class DocxPackage {
   }
 
   read(name: string): Uint8Array | undefined {
-    return this.#unpack((entry) => entry.name === name && entry.originalSize <= MAX_ENTRY_BYTES)[name];
+    const entry = this.#archive.entries.get(name);
+    if (!entry || entry.size > MAX_ENTRY_BYTES) return undefined;
+    return explained(() => this.#archive.read(entry));
   }
 
   readXml(name: string): string | undefined {
     const bytes = this.read(name);
     return bytes && decodeXml(bytes);
   }
-
-  #unpack(filter: (entry: UnzipFileInfo) => boolean): Record<string, Uint8Array> {
-    try {
-      return unzipSync(this.#bytes, { filter });
-    } catch {
-      throw new DocxCompatibilityError(
-        'INVALID_PACKAGE',
-        '该文件不是有效的 DOCX 压缩包，可能已损坏或扩展名不正确。',
-      );
-    }
-  }
 }
 
-function decodeXml(bytes: Uint8Array): string {
-  const mark = (bytes[0] << 8) | bytes[1];
-  const encoding = mark === 0xfffe ? 'utf-16le' : mark === 0xfeff ? 'utf-16be' : 'utf-8';
-  return new TextDecoder(encoding).decode(bytes);
+function explained<Result>(unpack: () => Result): Result {
+  try {
+    return unpack();
+  } catch (cause) {
+    const message =
+      codeOf(cause) === 'ZIP_TOO_LARGE'
+        ? '该 DOCX 文件解压后的内容异常庞大，可能是恶意压缩包，已停止读取。请确认文件来源，或用 Word 另存后再导入。'
+        : '该文件不是有效的 DOCX 压缩包，可能已损坏或扩展名不正确。';
+    throw new DocxCompatibilityError('INVALID_PACKAGE', message, { cause });
+  }
 }

@@ -19,7 +19,7 @@ const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 
 const wordXml = (body: string) => `<w:document xmlns:w="${WORD}">${body}</w:document>`;
 const packBody = (body: string) => packDocx({ 'word/document.xml': wordXml(`<w:body>${body}</w:body>`) });
-const textOf = async (bytes: Uint8Array) => (await extractDocxText(bytes)).text;
+const extractedText = async (bytes: Uint8Array) => (await extractDocxText(bytes)).text;
 
 /** A compound file of three sectors: header, FAT, directory with the given names. */
 function compoundFile(...names: string[]): Buffer {
@@ -73,7 +73,7 @@ describe('the text of the body', () => {
         table(['格一', ['格二', table(['内格'])]]),
       ],
     });
-    expect((await textOf(bytes)).split('\n\n')).toEqual([
+    expect((await extractedText(bytes)).split('\n\n')).toEqual([
       '张三丰',
       'moveTo',
       '王五今天',
@@ -93,7 +93,7 @@ describe('the text of the body', () => {
       `<w:p><w:r><mc:AlternateContent xmlns:mc="m"><mc:Choice>${box('新')}</mc:Choice>` +
         `<mc:Fallback>${box('新')}${box('旧')}</mc:Fallback></mc:AlternateContent></w:r></w:p>`,
     );
-    expect(await textOf(bytes)).toBe('新\n\n旧');
+    expect(await extractedText(bytes)).toBe('新\n\n旧');
   });
 
   test.each([
@@ -104,7 +104,7 @@ describe('the text of the body', () => {
       '_rels/.rels': `<Relationships><Relationship Id="a" Type="${RELATIONSHIP}" Target="${target}"/></Relationships>`,
       [entry]: wordXml(`<w:body>${paragraph('张三')}</w:body>`),
     });
-    expect(await textOf(bytes)).toBe('张三');
+    expect(await extractedText(bytes)).toBe('张三');
     expect(readDocxCompatibilityText(bytes).mainDocumentPath).toBe(entry);
   });
 

@@ -1,9 +1,10 @@
-import { SaxesParser } from 'saxes';
+import { localName, readXml, type XmlListener } from '#main/base/xml/xml-reader.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { DocxCompatibilityError } from './docx-error.ts';
 import { DocxPackage } from './docx-package.ts';
 import { readMainStory, resolveMainPartPath } from './main-part.ts';
 import { probeDocxPackage } from './probe.ts';
-import { joinParagraphs, localName, readStory } from './story.ts';
+import { joinParagraphs, readStory } from './story.ts';
 
 export interface DocxTextResult {
   /** Paragraphs with a blank line between them. */
@@ -38,10 +39,6 @@ export async function extractDocxText(bytes: Uint8Array): Promise<DocxTextResult
       { cause: error },
     );
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** Takes every text below the body, whatever the elements around it, for documents of unusual structure. */
@@ -83,34 +80,33 @@ function flattenBody(xml: string): string | undefined {
   const add = (piece: string | undefined) => {
     if (piece && body === 'inside') text += piece;
   };
-  const parser = new SaxesParser();
-  parser.on('doctype', () => {
-    throw new DocxCompatibilityError(
-      'INVALID_PACKAGE',
-      'DOCX 主文档带有外部实体声明，为安全起见未读取。请用 Word 打开并另存为新的 .docx 后再导入。',
-    );
-  });
-  parser.on('opentag', (tag) => {
-    const name = localName(tag.name);
-    if (name === 'body' && body === 'before') {
-      body = 'inside';
-      bodyDepth = elements.length;
-    }
-    // The tab stops of a paragraph's format bear the name of the character.
-    if (elements[elements.length - 1] !== 'tabs') add(MARK_AT_START.get(name));
-    elements.push(name);
-  });
-  parser.on('closetag', (tag) => {
-    elements.pop();
-    add(MARK_AT_END.get(localName(tag.name)));
-    if (body === 'inside' && elements.length === bodyDepth) body = 'after';
-  });
-  parser.on('text', add);
-  parser.on('cdata', add);
+  const listener: XmlListener = {
+    open(tag) {
+      const name = localName(tag);
+      if (name === 'body' && body === 'before') {
+        body = 'inside';
+        bodyDepth = elements.length;
+      }
+      // The tab stops of a paragraph's format bear the name of the character.
+      if (elements[elements.length - 1] !== 'tabs') add(MARK_AT_START.get(name));
+      elements.push(name);
+    },
+    close(tag) {
+      elements.pop();
+      add(MARK_AT_END.get(localName(tag)));
+      if (body === 'inside' && elements.length === bodyDepth) body = 'after';
+    },
+    text: add,
+  };
   try {
-    parser.write(xml).close();
+    readXml(xml, listener);
   } catch (error) {
-    if (error instanceof DocxCompatibilityError) throw error;
+    if (codeOf(error) === 'XML_DOCTYPE') {
+      throw new DocxCompatibilityError(
+        'INVALID_PACKAGE',
+        'DOCX 主文档带有外部实体声明，为安全起见未读取。请用 Word 打开并另存为新的 .docx 后再导入。',
+      );
+    }
     throw new DocxCompatibilityError('INVALID_PACKAGE', 'DOCX 主文档 XML 已损坏，无法读取。');
   }
   return body === 'before' ? undefined : text;

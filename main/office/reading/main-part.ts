@@ -1,7 +1,7 @@
-import { SaxesParser } from 'saxes';
+import { localAttribute, localName, readXml, type XmlAttributes } from '#main/base/xml/xml-reader.ts';
 import { DocxCompatibilityError } from './docx-error.ts';
 import { DocxPackage } from './docx-package.ts';
-import { localAttribute, localName, readStory, type StoryParagraph } from './story.ts';
+import { readStory, type StoryParagraph } from './story.ts';
 
 const DEFAULT_MAIN_PART = 'word/document.xml';
 
@@ -30,14 +30,12 @@ export function readMainStory(bytes: Uint8Array): StoryParagraph[] {
 /** The part that the package names as its document, in nearly every file word/document.xml. */
 export function resolveMainPartPath(docx: DocxPackage): string {
   let target: string | undefined;
-  const parser = new SaxesParser();
-  parser.on('opentag', (tag) => {
-    if (target || localName(tag.name) !== 'Relationship') return;
-    if (!localAttribute(tag, 'Type')?.toLowerCase().endsWith('/officedocument')) return;
-    target = localAttribute(tag, 'Target');
-  });
-  parser.on('error', () => {});
-  parser.write(docx.readXml('_rels/.rels') ?? '').close();
+  const open = (name: string, attributes: XmlAttributes) => {
+    if (target || localName(name) !== 'Relationship') return;
+    if (!localAttribute(attributes, 'Type')?.toLowerCase().endsWith('/officedocument')) return;
+    target = localAttribute(attributes, 'Target');
+  };
+  readXml(docx.readXml('_rels/.rels') ?? '', { open }, { lenient: true });
   return target ? normalizeZipEntryPath(target) : DEFAULT_MAIN_PART;
 }
 

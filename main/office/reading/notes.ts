@@ -1,3 +1,4 @@
+import { clamp } from '#shared/numbers.ts';
 import { DocxPackage } from './docx-package.ts';
 import { joinParagraphs, readStory, type StoryNote, type StoryParagraph } from './story.ts';
 
@@ -84,7 +85,7 @@ const LONGEST_PREFIX = 40;
 
 /** Where the place of a text lies, told by the beginning of its line. */
 export function docxNoteLocation(text: string, offset: number, original?: string): DocxNoteLocation {
-  const end = Math.min(Math.max(0, offset), text.length);
+  const end = clamp(offset, 0, text.length);
   const lineStart = end === 0 ? 0 : text.lastIndexOf('\n', end - 1) + 1;
   const beginning = text.slice(lineStart, Math.min(end, lineStart + LONGEST_PREFIX));
   for (const [prefix, region] of NOTE_PREFIXES) {

@@ -1,5 +1,11 @@
 // The paragraphs of one package part that holds text: the body, a header, the notes, the comments.
-import { SaxesParser, type SaxesTag } from 'saxes';
+import {
+  localAttribute,
+  localName,
+  readXml,
+  type XmlAttributes,
+  type XmlListener,
+} from '#main/base/xml/xml-reader.ts';
 import { normalizeDocxText } from './text-form.ts';
 
 export interface StoryNote {
@@ -41,39 +47,17 @@ const CHARACTER_OF_RUN_ELEMENT: ReadonlyMap<string, string> = new Map([
   ['noBreakHyphen', '-'],
 ]);
 
-/** Producers choose the prefix of a namespace freely. */
-export function localName(name: string): string {
-  return name.slice(name.indexOf(':') + 1);
-}
-
-export function localAttribute(tag: SaxesTag, name: string): string | undefined {
-  const attributes = Object.entries(tag.attributes as Record<string, string>);
-  return attributes.find(([key]) => localName(key) === name)?.[1];
-}
-
 /**
  * Reads the paragraphs in document order; those of a text box follow the paragraph that it is anchored in.
  * A strict reading fails at the first fault of the XML, any other takes what can be read.
  */
 export function readStory(xml: string, { strict = false } = {}): StoryParagraph[] {
-  const parser = new SaxesParser({ fragment: !strict });
   const reader = new StoryReader();
-  parser.on('opentag', (tag) => reader.open(tag));
-  parser.on('closetag', ({ name }) => reader.close(localName(name)));
-  parser.on('text', (text) => reader.text(text));
-  parser.on('cdata', (text) => reader.text(text));
-  if (strict) parser.on('doctype', refuseDoctype);
-  else parser.on('error', () => {});
-  parser.write(xml).close();
+  readXml(xml, reader, { lenient: !strict });
   return reader.finish();
 }
 
-/** Word writes none; entities declared in one can name files of this computer. */
-function refuseDoctype(): never {
-  throw new Error('The document part has a document type declaration');
-}
-
-class StoryReader {
+class StoryReader implements XmlListener {
   readonly #paragraphs: StoryParagraph[] = [];
   readonly #dropped = new Set<StoryParagraph>();
   readonly #elements: string[] = [];
@@ -85,8 +69,8 @@ class StoryReader {
   #textboxCount = 0;
   #note: StoryNote | undefined;
 
-  open(tag: SaxesTag): void {
-    const name = localName(tag.name);
+  open(tag: string, attributes: XmlAttributes): void {
+    const name = localName(tag);
     const parent = this.#elements[this.#elements.length - 1];
     this.#elements.push(name);
     if (UNREAD_ELEMENTS.has(name)) this.#unreadDepth++;
@@ -97,10 +81,10 @@ class StoryReader {
     } else if (name === 'AlternateContent') {
       this.#alternatives.push({ readingCopy: false, paragraphs: new Set(), hasInlineText: false });
     } else if (NOTE_ELEMENTS.has(name)) {
-      const id = localAttribute(tag, 'id');
+      const id = localAttribute(attributes, 'id');
       this.#note = {
         ...(id !== undefined && /^-?\d+$/.test(id) && { id: Number(id) }),
-        type: localAttribute(tag, 'type')?.toLowerCase(),
+        type: localAttribute(attributes, 'type')?.toLowerCase(),
       };
     } else if (parent === 'r') {
       // A tab stop of the paragraph's format has the same name as the character.
@@ -109,7 +93,8 @@ class StoryReader {
     }
   }
 
-  close(name: string): void {
+  close(tag: string): void {
+    const name = localName(tag);
     this.#elements.pop();
     if (UNREAD_ELEMENTS.has(name)) this.#unreadDepth--;
     else if (name === 'p') this.#end();

@@ -1,4 +1,4 @@
-import { buildTableCellUnits } from '#main/canonical/tables/table-text-reconcile.ts';
+import { buildTableCellUnits } from '#main/canonical/tables/word/cell-units.ts';
 import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
 import {
   type AnchorStatus,

@@ -1,4 +1,4 @@
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 
 /**
  * The form in which the text of a Word file is scanned. Line by line: between Chinese characters the comparison

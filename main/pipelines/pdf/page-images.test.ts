@@ -1,12 +1,7 @@
 import { PDFDocument } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { DesensitizationEngine } from '../desensitization-engine.ts';
-import {
-  type PdfRenderRequest,
-  type PipelineServices,
-  plugInPipelineServices,
-} from '../pipeline-services.ts';
+import { buildPdfFromImages, type PdfRenderRequest, renderPageImages } from './page-images.ts';
 
 const bytes = new Uint8Array([1]);
 const dispose = vi.fn();
@@ -37,12 +32,21 @@ beforeEach(() => {
   unreadable = [];
   fault = {};
   createRenderClient.mockReturnValue({ request, dispose });
-  plugInPipelineServices({ pdf: { createRenderClient } as unknown as PipelineServices['pdf'] });
 });
 
-async function drawnPages(...args: [pages?: number[], dpi?: number, signal?: AbortSignal, omit?: boolean]) {
+async function drawnPages(
+  pageNumbers?: number[],
+  dpi = 150,
+  cancelSignal?: AbortSignal,
+  omitWatermarks?: boolean,
+) {
   const pages: number[] = [];
-  const stream = new DesensitizationEngine().renderPdfImageStream(bytes, ...args);
+  const stream = renderPageImages(createRenderClient, bytes, {
+    pageNumbers,
+    dpi,
+    cancelSignal,
+    omitWatermarks,
+  });
   for await (const { pageNumber } of stream) pages.push(pageNumber);
   return pages;
 }
@@ -55,9 +59,7 @@ describe('the stream of page images', () => {
   });
 
   test('does nothing before its first page and nothing after its last reader', async () => {
-    const engine = new DesensitizationEngine();
-    const stream = engine.renderPdfImageStream(bytes, null, 300);
-    expect(engine.lastDpiUsed).toBe(300);
+    const stream = renderPageImages(createRenderClient, bytes, { dpi: 300 });
     expect(createRenderClient).not.toHaveBeenCalled();
     for await (const _page of stream) break;
     expect(requests).toEqual([
@@ -96,7 +98,6 @@ describe('the stream of page images', () => {
 
 test('pictures become pages of their size', async () => {
   const pdfSafeNumber = (value: number) => value;
-  plugInPipelineServices({ visual: { pdfSafeNumber } as unknown as PipelineServices['visual'] });
   const sizes = [
     { width: 30, height: 20 },
     { width: 5, height: 8 },
@@ -105,7 +106,7 @@ test('pictures become pages of their size', async () => {
     const create = { ...size, channels: 3 as const, background: 'white' };
     return { ...size, buffer: await sharp({ create }).png().toBuffer() };
   });
-  const pdf = await new DesensitizationEngine().buildPdfFromImages(await Promise.all(images));
+  const pdf = await buildPdfFromImages(await Promise.all(images), pdfSafeNumber);
   const document = await PDFDocument.load(pdf);
   expect(document.getPages().map((page) => page.getSize())).toEqual(sizes);
 });

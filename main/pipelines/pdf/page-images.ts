@@ -1,8 +1,30 @@
 // Pages of a PDF as pictures, and pictures as the pages of a PDF.
-import { isAbortError } from '#main/base/abort-error.ts';
-import { throwIfTaskCancelled } from '#main/engine/cancellation.ts';
-import { type PdfPageImage, type PdfRenderClient, pipelineService } from '../pipeline-services.ts';
+import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import { codedError } from '#shared/errors.ts';
 import { chooseTargetPages } from './pdf-entry.ts';
+
+export interface PdfPageImage {
+  pageNumber: number;
+  /** PNG */
+  buffer: Uint8Array;
+  width: number;
+  height: number;
+  cropBoxX: number;
+  cropBoxY: number;
+  cropBoxWidthPts: number;
+  cropBoxHeightPts: number;
+  renderElapsedMs?: number;
+}
+
+export type PdfRenderRequest =
+  | { method: 'open'; buffer: Uint8Array }
+  | { method: 'analyze'; pageNumber: number; watermarkHints?: string[] }
+  | { method: 'render'; pageNumber: number; dpi: number; omitWatermarks?: boolean };
+
+export interface PdfRenderClient {
+  request(request: PdfRenderRequest): Promise<unknown>;
+  dispose(): void | Promise<void>;
+}
 
 export interface PageImageRequest {
   /** All pages when none is named. */
@@ -15,11 +37,12 @@ export interface PageImageRequest {
 
 /** Draws a page when it is asked for. The process that draws ends with the stream. */
 export async function* renderPageImages(
+  createRenderClient: (cancelSignal?: AbortSignal) => PdfRenderClient,
   bytes: Uint8Array,
   { pageNumbers, dpi, cancelSignal, omitWatermarks = false }: PageImageRequest,
 ): AsyncGenerator<PdfPageImage, void, undefined> {
-  throwIfTaskCancelled(cancelSignal);
-  const client = pipelineService('pdf').createRenderClient(cancelSignal);
+  throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
+  const client = createRenderClient(cancelSignal);
   try {
     const pageCount = Number(await client.request({ method: 'open', buffer: bytes }));
     if (!Number.isInteger(pageCount) || pageCount < 1) throw new Error('未能从 PDF 读取到任何页面');
@@ -83,15 +106,16 @@ function checkedImage(answer: unknown, pageNumber: number): PdfPageImage {
     positive.every((value) => Number.isFinite(value) && value > 0) &&
     Number.isFinite(image.cropBoxX) &&
     Number.isFinite(image.cropBoxY);
-  if (!complete) throw Object.assign(new Error('PDF 后台图片结果无效'), { code: 'PDF_RENDER_FAILED' });
+  if (!complete) throw codedError('PDF_RENDER_FAILED', 'PDF 后台图片结果无效');
   return image;
 }
 
 /** One page for each picture, as large as the picture, a pixel taken as a point. */
 export async function buildPdfFromImages(
   images: readonly Pick<PdfPageImage, 'buffer' | 'width' | 'height'>[],
+  /** Throws for a number that a PDF can't hold. */
+  pdfSafeNumber: (value: number, label: string) => number,
 ): Promise<Uint8Array> {
-  const { pdfSafeNumber } = pipelineService('visual');
   // Loaded here: the library is large, and most tasks write no PDF.
   const { PDFDocument } = await import('@cantoo/pdf-lib');
   const document = await PDFDocument.create();

@@ -1,36 +1,38 @@
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { DesensitizationEngine } from '../desensitization-engine.ts';
-import { type PipelineServices, plugInPipelineServices } from '../pipeline-services.ts';
+import {
+  getPdfTargetPageNumbers,
+  type PdfRoads,
+  type PdfTask,
+  processPdf,
+  processPdfWithForcedOcr,
+  readPdfRouteText,
+  rememberOcrAvailability,
+  tryGetPdfPermissions,
+} from './pdf-entry.ts';
 
 const bytes = new Uint8Array([1]);
 const processTextPdf = vi.fn();
 const processScannedPdf = vi.fn();
 const classify = vi.fn();
 const checkAvailability = vi.fn();
+const opener = { loadPdfLibrary: async () => ({ getDocument }), getPdfDecoderFolder: () => undefined };
+let roads: PdfRoads;
+
+const send = (fileName: string, onProgress: PdfTask['onProgress'], options: PdfTask['options']) =>
+  processPdf(roads, { bytes, useOcr: true, fileName, onProgress, options });
 
 beforeEach(() => {
   vi.resetAllMocks();
-  plugInPipelineServices({
-    pdf: {
-      createTypeClassifier: () => ({ classify }),
-      createTextPipeline: () => ({ processTextPdf }),
-      createScannedPipeline: () => ({ processScannedPdf }),
-      loadPdfLibrary: async () => ({ getDocument }),
-      getPdfDecoderFolder: () => undefined,
-    } as unknown as PipelineServices['pdf'],
-    ocr: {
-      checkAvailability,
-      normalizeManualRotation: (value: number) => value % 360,
-    } as unknown as PipelineServices['ocr'],
-  });
+  const checkOcrAvailability = rememberOcrAvailability(checkAvailability);
+  roads = { pdfClassifier: { classify }, processTextPdf, processScannedPdf, checkOcrAvailability };
 });
 afterEach(() => vi.unstubAllEnvs());
 
 describe('a PDF', () => {
   test('takes the text pipeline, whatever it holds', async () => {
-    await new DesensitizationEngine().processPdf(bytes, true, 'a.pdf', undefined, { hint: 'x' });
+    await send('a.pdf', undefined, { hint: 'x' });
     const options = { hint: 'x', pdfClassificationType: 'hybrid' };
     expect(processTextPdf).toHaveBeenCalledWith(bytes, 'a.pdf', undefined, options);
     expect(classify).not.toHaveBeenCalled();
@@ -39,9 +41,7 @@ describe('a PDF', () => {
 
   test('is not begun when the task is cancelled', async () => {
     const options = { cancelSignal: AbortSignal.abort() };
-    await expect(
-      new DesensitizationEngine().processPdf(bytes, true, 'a.pdf', undefined, options),
-    ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
+    await expect(send('a.pdf', undefined, options)).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
     expect(processTextPdf).not.toHaveBeenCalled();
   });
 
@@ -59,7 +59,7 @@ describe('a PDF', () => {
       throw new Error('page is gone');
     });
     const options = { manualPageRotations: { 2: rotation } };
-    await new DesensitizationEngine().processPdf(bytes, true, '/x/a.pdf', onProgress, options);
+    await send('/x/a.pdf', onProgress, options);
     const event = { fileName: 'a.pdf', message: 'PDF共 3 页，正在分析…', pdfType: type, totalPages: 3 };
     expect(onProgress).toHaveBeenCalledWith(expect.objectContaining(event));
     const [used, unused] =
@@ -73,18 +73,24 @@ describe('a PDF', () => {
     vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
     classify.mockResolvedValue({ type: 'hybrid', details: { totalPages: 3 } });
     checkAvailability.mockRejectedValueOnce(new Error('no runner')).mockResolvedValue(true);
-    const engine = new DesensitizationEngine();
-    const process = () =>
-      engine.processPdf(bytes, true, '/x/合同.pdf', undefined, { manualPageRotations: { 1: 90 } });
+    const process = () => send('/x/合同.pdf', undefined, { manualPageRotations: { 1: 90 } });
     await expect(process()).rejects.toThrow(/^"合同\.pdf"是混合型文档，需要 OCR/);
     await process();
     await process();
     expect(checkAvailability).toHaveBeenCalledTimes(2);
   });
 
+  test('is routed by its first page only where it has a text', async () => {
+    const extractTextOnly = vi.fn(async () => ({ fullText: '判决书' }));
+    const read = () => readPdfRouteText({ ...roads, extractTextOnly }, bytes, 10);
+    classify.mockResolvedValueOnce({ type: 'scanned' }).mockResolvedValue({ type: 'text' });
+    expect([await read(), await read()]).toEqual(['', '判决书']);
+    expect(extractTextOnly.mock.calls).toEqual([[bytes, { maxPages: 1, maxChars: 10 }]]);
+  });
+
   test('can have chosen pages recognised', async () => {
     const onPage = vi.fn();
-    await new DesensitizationEngine().processPdfWithForcedOcr(bytes, 'a.pdf', onPage, [2]);
+    await processPdfWithForcedOcr(roads, bytes, 'a.pdf', onPage, [2]);
     const options = { mode: 'detect-only', pageNumbers: [2], skipBlankPageHeuristic: true };
     expect(processScannedPdf.mock.lastCall).toMatchObject([
       bytes,
@@ -106,19 +112,17 @@ describe('without reading its pages, a PDF tells', () => {
   };
 
   test('which of the wanted pages it has', async () => {
-    const engine = new DesensitizationEngine();
     const pdf = await createPdf(false);
-    expect(await engine.getPdfTargetPageNumbers(pdf, [5, 1, 5, 1.5])).toEqual([1]);
-    expect(await engine.getPdfTargetPageNumbers(pdf, [])).toEqual([1, 2, 3]);
+    expect(await getPdfTargetPageNumbers(opener, pdf, [5, 1, 5, 1.5])).toEqual([1]);
+    expect(await getPdfTargetPageNumbers(opener, pdf, [])).toEqual([1, 2, 3]);
     // The caller's bytes are still there.
-    expect(await engine.getPdfTargetPageNumbers(pdf)).toEqual([1, 2, 3]);
+    expect(await getPdfTargetPageNumbers(opener, pdf)).toEqual([1, 2, 3]);
   });
 
   test('what it allows', async () => {
-    const engine = new DesensitizationEngine();
-    expect(await engine.tryGetPdfPermissions(await createPdf(false))).toEqual({});
-    const limited = await engine.tryGetPdfPermissions(await createPdf(true));
+    expect(await tryGetPdfPermissions(opener, await createPdf(false))).toEqual({});
+    const limited = await tryGetPdfPermissions(opener, await createPdf(true));
     expect(limited?.permissions?.length).toBeGreaterThan(0);
-    expect(await engine.tryGetPdfPermissions(bytes)).toBeNull();
+    expect(await tryGetPdfPermissions(opener, bytes)).toBeNull();
   });
 });

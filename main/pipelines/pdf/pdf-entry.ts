@@ -1,22 +1,42 @@
 // Which way a PDF goes, and what can be asked of one without reading its pages.
-import { basename } from 'node:path';
-import { throwIfTaskCancelled } from '#main/engine/cancellation.ts';
-import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
-import type { DesensitizationEngine } from '../desensitization-engine.ts';
-import {
-  type PdfClassification,
-  type PdfOptions,
-  type PdfResult,
-  type PipelinePageCallback,
-  type PipelineProgressCallback,
-  pipelineService,
-} from '../pipeline-services.ts';
-import { askPdf } from './pdf-document.ts';
 
-type PdfHost = Pick<
-  DesensitizationEngine,
-  'whenReady' | 'pdfClassifier' | 'processTextPdf' | 'processScannedPdf' | 'checkOcrAvailability'
->;
+import { basename } from 'node:path';
+import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
+import { normalizeRotation } from '#shared/geometry/rotation.ts';
+import type { PdfOptions } from '../document-options.ts';
+import type { PdfResult } from '../document-results.ts';
+import type { PipelinePageCallback, PipelineProgressCallback } from '../pipeline-events.ts';
+import { askPdf, type PdfOpener } from './pdf-document.ts';
+
+export interface PdfClassification {
+  type: 'text' | 'scanned' | 'hybrid';
+  details: { totalPages: number };
+}
+
+export interface PdfTypeClassifier {
+  classify(bytes: Uint8Array): Promise<PdfClassification>;
+}
+
+/** The two ways that a PDF can go, and what decides between them. */
+export interface PdfRoads {
+  pdfClassifier: PdfTypeClassifier;
+  checkOcrAvailability(): Promise<boolean>;
+  processTextPdf(
+    bytes: Uint8Array,
+    fileName: string | undefined,
+    onProgress: PipelineProgressCallback | undefined,
+    options: PdfOptions,
+  ): Promise<PdfResult>;
+  processScannedPdf(
+    bytes: Uint8Array,
+    useOcr: boolean,
+    fileName: string | undefined,
+    onProgress: PipelineProgressCallback | undefined,
+    options: PdfOptions,
+    kind: 'scanned' | 'hybrid',
+  ): Promise<PdfResult>;
+}
 
 export interface PdfTask {
   bytes: Uint8Array;
@@ -30,31 +50,30 @@ export interface PdfTask {
  * Every PDF takes the text pipeline, which has the pages and regions without text recognised. The old way, by the
  * class of the whole document, can still be switched on.
  */
-export async function processPdf(engine: PdfHost, task: PdfTask): Promise<PdfResult> {
+export async function processPdf(roads: PdfRoads, task: PdfTask): Promise<PdfResult> {
   const { bytes, fileName, onProgress, options } = task;
-  await engine.whenReady();
-  throwIfTaskCancelled(options.cancelSignal);
-  if (process.env.MORVEK_PDF_PIPELINE === 'legacy') return processPdfByClass(engine, task);
-  return engine.processTextPdf(bytes, fileName, onProgress, { ...options, pdfClassificationType: 'hybrid' });
+  throwIfAborted(options.cancelSignal, TASK_CANCELLED_TEXT);
+  if (process.env.MORVEK_PDF_PIPELINE === 'legacy') return processPdfByClass(roads, task);
+  return roads.processTextPdf(bytes, fileName, onProgress, { ...options, pdfClassificationType: 'hybrid' });
 }
 
-async function processPdfByClass(engine: PdfHost, task: PdfTask): Promise<PdfResult> {
+async function processPdfByClass(roads: PdfRoads, task: PdfTask): Promise<PdfResult> {
   const { bytes, useOcr, fileName, onProgress, options } = task;
-  const { type, details } = await engine.pdfClassifier.classify(bytes);
-  throwIfTaskCancelled(options.cancelSignal);
+  const { type, details } = await roads.pdfClassifier.classify(bytes);
+  throwIfAborted(options.cancelSignal, TASK_CANCELLED_TEXT);
   announce(type, details.totalPages, fileName, onProgress);
   const withPageCount = { ...options, pdfDocumentTotalPages: details.totalPages };
   if (type !== 'scanned' && !hasRotatedPage(options)) {
-    return engine.processTextPdf(bytes, fileName, onProgress, {
+    return roads.processTextPdf(bytes, fileName, onProgress, {
       ...withPageCount,
       pdfClassificationType: type,
     });
   }
-  const canRecognise = await engine.checkOcrAvailability();
-  throwIfTaskCancelled(options.cancelSignal);
+  const canRecognise = await roads.checkOcrAvailability();
+  throwIfAborted(options.cancelSignal, TASK_CANCELLED_TEXT);
   const kind = type === 'hybrid' ? 'hybrid' : 'scanned';
   if (!canRecognise) throw new Error(missingOcrText(fileName, kind));
-  return engine.processScannedPdf(bytes, useOcr, fileName, onProgress, withPageCount, kind);
+  return roads.processScannedPdf(bytes, useOcr, fileName, onProgress, withPageCount, kind);
 }
 
 function announce(
@@ -80,8 +99,7 @@ function announce(
 }
 
 function hasRotatedPage({ manualPageRotations = {} }: PdfOptions): boolean {
-  const { normalizeManualRotation } = pipelineService('ocr');
-  return Object.values(manualPageRotations).some((rotation) => normalizeManualRotation(rotation) !== 0);
+  return Object.values(manualPageRotations).some((rotation) => normalizeRotation(rotation) !== 0);
 }
 
 function missingOcrText(fileName: string | undefined, kind: 'scanned' | 'hybrid'): string {
@@ -98,7 +116,7 @@ function missingOcrText(fileName: string | undefined, kind: 'scanned' | 'hybrid'
 
 /** Recognises pages that the user asked for, blank-looking ones too. */
 export function processPdfWithForcedOcr(
-  engine: Pick<PdfHost, 'processScannedPdf'>,
+  roads: Pick<PdfRoads, 'processScannedPdf'>,
   bytes: Uint8Array,
   fileName?: string,
   onPageProcessed?: PipelinePageCallback,
@@ -110,25 +128,33 @@ export function processPdfWithForcedOcr(
     pageNumbers,
     skipBlankPageHeuristic: true,
   };
-  return engine.processScannedPdf(bytes, true, fileName, undefined, options, 'scanned');
+  return roads.processScannedPdf(bytes, true, fileName, undefined, options, 'scanned');
 }
 
 /** Only a "yes" is remembered: components can be installed while the application runs. */
-export async function checkOcrAvailability(
-  engine: Pick<DesensitizationEngine, 'ocrAvailable'>,
-): Promise<boolean> {
-  if (engine.ocrAvailable) return true;
-  const available = await askOcrRunner();
-  engine.ocrAvailable = available || null;
-  return available;
+export function rememberOcrAvailability(askOcrRunner: () => Promise<boolean>): () => Promise<boolean> {
+  let available = false;
+  return async () => {
+    available ||= await askOcrRunner().catch(() => false);
+    return available;
+  };
 }
 
-async function askOcrRunner(): Promise<boolean> {
-  try {
-    return await pipelineService('ocr').checkAvailability();
-  } catch {
-    return false;
-  }
+/** The text by which a PDF is routed: the beginning of its first page, where it has a text of its own. */
+export async function readPdfRouteText(
+  reader: {
+    pdfClassifier: PdfTypeClassifier;
+    extractTextOnly(
+      bytes: Uint8Array,
+      limits: { maxPages: number; maxChars: number },
+    ): Promise<{ fullText?: string }>;
+  },
+  bytes: Uint8Array,
+  maxChars: number,
+): Promise<string> {
+  const { type } = await reader.pdfClassifier.classify(bytes);
+  if (type !== 'text') return '';
+  return (await reader.extractTextOnly(bytes, { maxPages: 1, maxChars })).fullText ?? '';
 }
 
 /** The wanted pages that the document has, or all of them when none is named. */
@@ -137,14 +163,21 @@ export function chooseTargetPages(pageCount: number, pageNumbers?: readonly numb
   return Array.from({ length: pageCount }, (_, index) => index + 1);
 }
 
-export function getPdfTargetPageNumbers(bytes: Uint8Array, pageNumbers?: number[] | null): Promise<number[]> {
-  return askPdf(bytes, ({ numPages }) => chooseTargetPages(numPages, pageNumbers));
+export function getPdfTargetPageNumbers(
+  opener: PdfOpener,
+  bytes: Uint8Array,
+  pageNumbers?: number[] | null,
+): Promise<number[]> {
+  return askPdf(opener, bytes, ({ numPages }) => chooseTargetPages(numPages, pageNumbers));
 }
 
 /** What the author of a PDF allows, or null when the file can't tell. */
-export async function tryGetPdfPermissions(bytes: Uint8Array): Promise<{ permissions?: number[] } | null> {
+export async function tryGetPdfPermissions(
+  opener: PdfOpener,
+  bytes: Uint8Array,
+): Promise<{ permissions?: number[] } | null> {
   try {
-    return await askPdf(bytes, async (document) => {
+    return await askPdf(opener, bytes, async (document) => {
       const permissions = await document.getPermissions().catch(() => null);
       return permissions ? { permissions } : {};
     });

@@ -1,27 +1,14 @@
-import { beforeAll, describe, expect, test } from 'vitest';
-import {
-  buildPdfPageMappingIndex,
-  findPdfPageIndexForOffset,
-  generateDefaultBboxForPage,
-} from '#main/canonical/tables/text-utilities.ts';
-import type { PageBox, PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { describe, expect, test } from 'vitest';
+import { buildPdfPageMappingIndex } from '#main/canonical/pdf/page-offsets.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
-import { type PipelineServices, plugInPipelineServices } from '../pipeline-services.ts';
 import { isPdfSpanWithinSameCell, mapMatchesToPdfPages } from './pdf-match-places.ts';
 
 /** What the search on a page without source places finds. */
 let found: PageBox[] = [];
 
-beforeAll(() => {
-  plugInPipelineServices({
-    canonical: {
-      buildPdfPageMappingIndex,
-      findPdfPageIndexForOffset,
-      generateDefaultBboxForPage,
-    } as unknown as PipelineServices['canonical'],
-    pdf: { findBboxForMatchInPage: () => found } as unknown as PipelineServices['pdf'],
-  });
-});
+const search = () => found;
 
 function page(pageNumber: number, texts: string[], fields: Partial<PdfSourcePage> = {}): PdfSourcePage {
   let offset = 0;
@@ -59,7 +46,7 @@ const box = (x: number, y: number, width: number, height: number): PageBox => ({
 function place(found_: PageBox[], original = '甲乙', pageFields: Partial<PdfSourcePage> = {}): PIIMatch {
   found = found_;
   const pages = [page(1, ['第一页']), page(7, ['甲乙丙'], pageFields)];
-  return mapMatchesToPdfPages([match(4, original)], '第一页\n甲乙丙', pages)[0]!;
+  return mapMatchesToPdfPages([match(4, original)], '第一页\n甲乙丙', pages, search)[0];
 }
 
 describe('a match of the text', () => {
@@ -69,6 +56,7 @@ describe('a match of the text', () => {
       [match(4, '甲'), match(5, '乙丙')],
       '第一页\n甲乙丙丁',
       pages,
+      search,
     );
     expect(one).toMatchObject({
       bbox: box(10, 0, 10, 12),
@@ -111,7 +99,12 @@ test('a match of a table in a picture keeps its cell', () => {
   const cells = [box(1, 2, 3, 4), box(1, 6, 3, 4)];
   const meta = { visualTableBBox: cells[0], visualTableBboxes: cells, pageNumber: 1 };
   const pages = [page(1, ['甲乙'], { sourceVersion: 'pdf-sources-v1' })];
-  const [onText, offText] = mapMatchesToPdfPages([match(0, '甲', meta), match(9, '甲', meta)], '甲乙', pages);
+  const [onText, offText] = mapMatchesToPdfPages(
+    [match(0, '甲', meta), match(9, '甲', meta)],
+    '甲乙',
+    pages,
+    search,
+  );
   const common = { anchorStatus: 'ok', bbox: cells[0], bboxes: cells, pdfSourceRole: 'body' };
   expect(onText!.meta).toMatchObject({ ...common, pdfSourceOccurrenceId: 's0:0:1', region: 'image_ocr' });
   expect(offText!.meta).toMatchObject(common);
@@ -122,8 +115,8 @@ test('a match of a table in a picture keeps its cell', () => {
 test('a span stays in its cell, its role and its page', () => {
   const pages = [page(1, ['甲乙', '丙丁', '戊己', '庚辛']), page(2, ['壬癸'])];
   const cell = (colIndex: number) => ({ vectorTableCell: { tableId: 0, rowIndex: 0, colIndex } });
-  Object.assign(pages[0]!.textBlocks[2]!, cell(0));
-  Object.assign(pages[0]!.textBlocks[3]!, cell(1));
+  Object.assign(pages[0].textBlocks[2], cell(0));
+  Object.assign(pages[0].textBlocks[3], cell(1));
   const within = (start: number, end: number) =>
     isPdfSpanWithinSameCell(start, end, pages, buildPdfPageMappingIndex(pages));
   expect([within(0, 4), within(3, 5), within(4, 6), within(5, 7), within(7, 10)]).toEqual([

@@ -1,11 +1,15 @@
 // Where matches in the joined text of a PDF stand on its pages.
+
 import { createHash } from 'node:crypto';
-import type { PageBox, PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
+import type { PdfPageMappingIndex } from '#main/canonical/pdf/page-offsets.ts';
+import { buildPdfPageMappingIndex, findPdfPageIndexForOffset } from '#main/canonical/pdf/page-offsets.ts';
+import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import { isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import { generateDefaultBboxForPage } from '#shared/geometry/default-box.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
-import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { type LocatedSpan, locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
-import { type PdfPageMappingIndex, pipelineService } from '../pipeline-services.ts';
 
 /** Nothing that is masked in a text takes more of a page; a larger box comes from a wrong place. */
 const MAX_PAGE_SHARE = 0.25;
@@ -26,6 +30,16 @@ const REASONS = {
   unknown: 'PDF 图片层/OCR 未找到可靠文本块，回退默认框',
 };
 
+/** Estimates the boxes of a match on a page whose blocks don't say where they come from. */
+export type BoxSearch = (
+  start: number,
+  end: number,
+  text: string,
+  blocks: PdfTextBlock[],
+  pageText: string,
+  type: string,
+) => PageBox[];
+
 /** A match with the page that it starts on. */
 interface PagePlace {
   page: PdfSourcePage;
@@ -41,7 +55,6 @@ export function isPdfSpanWithinSameCell(
   pages: readonly PdfSourcePage[],
   index: PdfPageMappingIndex,
 ): boolean {
-  const { findPdfPageIndexForOffset } = pipelineService('canonical');
   const pageIndex = findPdfPageIndexForOffset(start, index);
   if (findPdfPageIndexForOffset(end - 1, index) !== pageIndex) return false;
   const offset = index.pageOffsets[pageIndex] ?? 0;
@@ -56,20 +69,19 @@ export function isPdfSpanWithinSameCell(
   return places.size <= 1;
 }
 
-/** Every match comes back with a box; the fourth argument is one that older callers still pass. */
+/** Every match comes back with a box. */
 export function mapMatchesToPdfPages(
   matches: readonly PIIMatch[],
   text: string,
   pages: PdfSourcePage[],
-  _unused?: unknown,
+  findBboxForMatchInPage: BoxSearch,
   index?: PdfPageMappingIndex,
 ): PIIMatch[] {
   if (pages.length === 0) return [];
-  const { buildPdfPageMappingIndex, findPdfPageIndexForOffset } = pipelineService('canonical');
   const mapping = index ?? buildPdfPageMappingIndex(pages, text.length);
   const indexOfPage = new Map(pages.map(({ pageNumber }, pageIndex) => [pageNumber, pageIndex]));
   const placeOn = (pageIndex: number, { position }: PIIMatch): PagePlace => {
-    const page = pages[pageIndex]!;
+    const page = pages[pageIndex];
     const offset = mapping.pageOffsets[pageIndex] ?? 0;
     const span = { start: position.start - offset, end: position.end - offset };
     return { page, span, located: locatePdfSourceSpan(page, span.start, span.end) };
@@ -82,7 +94,11 @@ export function mapMatchesToPdfPages(
       const place = pageIndex === undefined ? undefined : placeOn(pageIndex, match);
       return placeTableMatch(match, pageNumber, tableBox, place);
     }
-    return placeTextMatch(match, placeOn(findPdfPageIndexForOffset(match.position.start, mapping), match));
+    return placeTextMatch(
+      match,
+      placeOn(findPdfPageIndexForOffset(match.position.start, mapping), match),
+      findBboxForMatchInPage,
+    );
   });
 }
 
@@ -130,9 +146,9 @@ function ocrPlace({ page, span }: PagePlace): Partial<PIIMatchMeta> {
   };
 }
 
-function placeTextMatch(match: PIIMatch, place: PagePlace): PIIMatch {
+function placeTextMatch(match: PIIMatch, place: PagePlace, search: BoxSearch): PIIMatch {
   const { page, located } = place;
-  const { boxes, anchorReason } = boxesOnPage(match, place);
+  const { boxes, anchorReason } = boxesOnPage(match, place, search);
   const raised = raiseLetterhead(match.original, boxes);
   const boxFields = raised.length > 1 ? { bboxes: raised } : { bbox: raised[0] };
   const { pageNumber } = page;
@@ -161,14 +177,13 @@ function placeTextMatch(match: PIIMatch, place: PagePlace): PIIMatch {
 function boxesOnPage(
   { original, type }: PIIMatch,
   { page, span, located }: PagePlace,
+  search: BoxSearch,
 ): { boxes: PageBox[]; anchorReason: string } {
   const { textBlocks, text } = page;
-  const candidates =
-    located?.rects ??
-    pipelineService('pdf').findBboxForMatchInPage(span.start, span.end, original, textBlocks, text, type);
+  const candidates = located?.rects ?? search(span.start, span.end, original, textBlocks, text, type);
   const boxes = candidates.flatMap((box) => fitIntoPage(box, page) ?? []);
   if (boxes.length === 0) {
-    const box = pipelineService('canonical').generateDefaultBboxForPage(original, textBlocks);
+    const box = generateDefaultBboxForPage(original, textBlocks);
     return { boxes: [box], anchorReason: REASONS.unknown };
   }
   const [one, several] = located
@@ -201,7 +216,7 @@ function clampRange(start: number, size: number, limit: number): [start: number,
 }
 
 function raiseLetterhead(original: string, boxes: PageBox[]): PageBox[] {
-  if (boxes[0]!.height < LETTERHEAD_MIN_HEIGHT || !original.includes(LETTERHEAD)) return boxes;
+  if (boxes[0].height < LETTERHEAD_MIN_HEIGHT || !original.includes(LETTERHEAD)) return boxes;
   return boxes.map((box) => ({
     ...box,
     y: box.y - LETTERHEAD_RISE,

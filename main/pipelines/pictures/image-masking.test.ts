@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { type PipelineServices, type PixelRect, plugInPipelineServices } from '../pipeline-services.ts';
+import type { PixelRect } from '#shared/geometry/boxes.ts';
 import { applyMasksToImage, exportDebugOverlay, type MaskRegion, mergeMaskRegions } from './image-masking.ts';
 
 const region = (left: number, top: number, width: number, height: number, type?: string): MaskRegion => ({
@@ -53,11 +53,13 @@ test('masks of one kind that belong together become one', () => {
   // On one line and no further apart than the tolerance
   const rectsShouldMerge = (a: PixelRect, b: PixelRect, gap = 0) =>
     a.top === b.top && a.left <= b.left + b.width + gap && b.left <= a.left + a.width + gap;
-  plugInPipelineServices({ pdf: { rectsShouldMerge } as unknown as PipelineServices['pdf'] });
   const line = [region(0, 0, 10, 5), region(24, 0, 10, 8), region(12, 0, 10, 5)];
   const others = [region(0, 20, 10, 5), region(5, 0, 10, 5, 'seal')];
-  expect(mergeMaskRegions([...line, ...others], 2)).toEqual([region(0, 0, 34, 8), ...others]);
-  expect(mergeMaskRegions([...line, ...others])).toEqual([...line, ...others]);
+  expect(mergeMaskRegions([...line, ...others], rectsShouldMerge, 2)).toEqual([
+    region(0, 0, 34, 8),
+    ...others,
+  ]);
+  expect(mergeMaskRegions([...line, ...others], rectsShouldMerge)).toEqual([...line, ...others]);
 });
 
 test('the debug overlay has the picture and its regions, and never fails', async () => {

@@ -1,7 +1,11 @@
 // Masks on page images.
+
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type PdfPageImage, type PixelRect, pipelineService } from '../pipeline-services.ts';
+import { messageOf } from '#shared/errors.ts';
+import type { PixelRect } from '#shared/geometry/boxes.ts';
+import { clamp } from '#shared/numbers.ts';
+import type { PdfPageImage } from '../pdf/page-images.ts';
 
 /** In pixels of a page image. */
 export interface MaskRegion extends PixelRect {
@@ -20,14 +24,18 @@ const MASK: Paint = { colour: [0, 0, 0], opacity: 1 };
 const DEBUG_MARK: Paint = { colour: [255, 0, 0], opacity: 0.25 };
 
 /** Joins the masks of one kind that stand side by side on a line. The answer covers every given region. */
-export function mergeMaskRegions(regions: readonly MaskRegion[], gap = 0): MaskRegion[] {
-  const { rectsShouldMerge } = pipelineService('pdf');
+export function mergeMaskRegions(
+  regions: readonly MaskRegion[],
+  /** Whether two masks stand on one line and no more than the gap apart. */
+  rectsShouldMerge: (first: PixelRect, second: PixelRect, gap: number) => boolean,
+  gap = 0,
+): MaskRegion[] {
   const merged: MaskRegion[] = [];
   for (const region of regions) {
     let joined = region;
     // A region that has grown may touch further ones.
     for (let index = merged.length - 1; index >= 0; index--) {
-      const other = merged[index]!;
+      const other = merged[index];
       if (other.type !== joined.type || !rectsShouldMerge(other, joined, gap)) continue;
       joined = { ...other, ...surround(other, joined) };
       merged.splice(index, 1);
@@ -57,7 +65,7 @@ export async function applyMasksToImage(
   try {
     return await paintRegions(image, regions, MASK);
   } catch (error) {
-    const cause = error instanceof Error ? error.message : String(error);
+    const cause = messageOf(error);
     throw new Error(`PDF 遮挡图像生成失败，已停止导出：${cause}`, { cause: error });
   }
 }
@@ -98,8 +106,8 @@ async function paintRegions(
       const rowEnd = (row * width + right) * channels;
       for (let pixel = (row * width + left) * channels; pixel < rowEnd; pixel += channels) {
         for (let channel = 0; channel < channels; channel++) {
-          const below = data[pixel + channel]!;
-          data[pixel + channel] = Math.round(below + (paint[channel]! - below) * opacity);
+          const below = data[pixel + channel];
+          data[pixel + channel] = Math.round(below + (paint[channel] - below) * opacity);
         }
       }
     }
@@ -110,5 +118,5 @@ async function paintRegions(
 /** The pixels that a region touches, one at least, as far as the image goes. */
 function pixelRange(start: number, size: number, limit: number): [first: number, end: number] {
   const first = Math.max(0, Math.floor(start));
-  return [first, Math.min(limit, Math.max(first + 1, Math.ceil(start + size)))];
+  return [first, clamp(Math.ceil(start + size), first + 1, limit)];
 }

@@ -1,17 +1,19 @@
 import { strToU8, zipSync } from 'fflate';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { docxSidecarToSourceDocumentChecked } from '#main/canonical/docx-adapter.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { DesensitizationEngine } from '../desensitization-engine.ts';
-import {
-  type PdfPageImage,
-  type PipelineServices,
-  plugInPipelineServices,
-  type SealModelBox,
-} from '../pipeline-services.ts';
+import type { PdfPageImage } from '../pdf/page-images.ts';
+import { runDocxAdapterShadow } from '../word/adapter-shadow.ts';
+import { detectDocxFaces, detectDocxQrCodes } from '../word/picture-marks.ts';
 import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './image-ocr-text.ts';
-import { dedupTextMatchesInsideSignature, filterImageCertificateSealFalsePositives } from './visual-marks.ts';
+import {
+  dedupTextMatchesInsideSignature,
+  detectSealMatchesViaModel,
+  filterImageCertificateSealFalsePositives,
+  restoreCompletedSealPages,
+  type SealModelBox,
+  suppressSealMatchesInsideQrCodes,
+} from './visual-marks.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
 
@@ -21,7 +23,6 @@ function mark(type: string, [x, y, width, height]: Box, original = ''): PIIMatch
 }
 
 const page = { pageNumber: 1, buffer: new Uint8Array([1]), width: 100, height: 100 } as PdfPageImage;
-const task = { paused: false, completedPages: new Set<number>(), pause: vi.fn(), snapshot: vi.fn() };
 const detectDetailed = vi.fn();
 const detectHoughSeals = vi.fn();
 const detectQrCodes = vi.fn();
@@ -31,37 +32,31 @@ let canReadQrCodes: boolean;
 beforeEach(() => {
   vi.resetAllMocks();
   canReadQrCodes = true;
-  task.completedPages.clear();
-  plugInPipelineServices({
-    visual: {
-      createSealCheckTask: () => task,
-      createSealDetector: () => ({ detectHoughSeals }),
-      createSignatureSealDetector: () => ({
-        detectDetailed,
-        sealBoxesToMatches: (boxes: SealModelBox[], _page: number, _dpi: number, options = {}) =>
-          boxes.map(({ x, y, width, height }) => ({ ...mark('seal', [x, y, width, height]), ...options })),
-      }),
-      createFaceDetector: () => ({ detect: detectFaces }),
-      createQrCodeDetector: () => ({ isAvailable: () => canReadQrCodes, detect: detectQrCodes }),
-    } as unknown as PipelineServices['visual'],
-    ocr: {
-      readImageHeaderSize: (image: Uint8Array) => (image[0] ? { width: 9, height: 9 } : null),
-    } as unknown as PipelineServices['ocr'],
-  });
 });
+
+const detectors = {
+  sealDetector: { detectHoughSeals },
+  signatureDetector: {
+    detectDetailed,
+    sealBoxesToMatches: (boxes: SealModelBox[], _page: number, _dpi: number, options = {}) =>
+      boxes.map(({ x, y, width, height }) => ({ ...mark('seal', [x, y, width, height]), ...options })),
+  },
+  faceDetector: { detect: detectFaces },
+  qrCodeDetector: { isAvailable: () => canReadQrCodes, detect: detectQrCodes },
+  readImageHeaderSize: (image: Uint8Array) => (image[0] ? { width: 9, height: 9 } : null),
+};
 
 describe('seals', () => {
   const seal = { x: 5, y: 5, width: 10, height: 10, confidence: 1 };
 
   test('come from the model with those to review, and from the circle search when it fails', async () => {
-    const engine = new DesensitizationEngine();
     detectDetailed.mockResolvedValueOnce({ seals: [seal], sealsReview: [seal] });
     detectQrCodes.mockRejectedValue(new Error('reader failed'));
-    const [first, second] = await engine.detectSealMatchesViaModel(page);
+    const [first, second] = await detectSealMatchesViaModel(detectors, page, 150);
     expect([first, second]).toMatchObject([{ type: 'seal' }, { type: 'seal', review: true }]);
     detectDetailed.mockResolvedValueOnce({ seals: [seal], modelDegraded: true });
     detectHoughSeals.mockResolvedValue([]);
-    expect(await engine.detectSealMatchesViaModel(page)).toEqual([]);
+    expect(await detectSealMatchesViaModel(detectors, page, 150)).toEqual([]);
     expect(detectHoughSeals).toHaveBeenCalledWith(page, 150);
   });
 
@@ -69,13 +64,13 @@ describe('seals', () => {
     // At 144 dots per inch a point has two pixels: the middle (10, 10) lies on the edge of the first code.
     detectQrCodes.mockResolvedValue([{ x: 20, y: 0, width: 30, height: 30 }]);
     const matches = [mark('seal', [5, 5, 10, 10]), mark('seal', [4, 5, 10, 10])];
-    const engine = new DesensitizationEngine();
-    expect(await engine.suppressSealMatchesInsideQrCodes(matches, page, 144)).toEqual([matches[1]]);
+    expect(await suppressSealMatchesInsideQrCodes(detectors, matches, page, 144)).toEqual([matches[1]]);
   });
 
   test('are known for the pages that an earlier run finished', () => {
-    new DesensitizationEngine().restoreCompletedSealPages([0, 2, 2.5, -1, 4]);
-    expect([...task.completedPages]).toEqual([2, 4]);
+    const completedPages = new Set<number>();
+    restoreCompletedSealPages(completedPages, [0, 2, 2.5, -1, 4]);
+    expect([...completedPages]).toEqual([2, 4]);
   });
 
   const filter = (matches: PIIMatch[], text: string, fileName = 'a.jpg') =>
@@ -123,31 +118,28 @@ describe('pictures of a Word file', () => {
   const box = { x: 1, y: 1, width: 2, height: 2, confidence: 1 };
 
   test('are searched for faces and QR codes by their size', async () => {
-    const engine = new DesensitizationEngine();
-    engine.qrCodeDetectionEnabled = true;
     detectFaces.mockResolvedValue([box]);
     detectQrCodes.mockResolvedValueOnce([]).mockResolvedValue([box]);
     const size = { width: 9, height: 9 };
-    expect(await engine.detectDocxFaces(docx)).toEqual([{ path: 'word/media/A.PNG', ...size, faces: [box] }]);
-    expect(await engine.detectDocxQrCodes(docx)).toEqual([
+    expect(await detectDocxFaces(detectors, docx)).toEqual([
+      { path: 'word/media/A.PNG', ...size, faces: [box] },
+    ]);
+    expect(await detectDocxQrCodes(detectors, docx)).toEqual([
       { path: 'word/media/b.gif', ...size, qrCodes: [box] },
     ]);
   });
 
   test('that cannot be searched end the task', async () => {
-    const engine = new DesensitizationEngine();
     detectFaces.mockRejectedValueOnce(new Error('x'));
-    await expect(engine.detectDocxFaces(docx)).rejects.toThrow(
+    await expect(detectDocxFaces(detectors, docx)).rejects.toThrow(
       'Word/WPS 文档中的图片人脸检测失败（word/media/A.PNG）：x',
     );
     const cancelSignal = AbortSignal.abort();
-    await expect(engine.detectDocxFaces(docx, { cancelSignal })).rejects.toMatchObject({
+    await expect(detectDocxFaces(detectors, docx, { cancelSignal })).rejects.toMatchObject({
       code: 'TASK_CANCELLED',
     });
     canReadQrCodes = false;
-    expect(await engine.detectDocxQrCodes(docx)).toEqual([]);
-    engine.qrCodeDetectionEnabled = true;
-    await expect(engine.detectDocxQrCodes(docx)).rejects.toThrow('二维码检测不可用');
+    await expect(detectDocxQrCodes(detectors, docx)).rejects.toThrow('二维码检测不可用');
   });
 });
 
@@ -163,7 +155,6 @@ test('text read from pictures loses the blanks that its characters never had', (
 });
 
 test('the trial conversion of a Word file reports its result and never fails', async () => {
-  const engine = new DesensitizationEngine();
   const unit = {
     unitId: 'u',
     sourceRegion: 'body',
@@ -173,13 +164,15 @@ test('the trial conversion of a Word file reports its result and never fails', a
     anchor: {},
   };
   const sidecar = { units: [unit], unsupportedRegions: [] } as unknown as Parameters<
-    typeof engine.runDocxAdapterShadow
+    typeof runDocxAdapterShadow
   >[0];
   const record = vi.spyOn(taskMetrics, 'recordNormalizationDualRun').mockReturnValue();
-  const run = (text: string) => engine.runDocxAdapterShadow(sidecar, 'a.docx', new Uint8Array(), text);
+  const run = (text: string) => runDocxAdapterShadow(sidecar, 'a.docx', new Uint8Array(), text);
+  record.mockImplementationOnce(() => {
+    throw new Error('x');
+  });
   expect(await run('甲乙')).toEqual({});
-  const canonical = { docxSidecarToSourceDocumentChecked } as unknown as PipelineServices['canonical'];
-  plugInPipelineServices({ canonical });
+  record.mockClear();
   const docxAdapterShadow = { conformance: true, units: 1, textDelta: 0 };
   expect(await run('甲乙')).toMatchObject({ docxAdapterShadow });
   expect(await run('甲乙丙')).toMatchObject({ docxAdapterShadow: { ...docxAdapterShadow, textDelta: 1 } });

@@ -1,45 +1,75 @@
 // Seals and signatures: found on page images, and what has to go because it is something else.
-import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
-import type { DesensitizationEngine } from '../desensitization-engine.ts';
-import type { ImageBox, PdfPageImage } from '../pipeline-services.ts';
+
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { shareWithin } from '#shared/geometry/box-math.ts';
+import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import type { PdfPageImage } from '../pdf/page-images.ts';
+import type { QrCodeDetector } from './detectors.ts';
 
 const POINTS_PER_INCH = 72;
 /** Of a name's box: from here on the name is what the signature spells. */
 const SIGNATURE_SHARE = 0.6;
 
-type SealHost = Pick<DesensitizationEngine, 'signatureDetector' | 'sealDetector' | 'qrCodeDetector'>;
+export interface SealModelBox extends Rect {
+  confidence: number;
+  subclass?: string;
+}
+
+export interface SealDetectors {
+  signatureDetector: {
+    detectDetailed(
+      image: Uint8Array,
+    ): Promise<{ seals: SealModelBox[]; sealsReview?: SealModelBox[]; modelDegraded?: boolean }>;
+    sealBoxesToMatches(
+      boxes: SealModelBox[],
+      pageNumber: number,
+      dpi: number,
+      options?: { review?: boolean },
+    ): PIIMatch[];
+  };
+  sealDetector: { detectHoughSeals(page: PdfPageImage, dpi: number): Promise<PIIMatch[]> };
+  qrCodeDetector: QrCodeDetector;
+}
+
+/** Pages of this document whose seals an earlier run found. */
+export function restoreCompletedSealPages(completedPages: Set<number>, pageNumbers: readonly number[]): void {
+  for (const pageNumber of pageNumbers) {
+    if (Number.isInteger(pageNumber) && pageNumber > 0) completedPages.add(pageNumber);
+  }
+}
 
 function boxOf({ bbox, meta }: PIIMatch): PageBox | undefined {
   return bbox ?? meta?.bbox;
 }
 
 export async function detectSealMatchesViaModel(
-  engine: SealHost,
+  detectors: SealDetectors,
   page: PdfPageImage,
   dpi: number,
 ): Promise<PIIMatch[]> {
-  const { signatureDetector } = engine;
+  const { signatureDetector } = detectors;
   const { seals, sealsReview, modelDegraded } = await signatureDetector.detectDetailed(page.buffer);
   const matches = modelDegraded
-    ? await engine.sealDetector.detectHoughSeals(page, dpi)
+    ? await detectors.sealDetector.detectHoughSeals(page, dpi)
     : [
         ...signatureDetector.sealBoxesToMatches(seals, page.pageNumber, dpi),
         ...(sealsReview?.length
           ? signatureDetector.sealBoxesToMatches(sealsReview, page.pageNumber, dpi, { review: true })
           : []),
       ];
-  return suppressSealMatchesInsideQrCodes(engine, matches, page, dpi);
+  return suppressSealMatchesInsideQrCodes(detectors, matches, page, dpi);
 }
 
 /** A QR code with a picture in its middle looks like a square seal. */
 export async function suppressSealMatchesInsideQrCodes(
-  engine: Pick<SealHost, 'qrCodeDetector'>,
+  detectors: Pick<SealDetectors, 'qrCodeDetector'>,
   matches: PIIMatch[],
   page: PdfPageImage,
   dpi: number,
 ): Promise<PIIMatch[]> {
   if (!matches.some(({ type, meta }) => type === 'seal' && meta?.bbox)) return matches;
-  const codes = await findQrCodes(engine, page.buffer);
+  const codes = await findQrCodes(detectors, page.buffer);
   if (codes.length === 0) return matches;
   const scale = dpi / POINTS_PER_INCH;
   const isInsideCode = ({ x, y, width, height }: PageBox) => {
@@ -57,9 +87,9 @@ export async function suppressSealMatchesInsideQrCodes(
 }
 
 async function findQrCodes(
-  { qrCodeDetector }: Pick<SealHost, 'qrCodeDetector'>,
+  { qrCodeDetector }: Pick<SealDetectors, 'qrCodeDetector'>,
   image: Uint8Array,
-): Promise<ImageBox[]> {
+): Promise<Rect[]> {
   try {
     return qrCodeDetector.isAvailable() ? await qrCodeDetector.detect(image) : [];
   } catch {
@@ -76,15 +106,6 @@ export function dedupTextMatchesInsideSignature(matches: PIIMatch[]): PIIMatch[]
     const box = match.type === 'name_cn' ? boxOf(match) : undefined;
     return !box || !signatures.some((signature) => shareWithin(box, signature) >= SIGNATURE_SHARE);
   });
-}
-
-function shareWithin(inner: PageBox, outer: PageBox): number {
-  const overlap = (start: number, size: number, otherStart: number, otherSize: number) =>
-    Math.max(0, Math.min(start + size, otherStart + otherSize) - Math.max(start, otherStart));
-  const common =
-    overlap(inner.x, inner.width, outer.x, outer.width) *
-    overlap(inner.y, inner.height, outer.y, outer.height);
-  return common / Math.max(1, inner.width * inner.height);
 }
 
 const ID_CARD_WORDS = ['公民身份号码', '居民身份证', '身份证号码'];
@@ -108,7 +129,7 @@ export function filterImageCertificateSealFalsePositives(
   fileName: string,
 ): PIIMatch[] {
   if (matches.length === 0 || !(imageWidth > 0 && imageHeight > 0)) return matches;
-  const text = ocrText.replace(/\s/g, '');
+  const text = withoutSpace(ocrText);
   const hasWord = (word: string) => text.includes(word);
   if (ID_CARD_WORDS.some(hasWord) || ID_CARD_FIELDS.every(hasWord)) {
     return matches.filter(({ meta }) => !meta?.bbox);

@@ -1,7 +1,6 @@
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import { DetectionResultCache } from '../detection-result-cache.ts';
-import { pipelineService } from '../pipeline-services.ts';
 
 export interface DocxAdapterShadow {
   docxAdapterShadow?: { conformance: boolean; units: number; elapsedMs: number; textDelta: 0 | 1 };
@@ -19,8 +18,10 @@ export async function runDocxAdapterShadow(
 ): Promise<DocxAdapterShadow> {
   if (!sidecar?.units?.length) return {};
   try {
+    // Loaded here: its schema checker is slow to load, and start-up doesn't need it.
+    const { docxSidecarToSourceDocumentChecked } = await import('#main/canonical/docx-adapter.ts');
     const startedAt = performance.now();
-    const { document, report } = await pipelineService('canonical').docxSidecarToSourceDocumentChecked({
+    const { document, report } = await docxSidecarToSourceDocumentChecked({
       sidecar,
       fileName: fileName || 'docx',
       fileHash: DetectionResultCache.shared().calculateBufferHash(bytes),

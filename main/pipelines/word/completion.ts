@@ -1,14 +1,12 @@
 // From the findings of the text recognition and of the tables to those of the whole document.
 
 import { doInTurns } from '#main/base/long-work.ts';
+import { dropAmountsInsideExclusions } from '#main/canonical/tables/word/amount-exclusions.ts';
 import {
-  applyAddressLabelAnchors,
-  dropAmountsInsideExclusions,
   dropMatchesOverlappingTableMatches,
   filterMatchesAgainstTableMatches,
   mergeOverrideMatches,
-  resolveOverlappingNameMatches,
-} from '#main/canonical/tables/table-text-reconcile.ts';
+} from '#main/canonical/tables/word/table-and-text-matches.ts';
 import {
   detectKinshipAndRoleNames,
   propagateNameConsistency,
@@ -20,6 +18,9 @@ import {
 import { propagateOrgConsistency } from '#main/engine/consistency/org-consistency.ts';
 import { applyPrimaryPartyConsistency } from '#main/engine/consistency/party-consistency.ts';
 import { isLegacyRuleMode } from '#main/engine/detection-mode.ts';
+import { applyAddressLabelAnchors } from '#main/engine/finishing/address-anchors.ts';
+import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
+import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
 import { mainChainRescanWork } from '#main/engine/rescan/seed-rescan.ts';
 import {
   type Stage as EngineStage,
@@ -31,18 +32,11 @@ import {
   splitMatches,
 } from '#main/engine/stages.ts';
 import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
+import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { DesensitizationEngine } from '../desensitization-engine.ts';
 import { dropDocxLabelMatches } from './label-matches.ts';
-import { throwIfCancelled } from './pictures.ts';
-
-export type CompletionEngine = Pick<
-  DesensitizationEngine,
-  'featureFlags' | 'applyLearnedWhitelist' | 'applyWorkspaceForceSkip' | 'finalizeDetectedTextMatches'
->;
 
 export interface CompletionRun extends StageRun {
-  engine: CompletionEngine;
   tableMatches: PIIMatch[];
   amountExclusions: PIIMatch[];
   labeledAmounts: PIIMatch[];
@@ -83,8 +77,7 @@ const legacyCompletion = (...beforeNames: readonly Stage[]): readonly Stage[] =>
 ];
 
 const COMPLETE_OCCURRENCES: readonly Stage[] = [
-  (matches, { engine, text, documentType }) =>
-    engine.finalizeDetectedTextMatches(matches, text, documentType),
+  (matches, { text, documentType }) => finalizeDetectedTextMatches(matches, text, documentType),
   (matches, { text, canPropagateSpan }) => documentOccurrenceWork(text, matches, { canPropagateSpan }),
   (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
   maskFinally,
@@ -122,7 +115,9 @@ export async function completeDocxMatches(
   purpose: 'review' | 'one-pass',
 ): Promise<PIIMatch[]> {
   const stages = purpose === 'review' ? REVIEW_STAGES : ONE_PASS_STAGES;
-  return doInTurns(runStages(stages, recognized, run), () => throwIfCancelled(run.cancelSignal));
+  return doInTurns(runStages(stages, recognized, run), () =>
+    throwIfAborted(run.cancelSignal, TASK_CANCELLED_TEXT),
+  );
 }
 
 function inMode(mode: 'default' | 'legacy', stages: readonly Stage[]): Stage {

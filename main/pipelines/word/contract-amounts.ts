@@ -1,6 +1,7 @@
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
 import { isPlausibleCellValueForType } from '#main/canonical/tables/cells/cell-values.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 
 // 合同总价款, 不含税总价, 费用合计
 const AMOUNT_LABEL =
@@ -20,7 +21,7 @@ export function detectLabeledContractAmounts(bodyText: string): PIIMatch[] {
     WRITTEN_AMOUNT.lastIndex = start;
     const written = WRITTEN_AMOUNT.exec(bodyText)?.[0];
     if (!written) continue;
-    const original = normalizeForMatch(written).replace(/\s+/g, '');
+    const original = withoutSpace(normalizeForMatch(written));
     if (!isPlausibleCellValueForType('contract_amount', original)) continue;
     matches.push({
       type: 'contract_amount',

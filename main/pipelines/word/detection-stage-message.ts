@@ -1,9 +1,11 @@
+import { clamp } from '#shared/numbers.ts';
+
 export type DetectionStage = 'read' | 'text' | 'table' | 'image' | 'finalize';
 
 /** The status line of a detection stage; the page words the same stages alike. */
 export function detectionStageMessage(stage: DetectionStage | string, done?: number, total?: number): string {
   const isCounted = Number.isFinite(done) && Number.isFinite(total) && total! > 0;
-  const counts = isCounted ? ` · 已完成 ${Math.min(total!, Math.max(0, done!))} / ${total}` : '';
+  const counts = isCounted ? ` · 已完成 ${clamp(done!, 0, total!)} / ${total}` : '';
   switch (stage) {
     case 'read':
       return '正在打开文档 · 正在读取文档内容，请稍候…';

@@ -1,34 +1,21 @@
 import { readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import {
-  applyAddressLabelAnchors,
-  resolveOverlappingNameMatches,
-} from '#main/canonical/tables/table-text-reconcile.ts';
-import { normalizeForMatching, normalizeNumericConfusables } from '#main/canonical/tables/text-utilities.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { bold, type DocxContent, makeDocx, paragraph, table, textBox } from '#tests/helpers/docx-fixtures.ts';
 import { DesensitizationEngine } from '../desensitization-engine.ts';
-import { type DocxOptions, type PipelinePageEvent, plugInPipelineServices } from '../pipeline-services.ts';
+import type { DocxOptions } from '../document-options.ts';
+import type { PipelinePageEvent } from '../pipeline-events.ts';
 import { detectLabeledContractAmounts } from './contract-amounts.ts';
 import { DocxPipeline } from './docx-pipeline.ts';
 import { dropDocxLabelMatches } from './label-matches.ts';
+import type { PictureSearch } from './picture-marks.ts';
 import type { PictureOcr } from './pictures.ts';
 
 const NAMES = /张三丰|李建国|孙红雷|刘德华|郭富城|周杰伦|赵丽颖/g;
 
 beforeAll(() => {
-  plugInPipelineServices({
-    text: {
-      normalizeForMatch: (text) => normalizeForMatch(text),
-      resolveOverlappingNameMatches,
-      applyAddressLabelAnchors,
-      normalizeForMatching,
-      normalizeNumericConfusables,
-    },
-  });
   const predictFull = async (text: string) =>
     [...text.matchAll(NAMES)].map(({ 0: name, index }) => ({
       start: index,
@@ -49,14 +36,18 @@ afterAll(() => setNerService(undefined));
 interface Setting {
   options?: DocxOptions;
   pictureOcr?: PictureOcr;
-  scans?: Partial<DesensitizationEngine>;
+  pictureSearch?: PictureSearch;
+  faceDetectionEnabled?: boolean;
   content?: Partial<DocxContent>;
 }
 
-function process(body: string[], { options, pictureOcr, scans, content }: Setting = {}) {
-  const engine = Object.assign(new DesensitizationEngine(), { faceDetectionEnabled: false }, scans);
+function process(
+  body: string[],
+  { options, pictureOcr, pictureSearch, faceDetectionEnabled = false, content }: Setting = {},
+) {
+  const engine = Object.assign(new DesensitizationEngine(), { faceDetectionEnabled });
   const bytes = makeDocx({ body, ...content });
-  return new DocxPipeline(engine, { pictureOcr }).processDocx(bytes, '合同.docx', {
+  return new DocxPipeline(engine, { pictureOcr, pictureSearch }).processDocx(bytes, '合同.docx', {
     mode: 'detect-only',
     ...options,
   });
@@ -124,7 +115,7 @@ describe('a review', () => {
   test('answers a cancellation and an unreadable file as results', async () => {
     const cancelled = await process(['张三丰'], { options: { cancelSignal: AbortSignal.abort() } });
     expect(cancelled).toMatchObject({ success: false, error: '任务已取消', matches: [] });
-    const broken = await new DocxPipeline(new DesensitizationEngine()).processDocx(Buffer.from('x'));
+    const broken = await new DesensitizationEngine().processDocx(Buffer.from('x'));
     expect(broken).toMatchObject({
       success: false,
       fileName: 'document.docx',
@@ -151,6 +142,7 @@ describe('the pictures of a document', () => {
         scaleX: 2,
         scaleY: 2,
       }),
+      readImageHeaderSize: () => null,
       computeOcrTimeoutMs: () => 1000,
       rescaleOcrBoxes: (result) => result,
       recognizeImage: async (path) => {
@@ -202,21 +194,29 @@ describe('the pictures of a document', () => {
 
   test('are searched for faces, and a search that fails ends the run', async () => {
     const face = { x: 1, y: 2, width: 3, height: 4, confidence: 0.8 };
-    const detectDocxFaces = async () => [
-      { path: 'word/media/image1.png', width: 9, height: 9, faces: [face] },
-    ];
-    const scans = { faceDetectionEnabled: true, detectDocxFaces };
-    const pictureOcr = ocrOf(['']);
-    const found = await process(['合同'], { content: pictures(1), scans, pictureOcr });
+    const pictureSearch: PictureSearch = {
+      readImageHeaderSize: () => ({ width: 9, height: 9 }),
+      faceDetector: { detect: async () => [face] },
+      qrCodeDetector: { isAvailable: () => false, detect: async () => [] },
+    };
+    const setting = { content: pictures(1), faceDetectionEnabled: true, pictureOcr: ocrOf(['']) };
+    const found = await process(['合同'], { ...setting, pictureSearch });
     expect(found.matches).toMatchObject([
       {
         type: 'face',
         meta: { region: 'image_ocr', imagePath: 'word/media/image1.png', no_text_replace: true },
       },
     ]);
-    scans.detectDocxFaces = () => Promise.reject(new Error('模型缺失'));
-    const failed = await process(['合同'], { content: pictures(1), scans, pictureOcr });
-    expect(failed).toMatchObject({ success: false, error: '人脸检测不可用，已停止识别：模型缺失' });
+    pictureSearch.faceDetector.detect = () => Promise.reject(new Error('模型缺失'));
+    const failed = await process(['合同'], { ...setting, pictureSearch });
+    expect(failed).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/^人脸检测不可用，已停止识别：.*模型缺失$/),
+    });
+    expect(await process(['合同'], setting)).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/^人脸检测不可用/),
+    });
   });
 });
 

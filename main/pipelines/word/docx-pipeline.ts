@@ -1,13 +1,14 @@
-import { isAbortError } from '#main/base/abort-error.ts';
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
 import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
-import {
-  detectDocxNonAmountNumericCells,
-  resolveOverlappingNameMatches,
-} from '#main/canonical/tables/table-text-reconcile.ts';
+import { detectDocxNonAmountNumericCells } from '#main/canonical/tables/word/amount-exclusions.ts';
 import { extractDocxTableCells, type TableCell } from '#main/canonical/tables/word/docx-tables.ts';
-import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
+import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
+import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
+import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
+import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
+import type { DocumentTypeDetection, StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
+import type { TextChainHost } from '#main/engine/text-chain.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import { extractDocxText } from '#main/office/reading/docx-text.ts';
 import { readDocxComments, readDocxHeaderFooterText, readDocxNotes } from '#main/office/reading/notes.ts';
@@ -25,13 +26,20 @@ import {
 } from '#main/office/reading/scanned-text.ts';
 import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
+import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { DesensitizationEngine } from '../desensitization-engine.ts';
-import type { DocxOptions, DocxPipeline as DocxPipelineDoor, DocxResult } from '../pipeline-services.ts';
-import { type CompletionEngine, type CompletionRun, completeDocxMatches } from './completion.ts';
+import { codedError, messageOf } from '#shared/errors.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { DetectionResultCache } from '../detection-result-cache.ts';
+import type { DocxOptions } from '../document-options.ts';
+import type { DocxResult } from '../document-results.ts';
+import { persistCanonicalDocumentSidecar } from '../sidecar-debug.ts';
+import { runDocxAdapterShadow } from './adapter-shadow.ts';
+import { type CompletionRun, completeDocxMatches } from './completion.ts';
 import { detectLabeledContractAmounts } from './contract-amounts.ts';
 import { detectionStageMessage } from './detection-stage-message.ts';
 import { DocxPartialResults } from './partial-results.ts';
+import { detectDocxFaces, detectDocxQrCodes, type PictureSearch } from './picture-marks.ts';
 import {
   countUnreadablePictures,
   type DocxImageScan,
@@ -39,29 +47,21 @@ import {
   type PictureReading,
   recognizeDocxMediaImages,
   scanDocxMediaImages,
-  throwIfCancelled,
 } from './pictures.ts';
 import { marksOfFaces, marksOfQrCodes, type VisualMarks } from './visual-marks.ts';
 
-export type DocxEngine = CompletionEngine &
-  Pick<
-    DesensitizationEngine,
-    | 'whenReady'
-    | 'faceDetectionEnabled'
-    | 'qrCodeDetectionEnabled'
-    | 'detectDocxFaces'
-    | 'detectDocxQrCodes'
-    | 'textRecognitionCore'
-    | 'router'
-    | 'persistCanonicalDocumentSidecar'
-    | 'calculateBufferHash'
-    | 'runDocxAdapterShadow'
-    | 'finalizeOutputMatches'
-    | 'applyDesensitization'
-  >;
+/** What the Word road needs of the task. */
+export interface DocxEngine extends TextChainHost {
+  readonly router: StrategyRouter;
+  readonly faceDetectionEnabled: boolean;
+  readonly qrCodeDetectionEnabled: boolean;
+}
 
 export interface DocxPipelineOptions {
-  pictureOcr?: PictureOcr;
+  /** Without it the pictures count as unread. */
+  pictureOcr: PictureOcr | undefined;
+  /** Without it a task that asks for the faces or QR codes of pictures fails. */
+  pictureSearch: PictureSearch | undefined;
 }
 
 interface DocxTask {
@@ -93,13 +93,15 @@ const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
 const NO_MARKS: VisualMarks = { matches: [], imageInfos: [] };
 
 /** Turns one Word document into its findings, or into its masked text. */
-export class DocxPipeline implements DocxPipelineDoor {
+export class DocxPipeline {
   readonly #engine: DocxEngine;
   readonly #pictureOcr: PictureOcr | undefined;
+  readonly #pictureSearch: PictureSearch | undefined;
 
-  constructor(engine: DocxEngine, { pictureOcr }: DocxPipelineOptions = {}) {
+  constructor(engine: DocxEngine, { pictureOcr, pictureSearch }: DocxPipelineOptions) {
     this.#engine = engine;
     this.#pictureOcr = pictureOcr;
+    this.#pictureSearch = pictureSearch;
   }
 
   /** Never fails: what went wrong, a cancellation too, comes back as the result. */
@@ -119,7 +121,7 @@ export class DocxPipeline implements DocxPipelineDoor {
         fileType: 'docx',
         success: false,
         matches: [],
-        error: (error instanceof Error && error.message) || 'Unknown error',
+        error: messageOf(error, 'Unknown error'),
         processingTime: Date.now() - task.startedAt,
       };
     }
@@ -138,7 +140,7 @@ export class DocxPipeline implements DocxPipelineDoor {
     const { cells, structured } = await this.#buildStructure(task, reading);
     const tables = this.#detectTables(cells, bodyText);
 
-    throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     options.onProgress?.({ type: 'page', percent: 58, message: '正在识别全部文本信息' });
     const partial =
       onPageProcessed &&
@@ -158,23 +160,21 @@ export class DocxPipeline implements DocxPipelineDoor {
         onProgress: partial?.onRecognized,
       }),
       tables.then(async (findings) => {
-        throwIfCancelled(cancelSignal);
+        throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
         await partial?.showTables(findings.matches);
         return findings;
       }),
     ]);
-    throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
 
     const run = this.#completionRun(task, reading, detection, tableFindings);
     const found = await completeDocxMatches(withoutLinePrefixes(recognized, scanned), run, 'review');
     const placed = placeInRegions(found, bytes, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
     const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
-    const matches = engine.finalizeOutputMatches(
-      engine.finalizeDetectedTextMatches(wanted, scanned.text, detection.type),
-    );
+    const matches = finalizeOutputMatches(finalizeDetectedTextMatches(wanted, scanned.text, detection.type));
     options.onProgress?.({ type: 'page', percent: 94, message: detectionStageMessage('finalize') });
-    const shadow = await engine.runDocxAdapterShadow(structured.sidecar, fileName, bytes, scanned.text);
+    const shadow = await runDocxAdapterShadow(structured.sidecar, fileName, bytes, scanned.text);
     return {
       fileName,
       fileType: 'docx',
@@ -198,7 +198,7 @@ export class DocxPipeline implements DocxPipelineDoor {
     const { overrideDocType, hint, cancelSignal } = options;
     if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
       const code = 'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED';
-      throw Object.assign(new Error('明文假名表导出已停用'), { code });
+      throw codedError(code, '明文假名表导出已停用');
     }
     const engine = this.#engine;
     const reading = await this.#read(task);
@@ -216,12 +216,12 @@ export class DocxPipeline implements DocxPipelineDoor {
       strategy.processAsync ? strategy.processAsync(text, context) : strategy.process(text, context),
       tables,
     ]);
-    throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const run = this.#completionRun(task, reading, detection, tableFindings);
     const inText = withoutLinePrefixes(recognized, reading.scanned);
     const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), bytes, reading);
-    const found = engine.finalizeOutputMatches(
-      engine.finalizeDetectedTextMatches(resolveOverlappingNameMatches(placed), text, detection.type),
+    const found = finalizeOutputMatches(
+      finalizeDetectedTextMatches(resolveOverlappingNameMatches(placed), text, detection.type),
     );
     const matches = options.enablePseudonymization ? new Pseudonymizer().apply(found) : found;
     return {
@@ -229,7 +229,7 @@ export class DocxPipeline implements DocxPipelineDoor {
       fileType: 'docx',
       success: true,
       matches,
-      desensitizedText: engine.applyDesensitization(text, matches),
+      desensitizedText: applyDesensitization(text, matches),
       originalText: text,
       route: buildMaterialRoute(detection, { fileName, overrideDocType, hint }),
       processingTime: Date.now() - task.startedAt,
@@ -245,7 +245,7 @@ export class DocxPipeline implements DocxPipelineDoor {
       fileType: 'docx',
       success: true,
       matches,
-      desensitizedText: this.#engine.applyDesensitization(text, inText),
+      desensitizedText: applyDesensitization(text, inText),
       originalText: text,
       processingTime: Date.now() - task.startedAt,
     };
@@ -258,9 +258,9 @@ export class DocxPipeline implements DocxPipelineDoor {
       isDetection && options.onProgress?.({ type: 'page', percent, message, ...more });
 
     report(5, '正在获取全部文字信息');
-    throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const { text: rawText, usedCompatibilityFallback } = await extractDocxText(bytes);
-    throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const bodyText = normalizeDocxText(rawText);
     report(28, '正在识别全部文本信息');
     const length = bodyText.trim().length;
@@ -271,7 +271,7 @@ export class DocxPipeline implements DocxPipelineDoor {
     if (isDetection && length > 0) await showText(bodyText, onPageProcessed);
 
     const headerFooter = readDocxHeaderFooterText(bytes);
-    const imageScan = scanDocxMediaImages(bytes);
+    const imageScan = scanDocxMediaImages(bytes, this.#pictureOcr);
     const readsPictures = mode !== 'apply' && !options.skipImageOcr;
     const pictures = readsPictures
       ? await this.#readPictures(bytes, options)
@@ -304,21 +304,25 @@ export class DocxPipeline implements DocxPipelineDoor {
   async #readPictures(bytes: Uint8Array, { onProgress, cancelSignal }: DocxOptions): Promise<PictureReading> {
     const ocr = this.#pictureOcr;
     const reading = await recognizeDocxMediaImages(bytes, { ocr, onProgress, cancelSignal });
-    throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     return reading;
   }
 
   /** A detector that fails ends the run: its pictures would pass as free of faces or codes. */
   async #findMarks(bytes: Uint8Array, cancelSignal: AbortSignal | undefined): Promise<VisualMarks> {
     const engine = this.#engine;
+    const search = () => {
+      if (!this.#pictureSearch) throw new Error('当前版本还不能检查文档中的图片。');
+      return this.#pictureSearch;
+    };
     const faces = engine.faceDetectionEnabled
       ? await orStop('人脸检测不可用，已停止识别：', async () =>
-          marksOfFaces(await engine.detectDocxFaces(bytes, { cancelSignal })),
+          marksOfFaces(await detectDocxFaces(search(), bytes, { cancelSignal })),
         )
       : NO_MARKS;
     const qrCodes = engine.qrCodeDetectionEnabled
       ? await orStop('二维码检测不可用，已停止识别：', async () =>
-          marksOfQrCodes(await engine.detectDocxQrCodes(bytes, { cancelSignal })),
+          marksOfQrCodes(await detectDocxQrCodes(search(), bytes, { cancelSignal })),
         )
       : NO_MARKS;
     return {
@@ -341,9 +345,9 @@ export class DocxPipeline implements DocxPipelineDoor {
       unreadImageCount: pictures.unreadCount + countUnreadablePictures(bytes),
     });
     const canonicalDocument = fromDocxStructuredInput({ fileName, text: scanned.text, sidecar });
-    const debug = await this.#engine.persistCanonicalDocumentSidecar(
+    const debug = await persistCanonicalDocumentSidecar(
       canonicalDocument,
-      this.#engine.calculateBufferHash(bytes),
+      DetectionResultCache.shared().calculateBufferHash(bytes),
     );
     return { cells, structured: { sidecar, canonicalDocument, debug } };
   }
@@ -393,7 +397,7 @@ async function orStop<T>(prefix: string, detect: () => Promise<T>): Promise<T> {
     return await detect();
   } catch (error) {
     if (isAbortError(error)) throw error;
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     throw new Error(reason.startsWith(prefix) ? reason : `${prefix}${reason}`, { cause: error });
   }
 }
@@ -409,5 +413,5 @@ function placeInRegions(found: readonly PIIMatch[], bytes: Uint8Array, reading: 
 /** Text read from pictures yields many strings that only look like names. */
 function isNotPictureNoise({ type, original, meta }: PIIMatch): boolean {
   if (type !== 'name_cn' || meta?.region !== 'image_ocr') return true;
-  return PERSON_NAME.test(original.replace(/\s+/g, ''));
+  return PERSON_NAME.test(withoutSpace(original));
 }

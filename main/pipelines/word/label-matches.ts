@@ -1,4 +1,4 @@
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const PERSON_LABELS: ReadonlySet<string> = new Set([

@@ -1,16 +1,15 @@
 // What the page is shown while the recognition still runs.
 
-import { isAbortError } from '#main/base/abort-error.ts';
 import type { NerProgressCallback } from '#main/engine/ner/ner-direct.ts';
 import {
   docxRegionForOffset,
   type ScannedDocxText,
   withoutLinePrefixes,
 } from '#main/office/reading/scanned-text.ts';
+import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { PipelinePageCallback } from '../pipeline-services.ts';
+import type { PipelinePageCallback } from '../pipeline-events.ts';
 import { detectionStageMessage } from './detection-stage-message.ts';
-import { throwIfCancelled } from './pictures.ts';
 
 const EMISSION_PAUSE_MS = 200;
 
@@ -71,7 +70,7 @@ export class DocxPartialResults {
 
   async #emit(stage: string, matches: PIIMatch[], more: object): Promise<void> {
     const { scanned, onPageProcessed, cancelSignal } = this.#options;
-    throwIfCancelled(cancelSignal);
+    throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const originalText = this.#hasSentText ? {} : { originalText: scanned.text };
     this.#hasSentText = true;
     await onPageProcessed({

@@ -1,12 +1,12 @@
 // The pictures inside a Word file and the text that is read in them.
 import { mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { createAbortError, isAbortError } from '#main/base/abort-error.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import type { DocxOcrImageInfo, DocxOcrLine } from '#main/office/reading/structured-input.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
-import { hasPipelineService, type PipelineProgressCallback, pipelineService } from '../pipeline-services.ts';
+import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import type { PipelineProgressCallback } from '../pipeline-events.ts';
 
 export interface DocxImageCandidate {
   path: string;
@@ -35,8 +35,12 @@ export interface PictureOcrResult {
   error?: string;
 }
 
-/** The recognition of text in pictures, which the start-up code plugs in. */
-export interface PictureOcr {
+export interface PictureSizeReader {
+  readImageHeaderSize(picture: Uint8Array): { width: number; height: number } | null;
+}
+
+/** The recognition of text in pictures. */
+export interface PictureOcr extends PictureSizeReader {
   prepareImageForOcr(
     source: string,
     target: string,
@@ -92,13 +96,13 @@ const ATTEMPTS: readonly Attempt[] = [
   { name: 'fallback', maxLongEdge: 1600, maxPixels: 2_560_000, charBoxes: false },
 ];
 
-export function scanDocxMediaImages(bytes: Uint8Array): DocxImageScan {
+export function scanDocxMediaImages(bytes: Uint8Array, sizes: PictureSizeReader | undefined): DocxImageScan {
   try {
     const docx = new DocxPackage(bytes);
     const candidates = picturesOf(docx).map(({ name, size }) => ({
       path: name,
       size,
-      ...readSize(docx.read(name)),
+      ...readSize(docx.read(name), sizes),
     }));
     return { count: candidates.length, candidates };
   } catch {
@@ -115,13 +119,12 @@ function picturesOf(docx: DocxPackage): { name: string; size: number }[] {
   return docx.entries.filter(({ name }) => READABLE_PICTURE.test(name.toLowerCase()));
 }
 
-function readSize(picture: Uint8Array | undefined): { width: number; height: number } | undefined {
-  if (!picture || !hasPipelineService('ocr')) return undefined;
-  return pipelineService('ocr').readImageHeaderSize(picture) ?? undefined;
-}
-
-export function throwIfCancelled(signal?: AbortSignal): void {
-  if (signal?.aborted) throw createAbortError('任务已取消');
+function readSize(
+  picture: Uint8Array | undefined,
+  sizes: PictureSizeReader | undefined,
+): { width: number; height: number } | undefined {
+  if (!picture || !sizes) return undefined;
+  return sizes.readImageHeaderSize(picture) ?? undefined;
 }
 
 /** Reads the pictures one by one. Fails only when the task is cancelled. */
@@ -142,10 +145,10 @@ export async function recognizeDocxMediaImages(
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     for (const [index, { name }] of pictures.entries()) {
-      throwIfCancelled(cancelSignal);
+      throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
       if (failuresInARow === MAX_FAILURES_IN_A_ROW) break;
       const picture = docx.read(name);
-      const size = readSize(picture);
+      const size = readSize(picture, ocr);
       const file = join(folder, `img_${index + 1}${extname(name) || '.png'}`);
       const result =
         picture && (await recognizePicture(file, picture, size ?? UNKNOWN_SIZE, ocr, cancelSignal));
@@ -204,7 +207,7 @@ async function recognizePicture(
       } finally {
         await rm(target, { force: true });
       }
-      throwIfCancelled(cancelSignal);
+      throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     }
     return undefined;
   } finally {

@@ -2,7 +2,8 @@
 
 import type { DocxOcrImageInfo } from '#main/office/reading/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { ImageBox } from '../pipeline-services.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PictureWithFaces, PictureWithQrCodes } from './picture-marks.ts';
 
 interface ScannedPicture {
@@ -47,7 +48,7 @@ export function marksOfQrCodes(pictures: readonly PictureWithQrCodes[]): VisualM
   );
 }
 
-function collectMarks<Picture extends ScannedPicture, Box extends ImageBox>(
+function collectMarks<Picture extends ScannedPicture, Box extends Rect>(
   type: string,
   label: string,
   pictures: readonly Picture[],
@@ -90,13 +91,4 @@ function collectMarks<Picture extends ScannedPicture, Box extends ImageBox>(
     });
   }
   return marks;
-}
-
-function cornersOf({ x, y, width, height }: ImageBox): [number, number][] {
-  return [
-    [x, y],
-    [x + width, y],
-    [x + width, y + height],
-    [x, y + height],
-  ];
 }

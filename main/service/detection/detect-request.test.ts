@@ -3,19 +3,22 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DetectOnlyRequest, DetectOnlyResult } from '#bridge/contract/detection.ts';
-import { createAbortError } from '#main/base/abort-error.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import type { DocxOptions, PdfOptions, PipelineServices } from '#main/pipelines/pipeline-services.ts';
-import { plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
+import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { DocxOptions } from '#main/pipelines/document-options.ts';
+import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import type { AppPage } from '#platform/types.ts';
+import { createAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { createServiceState, type ServiceState, tempDocxImageInfos } from '../service-state.ts';
+import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
+import { serviceStateWith } from '#tests/helpers/service-state.ts';
+import { type ServiceState, tempDocxImageInfos } from '../service-state.ts';
 import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
-import { SourceRegistry } from '../sources/source-registry.ts';
 import { cancelRequest } from '../tasks/long-tasks.ts';
-import { detectOnly } from './detect-request.ts';
+import { DETECTION_RUNS, detectOnly } from './detect-request.ts';
 import { recognizeDocxImages } from './docx-images.ts';
+import type { DetectionRuns } from './runs/detection-run.ts';
+import { detectPdf, type PdfDetector } from './runs/pdf.ts';
 
 const userData = mkdtempSync(join(tmpdir(), 'detect-request-'));
 const processDocx = vi.fn();
@@ -25,6 +28,14 @@ const page = {
   id: 1,
   send: (channel: string, payload: Record<string, unknown>) => sent.push({ channel, payload }),
 } as unknown as AppPage;
+const pdf: PdfDetector = {
+  processPdf: processTextPdf,
+  lookupOcrPagesForBuffer: async () => null,
+  restoreCompletedSealPages: () => undefined,
+  getSealProgress: () => ({ status: 'complete', completedPageNumbers: [] }),
+  pauseSealDetection: () => undefined,
+};
+const withPdf: DetectionRuns = { ...DETECTION_RUNS, pdf: (task) => detectPdf(task, pdf) };
 
 let state: ServiceState;
 let ocrPages: Map<string, StoredOcrPage[]>;
@@ -34,8 +45,7 @@ beforeEach(() => {
   setUserDataPath(userData);
   sent.length = 0;
   ocrPages = new Map();
-  state = createServiceState({
-    registry: new SourceRegistry(),
+  state = serviceStateWith({
     ocr: {
       pages: {
         get: (key: string) => ocrPages.get(key),
@@ -46,23 +56,13 @@ beforeEach(() => {
       results: { generateKey: () => 'key', get: () => ({}) },
     } as unknown as ServiceState['ocr'],
   });
-  plugInPipelineServices({
-    text: { normalizeForMatch } as PipelineServices['text'],
-    office: { createDocxPipeline: () => ({ processDocx }) } as unknown as PipelineServices['office'],
-    pdf: { createTextPipeline: () => ({ processTextPdf }) } as unknown as PipelineServices['pdf'],
-    visual: {
-      createSealCheckTask: () => ({
-        completedPages: new Set(),
-        snapshot: () => ({ status: 'complete', completedPageNumbers: [] }),
-      }),
-    } as unknown as PipelineServices['visual'],
-  });
+  vi.spyOn(DesensitizationEngine.prototype, 'processDocx').mockImplementation(processDocx);
 });
 afterAll(() => rmSync(userData, { recursive: true, force: true }));
 
-async function detect(fileName: string, request: Partial<DetectOnlyRequest> = {}) {
+async function detect(fileName: string, request: Partial<DetectOnlyRequest> = {}, runs = DETECTION_RUNS) {
   const { sourceRef } = await state.registry.register({ fileName, fileBuffer: Buffer.from(fileName) });
-  return detectOnly(state, page, { sourceRef, enabledRules: [], ...request });
+  return detectOnly(state, page, { sourceRef, enabledRules: [], ...request }, runs);
 }
 
 const TEXT = '甲方星河与张三约定';
@@ -80,7 +80,7 @@ const docxResult = (matches: PIIMatch[]) => ({
   _ocrImageInfos: [{ path: 'word/media/1.png' }],
 });
 
-const ruleSet = (routes: string[]) => ({
+const ruleSet = (routes: MaterialRouteKey[]) => ({
   id: 'r',
   schemaVersion: 1 as const,
   name: '',
@@ -215,10 +215,10 @@ describe('a PDF', () => {
   it('keeps what earlier runs found of its other pages, and the pages that were recognised', async () => {
     const { sourceRef } = await state.registry.register({ fileName: 'a.pdf', fileBuffer: Buffer.from('x') });
     const run = (pageNumber: number) =>
-      detectOnly(state, page, { sourceRef, enabledRules: [], pageNumbers: [pageNumber] });
+      detectOnly(state, page, { sourceRef, enabledRules: [], pageNumbers: [pageNumber] }, withPdf);
     processTextPdf.mockResolvedValueOnce(result(1, '第一页'));
     await run(1);
-    processTextPdf.mockImplementationOnce(async (_bytes, _name, _progress, options: PdfOptions) => {
+    processTextPdf.mockImplementationOnce(async ({ options }: PdfTask) => {
       const ocrCachePage = { pageNumber: 2, pageWidth: 10, pageHeight: 10, lines: [{ text: '扫描页' }] };
       await options.onPageProcessed?.({ pageNumber: 2, matches: [], ocrMode: 'required', ocrCachePage });
       return result(3, '第三页');
@@ -234,11 +234,16 @@ describe('a PDF', () => {
 
   it('that was cancelled says so', async () => {
     processTextPdf.mockRejectedValue(createAbortError('任务已取消'));
-    expect(await detect('a.pdf')).toEqual({ success: false, canceled: true, error: '已取消当前任务' });
+    expect(await detect('a.pdf', {}, withPdf)).toEqual({
+      success: false,
+      canceled: true,
+      error: '已取消当前任务',
+    });
   });
 });
 
 it.each([
+  ['a.pdf', {}, { error: '当前版本还不能处理 PDF 文件。', errorCode: 'DOCUMENT_KIND_UNAVAILABLE' }],
   ['a.xlsx', {}, { error: expect.stringContaining('不支持该文件格式') }],
   ['a.docx', { sealsOnly: true }, { error: '印章补检仅支持 PDF' }],
   ['a.docx', { ruleSetSnapshot: {} as never }, { error: 'RuleSetV1.schemaVersion must be 1' }],

@@ -1,5 +1,6 @@
 // Searches one registered document for sensitive entities. Nothing is written; what is found goes to the page as
 // it comes, and once more, final, with the answer.
+
 import { extname } from 'node:path';
 import type {
   DetectionFailure,
@@ -7,18 +8,19 @@ import type {
   DetectOnlyResult,
   SealCheckResult,
 } from '#bridge/contract/detection.ts';
-import { throwIfAborted } from '#main/base/abort-error.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
-import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
 import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { toMinimalDetectionEntity } from '#main/entities/matches/minimal-entity.ts';
+import { withoutRoad } from '#main/pipelines/document-roads.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codeOf } from '#shared/errors.ts';
 import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from '../failures/failure-diagnostics.ts';
-import { integrityDocumentKind } from '../match-helpers.ts';
 import { resolveRequestId, type ServiceState, tempDocxImageInfos } from '../service-state.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
 import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
@@ -26,15 +28,20 @@ import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { accumulateCanonicalDocument } from './accumulated-canonical.ts';
 import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
-import type { DetectionRunResult, DetectionTask } from './runs/detection-run.ts';
+import { integrityDocumentKind } from './integrity-kind.ts';
+import type { DetectionRunResult, DetectionRuns, DetectionTask } from './runs/detection-run.ts';
 import { detectDocx } from './runs/docx.ts';
-import { detectImage } from './runs/image.ts';
 import { detectMarkdown } from './runs/markdown.ts';
-import { detectPdf } from './runs/pdf.ts';
 
 type DetectOnlyAnswer = DetectOnlyResult | SealCheckResult | DetectionFailure;
 
-const RUNS = { docx: detectDocx, pdf: detectPdf, image: detectImage, markdown: detectMarkdown };
+export const DETECTION_RUNS: DetectionRuns = {
+  docx: detectDocx,
+  markdown: detectMarkdown,
+  pdf: withoutRoad('pdf'),
+  missingSeals: withoutRoad('pdf'),
+  image: withoutRoad('image'),
+};
 
 const UNSUPPORTED =
   'detect-only 模式不支持该文件格式；请选择 Word/WPS 文档、PDF、JPG、JPEG、PNG、MD 或 MARKDOWN';
@@ -43,6 +50,7 @@ export async function detectOnly(
   state: ServiceState,
   page: AppPage,
   request: Partial<DetectOnlyRequest>,
+  runs: DetectionRuns,
 ): Promise<DetectOnlyAnswer> {
   const requestId = resolveRequestId(request.requestId, 'detect_only_');
   const entry = newRequest('detect-only', page, request);
@@ -50,16 +58,18 @@ export async function detectOnly(
   try {
     return await whileRegistered(state.requests, requestId, entry, async () => {
       const task = await prepareTask(state, request, entry, new TaskEvents(page, requestId));
-      return request.sealsOnly ? await detectMissingSeals(task) : await detectDocument(state, task);
+      if (!request.sealsOnly) return detectDocument(state, task, runs);
+      if (extname(task.fileName).toLowerCase() !== '.pdf') throw new Error('印章补检仅支持 PDF');
+      return runs.missingSeals(task);
     });
   } catch (error) {
     if (isCancellationError(error)) return { success: false, canceled: true, error: '已取消当前任务' };
     logFailure(error, request.fileName);
-    const { code } = (error ?? {}) as { code?: unknown };
+    const code = codeOf(error);
     return {
       success: false,
       error: describeDocxReadFailure(error),
-      ...(typeof code === 'string' && code && { errorCode: code }),
+      ...(code && { errorCode: code }),
     };
   } finally {
     taskMetrics.recordTaskDuration('detect-only', Date.now() - startedAt);
@@ -77,7 +87,7 @@ async function prepareTask(
   events: TaskEvents,
 ): Promise<SourceTask> {
   const cancelSignal = entry.controller.signal;
-  const prepared = await prepareEngine(request, routeKeyOf(request));
+  const prepared = await prepareEngine(state, request, routeKeyOf(request));
   entry.engine = prepared.engine;
   throwIfAborted(cancelSignal);
   const { buffer, fileName, sourceRefId } = await readSourceForTask(request, state);
@@ -85,6 +95,7 @@ async function prepareTask(
   return {
     ...prepared,
     request,
+    running: entry,
     events,
     fileName,
     bytes: buffer,
@@ -95,34 +106,16 @@ async function prepareTask(
   };
 }
 
-function pageNumbersOf(values: unknown): number[] {
-  return Array.isArray(values) ? values.filter((value) => Number.isInteger(value) && value > 0) : [];
-}
-
-async function detectMissingSeals(task: DetectionTask): Promise<SealCheckResult> {
-  const { engine, events, request, fileName, bytes, cancelSignal } = task;
-  if (extname(fileName).toLowerCase() !== '.pdf') throw new Error('印章补检仅支持 PDF');
-  const result = await engine.detectPdfSealsOnly(
-    bytes,
-    pageNumbersOf(request.completedSealPages),
-    cancelSignal,
-    (message) => events.progress({ fileName, type: 'page', stage: 'finalize', message }),
-    request.pageNumbers,
-    pageNumbersOf(request.excludedSealPages),
-  );
-  throwIfAborted(cancelSignal);
-  return result;
-}
-
-async function detectDocument(state: ServiceState, task: SourceTask): Promise<DetectOnlyResult> {
-  const { engine, rules, request, fileName, bytes, sourceId } = task;
+async function detectDocument(
+  state: ServiceState,
+  task: SourceTask,
+  runs: DetectionRuns,
+): Promise<DetectOnlyResult> {
+  const { rules, fileName, bytes, sourceId } = task;
   const kind = resolveInputDocumentKind(fileName);
   if (kind === 'unsupported') throw new Error(UNSUPPORTED);
   const isPdf = kind === 'pdf';
-  if (isPdf && Array.isArray(request.completedSealPages)) {
-    engine.restoreCompletedSealPages(request.completedSealPages);
-  }
-  const run = await RUNS[kind](task);
+  const run = await runs[kind](task);
   const { result, markdown, tempDocxPath } = run;
 
   const canonicalDocument = accumulateCanonicalDocument(state, {
@@ -149,7 +142,7 @@ async function detectDocument(state: ServiceState, task: SourceTask): Promise<De
     route: result.route,
     fileName: result.fileName,
     canonicalDocument,
-    ...(isPdf && { sealProgress: engine.getSealProgress() }),
+    ...(isPdf && { sealProgress: run.sealProgress }),
     ...detailsOf(run),
     ocrImageInfos,
     ...(!app.isPackaged && {
@@ -222,6 +215,8 @@ export function logChannelFailure(event: string, error: unknown, fileName: strin
   appendCrashLog(`${event} (${fileName || 'unknown'})\n${trace}`);
 }
 
-export function registerDetectionChannel(state: ServiceState): void {
-  handleLongTask('desensitization:detect-only', (page, request) => detectOnly(state, page, request ?? {}));
+export function registerDetectionChannel(state: ServiceState, runs: DetectionRuns): void {
+  handleLongTask('desensitization:detect-only', (page, request) =>
+    detectOnly(state, page, request ?? {}, runs),
+  );
 }

@@ -1,25 +1,22 @@
 // What one detection works with: an engine of its own that knows the user's rules, and the way to its page.
+
 import type { DesensitizationProgressEvent, PageProcessedEvent } from '#bridge/contract/detection.ts';
 import { sendToPage } from '#main/base/channels.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { applyCapabilityProfile } from '#main/engine/user-rules/capability-registry.ts';
-import { getRuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
-import {
-  assertRuleSetV1,
-  isRuleSetApplicable,
-  type RuleSetV1,
-} from '#main/entities/user-rules/rule-set-record.ts';
+import { assertRuleSetV1, isRuleSetApplicable } from '#main/entities/user-rules/rule-set-record.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
   applyUserRulePrecedenceToStreamingMatches,
   type CorrectionConflictReport,
   resolveWorkspaceCorrectionRules,
-  type WorkspaceCorrection,
 } from '#main/entities/user-rules/user-rule-precedence.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
+import type { ServiceParts } from '../service-state.ts';
 import type { RequestRegistry, RunningRequest } from '../tasks/long-tasks.ts';
 
 const ROUTE_OF_DOCUMENT_TYPE: ReadonlyMap<string | undefined, string> = new Map([
@@ -91,23 +88,31 @@ export interface PreparedEngine {
   rules: UserRules;
 }
 
-export async function prepareEngine(request: EngineRequest, routeKey: string): Promise<PreparedEngine> {
+export async function prepareEngine(
+  { ruleSets, capabilities }: ServiceParts,
+  request: EngineRequest,
+  routeKey: string,
+): Promise<PreparedEngine> {
   const engine = await new EngineFactory().forTask();
-  const ruleSet = await chooseRuleSet(request, routeKey);
+  const ruleSet = await chooseRuleSet(ruleSets, request, routeKey);
   for (const { enabled, kind, entityType, pattern } of ruleSet?.entries ?? []) {
     if (enabled && kind === 'forceDetect') {
       engine.applyRuntimeRuleUpdate({ entityType, pattern, ruleType: 'whitelist' });
     }
   }
-  applyCapabilityProfile(engine);
+  applyCapabilityProfile(engine, capabilities);
   applyWorkspaceCorrections(engine, request.workspaceCorrections);
   switchRules(engine, request.enabledRules);
   return { engine, rules: new UserRules(ruleSet, routeKey, request) };
 }
 
-async function chooseRuleSet(request: EngineRequest, routeKey: string): Promise<RuleSetV1 | null> {
+async function chooseRuleSet(
+  ruleSets: ServiceParts['ruleSets'],
+  request: EngineRequest,
+  routeKey: string,
+): Promise<RuleSetV1 | null> {
   const { ruleSetSnapshot } = request;
-  if (ruleSetSnapshot === undefined) return (await getRuleSetStore()?.getActive(routeKey)) ?? null;
+  if (ruleSetSnapshot === undefined) return (await ruleSets.getActive(routeKey)) ?? null;
   if (ruleSetSnapshot === null) return null;
   assertRuleSetV1(ruleSetSnapshot);
   return isRuleSetApplicable(ruleSetSnapshot, routeKey) ? ruleSetSnapshot : null;

@@ -4,14 +4,13 @@ import type {
   DocxImageResult,
   RecognizeDocxImagesRequest,
 } from '#bridge/contract/detection.ts';
-import { throwIfAborted } from '#main/base/abort-error.ts';
-import type { DocumentType } from '#main/engine/routing/document-type-router.ts';
 import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import { describeDocxReadFailure } from '../failures/failure-diagnostics.ts';
-import { integrityDocumentKind } from '../match-helpers.ts';
 import { resolveRequestId, type ServiceState } from '../service-state.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
 import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
@@ -19,6 +18,7 @@ import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { withReviewSource } from './accumulated-canonical.ts';
 import { keepImageInfos } from './detect-request.ts';
 import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } from './detection-task.ts';
+import { integrityDocumentKind } from './integrity-kind.ts';
 
 type Request = Partial<RecognizeDocxImagesRequest>;
 
@@ -47,7 +47,11 @@ async function recognize(
 ): Promise<DocxImageResult> {
   const cancelSignal = entry.controller.signal;
   const { materialRouteKey, overrideDocType } = request;
-  const { engine, rules } = await prepareEngine(request, routeKeyOf({ materialRouteKey, overrideDocType }));
+  const { engine, rules } = await prepareEngine(
+    state,
+    request,
+    routeKeyOf({ materialRouteKey, overrideDocType }),
+  );
   entry.engine = engine;
   const { buffer, fileName } = await readSourceForTask(request, state);
   if (resolveInputDocumentKind(fileName) !== 'docx') throw new Error('图片文字识别仅支持 Word/WPS 文档');

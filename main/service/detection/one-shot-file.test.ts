@@ -4,25 +4,24 @@ import { join } from 'node:path';
 import { strFromU8, unzipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import { type PipelineServices, plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
+import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import { isTitle } from '../export/masked-text-docx.ts';
-import { processFile } from './one-shot-file.ts';
+import { ONE_SHOT_RUNS, type OneShotRuns, processFile, processPdfFile } from './one-shot-file.ts';
 
 let folder: string;
 const processDocx = vi.fn();
 const processTextPdf = vi.fn();
+const runs: OneShotRuns = {
+  ...ONE_SHOT_RUNS,
+  pdf: (task) => processPdfFile(task, { processPdf: processTextPdf, tryGetPdfPermissions: async () => null }),
+};
 
 beforeEach(() => {
   vi.resetAllMocks();
   folder = mkdtempSync(join(tmpdir(), 'one-shot-'));
   mkdirSync(join(folder, 'data'));
   setUserDataPath(join(folder, 'data'));
-  plugInPipelineServices({
-    text: { normalizeForMatch } as PipelineServices['text'],
-    office: { createDocxPipeline: () => ({ processDocx }) } as unknown as PipelineServices['office'],
-    pdf: { createTextPipeline: () => ({ processTextPdf }) } as unknown as PipelineServices['pdf'],
-  });
+  vi.spyOn(DesensitizationEngine.prototype, 'processDocx').mockImplementation(processDocx);
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
@@ -42,28 +41,28 @@ it('hides chosen types completely, in the file that it writes as well', async ()
     matches: [{ ...phone, masked: '138****8000' }],
   });
   const request = { ...file('函.DOCX'), outputDir: folder, fullRedactRules: ['phone'] };
-  expect(await processFile(request)).toMatchObject({
+  expect(await processFile(request, runs)).toMatchObject({
     success: true,
     result: { fileName: '函.DOCX', matches: [{ masked: '*'.repeat(11) }] },
   });
   expect(readdirSync(join(folder, '已脱敏'))).toEqual(['函_已脱敏.DOCX']);
   const written = unzipSync(readFileSync(join(folder, '已脱敏', '函_已脱敏.DOCX')));
-  const document = strFromU8(written['word/document.xml']!);
+  const document = strFromU8(written['word/document.xml']);
   expect(document).toContain(`电话${'*'.repeat(11)}<`);
   expect(document).toMatch(/<w:jc w:val="center"\/>.*关于星河公司的通知/);
 });
 
 it('says that a PDF is locked', async () => {
   processTextPdf.mockResolvedValue({ success: true, matches: [], dpi_used: 150 });
-  expect(await processFile(file('a.pdf'))).toMatchObject({
+  expect(await processFile(file('a.pdf'), runs)).toMatchObject({
     result: { __restricted: { detected: true, reason: 'encrypted', strategy: 'screenshot-rerender' } },
   });
 });
 
 it('answers failures as records', async () => {
   processDocx.mockResolvedValue({ success: false, matches: [] });
-  expect(await processFile(file('a.docx'))).toMatchObject({ success: false, error: '文件处理失败' });
-  expect(await processFile(file('a.txt'))).toEqual({ success: false, error: '不支持的文件类型' });
+  expect(await processFile(file('a.docx'), runs)).toMatchObject({ success: false, error: '文件处理失败' });
+  expect(await processFile(file('a.txt'), runs)).toEqual({ success: false, error: '不支持的文件类型' });
   expect(readFileSync(join(folder, 'data', 'crash.log'), 'utf8')).toContain('process-file-main 异常');
 });
 

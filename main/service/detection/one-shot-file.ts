@@ -1,4 +1,5 @@
 // Detects and masks a file in one go, without a review. Older callers use it.
+
 import { readFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type {
@@ -8,41 +9,72 @@ import type {
   ProcessFileRequest,
 } from '#bridge/contract/detection.ts';
 import { sendToPage } from '#main/base/channels.ts';
-import type { DocumentType } from '#main/engine/routing/document-type-router.ts';
+import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { DocumentResult, ImageResult, PdfResult } from '#main/pipelines/document-results.ts';
+import { withoutRoad } from '#main/pipelines/document-roads.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import type { DocumentResult, ImageResult, PdfResult } from '#main/pipelines/pipeline-services.ts';
+import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import { allWindows } from '#platform/windows.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { MASKED_FOLDER } from '../export/export-channels.ts';
 import { generateDesensitizedDocx } from '../export/masked-text-docx.ts';
 import { writeFileWithFallbackName } from '../export/output/output-file.ts';
 import { failureText } from '../failures/failure-answer.ts';
-import { integrityDocumentKind } from '../match-helpers.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { logChannelFailure } from './detect-request.ts';
 import { switchRules } from './detection-task.ts';
+import { integrityDocumentKind } from './integrity-kind.ts';
+import type { ImageDetector } from './runs/image.ts';
 
-type FileResult = DocumentResult & Pick<PdfResult, 'dpi_used'> & Pick<ImageResult, 'pdfBuffer'>;
+type FileResult = DocumentResult &
+  Pick<PdfResult, 'dpi_used'> &
+  Pick<ImageResult, 'pdfBuffer'> &
+  Pick<ProcessedFile, '__restricted'>;
 type Restriction = NonNullable<ProcessedFile['__restricted']>;
 
-export async function processFile(request: ProcessFileRequest): Promise<ProcessFileAnswer> {
+export interface OneShotTask {
+  engine: DesensitizationEngine;
+  bytes: Buffer;
+  request: ProcessFileRequest;
+}
+
+export type OneShotRuns = Record<'docx' | 'pdf' | 'image', (task: OneShotTask) => Promise<FileResult>>;
+
+export const ONE_SHOT_RUNS: OneShotRuns = {
+  docx: processDocxFile,
+  pdf: withoutRoad('pdf'),
+  image: withoutRoad('image'),
+};
+
+const RUN_OF_EXTENSION: ReadonlyMap<string, keyof OneShotRuns> = new Map([
+  ['.docx', 'docx'],
+  ['.pdf', 'pdf'],
+  ['.jpg', 'image'],
+  ['.jpeg', 'image'],
+  ['.png', 'image'],
+]);
+
+export interface OneShotPdfRoad {
+  processPdf(task: PdfTask): Promise<PdfResult>;
+  tryGetPdfPermissions(bytes: Uint8Array): Promise<{ permissions?: number[] | null } | null>;
+}
+
+export async function processFile(
+  request: ProcessFileRequest,
+  runs: OneShotRuns,
+): Promise<ProcessFileAnswer> {
   const { filePath, outputDir } = request;
   try {
     const engine = await new EngineFactory().forTask();
     engine.setPseudonymizationOptions({ enabled: false, nameMode: 'none', seedScope: 'per-batch' });
     switchRules(engine, request.enabledRules);
     const bytes = await readFile(filePath);
-    const isPdf = extname(filePath).toLowerCase() === '.pdf';
-    const restriction = isPdf ? await findRestriction(engine, bytes) : undefined;
-    const found = await runEngine(engine, bytes, request);
-    const result = finish(engine, found, request);
-    if (restriction) {
-      const strategy = restriction === 'none' ? 'none' : 'screenshot-rerender';
-      const detected = restriction !== 'none';
-      result.__restricted = { detected, reason: restriction, strategy, dpi_used: found.dpi_used };
-    }
+    const kind = RUN_OF_EXTENSION.get(extname(filePath).toLowerCase());
+    if (!kind) throw new Error('不支持的文件类型');
+    const result = finish(await runs[kind]({ engine, bytes, request }), request);
     if (!result.success) return { success: false, error: result.error || '文件处理失败', result };
     if (outputDir && result.desensitizedText) {
       // The page has the result all the same and offers to save it elsewhere.
@@ -55,10 +87,7 @@ export async function processFile(request: ProcessFileRequest): Promise<ProcessF
   }
 }
 
-async function findRestriction(
-  engine: DesensitizationEngine,
-  bytes: Uint8Array,
-): Promise<Restriction['reason']> {
+async function findRestriction(pdf: OneShotPdfRoad, bytes: Uint8Array): Promise<Restriction['reason']> {
   try {
     const { PDFDocument } = await import('@cantoo/pdf-lib');
     await PDFDocument.load(bytes);
@@ -66,62 +95,65 @@ async function findRestriction(
     return 'encrypted';
   }
   try {
-    const { permissions } = (await engine.tryGetPdfPermissions(bytes)) ?? {};
+    const { permissions } = (await pdf.tryGetPdfPermissions(bytes)) ?? {};
     return permissions?.length ? 'permission-limited' : 'none';
   } catch {
     return 'none';
   }
 }
 
-function runEngine(
-  engine: DesensitizationEngine,
-  bytes: Buffer,
-  request: ProcessFileRequest,
-): Promise<FileResult> {
-  const { filePath, enableOCR, hint, mode, matches } = request;
-  const fileName = basename(filePath);
-  const options = {
+function optionsOf(request: ProcessFileRequest) {
+  return {
     overrideDocType: request.overrideDocType as DocumentType | undefined,
-    hint,
+    hint: request.hint,
     ...(request.enablePseudonymization && {
       enablePseudonymization: true,
       exportMapping: request.exportMapping ?? false,
       mappingOutputPath: request.mappingOutputPath,
     }),
   };
-  // These callers know no request ids; they listen to whatever the first window gets.
-  const page = allWindows()[0]?.page;
-  switch (extname(filePath).toLowerCase()) {
-    case '.docx':
-      return engine.processDocx(bytes, fileName, { ...options, mode, matches });
-    case '.pdf':
-      return engine.processPdf(
-        bytes,
-        enableOCR,
-        filePath,
-        (progress) => page && sendToPage(page, 'desensitization:progress', progress),
-        {
-          ...options,
-          onPageProcessed: (result) => {
-            const event: PageProcessedEvent = { fileName, ...result };
-            if (page) sendToPage(page, 'desensitization:page-processed', event);
-          },
-        },
-      );
-    case '.jpg':
-    case '.jpeg':
-    case '.png':
-      return engine.processImage(bytes, enableOCR, fileName, options);
-    default:
-      throw new Error('不支持的文件类型');
-  }
 }
 
-function finish(
-  engine: DesensitizationEngine,
-  found: FileResult,
-  { filePath, fullRedactRules }: ProcessFileRequest,
-): ProcessedFile {
+function processDocxFile({ engine, bytes, request }: OneShotTask): Promise<FileResult> {
+  const { filePath, mode, matches } = request;
+  return engine.processDocx(bytes, basename(filePath), { ...optionsOf(request), mode, matches });
+}
+
+export async function processPdfFile(
+  { bytes, request }: OneShotTask,
+  pdf: OneShotPdfRoad,
+): Promise<FileResult> {
+  const { filePath, enableOCR = true } = request;
+  const reason = await findRestriction(pdf, bytes);
+  // These callers know no request ids; they listen to whatever the first window gets.
+  const page = allWindows()[0]?.page;
+  const found = await pdf.processPdf({
+    bytes,
+    useOcr: enableOCR,
+    fileName: filePath,
+    onProgress: (progress) => page && sendToPage(page, 'desensitization:progress', progress),
+    options: {
+      ...optionsOf(request),
+      onPageProcessed: (result) => {
+        const event: PageProcessedEvent = { fileName: basename(filePath), ...result };
+        if (page) sendToPage(page, 'desensitization:page-processed', event);
+      },
+    },
+  });
+  const detected = reason !== 'none';
+  const strategy = detected ? 'screenshot-rerender' : 'none';
+  return { ...found, __restricted: { detected, reason, strategy, dpi_used: found.dpi_used } };
+}
+
+export function processImageFile(
+  { bytes, request }: OneShotTask,
+  image: Pick<ImageDetector, 'processImage'>,
+): Promise<FileResult> {
+  const { filePath, enableOCR = true } = request;
+  return image.processImage(bytes, enableOCR, basename(filePath), optionsOf(request));
+}
+
+function finish(found: FileResult, { filePath, fullRedactRules }: ProcessFileRequest): ProcessedFile {
   const fileName = basename(filePath);
   const fullyHidden = new Set(fullRedactRules);
   const isFullyHidden = ({ type }: PIIMatch) => fullyHidden.has(type);
@@ -137,7 +169,7 @@ function finish(
   const inText = matches.filter(({ position }) => position?.end <= (originalText ?? '').length);
   const desensitizedText =
     originalText && found.desensitizedText && matches.some(isFullyHidden)
-      ? engine.applyDesensitization(originalText, inText)
+      ? applyDesensitization(originalText, inText)
       : found.desensitizedText;
   return {
     ...found,
@@ -160,6 +192,6 @@ async function writeMasked(result: ProcessedFile, outputDir: string): Promise<vo
   await writeFileWithFallbackName(join(outputDir, MASKED_FOLDER, name), content);
 }
 
-export function registerOneShotFileChannel(): void {
-  handleLongTask('desensitization:process-file-main', (_page, request) => processFile(request));
+export function registerOneShotFileChannel(runs: OneShotRuns): void {
+  handleLongTask('desensitization:process-file-main', (_page, request) => processFile(request, runs));
 }

@@ -2,26 +2,23 @@
 // document honours it already.
 import type { RuntimeRuleAnswer } from '#bridge/contract/detection.ts';
 import { handle } from '#main/base/channels.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 import type { RequestRegistry, RunningRequest, RuntimeRuleEngine } from '../tasks/long-tasks.ts';
 
 type RuleScope = 'project' | 'spot' | 'file';
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
-}
 
 export async function updateRuntimeRules(
   requests: RequestRegistry,
   request: unknown,
 ): Promise<RuntimeRuleAnswer> {
   const fields = (request ?? {}) as Record<string, unknown>;
-  const requestId = textOf(fields.requestId);
-  const sessionId = textOf(fields.sessionId);
-  const entityType = textOf(fields.entityType);
-  const pattern = textOf(fields.pattern);
-  const wantedScope = textOf(fields.scope);
+  const requestId = trimmedTextOf(fields.requestId);
+  const sessionId = trimmedTextOf(fields.sessionId);
+  const entityType = trimmedTextOf(fields.entityType);
+  const pattern = trimmedTextOf(fields.pattern);
+  const wantedScope = trimmedTextOf(fields.scope);
   const scope: RuleScope = wantedScope === 'project' || wantedScope === 'spot' ? wantedScope : 'file';
-  const ruleType = textOf(fields.ruleType) === 'blacklist' ? 'blacklist' : 'whitelist';
+  const ruleType = trimmedTextOf(fields.ruleType) === 'blacklist' ? 'blacklist' : 'whitelist';
   if (!entityType || !pattern) return { success: false, error: '缺少 entityType 或 pattern' };
 
   const answer = { success: true, requestId, sessionId, scope, ruleType, appliedToTasks: 0 } as const;

@@ -7,26 +7,30 @@ import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts
 import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
-import { plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
-import { createOfficeServices } from '#main/pipelines/word/office-services.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { makeDocx, readDocx } from '#tests/helpers/docx-fixtures.ts';
-import { createServiceState, type ServiceState } from '../service-state.ts';
+import { serviceStateWith } from '#tests/helpers/service-state.ts';
+import type { ServiceState } from '../service-state.ts';
 import { SourceRegistry } from '../sources/source-registry.ts';
 import { cancelRequest } from '../tasks/long-tasks.ts';
 import { applyResultOf } from './apply-receipts.ts';
 import { applyDocument } from './apply-request.ts';
-import { type ExportServices, plugInExportServices } from './export-services.ts';
-import { generateDesensitizedDocx } from './masked-text-docx.ts';
+import { EXPORT_ROADS, type ExportKind, type ExportRoads } from './export-roads.ts';
 import { outputReceipts, sourceIdentityOf } from './output/output-receipts.ts';
 import { buildReviewedPseudonymPlan } from './pseudonym-plan.ts';
+import { prepareLegacyWord } from './writers/docx.ts';
+import { prepareImage } from './writers/image.ts';
+import { preparePdf, preparePdfAsDocx } from './writers/pdf.ts';
+import type { PseudonymTableServices } from './writers/pseudonym-tables.ts';
+import type { ExportWriter } from './writers/task.ts';
 
 const MAIN_PART = 'word/document.xml';
 
 let folder: string;
 let outputDir: string;
 let state: ServiceState;
+let roads: ExportRoads;
 let progress: DesensitizationProgressEvent[];
 let onProgress: (event: DesensitizationProgressEvent) => void;
 
@@ -45,19 +49,18 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'apply-'));
   outputDir = join(folder, 'output');
   setUserDataPath(join(folder, 'data'));
-  state = createServiceState({ registry: new SourceRegistry({ rootPath: join(folder, 'sources') }) });
+  state = serviceStateWith({ registry: new SourceRegistry({ rootPath: join(folder, 'sources') }) });
+  roads = { ...EXPORT_ROADS };
   progress = [];
   onProgress = () => undefined;
 });
 afterEach(async () => {
-  plugInExportServices({
-    pseudonymTables: undefined,
-    pdf: undefined,
-    images: undefined,
-    markdown: undefined,
-  });
   await rm(folder, { recursive: true, force: true });
 });
+
+function addWriter(kind: ExportKind, prepare: ExportWriter['prepare']): void {
+  roads.writers = new Map([...roads.writers, [kind, { prepare }]]);
+}
 
 function match(text: string, original: string, masked: string, meta: PIIMatch['meta'] = {}): PIIMatch {
   const start = text.indexOf(original);
@@ -87,8 +90,10 @@ describe('exporting a Word document', () => {
   it('writes the masked copy beside the source, once for each request id', async () => {
     const { filePath, request } = await wordRequest({ requestId: 'r1' });
     const source = await readFile(filePath);
-    const running = applyDocument(page, request, state);
-    expect(await applyDocument(page, request, state)).toMatchObject({ errorCode: 'APPLY_ALREADY_RUNNING' });
+    const running = applyDocument(page, request, state, roads);
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({
+      errorCode: 'APPLY_ALREADY_RUNNING',
+    });
     expect(applyResultOf('r1', page, state)).toEqual({ state: 'running' });
 
     const answer = (await running) as ApplySuccess;
@@ -103,12 +108,12 @@ describe('exporting a Word document', () => {
     expect(progress.map(({ sequence }) => sequence)).toEqual(progress.map((_event, index) => index + 1));
 
     await rm(outputPath);
-    expect(await applyDocument(page, request, state)).toBe(answer);
+    expect(await applyDocument(page, request, state, roads)).toBe(answer);
     expect(applyResultOf('r1', page, state)).toEqual({ state: 'completed', receipt: answer });
     expect(existsSync(outputPath)).toBe(false);
     const otherPage = pageWithId(2);
     expect(applyResultOf('r1', otherPage, state)).toEqual({ state: 'unknown' });
-    expect(await applyDocument(otherPage, request, state)).toMatchObject({
+    expect(await applyDocument(otherPage, request, state, roads)).toMatchObject({
       errorCode: 'APPLY_REQUEST_ID_CONFLICT',
     });
   });
@@ -116,11 +121,11 @@ describe('exporting a Word document', () => {
   it('never writes over the source, and goes on when the source has gone', async () => {
     const { filePath, request } = await wordRequest();
     const source = await readFile(filePath);
-    const overSource = await applyDocument(page, { ...request, outputPath: filePath }, state);
+    const overSource = await applyDocument(page, { ...request, outputPath: filePath }, state, roads);
     expect(overSource).toMatchObject({ success: true, outputPath: join(folder, '合同 (1).DOCX') });
     expect(await readFile(filePath)).toEqual(source);
     await rm(filePath);
-    expect(await applyDocument(page, request, state)).toMatchObject({ success: true });
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: true });
   });
 
   it.each(['mask', 'write'])('leaves nothing when it is cancelled in the stage "%s"', async (stage) => {
@@ -128,7 +133,7 @@ describe('exporting a Word document', () => {
     onProgress = (event) => {
       if (event.stage === stage) cancelRequest(state.requests, 'r1');
     };
-    const answer = await applyDocument(page, request, state);
+    const answer = await applyDocument(page, request, state, roads);
     expect(answer).toEqual({ success: false, canceled: true, error: '已取消当前任务' });
     expect(await readdir(join(outputDir, '已脱敏')).catch(() => [])).toEqual([]);
     expect(await cachedFiles()).toEqual([]);
@@ -136,15 +141,12 @@ describe('exporting a Word document', () => {
   });
 
   it('falls back to a plain document, but not for a format that would lose its layout', async () => {
-    plugInPipelineServices({
-      office: createOfficeServices(),
-      reports: { generateDesensitizedDocx } as never,
-    });
+    addWriter('legacy-word', (task) => prepareLegacyWord(task, vi.fn()));
     const { request } = await wordRequest();
     const built = process.env.MORVEK_DIST;
     process.env.MORVEK_DIST = folder;
     try {
-      const answer = await applyDocument(page, request, state);
+      const answer = await applyDocument(page, request, state, roads);
       expect(answer).toMatchObject({
         success: true,
         result: { _formatPreserved: false, _formatPreserveErrorType: 'script-missing' },
@@ -156,7 +158,7 @@ describe('exporting a Word document', () => {
       expect(JSON.parse(log)).toMatchObject({ status: 'degraded', reasonCode: 'script-missing' });
 
       const legacy = await register('合同.wps', makeDocx({ body: [TEXT] }));
-      const refused = await applyDocument(page, { ...request, sourceRef: legacy.sourceRef }, state);
+      const refused = await applyDocument(page, { ...request, sourceRef: legacy.sourceRef }, state, roads);
       expect(refused).toMatchObject({ errorCode: 'LEGACY_OFFICE_FORMAT_PRESERVATION_REQUIRED' });
       expect(await readdir(join(outputDir, '已脱敏'))).toEqual(['合同_已脱敏.docx']);
     } finally {
@@ -167,7 +169,7 @@ describe('exporting a Word document', () => {
   it('tells the user what is wrong with the place, and leaves no part of a file there', async () => {
     const { request } = await wordRequest();
     await writeFile(join(folder, 'file'), '');
-    const answer = await applyDocument(page, { ...request, outputDir: join(folder, 'file') }, state);
+    const answer = await applyDocument(page, { ...request, outputDir: join(folder, 'file') }, state, roads);
     expect(answer).toMatchObject({
       success: false,
       errorCode: 'ENOTDIR',
@@ -185,7 +187,7 @@ describe('a pseudonymised export', () => {
     pseudonymExportMode: 'custom_pseudonym' as const,
   };
 
-  const tables = (save: ExportServices['pseudonymTables']['save']) => ({
+  const tables = (save: PseudonymTableServices['save']) => ({
     keyHierarchy: { status: () => ({ configured: true }) },
     save,
     updateOccurrences: async () => undefined,
@@ -196,14 +198,12 @@ describe('a pseudonymised export', () => {
     const outputPath = join(outputDir, '合同.docx');
     const saved = { filePath: '/tables/1.zir', tableName: '合同', mappingCount: 2 };
     let wasWritten: boolean | undefined;
-    plugInExportServices({
-      pseudonymTables: tables(async () => {
-        wasWritten = existsSync(outputPath);
-        return saved;
-      }),
+    roads.pseudonymTables = tables(async () => {
+      wasWritten = existsSync(outputPath);
+      return saved;
     });
     const { request } = await wordRequest({ ...reviewed, outputPath });
-    const answer = await applyDocument(page, request, state);
+    const answer = await applyDocument(page, request, state, roads);
     expect(answer).toMatchObject({ success: true, pseudonymMappingPath: saved.filePath });
     expect(wasWritten).toBe(false);
     expect(readDocx(await readFile(outputPath)).text(MAIN_PART)).toContain('甲方【姓名001】与');
@@ -211,10 +211,10 @@ describe('a pseudonymised export', () => {
 
   it('is not written when its table can not be stored', async () => {
     const { request } = await wordRequest(reviewed);
-    const withoutTables = await applyDocument(page, request, state);
+    const withoutTables = await applyDocument(page, request, state, roads);
     expect(withoutTables).toMatchObject({ success: false, errorCode: 'EXPORT_SERVICE_MISSING' });
-    plugInExportServices({ pseudonymTables: tables(() => Promise.reject(new Error('磁盘已满'))) });
-    expect(await applyDocument(page, request, state)).toMatchObject({
+    roads.pseudonymTables = tables(() => Promise.reject(new Error('磁盘已满')));
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({
       errorCode: 'PSEUDONYM_MAPPING_SAVE_FAILED',
       error: '假名表未能安全保存，已停止假名化导出：磁盘已满',
     });
@@ -229,12 +229,13 @@ it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
   ['合同.docx', 'no writer for Markdown', { _exportAsMarkdown: true }, 'EXPORT_SERVICE_MISSING'],
   ['合同.pdf', 'no writer for PDF', {}, 'EXPORT_SERVICE_MISSING'],
   ['合同.png', 'no writer for pictures', {}, 'EXPORT_SERVICE_MISSING'],
+  ['合同.wps', 'no writer for old formats', {}, 'EXPORT_SERVICE_MISSING'],
   ['合同.txt', 'an unknown kind', {}, 'EXPORT_FAILED'],
   ['合同.docx', 'an unknown source', { sourceRef: { id: 'x', fileName: '' } }, 'SOURCE_REF_EXPIRED'],
 ])('refuses %s with %s and writes nothing', async (fileName, _reason, more, errorCode) => {
   const { sourceRef } = await register(fileName, 'content');
   const request = { sourceRef, matches: MATCHES, outputDir, ...more } as DesensitizationApplyRequest;
-  const answer = await applyDocument(page, request, state);
+  const answer = await applyDocument(page, request, state, roads);
   expect(answer).toMatchObject({ success: false, errorCode });
   expect((answer as { error: string }).error).toMatch(/[\u4e00-\u9fa5]/);
   expect(existsSync(outputDir)).toBe(false);
@@ -250,35 +251,34 @@ describe('exporting pages and pictures', () => {
 
   it('masks the pages that are left of a PDF', async () => {
     const renderSecure = vi.fn(async () => written);
-    plugInExportServices({ pdf: { renderSecure } });
+    addWriter('pdf', (task) => preparePdf(task, { renderSecure }));
     const { sourceRef } = await register('合同.pdf', 'pdf');
     const request = { sourceRef, matches: onPages, outputDir, deletedPageNumbers: [2, 2] };
-    const answer = await applyDocument(page, request, state);
+    const answer = await applyDocument(page, request, state, roads);
     expect(answer).toMatchObject({ success: true, result: { matches: [onPages[0]] } });
     expect(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.pdf'))).toEqual(written);
     const options = expect.objectContaining({ deletedPageNumbers: [2], addWatermark: false });
     expect(renderSecure).toHaveBeenCalledWith(Buffer.from('pdf'), [onPages[0]], options);
 
     renderSecure.mockRejectedValueOnce(new Error('第 1 页过大'));
-    expect(await applyDocument(page, request, state)).toMatchObject({
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({
       success: false,
       error: '安全 PDF 生成失败，已停止导出，未生成保留文本层的文件。原因：第 1 页过大',
     });
     const unlocated = match(TEXT, '李四', '李*', { anchorStatus: 'missing' });
-    expect(await applyDocument(page, { ...request, matches: [unlocated] }, state)).toMatchObject({
+    expect(await applyDocument(page, { ...request, matches: [unlocated] }, state, roads)).toMatchObject({
       errorCode: 'UNLOCATED_ENTITIES_BLOCK_EXPORT',
     });
   });
 
   it('writes the text of a PDF as a Word document', async () => {
-    plugInPipelineServices({ reports: { generateDesensitizedDocx } as never });
     const sanitized = { complete: true, document: { text: '甲方张*与乙方李四签订本合同。' } };
-    plugInExportServices({
-      markdown: {
-        normalizeReviewedMatchCoordinates: (matches: PIIMatch[]) => matches,
-        sanitizeCanonicalForMarkdown: () => sanitized,
-      } as unknown as ExportServices['markdown'],
-    });
+    addWriter('pdf-as-docx', (task) =>
+      preparePdfAsDocx(task, vi.fn(), {
+        normalizeReviewedMatchCoordinates: (matches) => [...matches],
+        sanitizeCanonicalForMarkdown: () => sanitized as never,
+      }),
+    );
     const { sourceRef } = await register('合同.pdf', 'pdf');
     const unit = { unitId: 'u1', order: 0, text: TEXT, globalStart: 0, globalEnd: TEXT.length, anchors: [] };
     const request = {
@@ -289,7 +289,7 @@ describe('exporting pages and pictures', () => {
       reviewCanonicalDocument: { text: TEXT, fileType: 'pdf', units: [unit] } as never,
       _exportAsDocx: true,
     };
-    expect(await applyDocument(page, request, state)).toMatchObject({ success: true });
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: true });
     const output = await readFile(join(outputDir, '已脱敏', '合同_已脱敏.docx'));
     expect(readDocx(output).text(MAIN_PART)).toContain(sanitized.document.text);
   });
@@ -297,11 +297,11 @@ describe('exporting pages and pictures', () => {
   it('masks what has a place on a picture', async () => {
     const applyMasksToImage = vi.fn(async () => written);
     const applyMasksToImageWithPseudonyms = vi.fn(async () => written);
-    plugInExportServices({ images: { applyMasksToImage, applyMasksToImageWithPseudonyms } });
+    addWriter('image', (task) => prepareImage(task, { applyMasksToImage, applyMasksToImageWithPseudonyms }));
     const { sourceRef } = await register('合同.JPG', 'jpg');
-    const matches = [onPages[0]!, match(TEXT, '李四', '李*')];
+    const matches = [onPages[0], match(TEXT, '李四', '李*')];
     const request = { sourceRef, matches, outputDir, maskStyle: 'white' as const };
-    expect(await applyDocument(page, request, state)).toMatchObject({ success: true });
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: true });
     expect(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.jpg'))).toEqual(written);
     const mask = { x: 1, y: 2, width: 3, height: 4, shape: 'rect', type: 'name_cn' };
     const options = expect.objectContaining({ maskStyle: 'white' });
@@ -328,7 +328,7 @@ describe('exporting a Markdown file', () => {
 
   it('changes the reviewed places only', async () => {
     const { request } = await markdownRequest();
-    const answer = await applyDocument(page, request, state);
+    const answer = await applyDocument(page, request, state, roads);
     const outputPath = join(outputDir, '已脱敏', '合同_已脱敏.md');
     expect(answer).toMatchObject({
       success: true,
@@ -336,7 +336,7 @@ describe('exporting a Markdown file', () => {
       result: { markdownReport: { status: 'success' }, markdownSourceWriteReport: { passed: true } },
     });
     expect(await readFile(outputPath, 'utf8')).toBe('# 合同\n\n甲方张\\*与**乙方**李\\*。\n');
-    const again = await applyDocument(page, request, state);
+    const again = await applyDocument(page, request, state, roads);
     expect(again).toMatchObject({ success: false, errorCode: 'EEXIST' });
   });
 
@@ -345,7 +345,7 @@ describe('exporting a Markdown file', () => {
     onProgress = ({ stage }) => {
       if (stage === 'finalize') cancelRequest(state.requests, 'r1');
     };
-    const answer = await applyDocument(page, { ...request, requestId: 'r1' }, state);
+    const answer = await applyDocument(page, { ...request, requestId: 'r1' }, state, roads);
     expect(answer).toMatchObject({ success: false, canceled: true });
     expect(await readdir(join(outputDir, '已脱敏'))).toEqual([]);
   });
@@ -353,7 +353,9 @@ describe('exporting a Markdown file', () => {
   it('refuses matches of another version of the file', async () => {
     const { request } = await markdownRequest();
     const other = { ...request, markdownScanTextSha256: '0'.repeat(64) };
-    expect(await applyDocument(page, other, state)).toMatchObject({ errorCode: 'MARKDOWN_REVIEW_CHANGED' });
+    expect(await applyDocument(page, other, state, roads)).toMatchObject({
+      errorCode: 'MARKDOWN_REVIEW_CHANGED',
+    });
     expect(existsSync(outputDir)).toBe(false);
   });
 });

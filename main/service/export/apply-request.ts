@@ -1,5 +1,6 @@
 // Turns one reviewed document into its masked file. This is the frame that all kinds of documents share: what is
 // checked before, where the file goes, and that the page gets its answer whatever happens.
+
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
@@ -12,7 +13,6 @@ import type {
   MarkdownExportReport,
   MarkdownReviewTarget,
 } from '#bridge/contract/export.ts';
-import { createAbortError, throwIfAborted } from '#main/base/abort-error.ts';
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { handle, sendToPage } from '#main/base/channels.ts';
 import { type InputDocumentKind, resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
@@ -23,17 +23,14 @@ import {
 } from '#main/markdown/markdown-commit.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
+import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
 import { normalizeExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
-import { codedError } from '../coded-error.ts';
+import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';
 import { failureText } from '../failures/failure-answer.ts';
-import {
-  applyFailureReasonCode,
-  exportModeUsesPseudonyms,
-  requireKeyHierarchyConfigured,
-} from '../match-helpers.ts';
 import { addCleanupPath, removeCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
 import {
   type LegacySource,
@@ -50,18 +47,24 @@ import {
   appendMarkdownExportOutcome,
   appendMarkdownSourceApplyRecord,
 } from './export-logs.ts';
-import { assertReviewCurrent, hasReviewToCheck } from './export-prechecks.ts';
-import { exportService, findExportService } from './export-services.ts';
+import {
+  type ExportKind,
+  type ExportRoads,
+  NO_EXPORT_ROAD,
+  pseudonymTablesOf,
+  writerFor,
+} from './export-roads.ts';
+import { applyFailureCode } from './failure-code.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
 import { reserveOutputPath } from './output/output-names.ts';
 import { outputReceipts } from './output/output-receipts.ts';
-import { assertReviewedPseudonymPlan, requestsPseudonyms } from './pseudonym-plan.ts';
-import { prepareDocx } from './writers/docx.ts';
-import { prepareImage } from './writers/image.ts';
-import { checkMarkdownDestination } from './writers/markdown-export.ts';
-import { prepareMarkdownSource } from './writers/markdown-source.ts';
-import { preparePdf } from './writers/pdf.ts';
-import type { ApplyTask, PreparedOutput, WrittenOutput } from './writers/task.ts';
+import {
+  assertReviewedPseudonymPlan,
+  exportModeUsesPseudonyms,
+  requestsPseudonyms,
+} from './pseudonym-plan.ts';
+import { requireKeyHierarchyConfigured } from './writers/pseudonym-tables.ts';
+import type { ApplyTask, ExportWriter, PreparedOutput, WrittenOutput } from './writers/task.ts';
 
 const HEARTBEAT_MS = 5000;
 const DEBUG_FIELDS = ['debug', 'DEBUG_MASK', '__IS_DEBUG_MODE__', 'enableDebug'];
@@ -74,18 +77,11 @@ const MARKDOWN_FORMAT_FAULTS = ['content', 'page', 'duplicate-page', 'conflict-c
 
 type ApplyKind = Exclude<InputDocumentKind, 'unsupported'>;
 
-const WRITERS: Record<ApplyKind, (task: ApplyTask) => Promise<PreparedOutput>> = {
-  image: prepareImage,
-  pdf: preparePdf,
-  docx: prepareDocx,
-  markdown: prepareMarkdownSource,
-};
-
 const IMAGE_EXTENSIONS = new Set(['.jpg', '.jpeg', '.png', '.gif', '.bmp', '.webp']);
 
-export function registerApplyChannels(state: ServiceState): void {
+export function registerApplyChannels(state: ServiceState, roads: ExportRoads): void {
   installUnifiedExportGate();
-  handleLongTask('desensitization:apply', (page, request) => applyDocument(page, request, state));
+  handleLongTask('desensitization:apply', (page, request) => applyDocument(page, request, state, roads));
   handle('desensitization:get-apply-result', (page, request) =>
     applyResultOf(request?.requestId, page, state),
   );
@@ -96,9 +92,12 @@ export function applyDocument(
   page: AppPage,
   request: DesensitizationApplyRequest,
   state: ServiceState,
+  roads: ExportRoads,
 ): Promise<ApplyAnswer> {
   const requestId = resolveRequestId(request?.requestId, 'apply_');
-  return runOnce(requestId, page, state, () => new ApplyRun(requestId, page, { ...request }, state).run());
+  return runOnce(requestId, page, state, () =>
+    new ApplyRun(requestId, page, { ...request }, state, roads).run(),
+  );
 }
 
 /** One export, from the page's request to its answer. */
@@ -107,18 +106,27 @@ class ApplyRun {
   readonly #page: AppPage;
   readonly #request: DesensitizationApplyRequest;
   readonly #state: ServiceState;
+  readonly #roads: ExportRoads;
   readonly #controller = new AbortController();
   readonly #startedAt = Date.now();
   readonly #endActions: (() => Promise<void>)[] = [];
   readonly #log: ApplyTask['log'] = {};
+  #writer: ExportWriter | undefined;
   #sequence = 0;
   #stage = 'init';
 
-  constructor(requestId: string, page: AppPage, request: DesensitizationApplyRequest, state: ServiceState) {
+  constructor(
+    requestId: string,
+    page: AppPage,
+    request: DesensitizationApplyRequest,
+    state: ServiceState,
+    roads: ExportRoads,
+  ) {
     this.#requestId = requestId;
     this.#page = page;
     this.#request = request;
     this.#state = state;
+    this.#roads = roads;
   }
 
   async run(): Promise<ApplyAnswer> {
@@ -162,11 +170,12 @@ class ApplyRun {
         'apply 模式不支持该文件格式；请选择 Word/WPS 文档、PDF、图片或 Markdown',
       );
     }
-    if (this.#isMarkdownExport) await this.#checkMarkdownExport(task);
+    this.#writer = writerFor(this.#roads, exportKindOf(kind, task));
+    await this.#writer.check?.(task);
     request.deletedPageNumbers = normalizePageNumberList(request.deletedPageNumbers);
     request.approvedConflicts = normalizeConflicts(request.approvedConflicts);
 
-    const prepared = await WRITERS[kind](task);
+    const prepared = await this.#writer.prepare(task);
     if ('failure' in prepared) {
       if (!this.#isMarkdownExport) return { success: false, error: prepared.failure };
       throw codedError('APPLY_RESULT_UNAVAILABLE', prepared.failure);
@@ -212,7 +221,7 @@ class ApplyRun {
       request.enablePseudonymization = false;
     }
     if (requestsPseudonyms(request)) {
-      await requireKeyHierarchyConfigured(exportService('pseudonymTables').keyHierarchy);
+      await requireKeyHierarchyConfigured(pseudonymTablesOf(this.#roads).keyHierarchy);
     }
     if (request.exportMapping || request.mappingOutputPath) {
       throw codedError(
@@ -221,7 +230,7 @@ class ApplyRun {
       );
     }
     const { pageRotations } = request;
-    if (typeof pageRotations !== 'object' || pageRotations === null) delete request.pageRotations;
+    if (!isObject(pageRotations)) delete request.pageRotations;
   }
 
   async #openTask(): Promise<ApplyTask> {
@@ -231,6 +240,7 @@ class ApplyRun {
     const { signal } = this.#controller;
     throwIfAborted(signal);
     const { sourceRefId, fileName } = source;
+    const tables = this.#roads.pseudonymTables;
     const origin = state.legacyOfficeBySource.get(sourceRefId);
     return {
       request,
@@ -241,6 +251,10 @@ class ApplyRun {
       sourcePath: source.filePath ?? origin?.originalSourcePath ?? state.unlockedSourcePaths.get(sourceRefId),
       legacyOffice: origin ?? state.registry.get(sourceRefId)?.legacyOffice ?? legacyOfficeOf(fileName),
       canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId),
+      capabilities: state.capabilities,
+      pseudonymTables: () => pseudonymTablesOf(this.#roads),
+      findPseudonymGroups:
+        tables && ((text, matches) => tables.findOverlappingPseudonymGroups(text, matches)),
       replacedFiles: new Set(),
       log: this.#log,
       report: (progress) => this.#report(progress),
@@ -248,16 +262,6 @@ class ApplyRun {
       removeCleanupPath: (path) => removeCleanupPath(state.requests, this.#requestId, path),
       onEnd: (action) => this.#endActions.push(action),
     };
-  }
-
-  async #checkMarkdownExport(task: ApplyTask): Promise<void> {
-    exportService('markdown');
-    if (hasReviewToCheck(task.request)) {
-      const message = '正在核对本次审查资料…';
-      task.report({ fileName: task.fileName, type: 'stage', stage: 'review-check', message });
-      assertReviewCurrent(task.request, task.source.buffer);
-    }
-    await checkMarkdownDestination(task);
   }
 
   // Progress
@@ -306,7 +310,7 @@ class ApplyRun {
     const { fileName, sourceRef } = this.#request;
     const kind = kindOf(fileName || sourceRef?.fileName || '');
     const isCancelled = isCancellationError(error) || this.#controller.signal.aborted;
-    const reasonCode = applyFailureReasonCode(error);
+    const reasonCode = applyFailureCode(error);
     if (kind === 'markdown') {
       appendMarkdownSourceApplyRecord({
         status: isCancelled ? 'cancelled' : 'failed',
@@ -338,7 +342,7 @@ class ApplyRun {
     return {
       success: false,
       error: markdownReport?.message || failureText(error),
-      ...normalizeExportErrorCode((error as { code?: unknown } | undefined)?.code),
+      ...normalizeExportErrorCode(codeOf(error)),
       ...(markdownReport && { markdownReport }),
       markdownReviewTargets,
       ...(failure.markdownDraft !== undefined && { markdownDraft: failure.markdownDraft }),
@@ -359,8 +363,8 @@ class ApplyRun {
       };
     }
     if (!this.#isMarkdownExport) return undefined;
-    if (code === 'EXPORT_SERVICE_MISSING') return markdownFailedReport('MD-E104', message ?? '');
-    return findExportService('markdown')?.markdownFailureReport([]);
+    if (code === NO_EXPORT_ROAD) return markdownFailedReport('MD-E104', message ?? '');
+    return this.#writer?.failureReport?.();
   }
 }
 
@@ -377,6 +381,13 @@ function kindOf(fileName: string): ApplyKind | undefined {
   if (IMAGE_EXTENSIONS.has(extname(fileName).toLowerCase())) return 'image';
   const kind = resolveInputDocumentKind(fileName);
   return kind === 'unsupported' ? undefined : kind;
+}
+
+function exportKindOf(kind: ApplyKind, { request, legacyOffice }: ApplyTask): ExportKind {
+  if (kind === 'markdown') return kind;
+  if (request._exportAsMarkdown === true) return `${kind}-as-markdown`;
+  if (kind === 'pdf' && request._exportAsDocx === true) return 'pdf-as-docx';
+  return kind === 'docx' && legacyOffice ? 'legacy-word' : kind;
 }
 
 function legacyOfficeOf(fileName: string): LegacySource | undefined {

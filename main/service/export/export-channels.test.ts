@@ -1,55 +1,16 @@
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import {
-  type ExportTelemetryEvent,
-  exportPreflights,
-  exportTelemetryListeners,
-} from '#main/base/export-hooks.ts';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { exportChannels } from './export-channels.ts';
-import { type ExportServices, plugInExportServices } from './export-services.ts';
 
 let folder: string;
-let events: ExportTelemetryEvent[];
-const listen = (event: ExportTelemetryEvent) => events.push(event);
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'export-channels-'));
-  events = [];
-  exportTelemetryListeners.add(listen);
 });
 afterEach(async () => {
-  exportTelemetryListeners.delete(listen);
-  exportPreflights.clear();
-  plugInExportServices({ pdf: undefined, markdown: undefined });
   await rm(folder, { recursive: true, force: true });
-});
-
-describe('a writer', () => {
-  const request = { buffer: Buffer.from('pdf'), matches: [] };
-
-  it('is not asked when a check objects', async () => {
-    exportPreflights.set('pdf', () => ({ blocked: true }));
-    const refused = { code: 'EXPORT_PREFLIGHT_BLOCKED', message: '本次导出未通过可导出性预检' };
-    await expect(exportChannels.pdf(request)).rejects.toMatchObject(refused);
-    expect(events).toEqual([]);
-  });
-
-  it('reports how it ended, also when it answers a failure', async () => {
-    const failure = { success: false, report: { issueCode: 'MD-E104' } };
-    const renderSecure = () => Promise.reject(new Error('broken'));
-    plugInExportServices({
-      pdf: { renderSecure },
-      markdown: { export: async () => failure } as unknown as ExportServices['markdown'],
-    });
-    await expect(exportChannels.pdf(request)).rejects.toThrow('broken');
-    expect(await exportChannels.markdown({} as never)).toBe(failure);
-    expect(events).toMatchObject([
-      { channel: 'pdf', success: false },
-      { channel: 'markdown', success: false, issueCode: 'MD-E104' },
-    ]);
-  });
 });
 
 it('delivers finished files into their folders and answers what failed', async () => {
@@ -73,7 +34,6 @@ it('delivers finished files into their folders and answers what failed', async (
   const pdf = { pdfBuffer: Buffer.from('pdf'), fileName: 'a.pdf', outputDir };
   expect(await exportChannels.deliverPdfToDesensitized(pdf)).toMatchObject({ success: true, outputDir });
   expect((await readdir(outputDir)).sort()).toEqual(['已脱敏', '证明', '证明.md'].sort());
-  expect(events).toHaveLength(3);
 
   const broken = await exportChannels.deliverReport({ ...report, outputDir: join(outputDir, '证明.md') });
   expect(broken).toEqual({ success: false, error: expect.any(String) });

@@ -13,7 +13,7 @@ import type {
   MarkdownCandidateFailure,
   MarkdownExportResult,
   MarkdownSanitization,
-} from './export-services.ts';
+} from './writers/markdown-converter.ts';
 
 export const MARKDOWN_EXPORT_LOG = 'markdown-export.log';
 const DOCX_EXPORT_LOG = 'docx-export.log';

@@ -1,12 +1,14 @@
-import { createHash } from 'node:crypto';
-import { afterEach, describe, expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { sha256 } from '#main/base/sha256.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { assertAllEntitiesLocated, assertPdfTextAnchors, assertReviewCurrent } from './export-prechecks.ts';
-import { type ExportServices, plugInExportServices } from './export-services.ts';
-
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+import {
+  assertAllEntitiesLocated,
+  assertPdfTextAnchors,
+  assertReviewCurrent,
+  type TextSanitizer,
+} from './export-prechecks.ts';
 
 function match(original: string, meta: PIIMatch['meta'] = {}, type = 'contract_amount'): PIIMatch {
   return { type, original, masked: '**', position: { start: 0, end: 1 }, confidence: 1, meta };
@@ -57,20 +59,16 @@ describe('the review that a Markdown export rests on', () => {
 describe('the places of matches on a PDF that leaves as text', () => {
   const document = { text: '合计 100 元', units: [] } as unknown as CanonicalDocumentSidecar;
   let exported: PIIMatch[];
-  const plugIn = (result: object) =>
-    plugInExportServices({
-      markdown: {
-        normalizeReviewedMatchCoordinates: (matches: PIIMatch[]) => matches,
-        sanitizeCanonicalForMarkdown: ({ matches }: { matches: PIIMatch[] }) => {
-          exported = matches;
-          return result;
-        },
-      } as unknown as ExportServices['markdown'],
-    });
-  afterEach(() => plugInExportServices({ markdown: undefined }));
+  const sanitizerWith = (result: object): TextSanitizer => ({
+    normalizeReviewedMatchCoordinates: (matches) => [...matches],
+    sanitizeCanonicalForMarkdown: ({ matches }) => {
+      exported = matches;
+      return result as never;
+    },
+  });
 
   it('count an amount once that was found in the text and in a selected region', () => {
-    plugIn({ complete: true, document: { text: '合计 ** 元' } });
+    const sanitizer = sanitizerWith({ complete: true, document: { text: '合计 ** 元' } });
     const size = (scale: number) => ({ ocrImageWidth: 1000 * scale, ocrImageHeight: 1000 * scale });
     const at = (x: number, scale = 1) => ({
       ...size(scale),
@@ -78,12 +76,14 @@ describe('the places of matches on a PDF that leaves as text', () => {
     });
     const [first, again, elsewhere] = [match('100', at(10)), match('１00', at(11, 2)), match('100', at(90))];
     const dropped = { ...match('200', at(10)), deleted: true };
-    expect(assertPdfTextAnchors('', document, [first, again, elsewhere, dropped])).toBe('合计 ** 元');
+    expect(assertPdfTextAnchors('', document, [first, again, elsewhere, dropped], sanitizer)).toBe(
+      '合计 ** 元',
+    );
     expect(exported).toEqual([first, elsewhere]);
   });
 
   it('name the pages on which a match has none', () => {
-    plugIn({
+    const sanitizer = sanitizerWith({
       complete: false,
       operations: [3, 1, 3, 2].map((pageNumber, id) => ({ operationId: `o${id}`, pageNumber })),
       ledger: {
@@ -93,7 +93,7 @@ describe('the places of matches on a PDF that leaves as text', () => {
         ],
       },
     });
-    expect(() => assertPdfTextAnchors('', document, [match('100')])).toThrow(
+    expect(() => assertPdfTextAnchors('', document, [match('100')], sanitizer)).toThrow(
       'PDF_TEXT_ANCHOR_REQUIRED: 第 1、3 页的手章遮挡',
     );
   });

@@ -1,4 +1,5 @@
 // What stops an export before a wrong file is written.
+
 import type {
   DesensitizationApplyRequest,
   MarkdownExportReport,
@@ -6,13 +7,15 @@ import type {
 } from '#bridge/contract/export.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { createMarkdownDiagnosticId } from '#main/markdown/markdown-commit.ts';
-import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
-import { isRejectedMatch, isValidRect, matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
+import { isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import { isRejectedMatch, matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import type { CanonicalDocumentSidecar, PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { normalizeRegionAmount, sharedRegionShare } from '#shared/pdf/region-amount-rules.ts';
-import { codedError } from '../coded-error.ts';
-import { exportService } from './export-services.ts';
+import type { MarkdownConverter, MarkdownExportRequest } from './writers/markdown-converter.ts';
 
 const SHA256_HEX = /^[0-9a-f]{64}$/;
 /** The share of the larger box from which two boxes show the same amount. */
@@ -89,6 +92,24 @@ export function assertReviewCurrent(request: DesensitizationApplyRequest, source
 
 // The text of a PDF that leaves as text
 
+export interface SanitizedCanonicalDocument {
+  /** false: some match has no certain place. */
+  complete: boolean;
+  document: { text: string };
+  operations: { operationId: string; pageNumber?: number }[];
+  ledger: { entries: { status: string; operationIds: string[] }[] };
+}
+
+export interface TextSanitizer extends Pick<MarkdownConverter, 'normalizeReviewedMatchCoordinates'> {
+  sanitizeCanonicalForMarkdown(input: {
+    sourceKind: MarkdownExportRequest['sourceKind'];
+    fileName: string;
+    originalText: string;
+    canonicalDocument: CanonicalDocumentSidecar;
+    matches: PIIMatch[];
+  }): SanitizedCanonicalDocument;
+}
+
 export function regionEvidenceOf(matches: readonly PIIMatch[]): PdfRegionEvidence[] {
   return matches.flatMap(
     ({ meta }) => (meta?.regionAmountEvidence ?? []) as PdfRegionEvidence | PdfRegionEvidence[],
@@ -100,12 +121,12 @@ export function assertPdfTextAnchors(
   originalText: string,
   canonicalDocument: CanonicalDocumentSidecar | undefined,
   matches: readonly PIIMatch[],
+  { normalizeReviewedMatchCoordinates, sanitizeCanonicalForMarkdown }: TextSanitizer,
 ): string {
   const document = mergePdfRegionEvidence(canonicalDocument, regionEvidenceOf(matches));
   if (!document) {
     throw new Error('PDF_TEXT_ANCHOR_REQUIRED: 无法获得 PDF 原文位置，请重新识别后导出。');
   }
-  const { normalizeReviewedMatchCoordinates, sanitizeCanonicalForMarkdown } = exportService('markdown');
   const text = document.text || originalText;
   const kept = withoutRepeatedAmounts(matches.filter(isAccepted));
   const sanitized = sanitizeCanonicalForMarkdown({
@@ -172,8 +193,8 @@ function showSamePlace(first: PIIMatch, second: PIIMatch): boolean {
         width: isComparable ? box.width / size.width : box.width,
         height: isComparable ? box.height / size.height : box.height,
       }));
-  const others = placesOf(second, sizes[1]!);
-  return placesOf(first, sizes[0]!).some((box) =>
+  const others = placesOf(second, sizes[1]);
+  return placesOf(first, sizes[0]).some((box) =>
     others.some((other) => other.page === box.page && sharedRegionShare(box, other) >= SAME_AMOUNT_SHARE),
   );
 }

@@ -5,7 +5,7 @@ import { basename, dirname, extname } from 'node:path';
 import type { SaveFileAnswer, SaveMarkdownDraftRequest } from '#bridge/contract/export.ts';
 import { handle } from '#main/base/channels.ts';
 import { createMarkdownDiagnosticId } from '#main/markdown/markdown-commit.ts';
-import { DraftSaveReceipts } from '#main/shell/channels/draft-receipts.ts';
+import { DraftSaveReceipts } from './draft-receipts.ts';
 import { exportChannels } from './export-channels.ts';
 import { appendMarkdownExportOutcome } from './export-logs.ts';
 

@@ -3,6 +3,8 @@ import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MarkdownExportStats } from '#bridge/contract/export.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
+import { codeOf } from '#shared/errors.ts';
+import { isRecord } from '#shared/unknown-values.ts';
 import { MARKDOWN_EXPORT_LOG } from './export-logs.ts';
 
 const READ_BYTES = 2 * 1024 * 1024;
@@ -35,7 +37,7 @@ export async function readMarkdownExportStats(): Promise<MarkdownExportStats> {
       await file.close();
     }
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return summarizeMarkdownExportLog([], false);
+    if (codeOf(error) === 'ENOENT') return summarizeMarkdownExportLog([], false);
     throw new Error('导出统计暂时无法读取，请稍后刷新。', { cause: error });
   }
   const lines = text.split('\n');
@@ -45,9 +47,7 @@ export async function readMarkdownExportStats(): Promise<MarkdownExportStats> {
 function parseRecord(line: string): LogRecord | undefined {
   try {
     const record: unknown = JSON.parse(line);
-    return typeof record === 'object' && record !== null && !Array.isArray(record)
-      ? (record as LogRecord)
-      : undefined;
+    return isRecord(record) ? (record as LogRecord) : undefined;
   } catch {
     return undefined;
   }

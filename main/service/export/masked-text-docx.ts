@@ -1,3 +1,5 @@
+import { withoutSpace } from '#shared/without-space.ts';
+
 const TITLE_WORDS = /公司|人民法院|通知|告知|声明|报告|申请书|起诉状/;
 const MAX_TITLE_LENGTH = 24;
 
@@ -9,7 +11,7 @@ const ONE_AND_A_HALF_LINES = 360;
 const FIRST_LINE_INDENT = 480;
 
 export function isTitle(paragraph: string): boolean {
-  const compact = paragraph.replace(/\s/g, '');
+  const compact = withoutSpace(paragraph);
   return compact.length > 0 && compact.length <= MAX_TITLE_LENGTH && TITLE_WORDS.test(compact);
 }
 

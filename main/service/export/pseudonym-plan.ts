@@ -5,8 +5,9 @@ import { longestEntityRestoreText } from '#main/office/pseudonyms/restore-text.t
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import { stableFingerprint } from '#shared/stable-fingerprint.ts';
-import { codedError } from '../coded-error.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 
 export const PSEUDONYM_IDENTITY_POLICY = 'entity-space-width-trim-role-alias-v1';
 /** Reviews that were confirmed under the earlier policy stay valid. */
@@ -53,7 +54,7 @@ export function buildReviewedPseudonymPlan(
   for (const match of matches) {
     if (hasMaskingAction(match)) continue;
     const { meta } = match;
-    const token = typeof match.masked === 'string' ? match.masked.trim() : '';
+    const token = trimmedTextOf(match.masked);
     const original = String(meta?.restoreOriginal || match.original || match.text || '');
     const identity = normalizeEntityIdentityText(original);
     if (!isMarkedPseudonym(match)) {
@@ -103,4 +104,16 @@ export function assertReviewedPseudonymPlan(
   if (!isConfirmed) {
     throw codedError('PSEUDONYM_REVIEW_CHANGED', '确认后的实体或假名已经变化，请重新预览并确认导出');
   }
+}
+
+const MODE_USES_PSEUDONYMS: ReadonlyMap<unknown, boolean> = new Map([
+  ['default_star', false],
+  ['full_star', false],
+  ['default_pseudonym', true],
+  ['custom_pseudonym', true],
+  ['selective_pseudonym', false],
+]);
+
+export function exportModeUsesPseudonyms(mode: unknown, fallback: boolean): boolean {
+  return MODE_USES_PSEUDONYMS.get(mode) ?? fallback;
 }

@@ -1,8 +1,9 @@
 import type { Failure } from '#bridge/contract/envelope.ts';
+import { messageOf } from '#shared/errors.ts';
 import { describeFileFailure } from './file-failure.ts';
 
 export function failureText(error: unknown): string {
-  return describeFileFailure(error) ?? ((error instanceof Error && error.message) || 'Unknown error');
+  return describeFileFailure(error) ?? messageOf(error, 'Unknown error');
 }
 
 /** Turns what an action throws into the answer that the page shows. */

@@ -1,5 +1,7 @@
 // Says why a document failed: to the user in plain words, to the logs without a trace of the document.
 
+import { messageOf } from '#shared/errors.ts';
+
 const DOCUMENT_HAS_PASSWORD = /password|encrypted|密码保护|已加密/i;
 const DOCUMENT_IS_BROKEN =
   /end of central directory|is this a zip file|jszip|not a zip|invalid zip|cfb|ole2/i;
@@ -13,7 +15,7 @@ const LOCAL_PATH = new RegExp(
 const MAX_LOGGED_MESSAGE = 300;
 
 export function describeDocxReadFailure(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error ?? '');
+  const message = messageOf(error, String(error ?? ''));
   if (DOCUMENT_HAS_PASSWORD.test(message)) {
     return '该文件设有密码保护，无法读取。请在 Word 中移除文件密码后重试。';
   }
@@ -39,7 +41,7 @@ export function sanitizeNerRuntimeRecord(failure: {
 }): NerFailureRecord | undefined {
   const { code, docType, cellCount } = failure;
   if (code === 'TASK_CANCELLED') return undefined;
-  const firstLine = String(failure.message ?? '').split(/\r?\n/, 1)[0]!;
+  const firstLine = String(failure.message ?? '').split(/\r?\n/, 1)[0];
   const message = firstLine.slice(0, MAX_LOGGED_MESSAGE).replace(LOCAL_PATH, '[路径已省略]');
   return {
     ...(code ? { code: String(code) } : {}),

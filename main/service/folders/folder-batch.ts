@@ -52,7 +52,7 @@ async function createFolderOutput(
     parent: page.window,
   });
   if (canceled) return { success: false, canceled: true };
-  const outputRoot = await createResultFolder(filePaths[0]!, sourceName, scan?.sourceRootPath);
+  const outputRoot = await createResultFolder(filePaths[0], sourceName, scan?.sourceRootPath);
   const exportSessionId = `export_${randomUUID()}`;
   state.folderExportSessions.set(exportSessionId, { outputRoot, createdAt: Date.now() });
   return { success: true, exportSessionId, outputRoot };
@@ -72,7 +72,7 @@ export function registerFolderChannels(state: FolderState): void {
       select: 'folder',
       parent: page.window,
     });
-    return canceled ? { canceled } : openScanSession(state, filePaths[0]!);
+    return canceled ? { canceled } : openScanSession(state, filePaths[0]);
   });
 
   handle('desensitization:scan-dropped-folder', (_page, request) => {

@@ -1,6 +1,7 @@
 // "脱敏处理清单.html": what became of every document of a folder batch.
 import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
 import { createFileAtomically } from '#main/base/atomic-file.ts';
+import { codeOf } from '#shared/errors.ts';
 import { escapeHtml } from '#shared/escape-html.ts';
 import { localChineseTime, renderPrintablePage } from '../reports/printable-page.ts';
 import { resolveInsideResultFolder } from './result-folder.ts';
@@ -110,7 +111,7 @@ export async function writeFolderManifest(resultFolder: string, manifest: Folder
   try {
     await createFileAtomically(path, renderFolderManifest(manifest));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    if (codeOf(error) !== 'EEXIST') throw error;
     throw new Error(`结果文件夹中已有“${MANIFEST_FILE}”，原清单保持不变`);
   }
   return path;

@@ -3,6 +3,7 @@
 import { lstatSync } from 'node:fs';
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
+import { codeOf } from '#shared/errors.ts';
 
 const RESULT_SUFFIX = '_已脱敏';
 const UNNAMED_FOLDER = '文件夹';
@@ -67,7 +68,7 @@ export async function createResultFolder(
       await mkdir(path);
       return path;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+      if (codeOf(error) !== 'EEXIST') throw error;
     }
     collisions += 1;
     if (collisions > MAX_ATTEMPTS) throw new Error('无法创建新的结果文件夹，请选择其他位置');

@@ -4,12 +4,9 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DesensitizationReport, FileResult, ReportMeta } from '#bridge/contract/reports.ts';
 import { getNetworkStats } from '#main/base/network-stats.ts';
-import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import type { ReportServices } from '#main/pipelines/pipeline-services.ts';
 import { app } from '#platform/app.ts';
 import { MASKED_FOLDER } from '../export/export-channels.ts';
-import { generateDesensitizedDocx } from '../export/masked-text-docx.ts';
 import { writeFileWithFallbackName } from '../export/output/output-file.ts';
 import { answerFailure } from '../failures/failure-answer.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
@@ -17,16 +14,6 @@ import { generateHtmlReport } from './html-report.ts';
 import { generateProcessingProof } from './processing-proof.ts';
 import { generateReport, withoutDocumentTexts } from './report-record.ts';
 import { appendValidationLog } from './validation-log.ts';
-
-/** What the engine hands through to its callers; the start-up code plugs it in. */
-export function createReportServices(): ReportServices {
-  return {
-    generateReport: (results, meta) => generateReport(results as FileResult[], meta),
-    generateHtmlReport: (report) => generateHtmlReport(report as DesensitizationReport),
-    generateProcessingProof: (report) => generateProcessingProof(report as DesensitizationReport),
-    generateDesensitizedDocx,
-  };
-}
 
 function runFacts(results: readonly FileResult[]): ReportMeta {
   const milliseconds = results.reduce((sum, { processingTime }) => sum + (Number(processingTime) || 0), 0);
@@ -40,15 +27,6 @@ function runFacts(results: readonly FileResult[]): ReportMeta {
   };
 }
 
-/** Most reports are about documents that no QR code reader has seen, so they do without one. */
-function qrDetectorVersion(engine: DesensitizationEngine): string | undefined {
-  try {
-    return engine.getQrDetectorVersion();
-  } catch {
-    return undefined;
-  }
-}
-
 export async function writeReports(results: FileResult[], outputDir: string): Promise<DesensitizationReport> {
   await mkdir(join(outputDir, MASKED_FOLDER), { recursive: true });
   const engine = await new EngineFactory().forTask();
@@ -57,7 +35,6 @@ export async function writeReports(results: FileResult[], outputDir: string): Pr
   const report = generateReport(results, {
     engine_version: app.version,
     ruleset_hash: engine.computeRulesetHash(),
-    qr_detector_version: qrDetectorVersion(engine),
     ocr_sample_rate: 0.2,
     ocr_similarity_threshold: 0.85,
     network_out_bytes: getNetworkStats().bytesOut,

@@ -1,17 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import {
-  type PipelinePageCallback,
-  type PipelineServices,
-  plugInPipelineServices,
-} from '#main/pipelines/pipeline-services.ts';
-import { createServiceState, type ServiceState } from '../service-state.ts';
+import { serviceStateWith } from '#tests/helpers/service-state.ts';
+import type { ServiceState } from '../service-state.ts';
 import { releaseSources } from '../sources/source-channels.ts';
-import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
-import { SourceRegistry } from '../sources/source-registry.ts';
-import { getOcrPage, readRegion, searchPages } from './image-review.ts';
+import type { SourceOcrServices, StoredOcrPage } from '../sources/source-ocr-pages.ts';
+import { getOcrPage, type ImageReviewState, readRegion, searchPages } from './image-review.ts';
 
-const processScannedPdf = vi.fn();
-let state: ServiceState;
+const recognizePdf = vi.fn<ImageReviewState['recognizePdf']>();
+let state: ServiceState & ImageReviewState;
 let stored: Map<string, StoredOcrPage[]>;
 
 beforeEach(() => {
@@ -19,16 +14,11 @@ beforeEach(() => {
   stored = new Map();
   const put = (key: string, page: StoredOcrPage) => stored.set(key, [...(stored.get(key) ?? []), page]);
   const remove = (key: string) => stored.delete(key);
-  state = createServiceState({
-    registry: new SourceRegistry(),
-    ocr: {
-      pages: { get: (key: string) => stored.get(key), put, delete: remove },
-      clearResults: () => 0,
-    } as unknown as ServiceState['ocr'],
-  });
-  plugInPipelineServices({
-    pdf: { createScannedPipeline: () => ({ processScannedPdf }) } as unknown as PipelineServices['pdf'],
-  });
+  const ocr = {
+    pages: { get: (key: string) => stored.get(key), put, delete: remove },
+    clearResults: () => 0,
+  } as unknown as SourceOcrServices;
+  state = { ...serviceStateWith(), ocr, recognizePdf };
 });
 
 const recognised = (pageNumber: number) => ({
@@ -41,12 +31,12 @@ const recognised = (pageNumber: number) => ({
 /** Recognises page after page; each comes when the test lets it. */
 function recognisePages() {
   const release: (() => void)[] = [];
-  processScannedPdf.mockImplementation(async (_bytes, _ocr, _name, _progress, options) => {
-    for (const pageNumber of options.pageNumbers as number[]) {
+  recognizePdf.mockImplementation(async (_bytes, pageNumbers, onPageProcessed) => {
+    for (const pageNumber of pageNumbers) {
       await new Promise<void>((resolve) => release.push(resolve));
-      const onPageProcessed = options.onPageProcessed as PipelinePageCallback;
       await onPageProcessed({ pageNumber, matches: [], ocrCachePage: recognised(pageNumber) });
     }
+    return null;
   });
   const next = async () => {
     await vi.waitFor(() => expect(release.length).toBeGreaterThan(0));
@@ -64,7 +54,7 @@ it('has the missing pages of a document recognised once, and answers each as soo
   expect(await answers[0]).toMatchObject({ success: true, page: { pageNumber: 1 } });
   await next();
   expect(await answers[1]).toMatchObject({ success: true, page: { lines: [{ text: '第2页' }] } });
-  expect(processScannedPdf).toHaveBeenCalledOnce();
+  expect(recognizePdf).toHaveBeenCalledOnce();
   await next();
   await vi.waitFor(() => expect(state.ocrLoads.size).toBe(0));
 });
@@ -89,7 +79,7 @@ it('keeps nothing of a document that was released while it was recognised', asyn
   const ocrCacheKey = `source:${sourceRef.id}`;
   const request = { fileName: 'a.pdf', ocrCacheKey, pageNumber: 1, pdfBuffer: new Uint8Array([1]) };
   const answer = getOcrPage(state, request);
-  await vi.waitFor(() => expect(processScannedPdf).toHaveBeenCalled());
+  await vi.waitFor(() => expect(recognizePdf).toHaveBeenCalled());
   await releaseSources([sourceRef.id], state);
   await next();
   expect(await answer).toEqual({ success: false, page: null });
@@ -97,7 +87,7 @@ it('keeps nothing of a document that was released while it was recognised', asyn
 });
 
 it('answers from what is there when nothing can be recognised', async () => {
-  processScannedPdf.mockRejectedValue(new Error('no OCR'));
+  recognizePdf.mockRejectedValue(new Error('no OCR'));
   const request = { fileName: 'a.pdf', pageNumber: 1 };
   expect(await getOcrPage(state, { ...request, pdfBuffer: new Uint8Array([1]) })).toMatchObject({
     page: null,

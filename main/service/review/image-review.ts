@@ -1,19 +1,18 @@
 // The review works on recognised pages without detecting again: it searches them, reads a part of them, and has
 // missing ones recognised.
+
 import { extname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type {
   ImageReviewRequests,
-  OcrPage,
   OcrPageRequest,
   OcrRegionRequest,
   OcrSearchRequest,
 } from '#bridge/contract/image-review.ts';
 import { handle } from '#main/base/channels.ts';
-import type { OcrPageRecord } from '#main/pipelines/detection-result-cache.ts';
-import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import type { PipelinePageEvent } from '#main/pipelines/pipeline-services.ts';
-import type { PageBox } from '#shared/entities/pii-match.ts';
+import type { PipelinePageCallback, PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import type { ServiceState } from '../service-state.ts';
 import { type SourceOcrServices, type StoredOcrPage, sourceIdOfKey } from '../sources/source-ocr-pages.ts';
 import { toBuffer } from '../sources/source-registry.ts';
@@ -23,6 +22,16 @@ import { searchOcrPages } from './ocr-text-search.ts';
 
 type Answer<Channel extends keyof ImageReviewRequests> = ReturnType<ImageReviewRequests[Channel]>;
 
+export interface ImageReviewState extends Pick<ServiceState, 'registry' | 'ocrLoads'> {
+  ocr: Pick<SourceOcrServices, 'pages'>;
+  /** Tells of each page as it is recognised, and answers all that are known of the document by then. */
+  recognizePdf(
+    bytes: Uint8Array,
+    pageNumbers: number[],
+    onPage: PipelinePageCallback,
+  ): Promise<StoredOcrPage[] | null>;
+}
+
 const POLL_MS = 250;
 
 function keyOf({ ocrCacheKey, fileName }: { ocrCacheKey?: string; fileName?: string }): string {
@@ -30,12 +39,12 @@ function keyOf({ ocrCacheKey, fileName }: { ocrCacheKey?: string; fileName?: str
 }
 
 export function searchPages(
-  { ocr }: ServiceState,
+  { ocr }: ImageReviewState,
   request: Partial<OcrSearchRequest>,
 ): Answer<'image-review:batch-search'> {
   const { fileName, searchText, pageIndex } = request;
   if (!fileName || !searchText) return { success: false, error: '缺少必要参数' };
-  const pages = ocr?.pages.get(keyOf(request));
+  const pages = ocr.pages.get(keyOf(request));
   if (!pages?.length) return { success: false, error: 'OCR数据不存在，请重新识别文档后重试' };
   const searched =
     typeof pageIndex === 'number' ? pages.filter(({ pageNumber }) => pageNumber === pageIndex + 1) : pages;
@@ -55,15 +64,15 @@ interface PageLoad {
 }
 
 /** Has a missing page recognised and waits for it, but not for the pages behind it. */
-async function loadPage({ ocr, ocrLoads }: ServiceState, wanted: PageLoad): Promise<void> {
-  if (!ocr) return;
+async function loadPage(state: ImageReviewState, wanted: PageLoad): Promise<void> {
+  const { ocr, ocrLoads } = state;
   const { key, pageNumber } = wanted;
   // Requests for the same document share one recognition.
   let load = ocrLoads.get(key);
   if (!load) {
     // A released source takes its load out of the table; what still comes belongs to nobody.
     const isWanted = () => ocrLoads.get(key) === started;
-    const started: Promise<unknown> = recognizePages(ocr, wanted, isWanted).finally(() => {
+    const started: Promise<unknown> = recognizePages(state, wanted, isWanted).finally(() => {
       if (isWanted()) ocrLoads.delete(key);
     });
     ocrLoads.set(key, started);
@@ -80,30 +89,28 @@ async function loadPage({ ocr, ocrLoads }: ServiceState, wanted: PageLoad): Prom
 }
 
 async function recognizePages(
-  ocr: SourceOcrServices,
+  { ocr, recognizePdf }: ImageReviewState,
   { key, pageNumbers, readPdf }: PageLoad,
   isWanted: () => boolean,
 ): Promise<void> {
   const bytes = await readPdf();
   if (!bytes?.length) return;
-  const engine = await new EngineFactory().forTask();
   const keepPage = ({ ocrCachePage }: PipelinePageEvent) => {
-    if (ocrCachePage && isWanted()) ocr.pages.put(key, ocrCachePage as OcrPageRecord);
+    if (ocrCachePage && isWanted()) ocr.pages.put(key, ocrCachePage as OcrPage);
   };
-  await engine.processPdfWithForcedOcr(bytes, undefined, keepPage, pageNumbers);
-  const pages = await engine.lookupOcrPagesForBuffer(bytes);
+  const pages = await recognizePdf(bytes, pageNumbers, keepPage);
   if (pages?.length && isWanted()) ocr.pages.set(key, pages);
 }
 
 export async function readRegion(
-  state: ServiceState,
+  state: ImageReviewState,
   request: Partial<OcrRegionRequest>,
 ): Promise<Answer<'image-review:ocr-region'>> {
   const nothing = { success: false, text: '' } as const;
   const { fileName, pageNumber } = request;
   if (!fileName) return nothing;
   const key = keyOf(request);
-  const pages = () => state.ocr?.pages.get(key);
+  const pages = () => state.ocr.pages.get(key);
   if (!pages()?.length && typeof pageNumber === 'number') {
     const sourceRef = state.registry.get(sourceIdOfKey(key));
     if (sourceRef && extname(sourceRef.fileName).toLowerCase() === '.pdf') {
@@ -139,7 +146,7 @@ function readCanvasRegion(page: StoredOcrPage, request: OcrRegionRequest) {
 }
 
 export async function getOcrPage(
-  state: ServiceState,
+  state: ImageReviewState,
   request: Partial<OcrPageRequest>,
 ): Promise<Answer<'image-review:get-ocr-page'>> {
   const pageNumber = Number(request.pageNumber);
@@ -147,7 +154,7 @@ export async function getOcrPage(
     return { success: false, page: null };
   }
   const key = keyOf(request);
-  const find = () => state.ocr?.pages.get(key)?.find((page) => Number(page.pageNumber) === pageNumber);
+  const find = () => state.ocr.pages.get(key)?.find((page) => Number(page.pageNumber) === pageNumber);
   if (!find() && request.pdfBuffer) {
     const bytes = toBuffer(request.pdfBuffer);
     const load = { key, pageNumber, pageNumbers: pagesToLoad(request, pageNumber) };
@@ -180,12 +187,12 @@ function toOcrPage({ pageNumber, pageWidth, pageHeight, lines = [] }: StoredOcrP
   };
 }
 
-export function registerImageReviewChannels(state: ServiceState): void {
+export function registerImageReviewChannels(state: ImageReviewState): void {
   handleLongTask('image-review:batch-search', (_page, request) => searchPages(state, request ?? {}));
   handleLongTask('image-review:ocr-region', (_page, request) => readRegion(state, request ?? {}));
   handleLongTask('image-review:get-ocr-page', (_page, request) => getOcrPage(state, request ?? {}));
   handle('image-review:clear-ocr-cache', (_page, ocrCacheKey) => {
-    if (ocrCacheKey) state.ocr?.pages.delete(ocrCacheKey);
+    if (ocrCacheKey) state.ocr.pages.delete(ocrCacheKey);
     return { success: true };
   });
 }

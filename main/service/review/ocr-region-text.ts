@@ -1,14 +1,17 @@
 // Reads the recognised text under a rectangle.
-import type { PageBox } from '#shared/entities/pii-match.ts';
-import { boundsOfPoints, type Point } from '#shared/pdf/page-geometry.ts';
-import type { StoredOcrLine, StoredOcrPage } from '../sources/source-ocr-pages.ts';
+
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
+import type { PageBox, Point } from '#shared/geometry/boxes.ts';
+import type { OcrPageLine } from '#shared/ocr-page.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
 
 interface TextPiece {
   text: string;
   corners: Point[];
 }
 
-function charactersInside(line: StoredOcrLine, region: PageBox): TextPiece {
+function charactersInside(line: OcrPageLine, region: PageBox): TextPiece {
   const inside = (line.charBoxes ?? []).filter(({ bbox }) => {
     if (!bbox?.length) return false;
     const x = bbox.reduce((sum, [value]) => sum + value!, 0) / bbox.length;
@@ -22,8 +25,8 @@ function charactersInside(line: StoredOcrLine, region: PageBox): TextPiece {
 }
 
 /** Without places of its own, every character has the same share of its line. */
-function shareInside(line: StoredOcrLine, box: PageBox, region: PageBox): TextPiece {
-  const characters = line.text.replace(/\s/g, '');
+function shareInside(line: OcrPageLine, box: PageBox, region: PageBox): TextPiece {
+  const characters = withoutSpace(line.text);
   const cell = box.width / Math.max(1, characters.length);
   if (cell <= 0) return { text: '', corners: [] };
   const first = Math.max(0, Math.floor((region.x - box.x) / cell));

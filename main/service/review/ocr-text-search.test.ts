@@ -1,15 +1,15 @@
 import { describe, expect, it } from 'vitest';
-import type { StoredOcrLine } from '../sources/source-ocr-pages.ts';
+import type { OcrPageLine } from '#shared/ocr-page.ts';
 import { readOcrRegion } from './ocr-region-text.ts';
 import { searchOcrPages } from './ocr-text-search.ts';
 
-const line = (text: string, x: number, y: number, width = text.length * 10): StoredOcrLine => ({
+const line = (text: string, x: number, y: number, width = text.length * 10): OcrPageLine => ({
   text,
   bbox: { x, y, width, height: 10 },
 });
 
 /** Characters 20 apart, each 10 wide. */
-const spelt = (text: string, x: number, y: number): StoredOcrLine => ({
+const spelt = (text: string, x: number, y: number): OcrPageLine => ({
   ...line(text, x, y, text.length * 20),
   charBoxes: [...text].map((char, index) => {
     const left = x + index * 20;
@@ -25,7 +25,7 @@ const spelt = (text: string, x: number, y: number): StoredOcrLine => ({
   }),
 });
 
-const page = (...lines: StoredOcrLine[]) => ({ pageNumber: 3, pageWidth: 500, pageHeight: 800, lines });
+const page = (...lines: OcrPageLine[]) => ({ pageNumber: 3, pageWidth: 500, pageHeight: 800, lines });
 
 describe('searching recognised pages', () => {
   it('ignores blanks and the width of signs, and places a part of a line by its share', () => {

@@ -1,8 +1,10 @@
 // Finds a text on recognised pages and says where it stands. Blanks don't count, and of a sign that exists in two
 // widths either will do.
+
 import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
-import type { PageBox } from '#shared/entities/pii-match.ts';
-import type { StoredOcrLine, StoredOcrPage } from '../sources/source-ocr-pages.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import type { OcrPageLine } from '#shared/ocr-page.ts';
+import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
 
 const BLANK = /[\s\u00a0\u00ad\u1680\u2000-\u200d\u202f\u205f\u2060\u3000\ufeff]/;
 const FOLDED: ReadonlyMap<string, string> = new Map([
@@ -52,12 +54,12 @@ function findAll(text: string, needle: string): number[] {
   return starts;
 }
 
-function boxOf({ bbox }: StoredOcrLine): PageBox {
+function boxOf({ bbox }: OcrPageLine): PageBox {
   return { x: bbox?.x ?? 0, y: bbox?.y ?? 0, width: bbox?.width ?? 0, height: bbox?.height ?? 0 };
 }
 
 /** From the first to the last of some characters, in the height of both. */
-function spanOfCharacters(line: StoredOcrLine, first: number, last: number): PageBox | undefined {
+function spanOfCharacters(line: OcrPageLine, first: number, last: number): PageBox | undefined {
   const corners = [line.charBoxes?.[first]?.bbox, line.charBoxes?.[last]?.bbox];
   const [start, end] = corners;
   if (!start?.length || !end?.length) return undefined;
@@ -76,7 +78,7 @@ interface SearchLine {
   boxAt(start: number, end: number): PageBox;
 }
 
-function toSearchLine(line: StoredOcrLine): SearchLine {
+function toSearchLine(line: OcrPageLine): SearchLine {
   const raw = line.text ?? '';
   const box = boxOf(line);
   const characters = line.charBoxes?.length
@@ -93,7 +95,7 @@ function toSearchLine(line: StoredOcrLine): SearchLine {
     text,
     box,
     boxAt: (start, end) =>
-      (characters && spanOfCharacters(line, characters.places[start]!, characters.places[end - 1]!)) ??
+      (characters && spanOfCharacters(line, characters.places[start], characters.places[end - 1])) ??
       sliceAt(start, end),
   };
 }
@@ -117,7 +119,7 @@ type Hit = Pick<
   | 'matchedLineSearchEnd'
 >;
 
-function findInLine(line: StoredOcrLine, needle: string): Hit[] {
+function findInLine(line: OcrPageLine, needle: string): Hit[] {
   const searched = toSearchLine(line);
   const hitsIn = (candidate: SearchLine) =>
     findAll(candidate.text, needle).map((start) => {
@@ -131,11 +133,11 @@ function findInLine(line: StoredOcrLine, needle: string): Hit[] {
   return hitsIn(toSearchLine({ ...line, charBoxes: undefined }));
 }
 
-function findAcrossLines(lines: readonly StoredOcrLine[], needle: string): Hit[] {
+function findAcrossLines(lines: readonly OcrPageLine[], needle: string): Hit[] {
   const ordered = lines.map(toSearchLine).sort((a, b) => a.box.y - b.box.y);
   const hits: Hit[] = [];
   for (let first = 0; first < ordered.length - 1; first += 1) {
-    const window = [ordered[first]!];
+    const window = [ordered[first]];
     for (const next of ordered.slice(first + 1, first + WINDOW_LINES)) {
       const { box } = window.at(-1)!;
       if (next.box.y - (box.y + box.height) > MAX_LINE_GAP * box.height) break;
@@ -162,7 +164,7 @@ function findInWindow(window: readonly SearchLine[], needle: string): Hit[] {
     if (touched.length < 2) return [];
     const bboxes = touched.map(({ line, from, to }) => rounded(line.boxAt(from, to)));
     const matchedLine = touched.map(({ line }) => line.raw).join('');
-    return [{ ...bboxes[0]!, bboxes, matchedLine, matchedLineSearchStart: start, matchedLineSearchEnd: end }];
+    return [{ ...bboxes[0], bboxes, matchedLine, matchedLineSearchStart: start, matchedLineSearchEnd: end }];
   });
 }
 

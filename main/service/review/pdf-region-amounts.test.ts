@@ -1,10 +1,8 @@
 import sharp from 'sharp';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { type PipelineServices, plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
 import type { AppPage } from '#platform/types.ts';
-import { createServiceState, type ServiceState } from '../service-state.ts';
-import { SourceRegistry } from '../sources/source-registry.ts';
-import { findRegionAmounts } from './pdf-region-amounts.ts';
+import { serviceStateWith } from '#tests/helpers/service-state.ts';
+import { findRegionAmounts, type RegionAmountState } from './pdf-region-amounts.ts';
 
 // A page of 200 by 100 points, drawn with two pixels a point
 const PAGE = { width: 200, height: 100 };
@@ -22,7 +20,7 @@ const textItem = (str: string, x: number, y: number, role = 'body') => ({
 
 let items: unknown[];
 let imagePlan: unknown;
-let state: ServiceState;
+let state: RegionAmountState;
 let leave: (() => void)[];
 const request = vi.fn();
 const dispose = vi.fn();
@@ -44,7 +42,7 @@ beforeEach(async () => {
   items = [textItem('1,234.50', 20, 30)];
   imagePlan = null;
   leave = [];
-  state = createServiceState({ registry: new SourceRegistry(), recognizeImage });
+  state = { ...serviceStateWith(), recognizeImage, createRenderClient: () => ({ request, dispose }) };
   const buffer = await sharp({ create: { ...IMAGE, channels: 3, background: 'white' } })
     .png()
     .toBuffer();
@@ -52,9 +50,6 @@ beforeEach(async () => {
     if (method === 'render') return { pageNumber: 1, buffer, ...IMAGE };
     const viewportTransform = [1, 0, 0, -1, 0, PAGE.height];
     return { pageNumber: 1, ...PAGE, viewportTransform, styles: {}, items, imagePlan };
-  });
-  plugInPipelineServices({
-    pdf: { createRenderClient: () => ({ request, dispose }) } as unknown as PipelineServices['pdf'],
   });
 });
 

@@ -1,24 +1,22 @@
 // Finds the amounts under a rectangle that the user draws on a PDF page. What is known of the page comes first;
 // only when that leaves a doubt is the page drawn and recognised.
+
 import type { RegionAmountRequest, RegionAmountResult } from '#bridge/contract/pdf-review.ts';
-import { throwIfAborted } from '#main/base/abort-error.ts';
 import { handle } from '#main/base/channels.ts';
 import {
   detectRegionAmounts,
   mergeRegionAmountCandidates,
-  type RegionAmountCandidate,
   type RegionTextLine,
   resolveRegionAmountCandidates,
 } from '#main/canonical/pdf/region-amounts.ts';
 import { pdfTextItemToBlock } from '#main/canonical/pdf/source-pages.ts';
-import {
-  type PdfPageImage,
-  type PdfRenderClient,
-  pipelineService,
-} from '#main/pipelines/pipeline-services.ts';
+import type { PdfPageImage, PdfRenderClient } from '#main/pipelines/pdf/page-images.ts';
 import type { AppPage } from '#platform/types.ts';
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import {
   normalizeRegionAmount,
   type RegionAmountFailureCode,
@@ -28,7 +26,6 @@ import {
   sharedRegionShare,
   validRegionRect,
 } from '#shared/pdf/region-amount-rules.ts';
-import { codedError } from '../coded-error.ts';
 import type { ServiceState } from '../service-state.ts';
 import { type StoredOcrPage, sourceIdOfKey } from '../sources/source-ocr-pages.ts';
 import { toBuffer } from '../sources/source-registry.ts';
@@ -53,6 +50,11 @@ const TIMEOUT = /timeout|timed out|超时/i;
 const UNAVAILABLE = /unavailable|not found|ENOENT|未安装|不存在|不可用|未找到|未就绪/i;
 const KEPT_CODES = new Set<unknown>(['PDF_LOAD_FAILED', 'PDF_RENDER_FAILED', 'PDF_TIMEOUT']);
 
+export interface RegionAmountState extends Pick<ServiceState, 'registry' | 'ocr' | 'regionAmountTasks'> {
+  createRenderClient(cancelSignal: AbortSignal): PdfRenderClient;
+  recognizeImage: RecognizeImage;
+}
+
 type Stage = 'load' | 'render' | 'ocr';
 type Answer = { success: true; result: RegionAmountResult } | { success: false; code: string };
 
@@ -69,7 +71,7 @@ function regionFailureCode(error: unknown, stage: Stage): RegionAmountFailureCod
 }
 
 export async function findRegionAmounts(
-  state: ServiceState,
+  state: RegionAmountState,
   page: AppPage,
   request: Partial<RegionAmountRequest> | null | undefined,
 ): Promise<Answer> {
@@ -93,13 +95,13 @@ export async function findRegionAmounts(
       bytes,
       request as RegionAmountRequest,
       stored,
-      state.recognizeImage,
+      state,
       controller.signal,
     );
     return { success: true, result };
   } catch (error) {
     if (controller.signal.aborted) return { success: false, code: 'CANCELLED' };
-    const { code } = (error ?? {}) as { code?: unknown };
+    const code = codeOf(error);
     return { success: false, code: safeRegionAmountFailureCode(code) };
   } finally {
     stopWatching();
@@ -108,7 +110,7 @@ export async function findRegionAmounts(
 }
 
 async function readPdf(
-  { registry }: ServiceState,
+  { registry }: RegionAmountState,
   key: string,
   pdfBuffer: RegionAmountRequest['pdfBuffer'],
 ): Promise<Buffer | undefined> {
@@ -134,13 +136,13 @@ async function searchRegion(
   bytes: Buffer,
   request: RegionAmountRequest,
   stored: StoredOcrPage | undefined,
-  recognizeImage: RecognizeImage | undefined,
+  { createRenderClient, recognizeImage }: RegionAmountState,
   cancelSignal: AbortSignal,
 ): Promise<RegionAmountResult> {
   if (!isValidRequest(request)) throw codedError('INVALID_REGION', '选区坐标无效，请重新框选。');
   const { pageNumber, region } = request;
   throwIfAborted(cancelSignal);
-  const client = pipelineService('pdf').createRenderClient(cancelSignal);
+  const client = createRenderClient(cancelSignal);
   try {
     const structure = await analyzePage(client, bytes, request);
     const { width, height } = structure;
@@ -171,7 +173,6 @@ async function searchRegion(
       })) as PdfPageImage;
       throwIfAborted(cancelSignal);
       stage = 'ocr';
-      if (!recognizeImage) throw new Error('OCR 组件未安装');
       const tallestText = Math.max(0, ...known.map(({ bbox }) => bbox.height));
       const crop = cropBox(region, structure, image, tallestText);
       const lines = await recognizeCrop(image, crop, structure, recognizeImage, cancelSignal);
@@ -282,7 +283,7 @@ function combine(
   return mergeRegionAmountCandidates([...kept, ...fresh]);
 }
 
-export function registerRegionAmountChannels(state: ServiceState): void {
+export function registerRegionAmountChannels(state: RegionAmountState): void {
   handleLongTask('pdf-review:region-amounts', (page, request) => findRegionAmounts(state, page, request));
   handle('pdf-review:cancel-region-amounts', (page, requestId) => {
     const task = state.regionAmountTasks.get(page.id);

@@ -1,14 +1,16 @@
 // Recognises the part of a PDF page under a rectangle: draws the page, cuts the rectangle out with a margin, and
 // brings what is read there back into points of the page.
+
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getSafeTempDir } from '#main/base/paths.ts';
-import type { RegionAmountCandidate, RegionTextLine } from '#main/canonical/pdf/region-amounts.ts';
-import type { PdfPageImage } from '#main/pipelines/pipeline-services.ts';
-import { boundsOfPoints, type Point, type Rect } from '#shared/pdf/page-geometry.ts';
+import type { RegionTextLine } from '#main/canonical/pdf/region-amounts.ts';
+import type { PdfPageImage } from '#main/pipelines/pdf/page-images.ts';
+import { codedError } from '#shared/errors.ts';
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
+import type { Point, Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
+import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { validRegionRect } from '#shared/pdf/region-amount-rules.ts';
-import type { SourceCharBox } from '#shared/pdf/source-page.ts';
-import { codedError } from '../coded-error.ts';
 
 const OCR_TIMEOUT_MS = 120_000;
 
@@ -21,11 +23,6 @@ const MIN_TEXT_HEIGHT = 12;
 const MARGIN = { x: { heights: 4, limit: 160 }, y: { heights: 1.5, limit: 80 } };
 /** Closer than this to a cut, an amount may have lost digits. */
 const CUT_DISTANCE = { heightShare: 0.15, limit: 2 };
-
-export interface PageSize {
-  width: number;
-  height: number;
-}
 
 export interface RecognizedText {
   text: string;
@@ -40,12 +37,12 @@ export type RecognizeImage = (
   options: { charBoxes: boolean; timeoutMs: number; cancelSignal?: AbortSignal },
 ) => Promise<{ success: boolean; texts?: RecognizedText[]; error?: string }>;
 
-export function renderDpi({ width, height }: PageSize): number {
+export function renderDpi({ width, height }: Size): number {
   return Math.min(MAX_DPI, POINTS_PER_INCH * Math.sqrt(PAGE_PIXELS / (width * height)));
 }
 
 /** In pixels of the picture; the region is given in shares of the page. */
-export function cropBox(region: Rect, page: PageSize, image: PageSize, tallestText: number): Rect {
+export function cropBox(region: Rect, page: Size, image: Size, tallestText: number): Rect {
   const textHeight = Math.max(MIN_TEXT_HEIGHT, tallestText);
   const marginOf = ({ heights, limit }: typeof MARGIN.x, pixelsPerPoint: number) =>
     Math.min(limit, Math.ceil(heights * textHeight * pixelsPerPoint));
@@ -101,7 +98,7 @@ export function moveLine(
 export async function recognizeCrop(
   image: PdfPageImage,
   crop: Rect,
-  page: PageSize,
+  page: Size,
   recognizeImage: RecognizeImage,
   cancelSignal: AbortSignal,
 ): Promise<RegionTextLine[]> {
@@ -129,8 +126,8 @@ export async function recognizeCrop(
 export function markCutAmounts(
   candidates: readonly RegionAmountCandidate[],
   crop: Rect,
-  page: PageSize,
-  image: PageSize,
+  page: Size,
+  image: Size,
 ): RegionAmountCandidate[] {
   const scaleX = page.width / image.width;
   const scaleY = page.height / image.height;

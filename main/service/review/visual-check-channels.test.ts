@@ -4,6 +4,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import {
   cancelVisualTypes,
   getVisualMatrix,
+  type PageSearch,
   retryVisualCheck,
   retryVisualTypes,
   type VisualCheckServices,
@@ -17,6 +18,9 @@ const docId = visualCheckId(pdf);
 let matrix: VisualCheckMatrix;
 let stopped: Set<VisualType>;
 const recorded: string[] = [];
+
+/** No request here gets as far as a page. */
+const search = {} as PageSearch;
 
 const checks: VisualCheckServices = {
   getVisualCheckMatrix: (id) => (id === docId ? matrix : undefined),
@@ -86,12 +90,22 @@ it.each([
   [{ pdfBuffer: new Uint8Array([9]) }, 'VISUAL_CHECK_DOC_MISMATCH'],
 ])('refuses a retry with %j', async (fields, errorCode) => {
   const request = { docId, types: ['seal'], pages: [1], pdfBuffer: pdf, ...fields };
-  expect(await retryVisualTypes(checks, request as never)).toMatchObject({ success: false, errorCode });
+  expect(await retryVisualTypes(checks, search, request as never)).toMatchObject({
+    success: false,
+    errorCode,
+  });
 });
 
 it('says so when the document was never searched', async () => {
   const text = expect.stringContaining('需先完成一次检测');
-  expect(await retryVisualTypes(undefined, { docId, types: ['seal'], pages: [1], pdfBuffer: pdf })).toEqual({
+  expect(
+    await retryVisualTypes({ ...checks, getVisualCheckMatrix: () => undefined }, search, {
+      docId,
+      types: ['seal'],
+      pages: [1],
+      pdfBuffer: pdf,
+    }),
+  ).toEqual({
     success: false,
     errorCode: 'VISUAL_CHECK_TASK_NOT_FOUND',
     error: text,

@@ -1,5 +1,6 @@
 // The page shows which pages of a PDF were searched for seals, signatures, faces and QR codes. Here it stops one of
 // these searches, and has pages searched again.
+
 import type {
   VisualCheckMatrix,
   VisualCheckRequests,
@@ -10,11 +11,12 @@ import type {
 } from '#bridge/contract/visual-check.ts';
 import { handle } from '#main/base/channels.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
-import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import type { ImageBox, PdfPageImage } from '#main/pipelines/pipeline-services.ts';
+import type { PdfPageImage } from '#main/pipelines/pdf/page-images.ts';
+import type { FaceDetector, QrCodeDetector } from '#main/pipelines/pictures/detectors.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { ServiceState } from '../service-state.ts';
+import { CodedError, messageOf } from '#shared/errors.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { toBuffer } from '../sources/source-registry.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 
@@ -43,7 +45,16 @@ export interface VisualCheckServices {
     scope: { type: VisualType; pages: number[] },
   ): PIIMatch[];
   /** Turns the boxes that a detector found in the picture of a page into findings. */
-  toMatches(type: 'signature' | 'face' | 'qr', boxes: readonly ImageBox[], page: PdfPageImage): PIIMatch[];
+  toMatches(type: 'signature' | 'face' | 'qr', boxes: readonly Rect[], page: PdfPageImage): PIIMatch[];
+}
+
+/** What draws pages and searches them. */
+export interface PageSearch {
+  faceDetector: FaceDetector;
+  qrCodeDetector: QrCodeDetector;
+  detectSignatures(image: Uint8Array): Promise<Rect[]>;
+  detectSeals(page: PdfPageImage, dpi: number): Promise<PIIMatch[]>;
+  renderPages(pdf: Uint8Array, pageNumbers: number[], dpi: number): AsyncIterable<PdfPageImage>;
 }
 
 const VISUAL_TYPES: readonly unknown[] = ['seal', 'signature', 'face', 'qr'] satisfies VisualType[];
@@ -67,46 +78,43 @@ function pagesOf(value: unknown): number[] {
 }
 
 function docIdOf(request: { docId?: unknown } | null | undefined): string {
-  return typeof request?.docId === 'string' ? request.docId.trim() : '';
+  return trimmedTextOf(request?.docId);
 }
 
 export function visualCheckId(pdf: Uint8Array): string {
   return `vc_${sha256(pdf).slice(0, 16)}`;
 }
 
-export class VisualCheckTaskNotFoundError extends Error {
+export class VisualCheckTaskNotFoundError extends CodedError<'VISUAL_CHECK_TASK_NOT_FOUND'> {
   override readonly name = 'VisualCheckTaskNotFoundError';
 
   constructor(docId: string) {
-    super(`未找到文档 ${docId} 的视觉检查记录（需先完成一次检测）`);
+    super('VISUAL_CHECK_TASK_NOT_FOUND', `未找到文档 ${docId} 的视觉检查记录（需先完成一次检测）`);
   }
 }
 
 type Detector = (page: PdfPageImage) => Promise<PIIMatch[]>;
 
 function createDetectors(
-  engine: DesensitizationEngine,
+  search: PageSearch,
   { toMatches }: VisualCheckServices,
   dpi: number,
 ): Record<VisualType, Detector> {
   let signatures = 0;
   return {
-    face: async (page) => toMatches('face', await engine.faceDetector.detect(page.buffer), page),
+    face: async (page) => toMatches('face', await search.faceDetector.detect(page.buffer), page),
     qr: async (page) => {
-      if (!engine.qrCodeDetector.isAvailable()) throw new Error('二维码检测不可用');
-      return toMatches('qr', await engine.qrCodeDetector.detect(page.buffer), page);
+      if (!search.qrCodeDetector.isAvailable()) throw new Error('二维码检测不可用');
+      return toMatches('qr', await search.qrCodeDetector.detect(page.buffer), page);
     },
     signature: async (page) => {
-      const found = await engine.signatureDetector.detectDetailed(page.buffer);
-      return toMatches('signature', found.signatures, page).map((match) => {
+      const found = await search.detectSignatures(page.buffer);
+      return toMatches('signature', found, page).map((match) => {
         signatures += 1;
         return { ...match, original: `签名${String(signatures).padStart(3, '0')}` };
       });
     },
-    seal: (page) =>
-      engine.sealModelActive
-        ? engine.detectSealMatchesViaModel(page, dpi)
-        : engine.detectSealsViaHough(page, dpi),
+    seal: (page) => search.detectSeals(page, dpi),
   };
 }
 
@@ -176,7 +184,8 @@ function refusal(errorCode: string, error: string): Extract<VisualRetryAnswer, {
 }
 
 export async function retryVisualTypes(
-  checks: VisualCheckServices | undefined,
+  checks: VisualCheckServices,
+  search: PageSearch,
   request: Partial<VisualRetryRequest>,
 ): Promise<VisualRetryAnswer> {
   const docId = docIdOf(request);
@@ -193,46 +202,47 @@ export async function retryVisualTypes(
     return refusal('VISUAL_CHECK_DOC_MISMATCH', '文档内容与视觉检查记录不一致，请重新识别后再补充检查');
   }
   try {
-    if (!checks?.getVisualCheckMatrix(docId)) throw new VisualCheckTaskNotFoundError(docId);
-    const engine = await new EngineFactory().forTask();
+    if (!checks.getVisualCheckMatrix(docId)) throw new VisualCheckTaskNotFoundError(docId);
     const dpi = types.includes('qr') || types.includes('seal') ? FINE_DPI : COARSE_DPI;
-    const detectors = createDetectors(engine, checks, dpi);
-    const render = (pageNumbers: number[]) => engine.renderPdfImageStream(bytes, pageNumbers, dpi);
+    const detectors = createDetectors(search, checks, dpi);
+    const render = (pageNumbers: number[]) => search.renderPages(bytes, pageNumbers, dpi);
     const result = await retryVisualCheck(checks, { docId, types, pages, detectors, render });
     return { success: true, matrix: checks.getVisualCheckMatrix(docId)!, ...result };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    if (error instanceof VisualCheckTaskNotFoundError) return refusal('VISUAL_CHECK_TASK_NOT_FOUND', message);
-    const matrix = checks?.getVisualCheckMatrix(docId);
+    const message = messageOf(error);
+    if (error instanceof VisualCheckTaskNotFoundError) return refusal(error.code, message);
+    const matrix = checks.getVisualCheckMatrix(docId);
     return { ...refusal('VISUAL_CHECK_DETECT_FAILED', message), ...(matrix && { matrix }) };
   }
 }
 
 export function cancelVisualTypes(
-  checks: VisualCheckServices | undefined,
+  checks: VisualCheckServices,
   request: { docId?: unknown; types?: unknown } | null | undefined,
 ): ReturnType<VisualCheckRequests['visual-check:cancel-type']> {
   const docId = docIdOf(request);
   if (!docId) return { success: false, aborted: [], error: '缺少 docId' };
-  const answer = checks?.cancelVisualCheckTypes(docId, visualTypesOf(request?.types));
-  if (answer && !answer.notFound) return answer;
+  const answer = checks.cancelVisualCheckTypes(docId, visualTypesOf(request?.types));
+  if (!answer.notFound) return answer;
   const error = '未找到该文档的视觉检查记录（需先完成一次检测）';
   return { success: false, aborted: [], notFound: true, error };
 }
 
 export function getVisualMatrix(
-  checks: VisualCheckServices | undefined,
+  checks: VisualCheckServices,
   request: { docId?: unknown } | null | undefined,
 ): ReturnType<VisualCheckRequests['visual-check:matrix:get']> {
   const docId = docIdOf(request);
   if (!docId) return { success: false, found: false, active: false, matrix: null, error: '缺少 docId' };
-  const matrix = checks?.getVisualCheckMatrix(docId);
-  if (!checks || !matrix) return { success: true, found: false, active: false, matrix: null };
+  const matrix = checks.getVisualCheckMatrix(docId);
+  if (!matrix) return { success: true, found: false, active: false, matrix: null };
   return { success: true, found: true, active: checks.isVisualCheckActive(docId), matrix };
 }
 
-export function registerVisualCheckChannels({ visualChecks }: Pick<ServiceState, 'visualChecks'>): void {
+export function registerVisualCheckChannels(visualChecks: VisualCheckServices, search: PageSearch): void {
   handle('visual-check:matrix:get', (_page, request) => getVisualMatrix(visualChecks, request));
   handle('visual-check:cancel-type', (_page, request) => cancelVisualTypes(visualChecks, request));
-  handleLongTask('visual-check:retry', (_page, request) => retryVisualTypes(visualChecks, request ?? {}));
+  handleLongTask('visual-check:retry', (_page, request) =>
+    retryVisualTypes(visualChecks, search, request ?? {}),
+  );
 }

@@ -24,6 +24,8 @@ beforeEach(() => {
     unlockedSourcePaths: new Map(),
     canonicalDocumentsBySource: new Map(),
     ocrLoads: new Map(),
+    legacyOffice: null,
+    ocr: null,
   };
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
@@ -79,7 +81,7 @@ test('an office document is unlocked in memory and takes the place of the locked
   const workbook = officeCrypto.encrypt(plain, { password: 'a', type: 'standard' });
   const { answers } = await unlock('账目.XLSX', workbook, 'b', 'a');
   expect(answers[0]).toMatchObject(WRONG);
-  expect(await readUnlocked(answers[1]!)).toEqual(plain);
+  expect(await readUnlocked(answers[1])).toEqual(plain);
 });
 
 test('a forged file that asks for days of work is given up', async () => {
@@ -89,7 +91,7 @@ test('a forged file that asks for days of work is given up', async () => {
   const forged = Buffer.from(key.replace(/spinCount="\d+"/g, 'spinCount="4000000000"'), 'latin1');
   compoundFiles.utils.cfb_add(file, '/EncryptionInfo', forged);
   const answer = decryptOffice(Buffer.from(compoundFiles.write(file, { type: 'buffer' })), 'a', 500);
-  await expect(answer).rejects.toThrow('took too long');
+  await expect(answer).rejects.toMatchObject({ code: 'WORKER_TIMEOUT' });
 });
 
 test('a protected PDF is unlocked with the right password and leaves no file behind', async () => {
@@ -97,12 +99,12 @@ test('a protected PDF is unlocked with the right password and leaves no file beh
   const locked = await makePdf({ userPassword: 'open', ownerPassword: 'own', permissions: {} });
   const { answers } = await unlock('a.pdf', locked, 'wrong', 'open');
   expect(answers[0]).toMatchObject(WRONG);
-  expect(await readPdf(await readUnlocked(answers[1]!))).toEqual(content);
+  expect(await readPdf(await readUnlocked(answers[1]))).toEqual(content);
 
   const restricted = await makePdf({ userPassword: '', ownerPassword: 'own', permissions: {} });
   for (const bytes of [restricted, await makePdf()]) {
     const { answers: others } = await unlock('b.pdf', bytes, 'anything');
-    expect(await readPdf(await readUnlocked(others[0]!))).toEqual(content);
+    expect(await readPdf(await readUnlocked(others[0]))).toEqual(content);
   }
 
   const damaged = await unlock('c.pdf', Buffer.from('%PDF-1.7 nothing more'), 'open');
@@ -128,7 +130,7 @@ test('an old Word file is converted once it is unlocked', async () => {
       durationMs: 5,
     }),
   };
-  const answer = (await unlock('起诉状.doc', doc, 'a')).answers[0]!;
+  const answer = (await unlock('起诉状.doc', doc, 'a')).answers[0];
   const legacyOffice = { extension: '.doc', engine: 'word', engineVersion: '16', normalizationVersion: 3 };
   expect(answer).toMatchObject({ success: true, sourceRef: { legacyOffice } });
   expect((await readUnlocked(answer)).subarray(10)).toEqual(doc);

@@ -1,14 +1,18 @@
 // Takes the password off a document that the user has the right to open. The unlocked content exists in memory only
 // and becomes a source of its own; the password is used once and kept nowhere.
+
 import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { UnlockSourceRequest } from '#bridge/contract/files.ts';
 import type { LegacyOfficeOrigin, SourceFailure, SourceRef } from '#bridge/contract/sources.ts';
 import { handle } from '#main/base/channels.ts';
 import { runInThread } from '#main/base/limited-thread.ts';
+import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
+import { messageOf } from '#shared/errors.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { unlockPdf } from './pdf-unlock.ts';
 import { ProtectedDocumentError, UNLOCKED_DOCUMENT_MAX_BYTES } from './protected-document.ts';
-import { COMPOUND_FILE_SIGNATURE, registerSourceRef, type SourceServices } from './source-channels.ts';
+import { legacyOfficeRefusal, registerSourceRef, type SourceServices } from './source-channels.ts';
 import type { SourceRecord } from './source-registry.ts';
 
 const MAX_PASSWORD_LENGTH = 4096;
@@ -56,13 +60,20 @@ interface UnlockedDocument {
   legacy?: { origin: LegacyOfficeOrigin; sourcePages?: unknown };
 }
 
+export interface OfficeUnlockCalls {
+  decrypt: { input: { locked: Uint8Array; password: string }; result: Uint8Array };
+}
+
 /** The file itself says how much work its key is, and a forged one can ask for days of it. */
 export async function decryptOffice(
   locked: Buffer,
   password: string,
   limitMs = OFFICE_LIMIT_MS,
 ): Promise<Buffer> {
-  return Buffer.from((await runInThread('office-unlock', { locked, password }, limitMs)) as Uint8Array);
+  const input = { locked, password };
+  return Buffer.from(
+    await runInThread<OfficeUnlockCalls, 'decrypt'>('office-unlock', 'decrypt', input, { limitMs }),
+  );
 }
 
 async function unlockOffice(locked: Buffer, password: string, kind: OfficeKind): Promise<Buffer> {
@@ -70,20 +81,20 @@ async function unlockOffice(locked: Buffer, password: string, kind: OfficeKind):
   try {
     unlocked = await decryptOffice(locked, password);
   } catch (error) {
-    const message = error instanceof Error ? error.message : '';
+    const message = messageOf(error, '');
     if (/password is incorrect/i.test(message)) {
-      throw new ProtectedDocumentError('密码不正确，请重试', 'DOCUMENT_PASSWORD_INVALID');
+      throw new ProtectedDocumentError('DOCUMENT_PASSWORD_INVALID', '密码不正确，请重试');
     }
     if (/unsupported encryption|not supported/i.test(message)) {
-      throw new ProtectedDocumentError(kind.unsupported, 'DOCUMENT_ENCRYPTION_UNSUPPORTED');
+      throw new ProtectedDocumentError('DOCUMENT_ENCRYPTION_UNSUPPORTED', kind.unsupported);
     }
-    throw new ProtectedDocumentError(kind.failed, 'DOCUMENT_UNLOCK_FAILED');
+    throw new ProtectedDocumentError('DOCUMENT_UNLOCK_FAILED', kind.failed);
   }
   if (unlocked.length < 4 || !unlocked.subarray(0, kind.signature.length).equals(kind.signature)) {
-    throw new ProtectedDocumentError(kind.invalid, 'DOCUMENT_UNLOCK_FAILED');
+    throw new ProtectedDocumentError('DOCUMENT_UNLOCK_FAILED', kind.invalid);
   }
   if (unlocked.length > UNLOCKED_DOCUMENT_MAX_BYTES) {
-    throw new ProtectedDocumentError(kind.tooLarge, 'DOCUMENT_UNLOCK_FAILED');
+    throw new ProtectedDocumentError('DOCUMENT_UNLOCK_FAILED', kind.tooLarge);
   }
   return unlocked;
 }
@@ -96,10 +107,7 @@ async function unlockLegacyWord(
   { legacyOffice }: SourceServices,
 ): Promise<UnlockedDocument> {
   if (!legacyOffice) {
-    throw new ProtectedDocumentError(
-      `暂不支持直接打开 ${extension} 文件，请先用 Word 或 WPS 另存为 .docx 后再导入`,
-      'DOCUMENT_ENCRYPTION_UNSUPPORTED',
-    );
+    throw new ProtectedDocumentError('DOCUMENT_ENCRYPTION_UNSUPPORTED', legacyOfficeRefusal(extension));
   }
   const unlocked = await unlockOffice(locked, password, LEGACY_WORD);
   const converted = await legacyOffice.importLegacyToDocx(unlocked, fileName, extension);
@@ -142,8 +150,8 @@ async function unlockDocument(
       return unlockLegacyWord(await readLocked(), password, record.fileName, extension, services);
     default:
       throw new ProtectedDocumentError(
-        '目前仅支持解锁 Word/WPS、PDF 和 XLSX 表格',
         'DOCUMENT_ENCRYPTION_UNSUPPORTED',
+        '目前仅支持解锁 Word/WPS、PDF 和 XLSX 表格',
       );
   }
 }
@@ -153,13 +161,13 @@ export async function unlockSource(
   services: SourceServices,
 ): Promise<{ success: true; sourceRef: SourceRef } | SourceFailure> {
   try {
-    const id = typeof request?.sourceRef?.id === 'string' ? request.sourceRef.id.trim() : '';
+    const id = trimmedTextOf(request?.sourceRef?.id);
     const password: unknown = request?.password;
     if (!id || typeof password !== 'string' || !password || password.length > MAX_PASSWORD_LENGTH) {
-      throw new ProtectedDocumentError('请输入文档的打开密码', 'DOCUMENT_PASSWORD_INVALID');
+      throw new ProtectedDocumentError('DOCUMENT_PASSWORD_INVALID', '请输入文档的打开密码');
     }
     const record = services.registry.get(id);
-    if (!record) throw new ProtectedDocumentError('文件已失效，请重新导入', 'DOCUMENT_UNLOCK_FAILED');
+    if (!record) throw new ProtectedDocumentError('DOCUMENT_UNLOCK_FAILED', '文件已失效，请重新导入');
 
     const { bytes, legacy } = await unlockDocument(record, password, services);
     const { fileName, filePath } = record;

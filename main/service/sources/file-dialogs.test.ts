@@ -16,15 +16,15 @@ afterEach(() => rmSync(folder, { recursive: true }));
 test('the save dialog offers the format of the document first', () => {
   const namesOf = (fileName: string) => saveFilters(fileName).map(({ name }) => name);
   expect(namesOf(' 合同.PDF ')).toEqual(['PDF 文档', '所有文件']);
-  expect(saveFilters('a.markdown')[0]!.extensions).toEqual(['markdown']);
+  expect(saveFilters('a.markdown')[0].extensions).toEqual(['markdown']);
   expect(namesOf('a.webp')).toEqual(['图片文件', '所有文件']);
   expect(namesOf('a.xyz')).toHaveLength(5);
 });
 
 test('files are read in order, and one that fails does not stop the others', async () => {
   const paths = ['a.TXT', 'gone.PDF', 'b.md'].map((name) => join(folder, name));
-  writeFileSync(paths[0]!, 'one');
-  writeFileSync(paths[2]!, 'two');
+  writeFileSync(paths[0], 'one');
+  writeFileSync(paths[2], 'two');
   const answer = await processFiles({ filePaths: paths, options: { outputDir: folder } });
   expect(answer.results).toEqual([
     { fileName: 'a.TXT', fileType: 'txt', filePath: paths[0], success: true, buffer: Buffer.from('one') },
@@ -46,7 +46,7 @@ test('a draft is marked as one, in its name and in its text', async () => {
     '> ⚠️ 本文件未通过自动脱敏安全检查，可能仍有敏感信息。\n> 请逐项检查并完成替换后再使用，不要直接发送或交付。\n# 合同',
   );
   const log = readFileSync(join(folder, 'data', 'markdown-export.log'), 'utf8');
-  expect(JSON.parse(log.split('\n')[0]!)).toMatchObject({ event: 'manual-draft', status: 'degraded' });
+  expect(JSON.parse(log.split('\n')[0])).toMatchObject({ event: 'manual-draft', status: 'degraded' });
 
   expect(await saveMarkdownDraft({ outputPath: join(folder, 'a.docx'), content: 'x' })).toEqual({
     success: false,

@@ -1,3 +1,5 @@
+import { CodedError } from '#shared/errors.ts';
+
 export type ProtectedDocumentCode =
   'DOCUMENT_PASSWORD_INVALID' | 'DOCUMENT_ENCRYPTION_UNSUPPORTED' | 'DOCUMENT_UNLOCK_FAILED';
 
@@ -5,12 +7,6 @@ export type ProtectedDocumentCode =
 export const UNLOCKED_DOCUMENT_MAX_BYTES = 250 * 1024 * 1024;
 
 /** A document with a password that can't be opened; the text is for the user. */
-export class ProtectedDocumentError extends Error {
+export class ProtectedDocumentError extends CodedError<ProtectedDocumentCode> {
   override readonly name = 'ProtectedDocumentError';
-  readonly code: ProtectedDocumentCode;
-
-  constructor(message: string, code: ProtectedDocumentCode) {
-    super(message);
-    this.code = code;
-  }
 }

@@ -3,13 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import {
-  COMPOUND_FILE_SIGNATURE,
-  readSourceForTask,
-  registerSource,
-  releaseSources,
-  type SourceServices,
-} from './source-channels.ts';
+import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
+import { readSourceForTask, registerSource, releaseSources, type SourceServices } from './source-channels.ts';
 import type { OcrResultEntry, SourceOcrServices, StoredOcrPage } from './source-ocr-pages.ts';
 import { SourceRegistry } from './source-registry.ts';
 
@@ -24,6 +19,8 @@ beforeEach(() => {
     unlockedSourcePaths: new Map(),
     canonicalDocumentsBySource: new Map(),
     ocrLoads: new Map(),
+    legacyOffice: null,
+    ocr: null,
   };
 });
 
@@ -125,7 +122,7 @@ describe('recognised pages', () => {
     engine = 'cpu_paddle';
     await readSourceForTask({ sourceRef }, services);
     expect([...results.keys()]).toEqual([expect.stringMatching(/^[0-9a-f]{16}:cpu_paddle:1$/)]);
-    expect([...results.values()][0]!.pages[0]).toMatchObject({
+    expect([...results.values()][0].pages[0]).toMatchObject({
       ocrText: '甲\n乙',
       pageWidth: 0,
       lines: [{ confidence: 0, bbox: { x: 0, y: 0, width: 0, height: 0 } }, { confidence: 0 }],

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { unzipSync } from 'fflate';
 import type {
   LegacyOfficeOrigin,
   RegisterSourceAnswer,
@@ -10,18 +9,12 @@ import type {
 } from '#bridge/contract/sources.ts';
 import type { RequestAnswer } from '#bridge/contract.ts';
 import { handle } from '#main/base/channels.ts';
+import { openZip } from '#main/base/zip/memory-zip.ts';
+import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { codedError } from '../coded-error.ts';
 import { ocrPagesKey, type SourceOcrServices, seedOcrResults, shortHash } from './source-ocr-pages.ts';
-import {
-  type ResolvedSource,
-  type SourceRegistration,
-  type SourceRegistry,
-  toBuffer,
-} from './source-registry.ts';
-
-/** First bytes of the container that encrypted Office files are wrapped in. */
-export const COMPOUND_FILE_SIGNATURE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+import { type ResolvedSource, type SourceRegistry, toBuffer } from './source-registry.ts';
 
 type LegacyExtension = LegacyOfficeOrigin['extension'];
 
@@ -56,18 +49,19 @@ export interface SourceServices {
   canonicalDocumentsBySource: Map<string, CanonicalDocumentSidecar>;
   /** Recognitions that run now, by the key of their pages: requests for the same pages share one. */
   ocrLoads: Map<string, Promise<unknown>>;
-  legacyOffice?: LegacyOfficeServices;
-  ocr?: SourceOcrServices;
+  /** null: ".doc" and ".wps" files are refused. */
+  legacyOffice: LegacyOfficeServices | null;
+  /** null: no recognised pages are kept. */
+  ocr: SourceOcrServices | null;
 }
 
-function codeOf(error: unknown): string | undefined {
-  const code = (error as { code?: unknown } | null | undefined)?.code;
-  return typeof code === 'string' ? code.trim() || undefined : undefined;
+export function legacyOfficeRefusal(extension: LegacyExtension): string {
+  return `暂不支持直接打开 ${extension} 文件，请先用 Word 或 WPS 另存为 .docx 后再导入`;
 }
 
 function failure(error: unknown, fallback: string, defaultCode?: string): SourceFailure {
-  const errorCode = codeOf(error) ?? defaultCode;
-  const message = (error instanceof Error && error.message) || fallback;
+  const errorCode = codeOf(error)?.trim() || defaultCode;
+  const message = messageOf(error, fallback);
   return { success: false, error: message, ...(errorCode ? { errorCode } : {}) };
 }
 
@@ -79,18 +73,12 @@ export function resolveLegacyOfficeExtension(fileName: string): LegacyExtension 
 /** Some programs save a DOCX package under the old extension. */
 function isDocxPackage(bytes: Buffer): boolean {
   if (bytes.toString('latin1', 0, 2) !== 'PK') return false;
-  const names = new Set<string>();
   try {
-    unzipSync(bytes, {
-      filter: ({ name }) => {
-        names.add(name);
-        return false;
-      },
-    });
+    const { entries } = openZip(bytes);
+    return entries.has('[Content_Types].xml') && entries.has('word/document.xml');
   } catch {
     return false;
   }
-  return names.has('[Content_Types].xml') && names.has('word/document.xml');
 }
 
 async function isEncryptedOfficeFile(bytes: Buffer): Promise<boolean> {
@@ -111,7 +99,7 @@ async function isCompoundFile(sourceId: string, registry: SourceRegistry): Promi
 
 /** Registers an input and hands it the recognised pages that were kept under its file name. */
 export async function registerSourceRef(
-  input: SourceRegistration,
+  input: RegisterSourceRequest,
   { registry, ocr }: Pick<SourceServices, 'registry' | 'ocr'>,
 ): Promise<SourceRef> {
   const { sourceRef, created } = await registry.register(input);
@@ -127,12 +115,7 @@ async function registerLegacyOffice(
   services: SourceServices,
 ): Promise<RegisterSourceAnswer> {
   const { legacyOffice } = services;
-  if (!legacyOffice) {
-    throw codedError(
-      'LEGACY_OFFICE_UNAVAILABLE',
-      `暂不支持直接打开 ${extension} 文件，请先用 Word 或 WPS 另存为 .docx 后再导入`,
-    );
-  }
+  if (!legacyOffice) throw codedError('LEGACY_OFFICE_UNAVAILABLE', legacyOfficeRefusal(extension));
   let bytes = toBuffer(request.fileBuffer);
   if (bytes.length === 0 && request.filePath) bytes = await readFile(request.filePath.trim());
   if (bytes.length === 0) {

@@ -1,29 +1,13 @@
 // A document that was recognised before isn't recognised again: the pages stored for its source are handed to the
 // engine's own cache when the source is read for a task.
+
 import { sha256 } from '#main/base/sha256.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import type { ResolvedSource } from './source-registry.ts';
 
-interface Box {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-export interface StoredOcrLine {
-  text: string;
-  confidence?: number;
-  bbox?: Partial<Box>;
-  charBoxes?: { char: string; bbox?: number[][] }[];
-}
-
-export interface StoredOcrPage {
+/** A page is kept as it was reported, which may be without lines. */
+export interface StoredOcrPage extends Partial<OcrPage> {
   pageNumber: number;
-  ocrText?: string;
-  pageWidth?: number;
-  pageHeight?: number;
-  lines?: StoredOcrLine[];
-  words?: StoredOcrLine[];
 }
 
 export interface CacheStats {

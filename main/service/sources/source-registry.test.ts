@@ -21,7 +21,7 @@ beforeEach(() => {
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const textOf = async (id: string) => (await registry.resolve({ sourceRef: { id } })).buffer.toString();
+const contentOf = async (id: string) => (await registry.resolve({ sourceRef: { id } })).buffer.toString();
 
 describe('a file registered by path', () => {
   it('has one id, whose name follows the newest registration', async () => {
@@ -29,28 +29,28 @@ describe('a file registered by path', () => {
     const second = await registry.register({ filePath: ` ${folder}/./合同.md `, fileName: '新名.md' });
     expect(first).toEqual({ sourceRef: { id: expect.any(String), fileName: '合同.md' }, created: true });
     expect(second).toEqual({ sourceRef: { id: first.sourceRef.id, fileName: '新名.md' }, created: false });
-    expect(await textOf(first.sourceRef.id)).toBe('甲方：张三');
+    expect(await contentOf(first.sourceRef.id)).toBe('甲方：张三');
   });
 
   it('keeps what was registered when the original changes, also after its copy was lost', async () => {
     const { id } = (await registry.register({ filePath: original })).sourceRef;
     rmSync(rootPath, { recursive: true });
-    expect(await textOf(id)).toBe('甲方：张三');
+    expect(await contentOf(id)).toBe('甲方：张三');
 
     writeFileSync(original, '甲方：李四');
-    expect(await textOf(id)).toBe('甲方：张三');
-    rmSync(registry.managedPaths()[0]!);
-    await expect(textOf(id)).rejects.toMatchObject({ code: 'SOURCE_CONTENT_CHANGED' });
+    expect(await contentOf(id)).toBe('甲方：张三');
+    rmSync(registry.managedPaths()[0]);
+    await expect(contentOf(id)).rejects.toMatchObject({ code: 'SOURCE_CONTENT_CHANGED' });
     expect(readdirSync(rootPath)).toEqual([]);
     rmSync(original);
-    await expect(textOf(id)).rejects.toMatchObject({ code: 'SOURCE_REF_EXPIRED' });
+    await expect(contentOf(id)).rejects.toMatchObject({ code: 'SOURCE_REF_EXPIRED' });
   });
 
   it('is gone after its release, with its copy', async () => {
     const { id } = (await registry.register({ filePath: original })).sourceRef;
     expect((await registry.release([id, id, 'unknown'])).map((record) => record.id)).toEqual([id]);
     expect(readdirSync(rootPath)).toEqual([]);
-    await expect(textOf(id)).rejects.toMatchObject({ code: 'SOURCE_REF_EXPIRED' });
+    await expect(contentOf(id)).rejects.toMatchObject({ code: 'SOURCE_REF_EXPIRED' });
     expect((await registry.register({ filePath: original })).created).toBe(true);
   });
 });
@@ -89,7 +89,7 @@ it.each([
 ])('refuses a stream of 10 bytes declared as %i', async (size, message) => {
   const provider = { openReadStream: () => Readable.from([Buffer.alloc(10)]) };
   const { sourceRef } = await registry.registerProvider({ fileName: 'a', size, provider });
-  await expect(textOf(sourceRef.id)).rejects.toThrow(message);
+  await expect(contentOf(sourceRef.id)).rejects.toThrow(message);
 });
 
 it('closes every provider and deletes every copy at the end, whatever fails', async () => {

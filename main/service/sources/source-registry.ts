@@ -5,17 +5,20 @@ import { constants, createReadStream, rmSync } from 'node:fs';
 import { access, copyFile, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
-import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
+import type {
+  LegacyOfficeOrigin,
+  RegisterSourceRequest,
+  SourceBytes,
+  SourceRef,
+} from '#bridge/contract/sources.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import { codedError } from '../coded-error.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
 
 export const SOURCE_REGISTRY_FOLDER = 'morvek-source-registry';
 
 const UNNAMED_FILE = '未命名文件';
 const REFERENCE_EXPIRED = 'sourceRef 已失效，请重新选择文件';
-
-export type SourceBytes = Uint8Array | ArrayBuffer | ArrayBufferView | readonly number[];
 
 /** Where the bytes of a source come from that has no file of its own. */
 export interface SourceProvider {
@@ -39,13 +42,6 @@ export interface SourceRecord {
   readonly provider?: SourceProvider;
 }
 
-export interface SourceRegistration {
-  filePath?: string;
-  fileBuffer?: SourceBytes;
-  fileName?: string;
-  legacyOffice?: LegacyOfficeOrigin;
-}
-
 export interface RegisteredSource {
   sourceRef: SourceRef;
   /** false: the path was registered already. */
@@ -67,7 +63,7 @@ export interface SourceRegistryOptions {
 }
 
 function isMissingFile(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
+  return codeOf(error) === 'ENOENT';
 }
 
 function toSourceRef(record: SourceRecord): SourceRef {
@@ -113,12 +109,12 @@ export class SourceRegistry {
     this.#warn = options.warn ?? (() => undefined);
   }
 
-  async register(input: SourceRegistration): Promise<RegisteredSource> {
+  async register(input: RegisterSourceRequest): Promise<RegisteredSource> {
     const filePath = input.filePath?.trim();
     return filePath ? this.#registerPath(normalize(filePath), input) : this.#registerBytes(input);
   }
 
-  async #registerPath(filePath: string, input: SourceRegistration): Promise<RegisteredSource> {
+  async #registerPath(filePath: string, input: RegisterSourceRequest): Promise<RegisteredSource> {
     const fileName = input.fileName?.trim() || basename(filePath);
     const known = this.#records.get(this.#idByPath.get(filePath) ?? '');
     if (known) {
@@ -142,7 +138,7 @@ export class SourceRegistry {
     return { sourceRef: toSourceRef(record), created: true };
   }
 
-  async #registerBytes(input: SourceRegistration): Promise<RegisteredSource> {
+  async #registerBytes(input: RegisterSourceRequest): Promise<RegisteredSource> {
     const bytes = toBuffer(input.fileBuffer);
     if (bytes.length === 0) throw new Error('缺少文件路径或文件内容，无法登记 sourceRef');
     const registered = await this.registerProvider({
@@ -413,17 +409,4 @@ async function readRangeOfFile(path: string, offset: number, length: number): Pr
   } finally {
     await file.close();
   }
-}
-
-let shared: SourceRegistry | undefined;
-
-export function getSourceRegistry(): SourceRegistry {
-  shared ??= new SourceRegistry();
-  return shared;
-}
-
-/** At the end of the process: deletes the managed copies and forgets the registry. */
-export function disposeSourceRegistry(): void {
-  shared?.disposeSync();
-  shared = undefined;
 }

@@ -2,10 +2,11 @@
 // down, and they end when the user, a closed window or the end of the application says so.
 import type { CancelAnswer } from '#bridge/contract/detection.ts';
 import type { RequestArgs, RequestChannel } from '#bridge/contract.ts';
-import { type ChannelHandlers, handle, sendToPage } from '#main/base/channels.ts';
+import { handle, sendToPage } from '#main/base/channels.ts';
 import { TaskPowerLeases } from '#main/base/task-power-leases.ts';
 import { powerSaveBlocker } from '#platform/power.ts';
-import type { AppPage, Unsubscribe } from '#platform/types.ts';
+import type { AppPage, ChannelHandlers, Unsubscribe } from '#platform/types.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { createTaskCancelledError } from './task-cancellation.ts';
 
 /** Runs long calls under the shared lease and keeps their pages at full speed meanwhile. */
@@ -64,8 +65,6 @@ export interface RuntimeRuleEngine {
   applyRuntimeRuleUpdate(
     update: RuntimeRuleUpdate,
   ): RuntimeRuleOutcome | undefined | Promise<RuntimeRuleOutcome | undefined>;
-  /** For good: a later request checks the pages that are left. */
-  pauseSealDetection?(): void;
 }
 
 export interface RuntimeRuleOutcome {
@@ -85,6 +84,8 @@ export interface RunningRequest {
   sessionId?: string;
   /** There once the request has prepared it. */
   engine?: RuntimeRuleEngine;
+  /** There while a PDF is searched. For good: a later request checks the pages that are left. */
+  pauseSealDetection?(): void;
 }
 
 /** By request id. */
@@ -106,7 +107,7 @@ export function cancelRequests(
 }
 
 export function cancelRequest(requests: RequestRegistry, id: unknown): CancelAnswer {
-  const requestId = typeof id === 'string' ? id.trim() : '';
+  const requestId = trimmedTextOf(id);
   if (!requestId) return { success: false, error: '缺少 requestId' };
   const request = requests.get(requestId);
   if (!request) return { success: true, canceled: false, requestId };

@@ -15,6 +15,8 @@ import { readClipboardText, writeClipboardText } from '#platform/clipboard.ts';
 import { showSaveDialog } from '#platform/dialogs.ts';
 import { pageFolder } from '#platform/settings.ts';
 import { openLink } from '#platform/shell-actions.ts';
+import { messageOf } from '#shared/errors.ts';
+import { textOf } from '#shared/unknown-values.ts';
 import { developmentTaskLabel } from '../app-identity.ts';
 import { isWebLink } from '../window/web-link.ts';
 
@@ -22,12 +24,8 @@ const CLIPBOARD_LIMIT = 4096;
 const LEGAL_DOCUMENTS: readonly string[] = ['agreement.md', 'product-intro.md', 'privacy-policy.md'];
 const PDF_WORKER = 'pdfjs-dist/legacy/build/pdf.worker.min.mjs';
 
-function messageOf(error: unknown, fallback: string): string {
-  return (error instanceof Error && error.message) || fallback;
-}
-
 export async function writeClipboard(value: unknown): Promise<RequestAnswer<'app:write-clipboard-text'>> {
-  const text = typeof value === 'string' ? value : '';
+  const text = textOf(value);
   if (text === '' || text.length > CLIPBOARD_LIMIT) return { success: false, error: '剪贴板内容为空或过长' };
   try {
     await writeClipboardText(text);

@@ -2,19 +2,21 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { disposeSourceRegistry, getSourceRegistry } from '#main/service/sources/source-registry.ts';
+import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { exportLabels, saveAnnotations } from './image-annotation-channels.ts';
 
 const bboxes = [{ x: 10, y: 20, width: 50, height: 10, type: 'seal', confidence: 0 }];
 let folder: string;
+let sources: SourceRegistry;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'annotations-'));
+  sources = new SourceRegistry();
 });
 
 afterEach(() => {
   vi.unstubAllEnvs();
-  disposeSourceRegistry();
+  sources.disposeSync();
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -22,13 +24,17 @@ it('writes annotations beside a picture that the user has opened, and nowhere el
   const imagePath = join(folder, 'scan.png');
   const notePath = join(folder, 'note.md');
   for (const filePath of [imagePath, notePath]) writeFileSync(filePath, 'x');
-  await getSourceRegistry().register({ filePath: notePath });
-  expect(await saveAnnotations({ imagePath, bboxes })).toMatchObject({ success: false });
-  expect(await saveAnnotations({ imagePath: notePath, bboxes })).toMatchObject({ success: false });
+  await sources.register({ filePath: notePath });
+  expect(await saveAnnotations(sources, { imagePath, bboxes })).toMatchObject({ success: false });
+  expect(await saveAnnotations(sources, { imagePath: notePath, bboxes })).toMatchObject({ success: false });
   expect(existsSync(join(folder, 'scan.json'))).toBe(false);
-  await getSourceRegistry().register({ filePath: imagePath });
+  await sources.register({ filePath: imagePath });
   const path = join(folder, 'scan.json');
-  expect(await saveAnnotations({ imagePath, bboxes })).toEqual({ success: true, path, entityCount: 1 });
+  expect(await saveAnnotations(sources, { imagePath, bboxes })).toEqual({
+    success: true,
+    path,
+    entityCount: 1,
+  });
   expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({ imagePath, bboxes, version: '1.0' });
 });
 

@@ -3,19 +3,18 @@ import { homedir } from 'node:os';
 import { join, normalize, parse } from 'node:path';
 import type { AnnotatedBox } from '#bridge/contract/image-annotation.ts';
 import type { RequestAnswer, RequestArgs } from '#bridge/contract.ts';
-import { getSourceRegistry } from '#main/service/sources/source-registry.ts';
+import type { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { handleLongTask } from '#main/service/tasks/long-tasks.ts';
+import { messageOf } from '#shared/errors.ts';
 
 const FORMAT_VERSION = '1.0';
 const IMAGE_EXTENSION = /\.(?:jpe?g|png)$/i;
 const LABEL_FOLDER = ['Tavrin标注数据', 'datasets', 'images', 'labels'];
 
 /** The page may write beside a picture only when the user has opened that picture. */
-function requireOpenedImage(imagePath: unknown): string {
+function requireOpenedImage(sources: SourceRegistry, imagePath: unknown): string {
   const path = typeof imagePath === 'string' ? normalize(imagePath.trim()) : '';
-  const isOpened = getSourceRegistry()
-    .values()
-    .some((record) => record.filePath === path);
+  const isOpened = sources.values().some((record) => record.filePath === path);
   if (!isOpened || !IMAGE_EXTENSION.test(path)) {
     throw new Error('该图片未在软件中打开，请重新选择图片后再保存标注');
   }
@@ -23,14 +22,15 @@ function requireOpenedImage(imagePath: unknown): string {
 }
 
 function failure(error: unknown) {
-  return { success: false as const, error: error instanceof Error ? error.message : String(error) };
+  return { success: false as const, error: messageOf(error) };
 }
 
 export async function saveAnnotations(
+  sources: SourceRegistry,
   ...[{ imagePath, bboxes }]: RequestArgs<'image:save-annotations'>
 ): Promise<RequestAnswer<'image:save-annotations'>> {
   try {
-    const { dir, name } = parse(requireOpenedImage(imagePath));
+    const { dir, name } = parse(requireOpenedImage(sources, imagePath));
     const path = join(dir, `${name}.json`);
     const savedAt = new Date().toISOString();
     const content = { imagePath, imageSize: {}, bboxes, savedAt, version: FORMAT_VERSION };
@@ -79,7 +79,7 @@ export async function exportLabels(
   }
 }
 
-export function registerImageAnnotationChannels(): void {
-  handleLongTask('image:save-annotations', (_page, request) => saveAnnotations(request));
+export function registerImageAnnotationChannels(sources: SourceRegistry): void {
+  handleLongTask('image:save-annotations', (_page, request) => saveAnnotations(sources, request));
   handleLongTask('image:export-labels', (_page, request) => exportLabels(request));
 }

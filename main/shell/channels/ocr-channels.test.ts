@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { isEntryDownloadReady } from '#main/base/component-download.ts';
+import { isEntryDownloadReady } from '#main/ocr/component-download.ts';
 import {
   type OcrComponentDownloader,
   type OcrEngineService,
   type OcrResourceService,
   type OcrServices,
   registerOcrChannels,
+  WITHOUT_OCR,
 } from './ocr-channels.ts';
 
 const handlers = vi.hoisted(() => new Map<string, (page: unknown, ...args: unknown[]) => unknown>());
@@ -20,7 +21,7 @@ let services: OcrServices;
 const ask = async (channel: string, ...args: unknown[]) => handlers.get(`ocr:${channel}`)!({}, ...args);
 
 beforeEach(() => {
-  services = { defaultComponentRoot: '' };
+  services = { ...WITHOUT_OCR };
   registerOcrChannels(services);
 });
 

@@ -47,15 +47,24 @@ export interface OcrComponentDownloader {
   uninstall(id: string): Later<OcrAnswer<object>>;
 }
 
+/** null: the service could not be created. */
 export interface OcrServices {
-  resources?: OcrResourceService;
-  engine?: OcrEngineService;
-  components?: OcrComponentDownloader;
+  resources: OcrResourceService | null;
+  engine: OcrEngineService | null;
+  components: OcrComponentDownloader | null;
   /** Empty until the start has set it. */
   defaultComponentRoot: string;
   /** Tells the recognition that another resource tier holds from now on. */
-  registerResourceTierSetting?(setting: string): void;
+  registerResourceTierSetting: ((setting: string) => void) | null;
 }
+
+export const WITHOUT_OCR: Readonly<OcrServices> = {
+  resources: null,
+  engine: null,
+  components: null,
+  defaultComponentRoot: '',
+  registerResourceTierSetting: null,
+};
 
 const RESOURCES_NOT_READY: OcrFailure = { ok: false, errorCode: 'OCR_RESOURCE_SERVICE_NOT_READY' };
 const ENGINE_NOT_READY: OcrFailure = { ok: false, errorCode: 'OCR_ENGINE_SERVICE_NOT_READY' };

@@ -8,6 +8,8 @@ import { hashFile } from '#main/service/sources/source-registry.ts';
 import { app } from '#platform/app.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
 import { buildFolder } from '#platform/run-mode.ts';
+import { messageOf } from '#shared/errors.ts';
+import { isRecord } from '#shared/unknown-values.ts';
 
 const MANIFEST_NAME = 'packaged-assets';
 
@@ -56,13 +58,13 @@ type Verdict = Pick<AssetResult, 'status' | 'detail' | 'sizeBytes'>;
 
 export async function loadPackagedAssetManifest(path: string): Promise<PackagedAssetManifest> {
   const manifest: unknown = JSON.parse(await readFile(path, 'utf8'));
-  if (typeof manifest !== 'object' || manifest === null || Array.isArray(manifest)) {
+  if (!isRecord(manifest)) {
     throw new Error(`清单不是 JSON 对象: ${path}`);
   }
   const { name, assets } = manifest as Partial<PackagedAssetManifest>;
   if (name !== MANIFEST_NAME) throw new Error(`清单 name 非法: ${name}`);
   if (!Array.isArray(assets) || assets.length === 0) throw new Error('清单 assets 为空');
-  return manifest as PackagedAssetManifest;
+  return { ...manifest, name, assets } as PackagedAssetManifest;
 }
 
 /** Reads size and digest of an asset from the metadata that ships with it. */
@@ -76,7 +78,7 @@ async function resolveContract(
   try {
     entry = JSON.parse(await readFile(join(metadataRoot, metadataPath), 'utf8'));
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     return { status: 'invalid-contract', detail: `${id} 元数据不可读: ${metadataPath} (${reason})` };
   }
   for (const key of entryKey.split('/')) entry = (entry as Record<string, unknown> | undefined)?.[key];
@@ -183,7 +185,11 @@ function packagesHome(folder: string): string {
 export async function runStartupAssetSelfCheck(): Promise<AssetCheckResult | undefined> {
   const { resourcesPath } = app;
   if (!app.isPackaged || !resourcesPath) return undefined;
-  const folders: Record<string, string> = { resources: resourcesPath, 'app-root': buildFolder(), 'app-files': packagesHome(buildFolder()) };
+  const folders: Record<string, string> = {
+    resources: resourcesPath,
+    'app-root': buildFolder(),
+    'app-files': packagesHome(buildFolder()),
+  };
   const result = await runPackagedAssetSelfCheck(
     getConfigPath('packaged-assets.manifest.json'),
     platformLine(),

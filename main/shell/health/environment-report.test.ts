@@ -2,8 +2,8 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { appendNerRuntimeLog } from '#main/base/ner-runtime-log.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
 import {
   nerDiagnosisLines,
   ocrLines,

@@ -4,12 +4,13 @@ import { statSync, writeFileSync } from 'node:fs';
 import { arch, release, totalmem } from 'node:os';
 import { join } from 'node:path';
 import { getCanvasLoadError, getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
-import { type NerFastFailDiagnosis, readLastNerFastFail } from '#main/base/ner-runtime-log.ts';
 import { getAppRoot, getUserDataPath } from '#main/base/paths.ts';
 import { findRedactionRuntimeDir } from '#main/base/redaction-runtime.ts';
+import { type NerFastFailDiagnosis, readLastNerFastFail } from '#main/engine/ner/ner-runtime-log.ts';
 import { app } from '#platform/app.ts';
 import { showBlockingMessageBox } from '#platform/dialogs.ts';
 import type { MessageBoxOptions } from '#platform/types.ts';
+import { messageOf } from '#shared/errors.ts';
 
 const MIB = 1024 * 1024;
 const NER_PROBE_LIMIT_MS = 15_000;
@@ -105,10 +106,6 @@ async function nerLines(getSharedNerService: () => Promise<unknown>): Promise<st
   } finally {
     clearTimeout(timer);
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 function fileSize(parts: readonly string[]): number | undefined {

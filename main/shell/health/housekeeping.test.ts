@@ -55,7 +55,7 @@ it('leaves no copy of a document of yesterday in the user folder', async () => {
   mkdirSync(join(root, 'docx-cache'));
   make(join(root, 'docx-cache'), 'old.docx', 25);
   make(join(root, 'docx-cache'), 'new.docx', 23);
-  await runHousekeeping({});
+  await runHousekeeping();
   vi.unstubAllEnvs();
   expect(readdirSync(join(root, 'docx-cache'))).toEqual(['new.docx']);
 });

@@ -1,11 +1,15 @@
 // Documents under review pass through temporary folders. A run that ended abnormally leaves them behind; the next
 // start sweeps them in the background.
+
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
+import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { cleanupExpiredTempFiles } from '#main/office/masking/temp-files.ts';
 import { SOURCE_REGISTRY_FOLDER } from '#main/service/sources/source-registry.ts';
+import { codeOf } from '#shared/errors.ts';
+import { sleep } from '#shared/sleep.ts';
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
 const REMOVAL_PAUSES_MS = [150, 300];
@@ -13,7 +17,6 @@ const REMOVAL_PAUSES_MS = [150, 300];
 const PROTECTED_FOLDER = '案例';
 const IMAGE_TEMP_FOLDER = 'tavrix-tmp';
 const CACHE_FOLDER = '.morvek-cache';
-const OFFICE_JOB_FOLDERS = ['morvek-legacy-office', 'morvek-pseudonym-restore'];
 
 /** A running back end's folder: its process id and a UUID, "4711-0b6f…". */
 export const SOURCE_REGISTRY_DIR_PATTERN =
@@ -35,7 +38,7 @@ async function removeFolder(path: string): Promise<boolean> {
     } catch {
       const pause = REMOVAL_PAUSES_MS[attempt];
       if (pause === undefined) return false;
-      await new Promise((done) => setTimeout(done, pause));
+      await sleep(pause);
     }
   }
 }
@@ -52,7 +55,7 @@ function isRunning(pid: number): boolean {
     return true;
   } catch (error) {
     // It runs, but belongs to another user.
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+    return codeOf(error) === 'EPERM';
   }
 }
 
@@ -112,20 +115,10 @@ async function sweepCache(): Promise<void> {
   }
 }
 
-export interface HousekeepingServices {
-  /** Removes old job folders of Office conversions below a root and answers how many. */
-  pruneStaleOfficeJobDirs?(options: { tempRoot: string }): Promise<number>;
-  recordStartupSweep?(staleDirsRemoved: number): void;
-}
-
-export async function runHousekeeping(services: HousekeepingServices): Promise<void> {
-  let { staleDirsRemoved } = await sweepStaleSourceRegistryDirs();
+export async function runHousekeeping(): Promise<void> {
+  const { staleDirsRemoved } = await sweepStaleSourceRegistryDirs();
   await cleanupExpiredTempFiles();
-  for (const folder of OFFICE_JOB_FOLDERS) {
-    const tempRoot = join(getSafeTempDir(), folder);
-    staleDirsRemoved += (await services.pruneStaleOfficeJobDirs?.({ tempRoot })) ?? 0;
-  }
-  services.recordStartupSweep?.(staleDirsRemoved);
+  taskMetrics.recordT47StartupScan({ staleDirsRemoved });
   await sweepStaleImageTempFiles();
   await sweepCache();
 }

@@ -47,8 +47,8 @@ test('runs one command for all of them, and none for nobody', () => {
       return commands.length === 1 ? JSON.stringify(processes) : '';
     });
   sweepAmong(PROCESSES[1]);
-  expect(commands[1]![0]).toMatch(/^2 \| .*taskkill \/F \/T/);
-  expect(commands[1]![1]).toBeGreaterThan(19_000);
+  expect(commands[1][0]).toMatch(/^2 \| .*taskkill \/F \/T/);
+  expect(commands[1][1]).toBeGreaterThan(19_000);
   commands.length = 0;
   sweepAmong([]);
   expect(commands).toHaveLength(1);

@@ -1,6 +1,6 @@
 import type { Envelope } from '#bridge/contract/envelope.ts';
 import { handle } from '#main/base/channels.ts';
-import { answerInEnvelope } from '../channels/envelope.ts';
+import { answerInEnvelope } from '#main/service/failures/envelope.ts';
 import type { ProfileStore } from './profile-store.ts';
 
 function answer<Data>(run: () => Promise<Data>): Promise<Envelope<Data>> {

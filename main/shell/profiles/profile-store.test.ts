@@ -64,7 +64,7 @@ test('no two profiles have the same name, not even when they are made at once', 
   await profiles.create({ name: 'alpha' });
   await expect(profiles.create({ name: ' Alpha' })).rejects.toMatchObject({ code: 'PROFILE_NAME_CONFLICT' });
   await expect(profiles.create({ name: ' ' })).rejects.toMatchObject({ code: 'PROFILE_NAME_REQUIRED' });
-  await expect(profiles.update({ ...copies[0]!, name: 'ALPHA' })).rejects.toThrow('已存在同名脱敏方案');
+  await expect(profiles.update({ ...copies[0], name: 'ALPHA' })).rejects.toThrow('已存在同名脱敏方案');
 });
 
 test('what can’t be done is refused and changes nothing', async () => {

@@ -7,6 +7,7 @@ import type { ProfilePreferences, ProfileRequests, ProfileSummary } from '#bridg
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { setAsideDamagedFile } from '#main/engine/user-rules/damaged-file.ts';
+import { type CodedError, codedError } from '#shared/errors.ts';
 import {
   type DesensitizationProfileV1,
   validateDesensitizationProfileV1,
@@ -35,14 +36,8 @@ const MESSAGES = {
   PROFILE_EXPORT_KIND_MISMATCH: '导出设置的文件类型不匹配',
 };
 
-export class ProfileError extends Error {
-  override readonly name = 'ProfileError';
-  readonly code: keyof typeof MESSAGES;
-
-  constructor(code: keyof typeof MESSAGES, message = MESSAGES[code]) {
-    super(message);
-    this.code = code;
-  }
+function profileError(code: keyof typeof MESSAGES, message = MESSAGES[code]): CodedError {
+  return codedError(code, message);
 }
 
 type CreateInput = Parameters<ProfileRequests['profile:create']>[0];
@@ -87,7 +82,7 @@ export class ProfileStore {
   update(profile: DesensitizationProfileV1): Promise<DesensitizationProfileV1> {
     return this.#change(async () => {
       const stored = this.#profiles.get(profile.id);
-      if (!stored) throw new ProfileError('PROFILE_READONLY');
+      if (!stored) throw profileError('PROFILE_READONLY');
       this.#assertFreeName(profile.name, stored.id);
       return this.#write({ ...profile, createdAt: stored.createdAt });
     });
@@ -105,13 +100,13 @@ export class ProfileStore {
 
   delete(id: string): Promise<void> {
     return this.#change(async () => {
-      if (id === SYSTEM_PROFILE_ID) throw new ProfileError('PROFILE_READONLY', '系统默认方案不可删除');
+      if (id === SYSTEM_PROFILE_ID) throw profileError('PROFILE_READONLY', '系统默认方案不可删除');
       if (RETIRED_SYSTEM_IDS.includes(id)) {
         this.#hiddenSystemIds = [...new Set([...this.#hiddenSystemIds, id])];
       } else if (this.#profiles.has(id)) {
         await rm(this.#pathOf(id), { force: true });
         this.#profiles.delete(id);
-      } else throw new ProfileError('PROFILE_NOT_FOUND');
+      } else throw profileError('PROFILE_NOT_FOUND');
       await this.#writeIndex();
       if (this.#preferences.defaultProfileId === id) {
         await this.#writePreferences({ defaultProfileId: SYSTEM_PROFILE_ID });
@@ -121,7 +116,7 @@ export class ProfileStore {
 
   setDefault(id: string): Promise<ProfilePreferences> {
     return this.#change(async () => {
-      if (!this.#find(id)) throw new ProfileError('PROFILE_NOT_FOUND', '无法将不存在的方案设为默认');
+      if (!this.#find(id)) throw profileError('PROFILE_NOT_FOUND', '无法将不存在的方案设为默认');
       return this.#writePreferences({ defaultProfileId: id });
     });
   }
@@ -129,7 +124,7 @@ export class ProfileStore {
   recordSuccessfulExport(kind: string, state: unknown): Promise<ProfilePreferences> {
     return this.#change(async () => {
       if (typeof kind !== 'string' || Object(state).kind !== kind) {
-        throw new ProfileError('PROFILE_EXPORT_KIND_MISMATCH');
+        throw profileError('PROFILE_EXPORT_KIND_MISMATCH');
       }
       const { lastSuccessfulExportByKind } = this.#preferences;
       return this.#writePreferences({
@@ -156,7 +151,7 @@ export class ProfileStore {
 
   #copyOf(id: string): DesensitizationProfileV1 {
     const profile = this.#find(id);
-    if (!profile) throw new ProfileError('PROFILE_NOT_FOUND');
+    if (!profile) throw profileError('PROFILE_NOT_FOUND');
     return structuredClone(profile);
   }
 
@@ -166,8 +161,8 @@ export class ProfileStore {
   }
 
   #assertFreeName(name: string, ownId?: string): void {
-    if (!comparableName(name)) throw new ProfileError('PROFILE_NAME_REQUIRED');
-    if (this.#hasName(name, ownId)) throw new ProfileError('PROFILE_NAME_CONFLICT');
+    if (!comparableName(name)) throw profileError('PROFILE_NAME_REQUIRED');
+    if (this.#hasName(name, ownId)) throw profileError('PROFILE_NAME_CONFLICT');
   }
 
   async #create({
@@ -256,7 +251,7 @@ export class ProfileStore {
     }
     validateDesensitizationProfileV1(profile);
     if (profile.id !== id || profile.source !== 'user' || profile.readonly) {
-      throw new ProfileError('PROFILE_INVALID');
+      throw profileError('PROFILE_INVALID');
     }
     if (isUpgraded) await this.#writeJson(join(ITEMS_FOLDER, `${id}.json`), profile);
     return profile;
@@ -310,7 +305,7 @@ export class ProfileStore {
 
 /** An index that somebody changed must not lead out of the folder. */
 function checkedId(id: string): string {
-  if (!ID_FORM.test(id)) throw new ProfileError('PROFILE_INVALID');
+  if (!ID_FORM.test(id)) throw profileError('PROFILE_INVALID');
   return id;
 }
 

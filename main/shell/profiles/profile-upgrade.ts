@@ -1,6 +1,7 @@
 // Brings profiles of earlier versions to today's form. Nothing here may rely on a field: what comes is whatever a
 // file held, and it is validated afterwards.
-type Fields = Record<string, unknown>;
+
+import { type Fields, isRecord } from '#shared/unknown-values.ts';
 
 const KINDS_WITH_MODE = ['docx', 'markdown', 'excel', 'pdf', 'image'];
 const BATCH_MODES = ['docxDefaultMode', 'markdownDefaultMode', 'pdfDefaultMode', 'imageDefaultMode'];
@@ -19,10 +20,6 @@ export function upgradeProfile<Profile extends object>(profile: Profile, now: st
   const upgraded = structuredClone(profile);
   for (const upgrade of UPGRADES) upgrade(upgraded as Fields, now);
   return upgraded;
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function addSpreadsheets(profile: Fields): void {

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Envelope } from '#bridge/contract/envelope.ts';
-import type { RuleEntryRecord, RuleSetRequests } from '#bridge/contract/rulesets.ts';
+import type { RuleSetRequests } from '#bridge/contract/rulesets.ts';
 import { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
 import { registerRuleSetIpc } from './rule-set-channels.ts';
 
 const handlers = vi.hoisted(() => new Map<string, (page: unknown, request?: unknown) => unknown>());
@@ -47,7 +48,7 @@ test('a list goes out as a workbook and comes back as a preview that changes not
   expect(await ask('ruleset:export-excel', { id })).toEqual({ success: true, data: null });
   expect(user.proposed).toBe('甲_乙.xlsx');
 
-  const entry: RuleEntryRecord = {
+  const entry: RuleEntryV1 = {
     id: 'e',
     kind: 'forceDetect',
     pattern: '张三',

@@ -3,9 +3,9 @@ import type { Envelope } from '#bridge/contract/envelope.ts';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { handle } from '#main/base/channels.ts';
 import type { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import { answerInEnvelope } from '#main/service/failures/envelope.ts';
 import { showOpenDialog, showSaveDialog } from '#platform/dialogs.ts';
 import type { DesktopWindow } from '#platform/types.ts';
-import { answerInEnvelope } from '../channels/envelope.ts';
 import {
   createRuleTemplate,
   createRuleWorkbook,
@@ -23,12 +23,12 @@ function answer<Data>(run: () => Promise<Data>): Promise<Envelope<Data>> {
 /** Answers nothing when the user cancels. */
 async function saveWorkbook(
   dialog: { title: string; defaultPath: string; parent: DesktopWindow },
-  createContent: () => Uint8Array,
+  createContent: () => Promise<Uint8Array>,
 ): Promise<{ filePath: string } | null> {
   const { canceled, filePath } = await showSaveDialog({ ...dialog, filters: FILTERS });
   if (canceled || !filePath) return null;
   const target = extname(filePath).toLowerCase() === EXTENSION ? filePath : filePath + EXTENSION;
-  await replaceFileAtomically(target, createContent());
+  await replaceFileAtomically(target, await createContent());
   return { filePath: target };
 }
 

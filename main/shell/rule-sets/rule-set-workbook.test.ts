@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { RuleEntryV1 } from '#main/entities/user-rules/rule-set-record.ts';
+import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
 import {
   createRuleTemplate,
   createRuleWorkbook,
@@ -49,8 +49,8 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
     entry('某某科技有限公司', { entityType: 'org_name', kind: 'forceSkip', enabled: false }),
     entry('甲'.repeat(300), { entityType: '自定义' }),
   ];
-  writeFileSync(join(folder, 'list.xlsx'), createRuleWorkbook({ name: '客户', entries }));
-  writeFileSync(join(folder, 'template.xlsx'), createRuleTemplate());
+  writeFileSync(join(folder, 'list.xlsx'), await createRuleWorkbook({ name: '客户', entries }));
+  writeFileSync(join(folder, 'template.xlsx'), await createRuleTemplate());
   const convert = (format: string, ...files: string[]) =>
     promisify(execFile)(
       'soffice',
@@ -88,7 +88,7 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
     })),
   );
   const template = unzipSync(readFileSync(join(folder, 'out', 'template.xlsx')));
-  const choices = strFromU8(template[SHEET]!).match(
+  const choices = strFromU8(template[SHEET]).match(
     /<dataValidation [^>]*sqref="[BC]2:[BC]1000".*?<\/formula1>/g,
   );
   expect(choices?.map((choice) => choice.match(/,/g)?.length)).toEqual([17, 1]);

@@ -1,7 +1,7 @@
 // The user's black and white lists as spreadsheet workbooks: what stands in which column, and in which words.
 
-import type { ImportError, ImportRow } from '#main/engine/user-rules/rule-set-entries.ts';
-import type { RuleKind, RuleSetV1 } from '#main/entities/user-rules/rule-set-record.ts';
+import type { RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import type { ImportError, ImportRow } from '#shared/user-rules/rule-transfer.ts';
 import { readFirstSheet, type SheetRow } from './workbook-reader.ts';
 import { createWorkbook } from './workbook-writer.ts';
 
@@ -80,7 +80,10 @@ function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
   return result;
 }
 
-export function createRuleWorkbook({ name, entries }: Pick<RuleSetV1, 'name' | 'entries'>): Uint8Array {
+export function createRuleWorkbook({
+  name,
+  entries,
+}: Pick<RuleSetV1, 'name' | 'entries'>): Promise<Uint8Array> {
   const rows = entries.map(({ pattern, entityType, kind, enabled }) => [
     pattern,
     LABEL_OF_TYPE.get(entityType) ?? entityType,
@@ -93,7 +96,7 @@ export function createRuleWorkbook({ name, entries }: Pick<RuleSetV1, 'name' | '
   ]);
 }
 
-export function createRuleTemplate(): Uint8Array {
+export function createRuleTemplate(): Promise<Uint8Array> {
   const { first, last } = CHOICE_ROWS;
   return createWorkbook([
     {

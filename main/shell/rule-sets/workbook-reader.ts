@@ -1,7 +1,9 @@
 // Reads the first sheet of a spreadsheet workbook as text. Workbooks come from strangers, so a part is unpacked as a
 // stream, up to a limit, and a document type, which no spreadsheet program writes, ends the reading.
-import { SaxesParser } from 'saxes';
-import { type Entry, openPromise, type ZipFile } from 'yauzl';
+import { localName, readXmlStream, XmlError } from '#main/base/xml/xml-reader.ts';
+import { type RangedZip, withZipFile } from '#main/base/zip/ranged-zip.ts';
+import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
+import { ZipError } from '#main/base/zip/zip-error.ts';
 
 const MIB = 1024 * 1024;
 /** Some hundred thousand rows; a few kilobytes can unpack to far more. */
@@ -32,25 +34,20 @@ export interface SheetRow {
 
 /** Rows without any text are left out. Answers nothing when the workbook has no first sheet. */
 export async function readFirstSheet(filePath: string): Promise<SheetRow[] | undefined> {
-  let zip: ZipFile | undefined;
   try {
-    zip = await openPromise(filePath, { lazyEntries: true, autoClose: false });
-    const parts = new Map<string, Entry>();
-    for await (const entry of zip.eachEntry()) parts.set(entry.fileName.toLowerCase(), entry);
-    const sheet = parts.get(SHEET);
-    if (!sheet) return undefined;
-    const sharedStrings = parts.get(SHARED_STRINGS);
-    return await readSheet(zip, sheet, sharedStrings ? await readSharedStrings(zip, sharedStrings) : []);
+    return await withZipFile(filePath, {}, async (zip) => {
+      const parts = new Map([...zip.entries].map(([name, entry]) => [name.toLowerCase(), entry]));
+      const sheet = parts.get(SHEET);
+      if (!sheet) return undefined;
+      const sharedStrings = parts.get(SHARED_STRINGS);
+      return readSheet(zip, sheet, sharedStrings ? await readSharedStrings(zip, sharedStrings) : []);
+    });
   } catch (error) {
-    // The system says why it can't open a file; the readers only say at which byte they stopped.
-    if (error instanceof TooLargeError || (error as NodeJS.ErrnoException).code) throw error;
-    throw new Error(DAMAGED, { cause: error });
-  } finally {
-    zip?.close();
+    // The system says why it can't open a file; the readers only say where they stopped.
+    if (!(error instanceof ZipError || error instanceof XmlError)) throw error;
+    throw new Error(error.code === 'ZIP_TOO_LARGE' ? TOO_LARGE : DAMAGED, { cause: error });
   }
 }
-
-class TooLargeError extends Error {}
 
 interface PartListener {
   open?(name: string, attributes: Record<string, string>): void;
@@ -58,41 +55,29 @@ interface PartListener {
   close(name: string, text: string): void;
 }
 
-async function parsePart(zip: ZipFile, entry: Entry, listener: PartListener): Promise<void> {
-  if (entry.uncompressedSize > MAX_PART_BYTES) throw new TooLargeError(TOO_LARGE);
-  const parser = new SaxesParser({ xmlns: false, position: false });
+async function parsePart(zip: RangedZip, entry: ZipEntry, listener: PartListener): Promise<void> {
+  if (entry.size > MAX_PART_BYTES) throw new ZipError('ZIP_TOO_LARGE', entry.name);
   let text = '';
-  const addText = (more: string) => {
-    text += more;
-  };
-  parser.on('doctype', () => {
-    throw new Error('The workbook declares a document type.');
+  await readXmlStream(zip.stream(entry), {
+    open(name, attributes) {
+      text = '';
+      listener.open?.(localName(name), attributes);
+    },
+    text(more) {
+      text += more;
+    },
+    close(name) {
+      listener.close(localName(name), text);
+      text = '';
+    },
   });
-  parser.on('opentag', ({ name, attributes }) => {
-    text = '';
-    listener.open?.(localName(name), attributes as Record<string, string>);
-  });
-  parser.on('text', addText);
-  parser.on('cdata', addText);
-  parser.on('closetag', ({ name }) => {
-    listener.close(localName(name), text);
-    text = '';
-  });
-  const stream = await zip.openReadStreamPromise(entry);
-  for await (const chunk of stream.setEncoding('utf8')) parser.write(chunk);
-  parser.close();
-}
-
-/** Some programs write every element with a prefix: x:row */
-function localName(name: string): string {
-  return name.slice(name.indexOf(':') + 1);
 }
 
 function unescapeCharacters(text: string): string {
   return text.replace(ESCAPED_CHARACTER, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
 }
 
-async function readSharedStrings(zip: ZipFile, entry: Entry): Promise<string[]> {
+async function readSharedStrings(zip: RangedZip, entry: ZipEntry): Promise<string[]> {
   const strings: string[] = [];
   let item = '';
   let isReading = false;
@@ -111,7 +96,7 @@ async function readSharedStrings(zip: ZipFile, entry: Entry): Promise<string[]> 
   return strings;
 }
 
-async function readSheet(zip: ZipFile, entry: Entry, strings: readonly string[]): Promise<SheetRow[]> {
+async function readSheet(zip: RangedZip, entry: ZipEntry, strings: readonly string[]): Promise<SheetRow[]> {
   const rows: SheetRow[] = [];
   let rowNumber = 0;
   let cells = new Map<string, SheetCell>();
@@ -145,10 +130,10 @@ async function readSheet(zip: ZipFile, entry: Entry, strings: readonly string[])
 
 function cellOf(type: string, value: string, strings: readonly string[]): SheetCell {
   const hasLostDigits = type === 'n' && Math.abs(Number(value)) >= EXACT_BELOW;
-  return { text: textOf(type, value, strings).trim(), hasLostDigits };
+  return { text: cellTextOf(type, value, strings).trim(), hasLostDigits };
 }
 
-function textOf(type: string, value: string, strings: readonly string[]): string {
+function cellTextOf(type: string, value: string, strings: readonly string[]): string {
   switch (type) {
     case 's':
       return strings[Number(value)] ?? '';

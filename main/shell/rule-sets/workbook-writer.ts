@@ -1,5 +1,5 @@
 // Writes plain spreadsheet workbooks: every cell is text, so that no program takes a rule for a formula or a number.
-import { strToU8, zipSync } from 'fflate';
+import { packZip } from '#main/base/zip/zip-writer.ts';
 
 const XML = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 const MAIN_NAMESPACE = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -37,7 +37,7 @@ export interface CellChoices {
   options: readonly string[];
 }
 
-export function createWorkbook(sheets: readonly Sheet[]): Uint8Array {
+export function createWorkbook(sheets: readonly Sheet[]): Promise<Uint8Array> {
   const numbers = sheets.map((_, index) => index + 1);
   const worksheets = sheets.map((sheet, index) => [`xl/worksheets/sheet${index + 1}.xml`, worksheet(sheet)]);
   const parts: Record<string, string> = {
@@ -51,7 +51,7 @@ export function createWorkbook(sheets: readonly Sheet[]): Uint8Array {
     'xl/styles.xml': STYLES,
     ...Object.fromEntries(worksheets),
   };
-  return zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
+  return packZip(Object.entries(parts).map(([name, data]) => ({ name, data })));
 }
 
 function contentTypes(numbers: readonly number[]): string {

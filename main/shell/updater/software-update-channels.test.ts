@@ -50,7 +50,7 @@ const updater = {
   downloadUpdate: vi.fn(async () => answer(true)),
   quitAndInstall: vi.fn(async () => answer(true)),
 };
-const services = () => ({ updates: restart, cancelBackgroundTasks: vi.fn(() => 0) });
+const services = () => ({ updates: restart, cancelBackgroundTasks: vi.fn(() => 0), markSessionClean: null });
 const decide = (decision: 'allow' | 'cancel') =>
   resolveClose(window, { requestId: window.asked.at(-1)!, decision }, services());
 
@@ -75,7 +75,7 @@ beforeEach(() => {
 test('the page agrees to the close, and the installer takes over', async () => {
   phase = 'available';
   updater.downloadUpdate.mockImplementationOnce(async () => {
-    expect(notices[0]!.document).toContain('正在下载更新…');
+    expect(notices[0].document).toContain('正在下载更新…');
     phase = 'ready';
     return answer(true);
   });
@@ -84,8 +84,8 @@ test('the page agrees to the close, and the installer takes over', async () => {
   await vi.runAllTimersAsync();
   expect(await first).toMatchObject({ success: true });
   expect(notices).toHaveLength(1);
-  expect(notices[0]!.options).toMatchObject({ x: 100 + 1920 - 336, y: 1040 - 136, width: 320, height: 120 });
-  expect(notices[0]!.document).toContain('正在自动更新');
+  expect(notices[0].options).toMatchObject({ x: 100 + 1920 - 336, y: 1040 - 136, width: 320, height: 120 });
+  expect(notices[0].document).toContain('正在自动更新');
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
   await decide('allow');
   expect(updater.quitAndInstall).toHaveBeenCalledOnce();
@@ -135,5 +135,5 @@ test('a notice doesn’t outlive the window that it speaks about', async () => {
   window.destroy();
   await vi.runAllTimersAsync();
   expect(await result).toMatchObject({ error: { code: 'WINDOW_NOT_FOUND' } });
-  expect(notices[0]!.isClosed).toBe(true);
+  expect(notices[0].isClosed).toBe(true);
 });

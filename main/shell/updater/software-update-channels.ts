@@ -2,6 +2,7 @@
 import type { SoftwareUpdateAnswer, SoftwareUpdateError } from '#bridge/contract/software-update.ts';
 import { handle } from '#main/base/channels.ts';
 import type { DesktopWindow } from '#platform/types.ts';
+import { sleep } from '#shared/sleep.ts';
 import type { UpdateHandover } from '../window/close-confirmation.ts';
 import { NOT_READY, type SoftwareUpdater } from './software-updater.ts';
 import {
@@ -65,7 +66,7 @@ export class UpdateRestart implements UpdateHandover {
       }
       switchUpdateProgressWindow('installing');
     }
-    await new Promise((resolve) => setTimeout(resolve, READING_TIME_MS));
+    await sleep(READING_TIME_MS);
     if (window.isClosed) return this.#refuse(WINDOW_NOT_FOUND);
     if (!this.#updater.isReadyToInstall()) {
       closeUpdateProgressWindow();

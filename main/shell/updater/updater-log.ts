@@ -3,9 +3,9 @@ import { dirname } from 'node:path';
 
 type Level = 'INFO' | 'WARN' | 'ERROR' | 'DEBUG';
 
-function textOf(part: unknown): string {
+function describePart(part: unknown): string {
   if (part instanceof Error) {
-    const cause = part.cause === undefined ? '' : `\ncause: ${textOf(part.cause)}`;
+    const cause = part.cause === undefined ? '' : `\ncause: ${describePart(part.cause)}`;
     return (part.stack || part.message) + cause;
   }
   if (typeof part === 'string') return part;
@@ -25,7 +25,7 @@ export class UpdaterLog {
   }
 
   write(level: Level, ...parts: unknown[]): void {
-    const line = `[${new Date().toISOString()}] [${level}] ${parts.map(textOf).join(' ')}\n`;
+    const line = `[${new Date().toISOString()}] [${level}] ${parts.map(describePart).join(' ')}\n`;
     try {
       mkdirSync(dirname(this.#path), { recursive: true });
       appendFileSync(this.#path, line);

@@ -31,7 +31,17 @@ const answer = (decision: CloseResolution['decision'], requestId = window.asked.
 
 beforeEach(() => {
   window = new FakeWindow() as unknown as FakeWindow & DesktopWindow;
-  services = { cancelBackgroundTasks: vi.fn(() => 0), markSessionClean: vi.fn(async () => undefined) };
+  const updates = {
+    isInstalling: () => false,
+    isClosingForUpdate: () => false,
+    install: vi.fn(),
+    cancel: vi.fn(),
+  };
+  services = {
+    updates,
+    cancelBackgroundTasks: vi.fn(() => 0),
+    markSessionClean: vi.fn(async () => undefined),
+  };
   confirmClose(window, services);
   showMessageBox.mockClear();
 });

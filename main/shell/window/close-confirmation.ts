@@ -20,9 +20,9 @@ export interface UpdateHandover {
 
 export interface CloseServices {
   cancelBackgroundTasks(page: AppPage | undefined, reason: string): number;
-  updates?: UpdateHandover;
-  /** Tells the recovery store that this run ends in good order. */
-  markSessionClean?(): Promise<void>;
+  updates: UpdateHandover;
+  /** Tells the recovery store that this run ends in good order; null without a store. */
+  markSessionClean: (() => Promise<void>) | null;
 }
 
 const closeCoordinators = new Map<DesktopWindow, CloseRequestCoordinator>();
@@ -41,7 +41,7 @@ export function confirmClose(window: DesktopWindow, services: CloseServices): vo
   window.on('load-finished', () => coordinator.forgetRequest());
   window.on('page-gone', () => coordinator.forgetRequest());
   window.on('close', (event) => {
-    if (services.updates?.isInstalling()) return;
+    if (services.updates.isInstalling()) return;
     const attempt = coordinator.onCloseAttempt(newRequestId);
     if (attempt.action === 'allow-close') {
       finishClose(window, event, services);
@@ -65,7 +65,7 @@ export function confirmClose(window: DesktopWindow, services: CloseServices): vo
 }
 
 function finishClose(window: DesktopWindow, event: Preventable, services: CloseServices): void {
-  if (services.updates?.isClosingForUpdate(window)) {
+  if (services.updates.isClosingForUpdate(window)) {
     event.preventDefault();
     services.updates.install(window);
     return;
@@ -103,7 +103,7 @@ export async function resolveClose(
   const coordinator = closeCoordinators.get(window);
   if (!coordinator || typeof resolution?.requestId !== 'string') return false;
   const outcome = coordinator.resolve(resolution);
-  if (resolution.decision !== 'allow') services.updates?.cancel(window);
+  if (resolution.decision !== 'allow') services.updates.cancel(window);
   if (outcome.action === 'retry-close') {
     await services.markSessionClean?.().catch(() => undefined);
     window.close();

@@ -1,6 +1,7 @@
 // Runs from the sources can show the page of the build tool's development server, with its developer tools open.
 import { connect } from 'node:net';
 import type { DesktopWindow } from '#platform/types.ts';
+import { sleep } from '#shared/sleep.ts';
 import { developmentServer } from '../app-identity.ts';
 
 const DEFAULT_PORT = 5173;
@@ -26,7 +27,7 @@ export async function loadFromDevelopmentServer(window: DesktopWindow): Promise<
 async function waitForListener(host: string, port: number): Promise<boolean> {
   for (let attempt = 0; attempt < SERVER_TRIES; attempt += 1) {
     if (await isListening(host, port)) return true;
-    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    await sleep(1_000);
   }
   return false;
 }

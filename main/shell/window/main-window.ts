@@ -24,7 +24,7 @@ const LOAD_ABORTED = -3;
 const ENTRY_DOCUMENT = 'index.html';
 
 export interface MainWindowServices extends CloseServices {
-  runningWorkspaceWrites?(): number;
+  runningWorkspaceWrites(): number;
 }
 
 /** Finishes when the page has loaded for the first time; the window is shown in any case. */
@@ -99,7 +99,7 @@ function watchPage(window: DesktopWindow, services: MainWindowServices): void {
       dialog = showUnresponsiveDialog({
         window,
         isUnresponsive: () => unresponsive,
-        runningWorkspaceWrites: () => services.runningWorkspaceWrites?.() ?? 0,
+        runningWorkspaceWrites: services.runningWorkspaceWrites,
       });
     }, UNRESPONSIVE_DIALOG_AFTER_MS);
   });

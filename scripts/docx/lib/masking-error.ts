@@ -1,3 +1,5 @@
+import { CodedError, codeOf } from '#shared/errors.ts';
+
 /** Why a document could not be masked, in a word for programs and a Chinese sentence for the user. */
 export type MaskingErrorCode =
   | 'INVALID_PACKAGE'
@@ -11,14 +13,8 @@ export type MaskingErrorCode =
   | 'FILE_LOCKED'
   | 'DISK_FULL';
 
-export class MaskingError extends Error {
-  readonly code: MaskingErrorCode;
-
-  constructor(code: MaskingErrorCode, message: string) {
-    super(message);
-    this.name = 'MaskingError';
-    this.code = code;
-  }
+export class MaskingError extends CodedError<MaskingErrorCode> {
+  override readonly name = 'MaskingError';
 }
 
 const SYSTEM_ERRORS: Record<string, { code: MaskingErrorCode; text: string }> = {
@@ -31,6 +27,6 @@ const SYSTEM_ERRORS: Record<string, { code: MaskingErrorCode; text: string }> = 
 
 /** The errors of the file system that a user can do something about, said so; every other error as it is. */
 export function explainFileError(error: unknown, path: string): unknown {
-  const known = SYSTEM_ERRORS[(error as NodeJS.ErrnoException)?.code ?? ''];
+  const known = SYSTEM_ERRORS[codeOf(error) ?? ''];
   return known ? new MaskingError(known.code, `${known.text}: ${path}`) : error;
 }

@@ -6,18 +6,22 @@ import type {
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
-import { type DocxPackage, openPackage, treeOf } from './docx-package.ts';
-import { blankUnusedPictures, type ImageRecords, redactEmbeddedImages } from './embedded-images.ts';
-import { redactHiddenText, removeAuthors } from './hidden-text.ts';
-import { stripAllPackageImages } from './image-removal.ts';
-import { distinctEntities, sortEntities, textEntities } from './masking-entities.ts';
+import { distinctEntities, sortEntities, textEntities } from './literals/masking-entities.ts';
 import { explainFileError, MaskingError } from './masking-error.ts';
-import { healDanglingFontRels, MAIN_PART, prepareDocxAcceptRevisions } from './package-preparation.ts';
-import { saveDocxPreservingParts } from './package-save.ts';
-import { removePictureMetadata } from './picture-metadata.ts';
-import type { PictureOcr } from './picture-ocr.ts';
+import { openPackage, type PackageParts, treeOf } from './package/package-parts.ts';
+import {
+  healDanglingFontRels,
+  MAIN_PART,
+  prepareDocxAcceptRevisions,
+} from './package/package-preparation.ts';
+import { saveDocxPreservingParts } from './package/package-save.ts';
+import { blankUnusedPictures, type ImageRecords, redactEmbeddedImages } from './pictures/embedded-images.ts';
+import { stripAllPackageImages } from './pictures/image-removal.ts';
+import { removePictureMetadata } from './pictures/picture-metadata.ts';
+import type { PictureOcr } from './pictures/picture-ocr.ts';
 import { outputProgress } from './progress.ts';
-import { StoryRedaction } from './story-redaction.ts';
+import { redactHiddenText, removeAuthors } from './text/hidden-text.ts';
+import { StoryRedaction } from './text/story-redaction.ts';
 
 export interface RedactionOptions {
   stripHeaders: boolean;
@@ -43,7 +47,7 @@ export async function redactDocxPreserveFormat(
   entities: readonly DocxMaskEntity[],
   options: RedactionOptions,
 ): Promise<RedactionResult> {
-  const parts = await openPackage(await readInput(inputPath));
+  const parts = openPackage(await readInput(inputPath));
   if (options.healFontRelationships) healDanglingFontRels(parts);
   checkMainPart(parts);
   prepareDocxAcceptRevisions(parts, options.commentMode);
@@ -75,7 +79,7 @@ export async function redactDocxPreserveFormat(
 }
 
 /** A main part of another kind would go through all passes untouched, and so unmasked. */
-function checkMainPart(parts: DocxPackage): void {
+function checkMainPart(parts: PackageParts): void {
   const main = parts.get(MAIN_PART);
   if (!main) throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${MAIN_PART}）。`);
   const { root } = treeOf(main);

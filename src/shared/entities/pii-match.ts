@@ -1,3 +1,5 @@
+import type { PageBox } from '../geometry/boxes.ts';
+
 /** A stretch of a text in UTF-16 code units, `end` exclusive. */
 export interface TextSpan {
   start: number;
@@ -6,16 +8,6 @@ export interface TextSpan {
 
 export interface OriginalSpan extends TextSpan {
   original: string;
-}
-
-/** A rectangle in the coordinate space of its page. */
-export interface PageBox {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-  pageNumber?: number;
-  shape?: string;
 }
 
 /** Where a match stood at one step; only what was known then is present. */

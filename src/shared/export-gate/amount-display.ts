@@ -1,5 +1,7 @@
 // How amounts look that are exported as stars, ranges or rough figures.
 
+import { isObject, isOneOf, trimmedTextOf } from '../unknown-values.ts';
+
 const STAR_CHARS = ['*', '#', '●', '■'] as const;
 const RANGE_SEPARATORS = ['～', '~', '至', '—', '-'] as const;
 
@@ -24,7 +26,7 @@ export const AMOUNT_DISPLAY_DEFAULTS: Readonly<AmountDisplayOptions> = {
 };
 
 function oneOf<T>(value: unknown, allowed: readonly T[], fallback: T): T {
-  return allowed.includes(value as T) ? (value as T) : fallback;
+  return isOneOf(value, allowed) ? value : fallback;
 }
 
 function integerWithin(value: unknown, lowest: number, highest: number, fallback: number): number {
@@ -33,13 +35,13 @@ function integerWithin(value: unknown, lowest: number, highest: number, fallback
 }
 
 function shortText(value: unknown, longest: number, fallback: string): string {
-  const text = typeof value === 'string' ? value.trim() : '';
+  const text = trimmedTextOf(value);
   return text && [...text].length <= longest ? text : fallback;
 }
 
 /** What a stored profile or a request says, with a default for everything that isn't allowed. */
 export function normalizeAmountDisplayOptions(value: unknown): AmountDisplayOptions {
-  const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
+  const given = isObject(value) ? value : {};
   const defaults = AMOUNT_DISPLAY_DEFAULTS;
   return {
     starChar: oneOf(given.starChar, STAR_CHARS, defaults.starChar),

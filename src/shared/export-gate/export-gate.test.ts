@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { codedError } from '../errors.ts';
 import { normalizeAmountDisplayOptions } from './amount-display.ts';
 import { attachExportErrorCode, exportErrorCodeOf } from './error-codes.ts';
 import { runUnifiedExportGate } from './export-gate.ts';
@@ -12,7 +13,7 @@ describe('the export gate', () => {
     ['MARKDOWN_REVIEW_STALE', 'PLAN_POLICY_STALE', 'drift', true],
     ['SOMETHING_NEW', 'EXPORT_INTERNAL_ERROR', 'capability', false],
   ])('folds %s into %s', (internalCode, gateCode, stage, terminal) => {
-    const error = Object.assign(new Error('x'), { code: internalCode });
+    const error = codedError(internalCode, 'x');
     expect(runUnifiedExportGate({ error })).toMatchObject({
       decision: 'block',
       internalCode,
@@ -55,7 +56,7 @@ describe('error codes', () => {
     const own = Object.assign(new Error('坐标'), { code: 'PDF_MASK_GEOMETRY_REQUIRED', exportStage: 'mask' });
     expect(attachExportErrorCode(own, 'IMAGE_RENDER_FAILED', 'render')).toBe(own);
     expect(own).toMatchObject({ code: 'PDF_MASK_GEOMETRY_REQUIRED', exportStage: 'mask' });
-    const unknown = Object.assign(new Error('?'), { code: 'UNKNOWN' });
+    const unknown = codedError('UNKNOWN', '?');
     expect(attachExportErrorCode(unknown, 'IMAGE_RENDER_FAILED', 'render')).toMatchObject({
       code: 'IMAGE_RENDER_FAILED',
       unclassifiedCode: 'UNKNOWN',

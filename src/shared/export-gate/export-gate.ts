@@ -1,3 +1,4 @@
+import { codeOf } from '../errors.ts';
 import {
   EXPORT_GATE_CODE_MAP,
   EXPORT_GATE_CODES,
@@ -46,8 +47,7 @@ function filledText(value: unknown): string | undefined {
 /** Folds a failure of an export, or its absence, into what the user can do about it. */
 export function runUnifiedExportGate(input: ExportGateInput = {}): ExportGateDecision {
   const { error, canceled, planVersion } = input;
-  const internalCode =
-    filledText(input.internalCode) ?? filledText((error as { code?: unknown } | null | undefined)?.code);
+  const internalCode = filledText(input.internalCode) ?? filledText(codeOf(error));
   const common = {
     decisionOrder: EXPORT_GATE_DECISION_ORDER,
     ...(planVersion !== undefined && { planVersion }),

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { isValidRect } from './box-math.ts';
 import {
   isRejectedMatch,
-  isValidRect,
   matchBoxes,
   matchOffsets,
   matchPageNumbers,

@@ -1,12 +1,8 @@
-import type { PlainBox } from '#main/base/number-helpers.ts';
+import { codedError } from '../errors.ts';
+import type { PageBox } from './boxes.ts';
 
 /** Marks page boxes that are measured from the top of the PDF page. */
 export const PDF_PAGE_TOP_ORIGIN = 'pdf-page-top';
-
-export interface MaskBox extends PlainBox {
-  pageNumber?: number;
-  shape?: string;
-}
 
 /** What the masked export reads of a match as it comes back from review. */
 export interface ReviewedMatch {
@@ -18,43 +14,35 @@ export interface ReviewedMatch {
   reviewState?: { status?: string };
   anchors?: readonly { pageNumber?: number }[];
   meta?: {
-    bbox?: MaskBox;
-    bboxes?: readonly MaskBox[];
+    bbox?: PageBox;
+    bboxes?: readonly PageBox[];
     pageNumber?: number;
     reviewState?: { status?: string };
     shape?: string;
   };
   /** Boxes of a match that review split. */
-  _splitBboxes?: readonly MaskBox[];
+  _splitBboxes?: readonly PageBox[];
 }
 
 export function pdfMaskGeometryError(pageNumber?: number): Error & { code: string } {
   const page = pageNumber === undefined ? '' : ` 第 ${pageNumber} 页`;
-  return Object.assign(new Error(`PDF${page}遮盖范围无法定位，请重新校准后再导出。`), {
-    code: 'PDF_MASK_GEOMETRY_REQUIRED',
-  });
+  return codedError('PDF_MASK_GEOMETRY_REQUIRED', `PDF${page}遮盖范围无法定位，请重新校准后再导出。`);
 }
 
-export function matchBoxes(match: ReviewedMatch): readonly MaskBox[] {
+export function matchBoxes(match: ReviewedMatch): readonly PageBox[] {
   if (match.meta?.bboxes?.length) return match.meta.bboxes;
   if (match._splitBboxes?.length) return match._splitBboxes;
   return match.meta?.bbox ? [match.meta.bbox] : [];
 }
 
-export function requireMatchPageNumber(box: MaskBox | undefined, match: ReviewedMatch): number {
+export function requireMatchPageNumber(box: PageBox | undefined, match: ReviewedMatch): number {
   const pageNumber = Number(box?.pageNumber ?? match.pageNumber ?? match.meta?.pageNumber);
   if (!isPageNumber(pageNumber)) throw pdfMaskGeometryError();
   return pageNumber;
 }
 
-export function maskShapeOf(box: MaskBox | undefined, meta: ReviewedMatch['meta']): 'circle' | 'rect' {
+export function maskShapeOf(box: PageBox | undefined, meta: ReviewedMatch['meta']): 'circle' | 'rect' {
   return (box?.shape ?? meta?.shape) === 'circle' ? 'circle' : 'rect';
-}
-
-export function isValidRect(box: Partial<PlainBox> | null | undefined): box is PlainBox {
-  return (
-    !!box && [box.x, box.y, box.width, box.height].every(Number.isFinite) && box.width! > 0 && box.height! > 0
-  );
 }
 
 /** Names one text item of a page by what it says and where it stands. */

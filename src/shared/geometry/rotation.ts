@@ -11,3 +11,17 @@ export function normalizeRotation(value: unknown): Rotation {
 export function addRotations(first: unknown, second: unknown): Rotation {
   return normalizeRotation(normalizeRotation(first) + normalizeRotation(second));
 }
+
+/** Width and height are those of the unrotated page. */
+export function transformPointFromRotatedToOriginal(
+  x: number,
+  y: number,
+  rotation: number,
+  width: number,
+  height: number,
+): [number, number] {
+  if (rotation === 90) return [y, height - x];
+  if (rotation === 180) return [width - x, height - y];
+  if (rotation === 270) return [width - y, x];
+  return [x, y];
+}

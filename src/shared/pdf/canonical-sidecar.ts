@@ -1,14 +1,10 @@
 // The canonical document that detection results carry and workspaces store: the text that detection
 // scanned, its units with their ranges in that text, and anchors back into the source.
+
 import type { AnchorStatus } from '../docx/structured-input.ts';
+import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
 import type { MarkdownSourceSegment, MarkdownTable, MarkdownTableCell } from '../markdown/source-sidecar.ts';
-import type { Rect } from './page-geometry.ts';
-import type {
-  AssembledMember,
-  PageWatermarkFingerprint,
-  SourceCharBox,
-  VectorTableCell,
-} from './source-page.ts';
+import type { AssembledMember, PageWatermarkFingerprint, VectorTableCell } from './source-page.ts';
 import type { StructureProjection } from './structure-projection.ts';
 
 export const CANONICAL_SIDECAR_VERSION = 'canonical-document-sidecar-0.1';

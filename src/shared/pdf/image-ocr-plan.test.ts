@@ -2,11 +2,10 @@ import { degrees } from '@cantoo/pdf-lib';
 import { OPS } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { expect, it } from 'vitest';
 import { analysePages, makePdf, PAGE_HEIGHT, PAGE_WIDTH } from '#tests/helpers/pdf-fixtures.ts';
+import type { Rect } from '../geometry/boxes.ts';
 import { buildTextPdfImageOcrPagePlan } from './image-ocr-plan.ts';
 
-type Picture = { x: number; y: number; width: number; height: number };
-
-async function planFor(...pictures: Picture[]) {
+async function planFor(...pictures: Rect[]) {
   const [{ imagePlan }] = await analysePages(
     await makePdf(({ page, picture }) => {
       for (const place of pictures) page.drawImage(picture, place);
@@ -16,7 +15,7 @@ async function planFor(...pictures: Picture[]) {
 }
 
 /** Pictures of 10 points in rows of five, far enough apart to stay regions of their own. */
-const scattered = (count: number): Picture[] =>
+const scattered = (count: number): Rect[] =>
   Array.from({ length: count }, (_, index) => ({
     x: 20 + (index % 5) * 100,
     y: 20 + Math.floor(index / 5) * 100,
@@ -33,7 +32,7 @@ it('asks for the regions of a few pictures, in page points from the top left', a
   expect(plan?.regions[0].sourceKey).toMatch(/^image:.*img/);
 });
 
-it.each<[string, Picture[], string | undefined, number | undefined]>([
+it.each<[string, Rect[], string | undefined, number | undefined]>([
   [
     'close pictures as one region',
     [scattered(1)[0], { x: 38, y: 20, width: 9, height: 9 }],

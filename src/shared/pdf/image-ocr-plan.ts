@@ -1,6 +1,9 @@
 // A text PDF can carry text that only OCR reads: pictures of stamps, scanned attachments, screenshots.
 // The plan of a page says which regions of it, or whether all of it, must be recognised. It is made from
 // the operators alone; no image is decoded.
+
+import { clipRect, unionRect } from '../geometry/box-math.ts';
+import type { Rect } from '../geometry/boxes.ts';
 import {
   matrixArgument,
   namedOperators,
@@ -10,14 +13,11 @@ import {
   type PdfPageViewport,
 } from './operator-list.ts';
 import {
-  clipRect,
   IDENTITY_TRANSFORM,
   multiplyPdfMatrices,
   type PdfMatrix,
-  type Rect,
   readTransform6,
   transformedExtent,
-  unionRect,
 } from './page-geometry.ts';
 
 export interface TextPdfImageRegion extends Rect {

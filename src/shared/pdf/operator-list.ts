@@ -1,4 +1,6 @@
 // The flattened page content as the PDF library gives it: one entry per drawing operator.
+
+import { isObject } from '../unknown-values.ts';
 import { type PdfMatrix, readTransform6 } from './page-geometry.ts';
 
 export interface PdfOperatorList {
@@ -42,7 +44,7 @@ export function* namedOperators(
 }
 
 function isArrayLike(value: unknown): value is ArrayLike<unknown> {
-  return typeof value === 'object' && value !== null && 'length' in value;
+  return isObject(value) && 'length' in value;
 }
 
 /** Matrix operators carry their six numbers either as the argument list or as its one member. */

@@ -1,17 +1,11 @@
 // Geometry of PDF pages, shared by the back end, the render process and the review page. Coordinates are
 // points of the page viewport at scale 1, y growing downwards, unless a name says otherwise.
 
+import { boundsOfPoints } from '../geometry/box-math.ts';
+import type { Point, Rect } from '../geometry/boxes.ts';
+
 /** Version of the page records that the text-PDF pipeline writes; stored documents carry it. */
 export const PDF_SOURCE_PIPELINE_VERSION = 'pdf-sources-v1';
-
-export interface Rect {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-export type Point = [x: number, y: number];
 
 /** PDF's six numbers: a point (x, y) maps to (a·x + c·y + e, b·x + d·y + f). */
 export type PdfMatrix = [a: number, b: number, c: number, d: number, e: number, f: number];
@@ -48,20 +42,6 @@ export function applyTransform(matrix: Readonly<PdfMatrix>, x: number, y: number
   return [a * x + c * y + e, b * x + d * y + f];
 }
 
-export function boundsOfPoints(points: readonly Point[]): Rect {
-  let left = Number.POSITIVE_INFINITY;
-  let top = Number.POSITIVE_INFINITY;
-  let right = Number.NEGATIVE_INFINITY;
-  let bottom = Number.NEGATIVE_INFINITY;
-  for (const [x, y] of points) {
-    left = Math.min(left, x);
-    top = Math.min(top, y);
-    right = Math.max(right, x);
-    bottom = Math.max(bottom, y);
-  }
-  return { x: left, y: top, width: right - left, height: bottom - top };
-}
-
 /** Bounding box of the rectangle [0, width] × [0, height] after the matrix. */
 export function transformedExtent(matrix: Readonly<PdfMatrix>, width: number, height: number): Rect {
   return boundsOfPoints([
@@ -70,32 +50,4 @@ export function transformedExtent(matrix: Readonly<PdfMatrix>, width: number, he
     applyTransform(matrix, 0, height),
     applyTransform(matrix, width, height),
   ]);
-}
-
-export function clipRect(rect: Rect, width: number, height: number): Rect {
-  const x = Math.max(0, rect.x);
-  const y = Math.max(0, rect.y);
-  return {
-    x,
-    y,
-    width: Math.min(width, rect.x + rect.width) - x,
-    height: Math.min(height, rect.y + rect.height) - y,
-  };
-}
-
-export function intersectionArea(first: Rect, second: Rect): number {
-  const width = Math.min(first.x + first.width, second.x + second.width) - Math.max(first.x, second.x);
-  const height = Math.min(first.y + first.height, second.y + second.height) - Math.max(first.y, second.y);
-  return width > 0 && height > 0 ? width * height : 0;
-}
-
-export function unionRect(first: Rect, second: Rect): Rect {
-  const x = Math.min(first.x, second.x);
-  const y = Math.min(first.y, second.y);
-  return {
-    x,
-    y,
-    width: Math.max(first.x + first.width, second.x + second.width) - x,
-    height: Math.max(first.y + first.height, second.y + second.height) - y,
-  };
 }

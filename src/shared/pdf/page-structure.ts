@@ -1,6 +1,9 @@
 // One look at a PDF page, from which every later step learns which text is really there, which parts need
 // OCR and which operators draw watermarks. The back end, the render process and the review page run it on
 // the same pages and exchange fingerprints and operator indexes, so it must be a function of its input.
+
+import { boundsOfPoints, clipRect } from '../geometry/box-math.ts';
+import type { Rect } from '../geometry/boxes.ts';
 import {
   buildTextPdfImageOcrPagePlan,
   pdfPageBounds,
@@ -15,12 +18,9 @@ import {
 } from './operator-list.ts';
 import {
   applyTransform,
-  boundsOfPoints,
-  clipRect,
   IDENTITY_TRANSFORM,
   PDF_SOURCE_PIPELINE_VERSION,
   type PdfMatrix,
-  type Rect,
   readTransform6,
 } from './page-geometry.ts';
 import { assignItemRoles, type PdfStructureItem, type PdfTextContentItem } from './text-item-roles.ts';

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
+import type { Rect } from '../geometry/boxes.ts';
 import type {
   CanonicalDocumentSidecar,
   CanonicalSidecarUnit,
   PdfRegionEvidence,
 } from './canonical-sidecar.ts';
-import type { Rect } from './page-geometry.ts';
 import { mergePdfRegionEvidence } from './region-amount-evidence.ts';
 import { charBoxFromRect, isRegionAmountText, safeRegionAmountFailureCode } from './region-amount-rules.ts';
 

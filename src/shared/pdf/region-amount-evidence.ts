@@ -1,5 +1,8 @@
 // Writes amounts that the user accepted from a selected page region into the canonical document, so that the
 // export finds each masked text with its place. The back end and the review page run the same code.
+
+import { charBoxesBounds, scaleRect } from '../geometry/box-math.ts';
+import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
 import {
   CANONICAL_SIDECAR_VERSION,
   type CanonicalDocumentSidecar,
@@ -8,9 +11,7 @@ import {
   type PdfRegionEvidence,
   type RegionAmountSpan,
 } from './canonical-sidecar.ts';
-import type { Rect } from './page-geometry.ts';
 import {
-  charBoxesBounds,
   charBoxFromRect,
   isRegionAmountText,
   locateNormalizedAmount,
@@ -21,7 +22,6 @@ import {
   regionRectsCoincide,
   validRegionRect,
 } from './region-amount-rules.ts';
-import type { SourceCharBox } from './source-page.ts';
 import { locateSourceBlockSpan } from './span-location.ts';
 
 const PENDING_CONTRACT = 'pdf-region-pending-v1';
@@ -84,10 +84,6 @@ function pendingDocument(pdfRegionEvidence: PdfRegionEvidence[]): CanonicalDocum
       sourceContracts: [PENDING_CONTRACT],
     },
   };
-}
-
-function scaleRect({ x, y, width, height }: Rect, scaleX: number, scaleY: number): Rect {
-  return { x: x * scaleX, y: y * scaleY, width: width * scaleX, height: height * scaleY };
 }
 
 function recordEvidence(records: PdfRegionEvidence[], entry: PdfRegionEvidence, resolved: boolean): void {

@@ -1,7 +1,8 @@
 // What the recognition of amounts in a selected page region shares with the screens that show it: what an
 // amount looks like, how amount texts and rectangles are compared, and what a failure says.
-import { boundsOfPoints, intersectionArea, type Point, type Rect, unionRect } from './page-geometry.ts';
-import type { SourceCharBox } from './source-page.ts';
+
+import { cornersOf, intersectionArea, isValidRect, unionRect } from '../geometry/box-math.ts';
+import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
 
 export const REGION_AMOUNT_FAILURE_TEXTS = {
   SOURCE_UNAVAILABLE: '原始 PDF 当前不可用。',
@@ -100,9 +101,7 @@ const MIN_AREA = 1e-9;
 const EDGE_TOLERANCE = 0.1;
 
 export function validRegionRect(rect: Partial<Rect> | null | undefined): rect is Rect {
-  if (!rect) return false;
-  const { x, y, width, height } = rect;
-  return [x, y, width, height].every(Number.isFinite) && Number(width) > 0 && Number(height) > 0;
+  return isValidRect(rect);
 }
 
 export function regionRectArea(rect: Rect): number {
@@ -136,21 +135,6 @@ export function unionRegionRect(rects: readonly Rect[]): Rect {
   return rects.reduce(unionRect);
 }
 
-/** The bounds of all given characters, or nothing when a point is missing or not finite. */
-export function charBoxesBounds(boxes: readonly SourceCharBox[]): Rect | undefined {
-  const points = boxes.flatMap((box) => box.bbox ?? []);
-  const usable = points.every(
-    (point) => Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1]),
-  );
-  return usable && points.length > 0 ? boundsOfPoints(points) : undefined;
-}
-
-export function charBoxFromRect(char: string, { x, y, width, height }: Rect): SourceCharBox {
-  const bbox: Point[] = [
-    [x, y],
-    [x + width, y],
-    [x + width, y + height],
-    [x, y + height],
-  ];
-  return { char, bbox };
+export function charBoxFromRect(char: string, rect: Rect): SourceCharBox {
+  return { char, bbox: cornersOf(rect) };
 }

@@ -1,5 +1,5 @@
 // The page record of the text-PDF pipeline and its positioned text blocks.
-import type { Point, Rect } from './page-geometry.ts';
+import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
 
 /** The characters [normalizedStart, normalizedEnd) come from the raw characters [rawStart, rawEnd). */
 export interface OffsetSegment {
@@ -13,12 +13,6 @@ export interface OffsetSegment {
 export type OffsetMap = { identity: true } | { identity: false; segments: OffsetSegment[] };
 
 export type PdfSourceRole = 'body' | 'watermark' | 'uncertain_ocr' | 'annotation';
-
-/** One recognised character, or a short run of them, with the corners of its box. */
-export interface SourceCharBox {
-  char: string;
-  bbox: Point[];
-}
 
 /** The cell of a table drawn with ruled lines that holds a block. */
 export interface VectorTableCell {

@@ -1,7 +1,10 @@
 // Where a stretch of text stands on its page.
+
+import { boundsOfPoints } from '../geometry/box-math.ts';
+import type { Point, Rect, SourceCharBox } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
-import { boundsOfPoints, PDF_SOURCE_PIPELINE_VERSION, type Point, type Rect } from './page-geometry.ts';
-import type { PdfSourcePage, PdfTextBlock, SourceCharBox } from './source-page.ts';
+import { PDF_SOURCE_PIPELINE_VERSION } from './page-geometry.ts';
+import type { PdfSourcePage, PdfTextBlock } from './source-page.ts';
 
 /** What locating a span needs of a text block. */
 export type LocatableBlock = Rect &

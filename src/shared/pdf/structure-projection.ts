@@ -1,4 +1,4 @@
-import type { Rect } from './page-geometry.ts';
+import type { Rect } from '../geometry/boxes.ts';
 
 export const PROJECTION_REGION_KINDS = ['header', 'footer', 'page-noise'] as const;
 export const PROJECTION_LINEAGES = ['position-band', 'repeat-pattern', 'explicit'] as const;

@@ -1,15 +1,10 @@
 // The library reports the text of a page twice: as operators that draw it and as items with their positions.
 // Here each item gets the role of the operators that draw it.
+
+import { boundsOfPoints, intersectionArea } from '../geometry/box-math.ts';
+import type { Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
-import {
-  applyTransform,
-  boundsOfPoints,
-  intersectionArea,
-  multiplyPdfMatrices,
-  type PdfMatrix,
-  type Rect,
-  readTransform6,
-} from './page-geometry.ts';
+import { applyTransform, multiplyPdfMatrices, type PdfMatrix, readTransform6 } from './page-geometry.ts';
 import type { ImageBox, TextRun } from './text-runs.ts';
 
 export interface PdfTextContentItem {

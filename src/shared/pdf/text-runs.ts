@@ -1,6 +1,7 @@
 // Walks the operators of a page and says of every piece of text that they draw whether a reader sees it,
 // and whether it could belong to a watermark.
 
+import type { Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
 import {
   matrixArgument,
@@ -13,7 +14,6 @@ import {
   IDENTITY_TRANSFORM,
   multiplyPdfMatrices,
   type PdfMatrix,
-  type Rect,
   readTransform6,
   transformedExtent,
 } from './page-geometry.ts';

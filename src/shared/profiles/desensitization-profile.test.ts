@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
+import type { Fields } from '../unknown-values.ts';
 import { validateDesensitizationProfileV1 } from './desensitization-profile.ts';
-
-type Fields = Record<string, unknown>;
 
 function profileWith(changes: Fields): Fields {
   return {

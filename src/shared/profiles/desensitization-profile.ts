@@ -2,6 +2,7 @@
 // exported. Profiles travel in review files too, so every reader checks what it gets.
 import type { EntityType } from '../entities/entity-type.ts';
 import { type AmountDisplayOptions, normalizeAmountDisplayOptions } from '../export-gate/amount-display.ts';
+import { type Fields, isOneOf, isRecord } from '../unknown-values.ts';
 
 /** In the order in which a new profile lists them. */
 export const ENTITY_TYPE_IDS = [
@@ -123,8 +124,6 @@ export interface DesensitizationProfileV1 {
   };
 }
 
-type Fields = Record<string, unknown>;
-
 /** Throws with the first fault that it finds. */
 export function validateDesensitizationProfileV1(
   profile: unknown,
@@ -149,14 +148,6 @@ function check(isValid: boolean, message: string): asserts isValid {
   if (!isValid) throw new Error(message);
 }
 
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function isOneOf(allowed: readonly unknown[], value: unknown): boolean {
-  return allowed.includes(value);
-}
-
 function isAbsentOr(isValid: (value: unknown) => boolean, value: unknown): boolean {
   return value === undefined || isValid(value);
 }
@@ -169,7 +160,7 @@ function checkIdentity(profile: Fields): void {
     check(typeof profile[field] === 'string', `DesensitizationProfileV1.${field} must be a string`);
   }
   const { source, readonly } = profile;
-  check(isOneOf(['system', 'user'], source), 'DesensitizationProfileV1.source is invalid');
+  check(isOneOf(source, ['system', 'user']), 'DesensitizationProfileV1.source is invalid');
   check(isBoolean(readonly), 'DesensitizationProfileV1.readonly must be boolean');
   check(source !== 'system' || readonly === true, 'System profiles must be readonly');
 }
@@ -181,7 +172,7 @@ function checkEntityTypes(profile: Fields): void {
     'DesensitizationProfileV1.enabledEntityTypeIds cannot be empty',
   );
   check(
-    types.every((type) => isOneOf(ENTITY_TYPE_IDS, type)),
+    types.every((type) => isOneOf(type, ENTITY_TYPE_IDS)),
     'DesensitizationProfileV1 contains unsupported entity types',
   );
   check(new Set(types).size === types.length, 'DesensitizationProfileV1 contains duplicate entity types');
@@ -193,11 +184,11 @@ function checkEntityTypes(profile: Fields): void {
   check(isRecord(actions), 'Profile pseudonymTypeActions is invalid');
   for (const [type, action] of Object.entries(actions)) {
     check(
-      isOneOf(ENTITY_TYPE_IDS, type) && isOneOf(PSEUDONYM_TYPE_ACTIONS, action),
+      isOneOf(type, ENTITY_TYPE_IDS) && isOneOf(action, PSEUDONYM_TYPE_ACTIONS),
       'Profile pseudonymTypeActions contains an unsupported rule',
     );
     check(
-      type === 'contract_amount' || !isOneOf(AMOUNT_ACTIONS, action),
+      type === 'contract_amount' || !isOneOf(action, AMOUNT_ACTIONS),
       'Amount actions are only supported for amounts',
     );
   }
@@ -212,7 +203,7 @@ function checkAmountDisplay({ pseudonym }: Fields): void {
 function amountDisplayFault(value: unknown): string | undefined {
   if (!isRecord(value)) return 'amountDisplay must be an object';
   const { significantDigits } = value;
-  if (significantDigits !== undefined && !isOneOf([1, 2], significantDigits)) {
+  if (significantDigits !== undefined && !isOneOf(significantDigits, [1, 2])) {
     return 'amountDisplay.significantDigits must be 1 or 2';
   }
   const normal = normalizeAmountDisplayOptions(value);
@@ -228,11 +219,11 @@ function checkRecognition({ orgExemption, taskScenario, visual }: Fields): void 
     for (const key of ORG_EXEMPTIONS) {
       check(isAbsentOr(isBoolean, orgExemption[key]), `Profile orgExemption.${key} must be boolean`);
     }
-    const others = Object.keys(orgExemption).filter((key) => !isOneOf(ORG_EXEMPTIONS, key));
+    const others = Object.keys(orgExemption).filter((key) => !isOneOf(key, ORG_EXEMPTIONS));
     check(others.length === 0, `Profile orgExemption contains unsupported categories: ${others.join(', ')}`);
   }
   const isScenario = (value: unknown) =>
-    isRecord(value) && isOneOf(TASK_SCENARIOS, value.scenario) && isFilledText(value.defaultTemplate);
+    isRecord(value) && isOneOf(value.scenario, TASK_SCENARIOS) && isFilledText(value.defaultTemplate);
   check(isAbsentOr(isScenario, taskScenario), 'Profile taskScenario is invalid');
   const isVisual = (value: unknown) => isRecord(value) && isBoolean(value.detectQrCode);
   check(isAbsentOr(isVisual, visual), 'Profile visual entity settings are invalid');
@@ -244,11 +235,11 @@ function checkPseudonyms({ pseudonym }: Fields): void {
   const isRoleAlias = (value: unknown) =>
     isRecord(value) &&
     isBoolean(value.enabled) &&
-    isOneOf([undefined, ...ROLE_ALIAS_STYLES], value.defaultStyle) &&
-    isOneOf([undefined, ...ROLE_ALIAS_NUMBERINGS], value.numbering) &&
-    isOneOf([undefined, ...ROLE_ALIAS_TOKEN_MODES], value.tokenMode);
+    isOneOf(value.defaultStyle, [undefined, ...ROLE_ALIAS_STYLES]) &&
+    isOneOf(value.numbering, [undefined, ...ROLE_ALIAS_NUMBERINGS]) &&
+    isOneOf(value.tokenMode, [undefined, ...ROLE_ALIAS_TOKEN_MODES]);
   check(isAbsentOr(isRoleAlias, pseudonym.roleAlias), 'Profile pseudonym roleAlias settings are invalid');
-  const isAmountTier = (value: unknown) => isRecord(value) && isOneOf(AMOUNT_TIER_MODES, value.mode);
+  const isAmountTier = (value: unknown) => isRecord(value) && isOneOf(value.mode, AMOUNT_TIER_MODES);
   check(isAbsentOr(isAmountTier, pseudonym.amountTier), 'Profile pseudonym amountTier is invalid');
 }
 
@@ -257,20 +248,20 @@ function checkExportDefaults(profile: Fields): void {
     check(isRecord(profile[key]), `DesensitizationProfileV1.${key} is required`);
   }
   const { docx, pdf, image } = profile as Record<string, Fields>;
-  const hasMode = (value: unknown) => isRecord(value) && isOneOf(EXPORT_MODES, value.defaultMode);
+  const hasMode = (value: unknown) => isRecord(value) && isOneOf(value.defaultMode, EXPORT_MODES);
   check(hasMode(docx), 'Profile docx.defaultMode is invalid');
   check(isAbsentOr(hasMode, profile.markdown), 'Profile markdown.defaultMode is invalid');
   const isExcel = (value: unknown) =>
     isRecord(value) &&
     hasMode(value) &&
-    isOneOf(EXCEL_OUTPUT_FORMATS, value.outputFormat) &&
+    isOneOf(value.outputFormat, EXCEL_OUTPUT_FORMATS) &&
     isBoolean(value.recognizeAmounts);
   check(isAbsentOr(isExcel, profile.excel), 'Profile excel settings are invalid');
   for (const { defaultMode } of [pdf, image]) {
-    check(isOneOf(VISUAL_EXPORT_MODES, defaultMode), 'Profile visual defaultMode is invalid');
+    check(isOneOf(defaultMode, VISUAL_EXPORT_MODES), 'Profile visual defaultMode is invalid');
   }
   for (const { maskStyle } of [pdf, image]) {
-    check(isOneOf(MASK_STYLES, maskStyle), 'Profile maskStyle is invalid');
+    check(isOneOf(maskStyle, MASK_STYLES), 'Profile maskStyle is invalid');
   }
   const booleans = {
     'docx.removeHeaderFooter': docx.removeHeaderFooter,
@@ -283,13 +274,13 @@ function checkExportDefaults(profile: Fields): void {
   for (const [field, value] of Object.entries(booleans)) {
     check(isBoolean(value), `Profile ${field} must be boolean`);
   }
-  check(isOneOf(COMMENT_HANDLING_MODES, docx.commentHandlingMode), 'Profile commentHandlingMode is invalid');
+  check(isOneOf(docx.commentHandlingMode, COMMENT_HANDLING_MODES), 'Profile commentHandlingMode is invalid');
 }
 
 function checkTemplate({ pseudonymTemplate: template }: Fields): void {
   if (template === undefined) return;
   check(
-    isRecord(template) && isOneOf(['standard', 'party_slots'], template.kind),
+    isRecord(template) && isOneOf(template.kind, ['standard', 'party_slots']),
     'Profile pseudonymTemplate is invalid',
   );
   if (template.kind === 'standard') return;
@@ -306,13 +297,13 @@ function checkTemplate({ pseudonymTemplate: template }: Fields): void {
 }
 
 function checkBatch(batch: Fields): void {
-  check(isOneOf(EXPORT_MODES, batch.docxDefaultMode), 'Profile batch.docxDefaultMode is invalid');
+  check(isOneOf(batch.docxDefaultMode, EXPORT_MODES), 'Profile batch.docxDefaultMode is invalid');
   check(
-    isOneOf([undefined, ...EXPORT_MODES], batch.markdownDefaultMode),
+    isOneOf(batch.markdownDefaultMode, [undefined, ...EXPORT_MODES]),
     'Profile batch.markdownDefaultMode is invalid',
   );
   for (const mode of [batch.pdfDefaultMode, batch.imageDefaultMode]) {
-    check(isOneOf(VISUAL_EXPORT_MODES, mode), 'Profile batch visual mode is invalid');
+    check(isOneOf(mode, VISUAL_EXPORT_MODES), 'Profile batch visual mode is invalid');
   }
   const { exportMarkdownByKind: markdown, pseudonymTableNameTemplates: names } = batch;
   check(isRecord(markdown), 'Profile batch exportMarkdownByKind is required');

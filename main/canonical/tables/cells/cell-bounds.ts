@@ -1,15 +1,21 @@
 // Keeps the mask of a match from running over the borders of table cells.
-import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
-import { intersectionArea, type Rect } from '#shared/pdf/page-geometry.ts';
-import { intersectionOf, unionOf, verticalOverlapRatio } from '../layout/box-geometry.ts';
+
+import { pageNumberOfMatch } from '#main/canonical/match-place.ts';
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import {
+  boundingBoxOfBoxes,
+  intersectionArea,
+  intersectionOf,
+  isValidRect,
+  verticalOverlapRatio,
+} from '#shared/geometry/box-math.ts';
+import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { compactLayoutText } from '../layout/layout-text.ts';
-import { overlapFinder } from '../overlap-finder.ts';
-import { groupBy } from '../table-grid.ts';
-import { pageNumberOfMatch } from '../text-utilities.ts';
 import { collectValidMatchBoxes, coverageOf, heightSpanOf } from '../visual/match-boxes.ts';
 import { isEnterpriseTypeCell, labelledTables } from '../visual/visual-table-context.ts';
-import type { VisualTableCell } from '../visual/visual-tables.ts';
+import type { VisualTableCell } from '../visual/visual-table-records.ts';
 import { tableCellKey } from '../word/docx-tables.ts';
 
 type BoundingCell = Pick<VisualTableCell, 'pageNumber'> & { bbox?: Rect };
@@ -133,7 +139,7 @@ function readPage(cells: readonly VisualTableCell[], anchors: readonly PIIMatch[
   });
   const cellsAt = overlapFinder(placedCells, ({ cell }) => heightSpanOf(cell.bbox));
   const anchorsAt = overlapFinder(placedAnchors, ({ match, boxes }) =>
-    heightSpanOf(unionOf([...boxes, match.meta.tableCellBBox ?? boxes[0]!])),
+    heightSpanOf(boundingBoxOfBoxes([...boxes, match.meta.tableCellBBox ?? boxes[0]])),
   );
   return {
     cellsBeside: (box) => cellsAt(heightSpanOf(box)).sort((a, b) => a.order - b.order),
@@ -163,7 +169,7 @@ function boundMatch(
   if (!page || boxes.length === 0) return match;
   const text = compactLayoutText(match.original);
   const isOrganisation = match.type === 'org_name';
-  if (text && page.anchorsBeside(boxes[0]!).some((anchor) => contradicts(anchor, match, text, boxes, page))) {
+  if (text && page.anchorsBeside(boxes[0]).some((anchor) => contradicts(anchor, match, text, boxes, page))) {
     return undefined;
   }
   const beside = boxes.map((box) => ({ box, cells: page.cellsBeside(box) }));

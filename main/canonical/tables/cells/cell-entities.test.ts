@@ -38,7 +38,7 @@ test('amounts are found by their table, and never where numbers are no money', a
     ['某某集团', '400,000', '40'],
   ]);
   expect(matches.map(({ original }) => original)).toEqual(['600,000', '400,000']);
-  expect(matches[0]!.meta).toMatchObject({
+  expect(matches[0].meta).toMatchObject({
     source: 'table_financial_amount_docx',
     rowLabel: '某某有限公司',
     rawValue: '600,000',
@@ -63,7 +63,7 @@ test('the model decides about names, except for signatures and defined organisat
     confidence: 0.99,
     meta: { strictGlossaryDefinition: true, glossaryEvidence: { confirmedByDefinition: true } },
   });
-  expect(withoutModel[2]!.meta.fragmentColumns).toEqual([0, 1]);
+  expect(withoutModel[2].meta.fragmentColumns).toEqual([0, 1]);
 
   useNameModel({ name_cn: ['张三'], org_name: ['深圳飞马科技有限公司'] });
   const [person, alias, org] = await detect(rows);
@@ -90,7 +90,7 @@ test('persons under a role label are found one by one', async () => {
 test('columns without labels are judged by their values only when asked', async () => {
   const rows = [['6222021234567890'], ['6222021234567891'], ['无']];
   const profiled = await detect(rows, { enableColumnProfile: true });
-  expect(profiled[0]!.meta.columnProfile).toEqual({
+  expect(profiled[0].meta.columnProfile).toEqual({
     type: 'bank_card',
     colIndex: 0,
     hitCount: 2,

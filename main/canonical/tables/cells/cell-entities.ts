@@ -1,7 +1,7 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { numericTable } from '../numbers/table-numbers.ts';
 import { TableFindings } from '../table-findings.ts';

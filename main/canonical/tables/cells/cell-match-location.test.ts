@@ -35,7 +35,7 @@ describe('the place in the scanned text', () => {
     const { tokens, fullText } = joinTokens([layoutToken('甲某、乙某、甲某', 50, 100)]);
     const { cell, tokenById } = cellOf(tokens);
     expect(locateCellMatchSpan(cell, '甲某', tokenById, fullText, 6)).toEqual({ start: 6, end: 8 });
-    expect(locateCellMatchBoxes(cell, '甲某', tokenById, 6)[0]!.x).toBeCloseTo(110);
+    expect(locateCellMatchBoxes(cell, '甲某', tokenById, 6)[0].x).toBeCloseTo(110);
   });
 
   it('is searched near the cell when the offsets are slightly off, and not far from it', () => {

@@ -1,10 +1,18 @@
 // Where a match that was found in a table cell stands in the scanned text and on the page.
+
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { boundsOfPoints, type Rect } from '#shared/pdf/page-geometry.ts';
-import { centreYOf, intersectionOf, rightOf, unionOf, verticalOverlapRatio } from '../layout/box-geometry.ts';
+import {
+  boundingBoxOfBoxes,
+  boundsOfPoints,
+  centreYOf,
+  intersectionOf,
+  rightOf,
+  verticalOverlapRatio,
+} from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import { type CollapsedText, collapseLayoutText, compactLayoutText, rawSpan } from '../layout/layout-text.ts';
 import { type LayoutToken, orderLayoutTokensByPhysicalLine } from '../layout/layout-tokens.ts';
-import type { VisualTableCell } from '../visual/visual-tables.ts';
+import type { VisualTableCell } from '../visual/visual-table-records.ts';
 
 /** How well the place of a match in the scanned text is confirmed. */
 export type TextAnchorStatus = 'exact' | 'normalized' | 'bbox-only';
@@ -158,7 +166,7 @@ function spanAcrossTokens(
       : [],
   );
   if (spans.length === 0) return undefined;
-  const span = { start: spans[0]!.start, end: spans.at(-1)!.end };
+  const span = { start: spans[0].start, end: spans.at(-1)!.end };
   return spanMatchesText(fullText, wanted, span) ? span : undefined;
 }
 
@@ -257,7 +265,8 @@ function joinBoxesByLine(boxes: readonly Rect[]): Rect[] {
     for (const box of line.sort((a, b) => a.x - b.x)) {
       const previous = joined.at(-1);
       const limit = previous && Math.max(MIN_JOIN_GAP, JOIN_GAP * Math.min(previous.height, box.height));
-      if (previous && box.x - rightOf(previous) <= limit!) joined.splice(-1, 1, unionOf([previous, box]));
+      if (previous && box.x - rightOf(previous) <= limit!)
+        joined.splice(-1, 1, boundingBoxOfBoxes([previous, box]));
       else joined.push(box);
     }
     return joined;

@@ -1,6 +1,6 @@
 // Complete organisation names as they stand in table cells.
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { compactCellText } from '../table-grid.ts';
 

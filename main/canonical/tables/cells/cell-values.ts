@@ -1,13 +1,14 @@
 // Whether the text of a cell has the shape of a value of some type, and how it is masked.
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
 import { isValidPersonName } from '#main/engine/validators/person-name.ts';
 import { isAccountNumber, normalizeDigitConfusables } from '#main/entities/fields/form-fields.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import { isAmountLikeValue, isAmountNumber, isNumeralAmount } from '../numbers/amount-values.ts';
+import { compactCellText } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
 
 /** No person's name ends like this. The last four are companies that are known by a name of that length. */
@@ -36,12 +37,8 @@ const DATE_OR_PATENT =
   /(?<!\d)(?:(?:19|20)\d{2}-(?:0?[1-9]|1[0-2])-(?:0?[1-9]|[12]\d|3[01])|\d{12}[.．][\dX])(?!\d)/gi;
 const NAME_WITH_DOT = /^[\u4e00-\u9fa5]{1,3}·[\u4e00-\u9fa5]{1,4}$/; // 阿里·木
 
-function withoutSpace(text: string): string {
-  return normalizeForMatch(text).replace(/\s/g, '');
-}
-
 function isPlausibleAmount(value: string): boolean {
-  const amount = withoutSpace(value);
+  const amount = compactCellText(value);
   if (/[%％‰]|\d[：:]\d/.test(amount) || COUNT_ENDING.test(amount) || STARTS_WITH_DATE.test(amount))
     return false;
   return isNumeralAmount(amount) || isAmountLikeValue(amount) || isAmountNumber(amount);
@@ -52,11 +49,11 @@ const SHAPES: Partial<Record<TextEntityType, (value: string) => boolean>> = {
   name_cn: (value) => /^[\u4e00-\u9fa5·]{2,4}$/.test(value),
   org_name: (value) => /[\u4e00-\u9fa5]/.test(value) && value.length >= 2 && value.length <= 60,
   address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(value),
-  id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(withoutSpace(value).toUpperCase()),
+  id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(compactCellText(value).toUpperCase()),
   phone: (value) => PHONE_DIGITS.test(value.replace(/\D/g, '')),
   bank_card: (value) => isAccountNumber(value.replace(DATE_OR_PATENT, '')),
   cert_no: (value) => /^\d{15,18}$/.test(normalizeDigitConfusables(value).replace(/[\s-]/g, '')),
-  uscc: (value) => /^[\dA-Z]{18}$/.test(withoutSpace(value).toUpperCase()),
+  uscc: (value) => /^[\dA-Z]{18}$/.test(compactCellText(value).toUpperCase()),
   contract_amount: isPlausibleAmount,
 };
 
@@ -84,7 +81,7 @@ export function isDottedPersonName(text: string): boolean {
 
 /** Whether a piece of a list of persons is a person. */
 export function isPersonNamePiece(piece: string): boolean {
-  const name = withoutSpace(piece);
+  const name = compactCellText(piece);
   return isShortPersonName(name) && !endsWithAny(name, NAME_PIECE_ORG_ENDINGS);
 }
 
@@ -99,7 +96,7 @@ export function textAfterNameInCell(cellText: string, name: string): string {
 
 /** Stricter than the test for other names: signatures are put together from single characters. */
 export function isSignatureName(text: string): boolean {
-  const name = withoutSpace(text);
+  const name = compactCellText(text);
   return isDottedPersonName(name) || (startsWithAny(name, SIGNATURE_SURNAMES) && isShortPersonName(name));
 }
 

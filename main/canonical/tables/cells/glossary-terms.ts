@@ -1,7 +1,8 @@
 // Reading the rows of a glossary, which define the short name of an organisation: 甲公司 | 指 | 某某科技有限公司
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { words } from '#main/entities/word-matching.ts';
+import { compactCellText } from '../table-grid.ts';
 
 const DEFINITION_MARKERS: ReadonlySet<string> = new Set(words('指 系指 是指 即'));
 
@@ -28,10 +29,6 @@ const EVERY_GLOSSARY_ORG_NAME = new RegExp(GLOSSARY_ORG_NAME, 'g');
 
 const LONGEST_DEFINITION = 90;
 
-function bareText(text: string): string {
-  return normalizeForMatch(text).replace(/\s/g, '');
-}
-
 /** Takes the compact text of a cell. */
 export function isDefinitionMarker(compact: string): boolean {
   return DEFINITION_MARKERS.has(compact);
@@ -46,7 +43,7 @@ export function splitAliasList(text: string): string[] {
 
 /** Whether a short name says too little to stand for one organisation. */
 export function isUnusableAlias(alias: string): boolean {
-  const name = bareText(alias);
+  const name = compactCellText(alias);
   return (
     name.length < 2 ||
     name.length > 16 ||
@@ -59,8 +56,8 @@ export function isUnusableAlias(alias: string): boolean {
 
 /** Whether the full name holds the characters of the alias in their order. */
 export function aliasFitsFullName(alias: string, fullName: string): boolean {
-  const short = bareText(alias);
-  const full = bareText(fullName);
+  const short = compactCellText(alias);
+  const full = compactCellText(fullName);
   if (!short || !full) return false;
   let matched = 0;
   for (let index = 0; index < full.length; index++) if (full[index] === short[matched]) matched++;
@@ -69,7 +66,7 @@ export function aliasFitsFullName(alias: string, fullName: string): boolean {
 
 /** The organisations that a definition names, the longest first. */
 export function extractGlossaryOrgNames(text: string): string[] {
-  const definition = bareText(text);
+  const definition = compactCellText(text);
   if (definition.includes('《') || definition.length > LONGEST_DEFINITION) return [];
   const names = (definition.match(EVERY_GLOSSARY_ORG_NAME) ?? []).filter(
     (name) => name.length >= 4 && name.length <= 70,

@@ -1,8 +1,8 @@
 // Person names, organisations and addresses that the name model finds in table cells.
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
 import { getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerPrediction, NerSpan } from '#main/engine/ner/protocol.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -48,7 +48,7 @@ export async function detectNerTableCellEntities(
   const edges = tableEdges(semanticContextCells);
   for (const [index, reading] of (await readAll(model, contexts, onProgress)).entries()) {
     for (const entity of reading.entities) {
-      const found = matchInRow(contexts[index]!, entity, reading.version, sourceKind, edges);
+      const found = matchInRow(contexts[index], entity, reading.version, sourceKind, edges);
       if (found) add(found.key, found.match);
     }
   }
@@ -72,7 +72,7 @@ async function readAll(
     try {
       while (next < contexts.length) {
         const index = next++;
-        readings[index] = await model.predict(contexts[index]!.text);
+        readings[index] = await model.predict(contexts[index].text);
         done++;
         onProgress?.(done, contexts.length);
       }
@@ -211,7 +211,7 @@ export function fixNerOrgSpanInCell(cellText: string, start: number, end: number
   const isWhole = endsWithAny(found.text, NER_ORG_SUFFIXES) || ENDS_WITH_PARTNERSHIP.test(found.text);
   if (!found.text || isWhole) return found;
   for (let reach = 1; reach <= ORG_REACH && found.end + reach <= cellText.length; reach++) {
-    if (SENTENCE_SIGN.test(cellText[found.end + reach - 1]!)) break;
+    if (SENTENCE_SIGN.test(cellText[found.end + reach - 1])) break;
     const longer = trimmedSpan(cellText, { start: found.start, end: found.end + reach });
     if (endsWithAny(longer.text, NER_ORG_SUFFIXES) && isPlausibleCellValueForType('org_name', longer.text)) {
       return longer;

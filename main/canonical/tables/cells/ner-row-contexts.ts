@@ -70,7 +70,7 @@ function* buildTableContexts(grid: TableGrid, labels: LabelReader): Generator<Ro
 function definesNothing(row: readonly GridCell[]): boolean {
   const marker = row.findIndex(({ compact }) => isDefinitionMarker(compact));
   if (marker <= 0) return false;
-  const aliases = splitAliasList(row[marker - 1]!.text);
+  const aliases = splitAliasList(row[marker - 1].text);
   return aliases.length > 0 && aliases.every(isUnusableAlias);
 }
 
@@ -173,7 +173,7 @@ export function readAddressContexts(grids: readonly TableGrid[], labels: LabelRe
       const label = own.findIndex(({ cell }) => labels.ruleOf(cell.text)?.type === 'address');
       const below = label < 0 ? [] : own.slice(label + 1).filter(({ text }) => toLabelKey(text) !== '');
       return below.slice(1).flatMap((lower, index) => {
-        const upper = below[index]!;
+        const upper = below[index];
         return continuesAddress(upper, lower) ? [joinAddress(upper, lower)] : [];
       });
     }),

@@ -61,7 +61,7 @@ function reconstructSignatureFragments({ grid }: NumericTable, findings: TableFi
     while (position < texts.length) {
       const { name, width } = nameAt(texts, position);
       if (name && isSignatureName(name)) {
-        const { cell } = fragments[position]!;
+        const { cell } = fragments[position];
         const joined = { ...cell, text: name };
         findings.emitLabelValueMatch(joined, joined, 'name_cn', 'signature_fragment_reconstruction', {
           source: `table_signature_${findings.sourceKind}`,
@@ -101,8 +101,8 @@ function readRows({ grid }: NumericTable, findings: TableFindings, labels: Label
     const cells = row.map(({ cell }) => cell);
     readGlossaryRow(row, findings);
     const labelCells = cells.filter(({ text }) => labels.isLabel(text));
-    if (cells[0]!.rowIndex === 0 && labelCells.length >= FEWEST_HEADER_LABELS) continue;
-    if (labelCells.length === 1 && readLabelledRow(cells, labelCells[0]!, findings, labels)) continue;
+    if (cells[0].rowIndex === 0 && labelCells.length >= FEWEST_HEADER_LABELS) continue;
+    if (labelCells.length === 1 && readLabelledRow(cells, labelCells[0], findings, labels)) continue;
     readPersonRow(row, findings, labels);
     readNeighbours(cells, findings, labels);
   }
@@ -112,14 +112,14 @@ function readRows({ grid }: NumericTable, findings: TableFindings, labels: Label
 function readGlossaryRow(row: readonly GridCell[], findings: TableFindings): void {
   const marker = row.findIndex(({ compact }) => isDefinitionMarker(compact));
   if (marker <= 0 || marker === row.length - 1) return;
-  const aliasCell = row[marker - 1]!;
+  const aliasCell = row[marker - 1];
   const definitionCells = row.slice(marker + 1);
   const fullNames = extractGlossaryOrgNames(definitionCells.map(({ text }) => text).join(''));
   const aliases = splitAliasList(aliasCell.text).filter((alias) => !isUnusableAlias(alias));
   if (aliases.length === 0) return;
   const shared = { label: aliasCell.cell.text, strictGlossaryDefinition: true };
   for (const fullName of fullNames) {
-    findings.emitGlossaryOrgMatch(definitionCells[0]!.cell, fullName, 'glossary_full_org', {
+    findings.emitGlossaryOrgMatch(definitionCells[0].cell, fullName, 'glossary_full_org', {
       ...shared,
       anchorHint: aliasCell.text,
       definedFullOrg: fullName,
@@ -165,7 +165,7 @@ function readPersonRow(row: readonly GridCell[], findings: TableFindings, labels
 /** 姓名 | 张三 | 联系电话 | 13800138000 */
 function readNeighbours(cells: readonly TableCell[], findings: TableFindings, labels: LabelReader): void {
   for (const [position, value] of cells.slice(1).entries()) {
-    const label = cells[position]!;
+    const label = cells[position];
     const rule = labels.ruleOf(label.text);
     if (!rule || labels.isLabel(value.text)) continue;
     findings.emitLabelValueMatch(label, value, rule.type, 'label_value');

@@ -1,5 +1,5 @@
 import { lazily } from '#main/base/lazily.ts';
-import { countBefore } from '../table-grid.ts';
+import { countBefore } from '#main/engine/text/count-before.ts';
 
 /** Answers where texts stand in a long text. Each answer costs next to nothing, also when there is no such place. */
 export interface TextPlaces {
@@ -37,7 +37,7 @@ export function indexTextPlaces(text: string): TextPlaces {
       if (needle.length < SHORT_PIECE) return needle ? text.indexOf(needle, from) : -1;
       const { places, offset } = candidates(needle);
       for (let at = countPlacesBefore(places, from + offset); at < places.length; at++) {
-        if (text.startsWith(needle, places[at]! - offset)) return places[at]! - offset;
+        if (text.startsWith(needle, places[at] - offset)) return places[at] - offset;
       }
       return -1;
     },
@@ -45,7 +45,7 @@ export function indexTextPlaces(text: string): TextPlaces {
       if (needle.length < SHORT_PIECE) return needle ? text.lastIndexOf(needle, upTo) : -1;
       const { places, offset } = candidates(needle);
       for (let at = countPlacesBefore(places, upTo + offset + 1) - 1; at >= 0; at--) {
-        const start = places[at]! - offset;
+        const start = places[at] - offset;
         if (start >= 0 && text.startsWith(needle, start)) return start;
       }
       return -1;
@@ -68,11 +68,11 @@ function indexPieces(text: string, size: number): PieceIndex {
   };
   const count = Math.max(0, text.length - size + 1);
   const ends = new Int32Array(BUCKETS + 1);
-  for (let at = 0; at < count; at++) ends[bucketOf(text, at) + 1]!++;
-  for (let bucket = 0; bucket < BUCKETS; bucket++) ends[bucket + 1]! += ends[bucket]!;
+  for (let at = 0; at < count; at++) ends[bucketOf(text, at) + 1]++;
+  for (let bucket = 0; bucket < BUCKETS; bucket++) ends[bucket + 1] += ends[bucket];
   const starts = ends.slice();
   const places = new Int32Array(count);
-  for (let at = 0; at < count; at++) places[starts[bucketOf(text, at)]!++] = at;
+  for (let at = 0; at < count; at++) places[starts[bucketOf(text, at)]++] = at;
   return {
     size,
     placesOf(needle, offset) {

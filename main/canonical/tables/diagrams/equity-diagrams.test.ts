@@ -58,7 +58,7 @@ it('recognises a diagram without a title by its row of shares', () => {
   const { tokens, fullText } = joinTokens(row);
   const matches = detectRelationDiagramEntities(tokens, fullText, 'image');
   expect(matches).toHaveLength(5);
-  expect(matches[0]!.meta).toMatchObject({ heading: '股权关系图', source: 'visual_relation_diagram_image' });
+  expect(matches[0].meta).toMatchObject({ heading: '股权关系图', source: 'visual_relation_diagram_image' });
   const narrow = row.map((token) => ({ ...token, bbox: { ...token.bbox, x: token.bbox.x / 3 } }));
   expect(namesIn(narrow)).toEqual([]);
 });

@@ -2,6 +2,8 @@
 
 import { lazily } from '#main/base/lazily.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import {
   classifyTextAnchorStatus,
   findTextSpanNear,
@@ -10,7 +12,6 @@ import {
 } from '../cells/cell-match-location.ts';
 import { type CollapsedText, collapseLayoutText, compactLayoutText, rawSpan } from '../layout/layout-text.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
-import { groupBy } from '../table-grid.ts';
 import {
   classifyRelationDiagramNode,
   type DiagramNode,
@@ -109,7 +110,7 @@ export function dedupeRelationDiagramMatchesByBox(matches: readonly PIIMatch[]):
     return [pageNumber ?? meta.pageNumber, ...[x, y, width, height].map(half)].join(':');
   });
   return [...groups.values()].flatMap((group) => {
-    const texts = new Set(group.map(({ original }) => original.replace(/\s/g, '')));
+    const texts = new Set(group.map(({ original }) => withoutSpace(original)));
     if (texts.size === 1) return [mostConfident(group)];
     const located = group.filter(
       ({ meta }) => !['bbox-only', 'invalid'].includes(String(meta.textAnchorStatus)),

@@ -1,7 +1,16 @@
 // Finds the ownership diagrams of a page: boxes of text below a title, or around a row of shares.
-import { bottomOf, byTopThenLeft, centreXOf, centreYOf, rightOf, unionOf } from '../layout/box-geometry.ts';
+
+import { countBefore } from '#main/engine/text/count-before.ts';
+import {
+  bottomOf,
+  boundingBoxOfBoxes,
+  byTopThenLeft,
+  centreXOf,
+  centreYOf,
+  rightOf,
+} from '#shared/geometry/box-math.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
-import { countBefore } from '../table-grid.ts';
 import {
   classifyRelationDiagramNode,
   type DiagramNode,
@@ -28,7 +37,7 @@ const isPercentage = ({ text }: DiagramNode) => isPercentText(text);
 export function findPageDiagrams(tokens: readonly LayoutToken[]): RelationDiagram[] {
   const page = [...tokens]
     .sort(byTopThenLeft)
-    .map((token): DiagramNode => ({ token, text: token.text.replace(/\s/g, '') }));
+    .map((token): DiagramNode => ({ token, text: withoutSpace(token.text) }));
   const titled = findRelationDiagrams(page);
   return titled.length > 0 ? titled : findUntitledRelationDiagrams(page);
 }
@@ -105,7 +114,7 @@ function joinRun(run: readonly DiagramNode[], idPrefix: string): DiagramNode {
       ...first!.token,
       id: [idPrefix, ...tokens.map(({ id }) => id)].join('-'),
       text: tokens.map(({ text }) => text).join(''),
-      bbox: unionOf(tokens.map(({ bbox }) => bbox)),
+      bbox: boundingBoxOfBoxes(tokens.map(({ bbox }) => bbox)),
       globalTextEnd,
     },
     text: run.map(({ text }) => text).join(''),
@@ -122,8 +131,8 @@ const MIN_NODES = 4;
 function findUntitledRelationDiagrams(page: readonly DiagramNode[]): RelationDiagram[] {
   const row = widestShareRow(page.filter(isPercentage));
   if (!row) return [];
-  const { token: first } = row[0]!;
-  const { y, height } = unionOf(row.map(({ token }) => token.bbox));
+  const { token: first } = row[0];
+  const { y, height } = boundingBoxOfBoxes(row.map(({ token }) => token.bbox));
   const nodes = page.filter(
     ({ token: { bbox } }) => bbox.y > y - ABOVE_ROW && bbox.y < y + height + BELOW_ROW,
   );

@@ -1,6 +1,6 @@
 // The x positions where the columns of a table stand, read from what its lines have in common.
-import { median } from '#main/base/number-helpers.ts';
-import { centreXOf, rightOf } from './box-geometry.ts';
+import { centreXOf, rightOf } from '#shared/geometry/box-math.ts';
+import { median } from '#shared/numbers.ts';
 import type { ColumnGroup, GroupedLine } from './column-groups.ts';
 import { RunningMedian } from './running-median.ts';
 
@@ -58,12 +58,12 @@ function clusterPoints(lines: readonly GroupedLine[], tolerance: number): Column
 
 /** Joins two neighbours that are one column whose texts begin at two places. Answers whether there were such. */
 function mergeFirstNeighbours(columns: ColumnCluster[], tolerance: number): boolean {
-  const gaps = columns.slice(1).map(({ points }, index) => points.value - columns[index]!.points.value);
+  const gaps = columns.slice(1).map(({ points }, index) => points.value - columns[index].points.value);
   const typicalGap = median(gaps.filter((gap) => gap > 0)) || 2 * tolerance;
   const mergeDistance = Math.max(MERGE_TOLERANCE * tolerance, MERGE_GAP_SHARE * typicalGap);
   for (const [index, gap] of gaps.entries()) {
     if (gap > mergeDistance) continue;
-    const [left, right] = [columns[index]!, columns[index + 1]!];
+    const [left, right] = [columns[index], columns[index + 1]];
     const [larger, smaller] = right.lines.size > left.lines.size ? [right, left] : [left, right];
     const shared = [...smaller.lines].filter((line) => larger.lines.has(line)).length;
     if (shared > SHARED_LINES * smaller.lines.size) continue;

@@ -1,8 +1,8 @@
 // The pieces of a line that belong to one cell each.
 
-import { median } from '#main/base/number-helpers.ts';
-import type { Rect } from '#shared/pdf/page-geometry.ts';
-import { rightOf, unionOf } from './box-geometry.ts';
+import { boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { median } from '#shared/numbers.ts';
 import { collapsedText, type LayoutToken, type PhysicalLine } from './layout-tokens.ts';
 
 export interface ColumnGroup {
@@ -30,7 +30,7 @@ const DATE_HEADING = new RegExp(`^\\d{4}年${PERIOD}$`);
 /** A text layer sets words apart by more than OCR, which already joins what stands close together. */
 function gapLimitOf({ tokens, height }: PhysicalLine): number {
   const typical = median(tokens.map(({ bbox }) => bbox.height)) || height || 1;
-  return tokens[0]!.source === 'pdf-native' ? Math.max(2, 0.85 * typical) : Math.max(3, 0.2 * typical);
+  return tokens[0].source === 'pdf-native' ? Math.max(2, 0.85 * typical) : Math.max(3, 0.2 * typical);
 }
 
 export function groupLine(line: PhysicalLine): GroupedLine {
@@ -51,7 +51,7 @@ export function groupLine(line: PhysicalLine): GroupedLine {
     .filter(({ text }) => text !== '')
     .map(({ tokens, text }): ColumnGroup => {
       const isNumeric = NUMERIC.test(text);
-      const bbox = unionOf(tokens.map((token) => token.bbox));
+      const bbox = boundingBoxOfBoxes(tokens.map((token) => token.bbox));
       return { tokens, text, bbox, isNumeric, alignsRight: isNumeric || DATE.test(text) };
     });
   return { line, groups };

@@ -1,6 +1,6 @@
 // The form in which texts of visual tables are compared, and the way back from it to the raw text.
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 export interface CollapsedText {
@@ -22,7 +22,7 @@ export function collapseLayoutText(raw: string): CollapsedText {
   let text = '';
   const indexes: number[] = [];
   for (let index = 0; index < raw.length; index++) {
-    const form = formOf(raw[index]!);
+    const form = formOf(raw[index]);
     if (!form) continue;
     text += form;
     indexes.push(index);
@@ -32,11 +32,11 @@ export function collapseLayoutText(raw: string): CollapsedText {
 
 export function compactLayoutText(raw: string): string {
   let text = '';
-  for (let index = 0; index < raw.length; index++) text += formOf(raw[index]!);
+  for (let index = 0; index < raw.length; index++) text += formOf(raw[index]);
   return text;
 }
 
 /** The raw stretch from which a stretch of the collapsed text came. */
 export function rawSpan({ indexes }: CollapsedText, start: number, length: number): TextSpan {
-  return { start: indexes[start]!, end: indexes[start + length - 1]! + 1 };
+  return { start: indexes[start], end: indexes[start + length - 1] + 1 };
 }

@@ -1,7 +1,8 @@
 // Positioned pieces of text, as a PDF's text layer or OCR gives them, and the lines that they form on the page.
-import { type Rect, unionRect } from '#shared/pdf/page-geometry.ts';
-import type { AssembledMember, SourceCharBox, VectorTableCell } from '#shared/pdf/source-page.ts';
-import { bottomOf, centreYOf, verticalOverlapRatio } from './box-geometry.ts';
+
+import { bottomOf, centreYOf, unionRect, verticalOverlapRatio } from '#shared/geometry/box-math.ts';
+import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
+import type { AssembledMember, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { RunningMedian } from './running-median.ts';
 
 export type LayoutSource = 'pdf-native' | 'pdf-ocr' | 'image';

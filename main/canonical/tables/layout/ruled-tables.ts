@@ -1,8 +1,8 @@
 // Tables drawn with lines. The text layer has already read their cells, so nothing is left to guess.
+import { boundingBoxOfBoxes } from '#shared/geometry/box-math.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { VectorTableCell } from '#shared/pdf/source-page.ts';
-import { groupBy } from '../table-grid.ts';
-import type { VisualTableRegion } from '../visual/visual-tables.ts';
-import { unionOf } from './box-geometry.ts';
+import type { VisualTableRegion } from '../visual/visual-table-records.ts';
 import { collapsedText, type LayoutToken, orderLayoutTokensByPhysicalLine } from './layout-tokens.ts';
 
 type RuledToken = LayoutToken & { vectorTableCell: VectorTableCell };
@@ -36,9 +36,9 @@ export function readRuledTables(tokens: readonly LayoutToken[]): RuledTables {
 
 function ruledRegion(tokens: readonly RuledToken[], tableId: number): VisualTableRegion | undefined {
   const groups = groupBy(tokens, ({ vectorTableCell: { rowIndex, colIndex } }) => `${rowIndex}:${colIndex}`);
-  const { source, pageNumber, vectorTableCell: first } = tokens[0]!;
+  const { source, pageNumber, vectorTableCell: first } = tokens[0];
   const cells = [...groups.values()].map((members) => {
-    const { rowIndex, colIndex, rowSpan = 1, colSpan = 1, bbox } = members[0]!.vectorTableCell;
+    const { rowIndex, colIndex, rowSpan = 1, colSpan = 1, bbox } = members[0].vectorTableCell;
     const ordered = orderLayoutTokensByPhysicalLine(members);
     return {
       source,
@@ -49,7 +49,7 @@ function ruledRegion(tokens: readonly RuledToken[], tableId: number): VisualTabl
       rowSpan,
       colSpan,
       text: ordered.map(({ text }) => collapsedText(text)).join(''),
-      bbox: bbox ?? unionOf(members.map((token) => token.bbox)),
+      bbox: bbox ?? boundingBoxOfBoxes(members.map((token) => token.bbox)),
       tokenIds: ordered.map(({ id }) => id),
       structureConfidence: 1,
     };
@@ -66,7 +66,7 @@ function ruledRegion(tokens: readonly RuledToken[], tableId: number): VisualTabl
     tableId,
     source,
     pageNumber,
-    bbox: first.tableBBox ?? unionOf(cells.map(({ bbox }) => bbox)),
+    bbox: first.tableBBox ?? boundingBoxOfBoxes(cells.map(({ bbox }) => bbox)),
     cells: cells.sort((a, b) => a.rowIndex - b.rowIndex || a.colIndex - b.colIndex),
     rowCount: first.rowCount ?? Math.max(...rows) + 1,
     colCount: first.colCount ?? Math.max(...columns) + 1,

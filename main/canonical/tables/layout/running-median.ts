@@ -1,5 +1,5 @@
-import { median } from '#main/base/number-helpers.ts';
-import { countBefore } from '../table-grid.ts';
+import { countBefore } from '#main/engine/text/count-before.ts';
+import { median } from '#shared/numbers.ts';
 
 /** Keeps its numbers in order, so that a new one costs no sorting. */
 export class RunningMedian {

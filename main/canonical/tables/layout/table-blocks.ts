@@ -1,8 +1,9 @@
 // Runs of lines on a page that may be a table, and texts set like tables that are none.
 
-import { median } from '#main/base/number-helpers.ts';
 import { startsWithAny, words } from '#main/entities/word-matching.ts';
-import { bottomOf, horizontalOverlapRatio, rightOf, unionOf } from './box-geometry.ts';
+import { bottomOf, boundingBoxOfBoxes, horizontalOverlapRatio, rightOf } from '#shared/geometry/box-math.ts';
+import { median } from '#shared/numbers.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import type { GroupedLine } from './column-groups.ts';
 import { collapsedText } from './layout-tokens.ts';
 import { RunningMedian } from './running-median.ts';
@@ -24,7 +25,7 @@ export function findTableBlocks(lines: readonly GroupedLine[], minColumns: numbe
     if (groups.length < minColumns) continue;
     const block = blocks.at(-1);
     block?.heights.add(line.height);
-    if (block && followsOn(lines[block.last]!, lines[index]!, block.heights.value || 1)) {
+    if (block && followsOn(lines[block.last], lines[index], block.heights.value || 1)) {
       block.last = index;
     } else {
       const heights = new RunningMedian();
@@ -58,7 +59,7 @@ function widenedLines(
   while (centreAt(first - 1) === centreAt(first)) first--;
   while (centreAt(last + 1) === centreAt(last)) last++;
   const within = lines.slice(first, last + 1);
-  const bounds = unionOf(
+  const bounds = boundingBoxOfBoxes(
     within.filter(({ groups }) => groups.length >= minColumns).map(({ line }) => line.bbox),
   );
   return within.filter(({ line: { bbox } }) => bbox.x < rightOf(bounds) && rightOf(bbox) > bounds.x);
@@ -71,7 +72,7 @@ const ARTICLE_HEADING = /^第[一二三四五六七八九十百千万零〇\d]+�
 export function isSignatureOrArticleBlock(block: readonly GroupedLine[], minColumns: number): boolean {
   const texts = block
     .filter(({ groups }) => groups.length >= minColumns)
-    .map(({ line }) => line.tokens.map(({ text }) => text.replace(/\s/g, '')).join(''));
+    .map(({ line }) => line.tokens.map(({ text }) => withoutSpace(text)).join(''));
   return (
     texts.every((text) => startsWithAny(text, COURT_ROLES)) ||
     texts.every((text) => ARTICLE_HEADING.test(text))
@@ -91,14 +92,14 @@ const PROSE_WIDTH = 20;
 /** Paragraphs with numbers before them: the numbers look like a column, the sentences like another. */
 export function isNumberedList(block: readonly GroupedLine[]): boolean {
   const ordinals = block.map(({ groups }) =>
-    groups.length >= 2 ? Number(ORDINAL.exec(groups[0]!.text)?.[1] ?? Number.NaN) : Number.NaN,
+    groups.length >= 2 ? Number(ORDINAL.exec(groups[0].text)?.[1] ?? Number.NaN) : Number.NaN,
   );
   const isNumbered = (index: number) => Number.isFinite(ordinals[index]);
   const rows = block.filter((_line, index) => isNumbered(index));
   if (rows.length < MIN_NUMBERED_ROWS) return false;
 
   const counted = ordinals.filter(Number.isFinite);
-  const steps = counted.filter((ordinal, index) => index > 0 && ordinal === counted[index - 1]! + 1).length;
+  const steps = counted.filter((ordinal, index) => index > 0 && ordinal === counted[index - 1] + 1).length;
   if (steps < COUNTING_SHARE * (counted.length - 1)) return false;
 
   const withFigures = rows.filter(
@@ -109,7 +110,7 @@ export function isNumberedList(block: readonly GroupedLine[]): boolean {
   const others = block.flatMap((line, index) => (isNumbered(index) ? [] : [{ ...line, index }]));
   const hasWrappedEnd = others.some(
     ({ groups, index }) =>
-      groups.length === 1 && /^[\u4e00-\u9fff]{1,3}$/.test(groups[0]!.text) && isNumbered(index - 1),
+      groups.length === 1 && /^[\u4e00-\u9fff]{1,3}$/.test(groups[0].text) && isNumbered(index - 1),
   );
   const inTwoGroups = rows.filter(({ groups }) => groups.length === 2).length;
   if (

@@ -1,15 +1,9 @@
 // What the place of a number in its table says about it: the labels that it stands under and beside, and whether its
 // column counts rows or ranks.
 import { lazily } from '#main/base/lazily.ts';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import {
-  countBefore,
-  type GridCell,
-  nearestAbove,
-  nearestLeft,
-  oncePer,
-  type TableGrid,
-} from '../table-grid.ts';
+import { countBefore } from '#main/engine/text/count-before.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { type GridCell, nearestAbove, nearestLeft, oncePer, type TableGrid } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
   captionUnitOf,
@@ -159,7 +153,7 @@ export function parentRowLabelOf(table: NumericTable, { rowIndex, colIndex }: Ta
   const { rowIndexes, rows } = table.grid;
   const above = countBefore(rowIndexes, rowIndex, (index) => index);
   for (let at = above - 1; at >= Math.max(0, above - PARENT_ROW_REACH); at--) {
-    const cells = rows.get(rowIndexes[at]!)!;
+    const cells = rows.get(rowIndexes[at])!;
     if (cells.some((other) => !other.cell.isMergedContinuation && table.isAmount(other))) continue;
     const label = cells
       .filter(({ cell }) => cell.colIndex <= colIndex)
@@ -211,7 +205,7 @@ function countsOutline(column: readonly GridCell[]): boolean {
   const followsOn = (previous: number[], next: number[]) => {
     const last = next.at(-1)!;
     if (next[0] === previous[0]) return last === previous.at(-1)! + 1;
-    return next[0] === previous[0]! + 1 && (last === 1 || last === 2);
+    return next[0] === previous[0] + 1 && (last === 1 || last === 2);
   };
   return numbers.length >= FEWEST_OUTLINE_NUMBERS && countBreaks(numbers, followsOn) <= 1;
 }

@@ -1,7 +1,6 @@
-import type { PageBox, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
-import { intersectionArea, type Rect } from '#shared/pdf/page-geometry.ts';
-import { bottomOf } from '../layout/box-geometry.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { bottomOf, intersectionArea, isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 
 /** The boxes that a match has itself count before those in its meta data. */
 export function collectValidMatchBoxes({ bbox, bboxes, meta }: PIIMatch): PageBox[] {

@@ -10,7 +10,8 @@ import {
   labelledTables,
   registrationColumnKind,
 } from './visual-table-context.ts';
-import { reconstructVisualTables, type VisualTableCell } from './visual-tables.ts';
+import type { VisualTableCell } from './visual-table-records.ts';
+import { reconstructVisualTables } from './visual-tables.ts';
 
 const COLUMNS = [50, 200, 400];
 
@@ -71,14 +72,14 @@ describe('the context of a table', () => {
   ];
 
   it('begins with its caption and goes on with the text above it', () => {
-    expect(annotated(firstPage)[0]!.tableContextBefore).toBe('单位：元 合并资产负债表 单位：元');
+    expect(annotated(firstPage)[0].tableContextBefore).toBe('单位：元 合并资产负债表 单位：元');
   });
 
   it('takes over the header of the page before, from page to page', () => {
     const pages = [2, 3].flatMap((pageNumber) => tableTokens([60, 195, 401], figures, { pageNumber }));
     const last = annotated([...firstPage, ...pages]).filter(({ pageNumber }) => pageNumber === 3);
-    expect(last[1]!.inheritedColumnLabel).toBe('期末余额');
-    expect(last[1]!.tableContextBefore).toContain('项目/期末余额/期初余额');
+    expect(last[1].inheritedColumnLabel).toBe('期末余额');
+    expect(last[1].tableContextBefore).toContain('项目/期末余额/期初余额');
   });
 
   it.each([
@@ -105,7 +106,7 @@ it('reads the header path through merged headers', () => {
     ['名称', '坐落', '面积'],
     ['甲', '乙', '丙'],
   ]);
-  cells[1]!.colSpan = 2;
+  cells[1].colSpan = 2;
   const [table] = labelledTables(cells);
   expect(cells.map((cell) => headerPathOf(table!, cell)).slice(2)).toEqual([
     '出租方',
@@ -126,7 +127,7 @@ it.each([
   [['金额', '发明'], undefined],
 ])('tells what a column headed %j registers: %s', (header, kind) => {
   const cells = tableCells([header, ['1', '2']]);
-  expect(registrationColumnKind(labelledTables(cells)[0]!, cells[2]!)).toBe(kind);
+  expect(registrationColumnKind(labelledTables(cells)[0], cells[2])).toBe(kind);
 });
 
 it('knows the kind of a company from its name', () => {

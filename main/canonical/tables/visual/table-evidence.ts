@@ -17,7 +17,7 @@ import {
   nearestRowLabel,
   registrationColumnKind,
 } from './visual-table-context.ts';
-import type { VisualTableCell } from './visual-tables.ts';
+import type { VisualTableCell } from './visual-table-records.ts';
 
 export type EvidenceType = 'org_name' | 'address' | 'patent_no' | 'cert_no';
 
@@ -140,10 +140,10 @@ function readGlossary(tables: readonly LabelledTable[]): Glossary {
       if (marker < 1 || marker === row.length - 1) continue;
       const names = row.slice(marker + 1).flatMap(({ cell }) => extractOrgNamesFromCellText(cell.text));
       if (names.length === 0) continue;
-      for (const alias of row[marker - 1]!.compact.split(/[、，,/／;；或]/)) {
+      for (const alias of row[marker - 1].compact.split(/[、，,/／;；或]/)) {
         if (alias.length < SHORTEST_ALIAS || alias.length > LONGEST_ALIAS || isGenericReference(alias))
           continue;
-        definitions.set(alias, { alias, text: alias, fullName: names[0]! });
+        definitions.set(alias, { alias, text: alias, fullName: names[0] });
       }
       for (const name of names) {
         const alias = compactCellText(name);
@@ -276,7 +276,7 @@ const COMPLETE_ENDING = /(?:公司|企业|中心|基金)(?:\(有限合伙\))?$|(
 
 /** A name whose first half ends a page and whose second half begins the next one. */
 function addNamesSplitByPages(tables: readonly LabelledTable[], found: EvidenceList): void {
-  const firstCell = ({ grid }: LabelledTable) => grid.cells[0]!.cell as VisualTableCell;
+  const firstCell = ({ grid }: LabelledTable) => grid.cells[0].cell as VisualTableCell;
   const sorted = [...tables].sort((a, b) => {
     const [first, second] = [firstCell(a), firstCell(b)];
     return first.pageNumber - second.pageNumber || first.bbox.y - second.bbox.y;
@@ -284,7 +284,7 @@ function addNamesSplitByPages(tables: readonly LabelledTable[], found: EvidenceL
   const lastOfPage = new Map(sorted.map((table) => [firstCell(table).pageNumber, table]));
   for (const table of sorted) {
     const above = lastOfPage.get(firstCell(table).pageNumber - 1);
-    const firstRow = table.grid.rows.get(table.grid.rowIndexes[0]!)!;
+    const firstRow = table.grid.rows.get(table.grid.rowIndexes[0])!;
     if (!above || firstRow.some(({ cell, compact }) => cell.colIndex === 0 && compact)) continue;
     const lastRow = above.grid.rows.get(above.grid.rowIndexes.at(-1)!)!;
     for (const lower of firstRow) {

@@ -1,6 +1,7 @@
 // The records that table detection makes about cells, with their place in the scanned text and on the page.
+
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import {
   classifyTextAnchorStatus,
   locateCellMatchBoxes,
@@ -11,7 +12,7 @@ import type { VisualSourceLabel } from '../diagrams/equity-diagrams.ts';
 import { compactLayoutText } from '../layout/layout-text.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
 import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
-import type { VisualTableCell } from './visual-tables.ts';
+import type { VisualTableCell } from './visual-table-records.ts';
 
 /** What a cell's match is located by. */
 export interface ScannedText {

@@ -1,7 +1,7 @@
+import { boxesOfMatch, pageNumberOfMatch } from '#main/canonical/match-place.ts';
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { intersectionArea } from '#shared/pdf/page-geometry.ts';
-import { boxesOfMatch, pageNumberOfMatch } from '../text-utilities.ts';
+import { intersectionArea } from '#shared/geometry/box-math.ts';
 
 /** Of several findings of one entity at one place the most confident stays, where the first one stood. */
 export function dedupeVisualTableMatches(matches: readonly PIIMatch[]): PIIMatch[] {
@@ -14,10 +14,10 @@ export function dedupeVisualTableMatches(matches: readonly PIIMatch[]): PIIMatch
       .toLowerCase();
     const key = `${pageNumberOfMatch(match)}:${match.type}:${text}`;
     const known = places.get(key) ?? [];
-    const same = known.find((index) => standAtOnePlace(kept[index]!, match));
+    const same = known.find((index) => standAtOnePlace(kept[index], match));
     if (same === undefined) {
       places.set(key, [...known, kept.push(match) - 1]);
-    } else if (match.confidence > kept[same]!.confidence) {
+    } else if (match.confidence > kept[same].confidence) {
       kept[same] = match;
     }
   }

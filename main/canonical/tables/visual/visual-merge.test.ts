@@ -1,13 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { Rect } from '#shared/pdf/page-geometry.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import {
   clipMatchToTableCell,
   constrainMatchesToTableCells,
   isMatchInsideTableCell,
 } from '../cells/cell-bounds.ts';
 import { mergeVisualTableMatches } from './visual-merge.ts';
-import type { VisualTableCell } from './visual-tables.ts';
+import type { VisualTableCell } from './visual-table-records.ts';
 
 const box = (x: number, y = 100, width = 40, height = 10): Rect => ({ x, y, width, height });
 
@@ -187,7 +187,7 @@ describe('bounding matches by cells', () => {
     ['a box with hardly any of its area in the cell', box(98, 5, 500), false],
     ['a box mostly above the cell', box(10, -6, 50), false],
   ])('tells whether %s lies inside', (_name, rect, isInside) => {
-    expect(isMatchInsideTableCell(rect, cellsOf(['甲'])[0]!)).toBe(isInside);
+    expect(isMatchInsideTableCell(rect, cellsOf(['甲'])[0])).toBe(isInside);
   });
 
   it('clips a match to the cell that holds its text', () => {

@@ -1,12 +1,13 @@
 // Joins what the text of a page and its tables say about the same entities.
 
+import { pageNumberOfMatch } from '#main/canonical/match-place.ts';
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { spansOverlap } from '#main/engine/text/span-index.ts';
-import type { PageBox, PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import { intersectionArea } from '#shared/pdf/page-geometry.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { intersectionArea } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
 import { outranks } from '../evidence-precedence.ts';
 import { PageIndex } from '../layout/page-index.ts';
-import { overlapFinder } from '../overlap-finder.ts';
-import { pageNumberOfMatch } from '../text-utilities.ts';
 import { collectValidMatchBoxes, coverageOf } from './match-boxes.ts';
 import type { VisualTableResult } from './visual-table-entities.ts';
 
@@ -29,9 +30,9 @@ export function mergeVisualTableMatches(
   const places = new PageIndex<number>();
   for (const match of [...kept, ...visualResult.matches]) {
     const key = entityKey(match);
-    const known = places.find(key, match.pageNumber, (index) => isSameEntity(matches[index]!, match));
+    const known = places.find(key, match.pageNumber, (index) => isSameEntity(matches[index], match));
     if (known === undefined) places.add(key, match.pageNumber, matches.push(match) - 1);
-    else matches[known] = mergeMatches(matches[known]!, match);
+    else matches[known] = mergeMatches(matches[known], match);
   }
   return { matches, suppressedCount: textMatches.length - kept.length };
 }

@@ -1,13 +1,16 @@
 // What the text around a rebuilt table, the table before it and its own headers say about its cells.
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
+import { countBefore } from '#main/engine/text/count-before.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { bottomOf, byTopThenLeft } from '../layout/box-geometry.ts';
+import { bottomOf, byTopThenLeft } from '#shared/geometry/box-math.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
 import { isShareValue } from '../numbers/amount-values.ts';
-import { countBefore, groupBy, nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
+import { nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
-import type { VisualTableCell, VisualTableRegion } from './visual-tables.ts';
+import type { VisualTableCell, VisualTableRegion } from './visual-table-records.ts';
 
 type ColumnLabels = ReadonlyMap<number, string>;
 
@@ -29,7 +32,7 @@ const SAME_COLUMN = 42;
 const NEARBY_DISTANCE = 150;
 const NEARBY_TEXTS = 3;
 
-const textOf = ({ text }: { text: string }): string => normalizeForMatch(text).trim();
+const normalizedTextOf = ({ text }: { text: string }): string => normalizeForMatch(text).trim();
 
 /** All cells of the tables, each with what stands before its table and the header that it has from an earlier page. */
 export function annotateVisualTableContext(
@@ -49,7 +52,7 @@ export function annotateVisualTableContext(
     const caption = above ?? captions.get(pageNumber - 1)?.at(-1);
     const labels = inherited.get(region);
     const context = [
-      caption ? textOf(caption) : '',
+      caption ? normalizedTextOf(caption) : '',
       textsAbove(pages.get(pageNumber) ?? [], bbox.y).join(' '),
       [...(labels?.values() ?? [])].join('/'),
     ]
@@ -67,7 +70,7 @@ export function annotateVisualTableContext(
 }
 
 function isTellingCaption(token: LayoutToken): boolean {
-  const text = textOf(token);
+  const text = normalizedTextOf(token);
   return UNIT_CAPTION.test(text) || (CAPTION.test(text) && TELLING_CAPTION.test(text));
 }
 
@@ -76,8 +79,8 @@ function textsAbove(page: readonly LayoutToken[], top: number): string[] {
   const texts: string[] = [];
   let index = countBefore(page, top, ({ bbox }) => bbox.y);
   while (index-- > 0 && texts.length < NEARBY_TEXTS) {
-    const distance = top - bottomOf(page[index]!.bbox);
-    const text = textOf(page[index]!);
+    const distance = top - bottomOf(page[index].bbox);
+    const text = normalizedTextOf(page[index]);
     if (text && distance >= 0 && distance <= NEARBY_DISTANCE) texts.unshift(text);
   }
   return texts;
@@ -109,7 +112,7 @@ function haveSameColumns(first: VisualTableRegion, second: VisualTableRegion): b
     first.colCount === second.colCount &&
     first.columnAnchors.length === second.columnAnchors.length &&
     first.columnAnchors.every(
-      (anchor, index) => Math.abs(anchor - second.columnAnchors[index]!) <= SAME_COLUMN,
+      (anchor, index) => Math.abs(anchor - second.columnAnchors[index]) <= SAME_COLUMN,
     )
   );
 }
@@ -125,22 +128,22 @@ function firstRows({ cells }: VisualTableRegion, count: number): VisualTableCell
 function headerLabels(region: VisualTableRegion): ColumnLabels {
   const labels = new Map<number, string>();
   for (const row of firstRows(region, HEADER_ROWS)) {
-    const texts = row.map(textOf);
+    const texts = row.map(normalizedTextOf);
     if (!texts.some((text) => HEADER.test(text) && !isShareValue(text))) continue;
     for (const cell of row) {
       const upper = labels.get(cell.colIndex);
-      labels.set(cell.colIndex, upper ? `${upper}/${textOf(cell)}` : textOf(cell));
+      labels.set(cell.colIndex, upper ? `${upper}/${normalizedTextOf(cell)}` : normalizedTextOf(cell));
     }
   }
   return labels;
 }
 
 function startsWithoutHeader(region: VisualTableRegion): boolean {
-  const texts = firstRows(region, 1).flat().map(textOf);
+  const texts = firstRows(region, 1).flat().map(normalizedTextOf);
   return (
     texts.length >= 2 &&
     !texts.some((text) => FIRST_ROW_HEADER.test(text)) &&
-    texts.some((text) => BARE_NUMBER.test(text.replace(/\s/g, '')))
+    texts.some((text) => BARE_NUMBER.test(withoutSpace(text)))
   );
 }
 
@@ -187,7 +190,7 @@ const ENTERPRISE_TYPE =
 export function isEnterpriseTypeCell(table: LabelledTable, cell: TableCell): boolean {
   return (
     ENTERPRISE_TYPE_LABELS.has(nearestRowLabel(table, cell) ?? '') &&
-    ENTERPRISE_TYPE.test(normalizeForMatch(cell.text).replace(/\s/g, ''))
+    ENTERPRISE_TYPE.test(withoutSpace(normalizeForMatch(cell.text)))
   );
 }
 

@@ -150,8 +150,8 @@ it('keeps the box of a match without a place in the text, but no unconfirmed tel
 
 it('locates matches in tokens that the text layer had joined', async () => {
   const [first, ...others] = tableTokens(COLUMNS, SHAREHOLDERS.slice(1));
-  const joined = layoutToken(first!.text + others[0]!.text, 50, 100, {
-    assemblyMembers: [first!, others[0]!].map(({ text, bbox }) => ({ text, ...bbox })),
+  const joined = layoutToken(first!.text + others[0].text, 50, 100, {
+    assemblyMembers: [first!, others[0]].map(({ text, bbox }) => ({ text, ...bbox })),
   });
   const { matches } = await detect([joined, ...others.slice(1)]);
   expect(matches.find(({ original }) => original === '甲科技有限公司')).toMatchObject({

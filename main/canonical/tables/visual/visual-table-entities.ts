@@ -3,12 +3,12 @@
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { detectTableCellEntities } from '../cells/cell-entities.ts';
 import { detectRelationDiagramEntities, type VisualSourceLabel } from '../diagrams/equity-diagrams.ts';
 import { outranks } from '../evidence-precedence.ts';
 import { compactLayoutText } from '../layout/layout-text.ts';
 import { type LayoutToken, unpackAssemblyMemberTokens } from '../layout/layout-tokens.ts';
-import { groupBy } from '../table-grid.ts';
 import { tableCellKey } from '../word/docx-tables.ts';
 import { collectVisualTableEvidence } from './table-evidence.ts';
 import {
@@ -25,7 +25,8 @@ import {
   labelledTables,
   registrationColumnKind,
 } from './visual-table-context.ts';
-import { reconstructVisualTables, type VisualTableCell, type VisualTableRegion } from './visual-tables.ts';
+import type { VisualTableCell, VisualTableRegion } from './visual-table-records.ts';
+import { reconstructVisualTables } from './visual-tables.ts';
 
 export interface VisualTableResult {
   regions: VisualTableRegion[];

@@ -13,12 +13,13 @@ import {
   orderLayoutTokensByPhysicalLine,
   unpackAssemblyMemberTokens,
 } from '../layout/layout-tokens.ts';
-import { reconstructVisualTables, type VisualTableRegion } from './visual-tables.ts';
+import type { VisualTableRegion } from './visual-table-records.ts';
+import { reconstructVisualTables } from './visual-tables.ts';
 
 /** The table as its reader sees it: a row for each row, an empty text where there is no cell. */
 function rowsOf({ cells, rowCount, colCount }: VisualTableRegion): string[][] {
   const rows = Array.from({ length: rowCount }, () => Array.from({ length: colCount }, () => ''));
-  for (const { rowIndex, colIndex, text } of cells) rows[rowIndex]![colIndex] += text;
+  for (const { rowIndex, colIndex, text } of cells) rows[rowIndex][colIndex] += text;
   return rows;
 }
 
@@ -36,7 +37,7 @@ it('rebuilds a table from the text layer of a PDF', async () => {
     drawChinese(tools, '本公司主要财务数据如下，以下数据均已经审计。', { x: 60, y: 720 });
     for (const [row, texts] of ACCOUNTS.entries()) {
       const y = 680 - row * 22;
-      drawChinese(tools, texts[0]!, { x: 60, y });
+      drawChinese(tools, texts[0], { x: 60, y });
       for (const [column, text] of texts.slice(1).entries()) {
         const right = 320 + column * 140;
         if (/[年—]/.test(text)) drawChinese(tools, text, { x: right - 12 * text.length, y });
@@ -63,7 +64,7 @@ it('rebuilds a table from the text layer of a PDF', async () => {
     });
   const tables = reconstructVisualTables(tokens);
   expect(tables.map(rowsOf)).toEqual([ACCOUNTS]);
-  expect(tables[0]!.bbox.y).toBeGreaterThan(PAGE_HEIGHT - 720);
+  expect(tables[0].bbox.y).toBeGreaterThan(PAGE_HEIGHT - 720);
 });
 
 it('rebuilds a table from the lines that OCR recognised, whose boxes never quite line up', () => {
@@ -75,7 +76,7 @@ it('rebuilds a table from the lines that OCR recognised, whose boxes never quite
   const tokens = rows.flatMap((row, line) =>
     row.map((text, column): LayoutToken => {
       const shift = ((line * 7 + column * 5) % 5) - 2;
-      const left = [120, 640, 980][column]! + shift;
+      const left = [120, 640, 980][column] + shift;
       const width = text.length * 30;
       const bbox = { x: left, y: 400 + line * 64 + shift, width, height: 34 + shift };
       const charBoxes = Array.from(text, (char, index) => {
@@ -224,7 +225,7 @@ it('takes ruled tables as they are and numbers them before the others', () => {
     columnAnchors: [40, 140],
     bbox: { x: 40, y: 100, width: 200, height: 60 },
   });
-  expect(rowsOf(tables[0]!)).toEqual([
+  expect(rowsOf(tables[0])).toEqual([
     ['名称', '甲公司'],
     ['地址', '深圳'],
   ]);
@@ -237,8 +238,8 @@ it('reads the tokens of a ruled table with too few texts like any others', () =>
   ];
   const tables = reconstructVisualTables(tokens, { minRegionConfidence: 0.4 });
   expect(tables).toHaveLength(1);
-  expect(tables[0]!.confidence).toBeLessThan(1);
-  expect(tables[0]!.cells).toHaveLength(5);
+  expect(tables[0].confidence).toBeLessThan(1);
+  expect(tables[0].cells).toHaveLength(5);
 });
 
 it('takes joined tokens apart, but only when nothing of their text is lost', () => {
@@ -268,5 +269,5 @@ it('reads a page of many tokens', () => {
   const row = Array.from({ length: 40 }, (_, index) => String(index * 1000));
   const columns = row.map((_, index) => index * 100);
   const tokens = tableTokens(columns, Array(500).fill(row));
-  expect(reconstructVisualTables(tokens)[0]!.cells).toHaveLength(20_000);
+  expect(reconstructVisualTables(tokens)[0].cells).toHaveLength(20_000);
 });

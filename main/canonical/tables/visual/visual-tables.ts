@@ -1,47 +1,15 @@
 // Rebuilds tables from text that stands in rows and columns, with or without ruled lines.
 
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import type { Rect } from '#shared/pdf/page-geometry.ts';
-import { bottomOf, byTopThenLeft, unionOf } from '../layout/box-geometry.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { bottomOf, boundingBoxOfBoxes, byTopThenLeft } from '#shared/geometry/box-math.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { findColumnAnchors, nearestColumn } from '../layout/column-anchors.ts';
 import { type ColumnGroup, type GroupedLine, groupLine } from '../layout/column-groups.ts';
-import {
-  type LayoutSource,
-  type LayoutToken,
-  physicalLinesOf,
-  unpackAssemblyMemberTokens,
-} from '../layout/layout-tokens.ts';
+import { type LayoutToken, physicalLinesOf, unpackAssemblyMemberTokens } from '../layout/layout-tokens.ts';
 import { readRuledTables } from '../layout/ruled-tables.ts';
 import { RunningMedian } from '../layout/running-median.ts';
 import { findTableBlocks, isNumberedList, isSignatureOrArticleBlock } from '../layout/table-blocks.ts';
-import { groupBy } from '../table-grid.ts';
-import type { TableCell } from '../word/docx-tables.ts';
-
-/** Where a row has no text in a column, there is no cell. */
-export interface VisualTableCell extends TableCell {
-  source: LayoutSource;
-  pageNumber: number;
-  /** The ruled box, or the box around the cell's text. */
-  bbox: Rect;
-  /** In reading order. */
-  tokenIds: string[];
-  /** 0 to 1: how sure it is that the table is one. */
-  structureConfidence: number;
-}
-
-export interface VisualTableRegion {
-  /** Counts the tables of one call from 0, ruled ones first. */
-  tableId: number;
-  source: LayoutSource;
-  pageNumber: number;
-  bbox: Rect;
-  cells: VisualTableCell[];
-  rowCount: number;
-  colCount: number;
-  /** The x positions of the columns. */
-  columnAnchors: number[];
-  confidence: number;
-}
+import type { VisualTableRegion } from './visual-table-records.ts';
 
 export interface VisualTableOptions {
   /** At least 2, like `minColumns`. */
@@ -95,12 +63,12 @@ function regionOfBlock(
   if (confidence < minRegionConfidence) return undefined;
 
   const rows = logicalRows(lines, columnAnchors.length, minColumns);
-  const { source, pageNumber } = block[0]!.line.tokens[0]!;
+  const { source, pageNumber } = block[0].line.tokens[0];
   return {
     tableId,
     source,
     pageNumber,
-    bbox: unionOf(lines.map(({ line }) => line.bbox)),
+    bbox: boundingBoxOfBoxes(lines.map(({ line }) => line.bbox)),
     cells: rows.flatMap((row, rowIndex) =>
       [
         ...groupBy(
@@ -118,7 +86,7 @@ function regionOfBlock(
           rowSpan: 1,
           colSpan: 1,
           text: ordered.map(({ text }) => text).join(''),
-          bbox: unionOf(ordered.map(({ bbox }) => bbox)),
+          bbox: boundingBoxOfBoxes(ordered.map(({ bbox }) => bbox)),
           tokenIds: ordered
             .flatMap(({ tokens }) => tokens)
             .sort(byTopThenLeft)

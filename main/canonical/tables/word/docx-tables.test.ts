@@ -68,7 +68,7 @@ test('a table knows the last three paragraphs before it, also inside cells and t
   expect(contexts.get('框')).toBe('三\n四\n六');
   expect(contexts.get('末')).toMatch(/^三\n四|^四\n/);
   const long = makeDocx({ body: ['长'.repeat(700), table(['甲'])] });
-  expect(extractDocxTableCells(long)[0]!.tableContextBefore).toHaveLength(600);
+  expect(extractDocxTableCells(long)[0].tableContextBefore).toHaveLength(600);
 });
 
 test('a package without a document has no tables; a damaged one is an error', () => {

@@ -1,7 +1,9 @@
 // The tables of a Word file as one flat list of cells, the form in which table detection reads every kind of table.
-import { unzipSync } from 'fflate';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
-import { childNamed, type DocxElement, docxXmlParser, textBelow } from './docx-xml.ts';
+import { decodeXml } from '#main/base/xml/xml-reader.ts';
+import { childNamed, isElement, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { openZip } from '#main/base/zip/memory-zip.ts';
+import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { clamp } from '#shared/numbers.ts';
 
 const MAIN_PART = 'word/document.xml';
 const TABLE = 'w:tbl';
@@ -42,10 +44,11 @@ export function tableCellKey(
 
 /** Fails when the file is no ZIP package or its main part no XML. */
 export function extractDocxTableCells(docx: Uint8Array): TableCell[] {
-  const part = unzipSync(docx, { filter: ({ name }) => name === MAIN_PART })[MAIN_PART];
+  const zip = openZip(docx);
+  const part = zip.entries.get(MAIN_PART);
   if (!part) return [];
-  const document = childNamed(docxXmlParser.parse(new TextDecoder().decode(part)), 'w:document');
-  const body = childNamed(document, 'w:body');
+  const { root } = parseXml(decodeXml(zip.read(part)));
+  const body = root.name === 'w:document' ? childNamed(root, 'w:body') : undefined;
   if (!body) return [];
   const contexts = readTableContexts(body);
   return collectDocxTables(body).flatMap((table, tableId) =>
@@ -57,13 +60,14 @@ export function extractDocxTableCells(docx: Uint8Array): TableCell[] {
  * Numbers the tables. An element's own tables come before those that lie deeper in it, and those deeper ones are
  * taken tag by tag: table numbers are part of stored unit ids, so this order must stay.
  */
-function collectDocxTables(element: DocxElement, found: DocxElement[] = []): DocxElement[] {
-  const others = new Map<string, DocxElement[]>();
+function collectDocxTables(element: XmlElement, found: XmlElement[] = []): XmlElement[] {
+  const others = new Map<string, XmlElement[]>();
   for (const child of element.children) {
+    if (!isElement(child)) continue;
     if (child.name === TABLE) {
       found.push(child);
       collectDocxTables(child, found);
-    } else if (child.children.length > 0) {
+    } else if (child.children.some(isElement)) {
       const sameName = others.get(child.name);
       if (sameName) sameName.push(child);
       else others.set(child.name, [child]);
@@ -74,11 +78,12 @@ function collectDocxTables(element: DocxElement, found: DocxElement[] = []): Doc
 }
 
 /** What stands before each table. A paragraph counts for what follows it in the same element, at any depth. */
-function readTableContexts(body: DocxElement): Map<DocxElement, string> {
-  const contexts = new Map<DocxElement, string>();
-  const visit = (element: DocxElement, before: readonly string[]) => {
+function readTableContexts(body: XmlElement): Map<XmlElement, string> {
+  const contexts = new Map<XmlElement, string>();
+  const visit = (element: XmlElement, before: readonly string[]) => {
     let paragraphs = before;
     for (const child of element.children) {
+      if (!isElement(child)) continue;
       if (child.name === TABLE) contexts.set(child, paragraphs.join('\n').slice(-CONTEXT_LENGTH));
       visit(child, paragraphs);
       const text = child.name === PARAGRAPH && flattenDocxParagraphText(child);
@@ -89,12 +94,21 @@ function readTableContexts(body: DocxElement): Map<DocxElement, string> {
   return contexts;
 }
 
-function flattenDocxParagraphText(paragraph: DocxElement): string {
+/** The text below an element in document order, without the elements that `skips` names. */
+function textBelow({ children }: XmlElement, skips?: string): string {
+  // Word never mixes text with elements, so beside children there is only the white space of pretty printing.
+  if (!children.some(isElement)) return children.join('');
+  let text = '';
+  for (const child of children) if (isElement(child) && child.name !== skips) text += textBelow(child, skips);
+  return text;
+}
+
+function flattenDocxParagraphText(paragraph: XmlElement): string {
   return normalizeForMatch(textBelow(paragraph)).trim();
 }
 
 /** A table inside the cell has its own records. */
-function flattenDocxCellText(cell: DocxElement): string {
+function flattenDocxCellText(cell: XmlElement): string {
   return normalizeForMatch(textBelow(cell, TABLE)).trim();
 }
 
@@ -103,13 +117,13 @@ interface CellSpan {
   merge: 'start' | 'continuation' | 'none';
 }
 
-function readDocxCellSpan(cell: DocxElement): CellSpan {
+function readDocxCellSpan(cell: XmlElement): CellSpan {
   const properties = childNamed(cell, 'w:tcPr');
   const columns = Number.parseInt(childNamed(properties, 'w:gridSpan')?.attributes['w:val'] ?? '', 10);
   const merge = childNamed(properties, 'w:vMerge');
   const startsMerge = merge?.attributes['w:val'] === 'restart';
   return {
-    colSpan: Math.min(Math.max(1, columns || 1), MOST_COLUMNS),
+    colSpan: clamp(columns || 1, 1, MOST_COLUMNS),
     merge: merge ? (startsMerge ? 'start' : 'continuation') : 'none',
   };
 }
@@ -120,14 +134,14 @@ interface OpenMerge {
   ownerRowIndex?: number;
 }
 
-function readTableCells(table: DocxElement, tableId: number, context: string | undefined): TableCell[] {
+function readTableCells(table: XmlElement, tableId: number, context: string | undefined): TableCell[] {
   const cells: TableCell[] = [];
   const openMerges = new Map<number, OpenMerge>();
-  const rows = table.children.filter(({ name }) => name === 'w:tr');
+  const rows = table.children.filter(isElement).filter(({ name }) => name === 'w:tr');
   for (const [rowIndex, row] of rows.entries()) {
     let colIndex = 0;
     for (const element of row.children) {
-      if (element.name !== 'w:tc') continue;
+      if (!isElement(element) || element.name !== 'w:tc') continue;
       const { colSpan, merge } = readDocxCellSpan(element);
       const opened = merge === 'continuation' ? openMerges.get(colIndex) : undefined;
       const text = merge === 'continuation' ? (opened?.text ?? '') : flattenDocxCellText(element);

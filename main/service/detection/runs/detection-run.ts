@@ -1,7 +1,9 @@
-import type { DetectOnlyRequest } from '#bridge/contract/detection.ts';
-import type { DocumentType } from '#main/engine/routing/document-type-router.ts';
-import type { DocumentResult, DocxResult, PdfResult } from '#main/pipelines/pipeline-services.ts';
+import type { DetectOnlyRequest, DetectOnlyResult, SealCheckResult } from '#bridge/contract/detection.ts';
+import type { DocumentResult, DocxResult, PdfResult } from '#main/pipelines/document-results.ts';
+import type { DocumentKind } from '#main/pipelines/document-roads.ts';
 import type { SourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
+import type { RunningRequest } from '#main/service/tasks/long-tasks.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { PreparedEngine, TaskEvents } from '../detection-task.ts';
@@ -9,12 +11,13 @@ import type { PreparedEngine, TaskEvents } from '../detection-task.ts';
 /** One document on its way through the engine. */
 export interface DetectionTask extends PreparedEngine {
   request: Partial<DetectOnlyRequest>;
+  running: RunningRequest;
   events: TaskEvents;
   fileName: string;
   bytes: Buffer;
   cancelSignal: AbortSignal;
   /** Where recognised pages are kept for later requests, and under which key. */
-  ocr: SourceOcrServices | undefined;
+  ocr: SourceOcrServices | null;
   ocrPagesKey: string;
 }
 
@@ -26,6 +29,7 @@ export interface DetectionRunResult {
   result: EngineResult;
   /** PDF: pages that had to be recognised and are. */
   recognizedPages?: ReadonlySet<number>;
+  sealProgress?: DetectOnlyResult['sealProgress'];
   /** Word: the copy of the document that export goes on with. */
   tempDocxPath?: string;
   markdown?: {
@@ -34,6 +38,12 @@ export interface DetectionRunResult {
     /** Drops findings that no single piece of the source can hold, and places the others in the source. */
     anchor(matches: PIIMatch[]): PIIMatch[];
   };
+}
+
+export interface DetectionRuns
+  extends Record<DocumentKind, (task: DetectionTask) => Promise<DetectionRunResult>> {
+  /** Searches the pages of a PDF whose seals an earlier run left. */
+  missingSeals(task: DetectionTask): Promise<SealCheckResult>;
 }
 
 export function documentOptions({ request, cancelSignal }: DetectionTask) {

@@ -1,5 +1,5 @@
-import { throwIfAborted } from '#main/base/abort-error.ts';
 import { saveTempDocx } from '#main/office/masking/temp-files.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
 /** Old Word and WPS files come as the DOCX into which they were converted. */

@@ -1,13 +1,9 @@
 import { expect, it, vi } from 'vitest';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
-import { normalizeForMatch } from '#main/canonical/normalize-for-match.ts';
 import type { NerProgressUpdate } from '#main/engine/ner/ner-direct.ts';
-import { type PipelineServices, plugInPipelineServices } from '#main/pipelines/pipeline-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { DetectionTask } from './detection-run.ts';
 import { detectMarkdown, mergeTableEntities } from './markdown.ts';
-
-plugInPipelineServices({ text: { normalizeForMatch } as PipelineServices['text'] });
 
 const match = (type: string, start: number, end: number, more: Partial<PIIMatch> = {}): PIIMatch => ({
   type,

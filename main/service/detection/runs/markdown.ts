@@ -1,4 +1,3 @@
-import { throwIfAborted } from '#main/base/abort-error.ts';
 import type { NerProgressUpdate } from '#main/engine/ner/ner-direct.ts';
 import {
   anchorMatchesToMarkdownSource,
@@ -7,6 +6,7 @@ import {
 } from '#main/markdown/detection-mapping.ts';
 import type { MarkdownDocument } from '#main/markdown/markdown-input-adapter.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch, SourceChainStep } from '#shared/entities/pii-match.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 import { markdownCanonicalDocument } from './markdown-canonical.ts';

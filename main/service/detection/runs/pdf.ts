@@ -1,18 +1,45 @@
-import type { OcrPageRecord } from '#main/pipelines/detection-result-cache.ts';
-import type { PipelinePageEvent } from '#main/pipelines/pipeline-services.ts';
+import type { DetectOnlyResult, SealCheckResult } from '#bridge/contract/detection.ts';
+import type { PdfResult } from '#main/pipelines/document-results.ts';
+import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
+import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
+import type { StoredOcrPage } from '#main/service/sources/source-ocr-pages.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import { normalizeRotation } from '#shared/geometry/rotation.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
-export async function detectPdf(task: DetectionTask): Promise<DetectionRunResult> {
-  const { engine, events, fileName, bytes, request } = task;
+/** The road of one PDF, around the engine of its task. */
+export interface PdfDetector {
+  processPdf(task: PdfTask): Promise<PdfResult>;
+  lookupOcrPagesForBuffer(bytes: Uint8Array): Promise<StoredOcrPage[] | null>;
+  restoreCompletedSealPages(pageNumbers: readonly number[]): void;
+  getSealProgress(): DetectOnlyResult['sealProgress'];
+  pauseSealDetection(): void;
+}
+
+export interface SealSearch extends Pick<PdfDetector, 'pauseSealDetection'> {
+  detectPdfSealsOnly(
+    bytes: Uint8Array,
+    completedPages: number[],
+    cancelSignal: AbortSignal,
+    onMessage: (message: string) => void,
+    pageNumbers: number[] | undefined,
+    excludedPages: number[],
+  ): Promise<SealCheckResult>;
+}
+
+export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<DetectionRunResult> {
+  const { running, events, fileName, bytes, request } = task;
+  running.pauseSealDetection = () => pdf.pauseSealDetection();
+  if (Array.isArray(request.completedSealPages)) pdf.restoreCompletedSealPages(request.completedSealPages);
   const recognizedPages = new Set<number>();
   events.progress({ fileName, type: 'start', stage: 'init', percent: 0, message: '开始分析PDF…' });
-  const result = await engine.processPdf(
+  const result = await pdf.processPdf({
     bytes,
-    false,
+    useOcr: false,
     fileName,
-    (progress) => events.progress({ ...progress, fileName }),
-    {
+    onProgress: (progress) => events.progress({ ...progress, fileName }),
+    options: {
       ...documentOptions(task),
       mode: 'detect-only',
       pageNumbers: request.pageNumbers,
@@ -25,7 +52,7 @@ export async function detectPdf(task: DetectionTask): Promise<DetectionRunResult
         }
       },
     },
-  );
+  });
   const { failures } = (result.pdfOcrOutcome ?? {}) as { failures?: unknown[] };
   events.progress({
     fileName,
@@ -34,13 +61,13 @@ export async function detectPdf(task: DetectionTask): Promise<DetectionRunResult
     percent: 100,
     message: failures?.length ? '部分图片页未完成，请查看失败页并重试' : 'PDF分析完成',
   });
-  await keepRecognizedPages(task);
-  return { result, recognizedPages };
+  await keepRecognizedPages(task, pdf);
+  return { result, recognizedPages, sealProgress: pdf.getSealProgress() };
 }
 
 function passPageOn(task: DetectionTask, event: PipelinePageEvent, recognizedPages: Set<number>): void {
   const { rules, events, fileName, ocr, ocrPagesKey } = task;
-  const { ocrCachePage, ...page } = event as PipelinePageEvent & { ocrCachePage?: OcrPageRecord };
+  const { ocrCachePage, ...page } = event as PipelinePageEvent & { ocrCachePage?: OcrPage };
   const matches = rules.applyToStreamed(page.matches);
   if (ocrCachePage && page.ocrMode === 'required') {
     const pageNumber = Number(page.pageNumber ?? ocrCachePage.pageNumber);
@@ -58,16 +85,13 @@ function passPageOn(task: DetectionTask, event: PipelinePageEvent, recognizedPag
 }
 
 /** The engine knows the pages of this run; a run over part of a document must not forget the others. */
-async function keepRecognizedPages({
-  engine,
-  bytes,
-  request,
-  ocr,
-  ocrPagesKey,
-}: DetectionTask): Promise<void> {
+async function keepRecognizedPages(
+  { bytes, request, ocr, ocrPagesKey }: DetectionTask,
+  pdf: PdfDetector,
+): Promise<void> {
   if (!ocr) return;
   try {
-    const pages = await engine.lookupOcrPagesForBuffer(bytes);
+    const pages = await pdf.lookupOcrPagesForBuffer(bytes);
     if (!pages?.length) return;
     const rotations = Object.values(request.manualPageRotations ?? {});
     const isPartial =
@@ -81,4 +105,23 @@ async function keepRecognizedPages({
   } catch {
     // Review then recognises what is missing.
   }
+}
+
+function pageNumbersOf(values: unknown): number[] {
+  return Array.isArray(values) ? values.filter((value) => Number.isInteger(value) && value > 0) : [];
+}
+
+export async function detectMissingSeals(task: DetectionTask, seals: SealSearch): Promise<SealCheckResult> {
+  const { running, events, request, fileName, bytes, cancelSignal } = task;
+  running.pauseSealDetection = () => seals.pauseSealDetection();
+  const result = await seals.detectPdfSealsOnly(
+    bytes,
+    pageNumbersOf(request.completedSealPages),
+    cancelSignal,
+    (message) => events.progress({ fileName, type: 'page', stage: 'finalize', message }),
+    request.pageNumbers,
+    pageNumbersOf(request.excludedSealPages),
+  );
+  throwIfAborted(cancelSignal);
+  return result;
 }

@@ -9,6 +9,7 @@ import {
   type ServiceState,
 } from '#main/service/service-state.ts';
 import type { AppPage } from '#platform/types.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 
 type Receipts = Pick<ServiceState, 'applyReceipts'>;
 
@@ -33,7 +34,7 @@ export async function cleanUpOutputs(
 ): Promise<number> {
   let cleaned = 0;
   for (const item of Array.isArray(paths) ? paths : []) {
-    const path = typeof item === 'string' ? item.trim() : '';
+    const path = trimmedTextOf(item);
     if (!path) continue;
     const entry = [...applyReceipts.values()].find(
       (receipt): receipt is CompletedApplyReceipt =>

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import * as atomicFile from '#main/base/atomic-file.ts';
+import { codedError } from '#shared/errors.ts';
 import { isSameFile, writeFileWithFallbackName } from './output-file.ts';
 import { OutputReceipts, sourceIdentityOf } from './output-receipts.ts';
 
@@ -45,7 +46,7 @@ describe('writing an output', () => {
     const { replaceFileAtomically } = await vi.importActual<typeof atomicFile>('#main/base/atomic-file.ts');
     vi.mocked(atomicFile.replaceFileAtomically).mockImplementation((path, data) =>
       locked.has(path) || locked.size === 0
-        ? Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' }))
+        ? Promise.reject(codedError('EBUSY', 'busy'))
         : replaceFileAtomically(path, data),
     );
     const write = () => writeFileWithFallbackName(join(folder, 'a.docx'), 'x');

@@ -3,6 +3,7 @@
 import { mkdir, open, stat } from 'node:fs/promises';
 import { dirname, extname, resolve } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { codeOf } from '#shared/errors.ts';
 
 const LOCKED_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
 const NUMBERED_NAMES = 5;
@@ -17,10 +18,6 @@ export interface OutputFileOptions {
   encoding?: BufferEncoding;
   /** A file that must stay as it is, whatever name was asked for. */
   keep?: string;
-}
-
-function codeOf(error: unknown): string {
-  return String((error as { code?: unknown } | null | undefined)?.code ?? '').toUpperCase();
 }
 
 /** The same file may go by several paths: through links, and in other letters on most systems. */
@@ -66,7 +63,7 @@ export async function writeFileWithFallbackName(
     try {
       return await write(candidate);
     } catch (error) {
-      if (!LOCKED_CODES.has(codeOf(error))) throw error;
+      if (!LOCKED_CODES.has(codeOf(error)?.toUpperCase() ?? '')) throw error;
     }
   }
   return write(`${base}-${new Date().toISOString().replace(/[:.]/g, '-')}${extension}`);

@@ -2,13 +2,10 @@ import type { CapabilityPackV1, ExportConfigPayload } from '#main/engine/user-ru
 import {
   CapabilityRegistryError,
   exportConfigPackFlags,
-  getCapabilityRegistry,
 } from '#main/engine/user-rules/capability-registry.ts';
 
 /** What an administrator's pack sets for Word exports. Packs that disagree are a fault, not a choice. */
-export function resolveDocxExportConfig(
-  packs: readonly CapabilityPackV1[] = activePacks(),
-): ExportConfigPayload {
+export function resolveDocxExportConfig(packs: readonly CapabilityPackV1[]): ExportConfigPayload {
   const [first, ...others] = packs.filter(({ kind }) => kind === 'export-config');
   if (!first) return { replacementsReport: false, healDanglingFontRels: false };
   const config = exportConfigPackFlags(first);
@@ -26,9 +23,4 @@ export function resolveDocxExportConfig(
     }
   }
   return config;
-}
-
-function activePacks(): readonly CapabilityPackV1[] {
-  const registry = getCapabilityRegistry();
-  return registry?.isOperational() ? registry.resolveAssembly().packs : [];
 }

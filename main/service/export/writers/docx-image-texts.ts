@@ -1,10 +1,11 @@
 // Tells the masking of a Word document which places in its pictures the review wants covered.
 
-import type { DocxImageOcrInfo } from '#main/pipelines/word/image-lines.ts';
-import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
-import { boundsOfPoints, type Point, type Rect } from '#shared/pdf/page-geometry.ts';
+import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { boundsOfPoints, cornersOf, isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox, Point, Rect } from '#shared/geometry/boxes.ts';
 import { locateTextLoosely } from '#shared/text-location.ts';
+import { numberOf } from '#shared/unknown-values.ts';
 
 /** A shorter text would be found all over a picture. */
 const MIN_TEXT_LENGTH = 2;
@@ -36,7 +37,7 @@ interface ReviewedText {
   match: PIIMatch;
 }
 
-function textOf(match: PIIMatch): string {
+function trimmedOriginalOf(match: PIIMatch): string {
   return (match.original || match.text || '').trim();
 }
 
@@ -46,14 +47,14 @@ function isImageText({ meta }: PIIMatch): boolean {
 
 /** Whether any picture text of the review is long enough to be looked for. */
 export function hasSearchableImageText(matches: readonly PIIMatch[]): boolean {
-  return matches.some((match) => isImageText(match) && textOf(match).length >= MIN_TEXT_LENGTH);
+  return matches.some((match) => isImageText(match) && trimmedOriginalOf(match).length >= MIN_TEXT_LENGTH);
 }
 
 function reviewedTexts(matches: readonly PIIMatch[]): ReviewedText[] {
   const texts = new Map<string, PIIMatch>();
   for (const match of matches) {
     if (!isImageText(match) || match.meta?.imageAnnotationSource === 'manual_input') continue;
-    const text = textOf(match);
+    const text = trimmedOriginalOf(match);
     if (text.length >= MIN_TEXT_LENGTH && !texts.has(text)) texts.set(text, match);
   }
   return [...texts].map(([text, match]) => ({ text, match }));
@@ -104,17 +105,7 @@ function pointsOf(box: unknown): Point[] {
     );
   }
   const rect = box as Partial<Rect> | undefined;
-  return isValidRect(rect) ? corners(rect) : [];
-}
-
-/** Clockwise from the top left. */
-function corners({ x, y, width, height }: Rect): Point[] {
-  return [
-    [x, y],
-    [x + width, y],
-    [x + width, y + height],
-    [x, y + height],
-  ];
+  return isValidRect(rect) ? cornersOf(rect) : [];
 }
 
 function boxOfSpan(
@@ -125,13 +116,13 @@ function boxOfSpan(
 ): Point[] {
   if (characters.length >= end) {
     const points = characters.slice(start, end).flatMap(({ bbox }) => pointsOf(bbox));
-    if (points.length >= 4) return corners(boundsOfPoints(points));
+    if (points.length >= 4) return cornersOf(boundsOfPoints(points));
   }
   const points = pointsOf(line.bbox);
   if (points.length < 4 || !lineText) return points;
   const bounds = boundsOfPoints(points);
   const step = bounds.width / lineText.length;
-  return corners({ ...bounds, x: bounds.x + start * step, width: (end - start) * step });
+  return cornersOf({ ...bounds, x: bounds.x + start * step, width: (end - start) * step });
 }
 
 function normalizePartName(path: string): string {
@@ -161,8 +152,8 @@ export function addReviewedBoxes(
     };
     byPath.set(path, info);
     const line: ImageLine = {
-      text: textOf(match) || '手动标注',
-      bbox: corners(box),
+      text: trimmedOriginalOf(match) || '手动标注',
+      bbox: cornersOf(box),
       ...maskOf(match),
       source: 'manual_input',
       shape: meta.shape === 'circle' ? 'circle' : 'rect',
@@ -170,10 +161,6 @@ export function addReviewedBoxes(
     if (!(info.lines as ImageLine[]).some((other) => isSamePlace(other, line))) info.lines.push(line);
   }
   return [...byPath.values()].filter(({ lines }) => lines.length > 0);
-}
-
-function numberOf(value: unknown): number {
-  return Number.isFinite(value) ? (value as number) : 0;
 }
 
 /** One entity may be marked in several places of a picture, and each has to be covered. */

@@ -1,29 +1,43 @@
 // Word documents are masked in place, so that they keep their layout. When that fails, a plain document with the
 // masked text takes its place, except for old formats, which would lose everything by it.
+
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { throwIfAborted } from '#main/base/abort-error.ts';
-import { matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
+import { activePacks, matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
+import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
 import {
   DocxFormatPreserver,
   type DocxMaskEntity,
   type DocxScriptResult,
 } from '#main/office/masking/script-bridge.ts';
 import type { TempDocx } from '#main/office/masking/temp-files.ts';
-import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import type { DocxImageOcrInfo } from '#main/pipelines/word/image-lines.ts';
-import { codedError } from '#main/service/coded-error.ts';
 import { tempDocxImageInfos } from '#main/service/service-state.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { exportService, type SavedPseudonymTable } from '../export-services.ts';
+import { codedError } from '#shared/errors.ts';
+import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { resolveDocxExportConfig } from './docx-export-config.ts';
 import { addReviewedBoxes, hasSearchableImageText, narrowToReviewedTexts } from './docx-image-texts.ts';
-import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
+import type { MarkdownConverter } from './markdown-converter.ts';
+import {
+  exportAsMarkdown,
+  isMarkdownOutput,
+  type ReadDocxSourcePages,
+  readSourcePages,
+} from './markdown-export.ts';
+import type { SavedPseudonymTable } from './pseudonym-tables.ts';
 import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
-import { type ApplyTask, type PreparedOutput, type WrittenOutput, writeOutput } from './task.ts';
+import {
+  type ApplyTask,
+  type PreparedOutput,
+  type WrittenOutput,
+  writeOutput,
+  wrongExtension,
+} from './task.ts';
 
 const MAX_ATTEMPTS = 2;
 /** Where the progress of each attempt starts. */
@@ -37,7 +51,61 @@ interface Preservation {
   uncheckedImages?: number;
 }
 
-export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
+interface MaskedDocx {
+  source: Uint8Array;
+  preservation: Preservation;
+  /** The masked text, where the layout could not be kept or the review brought no text. */
+  plain: DocxResult | undefined;
+  matches: PIIMatch[];
+}
+
+export type ExportDocxToLegacy = (
+  docx: Uint8Array,
+  fileName: string,
+  extension: '.doc' | '.wps',
+  options: { preferredEngine?: string; signal?: AbortSignal },
+) => Promise<{ buffer: Uint8Array; engine: string; durationMs: number; verificationDurationMs: number }>;
+
+const WRITING = '正在写入脱敏文档…';
+
+export function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
+  return maskDocx(task, async (outputPath, masked) => ({
+    outputPath: await writeOutput(task, outputPath, await bytesOf(task, masked), WRITING),
+  }));
+}
+
+export function prepareLegacyWord(task: ApplyTask, convert: ExportDocxToLegacy): Promise<PreparedOutput> {
+  return maskDocx(task, async (outputPath, masked) => {
+    const { buffer, result } = await convertToLegacy(task, await bytesOf(task, masked), outputPath, convert);
+    return { outputPath: await writeOutput(task, outputPath, buffer, WRITING), result };
+  });
+}
+
+export function prepareDocxAsMarkdown(
+  task: ApplyTask,
+  converter: MarkdownConverter,
+  readPages: ReadDocxSourcePages,
+): Promise<PreparedOutput> {
+  const { request } = task;
+  return maskDocx(task, async (outputPath, { source, preservation, plain, matches }) => {
+    if (!isMarkdownOutput(request, outputPath)) throw wrongExtension('.md');
+    const input = {
+      sourceKind: 'docx' as const,
+      sourceBuffer: source,
+      sanitizedSourceBuffer: preservation.docx,
+      canonicalDocument: request.reviewCanonicalDocument ?? plain?.canonicalDocument,
+      originalText: request.reviewDocumentText || plain?.originalText,
+      officeSourcePages: await readSourcePages(task, source, readPages),
+      matches,
+    };
+    return exportAsMarkdown(task, outputPath, input, converter);
+  });
+}
+
+async function maskDocx(
+  task: ApplyTask,
+  write: (outputPath: string, masked: MaskedDocx) => Promise<WrittenOutput>,
+): Promise<PreparedOutput> {
   const { request, fileName, signal } = task;
   task.report({
     fileName,
@@ -79,21 +147,8 @@ export async function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
     matches: finalMatches,
     pseudonymTable,
     async write(outputPath): Promise<WrittenOutput> {
-      if (isMarkdownOutput(request, outputPath)) {
-        const written = await exportAsMarkdown(task, outputPath, {
-          sourceKind: 'docx',
-          sourceBuffer: docx,
-          sanitizedSourceBuffer: preservation.docx,
-          canonicalDocument: request.reviewCanonicalDocument ?? plain?.canonicalDocument,
-          originalText: reviewText || plain?.originalText,
-          matches: finalMatches,
-        });
-        return { ...written, result: { ...result, ...written.result } };
-      }
-      const masked = preservation.docx ?? (await buildPlainDocx(task, plain, preservation));
-      const legacy = task.legacyOffice && (await convertToLegacy(task, masked, outputPath));
-      const finalPath = await writeOutput(task, outputPath, legacy?.buffer ?? masked, '正在写入脱敏文档…');
-      return { outputPath: finalPath, result: { ...result, ...legacy?.result } };
+      const written = await write(outputPath, { source: docx, preservation, plain, matches: finalMatches });
+      return { ...written, result: { ...result, ...written.result } };
     },
   };
 }
@@ -152,7 +207,7 @@ async function preserveLayout(
     const imageOcrInfos = imageInfosOf(copy, matches);
     log.entityCount = entities.length;
     log.imageCount = imageOcrInfos.length;
-    const config = resolveDocxExportConfig();
+    const config = resolveDocxExportConfig(activePacks(task.capabilities));
 
     let preservation: Preservation = { error: null, errorType: null };
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
@@ -168,7 +223,7 @@ async function preserveLayout(
           outputPath,
           entities,
           ({ percent, message, exportProgress }) => {
-            const total = ATTEMPT_START[attempt - 1]! + Math.round(0.72 * percent);
+            const total = ATTEMPT_START[attempt - 1] + Math.round(0.72 * percent);
             const progress = { percent: Math.min(90, total), message, exportProgress };
             task.report({ fileName, type: 'start', stage: 'mask', ...progress });
           },
@@ -188,7 +243,7 @@ async function preserveLayout(
         log.hardTimeoutMs = answer.timeoutPolicy?.hardMs;
         if (answer.success && answer.outputPath) {
           const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
-          await keepWrittenOccurrences(answer, pseudonymTable);
+          await keepWrittenOccurrences(task, answer, pseudonymTable);
           const uncheckedImages = Number(answer.stats?.images_unexamined) || 0;
           return { docx, error: null, errorType: null, uncheckedImages };
         }
@@ -247,20 +302,18 @@ function imageInfosOf(copy: TempDocx, matches: readonly PIIMatch[]): DocxImageOc
 
 /** The masking knows best what it replaced where. The table is good without it too. */
 async function keepWrittenOccurrences(
+  task: ApplyTask,
   { replacements }: DocxScriptResult,
   table: SavedPseudonymTable | undefined,
 ): Promise<void> {
-  if (!table || !replacements || !matchesPseudonymMapRecordFields(replacements)) return;
-  await exportService('pseudonymTables')
+  if (!table || !replacements || !matchesPseudonymMapRecordFields(replacements, task.capabilities)) return;
+  await task
+    .pseudonymTables()
     .updateOccurrences(table.filePath, replacements)
     .catch(() => undefined);
 }
 
-type PlainResult = Awaited<ReturnType<DesensitizationEngine['processDocx']>> & {
-  engine: DesensitizationEngine;
-};
-
-async function maskPlainText(task: ApplyTask, docx: Uint8Array, matches: PIIMatch[]): Promise<PlainResult> {
+async function maskPlainText(task: ApplyTask, docx: Uint8Array, matches: PIIMatch[]): Promise<DocxResult> {
   throwIfAborted(task.signal);
   const engine = await new EngineFactory().forTask();
   const result = await engine.processDocx(docx, task.fileName, {
@@ -270,14 +323,15 @@ async function maskPlainText(task: ApplyTask, docx: Uint8Array, matches: PIIMatc
   });
   // The pipeline answers a cancellation like any other failure.
   throwIfAborted(task.signal);
-  return { ...result, engine };
+  return result;
 }
 
-async function buildPlainDocx(
+async function bytesOf(
   { legacyOffice }: ApplyTask,
-  plain: PlainResult | undefined,
-  { error }: Preservation,
+  { plain, preservation }: MaskedDocx,
 ): Promise<Uint8Array> {
+  const { docx, error } = preservation;
+  if (docx) return docx;
   if (legacyOffice) {
     const format = legacyOffice.extension.slice(1).toUpperCase();
     throw codedError(
@@ -287,10 +341,15 @@ async function buildPlainDocx(
     );
   }
   if (!plain?.desensitizedText) throw new Error('脱敏失败');
-  return plain.engine.generateDesensitizedDocx(plain.desensitizedText);
+  return generateDesensitizedDocx(plain.desensitizedText);
 }
 
-async function convertToLegacy(task: ApplyTask, docx: Uint8Array, outputPath: string) {
+async function convertToLegacy(
+  task: ApplyTask,
+  docx: Uint8Array,
+  outputPath: string,
+  convert: ExportDocxToLegacy,
+) {
   const { extension, engine: preferredEngine } = task.legacyOffice!;
   const format = extension.slice(1).toUpperCase();
   if (!outputPath.toLowerCase().endsWith(extension)) {
@@ -302,9 +361,10 @@ async function convertToLegacy(task: ApplyTask, docx: Uint8Array, outputPath: st
   const { fileName, signal } = task;
   const message = `正在生成 ${format} 文档并校验…`;
   task.report({ fileName, type: 'page', stage: 'finalize', percent: 92, message });
-  const { buffer, engine, durationMs, verificationDurationMs } = await exportService(
-    'legacyOffice',
-  ).exportDocxToLegacy(docx, fileName, extension, { preferredEngine, signal });
+  const { buffer, engine, durationMs, verificationDurationMs } = await convert(docx, fileName, extension, {
+    preferredEngine,
+    signal,
+  });
   const legacyOfficeExport = { extension, engine, durationMs, verificationDurationMs };
   return { buffer, result: { legacyOfficeExport } };
 }

@@ -1,7 +1,8 @@
 // Review can leave the box of a detector under the one that the user drew over it. Only one of them is masked.
-import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
-import { isValidRect } from '#shared/geometry/mask-geometry.ts';
-import { intersectionArea } from '#shared/pdf/page-geometry.ts';
+
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { boxOverlapRatio, isValidRect } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
 
 const MANUAL_COVERS = 0.65;
 const SAME_TEXT_COVERS = 0.35;
@@ -13,11 +14,6 @@ function boxesOf({ meta }: PIIMatch): PageBox[] {
 
 function isManual({ meta }: PIIMatch): boolean {
   return meta?.operationSource === 'user' || meta?.source === 'manual' || meta?.manual === true;
-}
-
-/** The share of the smaller box that both have in common. */
-function boxOverlap(a: PageBox, b: PageBox): number {
-  return intersectionArea(a, b) / Math.max(1, Math.min(a.width * a.height, b.width * b.height));
 }
 
 interface BoxedMatch {
@@ -49,7 +45,7 @@ export function dropDuplicateBoxes(matches: readonly PIIMatch[]): PIIMatch[] {
 function isCoveredBy(item: BoxedMatch, other: BoxedMatch): boolean {
   const overlap = Math.max(
     0,
-    ...item.boxes.flatMap((box) => other.boxes.map((otherBox) => boxOverlap(box, otherBox))),
+    ...item.boxes.flatMap((box) => other.boxes.map((otherBox) => boxOverlapRatio(box, otherBox))),
   );
   if (overlap === 0) return false;
   if (other.isManual && !item.isManual && overlap >= MANUAL_COVERS) return true;

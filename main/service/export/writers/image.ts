@@ -1,15 +1,39 @@
-import { throwIfAborted } from '#main/base/abort-error.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import { assertEntitiesLocated } from '../export-prechecks.ts';
-import { exportService, type ImageMaskBox, type ImageMaskOptions } from '../export-services.ts';
+import type { MarkdownConverter } from './markdown-converter.ts';
 import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
 import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
 import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
 
-export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
+export interface ImageMaskBox extends Rect {
+  shape: 'circle' | 'rect';
+  type?: string;
+}
+
+export interface ImageMaskOptions {
+  maskStyle?: string;
+  cancelSignal?: AbortSignal;
+  emptyIntersectionContext?: { route?: string; session?: string };
+}
+
+/** Both answer a PNG. */
+export interface ImageMaskServices {
+  applyMasksToImage(
+    image: Uint8Array,
+    boxes: readonly ImageMaskBox[],
+    options: ImageMaskOptions,
+  ): Promise<Uint8Array>;
+  applyMasksToImageWithPseudonyms(
+    image: Uint8Array,
+    matches: readonly PIIMatch[],
+    options: ImageMaskOptions,
+  ): Promise<Uint8Array>;
+}
+
+export async function prepareImage(task: ApplyTask, images: ImageMaskServices): Promise<PreparedOutput> {
   const { request, fileName, source, signal } = task;
-  // Asked for first, so that nothing is stored for a picture that can't be drawn.
-  const images = exportService('images');
   task.report({
     fileName,
     type: 'start',
@@ -44,18 +68,33 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
     matches,
     pseudonymTable,
     async write(outputPath) {
-      if (isMarkdownOutput(request, outputPath)) {
-        return exportAsMarkdown(task, outputPath, {
-          sourceKind: 'image',
-          sourceBuffer: source.buffer,
-          canonicalDocument: request.reviewCanonicalDocument,
-          originalText: request.reviewDocumentText,
-          matches,
-        });
-      }
       if (!masked?.length) throw new Error('图片遮盖失败：未生成maskedImageBuffer');
       return { outputPath: await writeOutput(task, outputPath, masked, '正在写入脱敏图片…') };
     },
+  };
+}
+
+export async function prepareImageAsMarkdown(
+  task: ApplyTask,
+  images: ImageMaskServices,
+  converter: MarkdownConverter,
+): Promise<PreparedOutput> {
+  const { request, source } = task;
+  const picture = await prepareImage(task, images);
+  if ('failure' in picture) return picture;
+  const input = {
+    sourceKind: 'image' as const,
+    sourceBuffer: source.buffer,
+    canonicalDocument: request.reviewCanonicalDocument,
+    originalText: request.reviewDocumentText,
+    matches: picture.matches ?? [],
+  };
+  return {
+    ...picture,
+    write: (outputPath) =>
+      isMarkdownOutput(request, outputPath)
+        ? exportAsMarkdown(task, outputPath, input, converter)
+        : picture.write(outputPath),
   };
 }
 

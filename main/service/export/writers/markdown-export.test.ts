@@ -6,12 +6,7 @@ import { setUserDataPath } from '#main/base/paths.ts';
 import { markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import type { MessageBoxOptions } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import {
-  type ExportServices,
-  type MarkdownExportRequest,
-  type MarkdownExportResult,
-  plugInExportServices,
-} from '../export-services.ts';
+import type { MarkdownConverter, MarkdownExportRequest, MarkdownExportResult } from './markdown-converter.ts';
 import { exportAsMarkdown } from './markdown-export.ts';
 import type { ApplyTask } from './task.ts';
 
@@ -38,7 +33,6 @@ beforeEach(async () => {
   asked.length = 0;
 });
 afterEach(async () => {
-  plugInExportServices({ markdown: undefined });
   await rm(folder, { recursive: true, force: true });
 });
 
@@ -56,19 +50,18 @@ const blocked: MarkdownExportResult = {
   draftMarkdown: '草稿',
 };
 
-function plugIn(...results: (MarkdownExportResult | Error)[]): void {
-  plugInExportServices({
-    markdown: {
-      export: async (request: MarkdownExportRequest) => {
-        requests.push(request);
-        const result = results.shift()!;
-        if (result instanceof Error) throw result;
-        return result;
-      },
-      markdownFailureReport: () => unfinished.report,
-      markdownWriteFailureReport: () => markdownFailedReport('MD-E105', '无法保存到所选位置'),
-    } as unknown as ExportServices['markdown'],
-  });
+function converterWith(...results: (MarkdownExportResult | Error)[]): MarkdownConverter {
+  return {
+    normalizeReviewedMatchCoordinates: (matches) => [...matches],
+    export: async (request: MarkdownExportRequest) => {
+      requests.push(request);
+      const result = results.shift()!;
+      if (result instanceof Error) throw result;
+      return result;
+    },
+    markdownFailureReport: () => unfinished.report,
+    markdownWriteFailureReport: () => markdownFailedReport('MD-E105', '无法保存到所选位置'),
+  };
 }
 
 function taskWith(request: Partial<ApplyTask['request']> = {}): ApplyTask {
@@ -101,10 +94,10 @@ const input = {
 
 it('tries again as long as the user wants, and replaces a file only when told to', async () => {
   await writeFile(outputPath, 'earlier');
-  plugIn(new Error('worker lost'), unfinished, converted);
+  const converter = converterWith(new Error('worker lost'), unfinished, converted);
   answers.push('重试 Markdown', '重试 Markdown', '覆盖');
   const task = taskWith();
-  const written = await exportAsMarkdown(task, outputPath, input);
+  const written = await exportAsMarkdown(task, outputPath, input, converter);
   expect(written).toMatchObject({ outputPath, result: { markdownReport: report } });
   expect(await readFile(outputPath, 'utf8')).toBe('甲方张*');
   expect(asked).toEqual(['Markdown 转换未完成', 'Markdown 转换未完成', '文件已存在']);
@@ -115,9 +108,9 @@ it('tries again as long as the user wants, and replaces a file only when told to
 
 it('keeps the earlier file when the user goes back to the review', async () => {
   await writeFile(outputPath, 'earlier');
-  plugIn(converted);
+  const converter = converterWith(converted);
   answers.push('返回审查');
-  await expect(exportAsMarkdown(taskWith(), outputPath, input)).rejects.toMatchObject({
+  await expect(exportAsMarkdown(taskWith(), outputPath, input, converter)).rejects.toMatchObject({
     code: 'MARKDOWN_SAVE_CANCELLED',
   });
   expect(await readFile(outputPath, 'utf8')).toBe('earlier');
@@ -129,16 +122,16 @@ it.each([
   ['a name that is taken', converted, { code: 'EEXIST', markdownReport: { issueCode: 'MD-E105' } }],
 ])('asks nothing in a run without a user and fails for %s', async (_case, result, failure) => {
   await writeFile(outputPath, 'earlier');
-  plugIn(result);
-  const exported = exportAsMarkdown(taskWith({ _nonInteractiveSave: true }), outputPath, input);
+  const converter = converterWith(result);
+  const exported = exportAsMarkdown(taskWith({ _nonInteractiveSave: true }), outputPath, input, converter);
   await expect(exported).rejects.toMatchObject(failure);
   expect(asked).toEqual([]);
   expect(await readFile(outputPath, 'utf8')).toBe('earlier');
 });
 
 it('names the matches that stopped the export', async () => {
-  plugIn(blocked);
-  await expect(exportAsMarkdown(taskWith(), outputPath, input)).rejects.toMatchObject({
+  const converter = converterWith(blocked);
+  await expect(exportAsMarkdown(taskWith(), outputPath, input, converter)).rejects.toMatchObject({
     markdownReviewTargets: [{ entityId: 'm2', start: 2, end: 4 }],
   });
 });

@@ -1,30 +1,29 @@
 // A picture, PDF or Word document that leaves as Markdown. The conversion belongs to the Markdown writer; here the
 // destination is tried before any work, the user may try again, and what was made is written without being lost.
+
 import { join } from 'node:path';
 import type { MarkdownExportReport } from '#bridge/contract/export.ts';
-import { throwIfAborted } from '#main/base/abort-error.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { commitMarkdownBuffer, preflightMarkdownDestination } from '#main/markdown/markdown-commit.ts';
-import { codedError } from '#main/service/coded-error.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
-import { exportChannels } from '../export-channels.ts';
 import { classifyMarkdownExportFailures } from '../export-logs.ts';
-import { regionEvidenceOf } from '../export-prechecks.ts';
-import {
-  exportService,
-  findExportService,
-  type MarkdownExportRequest,
-  type MarkdownExportResult,
-  type MarkdownExportStage,
-} from '../export-services.ts';
+import { assertReviewCurrent, hasReviewToCheck, regionEvidenceOf } from '../export-prechecks.ts';
+import type {
+  MarkdownConverter,
+  MarkdownExportRequest,
+  MarkdownExportResult,
+  MarkdownExportStage,
+} from './markdown-converter.ts';
 import { withRestoreGroups } from './pseudonyms.ts';
 import { reviewTargetsOf } from './review-targets.ts';
 import { markdownCommitOptions, parentWindow } from './save-dialogs.ts';
-import { type ApplyTask, keepTrackOf, type WrittenOutput } from './task.ts';
+import { type ApplyTask, type ExportWriter, keepTrackOf, type WrittenOutput } from './task.ts';
 
 /** Beside the text: headings, tables and page marks. */
 const SPARE_BYTES = 65_536;
@@ -41,6 +40,8 @@ export interface MarkdownExportInput {
   sanitizedSourceBuffer?: Uint8Array;
   canonicalDocument?: CanonicalDocumentSidecar;
   originalText?: string;
+  /** Word: where its pages begin. */
+  officeSourcePages?: unknown;
   matches: PIIMatch[];
 }
 
@@ -52,7 +53,25 @@ function stageReport(task: ApplyTask, stage: string, message: string): void {
   task.report({ fileName: task.fileName, type: 'stage', stage, message });
 }
 
-export async function checkMarkdownDestination(task: ApplyTask): Promise<void> {
+/** The writer of a Markdown copy: the review and the destination are checked before any work. */
+export function markdownCopyWriter(
+  converter: MarkdownConverter,
+  prepare: ExportWriter['prepare'],
+): ExportWriter {
+  return {
+    async check(task) {
+      if (hasReviewToCheck(task.request)) {
+        stageReport(task, 'review-check', '正在核对本次审查资料…');
+        assertReviewCurrent(task.request, task.source.buffer);
+      }
+      await checkMarkdownDestination(task, converter);
+    },
+    prepare,
+    failureReport: () => converter.markdownFailureReport([]),
+  };
+}
+
+async function checkMarkdownDestination(task: ApplyTask, converter: MarkdownConverter): Promise<void> {
   const { outputPath, outputDir, reviewDocumentText = '', _nonInteractiveSave } = task.request;
   const destination = outputPath || (outputDir && join(outputDir, 'export.md'));
   if (!destination) return;
@@ -63,7 +82,7 @@ export async function checkMarkdownDestination(task: ApplyTask): Promise<void> {
       rejectExisting: _nonInteractiveSave === true && !!outputPath,
     });
   } catch (error) {
-    throw withReport(error, exportService('markdown').markdownWriteFailureReport({ beforeConversion: true }));
+    throw withReport(error, converter.markdownWriteFailureReport({ beforeConversion: true }));
   }
   throwIfAborted(task.signal);
 }
@@ -76,9 +95,10 @@ export async function exportAsMarkdown(
   task: ApplyTask,
   outputPath: string,
   input: MarkdownExportInput,
+  converter: MarkdownConverter,
 ): Promise<WrittenOutput> {
-  const request = await buildRequest(task, input);
-  const answer = await convert(task, request);
+  const request = buildRequest(task, input, converter);
+  const answer = await convert(task, request, converter);
   taskMetrics.recordMarkdownExportTelemetry(answer);
   task.log.markdown = {
     ...task.log.markdown,
@@ -105,13 +125,17 @@ export async function exportAsMarkdown(
   }
   stageReport(task, 'write', '安全检查已通过，正在写入 Markdown 文件…');
   return {
-    outputPath: await commit(task, outputPath, answer.markdown),
-    matches: withRestoreGroups(request.matches, request.originalText),
+    outputPath: await commit(task, outputPath, answer.markdown, converter),
+    matches: withRestoreGroups(task, request.matches, request.originalText),
     result: { markdownReport: answer.report },
   };
 }
 
-async function buildRequest(task: ApplyTask, input: MarkdownExportInput): Promise<MarkdownExportRequest> {
+function buildRequest(
+  task: ApplyTask,
+  input: MarkdownExportInput,
+  converter: MarkdownConverter,
+): MarkdownExportRequest {
   const { request, fileName, signal } = task;
   const { sourceKind, matches } = input;
   const isPdf = sourceKind.endsWith('-pdf');
@@ -134,10 +158,10 @@ async function buildRequest(task: ApplyTask, input: MarkdownExportInput): Promis
     originalText,
     matches: isWord
       ? matches
-      : exportService('markdown').normalizeReviewedMatchCoordinates(matches, originalText, canonicalDocument),
+      : converter.normalizeReviewedMatchCoordinates(matches, originalText, canonicalDocument),
     ...(isPdf && { approvedConflicts: request.approvedConflicts }),
     preserveSourcePages: sourceKind !== 'image',
-    ...(isWord && { officeSourcePages: await readSourcePages(task, input.sourceBuffer) }),
+    ...(isWord && { officeSourcePages: input.officeSourcePages }),
     fullStar: request.pseudonymExportMode === 'full_star',
     allowExpandedRedaction: true,
     exemptedOriginals: (request.orgExemptionLedger ?? []).flatMap(({ text }) => (text ? [text] : [])),
@@ -146,35 +170,45 @@ async function buildRequest(task: ApplyTask, input: MarkdownExportInput): Promis
   };
 }
 
+export type ReadDocxSourcePages = (docx: Uint8Array, options: { signal: AbortSignal }) => Promise<unknown>;
+
 /** The output can do without page numbers. */
-async function readSourcePages(task: ApplyTask, docx: Uint8Array): Promise<unknown> {
+export async function readSourcePages(
+  task: ApplyTask,
+  docx: Uint8Array,
+  read: ReadDocxSourcePages,
+): Promise<unknown> {
   stageReport(task, 'markdown-pages', '正在核对原文页码与正文位置…');
   if (task.legacyOffice?.sourcePages) return task.legacyOffice.sourcePages;
   const { signal } = task;
   try {
-    return await findExportService('legacyOffice')?.readDocxSourcePages(docx, { signal });
+    return await read(docx, { signal });
   } catch (error) {
     if (isCancellationError(error)) throw error;
     return undefined;
   }
 }
 
-async function convert(task: ApplyTask, request: MarkdownExportRequest): Promise<MarkdownExportResult> {
+async function convert(
+  task: ApplyTask,
+  request: MarkdownExportRequest,
+  converter: MarkdownConverter,
+): Promise<MarkdownExportResult> {
   for (;;) {
     throwIfAborted(task.signal);
-    const answer = await exportChannels.markdown(request).catch(answerOfFailedWriter);
+    const answer = await converter.export(request).catch((error) => answerOfFailedWriter(error, converter));
     const isFinal =
       answer.success || task.request._nonInteractiveSave || answer.report.issueCode !== 'MD-E104';
     if (isFinal || !(await wantsRetry(task))) return answer;
   }
 }
 
-function answerOfFailedWriter(error: unknown): MarkdownExportResult {
+function answerOfFailedWriter(error: unknown, converter: MarkdownConverter): MarkdownExportResult {
   if (isCancellationError(error)) throw error;
   return {
     success: false,
-    report: exportService('markdown').markdownFailureReport([]),
-    error: error instanceof Error ? error.message : String(error),
+    report: converter.markdownFailureReport([]),
+    error: messageOf(error),
     durationMs: 0,
     candidateFailures: [{ renderer: 'safe-flat', errors: [], reason: 'worker-unavailable' }],
   };
@@ -195,7 +229,12 @@ async function wantsRetry(task: ApplyTask): Promise<boolean> {
   return choice === 0;
 }
 
-async function commit(task: ApplyTask, outputPath: string, markdown: string): Promise<string> {
+async function commit(
+  task: ApplyTask,
+  outputPath: string,
+  markdown: string,
+  converter: MarkdownConverter,
+): Promise<string> {
   let finalPath: string;
   try {
     finalPath = await commitMarkdownBuffer(outputPath, Buffer.from(markdown), {
@@ -204,10 +243,7 @@ async function commit(task: ApplyTask, outputPath: string, markdown: string): Pr
     });
   } catch (error) {
     if (isCancellationError(error)) throw error;
-    throw withReport(
-      error,
-      exportService('markdown').markdownWriteFailureReport({ beforeConversion: false }),
-    );
+    throw withReport(error, converter.markdownWriteFailureReport({ beforeConversion: false }));
   }
   keepTrackOf(task, finalPath);
   throwIfAborted(task.signal);

@@ -5,11 +5,10 @@ import { MarkdownSourceWriter } from '#main/markdown/markdown-source-writer.ts';
 import { readMarkdownDocument, writeMarkdownDocument } from '#main/markdown/markdown-thread.ts';
 import type { MarkdownSourceOperation } from '#main/markdown/reviewed-document.ts';
 import { findOverlappingSpans } from '#main/markdown/source-mapping.ts';
-import { codedError } from '#main/service/coded-error.ts';
-import { exportModeUsesPseudonyms } from '#main/service/match-helpers.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import { appendMarkdownSourceApplyRecord } from '../export-logs.ts';
-import { isMarkedPseudonym } from '../pseudonym-plan.ts';
+import { exportModeUsesPseudonyms, isMarkedPseudonym } from '../pseudonym-plan.ts';
 import {
   assignPseudonyms,
   hasPseudonym,
@@ -42,7 +41,7 @@ export async function prepareMarkdownSource(task: ApplyTask): Promise<PreparedOu
   const assigns = exportModeUsesPseudonyms(mode, request.enablePseudonymization === true);
   const reviewed =
     assigns && !request.reviewedPseudonymPlan ? assignPseudonyms(request.matches) : request.matches;
-  const matches = withRestoreGroups(reviewed, parsed.scanText);
+  const matches = withRestoreGroups(task, reviewed, parsed.scanText);
   if (exportModeUsesPseudonyms(mode, false)) assertPseudonymsApplied(matches);
   const pseudonymTable = await saveMarkdownPseudonymTable(task, matches);
   task.report({

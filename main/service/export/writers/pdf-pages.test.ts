@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import type { PageBox, PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { dropDuplicateBoxes } from './duplicate-boxes.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';

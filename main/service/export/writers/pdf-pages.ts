@@ -113,7 +113,7 @@ function moveMatch(
 
   const found = documentText.slice(span.start, span.end);
   if (text && !found.includes(text)) return match;
-  const first = kept[0]!;
+  const first = kept[0];
   const last = kept.at(-1)!;
   const start = first.newStart + Math.max(0, span.start - first.unit.globalStart);
   const end = last.newStart + Math.min(last.unit.text.length, span.end - last.unit.globalStart);
@@ -126,12 +126,12 @@ function unitsWithin(units: readonly PlacedUnit[], start: number, end: number): 
   let high = units.length;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (units[middle]!.unit.globalEnd <= start) low = middle + 1;
+    if (units[middle].unit.globalEnd <= start) low = middle + 1;
     else high = middle;
   }
   const found: PlacedUnit[] = [];
-  for (let index = low; index < units.length && units[index]!.unit.globalStart < end; index += 1) {
-    if (units[index]!.unit.globalEnd > start) found.push(units[index]!);
+  for (let index = low; index < units.length && units[index].unit.globalStart < end; index += 1) {
+    if (units[index].unit.globalEnd > start) found.push(units[index]);
   }
   return found;
 }

@@ -1,28 +1,58 @@
 // A PDF leaves as page pictures with the masks painted in, so that no text stays below them, or as plain text in a
 // Word or Markdown file.
 
-import { throwIfAborted } from '#main/base/abort-error.ts';
 import { selectRichestCanonicalDocument } from '#main/canonical/sidecar/canonical-merge.ts';
-import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
-import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import type { DocumentResult } from '#main/pipelines/document-results.ts';
+import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { exportChannels } from '../export-channels.ts';
-import { assertEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
-import { exportService, type MarkdownExportRequest } from '../export-services.ts';
+import { textOf } from '#shared/unknown-values.ts';
+import { assertEntitiesLocated, assertPdfTextAnchors, type TextSanitizer } from '../export-prechecks.ts';
+import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { dropDuplicateBoxes } from './duplicate-boxes.ts';
+import type { MarkdownConverter, MarkdownExportRequest } from './markdown-converter.ts';
 import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';
-import { maskPlainText } from './plain-text.ts';
 import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
-import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
+import {
+  type ApplyTask,
+  type PreparedOutput,
+  type WrittenOutput,
+  writeOutput,
+  wrongExtension,
+} from './task.ts';
 
-interface MaskedText {
-  originalText: string;
-  desensitizedText: string;
-  canonicalDocument?: CanonicalDocumentSidecar;
+export interface SecurePdfOptions {
+  dpi?: number;
+  adaptiveDpi?: boolean;
+  pdfType?: string;
+  pageRotations?: Record<number, number>;
+  deletedPageNumbers?: number[];
+  addWatermark?: boolean;
+  removeSourceWatermarks?: boolean;
+  enablePseudonymization?: boolean;
+  maskStyle?: string;
+  onProgress?: PipelineProgressCallback;
+  cancelSignal?: AbortSignal;
 }
+
+export interface SecurePdfServices {
+  /** A new PDF of page pictures with the masks painted in. */
+  renderSecure(
+    bytes: Uint8Array,
+    matches: readonly PIIMatch[],
+    options: SecurePdfOptions,
+  ): Promise<Uint8Array>;
+}
+
+/** Reads the text of a PDF whose review brings none. */
+export type ReadPdfText = (
+  bytes: Uint8Array,
+  fileName: string,
+  options: { onProgress: PipelineProgressCallback; cancelSignal: AbortSignal },
+) => Promise<DocumentResult>;
 
 interface ReviewedPdf {
   text: string;
@@ -30,57 +60,65 @@ interface ReviewedPdf {
   matches: PIIMatch[];
 }
 
-export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
-  const { request, fileName } = task;
-  const isTextExport = request._exportAsDocx === true || request._exportAsMarkdown === true;
-  // Asked for first, so that nothing is stored for a document that can't be made.
-  exportService(isTextExport ? 'markdown' : 'pdf');
-
-  const reviewed = reviewedPdf(task, isTextExport);
-  task.report({ fileName, type: 'start', stage: 'init', percent: 0, message: '开始处理PDF…' });
-  const engine = isTextExport ? await new EngineFactory().forTask() : undefined;
-  const text = engine && (await maskText(task, engine, reviewed));
-  if (text && 'failure' in text) return text;
-
-  const matches = request.enablePseudonymization ? assignPseudonyms(reviewed.matches) : reviewed.matches;
-  if (!isTextExport) assertEntitiesLocated(matches, 'PDF 导出');
+export async function preparePdf(task: ApplyTask, renderer: SecurePdfServices): Promise<PreparedOutput> {
+  const matches = withPseudonyms(task, start(task, false).matches);
+  assertEntitiesLocated(matches, 'PDF 导出');
   const pseudonymTable = await savePseudonymTable(task, matches);
-  const pdf = engine ? undefined : await renderSecurePdf(task, matches);
-
+  const pdf = await renderSecurePdf(task, matches, renderer);
   return {
     matches,
     pseudonymTable,
-    async write(outputPath) {
-      if (pdf) {
-        const message = '安全 PDF 已生成，正在写入文件…';
-        return { outputPath: await writeOutput(task, outputPath, pdf, message) };
-      }
-      const document = reviewed.document ?? text?.canonicalDocument;
-      if (isMarkdownOutput(request, outputPath)) {
-        return exportAsMarkdown(task, outputPath, {
-          sourceKind: sourceKindOf(request.pdfType, document),
-          sourceBuffer: task.source.buffer,
-          canonicalDocument: document,
-          originalText: text?.originalText || document?.text || request.reviewDocumentText,
-          matches,
-        });
-      }
-      if (!engine || !request._exportAsDocx || !outputPath.toLowerCase().endsWith('.docx')) {
-        const extension = request._exportAsDocx ? '.docx' : '.md';
-        throw new Error(`导出的文件需要以 ${extension} 为扩展名，请重新选择文件名`);
-      }
-      const masked = assertPdfTextAnchors(text?.originalText ?? '', document, matches);
-      const docx = await engine.generateDesensitizedDocx(masked);
-      return { outputPath: await writeOutput(task, outputPath, docx, '正在写入脱敏文档…') };
-    },
+    write: async (outputPath) => ({
+      outputPath: await writeOutput(task, outputPath, pdf, '安全 PDF 已生成，正在写入文件…'),
+    }),
   };
+}
+
+export function preparePdfAsDocx(
+  task: ApplyTask,
+  readText: ReadPdfText,
+  sanitizer: TextSanitizer,
+): Promise<PreparedOutput> {
+  return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
+    if (!outputPath.toLowerCase().endsWith('.docx')) throw wrongExtension('.docx');
+    const docx = await generateDesensitizedDocx(assertPdfTextAnchors(text, document, matches, sanitizer));
+    return { outputPath: await writeOutput(task, outputPath, docx, '正在写入脱敏文档…') };
+  });
+}
+
+export function preparePdfAsMarkdown(
+  task: ApplyTask,
+  readText: ReadPdfText,
+  converter: MarkdownConverter,
+): Promise<PreparedOutput> {
+  return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
+    if (!isMarkdownOutput(task.request, outputPath)) throw wrongExtension('.md');
+    const input = {
+      sourceKind: sourceKindOf(task.request.pdfType, document),
+      sourceBuffer: task.source.buffer,
+      canonicalDocument: document,
+      originalText: text,
+      matches,
+    };
+    return exportAsMarkdown(task, outputPath, input, converter);
+  });
+}
+
+function start(task: ApplyTask, isTextExport: boolean): ReviewedPdf {
+  const reviewed = reviewedPdf(task, isTextExport);
+  task.report({ fileName: task.fileName, type: 'start', stage: 'init', percent: 0, message: '开始处理PDF…' });
+  return reviewed;
+}
+
+function withPseudonyms({ request }: ApplyTask, matches: PIIMatch[]): PIIMatch[] {
+  return request.enablePseudonymization ? assignPseudonyms(matches) : matches;
 }
 
 /** What review left: without duplicate boxes, and without the pages that the user deleted. */
 function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: boolean): ReviewedPdf {
   const deletedPages = request.deletedPageNumbers ?? [];
   const matches = dropDuplicateBoxes(request.matches);
-  const text = typeof request.reviewDocumentText === 'string' ? request.reviewDocumentText : '';
+  const text = textOf(request.reviewDocumentText);
   const candidate = request.reviewCanonicalDocument ?? canonicalDocument;
   const selection = selectRichestCanonicalDocument([{ document: candidate, source: 'review' }], {
     sourceText: text,
@@ -96,55 +134,50 @@ function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: bo
   return { text, document, matches: matches.filter((match) => !isOnDeletedPage(match)) };
 }
 
-async function maskText(
+async function prepareText(
   task: ApplyTask,
-  engine: DesensitizationEngine,
-  { text, document, matches }: ReviewedPdf,
-): Promise<MaskedText | { failure: string }> {
+  readText: ReadPdfText,
+  write: (outputPath: string, pdf: ReviewedPdf) => Promise<WrittenOutput>,
+): Promise<PreparedOutput> {
   const { fileName, source, signal } = task;
-  let reviewed: Omit<MaskedText, 'desensitizedText'> = { originalText: text, canonicalDocument: document };
+  const reviewed = start(task, true);
+  let { text, document } = reviewed;
   if (text.trim()) {
-    task.report({
-      fileName,
-      type: 'page',
-      stage: 'mask',
-      percent: 70,
-      message: '正在生成文本导出内容…',
-    });
+    task.report({ fileName, type: 'page', stage: 'mask', percent: 70, message: '正在生成文本导出内容…' });
   } else {
-    const read = await engine.processPdf(
-      source.buffer,
-      false,
-      fileName,
-      (progress) => task.report({ ...progress, fileName }),
-      { cancelSignal: signal },
-    );
+    const read = await readText(source.buffer, fileName, {
+      onProgress: (progress) => task.report({ ...progress, fileName }),
+      cancelSignal: signal,
+    });
     throwIfAborted(signal);
     if (!read.success || !read.originalText) return { failure: read.error || '脱敏失败' };
-    reviewed = { originalText: read.originalText, canonicalDocument: read.canonicalDocument };
+    text = read.originalText;
+    document ??= read.canonicalDocument;
   }
-  return { ...reviewed, desensitizedText: maskPlainText(reviewed.originalText, matches) };
+  const matches = withPseudonyms(task, reviewed.matches);
+  const pseudonymTable = await savePseudonymTable(task, matches);
+  return { matches, pseudonymTable, write: (outputPath) => write(outputPath, { text, document, matches }) };
 }
 
-async function renderSecurePdf(task: ApplyTask, matches: PIIMatch[]): Promise<Uint8Array> {
+async function renderSecurePdf(
+  task: ApplyTask,
+  matches: PIIMatch[],
+  renderer: SecurePdfServices,
+): Promise<Uint8Array> {
   const { request, fileName, source, signal } = task;
   try {
-    const pdf = await exportChannels.pdf({
-      buffer: source.buffer,
-      matches,
-      options: {
-        dpi: 150,
-        adaptiveDpi: true,
-        ...(request.pdfType && { pdfType: request.pdfType }),
-        pageRotations: request.pageRotations,
-        deletedPageNumbers: request.deletedPageNumbers,
-        addWatermark: false,
-        removeSourceWatermarks: request.removeSourceWatermarks === true,
-        enablePseudonymization: request.enablePseudonymization,
-        maskStyle: request.maskStyle,
-        onProgress: (progress) => task.report({ ...progress, fileName }),
-        cancelSignal: signal,
-      },
+    const pdf = await renderer.renderSecure(source.buffer, matches, {
+      dpi: 150,
+      adaptiveDpi: true,
+      ...(request.pdfType && { pdfType: request.pdfType }),
+      pageRotations: request.pageRotations,
+      deletedPageNumbers: request.deletedPageNumbers,
+      addWatermark: false,
+      removeSourceWatermarks: request.removeSourceWatermarks === true,
+      enablePseudonymization: request.enablePseudonymization,
+      maskStyle: request.maskStyle,
+      onProgress: (progress) => task.report({ ...progress, fileName }),
+      cancelSignal: signal,
     });
     throwIfAborted(signal);
     task.report({

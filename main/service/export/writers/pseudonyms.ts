@@ -1,9 +1,9 @@
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
-import { codedError } from '#main/service/coded-error.ts';
-import { applyFailureCode } from '#main/service/match-helpers.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { exportService, findExportService, type SavedPseudonymTable } from '../export-services.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import { applyFailureCode } from '../failure-code.ts';
 import { hasMaskingAction } from '../pseudonym-plan.ts';
+import type { SavedPseudonymTable } from './pseudonym-tables.ts';
 import type { ApplyTask } from './task.ts';
 
 /** Gives every match its pseudonym, for requests that leave the choice to the back end. */
@@ -24,8 +24,11 @@ function needsPseudonymTable(matches: readonly PIIMatch[]): boolean {
   return matches.some((match) => hasPseudonym(match) && !hasMaskingAction(match));
 }
 
-function saveTable({ request, fileName }: ApplyTask, matches: PIIMatch[]): Promise<SavedPseudonymTable> {
-  return exportService('pseudonymTables').save({
+function saveTable(
+  { request, fileName, pseudonymTables }: ApplyTask,
+  matches: PIIMatch[],
+): Promise<SavedPseudonymTable> {
+  return pseudonymTables().save({
     matches,
     sourceFile: fileName,
     tableName: request.pseudonymTableName,
@@ -46,8 +49,8 @@ export async function savePseudonymTable(
   try {
     return await saveTable(task, enablePseudonymization ? matches : matches.filter(hasPseudonym));
   } catch (error) {
-    const code = (error as { code?: unknown } | null)?.code;
-    const message = error instanceof Error ? error.message : String(error);
+    const code = codeOf(error);
+    const message = messageOf(error);
     throw codedError(
       code ? applyFailureCode(error) : 'PSEUDONYM_MAPPING_SAVE_FAILED',
       `假名表未能安全保存，已停止假名化导出：${message}`,
@@ -75,9 +78,9 @@ export async function saveMarkdownPseudonymTable(
 }
 
 /** Notes, in the first match, where several pseudonyms were written as one; the table and the page look there. */
-export function withRestoreGroups(matches: PIIMatch[], text: string): PIIMatch[] {
+export function withRestoreGroups(task: ApplyTask, matches: PIIMatch[], text: string): PIIMatch[] {
   const [first, ...others] = matches;
-  const groups = findExportService('pseudonymTables')?.findOverlappingPseudonymGroups(text, matches);
+  const groups = task.findPseudonymGroups?.(text, matches);
   if (!first || !groups) return matches;
   return [{ ...first, meta: { ...first.meta, markdownRestoreGroups: groups } }, ...others];
 }

@@ -1,9 +1,10 @@
 // A Markdown file that can't go where it should is never lost: the user says where it goes instead.
 import { extname, resolve } from 'node:path';
-import { throwIfAborted } from '#main/base/abort-error.ts';
 import type { MarkdownCommitOptions } from '#main/markdown/markdown-commit.ts';
 import { showMessageBox, showSaveDialog } from '#platform/dialogs.ts';
 import type { DesktopWindow } from '#platform/types.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { codeOf } from '#shared/errors.ts';
 import type { ApplyTask } from './task.ts';
 
 const SAVE_AS = 0;
@@ -50,7 +51,7 @@ async function askAfterFailedWrite(
   path: string,
 ): Promise<string | undefined> {
   throwIfAborted(task.signal);
-  const code = (error as { code?: string } | null)?.code || 'WRITE_FAILED';
+  const code = codeOf(error) || 'WRITE_FAILED';
   const choice = await showMessageBox({
     type: 'warning',
     title: '文件尚未保存',

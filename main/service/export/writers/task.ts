@@ -1,16 +1,22 @@
 // What the frame of an export gives to the writer of a kind of document, and what it gets back.
+
 import { resolve } from 'node:path';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
-import type { ApplyResult, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
-import { throwIfAborted } from '#main/base/abort-error.ts';
+import type {
+  ApplyResult,
+  DesensitizationApplyRequest,
+  MarkdownExportReport,
+} from '#bridge/contract/export.ts';
+import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { LegacySource } from '#main/service/sources/source-channels.ts';
 import type { ResolvedSource } from '#main/service/sources/source-registry.ts';
 import type { AppPage } from '#platform/types.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { DocxExportRecord, MarkdownOutcomeContext } from '../export-logs.ts';
-import type { SavedPseudonymTable } from '../export-services.ts';
 import { writeFileWithFallbackName } from '../output/output-file.ts';
+import type { PseudonymTableServices, SavedPseudonymTable } from './pseudonym-tables.ts';
 
 export interface ApplyTask {
   readonly request: DesensitizationApplyRequest;
@@ -24,6 +30,11 @@ export interface ApplyTask {
   readonly legacyOffice?: LegacySource;
   /** What detection found out about the source's text. */
   readonly canonicalDocument?: CanonicalDocumentSidecar;
+  readonly capabilities: CapabilityRegistry;
+  /** Where the export has a table to store; refuses when there is no store. */
+  pseudonymTables(): PseudonymTableServices;
+  /** None without a store. */
+  readonly findPseudonymGroups: PseudonymTableServices['findOverlappingPseudonymGroups'] | null;
   /** Resolved paths of files that took the place of others: a cancelled export leaves them. */
   readonly replacedFiles: Set<string>;
   /** What the logs will say, filled in as it becomes known. */
@@ -35,6 +46,14 @@ export interface ApplyTask {
   removeCleanupPath(path: string): void;
   /** Runs when the request has ended, however it ended. */
   onEnd(action: () => Promise<void>): void;
+}
+
+export interface ExportWriter {
+  /** Sees the request as the page sent it. */
+  check?(task: ApplyTask): Promise<void>;
+  prepare(task: ApplyTask): Promise<PreparedOutput>;
+  /** For a failure that brings no report of its own. */
+  failureReport?(): MarkdownExportReport;
 }
 
 /** A masked document that only has to be written, or why there is none. */
@@ -74,4 +93,8 @@ export async function writeOutput(
   keepTrackOf(task, finalPath);
   throwIfAborted(task.signal);
   return finalPath;
+}
+
+export function wrongExtension(wanted: '.docx' | '.md'): Error {
+  return new Error(`导出的文件需要以 ${wanted} 为扩展名，请重新选择文件名`);
 }

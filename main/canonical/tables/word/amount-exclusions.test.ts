@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { matchAt } from '#tests/helpers/placed-match.ts';
+import { tableOf } from '#tests/helpers/tables.ts';
+import { detectDocxNonAmountNumericCells, dropAmountsInsideExclusions } from './amount-exclusions.ts';
+
+test('numbers of a table that are no money take no amount of the text chain', () => {
+  const body = '单位12,000\n品名\t数量\n钢板\t12,000\n铁板\t13,000';
+  const cells = tableOf([
+    ['品名', '数量'],
+    ['不在正文', '99,999'],
+    ['钢板', '12,000'],
+    ['铁板', '13,000'],
+  ]);
+  const exclusions = detectDocxNonAmountNumericCells(cells, body);
+  expect(exclusions.map(({ position }) => position.start)).toEqual([
+    body.lastIndexOf('12,000'),
+    body.indexOf('13,000'),
+  ]);
+  const amounts = [
+    matchAt('contract_amount', '12,000', 2),
+    matchAt('contract_amount', '12,000', body.lastIndexOf('12,000')),
+    matchAt('contract_amount', '13,000', body.indexOf('13,000'), { source: 'table_financial_amount_docx' }),
+  ];
+  expect(dropAmountsInsideExclusions(amounts, exclusions)).toEqual([amounts[0], amounts[2]]);
+});

@@ -1,0 +1,139 @@
+// A Word document is read twice, as running text and table by table. What the two readings found is brought together
+// here.
+
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
+import { isTableMatch } from '#main/entities/matches/table-origin.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { isTableHeaderWord, TABLE_ORG_HEADER_WORDS, TABLE_PERSON_HEADER_WORDS } from '../table-labels.ts';
+
+const positionOf = ({ position }: PIIMatch): TextSpan => position;
+
+/** Lays matches over others: at the same place and type the later one wins, and the evidence of both stays. */
+export function mergeOverrideMatches(
+  matches: readonly PIIMatch[],
+  overriding: readonly PIIMatch[],
+): PIIMatch[] {
+  const merged = [...matches];
+  const keyOf = ({ type, position }: PIIMatch) => `${type}:${position.start}:${position.end}`;
+  const indexes = new Map<string, number>();
+  for (const [index, match] of merged.entries())
+    if (!indexes.has(keyOf(match))) indexes.set(keyOf(match), index);
+  for (const match of overriding) {
+    const index = indexes.get(keyOf(match));
+    if (index === undefined) {
+      indexes.set(keyOf(match), merged.length);
+      merged.push(match);
+    } else {
+      const known = merged[index];
+      merged[index] = { ...known, ...match, meta: { ...known.meta, ...match.meta } };
+    }
+  }
+  return merged;
+}
+
+const TYPE_GROUPS: Readonly<Record<string, string>> = {
+  mobile: 'phone',
+  landline: 'phone',
+  bank_card: 'bank_account',
+};
+const TABLE_IDENTIFIER_TYPES: ReadonlySet<string> = new Set([
+  'mobile',
+  'phone',
+  'landline',
+  'id_card',
+  'bank_card',
+  'bank_account',
+  'uscc',
+]);
+
+function typeGroupOf(type: string): string {
+  return TYPE_GROUPS[type] ?? type;
+}
+
+function hasLineBreak(text: string): boolean {
+  return /[\r\n]/.test(text);
+}
+
+/** Leaves the identifiers of tables to table detection. */
+export function dropMatchesOverlappingTableMatches(
+  matches: readonly PIIMatch[],
+  tableMatches: readonly PIIMatch[],
+): PIIMatch[] {
+  const identifiers = tableMatches.filter(({ type }) => TABLE_IDENTIFIER_TYPES.has(type));
+  const overlapping = overlapFinder(identifiers, positionOf);
+  return matches.filter((match) => {
+    if (isTableMatch(match) || !TABLE_IDENTIFIER_TYPES.has(match.type)) return true;
+    if (hasLineBreak(match.original)) return false;
+    const group = typeGroupOf(match.type);
+    return !overlapping(match.position).some(({ type }) => typeGroupOf(type) === group);
+  });
+}
+
+const LEAST_ADDRESS_OVERLAP = 0.5;
+const LONGEST_ORG_WITH_DEFINITION = 15;
+const ADVERSARIES_RUN_TOGETHER = /诉被告|原告.{0,6}诉/; // 张三诉被告某某公司
+
+function phoneDigits(text: string): string {
+  const digits = text.replace(/\D/g, '');
+  return digits.length > 11 ? digits.replace(/^86/, '') : digits;
+}
+
+/** Drops text matches that repeat or contradict what table detection found. */
+export function filterMatchesAgainstTableMatches(
+  matches: PIIMatch[],
+  tableMatches: readonly PIIMatch[],
+): PIIMatch[] {
+  if (tableMatches.length === 0) return matches;
+  const byType = groupBy(tableMatches, ({ type }) => type);
+  const phones = new Set((byType.get('phone') ?? []).map(({ original }) => phoneDigits(original)));
+  const finders = new Map([...byType].map(([type, list]) => [type, overlapFinder(list, positionOf)]));
+  const overlapping = (type: string, { position }: PIIMatch) => finders.get(type)?.(position) ?? [];
+
+  return matches.filter((match) => {
+    const { type, original, position } = match;
+    if (isTableMatch(match)) return !isTableHeaderWord(type, original);
+    if (TABLE_IDENTIFIER_TYPES.has(type) && hasLineBreak(original)) return false;
+    if (typeGroupOf(type) === 'phone') {
+      return overlapping('phone', match).length === 0 && !phones.has(phoneDigits(original));
+    }
+    const text = withoutSpace(original);
+    switch (type) {
+      case 'contract_amount':
+        return overlapping(type, match).length === 0;
+      case 'name_cn':
+        return !TABLE_PERSON_HEADER_WORDS.has(text);
+      case 'org_name': {
+        const isTail = overlapping(type, match).some(
+          (other) => other.original !== original && original.endsWith(other.original),
+        );
+        const holdsName = overlapping('name_cn', match).some(
+          (name) => position.start <= name.position.start && position.end > name.position.end,
+        );
+        return !isTail && !holdsName && !isTableDebris(text);
+      }
+      case 'address':
+        return !overlapping(type, match).some((other) => isSameAddress(match, other));
+      default:
+        return true;
+    }
+  });
+}
+
+/** An "organisation" that is made of the words around it. */
+function isTableDebris(text: string): boolean {
+  if (TABLE_ORG_HEADER_WORDS.has(text) || ADVERSARIES_RUN_TOGETHER.test(text)) return true;
+  if (text.length > LONGEST_ORG_WITH_DEFINITION && /[(（]下称/.test(text)) return true;
+  let headerWords = 0;
+  for (const word of TABLE_ORG_HEADER_WORDS) if (text.includes(word)) headerWords++;
+  return headerWords >= 2;
+}
+
+function isSameAddress(match: PIIMatch, tableMatch: PIIMatch): boolean {
+  const [own, other] = [match.position, tableMatch.position];
+  const shared = Math.min(own.end, other.end) - Math.max(own.start, other.start);
+  const shorter = Math.max(1, Math.min(match.original.length, tableMatch.original.length));
+  const isLonger = match.original !== tableMatch.original && match.original.includes(tableMatch.original);
+  return shared / shorter >= LEAST_ADDRESS_OVERLAP || isLonger;
+}

@@ -1,0 +1,37 @@
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { spansOverlap } from '../text/span-index.ts';
+
+/** Keeps one person name where several overlap. */
+export function resolveOverlappingNameMatches(matches: PIIMatch[]): PIIMatch[] {
+  const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
+  const names = matches
+    .filter(({ type }) => type === 'name_cn')
+    .sort(
+      (a, b) =>
+        a.position.start - b.position.start || b.confidence - a.confidence || lengthOf(b) - lengthOf(a),
+    );
+  const kept: PIIMatch[] = [];
+  // The names come in the order of the text, so those that end before one never meet a later one either.
+  let reachable: number[] = [];
+  for (const name of names) {
+    reachable = reachable.filter((index) => kept[index].position.end > name.position.start);
+    const rival = reachable.find((index) => spansOverlap(kept[index].position, name.position));
+    if (rival === undefined) reachable.push(kept.push(name) - 1);
+    else if (isBetterName(name, kept[rival])) kept[rival] = name;
+  }
+  const others = matches.filter(({ type }) => type !== 'name_cn');
+  return [...others, ...kept].sort(
+    (a, b) =>
+      a.position.start - b.position.start ||
+      a.position.end - b.position.end ||
+      Number(a.type > b.type) - Number(a.type < b.type),
+  );
+}
+
+function isBetterName(name: PIIMatch, kept: PIIMatch): boolean {
+  const [isRepaired, isKeptRepaired] = [name, kept].map(({ meta }) => Boolean(meta?.boundaryNormalizedFrom));
+  if (isRepaired !== isKeptRepaired) return isRepaired!;
+  if (name.confidence !== kept.confidence) return name.confidence > kept.confidence;
+  const isSamePlace = name.position.start === kept.position.start && name.position.end === kept.position.end;
+  return isSamePlace && name.original.length < kept.original.length;
+}

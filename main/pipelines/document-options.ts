@@ -1,0 +1,30 @@
+import type { DocumentType } from '#shared/document-type.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PipelinePageCallback, PipelineProgressCallback } from './pipeline-events.ts';
+
+export interface DocumentOptions {
+  cancelSignal?: AbortSignal;
+  overrideDocType?: DocumentType;
+  hint?: string;
+  mode?: string;
+  enablePseudonymization?: boolean;
+  exportMapping?: boolean;
+  mappingOutputPath?: string;
+}
+
+export interface DocxOptions extends DocumentOptions {
+  onProgress?: PipelineProgressCallback;
+  onPageProcessed?: PipelinePageCallback;
+  skipImageOcr?: boolean;
+  imageOcrOnly?: boolean;
+  matches?: PIIMatch[];
+}
+
+export interface PdfOptions extends DocumentOptions {
+  pageNumbers?: number[];
+  manualPageRotations?: Record<number, number>;
+  onPageProcessed?: PipelinePageCallback;
+  skipBlankPageHeuristic?: boolean;
+  pdfClassificationType?: 'text' | 'hybrid';
+  pdfDocumentTotalPages?: number;
+}

@@ -1,0 +1,51 @@
+import type { CanonicalSidecarSummary } from '#main/canonical/sidecar/sidecar-builder.ts';
+import type { MaterialRoute } from '#main/engine/routing/material-route.ts';
+import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+
+export interface CanonicalSidecarDebug {
+  cachePath: string;
+  summary: CanonicalSidecarSummary;
+}
+
+/** What every document pipeline answers, whatever the kind of its document. */
+export interface DocumentResult {
+  fileName: string;
+  fileType: string;
+  success: boolean;
+  matches: PIIMatch[];
+  processingTime: number;
+  error?: string;
+  originalText?: string;
+  desensitizedText?: string;
+  route?: MaterialRoute;
+  canonicalDocument?: CanonicalDocumentSidecar;
+  canonicalDocumentDebug?: CanonicalSidecarDebug;
+}
+
+export interface ImageResult extends DocumentResult {
+  /** The masked picture as PNG, under the field name that all masked files share. */
+  pdfBuffer?: Uint8Array;
+}
+
+export interface PdfResult extends DocumentResult {
+  pdfBuffer?: Uint8Array;
+  pages_total?: number;
+  pages_processed?: number;
+  dpi_used?: number;
+  signature_seal_count?: number;
+  ocr_similarity?: number;
+  ocrRepeatedImageGroups?: unknown;
+  ocrWorkProgress?: unknown;
+  pdfOcrOutcome?: unknown;
+  pdfSourceStats?: unknown;
+}
+
+export interface DocxResult extends DocumentResult {
+  hasHeaderFooter?: boolean;
+  docxStructuredInput?: DocxStructuredInput;
+  docxImageScan?: unknown;
+  docxAdapterShadow?: unknown;
+  _ocrImageInfos?: unknown;
+}

@@ -1,0 +1,124 @@
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
+import { clamp } from '#shared/numbers.ts';
+
+/** Where text stands that a reader sees; the names are those that findings carry as their region. */
+export type Story = 'body' | 'table' | 'header_footer' | 'textbox' | 'footnote' | 'endnote';
+
+const REGIONS_OF_STORY: Record<Story, readonly string[]> = {
+  body: ['body'],
+  table: ['table'],
+  header_footer: ['header_footer', 'header', 'footer'],
+  textbox: ['textbox'],
+  footnote: ['footnote'],
+  endnote: ['endnote'],
+};
+
+const LINKED_TYPES = new Set(['email', 'website_url', 'url']);
+const USER_SOURCES = new Set(['user', 'manual', 'manual_batch', 'project-panel']);
+
+export function searchText(entity: DocxMaskEntity): string {
+  return entity.text || entity.original || '';
+}
+
+/** The review lists every occurrence; those that are found and replaced in the same way count once here. */
+export function distinctEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
+  const distinct = new Map<string, DocxMaskEntity>();
+  for (const entity of entities) {
+    const { type, region, meta } = entity;
+    const place = [region || meta?.region, meta?.noteId, meta?.noteOccurrenceIndex];
+    const manner = [
+      getReplacement(entity),
+      pseudonymToken(entity),
+      type,
+      usesOrgPropagationContextGuard(entity),
+    ];
+    const key = JSON.stringify([searchText(entity), ...place, ...manner]);
+    if (!distinct.has(key)) distinct.set(key, entity);
+  }
+  return [...distinct.values()];
+}
+
+/** Longest first, so that 小米汽车 is replaced before the 小米 in it. */
+export function sortEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
+  const lengthOf = (entity: DocxMaskEntity): number => [...searchText(entity)].length;
+  return entities
+    .map((entity) => ({ entity, length: lengthOf(entity) }))
+    .sort((a, b) => b.length - a.length)
+    .map(({ entity }) => entity);
+}
+
+export function entitiesOfStory(entities: readonly DocxMaskEntity[], story: Story): DocxMaskEntity[] {
+  return entities.filter((entity) => {
+    const region = entity.region || entity.meta?.region;
+    return !region || REGIONS_OF_STORY[story].includes(String(region));
+  });
+}
+
+/** The findings that are text. Faces, seals and codes come with a word that only names them. */
+export function textEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
+  return entities.filter(({ meta }) => meta?.no_text_replace !== true);
+}
+
+/** A web or mail address takes the link around it along: the link would still give the address away. */
+export function unwrapsHyperlinks({ type }: DocxMaskEntity): boolean {
+  return LINKED_TYPES.has((type ?? '').toLowerCase());
+}
+
+/** Organisation names that were spread over the document automatically are held to their context. */
+export function usesOrgPropagationContextGuard({ meta }: DocxMaskEntity): boolean {
+  return (
+    meta?.orgPropagationContextGuard === true &&
+    !USER_SOURCES.has(String(meta.operationSource)) &&
+    !meta.userAdjusted &&
+    !meta.rangeAdjusted &&
+    !meta.manual
+  );
+}
+
+/** The token that stands for the entity, when it has one; a token is never changed after it was written. */
+export function pseudonymToken(entity: DocxMaskEntity): string {
+  if (entity.pseudonym) return entity.pseudonym;
+  const token = entity.meta?.pseudonym;
+  return !entity.masked && typeof token === 'string' ? token : '';
+}
+
+export function getReplacement(entity: DocxMaskEntity): string {
+  return pseudonymToken(entity) || entity.masked || generateStarMask(searchText(entity), entity.type);
+}
+
+/** How much of a text its mask shows: from the shortest length on, `head` and `tail` characters around stars. */
+interface StarMask {
+  types: readonly string[];
+  shortest: number;
+  head: number;
+  stars: string;
+  tail: number;
+}
+
+const STAR_MASKS: readonly StarMask[] = [
+  { types: ['org', 'org_name', 'organization'], shortest: 5, head: 2, stars: '***', tail: 2 },
+  { types: ['org', 'org_name', 'organization'], shortest: 3, head: 2, stars: '***', tail: 0 },
+  { types: ['address'], shortest: 1, head: 0, stars: '****', tail: 0 },
+  { types: ['phone', 'mobile'], shortest: 8, head: 3, stars: '****', tail: 4 },
+  { types: ['id_card', 'idcard'], shortest: 10, head: 6, stars: '********', tail: 4 },
+  { types: ['bank_account', 'bank_card', 'credit_code'], shortest: 9, head: 4, stars: '****', tail: 4 },
+];
+
+/** Stands in when the application sent neither a pseudonym nor a mask. */
+function generateStarMask(text: string, type = 'unknown'): string {
+  const characters = [...text];
+  const kind = type.toLowerCase();
+  if (characters.length > 0 && (kind === 'name' || kind === 'name_cn')) {
+    return characters[0] + '*'.repeat(clamp(characters.length - 1, 1, 2));
+  }
+  if (kind === 'email') {
+    const at = text.indexOf('@');
+    return at > 0 ? `${characters[0]}***${text.slice(at)}` : '***';
+  }
+  const mask = STAR_MASKS.find(
+    ({ types, shortest }) => types.includes(kind) && characters.length >= shortest,
+  );
+  if (!mask) return '***';
+  const tail = mask.tail ? characters.slice(-mask.tail).join('') : '';
+  return characters.slice(0, mask.head).join('') + mask.stars + tail;
+}

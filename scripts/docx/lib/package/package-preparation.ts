@@ -1,0 +1,223 @@
+// What has to happen before text is replaced: afterwards the stories hold exactly what a reader sees, and no
+// revision, form field or comment keeps anything beside it.
+
+import { attributeName, visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
+import type { CommentHandlingMode } from '#shared/docx/masking-run.ts';
+import { logInfo } from '../progress.ts';
+import { type PackagePart, type PackageParts, treeOf } from './package-parts.ts';
+import {
+  isRelationshipPart,
+  readRelationships,
+  relationshipPartName,
+  removePart,
+  removeRelationships,
+  targetPartName,
+} from './relationships.ts';
+
+export const MAIN_PART = 'word/document.xml';
+
+/** Headers, footers and notes; the main document is the first of them. */
+export function storyParts(parts: PackageParts): PackagePart[] {
+  const isStory = /^word\/(?:document|header[^/]*|footer[^/]*|footnotes|endnotes)\.xml$/i;
+  return [...parts.values()].filter(({ name }) => isStory.test(name));
+}
+
+export function commentParts(parts: PackageParts): PackagePart[] {
+  return [...parts.values()].filter(({ name }) => /^word\/comments[^/]*\.xml$/i.test(name));
+}
+
+/** Brings the package into the state that the text passes work on. */
+export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHandlingMode): void {
+  removeImportedFiles(parts);
+  if (mode === 'remove') removeCommentParts(parts);
+  // The list of reviewers outlives their comments.
+  if (mode !== 'keep') anonymizeComments(parts);
+  const stories = mode === 'remove' ? storyParts(parts) : [...storyParts(parts), ...commentParts(parts)];
+  let changed = 0;
+  for (const part of stories) {
+    const { root } = treeOf(part);
+    const isJoined = joinParagraphs(root);
+    if (!settleContent(root, mode === 'remove') && !isJoined) continue;
+    part.isTreeChanged = true;
+    changed += 1;
+  }
+  if (changed > 0) logInfo(`Accepted revisions and unwrapped content controls in ${changed} part(s)`);
+}
+
+/** Elements that stand for their content. */
+const WRAPPERS = new Set(['w:ins', 'w:moveTo']);
+
+/** Elements that hold what was deleted, or what something looked like before a change. */
+const LEFTOVERS = new Set([
+  'w:del',
+  'w:moveFrom',
+  'w:pPrChange',
+  'w:rPrChange',
+  'w:tblPrChange',
+  'w:tblPrExChange',
+  'w:tblGridChange',
+  'w:trPrChange',
+  'w:tcPrChange',
+  'w:sectPrChange',
+  'w:numberingChange',
+  'w:moveFromRangeStart',
+  'w:moveFromRangeEnd',
+  'w:moveToRangeStart',
+  'w:moveToRangeEnd',
+  // Stands for the whole content of another file, which no reader here has seen.
+  'w:altChunk',
+]);
+
+const COMMENT_ANCHORS = new Set(['w:commentRangeStart', 'w:commentRangeEnd', 'w:commentReference']);
+
+function childOf(element: XmlElement | undefined, tag: string): XmlElement | undefined {
+  return element?.children.find(
+    (child): child is XmlElement => typeof child !== 'string' && child.tag === tag,
+  );
+}
+
+/** The break after the paragraph was deleted, so that its text runs on in the next one. */
+function runsOn(paragraph: XmlElement, next: XmlNode | undefined): boolean {
+  if (paragraph.tag !== 'w:p' || typeof next !== 'object' || next.tag !== 'w:p') return false;
+  const properties = childOf(paragraph, 'w:pPr');
+  const mark = childOf(properties, 'w:rPr');
+  const isDeleted = childOf(mark, 'w:del') ?? childOf(mark, 'w:moveFrom');
+  return isDeleted !== undefined && !childOf(properties, 'w:sectPr');
+}
+
+/** Joins paragraphs whose break was deleted; the joined one has the format of the last. */
+function joinParagraphs(element: XmlElement): boolean {
+  let isChanged = false;
+  let carried: XmlNode[] = [];
+  const { children } = element;
+  element.children = children.filter((child, index) => {
+    if (typeof child === 'string') return true;
+    if (joinParagraphs(child)) isChanged = true;
+    if (carried.length > 0) {
+      for (const node of carried) if (typeof node !== 'string') node.parent = child;
+      const properties = childOf(child, 'w:pPr');
+      const place = properties ? child.children.indexOf(properties) + 1 : 0;
+      child.children.splice(place, 0, ...carried);
+      carried = [];
+    }
+    if (!runsOn(child, children[index + 1])) return true;
+    carried = child.children.filter((node) => typeof node === 'string' || node.tag !== 'w:pPr');
+    isChanged = true;
+    return false;
+  });
+  return isChanged;
+}
+
+/** A deleted row says so in its properties; a table without any row is none. */
+function isDeletedTable({ tag, children }: XmlElement): boolean {
+  const below = (name: string): XmlElement[] =>
+    children.filter((child): child is XmlElement => typeof child !== 'string' && child.tag === name);
+  if (tag === 'w:tr') return below('w:trPr').some((properties) => childOf(properties, 'w:del') !== undefined);
+  const rows = tag === 'w:tbl' ? below('w:tr') : [];
+  return rows.length > 0 && rows.every(isDeletedTable);
+}
+
+/** Accepts the tracked changes and dissolves the content controls below an element. */
+function settleContent(element: XmlElement, withoutComments: boolean): boolean {
+  let isChanged = false;
+  let settled: XmlNode[] | undefined;
+  element.children.forEach((child, index) => {
+    if (typeof child === 'string') {
+      settled?.push(child);
+      return;
+    }
+    const isRemoved =
+      LEFTOVERS.has(child.tag) ||
+      isDeletedTable(child) ||
+      (withoutComments && COMMENT_ANCHORS.has(child.tag));
+    if (!isRemoved && settleContent(child, withoutComments)) isChanged = true;
+    let replacement: XmlNode[] | undefined;
+    if (isRemoved) replacement = [];
+    else if (WRAPPERS.has(child.tag)) replacement = child.children;
+    else if (child.tag === 'w:sdt') replacement = controlContent(child);
+    if (!replacement) {
+      settled?.push(child);
+      return;
+    }
+    settled ??= element.children.slice(0, index);
+    for (const node of replacement) {
+      if (typeof node !== 'string') node.parent = element;
+      settled.push(node);
+    }
+  });
+  if (!settled) return isChanged;
+  element.children = settled;
+  return true;
+}
+
+function controlContent(control: XmlElement): XmlNode[] {
+  return control.children.flatMap((child) =>
+    typeof child !== 'string' && child.tag === 'w:sdtContent' ? child.children : [],
+  );
+}
+
+function removeCommentParts(parts: PackageParts): void {
+  const names = new Set(commentParts(parts).map(({ name }) => name));
+  for (const holder of parts.values()) {
+    if (!isRelationshipPart(holder.name)) continue;
+    const comments = readRelationships(holder).filter(({ fullType }) =>
+      fullType.toLowerCase().includes('/comments'),
+    );
+    for (const { target, isExternal } of comments) {
+      if (!isExternal) names.add(targetPartName(parts, holder.name, target));
+    }
+    removeRelationships(holder, comments);
+  }
+  if (names.size === 0) return;
+
+  for (const name of names) {
+    parts.delete(relationshipPartName(name));
+    removePart(parts, name);
+  }
+}
+
+/** Files that a word processor takes into the text when it opens the document. */
+function removeImportedFiles(parts: PackageParts): void {
+  for (const holder of [...parts.values()]) {
+    if (!isRelationshipPart(holder.name)) continue;
+    const imports = readRelationships(holder).filter(({ type }) => type === 'aFChunk');
+    removeRelationships(holder, imports);
+    for (const { target } of imports) removePart(parts, targetPartName(parts, holder.name, target));
+  }
+}
+
+const ANONYMOUS: Record<string, Record<string, string>> = {
+  'word/comments.xml': { author: '匿名用户', initials: '匿名' },
+  'word/people.xml': { author: '匿名用户', userId: 'anonymous', email: 'anonymous' },
+};
+
+function anonymizeComments(parts: PackageParts): void {
+  for (const [name, values] of Object.entries(ANONYMOUS)) {
+    const part = parts.get(name);
+    if (!part) continue;
+    visitElements(treeOf(part).root, (element) => {
+      for (const [local, value] of Object.entries(values)) {
+        const written = attributeName(element, local);
+        if (written === undefined || element.attributes[written] === value) continue;
+        element.attributes[written] = value;
+        part.isTreeChanged = true;
+      }
+    });
+  }
+}
+
+/** Converters from PDF list fonts that they never wrote; word processors refuse such a package. */
+export function healDanglingFontRels(parts: PackageParts): void {
+  const holder = parts.get('word/_rels/fontTable.xml.rels');
+  if (!holder) return;
+  const dangling = readRelationships(holder).filter(
+    ({ target, isExternal }) =>
+      !isExternal &&
+      /fonts\/./.test(target) &&
+      !parts.has(targetPartName(parts, holder.name, target)) &&
+      !parts.has(target.replace(/^(?:\.\.)?\//, '')),
+  );
+  if (dangling.length === 0) return;
+  removeRelationships(holder, dangling);
+  logInfo(`healed ${dangling.length} dangling font rel(s)`);
+}

@@ -1,0 +1,98 @@
+import { posix } from 'node:path';
+import { attribute, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { type PackagePart, type PackageParts, treeOf } from './package-parts.ts';
+
+export interface Relationship {
+  id: string;
+  /** The last segment of its type: "hyperlink", "image", "header". */
+  type: string;
+  fullType: string;
+  target: string;
+  isExternal: boolean;
+  element: XmlElement;
+}
+
+export function isRelationshipPart(name: string): boolean {
+  return name.toLowerCase().endsWith('.rels');
+}
+
+/** "word/document.xml" -> "word/_rels/document.xml.rels" */
+export function relationshipPartName(partName: string): string {
+  const cut = partName.lastIndexOf('/') + 1;
+  return `${partName.slice(0, cut)}_rels/${partName.slice(cut)}.rels`;
+}
+
+export function readRelationships(part: PackagePart | undefined): Relationship[] {
+  if (!part) return [];
+  const list: Relationship[] = [];
+  visitElements(treeOf(part).root, (element) => {
+    if (element.tag !== 'Relationship') return;
+    const fullType = attribute(element, 'Type') ?? '';
+    list.push({
+      id: attribute(element, 'Id') ?? '',
+      type: fullType.slice(fullType.lastIndexOf('/') + 1),
+      fullType,
+      target: attribute(element, 'Target') ?? '',
+      isExternal: attribute(element, 'TargetMode') === 'External',
+      element,
+    });
+  });
+  return list;
+}
+
+export function removeRelationships(part: PackagePart, list: readonly Relationship[]): void {
+  for (const { element } of list) replaceElement(element);
+  if (list.length > 0) part.isTreeChanged = true;
+}
+
+/** "%E5%BC%A0%E4%B8%89.png" -> "张三.png" */
+export function decodeTarget(target: string): string {
+  try {
+    return decodeURIComponent(target);
+  } catch {
+    return target;
+  }
+}
+
+/** The entry that an internal relationship points at, from the relationship part that holds it. */
+export function targetPartName(parts: PackageParts, relationshipPart: string, target: string): string {
+  const plain = target.replace(/\\/g, '/');
+  const base = relationshipPart.slice(0, Math.max(0, relationshipPart.lastIndexOf('_rels/')));
+  const name = plain.startsWith('/') ? plain.replace(/^\/+/, '') : posix.normalize(base + plain);
+  // Programs differ in whether they encode what isn't ASCII, in the one place and in the other.
+  return [name, decodeTarget(name), encodeURI(name)].find((form) => parts.has(form)) ?? name;
+}
+
+/** Takes an entry out of the package together with the content type that is declared for it alone. */
+export function removePart(parts: PackageParts, name: string): void {
+  parts.delete(name);
+  const contentTypes = parts.get('[Content_Types].xml');
+  if (!contentTypes) return;
+  const partName = `/${name}`.toLowerCase();
+  const overrides = treeOf(contentTypes).root.children.filter(
+    (child): child is XmlElement =>
+      typeof child !== 'string' && attribute(child, 'PartName')?.toLowerCase() === partName,
+  );
+  for (const override of overrides) replaceElement(override);
+  if (overrides.length > 0) contentTypes.isTreeChanged = true;
+}
+
+/** Drops those of the relationships that no element of their part names any more. */
+export function dropUnusedRelationships(
+  parts: PackageParts,
+  owner: PackagePart,
+  ids: ReadonlySet<string>,
+): void {
+  const holder = parts.get(relationshipPartName(owner.name));
+  if (!holder || ids.size === 0) return;
+  const unused = new Set(ids);
+  visitElements(treeOf(owner).root, ({ attributes }) => {
+    for (const name in attributes) {
+      if (name.includes(':') && !name.startsWith('w:')) unused.delete(attributes[name]);
+    }
+  });
+  removeRelationships(
+    holder,
+    readRelationships(holder).filter((relationship) => unused.has(relationship.id)),
+  );
+}

@@ -1,0 +1,114 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { makeDocx, PICTURE, paragraph, picture } from '#tests/helpers/docx-fixtures.ts';
+import { newStats } from '../masking-stats.ts';
+import { openPackage } from '../package/package-parts.ts';
+import { type ImageLine, redactEmbeddedImages } from './embedded-images.ts';
+import { PictureOcr, type RecognitionResult } from './picture-ocr.ts';
+
+const NAME = 'word/media/image1.png';
+const FIRM = { text: '北京市某某律师事务所', type: 'org' };
+
+let models: string;
+beforeAll(() => {
+  models = mkdtempSync(join(tmpdir(), 'ocr-models-'));
+  for (const file of ['det.onnx', 'rec.onnx', 'cls.onnx', 'charset.txt'])
+    writeFileSync(join(models, file), 'x');
+});
+afterAll(() => rmSync(models, { recursive: true, force: true }));
+
+interface Setting {
+  data?: Buffer;
+  lines?: readonly ImageLine[];
+  /** What the recognition answers; without it there is no engine. */
+  recognized?: RecognitionResult;
+  allowOcrFallbackSkip?: boolean;
+}
+
+async function redact({ data = PICTURE, lines, recognized, allowOcrFallbackSkip = false }: Setting) {
+  const parts = openPackage(
+    makeDocx({ body: [paragraph(picture('media/image1.png'))], parts: { [NAME]: data } }),
+  );
+  const stats = newStats(1);
+  const ocr = new PictureOcr(recognized && models, async () => async () => ({
+    recognizeImage: async () => recognized!,
+  }));
+  const report = await redactEmbeddedImages(parts, [FIRM], stats, {
+    imageRecords: new Map(lines && [[NAME, lines]]),
+    ocr,
+    allowOcrFallbackSkip,
+  });
+  const masked = parts.get(NAME)!.data;
+  const { data: pixels, info } = await sharp(masked).greyscale().raw().toBuffer({ resolveWithObject: true });
+  const shadeAt = (x: number, y: number): number => pixels[(y * info.width + x) * info.channels];
+  return { isChanged: !masked.equals(data), shadeAt, pixels, stats, report };
+}
+
+const corners = (x: number, y: number, width: number, height: number): [number, number][] => [
+  [x, y],
+  [x + width, y],
+  [x + width, y + height],
+  [x, y + height],
+];
+
+test('a circle drawn by the user is covered, with its token in it, without any recognition', async () => {
+  const circle = { x: 20, y: 40, width: 160, height: 60 };
+  const lines = [{ bbox: circle, shape: 'circle', pseudonym: '【姓名001】', source: 'manual_input' }];
+  const { shadeAt, pixels, stats, report } = await redact({ lines });
+  expect([shadeAt(100, 43), shadeAt(22, 42), shadeAt(100, 150)]).toEqual([0, 255, 255]);
+  const inside = pixels.subarray(60 * 200, 80 * 200);
+  expect(inside.filter((shade) => shade > 200).length, 'white writing').toBeGreaterThan(60);
+  expect(stats).toMatchObject({ images_processed: 1, image_redactions: 1 });
+  expect(report).toEqual({ unavailable: false, failedImages: 0, reason: null });
+});
+
+test('known lines are covered while their text is still to be masked; a picture without lines whole', async () => {
+  const lines = [
+    { text: '北京市某某律师事务所', bbox: corners(0, 0, 100, 20) },
+    { text: '查无此人', bbox: corners(0, 100, 100, 20) },
+  ];
+  const some = await redact({ lines });
+  expect([some.shadeAt(50, 10), some.shadeAt(50, 110)]).toEqual([0, 255]);
+  const whole = await redact({ lines: [] });
+  expect(whole.pixels.every((shade) => shade === 0)).toBe(true);
+});
+
+test('a name that is broken over two recognised lines is covered on both', async () => {
+  const texts = ['北京市某某律', '师事务所', '北京市'].map((text, index) => ({
+    text,
+    confidence: 0.9,
+    bbox: corners(10, 50 * index, 100, 20),
+  }));
+  const { shadeAt, stats } = await redact({ recognized: { success: true, texts } });
+  expect([10, 60, 110].map((y) => shadeAt(50, y))).toEqual([0, 0, 255]);
+  expect(stats.image_redactions).toBe(2);
+});
+
+test('a picture that nobody could look at is reported, and without an engine nothing is written', async () => {
+  const failed = await redact({ recognized: { success: false, error: 'unreadable' } });
+  expect(failed).toMatchObject({ isChanged: false, report: { unavailable: false, failedImages: 1 } });
+  const report = { unavailable: true, failedImages: 1, reason: 'OFFLINE_MODEL_DIR_MISSING' };
+  await expect(redact({})).rejects.toMatchObject({ name: 'DocxImageOcrUnavailableError', report });
+  expect((await redact({ allowOcrFallbackSkip: true })).report).toEqual(report);
+});
+
+test('only a picture that is small both ways is passed over', async () => {
+  const sized = (width: number, height: number) =>
+    sharp({
+      create: {
+        width,
+        height,
+        channels: 3,
+        background: 'white',
+        noise: { type: 'gaussian', mean: 200, sigma: 9 },
+      },
+    })
+      .png()
+      .toBuffer();
+  const logo = await redact({ data: await sized(90, 40) });
+  expect(logo.stats).toMatchObject({ images_processed: 0 });
+  await expect(redact({ data: await sized(90, 60) })).rejects.toMatchObject({ report: { failedImages: 1 } });
+});

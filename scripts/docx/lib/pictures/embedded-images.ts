@@ -1,0 +1,322 @@
+// Contract covers, signature pages and evidence often are pictures: their text is covered in the picture itself.
+
+import { randomUUID } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Canvas } from '@napi-rs/canvas';
+import { attribute, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import type { DocxMaskEntity, DocxMaskStats, OcrFallbackReport } from '#shared/docx/masking-run.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { CornerBox, Point, Rect } from '#shared/geometry/boxes.ts';
+import { createLookup, findHits, type LiteralLookup } from '../literals/literal-lookup.ts';
+import { searchText } from '../literals/masking-entities.ts';
+import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
+import { isRelationshipPart, readRelationships, targetPartName } from '../package/relationships.ts';
+import { logError, logInfo, logWarning } from '../progress.ts';
+import type { PictureOcr } from './picture-ocr.ts';
+
+/** A line that the detection read in a picture, or that the user drew on it. */
+export interface ImageLine {
+  text?: string;
+  bbox?: readonly Point[] | Rect;
+  shape?: string;
+  pseudonym?: string;
+  source?: string;
+  imageAnnotationSource?: string;
+}
+
+/** The lines of each picture by part name; a picture without lines is covered whole. */
+export type ImageRecords = ReadonlyMap<string, readonly ImageLine[]>;
+
+/** Pictures that nobody has looked at don't leave the house. */
+export class DocxImageOcrUnavailableError extends CodedError {
+  override readonly name = 'DocxImageOcrUnavailableError';
+  readonly report: OcrFallbackReport;
+
+  constructor(report: OcrFallbackReport) {
+    super(
+      'DOCX_IMAGE_OCR_UNAVAILABLE',
+      `DOCX image OCR unavailable: ${report.failedImages} embedded image(s) need runtime OCR before redaction, ` +
+        'but the offline OCR engine is unavailable',
+    );
+    this.report = report;
+  }
+}
+
+export interface ImagePassOptions {
+  imageRecords: ImageRecords;
+  ocr: PictureOcr;
+  allowOcrFallbackSkip: boolean;
+}
+
+const SMALLEST_FILE = 100;
+const DRAWABLE = /png|jpe?g|gif|bmp|tiff/;
+/** A picture smaller than this both ways is a dot, a line or a tiny logo. */
+const MIN_WIDTH = 100;
+const MIN_HEIGHT = 50;
+
+/** Covers entity texts in the pictures of the package. Answers the report on pictures that needed recognition. */
+export async function redactEmbeddedImages(
+  parts: PackageParts,
+  entities: readonly DocxMaskEntity[],
+  stats: DocxMaskStats,
+  { imageRecords: records, ocr, allowOcrFallbackSkip }: ImagePassOptions,
+): Promise<OcrFallbackReport | undefined> {
+  const texts = new EntityTexts(entities);
+  if (texts.isEmpty && ![...records.values()].some((lines) => lines.length > 0)) return undefined;
+  const pictures = picturesOf(parts);
+  if (pictures.length === 0) return undefined;
+
+  const pass = new ImagePass(texts, records, ocr);
+  for (const picture of pictures) await pass.redact(picture);
+  logInfo(
+    `Image redaction: processed=${pass.processed}, masked=${pass.redactions}, other format=${pass.otherFormat}, ` +
+      `too small=${pass.tooSmall}, OCR failed=${pass.ocrFailed}, no match=${pass.noMatch}`,
+  );
+  stats.images_processed = pass.processed;
+  stats.image_redactions = pass.redactions;
+  stats.images_unexamined = pass.otherFormat + pass.ocrFailed;
+
+  const report = { unavailable: ocr.reason !== null, failedImages: pass.ocrFailed, reason: ocr.reason };
+  if (!report.unavailable || report.failedImages === 0) return report;
+  const text = `DOCX image OCR unavailable (reason=${report.reason}): ${report.failedImages} embedded image(s)`;
+  if (!allowOcrFallbackSkip) {
+    logError(`${text} need runtime OCR; fail closed.`);
+    throw new DocxImageOcrUnavailableError(report);
+  }
+  logWarning(`${text} left unscanned; allowed by --allow-ocr-fallback-skip (dev only).`);
+  return report;
+}
+
+/** Takes the place of a picture that must not go out and that no page shows. */
+export const BLANK_PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABAQAAAAA3bvkkAAAACklEQVR42mNoAAAAggCBd81ytgAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+/** A picture that nothing shows any more, such as the logo of a cleared letterhead, leaves only its name. */
+export function blankUnusedPictures(parts: PackageParts): void {
+  const shown = new Set(picturesOf(parts).map(({ part }) => part));
+  for (const part of parts.values()) {
+    if (/^word\/media\/./i.test(part.name) && !shown.has(part)) part.data = BLANK_PICTURE;
+  }
+}
+
+interface Picture {
+  part: PackagePart;
+  contentType: string;
+}
+
+/**
+ * The pictures that some part shows, whatever element shows them, each once. The original that an effect was
+ * applied to ("hdphoto") is never shown itself.
+ */
+function picturesOf(parts: PackageParts): Picture[] {
+  const names = new Set<string>();
+  for (const holder of parts.values()) {
+    if (!isRelationshipPart(holder.name)) continue;
+    for (const { type, target, isExternal } of readRelationships(holder)) {
+      if (!isExternal && type !== 'hdphoto' && (type === 'image' || /media\//.test(target)))
+        names.add(targetPartName(parts, holder.name, target));
+    }
+  }
+  const typeOf = contentTypes(parts);
+  return [...names].flatMap((name) => {
+    const part = parts.get(name);
+    return part ? [{ part, contentType: typeOf(name) }] : [];
+  });
+}
+
+function contentTypes(parts: PackageParts): (name: string) => string {
+  const known = new Map<string, string>();
+  const list = parts.get('[Content_Types].xml');
+  const declared = list ? treeOf(list).root.children : [];
+  for (const element of declared.filter((child): child is XmlElement => typeof child !== 'string')) {
+    const key = attribute(element, 'PartName') ?? `.${attribute(element, 'Extension')}`;
+    known.set(key.toLowerCase(), (attribute(element, 'ContentType') ?? '').toLowerCase());
+  }
+  return (name) => {
+    const lower = name.toLowerCase();
+    return known.get(`/${lower}`) ?? known.get(lower.slice(lower.lastIndexOf('.'))) ?? '';
+  };
+}
+
+/** The entity texts to look for in pictures. A single character says too little to black out a line for it. */
+class EntityTexts {
+  readonly isEmpty: boolean;
+  readonly #lookup: LiteralLookup;
+
+  constructor(entities: readonly DocxMaskEntity[]) {
+    const texts = entities.filter((entity) => lengthOf(searchText(entity)) >= 2);
+    this.isEmpty = texts.length === 0;
+    this.#lookup = createLookup(texts);
+  }
+
+  #occursIn(line: string, longerThan = 0): boolean {
+    return findHits(this.#lookup, line, ({ search }) => lengthOf(search) > longerThan).length > 0;
+  }
+
+  /** The lines to cover: those with an entity, and both halves of one that is broken over two lines. */
+  select(lines: readonly string[]): Set<number> {
+    const selected = new Set<number>();
+    lines.forEach((line, index) => {
+      if (this.#occursIn(line)) selected.add(index);
+      if (index === 0) return;
+      const before = lines[index - 1];
+      if (this.#occursIn(before + line, Math.max(lengthOf(line), lengthOf(before)))) {
+        selected.add(index - 1).add(index);
+      }
+    });
+    return selected;
+  }
+}
+
+function lengthOf(text: string): number {
+  return [...text].length;
+}
+
+function isDrawnByUser({ source, imageAnnotationSource }: ImageLine): boolean {
+  return (source || imageAnnotationSource) === 'manual_input';
+}
+
+/** The upright box around a line; null when it has none. */
+function boxOf(bbox: ImageLine['bbox']): CornerBox | null {
+  if (!bbox) return null;
+  const points = isPointList(bbox)
+    ? bbox
+    : [
+        [bbox.x, bbox.y],
+        [bbox.x + bbox.width, bbox.y + bbox.height],
+      ];
+  if (isPointList(bbox) && points.length < 4) return null;
+  const across = points.map(([x]) => Math.trunc(x));
+  const down = points.map(([, y]) => Math.trunc(y));
+  const box = {
+    left: Math.min(...across),
+    top: Math.min(...down),
+    right: Math.max(...across),
+    bottom: Math.max(...down),
+  };
+  return box.right > box.left && box.bottom > box.top ? box : null;
+}
+
+function isPointList(bbox: NonNullable<ImageLine['bbox']>): bbox is readonly Point[] {
+  return Array.isArray(bbox);
+}
+
+class ImagePass {
+  processed = 0;
+  redactions = 0;
+  otherFormat = 0;
+  tooSmall = 0;
+  ocrFailed = 0;
+  noMatch = 0;
+  readonly #texts: EntityTexts;
+  readonly #records: ImageRecords;
+  readonly #ocr: PictureOcr;
+
+  constructor(texts: EntityTexts, records: ImageRecords, ocr: PictureOcr) {
+    this.#texts = texts;
+    this.#records = records;
+    this.#ocr = ocr;
+  }
+
+  async redact({ part, contentType }: Picture): Promise<void> {
+    if (part.data.length < SMALLEST_FILE) return;
+    if (!DRAWABLE.test(contentType)) {
+      this.otherFormat += 1;
+      logWarning(`Image ${part.name} was not examined: ${contentType || 'unknown format'}`);
+      return;
+    }
+    const lines = this.#records.get(part.name);
+    // The image libraries are large; most documents have no picture.
+    const drawing = await import('./picture-drawing.ts');
+    let canvas: Canvas;
+    try {
+      canvas = await drawing.decodePicture(part.data);
+    } catch (error) {
+      if (lines) {
+        // Something in it has to be covered, so all of it is.
+        part.data = drawing.blackPicture(contentType);
+        this.processed += 1;
+        this.redactions += 1;
+        return;
+      }
+      this.otherFormat += 1;
+      logWarning(`Image ${part.name} was not examined: it cannot be decoded (${error})`);
+      return;
+    }
+    if (canvas.width < MIN_WIDTH && canvas.height < MIN_HEIGHT) {
+      this.tooSmall += 1;
+      return;
+    }
+    this.processed += 1;
+
+    if (lines) this.#coverKnownLines(drawing, canvas, lines);
+    else if (!(await this.#coverRecognizedLines(drawing, canvas, part, contentType))) return;
+    part.data = drawing.encodePicture(canvas, contentType);
+  }
+
+  #coverKnownLines(
+    drawing: typeof import('./picture-drawing.ts'),
+    canvas: Canvas,
+    lines: readonly ImageLine[],
+  ): void {
+    if (lines.length === 0) {
+      drawing.fillBox(canvas, { left: 0, top: 0, right: canvas.width, bottom: canvas.height }, 'rect');
+      this.redactions += 1;
+      return;
+    }
+    const selected = this.#texts.select(lines.map(({ text }) => text ?? ''));
+    lines.forEach((line, index) => {
+      const box = selected.has(index) || isDrawnByUser(line) ? boxOf(line.bbox) : null;
+      if (!box) return;
+      drawing.fillBox(canvas, box, line.shape === 'circle' ? 'circle' : 'rect');
+      const pseudonym = line.pseudonym?.trim();
+      if (pseudonym) drawing.writeInBox(canvas, box, pseudonym);
+      this.redactions += 1;
+    });
+  }
+
+  async #coverRecognizedLines(
+    drawing: typeof import('./picture-drawing.ts'),
+    canvas: Canvas,
+    part: PackagePart,
+    contentType: string,
+  ): Promise<boolean> {
+    const engine = await this.#ocr.engine();
+    if (!engine) {
+      this.ocrFailed += 1;
+      return false;
+    }
+    const file = join(
+      tmpdir(),
+      `morvek-docx-image-${randomUUID()}${contentType.includes('png') ? '.png' : '.jpg'}`,
+    );
+    try {
+      await writeFile(file, part.data, { mode: 0o600 });
+      const result = await engine.recognizeImage(file);
+      if (!result.success) throw new Error(result.error ?? 'no reason given');
+      const lines = (result.texts ?? []).filter(({ text, bbox }) => text.trim() && bbox);
+      const selected = this.#texts.select(lines.map(({ text }) => text));
+      if (selected.size === 0) {
+        this.noMatch += 1;
+        return false;
+      }
+      for (const index of selected) {
+        const box = boxOf(lines[index].bbox);
+        if (box) drawing.fillBox(canvas, box, 'rect');
+        if (box) this.redactions += 1;
+      }
+      logInfo(`Image ${part.name}: runtime OCR ${lines.length} lines, redacted ${selected.size} lines`);
+      return true;
+    } catch (error) {
+      this.ocrFailed += 1;
+      logWarning(`Image ${part.name} was not examined: ${error}`);
+      return false;
+    } finally {
+      await rm(file, { force: true });
+    }
+  }
+}

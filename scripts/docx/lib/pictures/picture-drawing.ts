@@ -1,0 +1,121 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  type Canvas,
+  createCanvas,
+  GlobalFonts,
+  ImageData,
+  loadImage,
+  type SKRSContext2D,
+} from '@napi-rs/canvas';
+import sharp from 'sharp';
+import type { CornerBox } from '#shared/geometry/boxes.ts';
+import { logWarning } from '../progress.ts';
+
+/** A picture decoded in the pixels that it is stored in: the boxes of recognised lines count in those. */
+export async function decodePicture(data: Buffer): Promise<Canvas> {
+  try {
+    const { data: pixels, info } = await sharp(data, { failOn: 'error' })
+      .toColourspace('srgb')
+      .ensureAlpha()
+      .raw({ depth: 'uchar' })
+      .toBuffer({ resolveWithObject: true });
+    const canvas = createCanvas(info.width, info.height);
+    const view = new Uint8ClampedArray(pixels.buffer, pixels.byteOffset, pixels.length);
+    canvas.getContext('2d').putImageData(new ImageData(view, info.width, info.height), 0, 0);
+    return canvas;
+  } catch {
+    // Windows bitmaps are known to the drawing library only.
+    const image = await loadImage(data);
+    const canvas = createCanvas(image.width, image.height);
+    canvas.getContext('2d').drawImage(image, 0, 0);
+    return canvas;
+  }
+}
+
+/** Word processors go by the bytes and not by the name, so that a masked TIFF may well be a PNG. */
+export function encodePicture(canvas: Canvas, contentType: string): Buffer {
+  return /jpe?g/.test(contentType) ? canvas.toBuffer('image/jpeg', 90) : canvas.toBuffer('image/png');
+}
+
+export function fillBox(
+  canvas: Canvas,
+  { left, top, right, bottom }: CornerBox,
+  shape: 'rect' | 'circle',
+): void {
+  const context = canvas.getContext('2d');
+  context.fillStyle = 'black';
+  if (shape === 'rect') {
+    context.fillRect(left, top, right - left, bottom - top);
+    return;
+  }
+  context.beginPath();
+  context.ellipse(
+    (left + right) / 2,
+    (top + bottom) / 2,
+    (right - left) / 2,
+    (bottom - top) / 2,
+    0,
+    0,
+    2 * Math.PI,
+  );
+  context.fill();
+}
+
+export function blackPicture(contentType: string): Buffer {
+  const canvas = createCanvas(200, 100);
+  fillBox(canvas, { left: 0, top: 0, right: canvas.width, bottom: canvas.height }, 'rect');
+  return encodePicture(canvas, contentType);
+}
+
+const WINDOWS_FONTS = join(process.env.WINDIR ?? 'C:\\Windows', 'Fonts');
+const FONT_FILES = [
+  ...['msyh.ttc', 'msyhbd.ttc', 'simhei.ttf', 'simsun.ttc'].map((file) => join(WINDOWS_FONTS, file)),
+  ...['msyh.ttc', 'simhei.ttf', 'simsun.ttc'].map((file) => `C:\\Windows\\Fonts\\${file}`),
+  '/System/Library/Fonts/PingFang.ttc',
+  '/System/Library/Fonts/STHeiti Light.ttc',
+  '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
+  '/usr/share/fonts/truetype/noto/NotoSansCJK-Regular.ttc',
+];
+const SMALLEST = 8;
+const LARGEST = 42;
+
+let fontFamilies: string[] | undefined;
+
+/** Fonts that can write Chinese, each under a name of its own. */
+function maskFonts(): string[] {
+  fontFamilies ??= FONT_FILES.map((file, index) => ({ file, family: `mask-font-${index}` }))
+    .filter(({ file, family }) => existsSync(file) && GlobalFonts.registerFromPath(file, family))
+    .map(({ family }) => family);
+  return fontFamilies.length > 0 ? fontFamilies : ['sans-serif'];
+}
+
+/** Sets the first font and the largest size at which the text fits; else the smallest size. */
+function chooseFont(context: SKRSContext2D, text: string, width: number, height: number): void {
+  const largest = Math.max(SMALLEST, Math.min(Math.trunc(height * 0.68), LARGEST));
+  for (const family of maskFonts()) {
+    for (let size = largest; size >= SMALLEST; size--) {
+      context.font = `${size}px ${family}`;
+      if (context.measureText(text).width <= Math.max(4, width - 6)) return;
+    }
+  }
+}
+
+/** Writes what stands for the masked text into its black box. A text that can't be written leaves the box. */
+export function writeInBox(canvas: Canvas, { left, top, right, bottom }: CornerBox, text: string): void {
+  try {
+    const context = canvas.getContext('2d');
+    chooseFont(context, text, right - left, bottom - top);
+    const { width, actualBoundingBoxAscent, actualBoundingBoxDescent } = context.measureText(text);
+    const height = actualBoundingBoxAscent + actualBoundingBoxDescent;
+    context.fillStyle = 'white';
+    context.textBaseline = 'alphabetic';
+    context.fillText(
+      text,
+      left + Math.max(3, (right - left - width) / 2),
+      top + Math.max(1, (bottom - top - height) / 2) + actualBoundingBoxAscent,
+    );
+  } catch (error) {
+    logWarning(`图片假名绘制失败: ${error}`);
+  }
+}

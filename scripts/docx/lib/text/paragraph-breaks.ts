@@ -1,0 +1,62 @@
+// An address over two paragraphs of a cell is one finding, but no single paragraph holds its text.
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
+import { createLookup, findHits, type HitFilter, writtenText } from '../literals/literal-lookup.ts';
+import { searchText } from '../literals/masking-entities.ts';
+import { normalizeText } from '../literals/text-normalisation.ts';
+import { type StoryParagraph, textPieces } from './story-text.ts';
+
+/** Stands between paragraphs and counts as white space; no text of a document holds it. */
+const BREAK = '\u2029';
+
+/** Notes in the paragraphs which part of such a text each of them holds. */
+export function shareAcrossParagraphs(
+  paragraphs: readonly StoryParagraph[],
+  entities: readonly DocxMaskEntity[],
+): void {
+  const spaced = entities.filter((entity) => /\S\s+\S/.test(searchText(entity)));
+  if (spaced.length === 0) return;
+  const lookup = createLookup(spaced);
+  const texts = paragraphs.map(({ runs }) =>
+    runs
+      .flatMap(textPieces)
+      .map(({ text }) => text)
+      .join(''),
+  );
+  const text = texts.join(BREAK);
+  const accepts: HitFilter = ({ search }, start, end) => breaksWhereSpaced(text.slice(start, end), search);
+  let index = 0;
+  let paragraphStart = 0;
+  for (const { literal, start, end } of findHits(lookup, text, accepts)) {
+    let isFirst = true;
+    while (paragraphStart < end) {
+      const paragraphEnd = paragraphStart + texts[index].length;
+      const from = Math.max(start, paragraphStart);
+      const to = Math.min(end, paragraphEnd);
+      if (from < to) {
+        paragraphs[index].shares.push({
+          start: from - paragraphStart,
+          end: to - paragraphStart,
+          written: isFirst ? writtenText(lookup, literal) : '',
+          original: isFirst ? text.slice(start, end).replaceAll(BREAK, '\n') : '',
+        });
+        isFirst = false;
+      }
+      // The next text may begin behind this one in the same paragraph.
+      if (end <= paragraphEnd) break;
+      paragraphStart = paragraphEnd + BREAK.length;
+      index += 1;
+    }
+  }
+}
+
+/**
+ * Only where the finding itself has white space may a paragraph end: a name is never put together from the end of
+ * one paragraph and the beginning of the next.
+ */
+function breaksWhereSpaced(source: string, search: string): boolean {
+  if (!source.includes(BREAK)) return false;
+  const offsetsOf = (text: string, gap: RegExp): number[] =>
+    [...text.matchAll(gap)].map(({ index }) => normalizeText(text.slice(0, index)).length);
+  const spaces = new Set(offsetsOf(search, /\s+/g));
+  return offsetsOf(source, new RegExp(BREAK, 'g')).every((offset) => spaces.has(offset));
+}

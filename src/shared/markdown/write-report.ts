@@ -1,0 +1,16 @@
+export interface MarkdownWriteIssue {
+  code: string;
+  message: string;
+  operationId?: string;
+}
+
+export interface MarkdownSourceWriteReport {
+  passed: boolean;
+  operationCount: number;
+  appliedOperationCount: number;
+  outputSha256: string;
+  deterministicSha256: string[];
+  issues: MarkdownWriteIssue[];
+  format: 'preserved' | 'plain-text';
+  removedAssetCount: number;
+}

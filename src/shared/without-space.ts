@@ -1,0 +1,3 @@
+export function withoutSpace(text: string): string {
+  return text.replace(/\s+/g, '');
+}

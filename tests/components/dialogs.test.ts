@@ -1,0 +1,54 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import type * as confirmStore from '#renderer/shell/confirm-store.ts';
+import { mount } from '../helpers/mount.ts';
+
+const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent?.trim());
+
+test('a dialog keeps the focus inside, closes on Escape and gives the focus back', async () => {
+  const { page, show, hide, emitted } = await mount('design/UiDialog.vue', {
+    props: { title: '导出' },
+    slots: { actions: '<button>取消</button><button>确定</button>' },
+    isShown: false,
+  });
+  await page.evaluate(() =>
+    document.body.insertAdjacentHTML('beforeend', '<button id="opener">打开</button>'),
+  );
+  await page.focus('#opener');
+  await show();
+
+  for (const label of ['取消', '确定', '取消']) {
+    await page.keyboard.press('Tab');
+    expect(await focusedText(page)).toBe(label);
+  }
+  await page.click('h2');
+  expect(await emitted('close')).toEqual([]);
+  await page.keyboard.press('Escape');
+  expect(await emitted('close')).toEqual([[]]);
+
+  await hide();
+  expect(await focusedText(page)).toBe('打开');
+});
+
+test.each([
+  ['Enter', true],
+  ['Escape', false],
+] as const)('%s answers a question with %s', async (key, expected) => {
+  const { page, storeModule } = await mount('shell/UiConfirmHost.vue');
+  const store = await storeModule<typeof confirmStore>('shell/confirm-store.ts');
+  const answer = store.evaluate(({ useConfirmStore }) => useConfirmStore().open({ title: '删除？' }));
+  await expect.poll(() => focusedText(page)).toBe('确定');
+  await page.keyboard.press(key);
+  expect(await answer).toBe(expected);
+});
+
+test('the window buttons follow the back end, and a close with nothing to lose is allowed unasked', async () => {
+  const { page, send, calls } = await mount('shell/AppWindowControls.vue', {
+    props: { workspace: null },
+    frame: 'page',
+    answers: { 'window:is-maximized': () => true, 'window:resolve-close': () => true },
+  });
+  await page.waitForSelector('[aria-label="还原"]');
+  await send('window:before-close', { requestId: 'one' });
+  await expect.poll(() => calls('window:resolve-close')).toEqual([[{ requestId: 'one', decision: 'allow' }]]);
+});

@@ -1,0 +1,16 @@
+import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
+import { createServiceState, type ServiceParts, type ServiceState } from '#main/service/service-state.ts';
+import { SourceRegistry } from '#main/service/sources/source-registry.ts';
+
+/** The state of a start without rule sets or packs. */
+export function serviceStateWith(parts: Partial<ServiceParts> = {}): ServiceState {
+  return createServiceState({
+    registry: new SourceRegistry(),
+    requests: new Map(),
+    ruleSets: { getActive: async () => null },
+    capabilities: new CapabilityRegistry('never-read'),
+    legacyOffice: null,
+    ocr: null,
+    ...parts,
+  });
+}

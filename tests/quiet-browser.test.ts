@@ -1,0 +1,52 @@
+// Nothing of the browser's own shows in a window. Its bars and bubbles are beyond a test's sight; their causes aren't.
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from './app.ts';
+
+let app: TestApp;
+let preferences: string;
+
+beforeAll(async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
+  const profile = join(userData, 'browser', 'Default');
+  preferences = join(profile, 'Preferences');
+  mkdirSync(profile, { recursive: true });
+  writeFileSync(preferences, JSON.stringify({ translate: { enabled: true }, autofill: { kept: 1 } }));
+  app = await startTestApp({ userData });
+});
+
+afterAll(() => app?.stop());
+
+test('the profile of an earlier version stops offering things, and keeps the rest', () => {
+  expect(JSON.parse(readFileSync(preferences, 'utf8'))).toMatchObject({
+    translate: { enabled: false },
+    autofill: { profile_enabled: false, kept: 1 },
+  });
+});
+
+test.skipIf(process.platform === 'darwin').each([
+  [{ key: 'f', ctrlKey: true }, true],
+  [{ key: '+', ctrlKey: true }, true],
+  [{ key: 'Delete', ctrlKey: true, shiftKey: true }, true],
+  [{ key: 'F7' }, true],
+  [{ key: 'c', ctrlKey: true }, false],
+  [{ key: 'с', code: 'KeyC', ctrlKey: true }, false],
+  [{ key: 'ArrowLeft', ctrlKey: true, shiftKey: true }, false],
+  [{ key: '@', ctrlKey: true, altKey: true }, false],
+  [{ key: 'F4', altKey: true }, false],
+])('the page gets %o first, even one that stops it; refused to the browser: %s', async (keys, isRefused) => {
+  const seen = await app.page.evaluate((init) => {
+    const event = new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true });
+    let isUntouched = false;
+    const stop = () => {
+      isUntouched = !event.defaultPrevented;
+      event.stopPropagation();
+    };
+    document.body.addEventListener('keydown', stop, { once: true });
+    document.querySelector('#app')!.dispatchEvent(event);
+    return { isUntouched, isRefused: event.defaultPrevented };
+  }, keys);
+  expect(seen).toEqual({ isUntouched: true, isRefused });
+});

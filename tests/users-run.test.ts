@@ -1,0 +1,115 @@
+// The user's run has no hook for tests. Without a display it prints a link to its page, and so can be seen from outside.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import puppeteer from 'puppeteer-core';
+import { expect, onTestFinished, test } from 'vitest';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import { findBrowser } from '#platform/host/find-browser.ts';
+import { registerFile } from './helpers/page-calls.ts';
+
+const DOCUMENT = join(import.meta.dirname, 'documents', 'word', '起诉状.docx');
+const NAME = '覃玉梅';
+
+function write(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
+
+function filesWith(text: string, folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => readFileSync(file).includes(text));
+}
+
+test.skipIf(process.platform !== 'linux')(
+  'it ignores the hooks, and leaves no text of a document',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'tavrin-user-'));
+    onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+    const [temp, hooks] = [join(home, 'tmp'), join(home, 'hooks')];
+    const leftOver = join(temp, '.morvek-cache', '0123456789abcdef', 'canonical-document.json');
+    write(leftOver, NAME);
+    write(join(home, '.config', 'user-dirs.dirs'), 'XDG_DOCUMENTS_DIR="$HOME/文档"');
+    const app = spawn(process.execPath, [join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js')], {
+      // Far from the sources: all that it needs is in the build.
+      cwd: home,
+      env: {
+        PATH: process.env.PATH,
+        HOME: home,
+        TMPDIR: temp,
+        MORVEK_TEST_CONTROL: hooks,
+        MORVEK_DEV_USER_DATA_PATH: hooks,
+        MORVEK_DEV_TASK_TITLE: 'test',
+        MORVEK_RESOURCES_PATH: hooks,
+        MORVEK_DIST: hooks,
+        MORVEK_APP_ROOT: temp,
+      },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    const ended = once(app, 'exit');
+    const stop = async () => {
+      app.kill();
+      await ended;
+    };
+    onTestFinished(stop);
+    let output = '';
+    app.stdout.on('data', (data) => {
+      output += data;
+    });
+    const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+    const browser = await puppeteer.launch({ executablePath: findBrowser(), args });
+    onTestFinished(() => browser.close());
+
+    // Under a test's control it would have started a browser with a debugging port in place of this.
+    const findLink = () => /http:\/\/127\.0\.0\.1:\S+/.exec(output)?.[0] ?? '';
+    await expect.poll(findLink, { timeout: 30_000 }).not.toBe('');
+    const page = await browser.newPage();
+    await page.goto(findLink());
+    await page.waitForFunction(() => window.pelno && document.querySelector('#app')?.childElementCount);
+    expect(await page.evaluate(() => window.pelno!.getEnv())).toMatchObject({
+      mode: 'production',
+      devTaskLabel: '',
+    });
+    await expect(
+      page.evaluate(() => window.pelno!.desensitization.getResourceDiagnostics()),
+    ).rejects.toThrow();
+
+    const outputDir = join(home, '文档', 'Tavrin输出');
+    expect(await page.evaluate(() => window.pelno!.desensitization.getDefaultOutputDir())).toMatchObject({
+      outputDir,
+    });
+    const sourceRef = await registerFile(page, DOCUMENT);
+    const { matches, _tempDocxPath } = await page.evaluate(
+      (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
+      { sourceRef, enabledRules: [] },
+    );
+    expect(matches.map(({ original }) => original)).toContain(NAME);
+    const answer = await page.evaluate((request) => window.pelno!.desensitization.apply(request), {
+      requestId: 'apply',
+      sourceRef,
+      matches,
+      _tempDocxPath,
+      outputDir,
+    });
+    expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
+    // The check of the packaged files would have complained here.
+    expect(await page.$('dialog[open]')).toBeNull();
+
+    await expect.poll(() => existsSync(leftOver)).toBe(false);
+    await stop();
+    expect(existsSync(hooks)).toBe(false);
+    for (const folder of [temp, join(home, '.config')]) expect(filesWith(NAME, folder)).toEqual([]);
+  },
+);
