@@ -10,6 +10,7 @@ import type { ImageReviewRequests } from './contract/image-review.ts';
 import type { McpConnectorRequests } from './contract/mcp-connectors.ts';
 import type { NetRequests } from './contract/net.ts';
 import type { OcrEvents, OcrRequests } from './contract/ocr.ts';
+import type { PasswordRecoveryRequests } from './contract/password-recovery.ts';
 import type { PdfReviewRequests } from './contract/pdf-review.ts';
 import type { ProfileRequests } from './contract/profiles.ts';
 import type { PseudonymEvents, PseudonymRequests } from './contract/pseudonym.ts';
@@ -39,6 +40,7 @@ export interface RequestMap
     McpConnectorRequests,
     NetRequests,
     OcrRequests,
+    PasswordRecoveryRequests,
     PdfReviewRequests,
     ProfileRequests,
     PseudonymRequests,

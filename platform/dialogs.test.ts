@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { showBlockingMessageBox, showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
-import { secretStorage } from './secret-storage.ts';
 
 // Programs that stand in for the system's own write down how they were called.
 describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
@@ -57,22 +56,5 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
     const options = { message: '页面进程意外退出', buttons: ['重新加载', '关闭软件'], cancelId: 0 };
     expect(await showMessageBox(options)).toBe(1);
     expect(showBlockingMessageBox(options)).toBe(1);
-  });
-
-  test('secrets need a keyring, and one that is locked is not taken for an empty one', async () => {
-    install('secret-tool', 'echo "Cannot unlock" >&2; exit 1');
-    expect(await secretStorage.isAvailable()).toBe(false);
-    expect(called()[0]).toBe('lookup');
-
-    install(
-      'secret-tool',
-      `[ "$1" = store ] && exec cat > "${folder}/kept"; cat "${folder}/kept" 2>/dev/null`,
-    );
-    expect(await secretStorage.isAvailable()).toBe(true);
-    const bytes = await secretStorage.encrypt('恢复密钥');
-    expect(Buffer.from(bytes).includes('恢复密钥')).toBe(false);
-    expect(await secretStorage.decrypt(bytes)).toBe('恢复密钥');
-    bytes[20] ^= 1;
-    await expect(secretStorage.decrypt(bytes)).rejects.toThrow();
   });
 });

@@ -37,14 +37,15 @@ Wait-Process -Id $request.pid`;
 
 const LINUX_WATCH = 'gdbus monitor --system --dest org.freedesktop.login1 & cat > /dev/null; kill $!';
 
+// GNOME and KDE lock by themselves, on a key or when idle, and only set the session's hint then.
 const EVENT_WORDS: [pattern: RegExp, event: keyof PowerEvents][] = [
   [/^Suspend$|PrepareForSleep \(true/, 'suspend'],
   [/^Resume$|PrepareForSleep \(false/, 'resume'],
-  [/^SessionLock$|Session\.Lock \(/, 'lock-screen'],
-  [/^SessionUnlock$|Session\.Unlock \(/, 'unlock-screen'],
+  [/^SessionLock$|Session\.Lock \(|'LockedHint': <true>/, 'lock-screen'],
+  [/^SessionUnlock$|Session\.Unlock \(|'LockedHint': <false>/, 'unlock-screen'],
 ];
 
-function powerEvent(line: string): keyof PowerEvents | undefined {
+export function powerEvent(line: string): keyof PowerEvents | undefined {
   return EVENT_WORDS.find(([pattern]) => pattern.test(line))?.[1];
 }
 

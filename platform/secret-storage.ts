@@ -1,19 +1,21 @@
-// Windows protects the bytes itself. macOS and Linux keep one random key for us in the user's keyring, and the
-// bytes are encrypted with that.
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { isInstalled, powerShell, runCommand, type SystemCommand } from './host/system-command.ts';
+// Windows protects the bytes itself. macOS and Linux keep a random key for us in the user's keyring, and the bytes
+// are encrypted with that. Only where there is no keyring at all does the key lie in a file. No key is ever replaced
+// or removed, and each is tried when bytes are opened, so a keyring may come and go.
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { codeOf } from '#shared/errors.ts';
+import { type KeyringContent, systemKeyring } from './host/keyring.ts';
+import { powerShell, runCommand } from './host/system-command.ts';
 import { getPath } from './settings.ts';
 import { getTestControl } from './test-control.ts';
 import type { SecretStorage } from './types.ts';
 
-const NAME = 'morvek-tavrin';
 const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-const MAC_NOT_FOUND = 44;
 
 const WINDOWS_PROTECT = `Add-Type -AssemblyName System.Security
 $bytes = [Convert]::FromBase64String($request.data)
@@ -22,62 +24,17 @@ $result = if ($request.isProtect) { [Security.Cryptography.ProtectedData]::Prote
   else { [Security.Cryptography.ProtectedData]::Unprotect($bytes, $null, $scope) }
 [Convert]::ToBase64String($result)`;
 
-interface Keyring {
-  find: SystemCommand;
-  store(secret: string): SystemCommand;
-  /** A keyring that is locked or broken must not be taken for one without our key, which would be replaced. */
-  isMissing(result: { exitCode: number; errors: string }): boolean;
+export function createSecretStorage(): SecretStorage {
+  return process.platform === 'win32' && !getTestControl() ? WINDOWS_STORAGE : createKeyedStorage();
 }
 
-const MAC_KEYRING: Keyring = {
-  find: { file: '/usr/bin/security', args: ['find-generic-password', '-a', NAME, '-s', NAME, '-w'] },
-  // Read from the input, because everybody can see a command line.
-  store: (secret) => ({
-    file: '/usr/bin/security',
-    args: ['-i'],
-    input: `add-generic-password -a ${NAME} -s ${NAME} -w ${secret}\n`,
-  }),
-  isMissing: ({ exitCode }) => exitCode === MAC_NOT_FOUND,
+const WINDOWS_STORAGE: SecretStorage = {
+  isAvailable: async () => true,
+  encrypt: (text) => protectOnWindows(Buffer.from(text), true),
+  decrypt: async (bytes) => (await protectOnWindows(bytes, false)).toString(),
+  lacksKeyring: async () => false,
+  hasKeyFile: async () => false,
 };
-
-const LINUX_KEYRING: Keyring = {
-  find: { file: 'secret-tool', args: ['lookup', 'application', NAME] },
-  store: (secret) => ({
-    file: 'secret-tool',
-    args: ['store', '--label=Tavrin', 'application', NAME],
-    input: secret,
-  }),
-  isMissing: ({ exitCode, errors }) => exitCode === 1 && errors.trim() === '',
-};
-
-let storedKey: Promise<Buffer | undefined> | undefined;
-
-export const secretStorage: SecretStorage = {
-  async isAvailable() {
-    return isWindows() || (await loadKey()) !== undefined;
-  },
-
-  async encrypt(text) {
-    if (isWindows()) return protectOnWindows(Buffer.from(text), true);
-    const nonce = randomBytes(NONCE_BYTES);
-    const cipher = createCipheriv(CIPHER, await requireKey(), nonce);
-    const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-    return Buffer.concat([nonce, cipher.getAuthTag(), content]);
-  },
-
-  async decrypt(bytes) {
-    if (isWindows()) return (await protectOnWindows(bytes, false)).toString();
-    const nonce = bytes.subarray(0, NONCE_BYTES);
-    const decipher = createDecipheriv(CIPHER, await requireKey(), nonce, { authTagLength: TAG_BYTES });
-    decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
-    const content = decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES));
-    return Buffer.concat([content, decipher.final()]).toString();
-  },
-};
-
-function isWindows(): boolean {
-  return process.platform === 'win32' && !getTestControl();
-}
 
 async function protectOnWindows(bytes: Uint8Array, isProtect: boolean): Promise<Buffer> {
   const data = Buffer.from(bytes).toString('base64');
@@ -86,35 +43,106 @@ async function protectOnWindows(bytes: Uint8Array, isProtect: boolean): Promise<
   return Buffer.from(output.trim(), 'base64');
 }
 
-async function requireKey(): Promise<Buffer> {
-  const key = await loadKey();
-  if (!key) throw new Error('The system offers no storage for secrets.');
-  return key;
-}
+function createKeyedStorage(): SecretStorage {
+  const keyring = systemKeyring();
+  // A test that steers the application must not touch the keyring of whoever runs it.
+  const isSteered = getTestControl() !== undefined;
+  const keyFile = isSteered ? join(getPath('userData'), 'test-secret.key') : keyFilePath();
+  let reading: Promise<KeyringContent> | undefined;
 
-/** A failure is not remembered: the user may unlock the keyring and try again. */
-async function loadKey(): Promise<Buffer | undefined> {
-  storedKey ??= getTestControl() ? Promise.resolve(testKey()) : readKeyring().catch(() => undefined);
-  const key = await storedKey;
-  if (!key) storedKey = undefined;
-  return key;
-}
-
-async function readKeyring(): Promise<Buffer | undefined> {
-  const keyring = process.platform === 'darwin' ? MAC_KEYRING : LINUX_KEYRING;
-  if (keyring === LINUX_KEYRING && !isInstalled('secret-tool')) return undefined;
-  let found = await runCommand(keyring.find);
-  if (found.exitCode !== 0 && keyring.isMissing(found)) {
-    await runCommand(keyring.store(randomBytes(KEY_BYTES).toString('hex')));
-    found = await runCommand(keyring.find);
+  /** Only keys are remembered: the user may unlock the keyring and try again. */
+  async function readKeyring(): Promise<KeyringContent> {
+    if (isSteered) return 'absent';
+    reading ??= keyring.read().catch(() => 'closed' as const);
+    const content = await reading;
+    if (!Array.isArray(content) || content.length === 0) reading = undefined;
+    return content;
   }
-  const key = Buffer.from(found.output.trim(), 'hex');
-  return key.length === KEY_BYTES ? key : undefined;
+
+  async function keyForWriting(): Promise<Buffer> {
+    let content = await readKeyring();
+    if (content === 'absent') return readKeyFile(keyFile) ?? createKeyFile(keyFile);
+    if (content !== 'closed' && content.length === 0) {
+      await keyring.add(randomBytes(KEY_BYTES).toString('hex'));
+      content = await readKeyring();
+    }
+    const [key] = keysIn(content);
+    if (!key) throw new Error('The keyring is locked or keeps no key.');
+    return key;
+  }
+
+  return {
+    async isAvailable() {
+      // What was encrypted with the file's key opens whatever the state of a keyring that came later.
+      if (existsSync(keyFile) || (await readKeyring()) === 'absent') return true;
+      // An empty keyring shows that it is locked only when something is to go in.
+      return keyForWriting().then(
+        () => true,
+        () => false,
+      );
+    },
+
+    async encrypt(text) {
+      const nonce = randomBytes(NONCE_BYTES);
+      const cipher = createCipheriv(CIPHER, await keyForWriting(), nonce);
+      const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+      return Buffer.concat([nonce, cipher.getAuthTag(), content]);
+    },
+
+    async decrypt(bytes) {
+      const fileKey = readKeyFile(keyFile);
+      const text =
+        openWithAny(fileKey ? [fileKey] : [], bytes) ?? openWithAny(keysIn(await readKeyring()), bytes);
+      if (text === undefined) throw new Error('No key of this user opens the data.');
+      return text;
+    },
+
+    lacksKeyring: async () => isSteered || keyring.isAbsent(),
+    hasKeyFile: async () => existsSync(keyFile),
+  };
 }
 
-/** Tests run where nobody has a keyring. */
-function testKey(): Buffer {
-  const file = join(getPath('userData'), 'test-secret.key');
-  if (!existsSync(file)) writeFileSync(file, randomBytes(KEY_BYTES), { mode: 0o600 });
-  return readFileSync(file);
+function keysIn(content: KeyringContent): Buffer[] {
+  if (!Array.isArray(content)) return [];
+  return content.map((secret) => Buffer.from(secret, 'hex')).filter((key) => key.length === KEY_BYTES);
+}
+
+function openWithAny(keys: Buffer[], bytes: Uint8Array): string | undefined {
+  for (const key of keys) {
+    try {
+      const decipher = createDecipheriv(CIPHER, key, bytes.subarray(0, NONCE_BYTES), {
+        authTagLength: TAG_BYTES,
+      });
+      decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
+      const content = decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES));
+      return Buffer.concat([content, decipher.final()]).toString();
+    } catch {
+      // Encrypted with another key, or changed.
+    }
+  }
+  return undefined;
+}
+
+/** Outside the user-data folder, so that a copy of that folder doesn't carry its own key. */
+function keyFilePath(): string {
+  return join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'morvek-tavrin', 'secret.key');
+}
+
+function readKeyFile(path: string): Buffer | undefined {
+  return existsSync(path) ? readFileSync(path) : undefined;
+}
+
+/** It appears whole, and never in place of one that another process has just made. */
+function createKeyFile(path: string): Buffer {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const draft = `${path}.${randomUUID()}`;
+  try {
+    writeFileSync(draft, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true });
+    linkSync(draft, path);
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error;
+  } finally {
+    rmSync(draft, { force: true });
+  }
+  return readFileSync(path);
 }

@@ -301,4 +301,8 @@ export interface SecretStorage {
   /** Bytes that only this user on this machine can turn back into the text. */
   encrypt(text: string): Promise<Uint8Array>;
   decrypt(bytes: Uint8Array): Promise<string>;
+  /** There is no keyring at all, so what is encrypted now rests on a key in a file. Never asks the user. */
+  lacksKeyring(): Promise<boolean>;
+  /** Something was encrypted with a key in a file, and stays so when a keyring comes. */
+  hasKeyFile(): Promise<boolean>;
 }

@@ -51,6 +51,7 @@ export const ALLOWED_IMPORTS = {
 
   'renderer/design': PAGE_GROUND,
   'renderer/shell': UP_TO_DESIGN,
+  'renderer/recovery-operator': UP_TO_DESIGN,
   'renderer/review': UP_TO_SHELL,
   'renderer/start': UP_TO_SHELL,
   ...Object.fromEntries(VIEWS.map((view) => [view, UP_TO_REVIEW])),

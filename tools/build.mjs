@@ -83,6 +83,13 @@ export async function buildPage(outDir) {
     logLevel: 'warn',
     build: { outDir: resolve(outDir, 'page'), emptyOutDir: true },
   });
+  // Support's signing page stands apart from what the user's window is served.
+  await build({
+    configFile: 'vite.config.ts',
+    root: 'renderer/recovery-operator',
+    logLevel: 'warn',
+    build: { outDir: resolve(outDir, 'recovery-operator'), emptyOutDir: true },
+  });
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

@@ -1,10 +1,15 @@
 // @ts-check
 // The resources folder of a build. The user's run reads its packaged files there, a development run where they
 // stand in the sources.
-import { constants, cpSync, existsSync } from 'node:fs';
+import { constants, cpSync, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 
-export const RESOURCES = ['config', 'support', 'templates', 'logo02.png'];
+/** The other scripts are compiled with the back end. */
+const POWERSHELL_SCRIPTS = readdirSync(new URL('../scripts/docx', import.meta.url))
+  .filter((name) => name.endsWith('.ps1'))
+  .map((name) => `scripts/docx/${name}`);
+
+export const RESOURCES = ['config', 'support', 'templates', 'logo02.png', ...POWERSHELL_SCRIPTS];
 
 /** @param {string} outDir */
 export function buildResources(outDir) {

@@ -9,7 +9,8 @@ const STAMP = '.cache/system-ready';
 
 /**
  * A thing that the system has to offer: programs or files of which one is enough, and Debian's package for it.
- * @typedef {{ packageName: string, what: string, anyOf: string[] }} Need
+ * An optional one is installed where we may, and its lack keeps nobody from starting.
+ * @typedef {{ packageName: string, what: string, anyOf: string[], isOptional?: boolean }} Need
  */
 
 /** @type {Need[]} */
@@ -31,6 +32,9 @@ const TO_RUN = [
     ],
   },
   { packageName: 'zenity', what: 'zenity or kdialog', anyOf: ['zenity', 'kdialog'] },
+  { packageName: 'libsecret-tools', what: 'secret-tool', anyOf: ['secret-tool'], isOptional: true },
+  // Hears of sleep and of a locked screen.
+  { packageName: 'libglib2.0-bin', what: 'gdbus', anyOf: ['gdbus'], isOptional: true },
 ];
 
 /** @type {Need[]} */
@@ -46,6 +50,8 @@ const TO_TEST = [
     ],
   },
   { packageName: 'xvfb', what: 'Xvfb', anyOf: ['Xvfb'] },
+  { packageName: 'gnome-keyring', what: 'GNOME Keyring', anyOf: ['gnome-keyring-daemon'] },
+  { packageName: 'dbus', what: 'D-Bus', anyOf: ['dbus-run-session'] },
 ];
 
 /** Ends the process with one sentence when something is missing that only the user can install.
@@ -95,19 +101,29 @@ function installSystemPackages(needs) {
   const names = needs.map((need) => need.packageName).join(' ');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8').includes(names)) return;
   const missing = needs.filter((need) => !need.anyOf.some(isThere));
-  if (missing.length > 0) {
-    const packages = missing.map((need) => need.packageName);
-    if (process.getuid?.() !== 0 || !isThere('apt-get')) {
-      const things = missing.map((need) => need.what).join(', ');
-      stop(`Please install ${things} (on Debian: sudo apt-get install ${packages.join(' ')}) and try again.`);
-    }
-    console.log(`Installing ${packages.join(', ')} ...`);
-    if (!aptGet('update') || !aptGet('install', '--no-install-recommends', ...packages)) {
-      stop(`apt-get could not install ${packages.join(', ')}: see its message above.`);
-    }
+  const problem = missing.length > 0 ? install(missing) : undefined;
+  if (problem) {
+    if (missing.some((need) => !need.isOptional)) stop(problem);
+    console.warn(
+      `Going on without ${missing.map(({ what }) => what).join(' and ')}, so stored data is protected less. ${problem}`,
+    );
+    return;
   }
   mkdirSync('.cache', { recursive: true });
   writeFileSync(STAMP, names);
+}
+
+/** Answers what to tell the user when it can't be done.
+ * @param {Need[]} missing */
+function install(missing) {
+  const packages = missing.map((need) => need.packageName);
+  if (process.getuid?.() !== 0 || !isThere('apt-get')) {
+    const things = missing.map((need) => need.what).join(', ');
+    return `Please install ${things} (on Debian: sudo apt-get install ${packages.join(' ')}) and try again.`;
+  }
+  console.log(`Installing ${packages.join(', ')} ...`);
+  if (aptGet('update') && aptGet('install', '--no-install-recommends', ...packages)) return undefined;
+  return `apt-get could not install ${packages.join(', ')}: see its message above.`;
 }
 
 /** @param {string[]} args */

@@ -1,15 +1,50 @@
+export interface KeyHierarchyStatus {
+  initialized: boolean;
+  configured: boolean;
+  unlocked: boolean;
+  cmkId?: string;
+  unlockExpiresAt?: string;
+}
+
+export interface AuthStatus extends KeyHierarchyStatus {
+  legacyPasswordPresent: boolean;
+  needsLegacyMigration: boolean;
+}
+
+export type HasPasswordAnswer =
+  | (AuthStatus & {
+      hasPassword: boolean;
+      /** For want of a keyring this device's key lies, or is going to lie, in a file. That protects less. */
+      weakSecretStorage: boolean;
+    })
+  | { hasPassword: false; error: string };
+
+export interface PasswordChange {
+  currentPassword: string;
+  nextPassword: string;
+}
+
+export interface AuthFailure {
+  success: false;
+  code?: string;
+  error: string;
+}
+
+export type AuthAnswer = { success: true } | AuthFailure;
+
+/** The token is good for one protected request of the page that got it. */
+export type AuthTokenAnswer = { success: true; authToken: string } | AuthFailure;
+
+export type SessionTokenAnswer =
+  { success: true; authToken: string } | { success: false; error_type: 'AUTH_REQUIRED' };
+
 export interface AuthRequests {
-  'auth:set-password'(request: unknown): unknown;
-  'auth:has-password'(): unknown;
-  'auth:verify-password'(request: unknown): unknown;
-  'auth:restore-session-token'(): unknown;
-  'auth:check-password'(request: unknown): unknown;
-  'auth:migrate-legacy-password'(request: unknown): unknown;
-  'auth:change-password'(request: unknown): unknown;
-  'auth:lock'(): unknown;
-  'auth:create-recovery-request'(): unknown;
-  'auth:save-recovery-request'(): unknown;
-  'auth:import-recovery-file'(): unknown;
-  'auth:cancel-recovery'(): unknown;
-  'auth:complete-recovery'(request: unknown): unknown;
+  'auth:set-password'(password: string): AuthAnswer;
+  'auth:has-password'(): HasPasswordAnswer;
+  'auth:verify-password'(password: string): AuthTokenAnswer;
+  'auth:restore-session-token'(): SessionTokenAnswer;
+  'auth:check-password'(password: string): AuthAnswer;
+  'auth:migrate-legacy-password'(request: PasswordChange): AuthTokenAnswer;
+  'auth:change-password'(request: PasswordChange): AuthAnswer;
+  'auth:lock'(): { success: true };
 }

@@ -1,4 +1,5 @@
 import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts';
+import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
@@ -71,6 +72,7 @@ export interface DetectOnlyResult extends DetectionDiagnostics {
   hasHeaderFooter?: boolean;
   docxStructuredInput?: DocxStructuredInput;
   docxImageScan?: unknown;
+  unexaminedContent?: UnexaminedContent;
   /** The copy that the export goes on with. */
   _tempDocxPath?: string;
   ocrImageInfos: unknown[];

@@ -1,3 +1,4 @@
+import type { HiddenDataKind, UnexaminedContent, UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { AmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
 import type { MarkdownSourceWriteReport } from '#shared/markdown/write-report.ts';
@@ -127,7 +128,7 @@ export interface MarkdownReviewTarget {
 
 export type AmountAction = 'full_star' | 'amount_range' | 'amount_fuzz';
 
-export interface ApplyResult {
+export interface ApplyResult extends DocxNotices {
   amountTierPolicy?: {
     policyVersion: 'a2-v1';
     action: Record<AmountAction, number>;
@@ -144,8 +145,6 @@ export interface ApplyResult {
   _formatPreserved: boolean;
   _formatPreserveError: string | null;
   _formatPreserveErrorType: string | null;
-  /** Word: pictures in the output that nobody has looked at; they may show what the text hides. */
-  uncheckedImages?: number;
   matches?: PIIMatch[];
   pseudonymMapping?: { tableName: string; mappingCount: number };
   markdownReport?: MarkdownExportReport;
@@ -226,4 +225,16 @@ export interface ExportRequests {
   'desensitization:save-report'(request: SaveReportRequest): SaveReportAnswer;
   'desensitization:save-markdown-draft'(request: SaveMarkdownDraftRequest): SaveFileAnswer;
   'desensitization:get-markdown-draft-result'(request: { requestId: string }): SaveFileAnswer | null;
+}
+
+/** What the user has to be shown of a masked Word file. Each is there only when there is something to say. */
+export interface DocxNotices {
+  /** The file must not go out before these are dealt with. */
+  unmaskedFindings?: UnmaskedFinding[];
+  /** Pictures in the output that nobody has looked at; they may show what the text hides. */
+  uncheckedImages?: number;
+  unexaminedContent?: UnexaminedContent;
+  /** Embedded files that could not be searched and lost their content for it. */
+  emptiedFiles?: number;
+  removedHiddenData?: HiddenDataKind[];
 }

@@ -62,7 +62,8 @@ export interface FolderManifestEntry {
   /** "empty_directory" for an empty folder, anything else is a document. */
   entryType?: string;
   extension?: string;
-  status?: 'success' | 'failed' | 'skipped' | 'canceled';
+  /** The back end makes "unfinished" of a success whose output still holds a confirmed finding. */
+  status?: 'success' | 'unfinished' | 'failed' | 'skipped' | 'canceled';
   modeLabel?: string;
   sensitiveCount?: number;
   reasonCode?: string;

@@ -1,20 +1,110 @@
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type {
+  ListedPseudonymTable,
+  PseudonymTableScope,
+  RestoreStats,
+  SavedPseudonymTable,
+} from '#shared/pseudonym-table.ts';
+import type { Failure } from './envelope.ts';
+import type { LegacyOfficeOrigin } from './sources.ts';
+
+export interface SaveMappingRequest {
+  matches: PIIMatch[];
+  sourceFile?: string;
+  sourceFiles?: string[];
+  tableName?: string;
+  scope?: PseudonymTableScope;
+}
+
+export interface TableRequest {
+  /** The proof of the password; a request spends it, whatever becomes of the request. */
+  authToken: string;
+  mappingPath: string;
+}
+
+export interface RestoreRequest extends TableRequest {
+  inputPath: string;
+  /** Without it the user is asked. */
+  outputPath?: string;
+  /** A file at `outputPath` stays, and the restored one gets a number. */
+  preserveExistingOutput?: boolean;
+}
+
+export interface BatchRestoreRequest extends TableRequest {
+  inputPaths: string[];
+  outputDir: string;
+}
+
+export interface RestoreFailure extends Failure {
+  /** "AUTH_REQUIRED" asks for the password again. */
+  error_type?: string;
+  outputPath?: string;
+}
+
+export interface RestoreSuccess {
+  success: true;
+  outputPath: string;
+  stats: RestoreStats;
+  legacyOffice?: Pick<LegacyOfficeOrigin, 'extension' | 'engine'> & {
+    importDurationMs: number;
+    exportDurationMs: number;
+    verificationDurationMs: number;
+  };
+}
+
+export type RestoreResult = RestoreSuccess | RestoreFailure;
+export type RestoreAnswer = RestoreResult | { success: false; canceled: true };
+
+export interface BatchRestoreOutcome {
+  outputDir: string;
+  results: (RestoreResult & { inputPath: string })[];
+  stats: {
+    total_files: number;
+    successful_files: number;
+    failed_files: number;
+    total_replacements: number;
+    residual_tokens: string[];
+    zero_replacement_files: number;
+  };
+}
+
+export type BatchRestoreAnswer =
+  | ({ success: true } & BatchRestoreOutcome)
+  | (Failure & { partial: boolean } & BatchRestoreOutcome)
+  | RestoreFailure;
+
+export type InspectMappingAnswer =
+  | { success: true; ambiguities: never[]; irreversibleAmountCount: number; authToken: string }
+  | RestoreFailure;
+
+export type ListMappingsAnswer =
+  { success: true; records: ListedPseudonymTable[] } | (Failure & { code?: string; records: never[] });
+
+export type PickedFile = { success: true; filePath: string } | Failure;
+export type PickedFiles = { success: true; filePaths: string[] } | (Failure & { filePaths: never[] });
+
+export interface RestoreProgress {
+  percent: number;
+  message: string;
+}
+
 export interface PseudonymRequests {
   'pseudonym:restore-excel'(request: unknown): unknown;
-  'pseudonym:list-mappings'(): unknown;
-  'pseudonym:select-input-files'(): unknown;
-  'pseudonym:select-input-docx'(): unknown;
-  'pseudonym:select-input-docx-batch'(): unknown;
-  'pseudonym:select-input-markdown'(): unknown;
-  'pseudonym:select-input-markdown-batch'(): unknown;
-  'pseudonym:save-mapping'(request: unknown): unknown;
-  'pseudonym:inspect-restore-mapping'(request: unknown): unknown;
-  'pseudonym:restore-docx'(request: unknown): unknown;
-  'pseudonym:restore-docx-batch'(request: unknown): unknown;
-  'pseudonym:restore-markdown'(request: unknown): unknown;
-  'pseudonym:restore-markdown-batch'(request: unknown): unknown;
-  'pseudonym:open-output-folder'(request: unknown): unknown;
+  'pseudonym:list-mappings'(): ListMappingsAnswer;
+  'pseudonym:select-input-files'(): PickedFiles;
+  'pseudonym:select-input-docx'(): PickedFile;
+  'pseudonym:select-input-docx-batch'(): PickedFiles;
+  'pseudonym:select-input-markdown'(): PickedFile;
+  'pseudonym:select-input-markdown-batch'(): PickedFiles;
+  'pseudonym:save-mapping'(request: SaveMappingRequest): ({ success: true } & SavedPseudonymTable) | Failure;
+  'pseudonym:inspect-restore-mapping'(request: TableRequest): InspectMappingAnswer;
+  'pseudonym:restore-docx'(request: RestoreRequest): RestoreAnswer;
+  'pseudonym:restore-docx-batch'(request: BatchRestoreRequest): BatchRestoreAnswer;
+  'pseudonym:restore-markdown'(request: RestoreRequest): RestoreAnswer;
+  'pseudonym:restore-markdown-batch'(request: BatchRestoreRequest): BatchRestoreAnswer;
+  'pseudonym:open-output-folder'(filePath: string): { success: true } | Failure;
 }
 
 export interface PseudonymEvents {
-  'pseudonym:restore-progress': unknown;
+  'pseudonym:restore-progress': RestoreProgress;
 }

@@ -1,3 +1,4 @@
+import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import type { Failure } from './envelope.ts';
 
 /** What the page keeps of a processed file. Reports read the fields that are named here. */
@@ -11,6 +12,10 @@ export interface FileResult {
   ocr_similarity?: number;
   /** Pictures in the output that nobody has looked at. */
   uncheckedImages?: number;
+  /** As the export answered them. A file with any is reported as no success. */
+  unmaskedFindings?: UnmaskedFinding[];
+  /** What the report makes of them: their number, without their texts. */
+  unmaskedCount?: number;
   [field: string]: unknown;
 }
 

@@ -11,7 +11,7 @@ import { sleep } from '#shared/sleep.ts';
 const BUSY_CODES = new Set(['EACCES', 'EPERM', 'EBUSY']);
 const RETRY_DELAYS_MS = [20, 50, 100, 200, 400];
 
-function temporaryBeside(path: string): string {
+export function temporaryBeside(path: string): string {
   // Without the name of the file, which may have the full length that a name can have.
   return join(dirname(path), `.tavrin-${randomUUID()}.tmp`);
 }
@@ -37,20 +37,35 @@ function isBusy(error: unknown): boolean {
   return BUSY_CODES.has(codeOf(error) ?? '');
 }
 
-export async function replaceFileAtomically(path: string, data: string | Uint8Array): Promise<void> {
+export async function moveOver(temporary: string, path: string): Promise<void> {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      await rename(temporary, path);
+      return;
+    } catch (error) {
+      const delay = RETRY_DELAYS_MS[attempt];
+      if (delay === undefined || !isBusy(error)) throw error;
+      await sleep(delay);
+    }
+  }
+}
+
+/** Until its folder is on the disk too, a power failure can undo a move. Windows and some drives can't be asked. */
+export async function syncFolder(path: string): Promise<void> {
+  const folder = await open(path, 'r').catch(() => undefined);
+  await folder?.sync().catch(() => undefined);
+  await folder?.close().catch(() => undefined);
+}
+
+export async function replaceFileAtomically(
+  path: string,
+  data: string | Uint8Array,
+  { mode }: { mode?: number } = {},
+): Promise<void> {
   const temporary = temporaryBeside(path);
   try {
-    await writeNewFile(temporary, data);
-    for (let attempt = 0; ; attempt += 1) {
-      try {
-        await rename(temporary, path);
-        return;
-      } catch (error) {
-        const delay = RETRY_DELAYS_MS[attempt];
-        if (delay === undefined || !isBusy(error)) throw error;
-        await sleep(delay);
-      }
-    }
+    await writeNewFile(temporary, data, mode);
+    await moveOver(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
@@ -58,8 +73,8 @@ export async function replaceFileAtomically(path: string, data: string | Uint8Ar
 }
 
 /** Leaves nothing behind when it fails. */
-export async function writeNewFile(path: string, data: string | Uint8Array): Promise<void> {
-  const file = await open(path, 'wx');
+export async function writeNewFile(path: string, data: string | Uint8Array, mode?: number): Promise<void> {
+  const file = await open(path, 'wx', mode);
   try {
     try {
       await file.writeFile(data);

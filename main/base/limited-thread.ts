@@ -10,9 +10,12 @@ export async function runInThread<Calls extends WorkerCalls<Calls>, Method exten
   program: string,
   method: Method,
   input: Calls[Method]['input'],
-  options: RequestOptions<Calls[Method]['progress']> & { limitMs: number },
+  options: RequestOptions<Calls[Method]['progress']> & { limitMs: number; heapMb?: number },
 ): Promise<Calls[Method]['result']> {
-  const client = new WorkerClient<Calls>(entryFile(`main/workers/${program}`), { cancelGraceMs: 0 });
+  const client = new WorkerClient<Calls>(entryFile(`main/workers/${program}`), {
+    cancelGraceMs: 0,
+    thread: { resourceLimits: { maxOldGenerationSizeMb: options.heapMb } },
+  });
   try {
     return await client.request(method, input, options);
   } finally {

@@ -5,9 +5,11 @@ import { clamp } from '#shared/numbers.ts';
 import { findSpacedLabeledEmails, toEmailOcrKey } from './fields/contact-extractors.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';
+import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
 import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
 import { isForeignName } from './people/transliterated-names.ts';
+import { cutsLatinWord } from './word-matching.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
 
@@ -46,6 +48,7 @@ const IDENTIFIER_TYPES = new Set([
   'filing_no',
   'plate_cn',
 ]);
+const NAME_TYPES = new Set(['name_cn', 'org_name']);
 const SEED_LENGTH = { min: 2, max: 200 };
 const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
 const ORGANISATION_END =
@@ -69,6 +72,7 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
   if (text.length < SEED_LENGTH.min || text.length > SEED_LENGTH.max || isUserMatch(match)) return false;
   if (!Number.isFinite(match.confidence) || match.confidence < 0.8) return false;
   if (match.meta?.roleAliasCandidate && !['F7', 'F8'].includes(match.meta.roleAliasForm ?? '')) return false;
+  if (isSureFinding(match) && type !== 'address') return true;
   switch (type) {
     case 'name_cn':
       return (PERSON_NAME.test(text) || isForeignName(match.original.trim())) && match.confidence >= 0.85;
@@ -95,7 +99,7 @@ export function registerDocumentEntitySeeds(
   matches: readonly PIIMatch[],
   registry: DocumentEntityRegistry,
 ): void {
-  for (const match of matches) {
+  for (const match of withoutLoneGuesses(matches)) {
     if (!isDocumentEntitySeed(match)) continue;
     const key = seedKey(match);
     const known = registry.get(key);
@@ -174,6 +178,7 @@ function occurrenceFinder(
   const mayStandAt = (type: string, span: TextSpan, seedText: string): boolean => {
     if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
     if (IDENTIFIER_TYPES.has(type)) return isWholeIdentifier(type, text, span);
+    if (cutsLatinWord(text, span) && NAME_TYPES.has(type)) return false;
     if (type === 'contract_amount') return isAmount(text, span, seedText);
     return type !== 'org_name' || namesParty(span.start, span.end);
   };
@@ -247,8 +252,15 @@ function occurrenceMatch(
   if (normalizeEntityType(seed.type) === 'org_name') match.meta.orgPropagationContextGuard = true;
   // What showed that the seed is an organisation shows it for its other places.
   if (seed.meta?.glossaryEvidence) match.meta.glossaryEvidence = seed.meta.glossaryEvidence;
+  if (isSureFinding(seed)) match.meta.ner = seed.meta.ner;
   if (replaced.length > 0) match.meta.replacesSpans = replaced.map(toSpan);
   return match;
+}
+
+/** 岚私刻公司 in 邵向岚私刻公司印章: a guess that reaches into a name of which the model is sure elsewhere. */
+function isStrayNeighbour(match: PIIMatch, seed: PIIMatch, span: TextSpan): boolean {
+  const isGuess = !isUserMatch(match) && !isSureFinding(match) && NAME_TYPES.has(match.type);
+  return isSureFinding(seed) && isGuess && !contains(match.position, span);
 }
 
 /**
@@ -296,9 +308,13 @@ export function* documentOccurrenceWork(
       compact(match.original).length < seedLength;
     for (const span of occurrencesOf(seed)) {
       const present = working.overlapping(span).filter((match) => !superseded.has(match));
-      if (!present.every((match) => givesWay(match, span))) continue;
-      const added = occurrenceMatch(text, seed, span, present, options.pageNumber);
-      for (const match of present) {
+      const rivals = present.filter((match) => !givesWay(match, span));
+      const isStray = (match: PIIMatch) => isStrayNeighbour(match, seed, span);
+      if (!rivals.every(isStray)) continue;
+      // A neighbour that is no name itself may hide something else, and stays.
+      const replaced = present.filter((match) => !rivals.includes(match) || match.type === seed.type);
+      const added = occurrenceMatch(text, seed, span, replaced, options.pageNumber);
+      for (const match of replaced) {
         if (match.meta?.visualTable) superseded.set(match, toSpan(added));
         else working.remove(match);
       }

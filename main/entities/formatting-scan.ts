@@ -6,6 +6,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { detectEnglishPersonalData } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';
+import { withoutLoneGuesses } from './matches/sure-finding.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
@@ -100,6 +101,21 @@ function mayBreakOnce(match: PIIMatch): boolean {
   );
 }
 
+// https://example.com/about，APP; https://example.com for details
+const BEHIND_INTERNET_ADDRESS = /[，；！（].*$|(?<=[./]\w{2,40})(?: [A-Za-z]{2,20}[,;]?){1,30}$/;
+// write to anna@example.com
+const BEFORE_EMAIL = /^(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)/;
+
+/** The scan has no blanks and only narrow marks, so that an internet address runs into the sentence around it. */
+function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
+  if (type !== 'email' && type !== 'website_url') return span;
+  const value = text.slice(span.start, span.end);
+  return {
+    start: span.start + (BEFORE_EMAIL.exec(value)?.[0].length ?? 0),
+    end: span.end - (BEHIND_INTERNET_ADDRESS.exec(value)?.[0].length ?? 0),
+  };
+}
+
 type Projection = (match: PIIMatch) => PIIMatch | undefined;
 
 function projection(text: string, scan: FormattingScan, options: FormattingOptions): Projection {
@@ -112,7 +128,7 @@ function projection(text: string, scan: FormattingScan, options: FormattingOptio
     if (normalizeEntityIdentityText(scanned) !== normalizeEntityIdentityText(match.original)) {
       return undefined;
     }
-    const { start, end } = inputSpan(scan, match.position);
+    const { start, end } = withoutSentence(text, match.type, inputSpan(scan, match.position));
     const original = text.slice(start, end);
     // 12.50　15,000.00: two columns that the scan ran together
     if (/\d/.test(original[0] ?? '') && /\d[.]?$/.test(text.slice(Math.max(0, start - 2), start)))
@@ -457,7 +473,7 @@ export function* formattingSubjectWork(
   matches: PIIMatch[],
   options: FormattingOptions,
 ): LongWork<PIIMatch[]> {
-  const subjects = collectSubjects(text, matches);
+  const subjects = collectSubjects(text, withoutLoneGuesses(matches));
   if (subjects.size === 0) return matches;
   const scan = buildFormattingScan(text, options);
   const project = projection(text, scan, options);

@@ -1,3 +1,5 @@
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+
 /** Word tables are written as one text with blanks between the words: they stay readable at hundreds of rows. */
 export function words(table: string): string[] {
   return table.split(/\s+/).filter((word) => word !== '');
@@ -23,4 +25,10 @@ export function firstEnding(text: string, endings: readonly string[]): string | 
 /** Escapes a text so that a regular expression takes it literally. */
 export function literalPattern(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+}
+
+/** Ann in Annex */
+export function cutsLatinWord(text: string, { start, end }: TextSpan): boolean {
+  const isLatin = (index: number) => /[A-Za-z0-9]/.test(text.charAt(index));
+  return (isLatin(start) && isLatin(start - 1)) || (isLatin(end - 1) && isLatin(end));
 }

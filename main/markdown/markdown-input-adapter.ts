@@ -107,7 +107,10 @@ function decodeSource(bytes: Uint8Array, hasBom: boolean): string {
       hasBom ? bytes.subarray(BYTE_ORDER_MARK.length) : bytes,
     );
   } catch {
-    throw new MarkdownInputError('MARKDOWN_INVALID_UTF8', 'Markdown 文件不是有效的 UTF-8 文本');
+    throw new MarkdownInputError(
+      'MARKDOWN_INVALID_UTF8',
+      'Markdown 文件不是有效的 UTF-8 文本。请用记事本等编辑器打开，另存为 UTF-8 编码后再导入。',
+    );
   }
   if (source.includes('\0')) throw new MarkdownInputError('MARKDOWN_NUL', 'Markdown 文件包含 NUL 字符');
   return source;

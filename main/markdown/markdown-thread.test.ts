@@ -14,7 +14,7 @@ test('a document that would hold up the application is given up, by itself or by
 test('what the reader refuses comes back as it said it', async () => {
   await expect(readMarkdownDocument('合同.md', Buffer.from([0xd5, 0xc5]))).rejects.toMatchObject({
     code: 'MARKDOWN_INVALID_UTF8',
-    message: 'Markdown 文件不是有效的 UTF-8 文本',
+    message: 'Markdown 文件不是有效的 UTF-8 文本。请用记事本等编辑器打开，另存为 UTF-8 编码后再导入。',
   });
   const bytes = Buffer.from('甲**张三**  \n乙');
   const { scanText } = await readMarkdownDocument('合同.md', bytes);

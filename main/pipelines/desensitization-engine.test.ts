@@ -3,14 +3,14 @@ import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
-import { extractDocxText } from '#main/office/reading/docx-text.ts';
+import { runDocxTask } from '#main/office/docx-thread.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { DesensitizationEngine } from './desensitization-engine.ts';
 import { DetectionResultCache, lookupOcrPagesForBuffer } from './detection-result-cache.ts';
 import { assertHasRoad } from './document-roads.ts';
 import { EngineFactory } from './engine-factory.ts';
 
-vi.mock('#main/office/reading/docx-text.ts', { spy: true });
+vi.mock('#main/office/docx-thread.ts', { spy: true });
 
 function modelThatKnows(names: Record<string, NerSpan['type']>): NerClient {
   const find = (text: string): NerSpan[] =>
@@ -198,7 +198,7 @@ describe('the route of a file', () => {
   const routeOf = (fileName: string) => new DesensitizationEngine().detectRouteOnly(bytes, fileName);
 
   test('comes from the text that its kind gives cheaply', async () => {
-    vi.mocked(extractDocxText).mockResolvedValueOnce({ text: JUDGMENT, usedCompatibilityFallback: false });
+    vi.mocked(runDocxTask).mockResolvedValueOnce(JUDGMENT);
     expect(await routeOf('a.docx')).toMatchObject({ success: true, route: { type: 'judgment' } });
     expect(await routeOf('a.png')).toMatchObject({
       success: true,
@@ -219,7 +219,7 @@ describe('the route of a file', () => {
       '无法读取该 Word/WPS 文档：文件格式无效、扩展名不正确或内容已损坏。',
     ],
   ])('fails with a code for %s', async (failure, errorCode, error) => {
-    vi.mocked(extractDocxText).mockRejectedValueOnce(failure);
+    vi.mocked(runDocxTask).mockRejectedValueOnce(failure);
     expect(await routeOf('a.docx')).toMatchObject({ success: false, errorCode, error });
   });
 

@@ -4,10 +4,9 @@ import {
   type MaterialRoute,
   resolveInputDocumentKind,
 } from '#main/engine/routing/material-route.ts';
-import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
+import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
-import { extractDocxText } from '#main/office/reading/docx-text.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import { messageOf } from '#shared/errors.ts';
 import { assertHasRoad, type DocumentKind } from './document-roads.ts';
@@ -23,7 +22,7 @@ const MAX_ROUTE_CHARS = 6000;
 const UNREADABLE_ZIP = /end of central directory|is this a zip file|jszip|not a zip|invalid zip/i;
 
 async function readRouteText(kind: DocumentKind, bytes: Uint8Array, fileName: string): Promise<string> {
-  if (kind === 'docx') return normalizeForMatch((await extractDocxText(bytes)).text);
+  if (kind === 'docx') return runDocxTask('routeText', { bytes });
   if (kind === 'markdown')
     return (await readMarkdownDocument(fileName, bytes)).scanText.slice(0, MAX_ROUTE_CHARS);
   // A picture is routed by its name alone, which needs no road.

@@ -5,6 +5,7 @@ import type { ResourceDiagnostics } from '#bridge/contract/detection.ts';
 import { handle } from '#main/base/channels.ts';
 import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
 import { DetectionResultCache } from '#main/pipelines/detection-result-cache.ts';
+import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { DETECTION_RUNS, registerDetectionChannel } from './detection/detect-request.ts';
@@ -13,7 +14,7 @@ import { ONE_SHOT_RUNS, registerOneShotFileChannel } from './detection/one-shot-
 import { registerRouteChannel } from './detection/route-only.ts';
 import { registerRuntimeRuleChannel } from './detection/runtime-rules.ts';
 import { registerApplyChannels } from './export/apply-request.ts';
-import { EXPORT_ROADS } from './export/export-roads.ts';
+import { exportRoads } from './export/export-roads.ts';
 import { registerMarkdownDraftChannels } from './export/markdown-draft.ts';
 import { registerCleanupChannel } from './export/output/output-cleanup.ts';
 import { answerFailure } from './failures/failure-answer.ts';
@@ -26,7 +27,10 @@ import { registerSourceChannels } from './sources/source-channels.ts';
 import { type RequestRegistry, registerCancelChannel } from './tasks/long-tasks.ts';
 
 /** Called once, at start-up; the channels live as long as the process. */
-export function registerDesensitizationIpc(parts: ServiceParts): void {
+export function registerDesensitizationIpc(
+  parts: ServiceParts,
+  pseudonymTables: PseudonymMappingStore,
+): ServiceState {
   const state = createServiceState(parts);
 
   registerSourceChannels(state);
@@ -42,7 +46,7 @@ export function registerDesensitizationIpc(parts: ServiceParts): void {
   handle('desensitization:pause-seals', (page, request) =>
     pauseSeals(state.requests, page, request?.requestId),
   );
-  registerApplyChannels(state, EXPORT_ROADS);
+  registerApplyChannels(state, exportRoads(state.legacyOffice, pseudonymTables));
   registerMarkdownDraftChannels();
   registerCleanupChannel(state);
   registerReportChannels();
@@ -53,6 +57,7 @@ export function registerDesensitizationIpc(parts: ServiceParts): void {
   if (!app.isPackaged) {
     handle('desensitization:get-resource-diagnostics', () => describeResources(state));
   }
+  return state;
 }
 
 export function pauseSeals(

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import type { RequestAnswer } from '#bridge/contract.ts';
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import type { FolderScan } from './folders/folder-scan.ts';
 import type { SourceServices } from './sources/source-channels.ts';
@@ -50,27 +51,24 @@ export interface RegionAmountTask {
 }
 
 /** What start-up builds for the channels. */
-export interface ServiceParts extends Pick<SourceServices, 'registry' | 'legacyOffice' | 'ocr'> {
+export interface ServiceParts extends Pick<SourceServices, 'registry' | 'ocr'> {
+  legacyOffice: LegacyOfficeService;
   /** Running requests that can be cancelled, by request id. */
   requests: RequestRegistry;
   ruleSets: Pick<RuleSetStore, 'getActive'>;
   capabilities: CapabilityRegistry;
 }
 
-export interface ServiceState extends SourceServices, ServiceParts {
+export interface ServiceState extends Omit<SourceServices, keyof ServiceParts>, ServiceParts {
   /** By request id, in the order in which the exports started. */
   applyReceipts: Map<string, ApplyReceipt>;
   folderScanSessions: Map<string, FolderScanSession>;
   folderExportSessions: Map<string, FolderExportSession>;
+  /** How many confirmed findings still stand in a file that this run wrote, by its resolved path. */
+  unmaskedByOutput: Map<string, number>;
   /** One for each window, by the id of its page. */
   regionAmountTasks: Map<number, RegionAmountTask>;
 }
-
-/**
- * What detection recognised in the pictures of a Word file, by the path of the temporary copy that it left for
- * the export.
- */
-export const tempDocxImageInfos = new Map<string, unknown[]>();
 
 /** The state of a start: empty tables around the services that the channels use. */
 export function createServiceState(parts: ServiceParts): ServiceState {
@@ -82,6 +80,7 @@ export function createServiceState(parts: ServiceParts): ServiceState {
     applyReceipts: new Map(),
     folderScanSessions: new Map(),
     folderExportSessions: new Map(),
+    unmaskedByOutput: new Map(),
     regionAmountTasks: new Map(),
     ocrLoads: new Map(),
   };

@@ -2,6 +2,7 @@
 // use go away.
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { disposeAll } from '#main/base/disposables.ts';
+import { removeTempFilesSync } from '#main/office/masking/temp-files.ts';
 import type { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -30,5 +31,6 @@ export function registerShutdown(services: ShutdownServices): void {
   app.once('will-quit', () => {
     disposeAll();
     services.sources.disposeSync();
+    removeTempFilesSync();
   });
 }

@@ -7,7 +7,9 @@ import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-ser
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import { type FeedbackStore, getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
 import { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { registerDesensitizationIpc } from '#main/service/channel-registry.ts';
+import { registerRestoreChannels } from '#main/service/restore/restore-channels.ts';
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { cancelRequests, type RequestRegistry } from '#main/service/tasks/long-tasks.ts';
 import type { BackgroundTaskCanceller } from '#main/service/tasks/task-cancellation.ts';
@@ -27,8 +29,10 @@ import { runStartupAssetSelfCheck } from './health/asset-check.ts';
 import { reportEnvironment } from './health/environment-report.ts';
 import { runHousekeeping } from './health/housekeeping.ts';
 import { sweepPackagedProcesses } from './health/process-sweep.ts';
+import { startPasswords } from './passwords.ts';
 import { registerProfileChannels } from './profiles/profile-channels.ts';
 import { ProfileStore } from './profiles/profile-store.ts';
+import { startReviewFiles } from './review-files.ts';
 import { registerRuleSetIpc } from './rule-sets/rule-set-channels.ts';
 import { registerShutdown } from './shutdown.ts';
 import { logFailedStep, optionalStep, StartupError, step } from './startup-sequence.ts';
@@ -94,10 +98,11 @@ async function startServices(): Promise<void> {
   const updater = new SoftwareUpdater();
   const updates = new UpdateRestart(updater);
   const sources = new SourceRegistry();
+  const legacyOffice = new LegacyOfficeService();
   const requests: RequestRegistry = new Map();
   const cancelBackgroundTasks: BackgroundTaskCanceller = (page, reason) =>
     cancelRequests(requests, page, reason);
-  // No review files are kept, so there is neither a session to mark nor a write to wait for.
+  // The step for review files brings the session to mark and the writes to wait for.
   const windowServices: MainWindowServices = {
     cancelBackgroundTasks,
     updates,
@@ -115,9 +120,11 @@ async function startServices(): Promise<void> {
   const feedback = await step('learned corrections', () =>
     getFeedbackStore({ storage_path: getFeedbackPath() }),
   );
+  const passwords = await step('passwords', startPasswords);
   await step('task power', registerTaskPower);
   const stopHelpers = [
     disposeNerService,
+    () => legacyOffice.cancelAll(),
     () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
   ];
   await step('shut-down', () => registerShutdown({ cancelBackgroundTasks, sources, stopHelpers }));
@@ -129,18 +136,26 @@ async function startServices(): Promise<void> {
   await optionalStep('capabilities', () => capabilities.initialize());
   await optionalStep('software updates', () => startUpdater(updater, updates));
 
-  await step('document channels', () =>
-    registerDesensitizationIpc({
-      registry: sources,
-      requests,
-      ruleSets,
-      capabilities,
-      legacyOffice: null,
-      ocr: null,
-    }),
+  const documents = await step('document channels', () =>
+    registerDesensitizationIpc(
+      {
+        registry: sources,
+        requests,
+        ruleSets,
+        capabilities,
+        legacyOffice,
+        ocr: null,
+      },
+      passwords.tables,
+    ),
+  );
+  await step('restore', () => registerRestoreChannels(passwords, legacyOffice));
+  Object.assign(
+    windowServices,
+    await step('review files', () => startReviewFiles(passwords.keys, documents)),
   );
   await step('image annotations', () => registerImageAnnotationChannels(sources));
-  void optionalStep('housekeeping', runHousekeeping);
+  void optionalStep('housekeeping', () => runHousekeeping(legacyOffice));
   await step('diagnostics', registerDiagnosticChannels);
   await step('open path', registerOpenPathChannel);
   await step('text recognition settings', () => registerOcrChannels(WITHOUT_OCR));

@@ -393,7 +393,7 @@ test('parts that need no change come out byte for byte', () => {
   // The main part had revisions and an import, and the properties an author. The others hold what nobody has read.
   expect(changed).toEqual([
     ...['word/document.xml', 'word/_rels/document.xml.rels', 'docProps/core.xml'],
-    ...['word/import.html', 'word/embeddings/book.xlsx', 'docProps/thumbnail.jpeg'],
+    ...['word/import.html', 'word/embeddings/book.xlsx', 'customXml/item1.xml', 'docProps/thumbnail.jpeg'],
   ]);
   const gone = ['word/import.html', 'docProps/thumbnail.jpeg'];
   expect(after.names).toEqual(before.names.filter((name) => !gone.includes(name)));

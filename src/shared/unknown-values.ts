@@ -11,6 +11,11 @@ export function isRecord(value: unknown): value is Fields {
   return isObject(value) && !Array.isArray(value);
 }
 
+/** No fields for what isn't a record. */
+export function fieldsOf(value: unknown): Fields {
+  return isRecord(value) ? value : {};
+}
+
 export function isOneOf<Allowed>(value: unknown, allowed: readonly Allowed[]): value is Allowed {
   return allowed.includes(value as Allowed);
 }

@@ -1,4 +1,5 @@
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
+import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { createServiceState, type ServiceParts, type ServiceState } from '#main/service/service-state.ts';
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 
@@ -9,7 +10,7 @@ export function serviceStateWith(parts: Partial<ServiceParts> = {}): ServiceStat
     requests: new Map(),
     ruleSets: { getActive: async () => null },
     capabilities: new CapabilityRegistry('never-read'),
-    legacyOffice: null,
+    legacyOffice: new LegacyOfficeService(),
     ocr: null,
     ...parts,
   });

@@ -51,6 +51,11 @@ export async function openRangedZip(source: ByteSource, limits: ZipLimits = {}):
   };
 }
 
+/** For an entry whose declared size the caller has found small enough. */
+export async function readZipEntry(zip: RangedZip, entry: ZipEntry): Promise<Buffer> {
+  return Buffer.concat(await zip.stream(entry).toArray());
+}
+
 /** The file stays open until `use` has finished. */
 export async function withZipFile<Result>(
   path: string,

@@ -43,7 +43,7 @@ const ZIP64_FIELD = 1;
 const IN_ZIP64_FIELD = 0xffffffff;
 
 /** /etc/passwd, C:/a, a/../../b */
-const LEAVES_THE_ARCHIVE = /^\/|^[A-Za-z]:|(?:^|\/)\.\.(?:\/|$)|\0/;
+export const LEAVES_THE_ARCHIVE = /^\/|^[A-Za-z]:|(?:^|\/)\.\.(?:\/|$)|\0/;
 
 export interface DirectoryPlace {
   start: number;

@@ -7,6 +7,7 @@ const TEXTS = {
   ZIP_RATIO_EXCEEDED: '压缩包条目的压缩比异常',
   ZIP_UNSAFE_NAME: '压缩包条目的名称不安全',
   ZIP_DUPLICATE_NAME: '压缩包的条目重复',
+  ZIP_SOURCE_CHANGED: '写入压缩包的内容与声明的大小不符',
   ZIP_ENCRYPTED: '压缩包带有密码',
   ZIP_UNSUPPORTED_METHOD: '压缩包使用了不受支持的压缩算法',
 };

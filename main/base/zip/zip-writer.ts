@@ -1,6 +1,17 @@
-import { Readable } from 'node:stream';
-import { ZipFile } from 'yazl';
+import { addAbortSignal, pipeline, Readable } from 'node:stream';
+import { promisify } from 'node:util';
+import { constants, crc32, createDeflateRaw, deflateRaw, deflateRawSync } from 'node:zlib';
+import { turnTaker } from '../long-work.ts';
+import { LEAVES_THE_ARCHIVE } from './zip-directory.ts';
 import { ZipError } from './zip-error.ts';
+import {
+  closingRecords,
+  dataDescriptor,
+  directoryRecord,
+  localHeader,
+  needsZip64,
+  type WrittenEntry,
+} from './zip-records.ts';
 
 export interface NewZipEntry {
   /** That of a folder ends in a slash. */
@@ -22,55 +33,152 @@ export interface StreamedData {
 export interface ZipWriteOptions {
   /** Without it, ZIP64 records are written only where a number needs them; word processors dislike them. */
   forceZip64?: boolean;
+  /** For readers that refuse a higher ratio: an entry that packs better is filled up with empty blocks. */
+  maxRatio?: number;
 }
 
-/** The archive as a stream. It fails with the error of an entry's source; destroying it ends the open source. */
-export function writeZip(
-  entries: Iterable<NewZipEntry>,
-  { forceZip64 = false }: ZipWriteOptions = {},
-): Readable {
-  const archive = new ZipFile();
-  const output = archive.outputStream as Readable;
-  const fail = (error: Error) => output.destroy(error);
-  let openSource: Readable | undefined;
-  archive.on('error', fail);
-  output.once('close', () => openSource?.destroy());
+/** Below this, handing the work to another thread takes longer than doing it. */
+const DEFLATED_AT_ONCE_BYTES = 32 * 1024;
+/** Ends the data on a byte without closing it, so that blocks can be added. */
+const LEFT_OPEN = { finishFlush: constants.Z_SYNC_FLUSH };
+const EMPTY_BLOCK = Buffer.of(0, 0, 0, 0xff, 0xff);
+const LAST_BLOCK = Buffer.of(3, 0);
 
-  async function openData(data: StreamedData): Promise<Readable> {
-    const chunks = await data.open();
-    openSource = chunks instanceof Readable ? chunks : Readable.from(chunks, { objectMode: false });
-    openSource.on('error', fail);
-    if (output.destroyed) openSource.destroy();
-    return openSource;
-  }
+const deflateInBackground = promisify(deflateRaw);
 
-  for (const { name, data, isCompressed = true, modified = new Date() } of withUniqueNames(entries)) {
-    const dated = { mtime: modified, forceDosTimestamp: true };
-    const options = { ...dated, compress: isCompressed, forceZip64Format: forceZip64 };
-    if (name.endsWith('/')) archive.addEmptyDirectory(name, dated);
-    else if (typeof data === 'string') archive.addBuffer(Buffer.from(data), name, options);
-    else if (data instanceof Uint8Array) {
-      archive.addBuffer(Buffer.from(data.buffer, data.byteOffset, data.byteLength), name, options);
-    } else {
-      archive.addReadStreamLazy(name, { ...options, size: data.size }, (deliver) => {
-        if (!output.destroyed) openData(data).then((stream) => deliver(null, stream), fail);
-      });
-    }
-  }
-  archive.end({ forceZip64Format: forceZip64, comment: '' });
-  return output;
+/**
+ * The archive as a stream, packed entry by entry as it is read. It fails with the error of an entry's source;
+ * destroying it ends the open source.
+ */
+export function writeZip(entries: Iterable<NewZipEntry>, options: ZipWriteOptions = {}): Readable {
+  const givenUp = new AbortController();
+  const bytes = archiveBytes(withSoundNames(entries), options, givenUp.signal);
+  return new Readable({
+    read() {
+      bytes.next().then(
+        ({ done, value }) => this.push(done ? null : value),
+        (error) => this.destroy(error),
+      );
+    },
+    destroy(error, done) {
+      // Doesn't wait for the generator, which may itself be waiting for a source that has stalled.
+      givenUp.abort();
+      bytes.return(undefined).catch(() => undefined);
+      done(error);
+    },
+  });
 }
 
 export async function packZip(entries: Iterable<NewZipEntry>, options?: ZipWriteOptions): Promise<Buffer> {
   return Buffer.concat(await writeZip(entries, options).toArray());
 }
 
+/** Never yields an empty piece, after which a stream wouldn't ask for more. */
+async function* archiveBytes(
+  entries: Iterable<NewZipEntry>,
+  { forceZip64 = false, maxRatio }: ZipWriteOptions,
+  signal: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  const letOthersIn = turnTaker();
+  const directory: Buffer[] = [];
+  let offset = 0;
+  for (const { name, data, isCompressed = true, modified = new Date() } of entries) {
+    const isFolder = name.endsWith('/');
+    const content = isFolder ? Buffer.alloc(0) : typeof data === 'string' ? Buffer.from(data) : data;
+    const isStreamed = !(content instanceof Uint8Array);
+    const entry: WrittenEntry = {
+      name,
+      modified,
+      isCompressed: isCompressed && !isFolder,
+      isStreamed,
+      isZip64: forceZip64 || needsZip64((isStreamed ? content.size : content.length) ?? 0),
+      headerOffset: offset,
+      crc: 0,
+      size: 0,
+      packedSize: 0,
+    };
+    const pieces = isStreamed
+      ? streamedEntry(entry, content, maxRatio, signal)
+      : await wholeEntry(entry, content, maxRatio);
+    for await (const piece of pieces) {
+      offset += piece.length;
+      if (piece.length > 0) yield piece;
+    }
+    directory.push(directoryRecord(entry));
+    await letOthersIn();
+  }
+  const records = Buffer.concat(directory);
+  yield Buffer.concat([records, closingRecords(directory.length, offset, records.length, forceZip64)]);
+}
+
+/** Fills in the entry's checksum and sizes, as `streamedEntry` does. */
+async function wholeEntry(entry: WrittenEntry, data: Uint8Array, maxRatio?: number): Promise<Uint8Array[]> {
+  let packed = [data];
+  if (entry.isCompressed) {
+    const deflate = data.length < DEFLATED_AT_ONCE_BYTES ? deflateRawSync : deflateInBackground;
+    const blocks = await deflate(data, maxRatio ? LEFT_OPEN : {});
+    packed = maxRatio ? [blocks, closingBlocks(data.length, blocks.length, maxRatio)] : [blocks];
+  }
+  entry.crc = data.length > 0 ? crc32(data) : 0;
+  entry.size = data.length;
+  entry.packedSize = packed.reduce((sum, piece) => sum + piece.length, 0);
+  const pieces = [localHeader(entry), ...packed];
+  return entry.packedSize < DEFLATED_AT_ONCE_BYTES ? [Buffer.concat(pieces)] : pieces;
+}
+
+async function* streamedEntry(
+  entry: WrittenEntry,
+  data: StreamedData,
+  maxRatio: number | undefined,
+  signal: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  yield localHeader(entry);
+  const plain = measured(entry, data, signal);
+  // A failure on either side ends the deflater with it, and so arrives in the loop.
+  const packed = entry.isCompressed
+    ? pipeline(plain, createDeflateRaw(maxRatio ? LEFT_OPEN : {}), () => {})
+    : plain;
+  for await (const piece of packed) {
+    entry.packedSize += piece.length;
+    yield piece;
+  }
+  if (entry.isCompressed && maxRatio) {
+    const closing = closingBlocks(entry.size, entry.packedSize, maxRatio);
+    entry.packedSize += closing.length;
+    yield closing;
+  }
+  yield dataDescriptor(entry);
+}
+
+async function* measured(entry: WrittenEntry, data: StreamedData, signal: AbortSignal) {
+  const source = await data.open();
+  if (source instanceof Readable) addAbortSignal(signal, source);
+  for await (const given of source) {
+    const chunk: Uint8Array = typeof given === 'string' ? Buffer.from(given) : given;
+    // zlib answers an empty chunk without memory with the checksum of nothing.
+    if (chunk.length === 0) continue;
+    entry.size += chunk.length;
+    if (entry.size > (data.size ?? Number.POSITIVE_INFINITY)) break;
+    entry.crc = crc32(chunk, entry.crc);
+    yield chunk;
+  }
+  if (entry.size !== (data.size ?? entry.size)) throw new ZipError('ZIP_SOURCE_CHANGED', entry.name);
+}
+
+function closingBlocks(size: number, packedSize: number, maxRatio: number): Buffer {
+  const missing = Math.max(0, size / maxRatio - packedSize);
+  const filling = Buffer.alloc(Math.ceil(missing / EMPTY_BLOCK.length) * EMPTY_BLOCK.length, EMPTY_BLOCK);
+  return Buffer.concat([filling, LAST_BLOCK]);
+}
+
 /** Tested before the first source is opened. */
-function withUniqueNames(entries: Iterable<NewZipEntry>): Iterable<NewZipEntry> {
+function withSoundNames(entries: Iterable<NewZipEntry>): Iterable<NewZipEntry> {
   const byName = new Map<string, NewZipEntry>();
   for (const entry of entries) {
-    if (byName.has(entry.name)) throw new ZipError('ZIP_DUPLICATE_NAME', entry.name);
-    byName.set(entry.name, entry);
+    const name = entry.name.replaceAll('\\', '/');
+    if (name === '' || LEAVES_THE_ARCHIVE.test(name)) throw new ZipError('ZIP_UNSAFE_NAME', name);
+    if (byName.has(name)) throw new ZipError('ZIP_DUPLICATE_NAME', name);
+    byName.set(name, { ...entry, name });
   }
   return byName.values();
 }

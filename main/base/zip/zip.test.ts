@@ -1,9 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { once } from 'node:events';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { unzipSync, zipSync } from 'fflate';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { openZip } from './memory-zip.ts';
 import { type ByteSource, openRangedZip } from './ranged-zip.ts';
 import type { ZipLimits } from './zip-directory.ts';
@@ -128,8 +127,29 @@ test('writing fails with its source, and ends the source when it is given up', a
   ).rejects.toThrow();
 
   const endless = new Readable({ read: () => endless.push(NOISE) });
-  const output = writeZip([{ name: 'a', data: { open: () => endless } }]);
-  await once(endless, 'resume');
-  output.destroy();
-  await once(endless, 'close');
+  const stalled = new Readable({ read() {} });
+  for (const source of [endless, stalled]) {
+    const open = vi.fn(() => source);
+    const output = writeZip([{ name: 'a', data: { open } }]).resume();
+    await vi.waitFor(() => expect(open).toHaveBeenCalled());
+    output.destroy();
+    await vi.waitFor(() => expect(source.closed).toBe(true));
+  }
+});
+
+test('what packs too well for its reader is filled up, and stays a ZIP for others', async () => {
+  const blank = Buffer.alloc(2_000_000, ' ');
+  const archive = await packZip(
+    [
+      { name: 'whole', data: blank },
+      { name: 'streamed', data: { open: () => Readable.from([blank]) } },
+      { name: 'empty', data: '' },
+      { name: 'empty stream', data: { open: () => Readable.from([]) } },
+    ],
+    { maxRatio: 200 },
+  );
+  const zip = openZip(archive, { maxRatio: 200 });
+  expect([...zip.entries.values()].map((entry) => zip.read(entry).length)).toEqual([2e6, 2e6, 0, 0]);
+  const { whole, streamed } = unzipSync(archive);
+  expect([blank.equals(whole), blank.equals(streamed)]).toEqual([true, true]);
 });

@@ -40,14 +40,17 @@ export function anchorTableMatchesToBody(body: string, matches: readonly PIIMatc
       if (span && isBroken) span = withoutLinesBefore(body, span);
       else if (span) fragmentedBodyText = body.slice(span.start, span.end);
     }
+    // The body keeps a blank between two words that the text of the cell has lost.
+    const gapped = span ? undefined : spaced().find(match.original, cursor);
+    if (gapped && !body.slice(gapped.start, gapped.end).includes('\n')) span = gapped;
     if (!span) continue;
-    placesInCells.set(key, span);
+    if (!gapped) placesInCells.set(key, span);
     const wider = match.type === 'contract_amount' && widenAmountSpan(body, span.start, span.end);
     const position = wider ? { start: wider.start, end: wider.end } : { start: span.start, end: span.end };
     cursor = position.end;
     placed.push({
       ...match,
-      ...(isBroken && { original: body.slice(span.start, span.end) }),
+      ...((isBroken || gapped) && { original: body.slice(span.start, span.end) }),
       ...(wider && { original: wider.text, masked: maskTableCellValue(match.type, wider.text) }),
       position,
       meta: fragmentedBodyText ? { ...match.meta, fragmentedBodyText } : match.meta,

@@ -130,6 +130,12 @@ function followsAmount({ start }: Found, text: string): boolean {
   return AMOUNT_BEFORE.test(text.slice(Math.max(0, start - 100), start));
 }
 
+const MONEY_CUE =
+  '(?:[给借欠还付赔花赚亏垫凑汇转退罚刷骗缴]|[收交分拿]了|[转到入]账|[还尚]差|[收退罚汇付还赔]款|取现|[货借欠存贷尾余房]款|[本定押租现奖]金|彩礼|工资|利息|首付|[要报出开]价|钱)';
+
+const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
+const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?[万亿]?';
+
 const PASSES: readonly AmountPass[] = [
   {
     // 合同总价款：¥1,200,000元
@@ -183,11 +189,11 @@ const PASSES: readonly AmountPass[] = [
     find: matching(new RegExp(`[（(](?:人民币)?${NUMERAL_AMOUNT}[）)]`, 'g'), followsAmount),
   },
   {
-    // 1 200万元
+    // 1 200万元, 2300余万元, 4万多元, 800余元
     source: 'standalone',
     confidence: 0.82,
     find: numbersBefore(
-      new RegExp(`\\s*[万亿]\\s*余?元[整正]?${REMARK}`),
+      new RegExp(`\\s*(?:[余多]?[万亿]\\s*[余多]?|[千百]?[余多])元(?![化素])[整正]?${REMARK}`),
       /[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖]/,
     ),
   },
@@ -274,12 +280,23 @@ const PASSES: readonly AmountPass[] = [
     ),
   },
   {
+    // 5000美元, 20万欧元, 港币8000
+    source: 'currency',
+    confidence: 0.85,
+    find: matching(
+      new RegExp(
+        `(?<![\\d.,])${FOREIGN_SUM}(?= ?${FOREIGN_CURRENCY})|(?<=${FOREIGN_CURRENCY} ?)(?=\\d{3}|[\\d.]{1,6}[万亿])${FOREIGN_SUM}(?![\\d年])`,
+        'g',
+      ),
+    ),
+  },
+  {
     // 六万元, 两万三千元: it gives away the 60,000元 that is hidden beside it
     source: 'standalone_uppercase',
     confidence: 0.82,
     find: matching(
       new RegExp(
-        `(?<![${NUMERALS}第])[一二两三四五六七八九][十百千万亿](?:[两${NUMERALS}]){0,12}元(?:整|正)?(?![旦素件音宵年])`,
+        `(?<![${NUMERALS}第])(?:[一二两三四五六七八九壹贰叁肆伍陆柒捌玖][十百千万亿拾佰仟萬億]|十[余多]?万)(?:[两余多${NUMERALS}]){0,12}元(?:整|正)?(?![旦素件音宵年])`,
         'g',
       ),
     ),
@@ -299,6 +316,18 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.85,
     find: matching(
       /(?:\d{1,9}(?:\.\d{1,2})?[万千百]?块钱|\d{1,9}(?:\.\d{1,2})?[万千]块|\d{3,9}块|[一二两三四五六七八九][十百千万]{1,2}块(?:钱)?)(?![地田石砖板布])/g,
+    ),
+  },
+  {
+    // 先给二十万, 借了3.5万, but not 给二十万人
+    source: 'conversation_payment',
+    confidence: 0.82,
+    find: matching(
+      new RegExp(
+        `${MONEY_CUE}[了过的我你他她们是为有约共计到]{0,3}((?:\\d{1,5}(?:\\.\\d{1,2})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})多?[万千](?:[一二两三四五六七八九]千?(?![\\u4e00-\\u9fa5]))?)` +
+          '(?![多余]?[\\d万单票分个人名次字条张只头户股份吨米斤克亩平立公件台辆箱年天步粉册套])',
+        'g',
+      ),
     ),
   },
 ];

@@ -1,3 +1,4 @@
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
@@ -37,7 +38,7 @@ const POLLUTED_FORMS = [
 export function applyFinalOrgBoundaryGate(matches: PIIMatch[]): PIIMatch[] {
   return matches.flatMap((match) => {
     const name = match.original.trim();
-    if (match.type !== 'org_name' || !name) return [match];
+    if (match.type !== 'org_name' || !name || isSureFinding(match)) return [match];
     return isSentence(name) || ORG_FRAGMENTS.some((pattern) => pattern.test(name)) ? [] : [trimToOrg(match)];
   });
 }

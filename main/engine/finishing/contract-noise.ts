@@ -1,3 +1,4 @@
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
@@ -52,12 +53,18 @@ export function dropContractNoise(matches: PIIMatch[], text: string, documentTyp
   });
 }
 
-function isOrgNoise({ original, meta, position: { start } }: PIIMatch, isTemplate: boolean): boolean {
+function isOrgNoise(match: PIIMatch, isTemplate: boolean): boolean {
+  const {
+    original,
+    meta,
+    position: { start },
+  } = match;
   const name = original.trim();
   if (CLAUSE_PATTERN_SOURCES.test(meta?.source ?? '') && CLAUSES.test(name)) return true;
   if (FORM_LABELS.some((label) => label.test(name))) return true;
   if (!isTemplate) return false;
   if (start < TEMPLATE_HEAD_LENGTH && TEMPLATE_ISSUER.test(name)) return true;
+  if (isSureFinding(match)) return false;
   if (start >= TEMPLATE_TEXT_END || name.length < 8 || !TEMPLATE_MARKER.test(name)) return false;
   return !endsWithAny(name, ORG_ENDINGS) || name.length >= 14;
 }

@@ -1,3 +1,4 @@
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -55,10 +56,16 @@ export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMa
   return matches.filter((match) => match.type !== 'name_cn' || isPersonName(match, text));
 }
 
-function isPersonName({ original, position: { start, end }, meta }: PIIMatch, text: string): boolean {
+function isPersonName(match: PIIMatch, text: string): boolean {
+  const {
+    original,
+    position: { start, end },
+    meta,
+  } = match;
   if (meta?.roleAliasCandidate === true && meta.roleAliasForm !== 'F7') return true;
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
+  if (isSureFinding(match)) return true;
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
   if (NameDetector.isValidPersonName(withoutSpace(name), undefined, true)) return true;
   return isForeignName(name) || isNameInText(text, start, end) || isIntroducedAsName(text, start, end);

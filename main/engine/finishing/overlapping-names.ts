@@ -1,5 +1,6 @@
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { spansOverlap } from '../text/span-index.ts';
+import { spanContains, spansOverlap } from '../text/span-index.ts';
 
 /** Keeps one person name where several overlap. */
 export function resolveOverlappingNameMatches(matches: PIIMatch[]): PIIMatch[] {
@@ -29,6 +30,8 @@ export function resolveOverlappingNameMatches(matches: PIIMatch[]): PIIMatch[] {
 }
 
 function isBetterName(name: PIIMatch, kept: PIIMatch): boolean {
+  if (isSureFinding(kept) && !spanContains(name.position, kept.position)) return false;
+  if (isSureFinding(name) && !spanContains(kept.position, name.position)) return true;
   const [isRepaired, isKeptRepaired] = [name, kept].map(({ meta }) => Boolean(meta?.boundaryNormalizedFrom));
   if (isRepaired !== isKeptRepaired) return isRepaired!;
   if (name.confidence !== kept.confidence) return name.confidence > kept.confidence;

@@ -1,3 +1,4 @@
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
@@ -42,6 +43,7 @@ export function splitMatchToGranular(
   documentType: SplitDocumentType,
 ): PIIMatch[] {
   if (match.meta?.source === 'table_engine_docx' || isPlacedVisualTableMatch(match)) return [match];
+  if (isSureFinding(match)) return [match];
   if (ADDRESS_TYPES.has(match.type)) return splitAddress(match, text);
   if (PERSON_LIST_TYPES.has(match.type)) return splitPersonList(match, text, documentType);
   if (!ORG_TYPES.has(match.type)) return [match];

@@ -1,5 +1,6 @@
 // Where an address begins and ends. Rules and the model take a verb along in front of it, break off in the middle of its
 // last word, or read the name of a company as a place.
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -51,8 +52,11 @@ export function settleAddresses(text: string, matches: readonly PIIMatch[]): PII
   for (const { type, position } of matches) if (type === 'org_name') organisations.add(position, position);
   return matches.flatMap((match) => {
     if (match.type !== 'address') return [match];
-    if (SENTENCE.test(match.original)) return [];
     const { start, end } = match.position;
+    if (isSureFinding(match)) {
+      return [withSpan(text, match, { start, end: Math.max(end, settleAddressEnd(text, match.position)) })];
+    }
+    if (SENTENCE.test(match.original)) return [];
     const organisation = organisations.firstOverlapping({ start: end - 1, end });
     if (organisation && organisation.end > end && organisation.start > start) {
       // 办理杭州鹿鸣山居酒店管理有限公司 holds no place of its own.

@@ -3,6 +3,7 @@
 
 import type { LongWork } from '#main/base/long-work.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
 import { COMPOUND_SURNAMES } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -34,7 +35,7 @@ function givenNameOf({ type, original, confidence }: PIIMatch): string | undefin
 }
 
 /** 小梅 is a word of the dictionary, and nothing but a name. */
-function isOnlyName(given: string): boolean {
+export function isOnlyName(given: string): boolean {
   return !isDictionaryWord(given) || (/^[小阿]|^(.)\1$/.test(given) && !NOT_FAMILIAR.has(given));
 }
 
@@ -51,7 +52,11 @@ function familiarNamesOf({ type, original, confidence }: PIIMatch): string[] {
 
 export function* findGivenNames(text: string, matches: readonly PIIMatch[]): LongWork<PIIMatch[]> {
   const given = [
-    ...new Set(matches.flatMap((match) => [givenNameOf(match) ?? [], familiarNamesOf(match)].flat())),
+    ...new Set(
+      withoutLoneGuesses(matches).flatMap((match) =>
+        [givenNameOf(match) ?? [], familiarNamesOf(match)].flat(),
+      ),
+    ),
   ];
   if (given.length === 0) return [];
   const taken = new SpanIndex();

@@ -1,20 +1,20 @@
-// Brings what the name model found and the people whom the text introduces together. The model often cuts a rare name
-// short, takes a word along with it, or calls it an organisation; where the text itself shows the whole name, that counts.
+// Brings what the name model found and the people whom the text introduces together. Where the model is unsure, it may cut
+// a name short, take a word along with it, or call it an organisation; where the text itself shows the whole name, that counts.
 
 import type { LongWork } from '#main/base/long-work.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
-import { isTransliteratedName, soundsAfter } from '#main/entities/people/transliterated-names.ts';
-import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord } from '../text/dictionary.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
+import { isOnlyName } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
 import { findShorterNames, SENTENCE_SURNAMES } from './named-people.ts';
-import { leadingRoleLength, mayBeginName, ROLES } from './person-roles.ts';
+import { ROLES } from './person-roles.ts';
 
 const ORG_ENDINGS = words(`
   公司 集团 银行 支行 分行 法院 检察院 公安局 派出所 学校 大学 学院 医院 事务所 委员会 中心 研究院 研究所 协会 厂 局 厅 院 所 社 店 行 部
@@ -22,7 +22,8 @@ const ORG_ENDINGS = words(`
 `);
 /** From here on a model's name also stands for its other places. */
 const SURE = 0.9;
-const MOST_SOUNDS = 3;
+/** Below this the model is wrong about as often as it is right. */
+const DOUBTFUL = 0.8;
 /** What a name gets whose surname and length agree with the words around it, however unsure the model was. */
 const CONFIRMED = 0.87;
 /** More than this beside a known name is a text of its own. */
@@ -54,9 +55,14 @@ export function* settleNameBoundaries(
   yield;
   const shorterNames = findShorterNames(
     text,
-    matches.filter(({ type }) => type === 'name_cn').map(({ original }) => original),
+    matches
+      .filter((match) => match.type === 'name_cn' && !isSureFinding(match))
+      .map(({ original }) => original),
   );
   yield;
+  for (const match of matches) {
+    if (match.type === 'name_cn' && isSureFinding(match)) certainty.set(match.original, match.confidence);
+  }
   for (const { original } of recognised) {
     const name = shorterNames.get(original) ?? original;
     certainty.set(name, certainty.get(name) ?? CONFIRMED);
@@ -73,6 +79,10 @@ export function* settleNameBoundaries(
   }
   const settled: PIIMatch[] = [];
   for (const match of matches) {
+    if (isSureFinding(match)) {
+      settled.push(match);
+      continue;
+    }
     const shorter = match.type === 'name_cn' ? shorterNames.get(match.original) : undefined;
     const { start } = match.position;
     const placed =
@@ -97,15 +107,16 @@ export function* settleNameBoundaries(
 const PLACE_IN_SENTENCE = /^(?:[屋家手村店厂城]里|[门路]口|[楼地]下|[楼身]上)/;
 
 /** 传真, 核桃: the model alone calls it a name. */
-function isCommonWord({ type, original }: PIIMatch): boolean {
+function isCommonWord({ type, original, confidence }: PIIMatch): boolean {
+  if (confidence >= SURE && isOnlyName(original)) return false;
   return type === 'name_cn' && matchSurname(original, 'full') === undefined && isDictionaryWord(original);
 }
 
 /** 麻醉师, 花岗岩, 屋里拿: no word around it makes a name of this. */
 function isNoName({ type, original, confidence }: PIIMatch): boolean {
   if (type !== 'name_cn') return false;
-  const isLongWord = original.length > 2 && confidence < SURE && isDictionaryWord(original);
-  return isLongWord || ROLES.includes(original) || PLACE_IN_SENTENCE.test(original);
+  const isWord = confidence < (original.length > 2 ? SURE : DOUBTFUL) && isDictionaryWord(original);
+  return isWord || ROLES.includes(original) || PLACE_IN_SENTENCE.test(original);
 }
 
 function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch | undefined {
@@ -139,70 +150,7 @@ function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PII
     !SENTENCE_SURNAMES.includes(original[0]);
   if (isWithSurname) return match;
   if (known) return asName(text, match, known, known.confidence);
-  if (isNoName(match)) return undefined;
-  const span = refit(text, match);
-  if (!span) return isCommonWord(match) ? undefined : match;
-  // 花岗 + 岩, 戴眼 + 镜
-  const name = text.slice(span.start, span.end);
-  const isWord = name.length > 2 && match.confidence < SURE && isDictionaryWord(name);
-  if (isWord || BlacklistManager.getInstance().isNameBlacklisted(name)) return undefined;
-  const isFullName = span.end - span.start > 2 && isPlausibleShortName(name);
-  return asName(text, match, span, isFullName ? CONFIRMED : 0);
-}
-
-/** The span that the words around a model's name give it: 金大力 for 司机金, 江河 for 江河也. */
-function refit(text: string, { type, original, position }: PIIMatch): TextSpan | undefined {
-  if (!/^[\u4e00-\u9fa5]{1,9}$/.test(original)) return undefined;
-  if (
-    (original.length > 1 && matchSurname(original, 'full') === undefined) ||
-    isTransliteratedName(original)
-  ) {
-    const sounds = position.end + soundsAfter(text, position.end, MOST_SOUNDS);
-    const span = { start: position.start, end: sounds };
-    if (isTransliteratedName(text.slice(span.start, span.end))) return span;
-  }
-  if (original.length > 5) return undefined;
-  const interjection = /[啊呀吧呢哦哎]$/.exec(original)?.[0].length ?? 0;
-  if (interjection > 0 && original.length > 2)
-    return { start: position.start, end: position.end - interjection };
-  const tail = strayTail(text, original, position);
-  if (tail > 0) return { start: position.start, end: position.end - tail };
-  let start = position.start + (leadingRoleLength(original) || leadingPreposition(text, position));
-  const isWithoutSurname =
-    start === position.start &&
-    original.length <= 2 &&
-    start > 0 &&
-    mayBeginName(text, start - 1) &&
-    matchSurname(text[start - 1], 'full') &&
-    personNameEnd(text, start - 1) === position.end;
-  if (isWithoutSurname) start -= 1;
-  const end = personNameEnd(text, start);
-  if (end === undefined || end === start + 1) return undefined;
-  // 沙玛曲比 is no 沙玛曲, but 刘姐那边 is 刘姐
-  if (end < position.end && !isFunctionWord(text, end)) return undefined;
-  // 税国强 as an organisation
-  if (type === 'org_name') {
-    const name = text.slice(start, end);
-    const isRefused = isDictionaryWord(name) || BlacklistManager.getInstance().isNameBlacklisted(name);
-    const isName = end === position.end && isPlausibleShortName(name) && !isRefused;
-    return isName ? { start, end } : undefined;
-  }
-  return { start, end };
-}
-
-/** 牛耕多次, 田中禾家被盗: a word that the model took along. */
-function strayTail(text: string, name: string, { end }: TextSpan): number {
-  // 耿直会在周五
-  if (name.length === 3 && /[会去没才就]$/.test(name)) return 1;
-  if (name.length < 4 || matchSurname(name, 'full')?.length !== 1) return 0;
-  if (isDictionaryWord(name.slice(-2))) return 2;
-  return isFunctionWord(text, end - 1) ? 1 : 0;
-}
-
-/** 据余味反映 */
-function leadingPreposition(text: string, { start, end }: TextSpan): number {
-  const leads = /[据由向与和经被对给找]/.test(text.charAt(start)) && personNameEnd(text, start + 1) === end;
-  return leads && end - start > 2 ? 1 : 0;
+  return isNoName(match) || isCommonWord(match) ? undefined : match;
 }
 
 function asName(text: string, match: PIIMatch, { start, end }: TextSpan, confidence = 0): PIIMatch {

@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { addNamedByText } from './named-by-text.ts';
+
+afterEach(() => vi.unstubAllEnvs());
 
 function found(text: string, matches: PIIMatch[] = []): string[] {
   return addNamedByText(text, matches)
@@ -12,7 +14,7 @@ function found(text: string, matches: PIIMatch[] = []): string[] {
 }
 
 /** What the name model reports, right or wrong. */
-function byModel(text: string, type: string, original: string, confidence = 0.97): PIIMatch {
+function byModel(text: string, type: string, original: string, confidence = 0.85): PIIMatch {
   const start = text.indexOf(original);
   const position = { start, end: start + original.length };
   return { type, original, masked: '***', position, confidence, meta: { source: 'ner_direct' } };
@@ -26,13 +28,15 @@ test.each([
   ['绰号“税老幺”、“老蔫儿”，在逃', ['税老幺', '老蔫儿']],
   ['证人买买提·艾合买提在庭审中陈述', ['买买提·艾合买提']],
   ['现场由佘江、占必成、易建签收', ['佘江', '占必成', '易建']],
+  ['被告人邵云鹏，男，无业。', ['邵云鹏']],
   ['我和李响商量过了', ['李响']],
   ['被保证人陈闽生，电话略。闽生这个钱不算利息，大家和我们都知道', ['陈闽生', '闽生']],
   ['会计舒展都在场，我妹金花没去，小马哥，你来', ['舒展', '金花', '小马哥']],
   ['联系人：祝东风，东风当面点的钱，东风汽车', ['祝东风', '东风']],
   ['配偶同意提供担保，实际控制人应当在场，给儿子买婚房，常总，高总额', []],
   ['原告向本院提出申请，被告经传票传唤未到庭，董事会同意，原告方认为', []],
-])('people whom %s shows', (text, names) => {
+])('without the model: people whom %s shows', (text, names) => {
+  vi.stubEnv('NER_DIRECT', '0');
   expect(found(text)).toEqual(names);
 });
 
@@ -55,18 +59,18 @@ test.each([
   ],
   ['开户行贵州银行毕节七星关支行', ['+贵州银行毕节七星关支行']],
   ['该公司向银行借款，本公司和保险公司无关，文武的银行账户', []],
-])('organisations that %s shows', (text, names) => {
+])('without the model: organisations that %s shows', (text, names) => {
+  vi.stubEnv('NER_DIRECT', '0');
   expect(found(text)).toEqual(names);
 });
 
-test('what the model cut short, ran together or took for something else is put right', () => {
-  const text = '因司机金大力驾驶不当，税国强赔偿。江河也在场，传真已收到。住址为深圳市南山区果品市场。';
+test('what an unsure model cut short, ran together or took for something else is put right', () => {
+  const text = '联系人：税国强、江河。税国强赔偿。江河也在场，传真已收到。住址为深圳市南山区果品市场。';
   const matches = [
-    byModel(text, 'name_cn', '司机金'),
     byModel(text, 'org_name', '税国强'),
     byModel(text, 'name_cn', '江河也'),
     byModel(text, 'name_cn', '传真'),
     byModel(text, 'address', '深圳市南山区果品市'),
   ];
-  expect(found(text, matches)).toEqual(['金大力', '税国强', '江河', '深圳市南山区果品市场']);
+  expect(found(text, matches)).toEqual(['税国强', '江河', '江河', '深圳市南山区果品市场']);
 });

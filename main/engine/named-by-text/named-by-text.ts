@@ -4,11 +4,17 @@ import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { FormattingOptions } from '#main/entities/formatting-scan.ts';
 import { pageStartTest } from '#main/entities/must-redact/page-starts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isLegacyRuleMode } from '../detection-mode.ts';
 import { findUnlabeledPlaces, settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
-import { findNamedOrganisations, settleOrganisations, withKnownStarts } from './named-organisations.ts';
-import { findNamedPeople, withKnownEnds } from './named-people.ts';
+import {
+  findLegalForms,
+  findNamedOrganisations,
+  settleOrganisations,
+  withKnownStarts,
+} from './named-organisations.ts';
+import { findLabelledPeople, findNamedPeople, withKnownEnds } from './named-people.ts';
 import {
   findDefinedShortForms,
   findLatinBrands,
@@ -36,26 +42,28 @@ export function* namedByTextWork(
   const isInOnePlace = ({ original, position: { start, end } }: PIIMatch) =>
     !original.includes('\n') ||
     (!crossesPage(start, end) && options.canJoinStructuredValue?.(start, end) !== false);
-  const organisations = findNamedOrganisations(text).filter(isInOnePlace);
+  // Beside the model, the rules that guess from surnames and endings add more wrong findings than right ones.
+  const guesses = isLegacyRuleMode();
+  const organisations = (guesses ? findNamedOrganisations(text) : findLegalForms(text)).filter(isInOnePlace);
   yield;
   const withOrganisations = settleOrganisations(text, matches, organisations);
   yield;
-  const introduced = [...(yield* findNamedPeople(text)), ...(yield* findPlainNames(text))];
-  const people = withKnownEnds(text, introduced);
+  const people = guesses
+    ? withKnownEnds(text, [...(yield* findNamedPeople(text)), ...(yield* findPlainNames(text))])
+    : yield* findLabelledPeople(text);
   yield;
   const named = yield* settleNameBoundaries(text, withOrganisations, people);
   yield;
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
-  const shortened = withShortForms(defined, [
-    ...findOtherShortForms(text, defined),
-    ...findLatinBrands(text, defined),
-  ]);
+  const whole = guesses ? yield* withGuessedShortForms(text, defined) : defined;
+  const all = [...whole, ...(yield* findGivenNames(text, whole))];
   yield;
-  const whole = withKnownStarts(text, shortened);
+  return settleAddresses(text, guesses ? [...all, ...findUnlabeledPlaces(text, all)] : all);
+}
+
+function* withGuessedShortForms(text: string, matches: PIIMatch[]): LongWork<PIIMatch[]> {
+  const shortForms = [...findOtherShortForms(text, matches), ...findLatinBrands(text, matches)];
   yield;
-  const familiar = yield* findGivenNames(text, whole);
-  yield;
-  const all = [...whole, ...familiar];
-  return settleAddresses(text, [...all, ...findUnlabeledPlaces(text, all)]);
+  return withKnownStarts(text, withShortForms(matches, shortForms));
 }

@@ -2,18 +2,19 @@
 // model often stops in the middle of a long name.
 
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
-import { isOrgFragment } from '#main/entities/organisations/org-name-validation.ts';
+import { isOrgFragment, isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { wordsOf } from '../text/dictionary.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 import { BANKS } from '../validators/bank-name.ts';
 import { REGION_NAMES } from '../validators/city-names.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { isModelMatch } from './model-match.ts';
-import { BEGINS_WITH_REGION, isLead, nameStart } from './org-name-start.ts';
+import { BEGINS_WITH_REGION, nameStart } from './org-name-start.ts';
 
 // ---- Full names
 
@@ -55,7 +56,7 @@ const LATIN_COMPANY =
 const NO_NAME =
   /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$/;
 
-export function findNamedOrganisations(text: string): PIIMatch[] {
+export function findLegalForms(text: string): PIIMatch[] {
   const found: PIIMatch[] = [];
   let reached = 0;
   for (const { index, 0: form } of text.matchAll(LEGAL_FORM)) {
@@ -73,6 +74,11 @@ export function findNamedOrganisations(text: string): PIIMatch[] {
     found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
     reached = end;
   }
+  return found;
+}
+
+export function findNamedOrganisations(text: string): PIIMatch[] {
+  const found = findLegalForms(text);
   const known = new SpanIndex<TextSpan>();
   for (const { position } of found) known.add(position, position);
   for (const bank of findBanksOfBranches(text, found)) {
@@ -150,17 +156,18 @@ function isUnbalanced(name: string): boolean {
 export function settleOrganisations(
   text: string,
   matches: readonly PIIMatch[],
-  organisations: readonly PIIMatch[],
+  candidates: readonly PIIMatch[],
 ): PIIMatch[] {
+  const sure = new SpanIndex<PIIMatch>();
+  for (const match of matches.filter(isSureFinding)) sure.add(match.position, match);
+  const organisations = candidates.flatMap((match) => besideSureFindings(text, match, sure) ?? []);
   const shown = new SpanIndex<PIIMatch>();
   for (const match of organisations) shown.add(match.position, match);
   const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
   const isPart = (match: PIIMatch) =>
     isModelMatch(match) &&
     shown.firstContaining(match.position, (other) => lengthOf(other) > lengthOf(match)) !== undefined;
-  const kept = matches
-    .filter((match) => !isPart(match))
-    .map((match) => withShopEnding(text, withoutLead(text, match, shown)));
+  const kept = matches.filter((match) => !isPart(match));
   const taken = new SpanIndex();
   for (const { type, position } of kept) {
     // 办理杭州鹿鸣山居酒店: an address rule reads the beginning of many a company as a place.
@@ -170,31 +177,23 @@ export function settleOrganisations(
   return [...kept, ...organisations.filter(({ position }) => !taken.overlaps(position))];
 }
 
-/** 滇池渔歌 + 烧烤店 */
-const SHOP_ENDING =
-  /^(?:[\u4e00-\u9fa5]{0,3}?(?:店|馆|厂|坊|酒吧|网吧|超市|商场|中心))(?![长员家址面铺内外里])/;
-const ENDS_AS_ORGANISATION = /[司团店馆厂坊院校局所社行部会心园]$/;
-
-function withShopEnding(text: string, match: PIIMatch): PIIMatch {
-  const { type, original, position } = match;
-  if (type !== 'org_name' || !isModelMatch(match) || ENDS_AS_ORGANISATION.test(original)) return match;
-  const rest = SHOP_ENDING.exec(text.slice(position.end, position.end + 8))?.[0];
-  if (!rest || wordsOf(rest).some(({ word }) => isFunctionWord(word, 0))) return match;
-  const span = { start: position.start, end: position.end + rest.length };
-  return { ...match, ...orgMatch(text, span, match.confidence, match.meta) };
-}
-
-/** 委托河南点石律师事务所 */
-function withoutLead(text: string, match: PIIMatch, shown: SpanIndex<PIIMatch>): PIIMatch {
-  const { type, position } = match;
-  if (type !== 'org_name' || !isModelMatch(match)) return match;
-  const inner = shown.firstOverlapping(position, (other) => {
-    const { start, end } = other.position;
-    return end === position.end && start > position.start && isLead(text.slice(position.start, start));
-  });
-  return inner
-    ? { ...match, original: inner.original, position: inner.position, masked: inner.masked }
-    : match;
+/**
+ * A legal form shows where a name ends, but where it begins the model knows better: 原件交四川岚衡会计师事务所. The wider
+ * name keeps the model's verdict, so that no later test of its shape takes both away.
+ */
+function besideSureFindings(text: string, shown: PIIMatch, sure: SpanIndex<PIIMatch>): PIIMatch | undefined {
+  const { position } = shown;
+  const isOutside = (match: PIIMatch) => match.type !== 'org_name' || !spanContains(position, match.position);
+  if (sure.firstOverlapping(position, isOutside)) return undefined;
+  const inner = sure.firstOverlapping(position);
+  // A name that the last check would refuse must not first take the place of what the model found in it.
+  if (!inner) return isValidOrgName(shown.original, shown.confidence, shown.meta.source) ? shown : undefined;
+  const { start, end } = inner.position;
+  // 湘江早晨尚欠炎陵黄桃合作社: two names with words between them
+  if (sure.firstOverlapping(position, (other) => other.position.start > end)) return undefined;
+  const isPlace = BEGINS_WITH_REGION.test(shown.original) && !BEGINS_WITH_REGION.test(inner.original);
+  const span = { start: isPlace ? position.start : start, end: position.end };
+  return orgMatch(text, span, inner.confidence, { ...shown.meta, ner: inner.meta.ner });
 }
 
 /** 湘江早晨尚欠炎陵黄桃合作社: what stands complete elsewhere shows where the name begins. */
@@ -206,7 +205,7 @@ export function withKnownStarts(text: string, matches: readonly PIIMatch[]): PII
   }
   return matches.map((match) => {
     const { type, original, position } = match;
-    if (type !== 'org_name' || (complete.get(original) ?? 0) > 1) return match;
+    if (type !== 'org_name' || isSureFinding(match) || (complete.get(original) ?? 0) > 1) return match;
     const cut = [...original].findIndex(
       (_, at) => at > 1 && original.length - at > 3 && complete.has(original.slice(at)),
     );

@@ -86,7 +86,7 @@ const BEFORE_NUMBER =
 
 // 被询问人先开慧　性别女: whatever the surname is
 const BEFORE_SEX =
-  /(?:[人告员者方]|姓名)[：: \u3000]{0,3}(?<name>[\u4e00-\u9fa5]{2,4})(?=[ \u3000，,（(]{1,3}(?:性别|[男女](?![\u4e00-\u9fa5])))/dg;
+  /(?:告人|告(?!人)|[人员者方]|姓名)[：: \u3000]{0,3}(?<name>[\u4e00-\u9fa5]{2,4})(?=[ \u3000，,（(]{1,3}(?:性别|[男女](?![\u4e00-\u9fa5])))/dg;
 
 // 兰若琳律师, 王医生
 const BEFORE_TITLE =
@@ -114,7 +114,8 @@ const HAN = /[\u4e00-\u9fa5]/;
 const LATIN_NAME = /^[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3}(?![A-Za-z ])/; // Klaus Weber
 const TITLE = /^(?:律师|先生|女士|同志|经理|主任|法官)/;
 
-export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
+/** The longest name for each place. */
+function nameCollector(text: string) {
   const found = new Map<number, PIIMatch>();
   const add = (start: number, end: number, source: string) => {
     const isBounded = !HAN.test(text.charAt(end)) || TITLE.test(text.slice(end, end + 2));
@@ -122,11 +123,21 @@ export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
     if (known && known.position.end >= end) return;
     found.set(start, nameMatch(text, { start, end }, CONFIDENCE[isBounded ? 'bounded' : 'read'], source));
   };
+  return { found, add };
+}
+
+/**
+ * Names that a label or the head of a message announces. The model misses those that are ordinary words.
+ * With `guesses` a role in the middle of a sentence announces one too. */
+export function* findLabelledPeople(text: string, guesses = false): LongWork<PIIMatch[]> {
+  const { found, add } = nameCollector(text);
   for (const { index, 0: label, groups } of text.matchAll(INTRODUCTION)) {
     const isField = groups!.mark !== undefined;
     // 原告方认为
     if (!isField && /[告人]$/.test(label) && text[index + label.length] === '方') continue;
-    for (const { start, end } of readNames(text, index + label.length, isField)) add(start, end, 'role_line');
+    for (const { start, end } of readNames(text, index + label.length, isField)) {
+      if (isField || guesses || SPEAKS.test(text.slice(end, end + 3))) add(start, end, 'role_line');
+    }
     yield;
   }
   for (const { index, 0: label } of text.matchAll(FIELD)) {
@@ -139,6 +150,19 @@ export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
       add(from + index, from + index + name.length, 'nickname');
     }
   }
+  for (const [start, end] of findMessageSenders(text)) add(start, end, 'transcript_strong_name');
+  for (const [start, end] of findSpeakers(text)) add(start, end, 'transcript_strong_name');
+  const speaks = ({ position: { end } }: PIIMatch) => SPEAKS.test(text.slice(end, end + 3));
+  return [...found.values()].filter(
+    (match) => guesses || isBounded(match) || speaks(match) || match.meta.source !== 'role_line',
+  );
+}
+
+/** Also those that only the sentence around them shows: for reading without the model. */
+export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
+  const { found, add } = nameCollector(text);
+  for (const { position, meta } of yield* findLabelledPeople(text, true))
+    add(position.start, position.end, meta.source!);
   for (const { index } of text.matchAll(COMPOUND_SURNAME)) {
     const end = personNameEnd(text, index);
     if (end !== undefined && end - index > 2 && isName(text.slice(index, end))) add(index, end, 'role_line');
@@ -186,8 +210,6 @@ export function* findNamedPeople(text: string): LongWork<PIIMatch[]> {
     add(index, index + name.length, 'role_line');
   yield;
   for (const { start, end } of findListedNames(text)) add(start, end, 'party_list_extractor');
-  for (const [start, end] of findMessageSenders(text)) add(start, end, 'transcript_strong_name');
-  for (const [start, end] of findSpeakers(text)) add(start, end, 'transcript_strong_name');
   return [...found.values()];
 }
 
@@ -303,7 +325,9 @@ function nameEndAt(text: string, start: number, isField: boolean): number | unde
   if (!isField) return undefined;
   // 阿依古丽 has no surname, and 安然 is a word; a field holds a name all the same.
   const run = /^[\u4e00-\u9fa5]{2,9}(?![\u4e00-\u9fa5])/.exec(text.slice(start, start + 10))?.[0];
-  return run && isName(run) && !isMadeOfWords(run) ? start + run.length : undefined;
+  // 全体监事
+  const isGroup = run !== undefined && ROLES.some((role) => run.endsWith(role));
+  return run && !isGroup && isName(run) && !isMadeOfWords(run) ? start + run.length : undefined;
 }
 
 /** 向本院, 经传票, 平时: only a name where nothing follows. */

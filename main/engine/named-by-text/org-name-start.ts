@@ -61,9 +61,3 @@ function leadBeforeRegion(stem: string): number {
   const isCommon = wordsOf(lead).every(({ word }) => COMMON_LEAD.test(word) && !TRADES_ONLY.test(word));
   return isCommon && wordsOf(stem).some(({ index }) => index === region.index) ? region.index : 0;
 }
-
-/** Whether a text holds nothing but words that lead to a name. */
-export function isLead(text: string): boolean {
-  const rest = text.slice(Math.max(lastPartyEnd(text), lastLabelEnd(text)));
-  return rest === '' || wordsOf(rest).every(({ word }) => WORDS_BEFORE.has(word));
-}

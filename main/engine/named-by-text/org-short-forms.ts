@@ -2,10 +2,12 @@
 // be any word, so the full name has to be known first.
 
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
+import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord, wordsOf } from '../text/dictionary.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
 import { nameMatch } from './named-people.ts';
@@ -212,11 +214,6 @@ function subjectOf(text: string, at: number, ends: ReadonlyMap<number, PIIMatch>
   return undefined;
 }
 
-function cutsLatinWord(text: string, { start, end }: TextSpan): boolean {
-  const isLatin = (index: number) => /[A-Za-z0-9]/.test(text.charAt(index));
-  return (isLatin(start) && isLatin(start - 1)) || (isLatin(end - 1) && isLatin(end));
-}
-
 const MOST_EXTRA = 3;
 const ENDS_LIKE_ORGANISATION = /(?:公司|集团|银行|支行|分行|中心|事务所|委员会|[厂店院校局部社行])$/;
 
@@ -226,6 +223,7 @@ function goesOnBehind(match: PIIMatch, shortForm: string): boolean {
   return (
     type === 'org_name' &&
     isModelMatch(match) &&
+    !isSureFinding(match) &&
     original.startsWith(shortForm) &&
     original.length - shortForm.length <= MOST_EXTRA &&
     !ENDS_LIKE_ORGANISATION.test(original)
@@ -235,12 +233,22 @@ function goesOnBehind(match: PIIMatch, shortForm: string): boolean {
 /** Short forms give way to nothing shorter: parts of them that the model found are dropped. */
 export function withShortForms(matches: readonly PIIMatch[], shortForms: readonly PIIMatch[]): PIIMatch[] {
   if (shortForms.length === 0) return [...matches];
+  const sure = new SpanIndex<TextSpan>();
+  for (const { position } of matches.filter(isSureFinding)) sure.add(position, position);
+  // A short form may widen a sure finding, and nothing else.
+  const fitting = shortForms.filter(
+    ({ position }) =>
+      !sure.firstOverlapping(
+        position,
+        (span) => spanContains(span, position) || !spanContains(position, span),
+      ),
+  );
   const index = new SpanIndex<PIIMatch>();
-  for (const match of shortForms) index.add(match.position, match);
+  for (const match of fitting) index.add(match.position, match);
   const kept = matches.filter(
     (match) =>
       !index.firstContaining(match.position) &&
       !index.firstOverlapping(match.position, ({ original }) => goesOnBehind(match, original)),
   );
-  return [...kept, ...shortForms];
+  return [...kept, ...fitting];
 }

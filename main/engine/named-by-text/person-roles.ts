@@ -16,15 +16,9 @@ export const ROLES: readonly string[] = words(`
 const ROLE = ROLES.join('|');
 
 const ANY_PARTY = new RegExp(ROLES.filter((role) => /[人告]$/.test(role)).join('|'), 'g');
-const ROLE_AT_START = new RegExp(`^(?:${ROLE})(?=[\\u4e00-\\u9fa5])`);
 const ROLE_AT_END = new RegExp(`(?:${ROLE})$`);
 const LONGEST_ROLE = 8;
 const HAN = /[\u4e00-\u9fa5]/;
-
-/** How many characters of a role the text begins with: 2 for 司机金大力. */
-export function leadingRoleLength(text: string): number {
-  return ROLE_AT_START.exec(text)?.[0].length ?? 0;
-}
 
 /** Where the last party of a text ends, as in 被告; 0 without one. Other roles also stand in names of companies. */
 export function lastPartyEnd(text: string): number {

@@ -2,8 +2,10 @@
 // answer, so the pass fails instead of returning an empty list: an export would let every name through.
 
 import { turnTaker } from '#main/base/long-work.ts';
+import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
-import { BlacklistManager } from '#main/entities/word-lists.ts';
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
+import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -11,6 +13,7 @@ import { messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isAddressNoise, repairAddressProvincePrefix } from '../validators/address-span.ts';
 import { completeBankName } from '../validators/bank-name.ts';
+import { isListedAsNoName } from '../validators/listed-words.ts';
 import { isOrgNameNoise, stripTitleBrackets } from '../validators/org-noise.ts';
 import { isPersonNameNoise } from '../validators/person-name.ts';
 import { getSharedNerService } from './ner-service.ts';
@@ -18,6 +21,8 @@ import type { NerPrediction, NerSpan } from './protocol.ts';
 
 export const NER_WINDOW = 450;
 const NER_WINDOW_STEP = 400;
+/** Enough for one character of a name that is no surname. */
+const LIKELY = 0.9;
 /** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
 const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;
@@ -154,10 +159,16 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const modelSpan = { start: modelStart, end: entity.end + shift };
   const repaired = type === 'address' && repairAddress(text, modelSpan);
   const cleaned = cleanSpan(text, repaired || modelSpan);
-  const position = type === 'org_name' ? completeBankName(text, cleaned) : cleaned;
+  const position =
+    type === 'org_name' ? completeBankName(text, cleaned) : completeName(text, entity, cleaned);
   const original = text.slice(position.start, position.end);
-  if (!namesSomething(original) || isNoise(type, original)) return undefined;
-  if (type === 'name_cn' && original.includes('\n') && !matchSurname(original, 'full')) return undefined;
+  const isSure = isSureScore(entity.score);
+  if (!namesSomething(original) || isListedAsNoName(type, original)) return undefined;
+  // Dropping Michael Tan would leave the surname readable beside a Michael that is hidden.
+  const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY && isForeignName(original);
+  const isNoise = () =>
+    (!isLikelyForeigner && hasShapeOfNoise(type, original)) || cutsLatinWord(text, position);
+  if (!isSure && isNoise()) return undefined;
   return {
     type,
     original,
@@ -167,6 +178,7 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
     context: text.slice(Math.max(0, position.start - CONTEXT_LENGTH), position.end + CONTEXT_LENGTH),
     meta: {
       source: 'ner_direct',
+      ...(isSure && { ner: { supported: true, type, score: entity.score } }),
       ...(repaired && repaired.start < modelStart ? { addressProvincePrefixRepaired: true } : {}),
     },
   };
@@ -182,23 +194,49 @@ function repairAddress(text: string, { start, end }: TextSpan): TextSpan {
 
 const EDGE_MARKS = /[，,、；;：:。”"’」』]$/;
 
+// …88号3栋（“标的企业”或“甲方”）: what a contract calls something is no part of its name.
+const DEFINITION_BEHIND = /\s?[（(](?:[“"「]|以下|下称|简称).*$/s;
+// 公公）
+const LONE_BRACKET = /(?<=^[^（(]*)[）)]$/;
+
 /** Without blanks and title brackets at its ends. */
 function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
   const raw = text.slice(start, end);
-  const trimmed = raw.trim();
+  const trimmed = raw.trim().replace(DEFINITION_BEHIND, '').replace(LONE_BRACKET, '');
   const from = start + (raw.length - raw.trimStart().length);
   const { text: name, leadCut } = stripTitleBrackets(trimmed);
   const marks = EDGE_MARKS.exec(name)?.[0].length ?? 0;
   return { start: from + leadCut, end: from + leadCut + name.length - marks };
 }
 
+// 刘姐, 王医生, 小裘: the model marks only the one character that names somebody.
+const FAMILIAR_PREFIX = /[老小大阿]/;
+const FORM_OF_ADDRESS = /^(?:[哥姐叔姨嫂婶伯总]|律师|法官|警官|医生|老师|师傅|会计|经理|主任)/;
+// Anna Berg anna@example.com
+const START_OF_EMAIL = / [\w.-]+$/;
+
+function completeName(text: string, { type, score }: NerSpan, { start, end }: TextSpan): TextSpan {
+  if (type !== 'name_cn') return { start, end };
+  if (text[end] === '@')
+    return { start, end: end - (START_OF_EMAIL.exec(text.slice(start, end))?.[0].length ?? 0) };
+  const isShortName =
+    end - start === 1 && (score >= LIKELY || matchSurname(text[start], 'full') !== undefined);
+  if (!isShortName) return { start, end };
+  const title = FORM_OF_ADDRESS.exec(text.slice(end, end + 2))?.[0];
+  if (title) return { start, end: end + title.length };
+  return { start: FAMILIAR_PREFIX.test(text.charAt(start - 1)) ? start - 1 : start, end };
+}
+
 function namesSomething(text: string): boolean {
   return withoutSpace(text).length > 1 && /[\u4e00-\u9fa5A-Za-z]/.test(text);
 }
 
-function isNoise(type: NerSpan['type'], text: string): boolean {
-  const lists = BlacklistManager.getInstance();
-  if (type === 'name_cn') return lists.isNameBlacklisted(text) || isPersonNameNoise(text);
-  if (type === 'org_name') return lists.isOrgBlacklisted(text) || isOrgNameNoise(text);
-  return isAddressNoise(text);
+// [转账] in a chat; one character over and over
+const NO_WORDING = /[[\]]|^(.)\1{2,}$/;
+
+function hasShapeOfNoise(type: NerSpan['type'], text: string): boolean {
+  if (NO_WORDING.test(text)) return true;
+  if (type === 'name_cn')
+    return isPersonNameNoise(text) || (text.includes('\n') && !matchSurname(text, 'full'));
+  return type === 'org_name' ? isOrgNameNoise(text) : isAddressNoise(text);
 }

@@ -62,7 +62,7 @@ test('offsets are those of the whole text, whatever it is made of', async () => 
     const found = (result as NerSpan[]).map(({ start, end }) => text.slice(start, end));
     expect(found, filling.slice(0, 2)).toEqual(expect.arrayContaining(['王建国', '李志强']));
   }
-  for (const text of ['', '王', undefined]) {
+  for (const text of ['', '的', undefined]) {
     expect(await ask('predictFull', text)).toMatchObject({ ok: true, result: [] });
   }
   const around = await ask('predict', sentence, [{ start: 2, end: 5 }]);

@@ -61,54 +61,27 @@ export function parseVocabulary(content: string): Vocabulary {
 export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number): EncodedPiece {
   const piece = text.slice(0, LONGEST_PIECE);
   const limit = Math.max(8, Math.min(maxLen, MOST_TOKENS)) - FRAMING_TOKENS;
-  const pause = vocabulary.ids.get('，') ?? vocabulary.unkId;
-  const wrapWidth = wrapWidthOf(piece);
   const ids = [vocabulary.clsId];
   const offsets = [0];
-  let lineStart = 0;
   let end = 0;
   for (const character of piece) {
     if (offsets.length > limit) break;
-    const start = end;
     end += character.length;
-    const isBlank = /\s/.test(character);
-    const isWrapped = character === '\n' && start - lineStart >= wrapWidth;
-    const isJoint = isWrapped || INVISIBLE.test(character) || (isBlank && isInsideWord(piece, start));
-    if (character === '\n') lineStart = end;
-    if (isJoint) {
+    if (INVISIBLE.test(character)) {
       // What is left out goes to the character before it, so that offsets stay those of the piece.
       offsets[offsets.length - 1] = end;
       continue;
     }
-    ids.push(vocabulary.ids.get(character) ?? (isBlank ? pause : vocabulary.unkId));
+    ids.push(vocabulary.ids.get(character) ?? vocabulary.unkId);
     offsets.push(end);
   }
   ids.push(vocabulary.sepId);
   return { tokenIds: Int32Array.from(ids), offsets };
 }
 
-/*
- * The model knows no white space. What separates two lines or columns reads best as a comma; what only stretches a
- * word or wraps a line in the middle of one is left out.
- */
-
 /** Far more characters than the model reads. */
 const LONGEST_PIECE = 8 * MOST_TOKENS;
 const INVISIBLE = /[\r\u00ad\u200b-\u200d\u2060\ufeff]/;
-const LONGEST_WRAPPED_LINE = 60;
-const SHORTEST_WRAPPED_LINE = 20;
-const FULL_LINE = 0.85;
-
-/** From which length on a line of the piece is full, so that its end says nothing. */
-function wrapWidthOf(piece: string): number {
-  const longest = Math.max(...piece.split('\n').map((line) => line.length));
-  return longest > LONGEST_WRAPPED_LINE ? Infinity : Math.max(SHORTEST_WRAPPED_LINE, longest * FULL_LINE);
-}
-
-// 审 判 长, Capital Limited
-function isInsideWord(piece: string, blank: number): boolean {
-  return /^(?:[\u4e00-\u9fa5]\s[\u4e00-\u9fa5]|[A-Za-z]\s[A-Za-z])$/.test(piece.slice(blank - 1, blank + 2));
-}
 
 /** `shift` is where the piece stands in the whole text. */
 export function decodeSpans(

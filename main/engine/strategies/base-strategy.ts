@@ -11,6 +11,8 @@ import {
   structuredPiiWork,
   supplementFormattingWork,
 } from '#main/entities/formatting-scan.ts';
+import { contains } from '#main/entities/matches/match-list.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
@@ -104,13 +106,21 @@ export class BaseStrategy implements DetectionStrategy {
     const kept: PIIMatch[] = [];
     for (const match of matches.toSorted((a, b) => a.position.start - b.position.start)) {
       const place = findSameFinding(kept, match);
-      if (place < 0) kept.push(match);
-      else if (kept[place].type === match.type && match.confidence > kept[place].confidence) {
-        kept[place] = match;
-      }
+      const other = kept[place];
+      if (!other) kept.push(match);
+      else if (isSureFinding(other) && !contains(match.position, other.position)) {
+        // Two windows of the model may each have seen a part of one name.
+        if (isSureFinding(match) && !contains(other.position, match.position)) kept.push(match);
+      } else if (other.type === match.type && isBetter(match, other)) kept[place] = match;
+      else if (isSureFinding(match) && !contains(other.position, match.position)) kept.push(match);
     }
     return kept;
   }
+}
+
+function isBetter(match: PIIMatch, kept: PIIMatch): boolean {
+  const isWider = isSureFinding(match) && match.position.end > kept.position.end;
+  return match.confidence > kept.confidence || (isWider && contains(match.position, kept.position));
 }
 
 function findSameFinding(kept: readonly PIIMatch[], { position }: PIIMatch): number {

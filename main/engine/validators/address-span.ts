@@ -49,12 +49,15 @@ const UNIT = `(?:${words(`
   实验园区
 `).join('|')})`;
 
+// （“标的企业”或“甲方”） goes on with the sentence.
+const NO_DEFINITION = '(?![“"「]|以下|下称|简称)';
+
 const ADDRESS_PIECES = [
   `[\\u4e00-\\u9fa5A-Za-z0-9·]{1,30}?\\s{0,2}${UNIT}`, // 南山区, 深南大道
   '[0-9A-Za-z\\-－、]{1,18}\\s{0,2}(?:号|室|栋|幢|座|单元|楼|层|房|门|期|段|区)', // 12-3号
   '(?:号|室|栋|幢|座|单元|楼|层|房|门|期|段|组|队)\\s{0,2}[0-9A-Za-z]{0,6}', // 栋A2
   '[之附][0-9A-Za-z]{1,6}', // 之3
-  '（[^）]{0,40}）|\\([^)]{0,40}\\)', // （东门旁）
+  `（${NO_DEFINITION}[^）]{0,40}）|\\(${NO_DEFINITION}[^)]{0,40}\\)`, // （东门旁）
   '、',
 ];
 
@@ -127,7 +130,7 @@ export function extendAddressSpan(text: string, start: number, end: number): Add
 
 const PHONE_CHARACTERS = /^[\d\-\s+（）()]+$/; // 010-12345678
 const BARE_REGION = /^[\u4e00-\u9fa5]{2}[省市]$/; // 广东省
-const NOISE_TEXTS: ReadonlySet<string> = new Set(
+export const ADDRESS_NOISE_TEXTS: ReadonlySet<string> = new Set(
   words('上海 深圳 北京 香港 地址 住所 住所地 注册地 注册地址 通讯地址 联系地址 办公地址 居住地 所在地'),
 );
 const REPORT_TITLES = words('法律意见书 律师工作报告 尽职调查报告 审计报告 评估报告 招股说明书');
@@ -160,7 +163,7 @@ export function isAddressNoise(text: string): boolean {
   const address = text.trim();
   return (
     (PHONE_CHARACTERS.test(address) && /\d{4}/.test(address.replace(/[-\s]/g, ''))) ||
-    NOISE_TEXTS.has(address) ||
+    ADDRESS_NOISE_TEXTS.has(address) ||
     BARE_REGION.test(address) ||
     isLetterhead(address) ||
     (address.length >= 20 && includesAny(address, REPORT_TITLES) && ADDRESS_IN_TITLE.test(address)) ||

@@ -3,7 +3,7 @@ import { isChineseOrgSentenceNoise } from '#main/entities/organisations/org-name
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
-const NOISE_TEXTS: ReadonlySet<string> = new Set(
+export const ORG_NOISE_TEXTS: ReadonlySet<string> = new Set(
   words(`
     吸收合并方 被合并方 被吸收合并方 交易对方 交易标的 发行对象 认购对象 受让方 转让方 收购方 被收购方 标的公司 合并后公司
     存续公司 新设公司
@@ -57,7 +57,7 @@ export function isOrgNameNoise(text: string): boolean {
   return (
     PERIOD.test(text) ||
     (YEARS.test(text) && text.length <= 9) ||
-    NOISE_TEXTS.has(text) ||
+    ORG_NOISE_TEXTS.has(text) ||
     BARE_REGION.test(text) ||
     (SENTENCE_START.test(text) && !endsWithAny(text, SHORT_ORG_ENDINGS)) ||
     endsWithAny(text, NOISE_ENDINGS) ||

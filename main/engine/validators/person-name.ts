@@ -74,9 +74,10 @@ const OTHER_PRONOUN = /^(?:那[里些个么时边]|这[里些个么时边]|今�
 const SECTOR_WITH_REST = /^(?:金融|科技|信息|数据|资产|资本|证券|保险|信托|互联网|电子商务)[\u4e00-\u9fa5]$/; // 金融部
 
 /** Words for roles, forms of address and products that the model reports as people. */
-const NAME_NOISE: ReadonlySet<string> = new Set(
+export const NAME_NOISE: ReadonlySet<string> = new Set(
   words(`
     身份 法定 联系 经办 经手 代办 委托 代理 收款 付款 发货 收货 签收 承保 投保 开户 出纳 财务 会计
+    暨原 座机 时长 Email E-mail Tel Fax Address
     大智慧 东方财 同花顺 支付宝 微信 钉钉
     先生 女士 同志 老板 经理 主任 科长 部长 处长 局长 校长 院长 教授 医生 律师 法官
   `),

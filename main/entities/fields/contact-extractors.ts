@@ -23,6 +23,8 @@ const SPACED_EMAIL = new RegExp(
     '(?:[a-z]{2,10}(?:[ \\t]+[a-z](?![a-z])){0,8}|[a-z](?:[ \\t]+[a-z](?![a-z])){1,9}))(?![a-z])',
   'gi',
 );
+// Anna Berg anna@example.com: several words before an unbroken address are no part of it.
+const WORDS_BEFORE_EMAIL = /^(?:[A-Za-z]{2,20} ){2,}(?=[\w.%+-]{2,}@[\w.-]+$)/;
 const PLAIN_EMAIL = /^[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}$/i; // zhangsan@example.com
 
 /** Finds e-mail addresses after a label, with the spaces that recognition and careless typing leave in them. */
@@ -30,10 +32,10 @@ export function findSpacedLabeledEmails(text: string): SpacedEmail[] {
   const found: SpacedEmail[] = [];
   for (const match of text.matchAll(SPACED_EMAIL)) {
     const value = match.groups?.value ?? '';
-    const original = value.trim();
+    const original = value.trim().replace(WORDS_BEFORE_EMAIL, '');
     const compact = withoutSpace(original);
     if (!PLAIN_EMAIL.test(compact)) continue;
-    const start = match.index + match[0].length - value.length + value.indexOf(original);
+    const start = match.index + match[0].length - value.length + value.lastIndexOf(original);
     found.push({ start, end: start + original.length, original, compact });
   }
   return found;

@@ -48,6 +48,8 @@ const PHONE = new RegExp(
 const PHONE_LABEL =
   /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|电话|手机|传真)\s*(?:[:#：]\s*)?$/i; // Tel.:
 const DOTTED_PHONE = /^(?:\(\d{3}\)|\d{3})\.\d{3}\.\d{4}$/; // 212.555.0123
+// GB/T 13930-2010, ISO 9001-2015
+const STANDARD_BEFORE = /\b(?:[A-Z]{2,3}\d{0,2}\/[TZ]|GB|ISO|IEC|EN|JGJ|CJJ|JTG)\s?$/;
 
 function isPhone(number: string, isLabeled: boolean): boolean {
   const digits = number.replace(/\D/g, '');
@@ -63,8 +65,9 @@ function isPhone(number: string, isLabeled: boolean): boolean {
 
 function findPhones(text: string): Candidate[] {
   return [...text.matchAll(PHONE)].flatMap((match) => {
-    const isLabeled = PHONE_LABEL.test(text.slice(Math.max(0, match.index - 32), match.index));
-    if (!isPhone(match[1], isLabeled)) return [];
+    const before = text.slice(Math.max(0, match.index - 32), match.index);
+    if (!isPhone(match[1], PHONE_LABEL.test(before))) return [];
+    if (/-(?:19|20)\d\d$/.test(match[1]) && STANDARD_BEFORE.test(before)) return [];
     return candidate(match[1], match.index, match[1].startsWith('+') ? 'mobile' : 'landline', 0.85);
   });
 }

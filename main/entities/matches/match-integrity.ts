@@ -14,6 +14,7 @@ import {
   looksLikeOrgName,
   matchConfidence,
 } from './match-strength.ts';
+import { isSureFinding } from './sure-finding.ts';
 
 export type MatchDocumentKind = 'docx' | 'pdf' | 'image' | 'other';
 
@@ -75,7 +76,7 @@ function toEntry(match: PIIMatch): Entry {
 }
 
 function isAcceptedOrganisation(match: PIIMatch): boolean {
-  if (match.type !== 'org_name') return true;
+  if (match.type !== 'org_name' || isSureFinding(match)) return true;
   if (isWorkspaceCorrectionForceDetectMatch(match) || isRuleSetForceDetectMatch(match)) return true;
   const text = (match.original ?? '').trim();
   if (!text) return false;

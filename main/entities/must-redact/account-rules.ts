@@ -17,7 +17,8 @@ const ACCOUNT_CONTEXT = new RegExp(
     anyOf('专项账户、专账户、专户、募集资金、资金账户、资金专户、监管账户、结算账户、保证金账户、托管账户'),
 );
 // 账号1102020409000312867, 转这张卡 6228…: nothing but its place says that the word before the number is its label.
-const LABEL_DIRECTLY_BEFORE = /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?|[支分]行)[\s，,：:（(]{0,4}$/;
+const LABEL_DIRECTLY_BEFORE =
+  /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?|[支分]行|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 

@@ -43,6 +43,7 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
         '(?:ZL|zl)\\s?\\d{12}\\s?[.．]\\s?[\\dXx](?!\\d)', // ZL201510123456.7
         `CN\\s?\\d{12,13}(?:[.．][\\dXx])?(?!${LATIN})`, // CN201510123456.7
         `CN\\s?\\d{9}\\s?[A-Z](?!${LATIN})`, // CN105123456A
+        '(?:19|20)\\d{2}[12389]\\d{7}[.．][\\dXx](?![\\dA-Za-z元万])(?<=专利.{0,40}|(?=.{0,12}(?:专利|发明|实用新型|外观设计)))', // 第202120583316.4号专利
         'PCT/[A-Z]{2}\\s?\\d{4}/?\\s?\\d{5,8}(?!\\d)', // PCT/CN2015/071234
         'WO\\s?\\d{4}/?\\d{6,7}(?:[A-Z]\\d?)?(?!\\d)', // WO2015/123456A1
         'US\\s?\\d{2}/\\d{3},?\\d{3}(?!\\d)', // US14/123,456
@@ -64,7 +65,7 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
     ruleId: 'filing_no',
     type: 'filing_no',
     confidence: 0.95,
-    pattern: new RegExp(`[${PLATE_PROVINCES}]ICP备\\s?\\d{4,15}\\s?号${SUB_NUMBER}`, 'g'), // 京ICP备12345678号-1
+    pattern: new RegExp(`[${CERTIFICATE_PROVINCES}]ICP[备证]\\s?\\d{4,15}\\s?号${SUB_NUMBER}`, 'g'), // 京ICP备12345678号-1
     masked: '备案号：****',
   },
   {
@@ -75,9 +76,29 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
     pattern: new RegExp(`${HAN}{0,6}备字第?\\s?\\d{4,15}\\s?号${SUB_NUMBER}`, 'g'), // 粤公网安备字第44030502001234号
     masked: '备案号：****',
   },
+  {
+    rule: 'filing_no_register',
+    ruleId: 'filing_no',
+    type: 'filing_no',
+    confidence: 0.92,
+    pattern: new RegExp(
+      `(?:[${CERTIFICATE_PROVINCES}]?公网安备|(?:(?![为是的号见案])${HAN}){0,3}租备字?)\\s?` + // 京公网安备 11010502030143号
+        `(?:[(（〔[]?\\d{4}[)）〕\\]]?(?=第)|[(（〔[]\\d{4}[)）〕\\]])?第?\\s?\\d{3,16}(?:\\s?号)?${SUB_NUMBER}`, // 穗租备字2021第004417号
+      'g',
+    ),
+    masked: '备案号：****',
+  },
 ];
 
 const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
+  {
+    rule: 'cert_no_licence',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.94,
+    pattern: new RegExp(`(?<!${LATIN})(?:JY|SC)\\d{14}(?!${LATIN})`, 'g'), // JY13302120417752, for trade in food
+    masked: '证号：****',
+  },
   {
     rule: 'cert_no_land',
     ruleId: 'cert_no',
@@ -154,31 +175,39 @@ export const findPlates: MustRedactRule = (text, findings) => {
 };
 
 const LABELED_SECURITIES_ACCOUNT = new RegExp(
-  `(?<label>${anyOf('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}` +
-    '(?<value>[A-Za-z]?[\\d*][\\d*A-Za-z \\u00a0\\u3000－-]{3,38}[\\dA-Za-z*])(?![\\dA-Za-z])', // 资金账号：1234****5678
+  `(?<label>${anyOf('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、股东代码、股东卡号、证券账户号码、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}` +
+    '(?<value>[A-Za-z]?[\\d*][\\d*A-Za-z \\u00a0\\u3000－-]{3,38}[\\dA-Za-z*])(?![\\dA-Za-z])' + // 资金账号：1234****5678
+    '(?<others>(?:[、/和及][A-Za-z]?\\d{9,10}(?![\\dA-Za-z])){0,8})', // 、0172635408
   'g',
 );
 
 export const findLabeledSecuritiesAccounts: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_SECURITIES_ACCOUNT)) {
-    const { label = '', value: original = '' } = match.groups ?? {};
-    const digits = original.replace(/\D/g, '');
-    if (digits.length < 6) continue;
-    findings.add({
-      rule: 'securities_account',
-      ruleId: 'securities_account',
-      type: 'securities_account',
+    const { label = '', value = '', others = '' } = match.groups ?? {};
+    const end = match.index + match[0].length - others.length;
+    const listed = [...others.matchAll(/[A-Za-z]?\d+/g)].map(({ 0: original, index }) => ({
       original,
-      masked: `*****${digits.slice(-4)}`,
-      start: match.index + match[0].length - original.length,
-      confidence: 0.89,
-      meta: debugData(LABELED_SECURITIES_ACCOUNT.source.slice(0, 100), () => [
-        'Baseline securities account detection',
-        `Label: ${label}`,
-        `Digits: ${digits.length} chars`,
-        'Confidence: 0.89',
-      ]),
-    });
+      start: end + index,
+    }));
+    for (const { original, start } of [{ original: value, start: end - value.length }, ...listed]) {
+      const digits = original.replace(/\D/g, '');
+      if (digits.length < 6) continue;
+      findings.add({
+        rule: 'securities_account',
+        ruleId: 'securities_account',
+        type: 'securities_account',
+        original,
+        masked: `*****${digits.slice(-4)}`,
+        start,
+        confidence: 0.89,
+        meta: debugData(LABELED_SECURITIES_ACCOUNT.source.slice(0, 100), () => [
+          'Baseline securities account detection',
+          `Label: ${label}`,
+          `Digits: ${digits.length} chars`,
+          'Confidence: 0.89',
+        ]),
+      });
+    }
   }
 };
 
@@ -235,7 +264,7 @@ const LONG_SERIAL = /第\s?\d{10,20}\s?号/g;
 
 /** 人民检察院以眉东检刑诉〔2023〕98号: the number begins behind the word that leads to it. */
 const LEAD_TO_DOCUMENT_NUMBER =
-  /^[\u4e00-\u9fff]*(?:[以按凭据]|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[])/;
+  /^[\u4e00-\u9fff]*(?:[以按凭据的了]|[文编案字]号[为是]?|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[])/;
 
 export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(LONG_SERIAL)) {
@@ -247,6 +276,7 @@ export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
     const lead = LEAD_TO_DOCUMENT_NUMBER.exec(found)?.[0].length ?? 0;
     const original = found.slice(lead);
     const start = index + lead;
+    if (findings.overlapping({ start, end: index + found.length }, 'filing_no').length > 0) continue;
     findings.add({
       rule: 'admin_doc_number',
       ruleId: 'case_number',
@@ -279,7 +309,7 @@ const LABELED_PATENT_NUMBER: LabeledNumber = {
   confidence: 0.9,
   pattern: new RegExp(
     `(?<label>${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?` +
-      '[A-Za-z]{0,2}\\d{8,14}(?:[.．]\\d)?[A-Za-z]?', // 申请号：201510123456.7
+      '[A-Za-z]{0,2}\\d{8,14}(?:[.．][\\dXx])?[A-Za-z]?', // 申请号：201510123456.7
     'g',
   ),
 };
@@ -320,6 +350,7 @@ const CERTIFICATE_LABEL = [
   '(?:建设用地规划许可|建设工程规划许可)(?:证号|证编号|编号)?|规划许可证号',
   '(?:建筑工程|建设工程)?施工许可(?:证号|证编号|编号)?',
   '(?:建设用地批准书|用地批准书)(?:编号|号)?',
+  '许可证(?:编号|号码|号)',
   '(?:结婚|离婚)证(?:字号|编号|号码|号)',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(

@@ -21,10 +21,3 @@ const LATIN = /^[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3}$/; /
 export function isForeignName(text: string): boolean {
   return DOTTED.test(text) || LATIN.test(text) || isTransliteratedName(text);
 }
-
-/** How many characters behind a place may go on with such a name. */
-export function soundsAfter(text: string, start: number, most: number): number {
-  let length = 0;
-  while (length < most && SOUNDS.has(text.charAt(start + length))) length += 1;
-  return length;
-}

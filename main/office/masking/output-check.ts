@@ -1,6 +1,7 @@
 import { localName, readXml } from '#main/base/xml/xml-reader.ts';
 import { messageOf } from '#shared/errors.ts';
 import { DocxPackage } from '../reading/docx-package.ts';
+import { resolveMainPartPath } from '../reading/part-roles.ts';
 
 export interface PreservedOutputOptions {
   stripHeaders?: boolean;
@@ -14,9 +15,7 @@ export interface PreservedOutputCheck {
 }
 
 const OUTPUT = '输出 Word 文档（.docx）';
-const MIN_SIZE = 1024;
-const MAIN_PART = 'word/document.xml';
-const REQUIRED_PARTS = ['[Content_Types].xml', '_rels/.rels', MAIN_PART];
+const REQUIRED_PARTS = ['[Content_Types].xml', '_rels/.rels'];
 
 /** What carries the layout; no masking has a reason to lose any of it. */
 const LAYOUT_PARTS = [
@@ -51,12 +50,13 @@ function findLoss(
   output: Uint8Array,
   options: PreservedOutputOptions,
 ): string | undefined {
-  if (output.length < MIN_SIZE) return `${OUTPUT} 不存在或文件过小`;
+  if (output.length === 0) return `${OUTPUT} 不存在或文件过小`;
   const before = new DocxPackage(input);
   const after = new DocxPackage(output);
   const present = new Set(partNames(after));
 
-  const missing = REQUIRED_PARTS.find((name) => !present.has(name));
+  const mainPart = resolveMainPartPath(before);
+  const missing = [...REQUIRED_PARTS, mainPart].find((name) => !present.has(name));
   if (missing) return `${OUTPUT} 缺少必要部件: ${missing}`;
 
   const kept = [
@@ -71,8 +71,8 @@ function findLoss(
     (options.stripImages ? undefined : findLostFile(MEDIA_FILE, names, present));
   if (lost) return `${OUTPUT} 丢失原有版式部件: ${lost}`;
 
-  const bodyBefore = before.readXml(MAIN_PART) ?? '';
-  const bodyAfter = after.readXml(MAIN_PART) ?? '';
+  const bodyBefore = before.readXml(mainPart) ?? '';
+  const bodyAfter = after.readXml(mainPart) ?? '';
   for (const element of COUNTED_ELEMENTS) {
     // A picture takes the text boxes along that are grouped with it.
     if (element === 'w:txbxContent' && options.stripImages) continue;

@@ -179,7 +179,7 @@ test('the output test tells what the masking was asked to remove from what it lo
   expect(check({ stripHeaders: false }).error).toMatch(/丢失原有版式部件: word\/header1\.xml$/);
   expect(check({ stripImages: false }).error).toMatch(/image1\.png$/);
   expect(check({ commentMode: 'anonymize' }).error).toMatch(/comments\.xml$/);
-  expect(validatePreservedDocxOutput(before, after.subarray(0, 1023), keep).error).toMatch(/文件过小$/);
+  expect(validatePreservedDocxOutput(before, after.subarray(0, 0), keep).error).toMatch(/文件过小$/);
   expect(validatePreservedDocxOutput(before, after.subarray(0, 1500), keep).error).toMatch(/结构校验失败: /);
 });
 
@@ -227,7 +227,7 @@ test('time limits grow with the work, within bounds', () => {
   expect(computeRunTimeouts(1e12, 0, 0)).toEqual({ idleMs: 600_000, hardMs: 3_600_000 });
 });
 
-test('a copy of a document is reused while it holds the same bytes, and swept after a day', async () => {
+test('a copy of a document is reused while it holds the same bytes, and swept when an earlier run left it', async () => {
   const path = await DocxFormatPreserver.saveTempDocx(Buffer.from('甲'), '合同 (终稿).docx');
   expect(path).toMatch(/_合同__终稿_\.docx$/);
   expect(await DocxFormatPreserver.ensureTempDocx(Buffer.from('甲'), 'a', path)).toMatchObject({

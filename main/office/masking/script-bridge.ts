@@ -13,7 +13,9 @@ import type {
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
 import { messageOf } from '#shared/errors.ts';
+import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { isObject } from '#shared/unknown-values.ts';
+import { runDocxTask } from '../docx-thread.ts';
 import {
   failure,
   runDocumentScript,
@@ -21,7 +23,7 @@ import {
   type ScriptProgressReceiver,
 } from './document-script.ts';
 import { type DocxImageOcrInfo, trimImageOcrInfo } from './image-lines.ts';
-import { type PreservedOutputCheck, validatePreservedDocxOutput } from './output-check.ts';
+import type { PreservedOutputCheck } from './output-check.ts';
 import {
   cleanupExpiredTempFiles,
   cleanupTempFile,
@@ -51,6 +53,9 @@ export interface DocxScriptResult {
   /** The tested output. */
   outputBuffer?: Uint8Array;
 }
+
+export type DocxRestoreResult =
+  { success: true; outputPath: string; stats: DocxRestoreStats } | ScriptFailure;
 
 export interface DocxDependencyStatus {
   available: boolean;
@@ -183,7 +188,7 @@ export class DocxFormatPreserver {
     outputPath: string,
     mapping: unknown,
     onProgress?: ScriptProgressReceiver,
-  ): Promise<DocxScriptResult> {
+  ): Promise<DocxRestoreResult> {
     if (!(await fileSize(this.#restoreScript))) {
       return failure('SCRIPT_NOT_FOUND', `假名还原脚本不存在: ${this.#restoreScript}`);
     }
@@ -203,7 +208,7 @@ export class DocxFormatPreserver {
         },
         title: '脚本',
       });
-      return result as DocxScriptResult;
+      return result as DocxRestoreResult;
     } catch (error) {
       return failure('PROCESSING_ERROR', messageOf(error));
     }
@@ -313,7 +318,9 @@ async function checkOutput(
   options: RedactOptions & { commentMode: CommentHandlingMode },
 ): Promise<Partial<DocxScriptResult>> {
   const output = await readFile(outputPath).catch(() => new Uint8Array());
-  const validation = validatePreservedDocxOutput(input, output, options);
+  const { stripHeaders, stripImages, commentMode, cancelSignal } = options;
+  const asked = { stripHeaders, stripImages, commentMode };
+  const validation = await runDocxTask('validate', { bytes: input, output, options: asked }, cancelSignal);
   if (validation.ok) return { validation, outputBuffer: output };
   const error = validation.error || '输出 Word 文档（.docx） 结构校验失败';
   return { ...failure('OUTPUT_VALIDATION_FAILED', error), validation };

@@ -1,10 +1,10 @@
 // The copies of Word documents between their detection and their export.
 import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getUserDataPath } from '#main/base/paths.ts';
 
-const MAX_AGE_MS = 24 * 60 * 60 * 1000;
 /** With the id before it, a longer name would be too long for the disk. */
 const SHOWN_NAME_LENGTH = 60;
 
@@ -50,9 +50,19 @@ export async function cleanupTempFile(path: string): Promise<void> {
   await rm(path, { force: true }).catch(() => {});
 }
 
+/** For the end of the process. */
+export function removeTempFilesSync(): void {
+  try {
+    rmSync(resolveTempDir(), { recursive: true, force: true });
+  } catch {
+    // The next start sweeps it.
+  }
+}
+
+/** Only one run uses a user folder at a time, so what is older than this one belongs to nobody. */
 export async function cleanupExpiredTempFiles(): Promise<void> {
   const folder = await getTempDirPath();
-  const oldest = Date.now() - MAX_AGE_MS;
+  const oldest = performance.timeOrigin;
   for (const name of await readdir(folder)) {
     const path = join(folder, name);
     const entry = await stat(path).catch(() => undefined);

@@ -10,7 +10,7 @@ const MIB = 1024 * 1024;
 const MAX_XML_BYTES = 128 * MIB;
 const MAX_ENTRY_BYTES = 256 * MIB;
 
-const XML_PART = /\.(?:xml|rels)$/i;
+export const XML_PART = /\.(?:xml|rels)$/i;
 
 /** The archive of an Office file, under the same limits for reading and for masking. Fails with a `ZipError`. */
 export function openOfficeArchive(bytes: Uint8Array): MemoryZip {
@@ -25,11 +25,13 @@ export function openOfficeArchive(bytes: Uint8Array): MemoryZip {
 export class DocxPackage {
   /** In archive order. */
   readonly entries: readonly ZipEntry[];
+  readonly names: readonly string[];
   readonly #archive: MemoryZip;
 
   constructor(bytes: Uint8Array) {
     this.#archive = explained(() => openOfficeArchive(bytes));
     this.entries = [...this.#archive.entries.values()];
+    this.names = [...this.#archive.entries.keys()];
   }
 
   /** The name as it stands in the archive; part names don't tell upper from lower case. */

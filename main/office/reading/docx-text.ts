@@ -2,7 +2,8 @@ import { localName, readXml, type XmlListener } from '#main/base/xml/xml-reader.
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { DocxCompatibilityError } from './docx-error.ts';
 import { DocxPackage } from './docx-package.ts';
-import { readMainStory, resolveMainPartPath } from './main-part.ts';
+import { readMainStory } from './main-part.ts';
+import { resolveMainPartPath } from './part-roles.ts';
 import { probeDocxPackage } from './probe.ts';
 import { joinParagraphs, readStory } from './story.ts';
 
@@ -27,6 +28,10 @@ export async function extractDocxText(bytes: Uint8Array): Promise<DocxTextResult
   } catch (error) {
     // What it says is for the user; another reader would find no more.
     if (error instanceof DocxCompatibilityError) throw error;
+    if (codeOf(error) === 'XML_TOO_DEEP') {
+      const message = '该文档的表格或其他结构嵌套过深，无法读取。请用 Word 简化后再导入。';
+      throw new DocxCompatibilityError('INVALID_PACKAGE', message, { cause: error });
+    }
     extractorError = messageOf(error);
   }
   try {

@@ -1,9 +1,7 @@
-import { localAttribute, localName, readXml, type XmlAttributes } from '#main/base/xml/xml-reader.ts';
 import { DocxCompatibilityError } from './docx-error.ts';
 import { DocxPackage } from './docx-package.ts';
+import { resolveMainPartPath } from './part-roles.ts';
 import { readStory, type StoryParagraph } from './story.ts';
-
-const DEFAULT_MAIN_PART = 'word/document.xml';
 
 /** <w:altChunk r:id="rId5"/> stands for a whole file, which the word processor takes in when it opens the document. */
 const IMPORTED_FILE = /<(?:\w{1,20}:)?altChunk[\s/>]/;
@@ -25,26 +23,4 @@ export function readMainStory(bytes: Uint8Array): StoryParagraph[] {
   const paragraphs = xml === undefined ? [] : readStory(xml, { strict: true });
   readBodies.set(bytes, paragraphs);
   return paragraphs;
-}
-
-/** The part that the package names as its document, in nearly every file word/document.xml. */
-export function resolveMainPartPath(docx: DocxPackage): string {
-  let target: string | undefined;
-  const open = (name: string, attributes: XmlAttributes) => {
-    if (target || localName(name) !== 'Relationship') return;
-    if (!localAttribute(attributes, 'Type')?.toLowerCase().endsWith('/officedocument')) return;
-    target = localAttribute(attributes, 'Target');
-  };
-  readXml(docx.readXml('_rels/.rels') ?? '', { open }, { lenient: true });
-  return target ? normalizeZipEntryPath(target) : DEFAULT_MAIN_PART;
-}
-
-/** /word/../word/doc.xml is the entry word/doc.xml. */
-export function normalizeZipEntryPath(target: string): string {
-  const path: string[] = [];
-  for (const segment of target.split(/[\\/]/)) {
-    if (segment === '..') path.pop();
-    else if (segment !== '' && segment !== '.') path.push(segment);
-  }
-  return path.join('/');
 }

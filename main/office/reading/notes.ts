@@ -1,5 +1,7 @@
 import { clamp } from '#shared/numbers.ts';
 import { DocxPackage } from './docx-package.ts';
+import { normalizeText } from './folded-text.ts';
+import { type PartRole, readPartRoles } from './part-roles.ts';
 import { joinParagraphs, readStory, type StoryNote, type StoryParagraph } from './story.ts';
 
 export type DocxNoteKind = 'footnote' | 'endnote';
@@ -17,7 +19,7 @@ export interface DocxNoteLocation {
 /** One line per note: [脚注 2] 见合同第三条 */
 export function readDocxNotes(bytes: Uint8Array, kind: DocxNoteKind): string {
   const lines: string[] = [];
-  for (const [{ id, type }, text] of readItems(bytes, `word/${kind}s.xml`)) {
+  for (const [{ id, type }, text] of readItems(bytes, `${kind}s`)) {
     if (SEPARATOR_TYPES.has(type ?? '') || (id ?? 0) < 0) continue;
     lines.push(`[${LABELS[kind]}${id === undefined ? '' : ` ${id}`}] ${text}`);
   }
@@ -26,15 +28,15 @@ export function readDocxNotes(bytes: Uint8Array, kind: DocxNoteKind): string {
 
 /** One line per comment. An export can keep the comments, so the names in them have to be found as well. */
 export function readDocxComments(bytes: Uint8Array): string {
-  return readItems(bytes, 'word/comments.xml')
+  return readItems(bytes, 'comments')
     .map(([, text]) => `[批注] ${text}`)
     .join('\n');
 }
 
 /** The notes or comments of a part that hold text. */
-function readItems(bytes: Uint8Array, part: string): [StoryNote, string][] {
+function readItems(bytes: Uint8Array, role: PartRole): [StoryNote, string][] {
   const items = new Map<StoryNote, StoryParagraph[]>();
-  for (const paragraph of readPart(bytes, part)) {
+  for (const paragraph of readParts(bytes, role).flat()) {
     if (!paragraph.note) continue;
     const paragraphs = items.get(paragraph.note);
     if (paragraphs) paragraphs.push(paragraph);
@@ -47,17 +49,12 @@ function readItems(bytes: Uint8Array, part: string): [StoryNote, string][] {
 
 /** One line per header or footer: [页眉] 甲公司内部文件 */
 export function readDocxHeaderFooterText(bytes: Uint8Array): string {
-  const docx = openPackage(bytes);
-  const names = docx?.entries
-    .map(({ name }) => name)
-    .filter((name) => /^word\/(?:header|footer)\d+\.xml$/i.test(name))
-    .sort();
-  const lines: string[] = [];
-  for (const name of names ?? []) {
-    const text = joinParagraphs(readStory(docx?.readXml(name) ?? ''));
-    if (text) lines.push(`${name.toLowerCase().includes('header') ? '[页眉]' : '[页脚]'} ${text}`);
-  }
-  return lines.join('\n');
+  const linesOf = (role: PartRole, label: string) =>
+    readParts(bytes, role)
+      .map(joinParagraphs)
+      .filter((text) => text !== '')
+      .map((text) => `[${label}] ${text}`);
+  return [...linesOf('footer', '页脚'), ...linesOf('header', '页眉')].join('\n');
 }
 
 /** A damaged side part must not keep the body from being read. */
@@ -69,10 +66,12 @@ function openPackage(bytes: Uint8Array): DocxPackage | undefined {
   }
 }
 
-function readPart(bytes: Uint8Array, name: string): StoryParagraph[] {
+function readParts(bytes: Uint8Array, wanted: PartRole): StoryParagraph[][] {
   const docx = openPackage(bytes);
-  const entry = docx?.find(name);
-  return entry ? readStory(docx?.readXml(entry) ?? '') : [];
+  if (!docx) return [];
+  return [...readPartRoles(docx)]
+    .filter(([, role]) => role === wanted)
+    .map(([name]) => readStory(docx.readXml(name) ?? ''));
 }
 
 // The lines above, read back
@@ -104,16 +103,7 @@ export function docxNoteLocation(text: string, offset: number, original?: string
 
 /** The masking script counts the same way to find the occurrence that is meant. */
 export function countNoteOccurrences(text: string, needle: string): number {
-  const wanted = comparable(needle);
+  const wanted = normalizeText(needle);
   if (!wanted) return 0;
-  return comparable(text).split(wanted).length - 1;
-}
-
-function comparable(text: string): string {
-  return text
-    .replace(/[\s\u200b\u200c\u200d\u2060\ufeff\u00ad]+/g, '')
-    .replace(/[\u2010-\u2015\u2212\ufe58\ufe63\uff0d]/g, '-')
-    .replace(/（/g, '(')
-    .replace(/）/g, ')')
-    .replace(/：/g, ':');
+  return normalizeText(text).split(wanted).length - 1;
 }

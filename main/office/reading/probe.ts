@@ -6,6 +6,12 @@ const ZIP_SIGNATURES = ['504b0304', '504b0506', '504b0708'];
 
 /** Tells from the container of a file whether it can be a DOCX package; the archive itself isn't opened. */
 export function probeDocxPackage(bytes: Uint8Array): void {
+  if (bytes.length === 0) {
+    throw new DocxCompatibilityError(
+      'TEXT_EMPTY',
+      '该文件是空的（0 字节）。请确认文件已保存或下载完整后再导入。',
+    );
+  }
   if (isCompoundFile(bytes)) throw describeCompoundFile(bytes);
   if (!ZIP_SIGNATURES.includes(Buffer.from(bytes.subarray(0, 4)).toString('hex'))) {
     throw new DocxCompatibilityError('INVALID_PACKAGE', '无法读取该 DOCX 文件：文件格式无效或内容已损坏');

@@ -93,7 +93,9 @@ export function findDocxTableSpans(bytes: Uint8Array, bodyText: string): TableSp
 export function markTextboxMatches(matches: readonly PIIMatch[], spans: readonly TextSpan[]): number {
   let marked = 0;
   for (const match of matches) {
-    if (match.meta?.region !== 'body' || !isInside(match.position, spans)) continue;
+    // A table in a text box is masked with the box.
+    const region = match.meta?.region;
+    if ((region !== 'body' && region !== 'table') || !isInside(match.position, spans)) continue;
     match.meta = { ...match.meta, region: 'textbox' };
     marked++;
   }

@@ -4,7 +4,7 @@ import { DocxCompatibilityError } from './docx-error.ts';
 import { docxNoteLocation } from './notes.ts';
 
 /** Some seven thousand pages. A small file can unpack to far more, and the search through that would end the process. */
-const MOST_CHARACTERS = 5_000_000;
+export const MOST_CHARACTERS = 5_000_000;
 
 /** Where each block begins in the scanned text, or -1. */
 export interface DocxRegionStarts {
@@ -12,6 +12,7 @@ export interface DocxRegionStarts {
   regionFootnoteStart: number;
   regionEndnoteStart: number;
   regionCommentStart: number;
+  regionDrawingStart: number;
   regionImageOcrStart: number;
 }
 
@@ -21,6 +22,8 @@ export interface DocxBlocks {
   footnotes: string;
   endnotes: string;
   comments: string;
+  /** SmartArt and charts. */
+  drawings: string;
   images: string;
 }
 
@@ -41,6 +44,7 @@ export function assembleScannedText(blocks: DocxBlocks): ScannedDocxText {
     regionFootnoteStart: append(blocks.footnotes),
     regionEndnoteStart: append(blocks.endnotes),
     regionCommentStart: append(blocks.comments),
+    regionDrawingStart: append(blocks.drawings),
     regionImageOcrStart: append(blocks.images),
   };
   if (text.length > MOST_CHARACTERS) {
@@ -55,6 +59,7 @@ export function assembleScannedText(blocks: DocxBlocks): ScannedDocxText {
 export function docxRegionForOffset(offset: number, starts: DocxRegionStarts): string {
   const isFrom = (start: number) => start >= 0 && offset >= start;
   if (isFrom(starts.regionImageOcrStart)) return 'image_ocr';
+  if (isFrom(starts.regionDrawingStart)) return 'drawing';
   if (isFrom(starts.regionCommentStart)) return 'comment';
   if (isFrom(starts.regionEndnoteStart)) return 'endnote';
   if (isFrom(starts.regionFootnoteStart)) return 'footnote';
@@ -62,7 +67,7 @@ export function docxRegionForOffset(offset: number, starts: DocxRegionStarts): s
 }
 
 /** What stands before the text of a header, note or picture is no part of the document: [脚注 2] */
-const LINE_PREFIX = /^\[(?:页眉|页脚|批注|图片OCR|(?:脚注|尾注)(?: -?\d{1,10})?)\] /;
+const LINE_PREFIX = /^\[(?:页眉|页脚|批注|图表|图片OCR|(?:脚注|尾注)(?: -?\d{1,10})?)\] /;
 const LONGEST_PREFIX = 20;
 
 /** Cuts the prefixes off the matches, and drops those that hold nothing else. */

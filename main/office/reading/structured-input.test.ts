@@ -11,7 +11,7 @@ import {
   markTextboxMatches,
 } from './regions.ts';
 import { assembleScannedText, withoutLinePrefixes } from './scanned-text.ts';
-import { buildDocxBodyUnits, buildDocxStructuredInput } from './structured-input.ts';
+import { buildDocxBodyUnits, buildDocxStructuredInput, readDocxPartUnits } from './structured-input.ts';
 import { normalizeDocxText } from './text-form.ts';
 
 const bodyOf = async (bytes: Uint8Array) => normalizeDocxText((await extractDocxText(bytes)).text);
@@ -27,7 +27,7 @@ test('the structured record lists every story of the document', async () => {
   });
   const bodyText = await bodyOf(bytes);
   const input = buildDocxStructuredInput({
-    buffer: bytes,
+    partUnits: readDocxPartUnits(bytes),
     tableCells: extractDocxTableCells(bytes),
     bodyText,
     hasHeaderFooter: true,
@@ -166,6 +166,7 @@ test('what is written before a header or a note is never part of a finding', () 
     footnotes: '[脚注 2] 见李四',
     endnotes: '',
     comments: '',
+    drawings: '',
     images: '',
   });
   const found = ['[页脚] 张三', '[页眉]', '[页眉] 某某公司', '脚注 2] ', '李四'].map((original): PIIMatch => {

@@ -11,6 +11,7 @@ import {
   type DocxUnsupportedRegion,
 } from '#shared/docx/structured-input.ts';
 import { DocxPackage } from './docx-package.ts';
+import { type PartRole, readPartRoles } from './part-roles.ts';
 import { joinParagraphs, readStory, type StoryParagraph } from './story.ts';
 import { normalizeDocxText } from './text-form.ts';
 
@@ -33,7 +34,8 @@ export interface DocxOcrLine {
 }
 
 export interface DocxStructuredInputSource {
-  buffer: Uint8Array;
+  /** From `readDocxPartUnits`. */
+  partUnits: readonly DocxStructuredUnit[];
   tableCells: TableCell[];
   /** In the form of `normalizeDocxText`. */
   bodyText: string;
@@ -59,14 +61,13 @@ const APPROXIMATE_REGIONS: readonly (readonly [DocxRegion, string])[] = [
   ['textbox', `${APPROXIMATE_ANCHORS}且文本框与正文可能有重复文本。`],
 ];
 
-const STORY_PARTS: readonly (readonly [RegExp, DocxRegion])[] = [
-  [/^word\/header\d+\.xml$/, 'header'],
-  [/^word\/footer\d+\.xml$/, 'footer'],
-  [/^word\/footnotes\.xml$/, 'footnote'],
-  [/^word\/endnotes\.xml$/, 'endnote'],
-  [/^word\/comments\.xml$/, 'comment'],
-];
-const HEADER_OR_FOOTER = /^word\/(?:header|footer)\d*\.xml$/;
+const REGION_OF_ROLE: Partial<Record<PartRole, DocxRegion>> = {
+  header: 'header',
+  footer: 'footer',
+  footnotes: 'footnote',
+  endnotes: 'endnote',
+  comments: 'comment',
+};
 const WORD_XML = /^word\/.*\.xml$/;
 
 export function findAnchorFromCursor(text: string, needle: string, cursor: number): AnchorResult {
@@ -106,12 +107,10 @@ export function buildDocxBodyUnits(bodyText: string): DocxStructuredUnit[] {
 }
 
 export function buildDocxStructuredInput(source: DocxStructuredInputSource): DocxStructuredInput {
-  const parts = readWordParts(source.buffer);
   const units = [
     ...buildDocxBodyUnits(source.bodyText),
     ...buildTableCellUnits(source.tableCells),
-    ...buildPartUnits(parts),
-    ...buildTextboxUnits(parts),
+    ...source.partUnits,
     ...buildImageUnits(source),
   ];
   const regionCounts: Partial<Record<DocxRegion, number>> = {};
@@ -150,37 +149,33 @@ function listUnsupportedRegions(
 interface WordPart {
   /** As stored. */
   name: string;
-  key: string;
+  region: DocxRegion | undefined;
   paragraphs: StoryParagraph[];
 }
 
 /** The parts with text of their own, and those that can hold text boxes. */
-function readWordParts(buffer: Uint8Array): WordPart[] {
-  let docx: DocxPackage;
-  try {
-    docx = new DocxPackage(buffer);
-  } catch {
-    return [];
-  }
+function readWordParts(docx: DocxPackage): WordPart[] {
+  const roles = readPartRoles(docx);
   const parts: WordPart[] = [];
-  for (const { name } of docx.entries) {
-    const key = name.toLowerCase();
-    if (!WORD_XML.test(key)) continue;
+  for (const name of docx.names) {
+    const role = roles.get(name);
+    if (!role && !WORD_XML.test(name.toLowerCase())) continue;
+    const region = role && REGION_OF_ROLE[role];
     const xml = docx.readXml(name) ?? '';
-    if (!regionOf(key) && !xml.includes('txbxContent')) continue;
-    parts.push({ name, key, paragraphs: readStory(xml) });
+    if (region || xml.includes('txbxContent')) parts.push({ name, region, paragraphs: readStory(xml) });
   }
   return parts;
 }
 
-function regionOf(key: string): DocxRegion | undefined {
-  return STORY_PARTS.find(([pattern]) => pattern.test(key))?.[1];
+/** The units of headers, notes, comments and text boxes. */
+export function readDocxPartUnits(bytes: Uint8Array): DocxStructuredUnit[] {
+  const parts = readWordParts(new DocxPackage(bytes));
+  return [...buildPartUnits(parts), ...buildTextboxUnits(parts)];
 }
 
 function buildPartUnits(parts: readonly WordPart[]): DocxStructuredUnit[] {
   const units: DocxStructuredUnit[] = [];
-  for (const { name, key, paragraphs } of parts) {
-    const region = regionOf(key);
+  for (const { name, region, paragraphs } of parts) {
     const text = region && joinParagraphs(paragraphs);
     if (!text) continue;
     units.push({
@@ -197,8 +192,8 @@ function buildPartUnits(parts: readonly WordPart[]): DocxStructuredUnit[] {
 
 function buildTextboxUnits(parts: readonly WordPart[]): DocxStructuredUnit[] {
   const units: DocxStructuredUnit[] = [];
-  for (const { name, key, paragraphs } of parts) {
-    if (HEADER_OR_FOOTER.test(key)) continue;
+  for (const { name, region, paragraphs } of parts) {
+    if (region === 'header' || region === 'footer') continue;
     for (const box of groupByTextbox(paragraphs)) {
       const text = joinParagraphs(box);
       if (!text) continue;

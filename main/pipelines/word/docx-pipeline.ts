@@ -1,7 +1,7 @@
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
 import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
 import { detectDocxNonAmountNumericCells } from '#main/canonical/tables/word/amount-exclusions.ts';
-import { extractDocxTableCells, type TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
 import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
 import { resolveOverlappingNameMatches } from '#main/engine/finishing/overlapping-names.ts';
@@ -9,15 +9,10 @@ import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import type { DocumentTypeDetection, StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
 import type { TextChainHost } from '#main/engine/text-chain.ts';
+import { runDocxTask } from '#main/office/docx-thread.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
-import { extractDocxText } from '#main/office/reading/docx-text.ts';
-import { readDocxComments, readDocxHeaderFooterText, readDocxNotes } from '#main/office/reading/notes.ts';
-import {
-  correctTableRegions,
-  findDocxTableSpans,
-  findDocxTextboxSpans,
-  markTextboxMatches,
-} from '#main/office/reading/regions.ts';
+import type { DocxContents } from '#main/office/reading/docx-contents.ts';
+import { correctTableRegions, markTextboxMatches } from '#main/office/reading/regions.ts';
 import {
   assembleScannedText,
   type ScannedDocxText,
@@ -25,7 +20,6 @@ import {
   withoutLinePrefixes,
 } from '#main/office/reading/scanned-text.ts';
 import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
-import { normalizeDocxText } from '#main/office/reading/text-form.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
@@ -73,6 +67,7 @@ interface DocxTask {
 
 /** A document as it was read, before anything is looked for. */
 interface DocxReading {
+  contents: DocxContents;
   bodyText: string;
   scanned: ScannedDocxText;
   hasHeaderFooter: boolean;
@@ -169,7 +164,7 @@ export class DocxPipeline {
 
     const run = this.#completionRun(task, reading, detection, tableFindings);
     const found = await completeDocxMatches(withoutLinePrefixes(recognized, scanned), run, 'review');
-    const placed = placeInRegions(found, bytes, reading);
+    const placed = placeInRegions(found, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
     const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
     const matches = finalizeOutputMatches(finalizeDetectedTextMatches(wanted, scanned.text, detection.type));
@@ -186,6 +181,7 @@ export class DocxPipeline {
       canonicalDocument: structured.canonicalDocument,
       canonicalDocumentDebug: structured.debug,
       docxImageScan: reading.imageScan,
+      unexaminedContent: reading.contents.unexamined,
       ...shadow,
       _ocrImageInfos: [...pictures.ocrImageInfos, ...marks.imageInfos],
       route: buildMaterialRoute(detection, { fileName, overrideDocType, hint }),
@@ -194,7 +190,7 @@ export class DocxPipeline {
   }
 
   async #maskInOneGo(task: DocxTask): Promise<DocxResult> {
-    const { bytes, fileName, options } = task;
+    const { fileName, options } = task;
     const { overrideDocType, hint, cancelSignal } = options;
     if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
       const code = 'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED';
@@ -203,7 +199,7 @@ export class DocxPipeline {
     const engine = this.#engine;
     const reading = await this.#read(task);
     const { text } = reading.scanned;
-    const tables = this.#detectTables(extractDocxTableCells(bytes), reading.bodyText);
+    const tables = this.#detectTables(reading.contents.cells, reading.bodyText);
     const { strategy, detection } = engine.router.selectStrategy(text, fileName, overrideDocType);
     const context = {
       fileName,
@@ -219,7 +215,7 @@ export class DocxPipeline {
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const run = this.#completionRun(task, reading, detection, tableFindings);
     const inText = withoutLinePrefixes(recognized, reading.scanned);
-    const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), bytes, reading);
+    const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), reading);
     const found = finalizeOutputMatches(
       finalizeDetectedTextMatches(resolveOverlappingNameMatches(placed), text, detection.type),
     );
@@ -259,9 +255,9 @@ export class DocxPipeline {
 
     report(5, '正在获取全部文字信息');
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-    const { text: rawText, usedCompatibilityFallback } = await extractDocxText(bytes);
+    const contents = await runDocxTask('read', { bytes }, cancelSignal);
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-    const bodyText = normalizeDocxText(rawText);
+    const { body: bodyText, headerFooter } = contents.blocks;
     report(28, '正在识别全部文本信息');
     const length = bodyText.trim().length;
     if (length > LONG_TEXT) {
@@ -270,7 +266,6 @@ export class DocxPipeline {
     }
     if (isDetection && length > 0) await showText(bodyText, onPageProcessed);
 
-    const headerFooter = readDocxHeaderFooterText(bytes);
     const imageScan = scanDocxMediaImages(bytes, this.#pictureOcr);
     const readsPictures = mode !== 'apply' && !options.skipImageOcr;
     const pictures = readsPictures
@@ -278,19 +273,16 @@ export class DocxPipeline {
       : { text: '', ocrImageInfos: [], pictureCount: imageScan.count, unreadCount: imageScan.count };
     const marks =
       readsPictures && imageScan.count > 0 ? await this.#findMarks(bytes, cancelSignal) : NO_MARKS;
-    const scanned = assembleScannedText({
-      body: bodyText,
-      headerFooter,
-      footnotes: readDocxNotes(bytes, 'footnote'),
-      endnotes: readDocxNotes(bytes, 'endnote'),
-      comments: readDocxComments(bytes),
-      images: pictures.text,
-    });
-    if (scanned.text.trim() === '') throw new Error('无法提取文档内容');
+    const scanned = assembleScannedText({ ...contents.blocks, images: pictures.text });
+    // Pictures alone are a document too: they are read on request, or marked by hand.
+    if (scanned.text.trim() === '' && imageScan.count === 0) {
+      throw new Error('DOCX 正文为空，或正文使用了当前版本无法读取的特殊结构。');
+    }
 
     // The compatibility reader parts paragraphs with single line feeds.
-    const paragraphEnd = usedCompatibilityFallback ? '\n' : '\n\n';
+    const paragraphEnd = contents.usedCompatibilityFallback ? '\n' : '\n\n';
     return {
+      contents,
       bodyText,
       scanned,
       hasHeaderFooter: headerFooter !== '',
@@ -333,9 +325,9 @@ export class DocxPipeline {
 
   async #buildStructure({ bytes, fileName }: DocxTask, reading: DocxReading) {
     const { scanned, pictures, marks } = reading;
-    const cells = extractDocxTableCells(bytes);
+    const { cells, partUnits } = reading.contents;
     const sidecar = buildDocxStructuredInput({
-      buffer: bytes,
+      partUnits,
       tableCells: cells,
       bodyText: reading.bodyText,
       hasHeaderFooter: reading.hasHeaderFooter,
@@ -402,10 +394,10 @@ async function orStop<T>(prefix: string, detect: () => Promise<T>): Promise<T> {
   }
 }
 
-function placeInRegions(found: readonly PIIMatch[], bytes: Uint8Array, reading: DocxReading): PIIMatch[] {
+function placeInRegions(found: readonly PIIMatch[], reading: DocxReading): PIIMatch[] {
   const matches = found.map((match) => withDocxRegion(match, reading.scanned));
-  markTextboxMatches(matches, findDocxTextboxSpans(bytes, reading.bodyText).spans);
-  const { spans, bodyIntervals } = findDocxTableSpans(bytes, reading.bodyText);
+  markTextboxMatches(matches, reading.contents.textboxes.spans);
+  const { spans, bodyIntervals } = reading.contents.tables;
   correctTableRegions(matches, spans, bodyIntervals);
   return matches;
 }

@@ -21,7 +21,8 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
 import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from '../failures/failure-diagnostics.ts';
-import { resolveRequestId, type ServiceState, tempDocxImageInfos } from '../service-state.ts';
+import { resolveRequestId, type ServiceState } from '../service-state.ts';
+import { keepDocxCopy, tempDocxImageInfos } from '../sources/docx-copies.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
 import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
 import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
@@ -132,7 +133,10 @@ async function detectDocument(
     originalText,
   });
   const ocrImageInfos = (result._ocrImageInfos ?? []) as unknown[];
-  if (tempDocxPath) keepImageInfos(tempDocxPath, ocrImageInfos);
+  if (tempDocxPath) {
+    keepImageInfos(tempDocxPath, ocrImageInfos);
+    await keepDocxCopy(state.registry.get(sourceId), tempDocxPath);
+  }
 
   return {
     success: result.success,
@@ -162,6 +166,7 @@ function detailsOf({ result, markdown, tempDocxPath }: DetectionRunResult) {
     hasHeaderFooter: result.hasHeaderFooter,
     docxStructuredInput: result.docxStructuredInput as DetectOnlyResult['docxStructuredInput'],
     docxImageScan: result.docxImageScan,
+    unexaminedContent: result.unexaminedContent,
     _tempDocxPath: tempDocxPath,
     markdownSource: markdown?.source,
     markdownSourceSidecar: markdown?.sidecar,

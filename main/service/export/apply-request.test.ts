@@ -10,19 +10,19 @@ import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { makeDocx, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { createTestTables } from '#tests/helpers/pseudonym-tables.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import type { ServiceState } from '../service-state.ts';
 import { SourceRegistry } from '../sources/source-registry.ts';
 import { cancelRequest } from '../tasks/long-tasks.ts';
 import { applyResultOf } from './apply-receipts.ts';
 import { applyDocument } from './apply-request.ts';
-import { EXPORT_ROADS, type ExportKind, type ExportRoads } from './export-roads.ts';
+import { type ExportKind, type ExportRoads, exportRoads } from './export-roads.ts';
 import { outputReceipts, sourceIdentityOf } from './output/output-receipts.ts';
 import { buildReviewedPseudonymPlan } from './pseudonym-plan.ts';
 import { prepareLegacyWord } from './writers/docx.ts';
 import { prepareImage } from './writers/image.ts';
 import { preparePdf, preparePdfAsDocx } from './writers/pdf.ts';
-import type { PseudonymTableServices } from './writers/pseudonym-tables.ts';
 import type { ExportWriter } from './writers/task.ts';
 
 const MAIN_PART = 'word/document.xml';
@@ -50,7 +50,7 @@ beforeEach(async () => {
   outputDir = join(folder, 'output');
   setUserDataPath(join(folder, 'data'));
   state = serviceStateWith({ registry: new SourceRegistry({ rootPath: join(folder, 'sources') }) });
-  roads = { ...EXPORT_ROADS };
+  roads = exportRoads(state.legacyOffice, (await createTestTables({ password: null })).tables);
   progress = [];
   onProgress = () => undefined;
 });
@@ -141,7 +141,7 @@ describe('exporting a Word document', () => {
   });
 
   it('falls back to a plain document, but not for a format that would lose its layout', async () => {
-    addWriter('legacy-word', (task) => prepareLegacyWord(task, vi.fn()));
+    addWriter('legacy-word', (task) => prepareLegacyWord(task, state.legacyOffice));
     const { request } = await wordRequest();
     const built = process.env.MORVEK_DIST;
     process.env.MORVEK_DIST = folder;
@@ -156,6 +156,19 @@ describe('exporting a Word document', () => {
 
       const log = await readFile(join(folder, 'data', 'docx-export.log'), 'utf8');
       expect(JSON.parse(log)).toMatchObject({ status: 'degraded', reasonCode: 'script-missing' });
+
+      expect((answer as ApplySuccess).result.unmaskedFindings).toBeUndefined();
+      // The plain text is cut by positions, and a finding that names none of it stays there.
+      const matches = request.matches.map((match) => ({ ...match, position: { start: 900, end: 902 } }));
+      const outputPath = join(folder, 'missed.docx');
+      expect(await applyDocument(page, { ...request, matches, outputPath }, state, roads)).toMatchObject({
+        result: {
+          unmaskedFindings: [
+            { place: 'body', count: 1 },
+            { place: 'body', count: 1 },
+          ],
+        },
+      });
 
       const legacy = await register('合同.wps', makeDocx({ body: [TEXT] }));
       const refused = await applyDocument(page, { ...request, sourceRef: legacy.sourceRef }, state, roads);
@@ -187,33 +200,26 @@ describe('a pseudonymised export', () => {
     pseudonymExportMode: 'custom_pseudonym' as const,
   };
 
-  const tables = (save: PseudonymTableServices['save']) => ({
-    keyHierarchy: { status: () => ({ configured: true }) },
-    save,
-    updateOccurrences: async () => undefined,
-    findOverlappingPseudonymGroups: () => [],
-  });
-
-  it('stores its table before the document is there', async () => {
-    const outputPath = join(outputDir, '合同.docx');
-    const saved = { filePath: '/tables/1.zir', tableName: '合同', mappingCount: 2 };
-    let wasWritten: boolean | undefined;
-    roads.pseudonymTables = tables(async () => {
-      wasWritten = existsSync(outputPath);
-      return saved;
+  it('stores a table that knows its tokens and counts the vague amounts', async () => {
+    const { tables } = await createTestTables();
+    roads.pseudonymTables = tables;
+    const all = [...matches, match(TEXT, '本合同', '约数', { mixedAction: 'amount_fuzz' })];
+    const reviewedPseudonymPlan = buildReviewedPseudonymPlan(all, true);
+    const { request } = await wordRequest({ ...reviewed, matches: all, reviewedPseudonymPlan });
+    const answer = (await applyDocument(page, request, state, roads)) as ApplySuccess;
+    expect(readDocx(await readFile(answer.outputPath)).text(MAIN_PART)).toContain('甲方【姓名001】与');
+    expect(await tables.readByPath(answer.pseudonymMappingPath!)).toMatchObject({
+      _meta: { irreversibleAmountCount: 1 },
+      mappings: { '【姓名001】': '张三', '【姓名002】': '李四' },
     });
-    const { request } = await wordRequest({ ...reviewed, outputPath });
-    const answer = await applyDocument(page, request, state, roads);
-    expect(answer).toMatchObject({ success: true, pseudonymMappingPath: saved.filePath });
-    expect(wasWritten).toBe(false);
-    expect(readDocx(await readFile(outputPath)).text(MAIN_PART)).toContain('甲方【姓名001】与');
   });
 
   it('is not written when its table can not be stored', async () => {
     const { request } = await wordRequest(reviewed);
-    const withoutTables = await applyDocument(page, request, state, roads);
-    expect(withoutTables).toMatchObject({ success: false, errorCode: 'EXPORT_SERVICE_MISSING' });
-    roads.pseudonymTables = tables(() => Promise.reject(new Error('磁盘已满')));
+    const withoutPassword = await applyDocument(page, request, state, roads);
+    expect(withoutPassword).toMatchObject({ success: false, errorCode: 'KEY_HIERARCHY_NOT_CONFIGURED' });
+    roads.pseudonymTables = (await createTestTables()).tables;
+    vi.spyOn(roads.pseudonymTables, 'save').mockRejectedValue(new Error('磁盘已满'));
     expect(await applyDocument(page, request, state, roads)).toMatchObject({
       errorCode: 'PSEUDONYM_MAPPING_SAVE_FAILED',
       error: '假名表未能安全保存，已停止假名化导出：磁盘已满',
@@ -229,7 +235,6 @@ it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
   ['合同.docx', 'no writer for Markdown', { _exportAsMarkdown: true }, 'EXPORT_SERVICE_MISSING'],
   ['合同.pdf', 'no writer for PDF', {}, 'EXPORT_SERVICE_MISSING'],
   ['合同.png', 'no writer for pictures', {}, 'EXPORT_SERVICE_MISSING'],
-  ['合同.wps', 'no writer for old formats', {}, 'EXPORT_SERVICE_MISSING'],
   ['合同.txt', 'an unknown kind', {}, 'EXPORT_FAILED'],
   ['合同.docx', 'an unknown source', { sourceRef: { id: 'x', fileName: '' } }, 'SOURCE_REF_EXPIRED'],
 ])('refuses %s with %s and writes nothing', async (fileName, _reason, more, errorCode) => {

@@ -21,6 +21,7 @@ import {
   defaultMarkdownOutputPath,
   markdownFailedReport,
 } from '#main/markdown/markdown-commit.ts';
+import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
@@ -32,11 +33,7 @@ import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';
 import { failureText } from '../failures/failure-answer.ts';
 import { addCleanupPath, removeCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
-import {
-  type LegacySource,
-  readSourceForTask,
-  resolveLegacyOfficeExtension,
-} from '../sources/source-channels.ts';
+import { type LegacySource, readSourceForTask } from '../sources/source-channels.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { applyResultOf, runOnce } from './apply-receipts.ts';
@@ -47,13 +44,7 @@ import {
   appendMarkdownExportOutcome,
   appendMarkdownSourceApplyRecord,
 } from './export-logs.ts';
-import {
-  type ExportKind,
-  type ExportRoads,
-  NO_EXPORT_ROAD,
-  pseudonymTablesOf,
-  writerFor,
-} from './export-roads.ts';
+import { type ExportKind, type ExportRoads, NO_EXPORT_ROAD, writerFor } from './export-roads.ts';
 import { applyFailureCode } from './failure-code.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
 import { reserveOutputPath } from './output/output-names.ts';
@@ -63,7 +54,7 @@ import {
   exportModeUsesPseudonyms,
   requestsPseudonyms,
 } from './pseudonym-plan.ts';
-import { requireKeyHierarchyConfigured } from './writers/pseudonym-tables.ts';
+import { countUnmasked } from './writers/docx-notices.ts';
 import type { ApplyTask, ExportWriter, PreparedOutput, WrittenOutput } from './writers/task.ts';
 
 const HEARTBEAT_MS = 5000;
@@ -187,7 +178,10 @@ class ApplyRun {
     const { outputPath } = written;
     const result = buildResult(task, prepared, written);
     if (kind === 'docx' && !this.#isMarkdownExport) this.#logWordExport(result);
-    if (isAcceptedOutput(outputPath, result)) {
+    const unmasked = countUnmasked(result);
+    if (unmasked > 0) this.#state.unmaskedByOutput.set(resolve(outputPath), unmasked);
+    else this.#state.unmaskedByOutput.delete(resolve(outputPath));
+    if (unmasked === 0 && isAcceptedOutput(outputPath, result)) {
       await outputReceipts.recordFile(outputPath, task.sourcePath);
     }
     throwIfAborted(task.signal);
@@ -220,9 +214,7 @@ class ApplyRun {
       assertReviewedPseudonymPlan(plan, request.matches, isStrict);
       request.enablePseudonymization = false;
     }
-    if (requestsPseudonyms(request)) {
-      await requireKeyHierarchyConfigured(pseudonymTablesOf(this.#roads).keyHierarchy);
-    }
+    if (requestsPseudonyms(request)) await this.#roads.pseudonymTables.requirePassword();
     if (request.exportMapping || request.mappingOutputPath) {
       throw codedError(
         'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED',
@@ -240,7 +232,6 @@ class ApplyRun {
     const { signal } = this.#controller;
     throwIfAborted(signal);
     const { sourceRefId, fileName } = source;
-    const tables = this.#roads.pseudonymTables;
     const origin = state.legacyOfficeBySource.get(sourceRefId);
     return {
       request,
@@ -252,9 +243,7 @@ class ApplyRun {
       legacyOffice: origin ?? state.registry.get(sourceRefId)?.legacyOffice ?? legacyOfficeOf(fileName),
       canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId),
       capabilities: state.capabilities,
-      pseudonymTables: () => pseudonymTablesOf(this.#roads),
-      findPseudonymGroups:
-        tables && ((text, matches) => tables.findOverlappingPseudonymGroups(text, matches)),
+      pseudonymTables: this.#roads.pseudonymTables,
       replacedFiles: new Set(),
       log: this.#log,
       report: (progress) => this.#report(progress),

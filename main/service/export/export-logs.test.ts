@@ -78,6 +78,11 @@ it.each([
   [{ error: '[Errno 13] Permission denied' }, '无法保存回填后的文档《b.docx》'],
   [{ error: 'No such file or directory' }, '找不到保存位置'],
   [{ error: 'x', error_type: 'TIMEOUT' }, '回填超时'],
+  [
+    { error: '处理 WPS 文档需要安装 WPS Office', error_type: 'LEGACY_OFFICE_CLIENT_MISSING' },
+    '需要安装 WPS Office',
+  ],
+  [{ error: 'Unexpected end', error_type: 'LEGACY_OFFICE_PSEUDONYM_RESTORE_FAILED' }, '回填未完成'],
   [{}, '回填未完成'],
 ])('says of a failed restore %j: %s', (answer, text) => {
   expect(describeRestoreFailure(answer, '/in/a.docx', '/out/b.docx')).toContain(text);

@@ -5,6 +5,12 @@ import { longestEntityRestoreText } from '#main/office/pseudonyms/restore-text.t
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import {
+  hasMaskingAction,
+  isFuzzedAmount,
+  isMarkedPseudonym,
+  leavesAsPseudonym,
+} from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import { stableFingerprint } from '#shared/stable-fingerprint.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
@@ -13,22 +19,11 @@ export const PSEUDONYM_IDENTITY_POLICY = 'entity-space-width-trim-role-alias-v1'
 /** Reviews that were confirmed under the earlier policy stay valid. */
 const ACCEPTED_POLICIES: readonly unknown[] = [PSEUDONYM_IDENTITY_POLICY, 'entity-space-width-trim-v2'];
 
-const FUZZ_ACTIONS: readonly unknown[] = ['amount_fuzz', 'amount_fuzz_fine'];
-const MASKING_ACTIONS: readonly unknown[] = ['mask', 'partial_star', 'full_star', ...FUZZ_ACTIONS];
 const PSEUDONYM_MODES: readonly unknown[] = ['default_pseudonym', 'custom_pseudonym', 'selective_pseudonym'];
 /** The user knows that these have no text to restore. */
 const MASKED_WITHOUT_ORIGINAL: readonly unknown[] = ['no-original-mask', 'no-original-star'];
 
 const ONLY_ASTERISKS = /^\*+$/;
-
-/** Such a match never gets a pseudonym, whatever else it says. */
-export function hasMaskingAction({ meta }: Pick<PIIMatch, 'meta'>): boolean {
-  return MASKING_ACTIONS.includes(meta?.mixedAction);
-}
-
-export function isMarkedPseudonym({ meta }: Pick<PIIMatch, 'meta'>): boolean {
-  return meta?.pseudonym === true || typeof meta?.pseudonym === 'string';
-}
 
 export function requestsPseudonyms(
   request: Pick<DesensitizationApplyRequest, 'enablePseudonymization' | 'pseudonymExportMode' | 'matches'>,
@@ -36,7 +31,7 @@ export function requestsPseudonyms(
   return (
     request.enablePseudonymization === true ||
     PSEUDONYM_MODES.includes(request.pseudonymExportMode) ||
-    request.matches.some((match) => isMarkedPseudonym(match) && !hasMaskingAction(match))
+    request.matches.some(leavesAsPseudonym)
   );
 }
 
@@ -72,7 +67,7 @@ export function buildReviewedPseudonymPlan(
     originalsByToken.set(token, originals);
   }
 
-  const fuzzed = matches.filter(({ masked, meta }) => masked && FUZZ_ACTIONS.includes(meta?.mixedAction));
+  const fuzzed = matches.filter((match) => match.masked && isFuzzedAmount(match));
   for (const token of originalsByToken.keys()) {
     // A restore would put an exact text into a figure that was made vague on purpose.
     if (fuzzed.some(({ masked }) => masked.includes(token))) {

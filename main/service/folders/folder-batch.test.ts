@@ -11,7 +11,12 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { checkManifestEntries, type FolderManifest, writeFolderManifest } from './folder-manifest.ts';
+import {
+  checkManifestEntries,
+  type FolderManifest,
+  markUnfinished,
+  writeFolderManifest,
+} from './folder-manifest.ts';
 import { findSourceChange, scanFolder } from './folder-scan.ts';
 
 let root: string;
@@ -123,4 +128,22 @@ test('the processing list is written once, with every text escaped', async () =>
   expect(() => checkManifestEntries([{ status: 'success' }], root)).toThrow('处理清单包含无效条目');
   const outside = [{ sourceRelativePath: 'a', outputRelativePath: '../a.docx' }];
   expect(() => checkManifestEntries(outside, root)).toThrow('输出相对路径包含不安全的目录或文件名');
+});
+
+test('an output in which a confirmed finding still stands is not listed as a success', async () => {
+  const sent = ['a.docx', 'b.docx'].map((name) => ({
+    sourceRelativePath: name,
+    outputRelativePath: name,
+    status: 'success' as const,
+  }));
+  const entries = markUnfinished(sent, root, new Map([[join(root, 'b.docx'), 2]]));
+  const path = await writeFolderManifest(root, {
+    batchName: '',
+    completedAt: new Date(),
+    appVersion: '',
+    entries,
+  });
+  const html = readFileSync(path, 'utf8');
+  expect(html).toMatch(/成功 <\/span><b>1<.*待人工处理 <\/span><b>1</);
+  expect(html).toMatch(/b\.docx<.*>待人工处理<.*仍有 2 处/);
 });

@@ -12,11 +12,11 @@ import { showOpenDialog } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
 import { answerFailure, failureText } from '../failures/failure-answer.ts';
 import { expireFolderSessions, type ServiceState } from '../service-state.ts';
-import { checkManifestEntries, writeFolderManifest } from './folder-manifest.ts';
+import { checkManifestEntries, markUnfinished, writeFolderManifest } from './folder-manifest.ts';
 import { type FolderScan, findSourceChange, scanFolder } from './folder-scan.ts';
 import { createResultFolder, resolveInsideResultFolder } from './result-folder.ts';
 
-type FolderState = Pick<ServiceState, 'folderScanSessions' | 'folderExportSessions'>;
+type FolderState = Pick<ServiceState, 'folderScanSessions' | 'folderExportSessions' | 'unmaskedByOutput'>;
 
 const UNNAMED_BATCH = '文件夹批次';
 
@@ -106,9 +106,10 @@ export function registerFolderChannels(state: FolderState): void {
     answerFailure(async () => {
       const expired = '文件夹导出会话已失效，无法生成处理清单';
       const outputRoot = findResultFolder(state, request?.exportSessionId, expired);
+      const entries = checkManifestEntries(request.entries, outputRoot);
       const manifestPath = await writeFolderManifest(outputRoot, {
         batchName: request.batchName?.trim() || UNNAMED_BATCH,
-        entries: checkManifestEntries(request.entries, outputRoot),
+        entries: markUnfinished(entries, outputRoot, state.unmaskedByOutput),
         completedAt: new Date(),
         appVersion: app.version,
       });

@@ -13,11 +13,13 @@ const NOTHING = '—';
 const EMPTY_FOLDERS_LEFT = '空文件夹未处理，也未在导出结果中创建。';
 const NOTICE =
   '本清单记录本次软件处理结果，不代表脱敏质量证明，也不能替代人工复核。未列为“成功”的文件没有进入已脱敏结果。';
+const UNFINISHED_LEFT = '例外是“待人工处理”的文件：它们已写入结果文件夹，处理完毕前请勿对外提供。';
 
 type Status = NonNullable<FolderManifestEntry['status']>;
 
 const STATUSES: readonly { status: Status; count: string; label: string; style: string }[] = [
   { status: 'success', count: '成功', label: '成功', style: 'success' },
+  { status: 'unfinished', count: '待人工处理', label: '待人工处理', style: 'error' },
   { status: 'failed', count: '失败', label: '失败', style: 'error' },
   { status: 'skipped', count: '跳过', label: '已跳过', style: 'warning' },
   { status: 'canceled', count: '取消', label: '已取消', style: 'warning' },
@@ -65,16 +67,35 @@ export function checkManifestEntries(entries: unknown, resultFolder: string): Fo
   return rows;
 }
 
+/** Whatever the page says of it, a file in which a confirmed finding still stands is no success. */
+export function markUnfinished(
+  entries: readonly FolderManifestEntry[],
+  resultFolder: string,
+  unmaskedByOutput: ReadonlyMap<string, number>,
+): FolderManifestEntry[] {
+  return entries.map((entry) => {
+    const { status, outputRelativePath: path } = entry;
+    const left =
+      status === 'success' && path && unmaskedByOutput.get(resolveInsideResultFolder(resultFolder, path));
+    if (!left) return entry;
+    const reason = `仍有 ${left} 处已确认的内容未能脱敏`;
+    return { ...entry, status: 'unfinished', reasonCode: 'unmasked_findings', reason };
+  });
+}
+
 function renderFolderManifest({ batchName, entries, completedAt, appVersion }: FolderManifest): string {
   const facts = [
     ['批次：', batchName],
     ['完成时间：', localChineseTime(completedAt)],
     ['应用版本：', appVersion],
   ];
-  const counts = STATUSES.map(({ status, count }) => ({
-    count,
-    total: entries.filter((entry) => entry.status === status).length,
-  }));
+  const hasUnfinished = entries.some(({ status }) => status === 'unfinished');
+  const counts = STATUSES.filter(({ status }) => hasUnfinished || status !== 'unfinished').map(
+    ({ status, count }) => ({
+      count,
+      total: entries.filter((entry) => entry.status === status).length,
+    }),
+  );
   const emptyFolders = entries.filter(isEmptyFolder).length;
   if (emptyFolders > 0) counts.push({ count: '空文件夹未处理', total: emptyFolders });
 
@@ -87,7 +108,7 @@ function renderFolderManifest({ batchName, entries, completedAt, appVersion }: F
 ${entries.map(renderRow).join('\n')}
 </tbody>
 </table>
-<p class="notice">${NOTICE}${emptyFolders > 0 ? EMPTY_FOLDERS_LEFT : ''}</p>
+<p class="notice">${NOTICE}${hasUnfinished ? UNFINISHED_LEFT : ''}${emptyFolders > 0 ? EMPTY_FOLDERS_LEFT : ''}</p>
 <footer>清单仅记录相对路径，不包含源文件夹的绝对路径。</footer>`;
   return renderPrintablePage({ title: TITLE, body, orientation: 'landscape' });
 }

@@ -44,9 +44,10 @@ function factsOf({ report_id, timestamp, meta }: DesensitizationReport): [label:
 }
 
 function renderFile(file: FileResult): string {
-  const { fileName, fileType, success, matches, processingTime, uncheckedImages } = file;
+  const { fileName, fileType, success, matches, processingTime, uncheckedImages, unmaskedCount } = file;
   const note = uncheckedImages ? `（${escapeHtml(uncheckedImages)} 张图片未经检查）` : '';
-  const status = success ? `<td class="success">✓ 成功${note}</td>` : '<td class="error">✗ 失败</td>';
+  const failure = unmaskedCount ? `待人工处理（仍有 ${escapeHtml(unmaskedCount)} 处未能脱敏）` : '失败';
+  const status = success ? `<td class="success">✓ 成功${note}</td>` : `<td class="error">✗ ${failure}</td>`;
   return `<tr><td>${escapeHtml(fileName ?? '')}</td><td class="short">${escapeHtml((fileType ?? '').toUpperCase())}</td>${status}<td class="number">${matches?.length ?? 0}处</td><td class="number">${escapeHtml(processingTime ?? 0)}ms</td></tr>`;
 }
 

@@ -47,6 +47,7 @@ function ruleLines(rules: readonly string[]): string[] {
 
 export function generateProcessingProof(report: DesensitizationReport): string {
   const { report_id, timestamp, meta, summary, rules_applied: rules } = report;
+  const unfinished = report.files.filter(({ unmaskedCount }) => unmaskedCount).length;
   const sections = [
     '# 本地处理证明（Lite） — MorvekTavrin',
     section('基本信息', [
@@ -54,6 +55,7 @@ export function generateProcessingProof(report: DesensitizationReport): string {
       `- **处理时间**: ${localChineseTime(new Date(timestamp))}`,
       `- **处理文件数**: ${summary.total_files}`,
       `- **成功处理**: ${summary.successful_files}`,
+      ...(unfinished > 0 ? [`- **待人工处理**: ${unfinished}（仍有已确认的内容未能脱敏）`] : []),
       `- **识别敏感信息**: ${summary.total_matches}处`,
     ]),
     section('元信息', fieldLines({ ...meta }, META_LINES)),

@@ -1,11 +1,19 @@
 import type { DesensitizationReport, FileResult, ReportMeta } from '#bridge/contract/reports.ts';
+import { countUnmasked } from '../export/writers/docx-notices.ts';
 
 /** ds-20261221T18304: the date, the hour, the minute and the tens of the seconds, as UTC. */
 function reportId(timestamp: string): string {
   return `ds-${timestamp.replace(/[-:]/g, '').slice(0, 14)}`;
 }
 
-export function generateReport(results: FileResult[], meta: ReportMeta = {}): DesensitizationReport {
+/** A file in which a confirmed finding still stands was written, but it is no success. */
+function judged(result: FileResult): FileResult {
+  const unmaskedCount = countUnmasked(result);
+  return unmaskedCount > 0 ? { ...result, success: false, unmaskedCount } : result;
+}
+
+export function generateReport(given: FileResult[], meta: ReportMeta = {}): DesensitizationReport {
+  const results = given.map(judged);
   const timestamp = new Date().toISOString();
   const successful = results.filter(({ success }) => success === true).length;
   const matches = results.flatMap((result) => result.matches ?? []);
@@ -65,6 +73,7 @@ export function withoutDocumentTexts(report: DesensitizationReport): Desensitiza
       processingTime,
       ocr_similarity,
       uncheckedImages,
+      unmaskedCount,
       matches,
     }): FileResult => ({
       fileName,
@@ -73,6 +82,7 @@ export function withoutDocumentTexts(report: DesensitizationReport): Desensitiza
       processingTime,
       ocr_similarity,
       uncheckedImages,
+      unmaskedCount,
       matches: matches?.map(({ type, masked, pageNumber, confidence }) => ({
         type,
         masked,

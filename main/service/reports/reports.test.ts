@@ -48,7 +48,7 @@ test('the reports of a run say what was done and never what was hidden', async (
     meta: { elapsed_seconds: 4, network_out_bytes: 0, restricted_pdf_detected: undefined },
   });
   expect(report.meta.ocr_similarity_measured).toBeCloseTo(0.85);
-  expect(report.files).toBe(results);
+  expect(report.files).toEqual(results);
 
   expect(readdirSync(output).sort()).toEqual(
     ['已脱敏', '本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].sort(),
@@ -92,4 +92,16 @@ test('the validation log grows by one line a report', async () => {
     '2026-12-21T18:30:43.000Z,ds-20261221T18304,,,0,,0,0,0',
     '',
   ]);
+});
+
+test('a file in which a confirmed finding still stands is a success in none of the papers', async () => {
+  const unmaskedFindings = [{ type: 'name_cn', text: '张三丰', place: 'body' as const, count: 2 }];
+  await writeReports([{ fileName: 'a.docx', success: true, unmaskedFindings }], folder);
+  const [proof, html, json] = ['本地处理证明.md', '脱敏报告.html', '脱敏报告.json'].map((name) =>
+    readFileSync(join(folder, name), 'utf8'),
+  );
+  expect(proof).toContain('**成功处理**: 0\n- **待人工处理**: 1');
+  expect(html).toContain('✗ 待人工处理（仍有 2 处未能脱敏）');
+  expect(JSON.parse(json).files).toEqual([{ fileName: 'a.docx', success: false, unmaskedCount: 2 }]);
+  expect(proof + html + json).not.toContain('张三丰');
 });

@@ -1,20 +1,30 @@
 import { basename, resolve } from 'node:path';
 
+/** How the system words it, in small letters. */
+const NOT_WRITABLE = /permission denied|errno 13|operation not permitted|busy or locked/;
+
+/** The conversion of a DOC or WPS file has said what to install or to close. */
+const EXPLAINED_BY_CONVERSION = /^LEGACY_OFFICE_(?!PSEUDONYM_RESTORE_FAILED)/;
+
 /** Says in plain words why originals could not be put back into a pseudonymised Word document. */
 export function describeRestoreFailure(
-  answer: { error?: string; error_type?: string },
+  answer: { error?: string; error_type?: string; error_code?: string },
   inputPath: string,
   outputPath: string,
 ): string {
   const error = (answer.error ?? '').trim();
   const text = error.toLowerCase();
   const output = basename(outputPath);
+  if (error && EXPLAINED_BY_CONVERSION.test(answer.error_type ?? '')) return error;
   if (answer.error_type === 'INPUT_NOT_READABLE') {
     return inputPath && error.includes(inputPath)
       ? `无法读取文档《${basename(inputPath)}》。请确认文件存在，并且没有被其他程序占用。`
       : '无法读取假名表。请确认文件存在，并且当前账号有读取权限。';
   }
-  if (text.includes('permission denied') || text.includes('errno 13')) {
+  if (answer.error_code === 'DISK_FULL' || answer.error_type === 'ENOSPC') {
+    return `磁盘空间不足，无法保存回填后的文档《${output}》。请释放空间或改存到其他磁盘后重试。`;
+  }
+  if (answer.error_code === 'FILE_LOCKED' || NOT_WRITABLE.test(text)) {
     return resolve(inputPath) === resolve(outputPath)
       ? `无法覆盖保存《${output}》。请不要直接覆盖原文件，换一个新的保存位置或文件名后重试。`
       : `无法保存回填后的文档《${output}》。这通常是因为文件正被 Word/WPS 占用，或当前保存位置没有写入权限。请先关闭该文档，再换一个新的保存位置重试。`;

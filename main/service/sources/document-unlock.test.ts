@@ -7,6 +7,7 @@ import { strToU8, zipSync } from 'fflate';
 import officeCrypto from 'officecrypto-tool';
 import { getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { decryptOffice, unlockSource } from './document-unlock.ts';
 import { registerSourceRef, type SourceServices } from './source-channels.ts';
 import { SourceRegistry } from './source-registry.ts';
@@ -24,7 +25,11 @@ beforeEach(() => {
     unlockedSourcePaths: new Map(),
     canonicalDocumentsBySource: new Map(),
     ocrLoads: new Map(),
-    legacyOffice: null,
+    legacyOffice: new LegacyOfficeService({
+      tempRoot: folder,
+      powershellPath: '',
+      libreOfficePath: join(folder, 'none'),
+    }),
     ocr: null,
   };
 });
@@ -118,15 +123,16 @@ test('an old Word file is converted once it is unlocked', async () => {
   const doc = Buffer.from(compoundFiles.write(file, { type: 'buffer' }));
 
   expect((await unlock('起诉状.doc', doc, 'a')).answers[0]).toMatchObject({
-    errorCode: 'DOCUMENT_ENCRYPTION_UNSUPPORTED',
+    errorCode: 'LEGACY_OFFICE_CLIENT_MISSING',
+    error: expect.stringContaining('需要安装'),
   });
+  const sourcePages = [{ pageNumber: 1, label: '1', text: '起诉状' }];
   services.legacyOffice = {
-    convertVmlPicturesToDrawing: async (buffer) => ({ buffer, convertedInlineImages: 0 }),
     importLegacyToDocx: async (bytes) => ({
       buffer: Buffer.concat([Buffer.from('converted '), bytes]),
       engine: 'word',
       engineVersion: '16',
-      sourcePages: [1],
+      sourcePages,
       durationMs: 5,
     }),
   };
@@ -134,7 +140,7 @@ test('an old Word file is converted once it is unlocked', async () => {
   const legacyOffice = { extension: '.doc', engine: 'word', engineVersion: '16', normalizationVersion: 3 };
   expect(answer).toMatchObject({ success: true, sourceRef: { legacyOffice } });
   expect((await readUnlocked(answer)).subarray(10)).toEqual(doc);
-  expect([...services.legacyOfficeBySource.values()]).toMatchObject([{ ...legacyOffice, sourcePages: [1] }]);
+  expect([...services.legacyOfficeBySource.values()]).toMatchObject([{ ...legacyOffice, sourcePages }]);
 });
 
 test('what can not be unlocked is refused with its reason', async () => {

@@ -7,12 +7,14 @@ import type { UnlockSourceRequest } from '#bridge/contract/files.ts';
 import type { LegacyOfficeOrigin, SourceFailure, SourceRef } from '#bridge/contract/sources.ts';
 import { handle } from '#main/base/channels.ts';
 import { runInThread } from '#main/base/limited-thread.ts';
+import { LegacyOfficeError } from '#main/office/legacy/legacy-office-error.ts';
+import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
 import { messageOf } from '#shared/errors.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { unlockPdf } from './pdf-unlock.ts';
 import { ProtectedDocumentError, UNLOCKED_DOCUMENT_MAX_BYTES } from './protected-document.ts';
-import { legacyOfficeRefusal, registerSourceRef, type SourceServices } from './source-channels.ts';
+import { registerSourceRef, type SourceServices } from './source-channels.ts';
 import type { SourceRecord } from './source-registry.ts';
 
 const MAX_PASSWORD_LENGTH = 4096;
@@ -57,7 +59,7 @@ const XLSX: OfficeKind = {
 
 interface UnlockedDocument {
   bytes: Uint8Array;
-  legacy?: { origin: LegacyOfficeOrigin; sourcePages?: unknown };
+  legacy?: { origin: LegacyOfficeOrigin; sourcePages?: OfficeSourcePage[] };
 }
 
 export interface OfficeUnlockCalls {
@@ -106,9 +108,6 @@ async function unlockLegacyWord(
   extension: LegacyOfficeOrigin['extension'],
   { legacyOffice }: SourceServices,
 ): Promise<UnlockedDocument> {
-  if (!legacyOffice) {
-    throw new ProtectedDocumentError('DOCUMENT_ENCRYPTION_UNSUPPORTED', legacyOfficeRefusal(extension));
-  }
   const unlocked = await unlockOffice(locked, password, LEGACY_WORD);
   const converted = await legacyOffice.importLegacyToDocx(unlocked, fileName, extension);
   const { buffer, engine, engineVersion, sourcePages } = converted;
@@ -185,7 +184,7 @@ export async function unlockSource(
     return { success: true, sourceRef };
   } catch (error) {
     // The words of a library may tell of the document, so only our own reach the page.
-    return error instanceof ProtectedDocumentError
+    return error instanceof ProtectedDocumentError || error instanceof LegacyOfficeError
       ? { success: false, error: error.message, errorCode: error.code }
       : { success: false, error: '文档解锁失败，请检查文件后重试', errorCode: 'DOCUMENT_UNLOCK_FAILED' };
   }

@@ -1,6 +1,7 @@
 // The dialogs and plain file requests that the page makes around single documents.
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
+import type { Failure } from '#bridge/contract/envelope.ts';
 import type {
   FileInfo,
   ProcessFilesAnswer,
@@ -103,6 +104,17 @@ export async function processFiles(request: ProcessFilesRequest): Promise<Proces
   return { success: true, outputDir, results };
 }
 
+export async function openOutputFolder(folderPath: string): Promise<{ success: true } | Failure> {
+  try {
+    // Opening a file would start whatever program it is or belongs to.
+    if (!(await stat(folderPath)).isDirectory()) throw new Error('Not a folder');
+    await openPath(folderPath);
+    return { success: true };
+  } catch {
+    return { success: false, error: '无法打开输出文件夹，请在文件管理器中手动查看。' };
+  }
+}
+
 export function registerFileChannels(): void {
   handle('desensitization:select-files', selectFiles);
 
@@ -137,16 +149,7 @@ export function registerFileChannels(): void {
     }
   });
 
-  handle('desensitization:open-output-dir', async (_page, folderPath) => {
-    try {
-      // Opening a file would start whatever program it is or belongs to.
-      if (!(await stat(folderPath)).isDirectory()) throw new Error('Not a folder');
-      await openPath(folderPath);
-      return { success: true };
-    } catch {
-      return { success: false, error: '无法打开输出文件夹，请在文件管理器中手动查看。' };
-    }
-  });
+  handle('desensitization:open-output-dir', (_page, folderPath) => openOutputFolder(folderPath));
 
   handle('desensitization:read-file', (_page, filePath) =>
     answerFailure(async () => {

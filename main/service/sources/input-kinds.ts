@@ -1,4 +1,5 @@
 import { type InputDocumentKind, resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
+import { isExcelInput } from '#shared/tables/table-format.ts';
 
 const DOCUMENT_EXTENSIONS = ['docx', 'doc', 'wps', 'pdf', 'jpg', 'jpeg', 'png', 'md', 'markdown'];
 const TABLE_EXTENSIONS = ['xlsx', 'csv'];
@@ -10,5 +11,5 @@ export function supportedInputExtensions({ includeExcel = false } = {}): string[
 
 /** The kind of a document or spreadsheet by its name. */
 export function resolveUnifiedInputDocumentKind(fileName: string): InputDocumentKind | 'excel' {
-  return /[^\\/]\.(?:xlsx|csv)$/i.test(fileName) ? 'excel' : resolveInputDocumentKind(fileName);
+  return isExcelInput(fileName) ? 'excel' : resolveInputDocumentKind(fileName);
 }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
 import { readSourceForTask, registerSource, releaseSources, type SourceServices } from './source-channels.ts';
 import type { OcrResultEntry, SourceOcrServices, StoredOcrPage } from './source-ocr-pages.ts';
@@ -19,7 +20,7 @@ beforeEach(() => {
     unlockedSourcePaths: new Map(),
     canonicalDocumentsBySource: new Map(),
     ocrLoads: new Map(),
-    legacyOffice: null,
+    legacyOffice: new LegacyOfficeService(),
     ocr: null,
   };
 });
@@ -38,15 +39,14 @@ describe('registering', () => {
     expect(plain).toEqual({ success: true, sourceRef: expect.any(Object) });
   });
 
-  it('refuses an old Word file while nothing can convert it, and registers nothing', async () => {
+  it('refuses an old Word file that is none, and registers nothing', async () => {
     const answer = await registerSource({ fileName: '起诉状.doc', fileBuffer: [1, 2] as never }, services);
-    expect(answer).toMatchObject({ success: false, errorCode: 'LEGACY_OFFICE_UNAVAILABLE' });
+    expect(answer).toMatchObject({ success: false, errorCode: 'LEGACY_OFFICE_INPUT_INVALID' });
     expect(services.registry.size).toBe(0);
   });
 
   it('converts an old Word file unless it is a DOCX package under the old name', async () => {
     services.legacyOffice = {
-      convertVmlPicturesToDrawing: async (buffer) => ({ buffer, convertedInlineImages: 2 }),
       importLegacyToDocx: async () => ({
         buffer: Buffer.from('converted'),
         engine: 'word',
@@ -60,7 +60,7 @@ describe('registering', () => {
     });
     expect(await registerSource({ fileName: 'a.wps', fileBuffer: docx }, services)).toMatchObject({
       sourceRef: { fileName: 'a.wps', legacyOffice: { extension: '.wps', normalizationVersion: 3 } },
-      legacyOffice: { internalDocxReused: true, normalizedInlineImages: 2 },
+      legacyOffice: { internalDocxReused: true, normalizedInlineImages: 0 },
     });
     const other = zipSync({ 'a.txt': new Uint8Array(1) });
     const converted = await registerSource({ fileName: 'b.doc', fileBuffer: other }, services);

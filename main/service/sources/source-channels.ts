@@ -9,34 +9,21 @@ import type {
 } from '#bridge/contract/sources.ts';
 import type { RequestAnswer } from '#bridge/contract.ts';
 import { handle } from '#main/base/channels.ts';
-import { openZip } from '#main/base/zip/memory-zip.ts';
+import { isDocxPackage } from '#main/office/legacy/docx-parts.ts';
+import { type LegacyExtension, resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
+import { convertVmlPicturesToDrawing } from '#main/office/legacy/vml-pictures.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { removeDocxCopy } from './docx-copies.ts';
 import { ocrPagesKey, type SourceOcrServices, seedOcrResults, shortHash } from './source-ocr-pages.ts';
 import { type ResolvedSource, type SourceRegistry, toBuffer } from './source-registry.ts';
 
-type LegacyExtension = LegacyOfficeOrigin['extension'];
-
-/** Turns files of old word processors into DOCX. */
-export interface LegacyOfficeServices {
-  convertVmlPicturesToDrawing(docx: Buffer): Promise<{ buffer: Uint8Array; convertedInlineImages: number }>;
-  importLegacyToDocx(
-    bytes: Buffer,
-    fileName: string,
-    extension: LegacyExtension,
-  ): Promise<{
-    buffer: Uint8Array;
-    engine: string;
-    engineVersion: string;
-    sourcePages?: unknown;
-    durationMs: number;
-  }>;
-}
-
 /** What export needs to know of a source that came as ".doc" or ".wps". */
 export interface LegacySource extends LegacyOfficeOrigin {
-  sourcePages?: unknown;
+  sourcePages?: OfficeSourcePage[];
   originalSourcePath?: string;
 }
 
@@ -49,36 +36,15 @@ export interface SourceServices {
   canonicalDocumentsBySource: Map<string, CanonicalDocumentSidecar>;
   /** Recognitions that run now, by the key of their pages: requests for the same pages share one. */
   ocrLoads: Map<string, Promise<unknown>>;
-  /** null: ".doc" and ".wps" files are refused. */
-  legacyOffice: LegacyOfficeServices | null;
+  legacyOffice: Pick<LegacyOfficeService, 'importLegacyToDocx'>;
   /** null: no recognised pages are kept. */
   ocr: SourceOcrServices | null;
-}
-
-export function legacyOfficeRefusal(extension: LegacyExtension): string {
-  return `暂不支持直接打开 ${extension} 文件，请先用 Word 或 WPS 另存为 .docx 后再导入`;
 }
 
 function failure(error: unknown, fallback: string, defaultCode?: string): SourceFailure {
   const errorCode = codeOf(error)?.trim() || defaultCode;
   const message = messageOf(error, fallback);
   return { success: false, error: message, ...(errorCode ? { errorCode } : {}) };
-}
-
-export function resolveLegacyOfficeExtension(fileName: string): LegacyExtension | undefined {
-  const extension = /[^\\/]\.(doc|wps)$/i.exec(fileName)?.[1]?.toLowerCase();
-  return extension ? (`.${extension}` as LegacyExtension) : undefined;
-}
-
-/** Some programs save a DOCX package under the old extension. */
-function isDocxPackage(bytes: Buffer): boolean {
-  if (bytes.toString('latin1', 0, 2) !== 'PK') return false;
-  try {
-    const { entries } = openZip(bytes);
-    return entries.has('[Content_Types].xml') && entries.has('word/document.xml');
-  } catch {
-    return false;
-  }
 }
 
 async function isEncryptedOfficeFile(bytes: Buffer): Promise<boolean> {
@@ -114,23 +80,26 @@ async function registerLegacyOffice(
   extension: LegacyExtension,
   services: SourceServices,
 ): Promise<RegisterSourceAnswer> {
-  const { legacyOffice } = services;
-  if (!legacyOffice) throw codedError('LEGACY_OFFICE_UNAVAILABLE', legacyOfficeRefusal(extension));
   let bytes = toBuffer(request.fileBuffer);
   if (bytes.length === 0 && request.filePath) bytes = await readFile(request.filePath.trim());
   if (bytes.length === 0) {
     throw codedError('LEGACY_OFFICE_SOURCE_MISSING', '缺少原始文档内容，无法开始兼容转换');
   }
 
-  const registerConverted = async (docx: Uint8Array, origin: LegacyOfficeOrigin, sourcePages?: unknown) => {
+  const registerConverted = async (
+    docx: Uint8Array,
+    origin: LegacyOfficeOrigin,
+    sourcePages?: OfficeSourcePage[],
+  ) => {
     const sourceRef = await registerSourceRef({ fileName, fileBuffer: docx, legacyOffice: origin }, services);
     const originalSourcePath = request.filePath;
     services.legacyOfficeBySource.set(sourceRef.id, { ...origin, sourcePages, originalSourcePath });
     return sourceRef;
   };
 
+  // Some programs save a DOCX package under the old extension.
   if (isDocxPackage(bytes)) {
-    const { buffer, convertedInlineImages } = await legacyOffice.convertVmlPicturesToDrawing(bytes);
+    const { buffer, convertedInlineImages } = await convertVmlPicturesToDrawing(bytes);
     return {
       success: true,
       sourceRef: await registerConverted(buffer, { extension, normalizationVersion: 3 }),
@@ -140,7 +109,7 @@ async function registerLegacyOffice(
   if (await isEncryptedOfficeFile(bytes)) {
     return { success: true, sourceRef: await registerSourceRef(request, services), needsPassword: true };
   }
-  const converted = await legacyOffice.importLegacyToDocx(bytes, fileName, extension);
+  const converted = await services.legacyOffice.importLegacyToDocx(bytes, fileName, extension);
   const { engine, engineVersion, sourcePages, durationMs } = converted;
   const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
   return {
@@ -178,6 +147,7 @@ export async function releaseSources(
     if (typeof id !== 'string' || !id.trim()) continue;
     for (const record of await registry.release([id])) {
       released += 1;
+      await Promise.all((record.docxCopies ?? []).map(removeDocxCopy));
       services.canonicalDocumentsBySource.delete(record.id);
       services.legacyOfficeBySource.delete(record.id);
       services.unlockedSourcePaths.delete(record.id);

@@ -40,6 +40,8 @@ export interface SourceRecord {
   lastUsedAt: number;
   legacyOffice?: LegacyOfficeOrigin;
   readonly provider?: SourceProvider;
+  /** The paths of the copies that detection left for the export. */
+  docxCopies?: string[];
 }
 
 export interface RegisteredSource {
@@ -93,6 +95,11 @@ async function isRegularFile(path: string): Promise<boolean> {
   }
 }
 
+/** A file that changed becomes a new source; the review of its old version keeps the old one. */
+async function hasChanged(filePath: string, { bufferHash }: SourceRecord): Promise<boolean> {
+  return (await isRegularFile(filePath)) && (await hashFile(filePath)) !== bufferHash;
+}
+
 export class SourceRegistry {
   readonly #rootPath: string;
   readonly #now: () => number;
@@ -117,7 +124,7 @@ export class SourceRegistry {
   async #registerPath(filePath: string, input: RegisterSourceRequest): Promise<RegisteredSource> {
     const fileName = input.fileName?.trim() || basename(filePath);
     const known = this.#records.get(this.#idByPath.get(filePath) ?? '');
-    if (known) {
+    if (known && !(await hasChanged(filePath, known))) {
       known.lastUsedAt = this.#now();
       known.fileName = fileName;
       if (input.legacyOffice) known.legacyOffice = { ...input.legacyOffice };

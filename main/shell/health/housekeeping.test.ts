@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { runHousekeeping, sweepStaleImageTempFiles, sweepStaleSourceRegistryDirs } from './housekeeping.ts';
 
 const UUID = '0b6f1c9e-1111-4222-8333-444455556666';
@@ -49,13 +50,13 @@ it('removes image work files of yesterday only', async () => {
   expect(readdirSync(root).sort()).toEqual(['folder', 'link.png', 'new.png']);
 });
 
-it('leaves no copy of a document of yesterday in the user folder', async () => {
+it('leaves no copy of a document of an earlier run in the user folder', async () => {
   vi.stubEnv('TMPDIR', root);
   setUserDataPath(root);
   mkdirSync(join(root, 'docx-cache'));
-  make(join(root, 'docx-cache'), 'old.docx', 25);
-  make(join(root, 'docx-cache'), 'new.docx', 23);
-  await runHousekeeping();
+  make(join(root, 'docx-cache'), 'old.docx', 1);
+  make(join(root, 'docx-cache'), 'new.docx', 0);
+  await runHousekeeping(new LegacyOfficeService());
   vi.unstubAllEnvs();
   expect(readdirSync(join(root, 'docx-cache'))).toEqual(['new.docx']);
 });

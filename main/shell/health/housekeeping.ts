@@ -3,18 +3,16 @@
 
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, rm, stat } from 'node:fs/promises';
-import { join, resolve, sep } from 'node:path';
+import { join, resolve } from 'node:path';
+import { isProtectedPath, isRunning, removeFolder } from '#main/base/leftovers.ts';
 import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { pruneStaleOfficeJobDirs, pseudonymRestoreTempRoot } from '#main/office/legacy/job-folders.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { cleanupExpiredTempFiles } from '#main/office/masking/temp-files.ts';
 import { SOURCE_REGISTRY_FOLDER } from '#main/service/sources/source-registry.ts';
-import { codeOf } from '#shared/errors.ts';
-import { sleep } from '#shared/sleep.ts';
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
-const REMOVAL_PAUSES_MS = [150, 300];
-/** Case material that somebody keeps below a temporary folder is never ours to delete. */
-const PROTECTED_FOLDER = '案例';
 const IMAGE_TEMP_FOLDER = 'tavrix-tmp';
 const CACHE_FOLDER = '.morvek-cache';
 
@@ -22,41 +20,14 @@ const CACHE_FOLDER = '.morvek-cache';
 export const SOURCE_REGISTRY_DIR_PATTERN =
   /^(\d+)-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
 
-function isProtected(path: string): boolean {
-  return path.split(sep).includes(PROTECTED_FOLDER);
-}
-
 async function list(folder: string): Promise<Dirent[]> {
   return readdir(folder, { withFileTypes: true }).catch(() => []);
-}
-
-async function removeFolder(path: string): Promise<boolean> {
-  for (let attempt = 0; ; attempt += 1) {
-    try {
-      await rm(path, { recursive: true });
-      return true;
-    } catch {
-      const pause = REMOVAL_PAUSES_MS[attempt];
-      if (pause === undefined) return false;
-      await sleep(pause);
-    }
-  }
 }
 
 export interface SweepOptions {
   root?: string;
   now?: () => number;
   maxAgeMs?: number;
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    // It runs, but belongs to another user.
-    return codeOf(error) === 'EPERM';
-  }
 }
 
 /**
@@ -68,7 +39,7 @@ export async function sweepStaleSourceRegistryDirs(
 ): Promise<{ familyRoot: string; staleDirsRemoved: number }> {
   const familyRoot = resolve(options.root ?? join(getSafeTempDir(), SOURCE_REGISTRY_FOLDER));
   const { now = Date.now, maxAgeMs = MAX_AGE_MS, pid = process.pid } = options;
-  const entries = isProtected(familyRoot) ? [] : await list(familyRoot);
+  const entries = isProtectedPath(familyRoot) ? [] : await list(familyRoot);
   const removed = await Promise.all(
     entries.map(async (entry) => {
       const owner = SOURCE_REGISTRY_DIR_PATTERN.exec(entry.name)?.[1];
@@ -87,7 +58,7 @@ export async function sweepStaleSourceRegistryDirs(
 /** Removes old work files of the image pipeline; folders and links in it aren't its own. */
 export async function sweepStaleImageTempFiles(options: SweepOptions = {}): Promise<number> {
   const root = resolve(options.root ?? join(getSafeTempDir(), IMAGE_TEMP_FOLDER));
-  if (isProtected(root)) return 0;
+  if (isProtectedPath(root)) return 0;
   const cutOff = (options.now ?? Date.now)() - (options.maxAgeMs ?? MAX_AGE_MS);
   let removed = 0;
   for (const entry of await list(root)) {
@@ -107,7 +78,7 @@ export async function sweepStaleImageTempFiles(options: SweepOptions = {}): Prom
 /** Removes the debug copies and work files of earlier runs. A developer keeps his for a day, to look at them. */
 async function sweepCache(): Promise<void> {
   const root = resolve(getSafeTempDir(), CACHE_FOLDER);
-  if (isProtected(root)) return;
+  if (isProtectedPath(root)) return;
   const cutOff = getResourcesPath() ? performance.timeOrigin : Date.now() - MAX_AGE_MS;
   for (const { name } of await list(root)) {
     const status = await lstat(join(root, name)).catch(() => undefined);
@@ -115,8 +86,12 @@ async function sweepCache(): Promise<void> {
   }
 }
 
-export async function runHousekeeping(): Promise<void> {
+export async function runHousekeeping(
+  legacyOffice: Pick<LegacyOfficeService, 'sweepStaleJobs'>,
+): Promise<void> {
   const { staleDirsRemoved } = await sweepStaleSourceRegistryDirs();
+  await legacyOffice.sweepStaleJobs();
+  await pruneStaleOfficeJobDirs({ tempRoot: pseudonymRestoreTempRoot() });
   await cleanupExpiredTempFiles();
   taskMetrics.recordT47StartupScan({ staleDirsRemoved });
   await sweepStaleImageTempFiles();

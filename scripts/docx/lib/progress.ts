@@ -9,7 +9,7 @@ export interface ExportPhase {
 }
 
 /** Standard error carries progress and log lines; standard output is kept for the result. */
-export function outputProgress(percent: number, message: string, exportProgress: ExportPhase): void {
+export function outputProgress(percent: number, message: string, exportProgress?: ExportPhase): void {
   process.stderr.write(`${JSON.stringify({ type: 'progress', percent, message, exportProgress })}\n`);
 }
 

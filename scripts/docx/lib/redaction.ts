@@ -11,7 +11,7 @@ import { explainFileError, MaskingError } from './masking-error.ts';
 import { openPackage, type PackageParts, treeOf } from './package/package-parts.ts';
 import {
   healDanglingFontRels,
-  MAIN_PART,
+  mainPartName,
   prepareDocxAcceptRevisions,
 } from './package/package-preparation.ts';
 import { saveDocxPreservingParts } from './package/package-save.ts';
@@ -20,7 +20,8 @@ import { stripAllPackageImages } from './pictures/image-removal.ts';
 import { removePictureMetadata } from './pictures/picture-metadata.ts';
 import type { PictureOcr } from './pictures/picture-ocr.ts';
 import { outputProgress } from './progress.ts';
-import { redactHiddenText, removeAuthors } from './text/hidden-text.ts';
+import { removeHiddenData } from './text/hidden-data.ts';
+import { redactHiddenText } from './text/hidden-text.ts';
 import { StoryRedaction } from './text/story-redaction.ts';
 
 export interface RedactionOptions {
@@ -69,8 +70,8 @@ export async function redactDocxPreserveFormat(
     : await redactEmbeddedImages(parts, entities, stories.stats, options);
   outputProgress(90, '图片文字处理完成', { phase: 'word-images' });
   removePictureMetadata(parts);
-  removeAuthors(parts);
-  await redactHiddenText(parts, sorted);
+  stories.stats.hidden_data_removed = removeHiddenData(parts);
+  stories.stats.files_emptied = await redactHiddenText(parts, sorted);
 
   outputProgress(95, '正在保存文档…', { phase: 'word-save' });
   await saveDocxPreservingParts(parts, outputPath);
@@ -80,8 +81,9 @@ export async function redactDocxPreserveFormat(
 
 /** A main part of another kind would go through all passes untouched, and so unmasked. */
 function checkMainPart(parts: PackageParts): void {
-  const main = parts.get(MAIN_PART);
-  if (!main) throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${MAIN_PART}）。`);
+  const name = mainPartName(parts);
+  const main = parts.get(name);
+  if (!main) throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${name}）。`);
   const { root } = treeOf(main);
   if (!root.children.some((child) => typeof child !== 'string' && child.tag === 'w:body')) {
     throw new MaskingError('BODY_MISSING', 'DOCX 主文档中不存在可识别的正文结构。');

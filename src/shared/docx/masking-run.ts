@@ -30,6 +30,30 @@ export interface DocxMaskStats {
   image_redactions?: number;
   /** Pictures that went out as they are without anybody having read them. */
   images_unexamined?: number;
+  hidden_data_removed?: HiddenDataKind[];
+  /** Embedded files that could not be searched and lost their content for it. */
+  files_emptied?: number;
+}
+
+/** What no page shows, and so nobody reviews. */
+export type HiddenDataKind = 'properties' | 'custom-data' | 'contact-links' | 'local-paths';
+
+/** What a Word file holds that detection doesn't read, by number. */
+export interface UnexaminedContent {
+  /** Workbooks behind charts, objects and attachments. Confirmed findings are masked in them; nothing else is. */
+  embeddedFiles: number;
+  /** The labels of charts are read, the values that they draw are not. */
+  chartsWithNumbers: number;
+}
+
+export type DocxPlace = 'body' | 'header_footer' | 'footnote' | 'endnote' | 'comment' | 'drawing' | 'hidden';
+
+/** A confirmed finding that can still be read in the written file. */
+export interface UnmaskedFinding {
+  type: string;
+  text: string;
+  place: DocxPlace;
+  count: number;
 }
 
 /** One replacement as it was made: what was written, and the text of the document that it replaced. */

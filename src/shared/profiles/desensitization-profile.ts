@@ -39,10 +39,16 @@ export const VISUAL_EXPORT_MODES = [
 export const EXPORT_MODES = [...VISUAL_EXPORT_MODES, 'full_star'] as const;
 export const MASK_STYLES = ['black', 'white', 'purple', 'lightGray'] as const;
 export const TASK_SCENARIOS = ['general', 'civil_lawsuit', 'economic_criminal'] as const;
-const COMMENT_HANDLING_MODES = ['remove', 'anonymize', 'keep'] as const;
+export const COMMENT_HANDLING_MODES = ['remove', 'anonymize', 'keep'] as const;
 const EXCEL_OUTPUT_FORMATS = ['xlsx', 'md', 'both', 'values'] as const;
-const AMOUNT_ACTIONS = ['amount_range', 'amount_fuzz', 'amount_fuzz_fine'] as const;
-const PSEUDONYM_TYPE_ACTIONS = ['mask', 'pseudonym', 'partial_star', 'full_star', ...AMOUNT_ACTIONS] as const;
+export const AMOUNT_ACTIONS = ['amount_range', 'amount_fuzz', 'amount_fuzz_fine'] as const;
+export const PSEUDONYM_TYPE_ACTIONS = [
+  'mask',
+  'pseudonym',
+  'partial_star',
+  'full_star',
+  ...AMOUNT_ACTIONS,
+] as const;
 const ORG_EXEMPTIONS = ['judicial', 'government', 'financial', 'institution'] as const;
 const ROLE_ALIAS_STYLES = ['role_token', 'de_surname', 'keep_surname'] as const;
 const ROLE_ALIAS_NUMBERINGS = ['cn', 'heavenly', 'digit'] as const;

@@ -103,3 +103,12 @@ test.each([
   expect(found.text).toBe(expected);
   expect(text.slice(found.start, found.end)).toBe(expected);
 });
+
+test.each([
+  [0.99, ['科瓦列夫斯基']],
+  [0.9, []],
+])('the shape of a name in a cell counts only where the model is unsure: %f', async (score, names) => {
+  useNameModel({ name_cn: ['科瓦列夫斯基'] }, { score });
+  const matches = await detect(tableOf([['公司名称', '远帆船务有限公司科瓦列夫斯基']]));
+  expect(matches.map(({ original }) => original)).toEqual(names);
+});

@@ -2,8 +2,9 @@
 
 import { getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerPrediction, NerSpan } from '#main/engine/ner/protocol.ts';
+import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
+import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { tableGrids } from '../table-grid.ts';
@@ -104,17 +105,13 @@ function matchInRow(
   if (!span || !NER_CELL_TYPES.has(type)) return undefined;
   const { cellText, contextStart } = span;
   const raw = { start: entity.start - contextStart, end: entity.end - contextStart };
-  const { start, end, text } =
-    type === 'org_name' ? fixNerOrgSpanInCell(cellText, raw.start, raw.end) : trimmedSpan(cellText, raw);
-  if (!isPlausibleCellValueForType(type, text) || isTableHeaderWord(type, text)) return undefined;
-  const lists = BlacklistManager.getInstance();
-  if (type === 'name_cn' && lists.isNameBlacklisted(text)) return undefined;
-  if (
-    type === 'org_name' &&
-    (lists.isOrgBlacklisted(text) || isOrgSplitAcrossTables(edges, span.tableId, text))
-  ) {
-    return undefined;
-  }
+  const found = trimmedSpan(cellText, raw);
+  const isSure = isSureScore(entity.score) && found.text.length > 1;
+  const fixed = type === 'org_name' ? fixNerOrgSpanInCell(cellText, raw.start, raw.end) : found;
+  const { start, end, text } = isSure && fixed.end < found.end ? found : fixed;
+  if (!isSure && !isPlausibleCellValueForType(type, text)) return undefined;
+  if (isTableHeaderWord(type, text) || isListedAsNoName(type, text)) return undefined;
+  if (type === 'org_name' && isOrgSplitAcrossTables(edges, span.tableId, text)) return undefined;
   const { label, rowHeaderText, colHeaderText } = span;
   const match = cellMatch(span, context, { type, text, score: entity.score, version }, sourceKind, {
     cellTextStart: start,

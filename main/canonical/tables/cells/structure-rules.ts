@@ -2,7 +2,7 @@
 // they run in the order of the list, and a value belongs to the rule that reaches it first.
 
 import { findFinancialAmounts } from '../numbers/numeric-cells.ts';
-import type { NumericTable } from '../numbers/table-numbers.ts';
+import { isSequenceNumberCell, type NumericTable } from '../numbers/table-numbers.ts';
 import type { TableFindings } from '../table-findings.ts';
 import type { GridCell } from '../table-grid.ts';
 import {
@@ -192,13 +192,11 @@ function readColumns({ grid }: NumericTable, findings: TableFindings, labels: La
 }
 
 /** For tables without labels: what a column holds is judged by the shape of its values. */
-export function readColumnProfiles(
-  { grid }: NumericTable,
-  findings: TableFindings,
-  labels: LabelReader,
-): void {
-  for (const [colIndex, column] of grid.columns) {
-    const values = column.map(({ cell }) => cell).filter(({ text }) => !labels.isLabel(text));
+export function readColumnProfiles(table: NumericTable, findings: TableFindings, labels: LabelReader): void {
+  for (const [colIndex, column] of table.grid.columns) {
+    const values = column
+      .filter((value) => !labels.isLabel(value.cell.text) && !isSequenceNumberCell(table, value))
+      .map(({ cell }) => cell);
     const profile = profileColumnType(
       values.map(({ text }) => text),
       labels,

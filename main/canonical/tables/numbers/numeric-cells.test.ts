@@ -74,6 +74,13 @@ test('numbers that count rows, ranks, shares or areas are never money', () => {
     '400,000',
   ]);
 
+  const instalments = [
+    ['期数', '应还金额（元）'],
+    ['1', '5,000'],
+    ['2', '5,000'],
+  ];
+  expect(reasonsOf(instalments)).toEqual(['1 non_amount_column', '2 non_amount_column']);
+
   const ranked = ['5', '6', '7'].map((rank) => ['甲', '1,000', rank]);
   expect(reasonsOf(ranked)).toEqual(['5', '6', '7'].map((rank) => `${rank} non_amount_column`));
 

@@ -43,9 +43,9 @@ export function tableCellKey(
 }
 
 /** Fails when the file is no ZIP package or its main part no XML. */
-export function extractDocxTableCells(docx: Uint8Array): TableCell[] {
+export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): TableCell[] {
   const zip = openZip(docx);
-  const part = zip.entries.get(MAIN_PART);
+  const part = zip.entries.get(mainPart);
   if (!part) return [];
   const { root } = parseXml(decodeXml(zip.read(part)));
   const body = root.name === 'w:document' ? childNamed(root, 'w:body') : undefined;

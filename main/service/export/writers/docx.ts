@@ -4,7 +4,9 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { DocxNotices } from '#bridge/contract/export.ts';
 import { activePacks, matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
 import {
   DocxFormatPreserver,
@@ -14,14 +16,16 @@ import {
 import type { TempDocx } from '#main/office/masking/temp-files.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import { tempDocxImageInfos } from '#main/service/service-state.ts';
+import { tempDocxImageInfos } from '#main/service/sources/docx-copies.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
+import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { resolveDocxExportConfig } from './docx-export-config.ts';
 import { addReviewedBoxes, hasSearchableImageText, narrowToReviewedTexts } from './docx-image-texts.ts';
+import { collectDocxNotices, collectPlainTextNotices, describeDocxNotices } from './docx-notices.ts';
 import type { MarkdownConverter } from './markdown-converter.ts';
 import {
   exportAsMarkdown,
@@ -29,7 +33,6 @@ import {
   type ReadDocxSourcePages,
   readSourcePages,
 } from './markdown-export.ts';
-import type { SavedPseudonymTable } from './pseudonym-tables.ts';
 import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
 import {
   type ApplyTask,
@@ -48,7 +51,7 @@ interface Preservation {
   docx?: Uint8Array;
   error: string | null;
   errorType: string | null;
-  uncheckedImages?: number;
+  notices?: DocxNotices;
 }
 
 interface MaskedDocx {
@@ -59,12 +62,7 @@ interface MaskedDocx {
   matches: PIIMatch[];
 }
 
-export type ExportDocxToLegacy = (
-  docx: Uint8Array,
-  fileName: string,
-  extension: '.doc' | '.wps',
-  options: { preferredEngine?: string; signal?: AbortSignal },
-) => Promise<{ buffer: Uint8Array; engine: string; durationMs: number; verificationDurationMs: number }>;
+type LegacyConverter = Pick<LegacyOfficeService, 'exportDocxToLegacy'>;
 
 const WRITING = '正在写入脱敏文档…';
 
@@ -74,9 +72,14 @@ export function prepareDocx(task: ApplyTask): Promise<PreparedOutput> {
   }));
 }
 
-export function prepareLegacyWord(task: ApplyTask, convert: ExportDocxToLegacy): Promise<PreparedOutput> {
+export function prepareLegacyWord(task: ApplyTask, converter: LegacyConverter): Promise<PreparedOutput> {
   return maskDocx(task, async (outputPath, masked) => {
-    const { buffer, result } = await convertToLegacy(task, await bytesOf(task, masked), outputPath, convert);
+    const { buffer, result } = await convertToLegacy(
+      task,
+      await bytesOf(task, masked),
+      outputPath,
+      converter,
+    );
     return { outputPath: await writeOutput(task, outputPath, buffer, WRITING), result };
   });
 }
@@ -128,6 +131,10 @@ async function maskDocx(
   const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
   const plain = isDone ? undefined : await maskPlainText(task, docx, matches);
   if (plain && !plain.success && !preservation.docx) return { failure: plain.error || '脱敏失败' };
+  // Markdown is made from the findings and has a check of its own.
+  if (plain && !preservation.docx && !request._exportAsMarkdown) {
+    preservation.notices = collectPlainTextNotices(plain);
+  }
   const finalMatches = plain?.success ? plain.matches : matches;
   task.report({
     fileName,
@@ -141,7 +148,7 @@ async function maskDocx(
     _formatPreserved: preservation.docx !== undefined,
     _formatPreserveError: preservation.error,
     _formatPreserveErrorType: preservation.errorType,
-    ...(preservation.uncheckedImages && { uncheckedImages: preservation.uncheckedImages }),
+    ...preservation.notices,
   };
   return {
     matches: finalMatches,
@@ -154,12 +161,11 @@ async function maskDocx(
 }
 
 /** The user has to know what the new document lacks before it goes out. */
-function describeOutcome({ error, errorType, uncheckedImages }: Preservation): string {
+function describeOutcome({ error, errorType, notices = {} }: Preservation): string {
   const done = '脱敏文档生成完成';
-  if (uncheckedImages) return `${done}；其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`;
-  if (!error) return done;
   const way = errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
-  return `${done}，但未能保留原文版式：${error}${way}`;
+  const outcome = error ? `${done}，但未能保留原文版式：${error}${way}` : done;
+  return [outcome, ...describeDocxNotices(notices)].join('；');
 }
 
 /** The copy that detection left, when it still holds the document. Without any, the bytes themselves do. */
@@ -244,8 +250,9 @@ async function preserveLayout(
         if (answer.success && answer.outputPath) {
           const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
           await keepWrittenOccurrences(task, answer, pseudonymTable);
-          const uncheckedImages = Number(answer.stats?.images_unexamined) || 0;
-          return { docx, error: null, errorType: null, uncheckedImages };
+          const files = { bytes: copy.buffer, output: docx };
+          const notices = await collectDocxNotices(files, matches, answer.stats, signal);
+          return { docx, error: null, errorType: null, notices };
         }
         preservation = {
           error: answer.error || 'Word/WPS 文档脱敏失败',
@@ -307,10 +314,7 @@ async function keepWrittenOccurrences(
   table: SavedPseudonymTable | undefined,
 ): Promise<void> {
   if (!table || !replacements || !matchesPseudonymMapRecordFields(replacements, task.capabilities)) return;
-  await task
-    .pseudonymTables()
-    .updateOccurrences(table.filePath, replacements)
-    .catch(() => undefined);
+  await task.pseudonymTables.updateOccurrencesByPath(table.filePath, replacements).catch(() => undefined);
 }
 
 async function maskPlainText(task: ApplyTask, docx: Uint8Array, matches: PIIMatch[]): Promise<DocxResult> {
@@ -348,7 +352,7 @@ async function convertToLegacy(
   task: ApplyTask,
   docx: Uint8Array,
   outputPath: string,
-  convert: ExportDocxToLegacy,
+  converter: LegacyConverter,
 ) {
   const { extension, engine: preferredEngine } = task.legacyOffice!;
   const format = extension.slice(1).toUpperCase();
@@ -361,10 +365,15 @@ async function convertToLegacy(
   const { fileName, signal } = task;
   const message = `正在生成 ${format} 文档并校验…`;
   task.report({ fileName, type: 'page', stage: 'finalize', percent: 92, message });
-  const { buffer, engine, durationMs, verificationDurationMs } = await convert(docx, fileName, extension, {
-    preferredEngine,
-    signal,
-  });
+  const { buffer, engine, durationMs, verificationDurationMs } = await converter.exportDocxToLegacy(
+    docx,
+    fileName,
+    extension,
+    {
+      preferredEngine,
+      signal,
+    },
+  );
   const legacyOfficeExport = { extension, engine, durationMs, verificationDurationMs };
   return { buffer, result: { legacyOfficeExport } };
 }

@@ -126,7 +126,7 @@ export async function exportAsMarkdown(
   stageReport(task, 'write', '安全检查已通过，正在写入 Markdown 文件…');
   return {
     outputPath: await commit(task, outputPath, answer.markdown, converter),
-    matches: withRestoreGroups(task, request.matches, request.originalText),
+    matches: withRestoreGroups(request.matches, request.originalText),
     result: { markdownReport: answer.report },
   };
 }

@@ -6,9 +6,10 @@ import { readMarkdownDocument, writeMarkdownDocument } from '#main/markdown/mark
 import type { MarkdownSourceOperation } from '#main/markdown/reviewed-document.ts';
 import { findOverlappingSpans } from '#main/markdown/source-mapping.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isMarkedPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import { appendMarkdownSourceApplyRecord } from '../export-logs.ts';
-import { exportModeUsesPseudonyms, isMarkedPseudonym } from '../pseudonym-plan.ts';
+import { exportModeUsesPseudonyms } from '../pseudonym-plan.ts';
 import {
   assignPseudonyms,
   hasPseudonym,
@@ -41,7 +42,7 @@ export async function prepareMarkdownSource(task: ApplyTask): Promise<PreparedOu
   const assigns = exportModeUsesPseudonyms(mode, request.enablePseudonymization === true);
   const reviewed =
     assigns && !request.reviewedPseudonymPlan ? assignPseudonyms(request.matches) : request.matches;
-  const matches = withRestoreGroups(task, reviewed, parsed.scanText);
+  const matches = withRestoreGroups(reviewed, parsed.scanText);
   if (exportModeUsesPseudonyms(mode, false)) assertPseudonymsApplied(matches);
   const pseudonymTable = await saveMarkdownPseudonymTable(task, matches);
   task.report({

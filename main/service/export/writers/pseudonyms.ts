@@ -1,9 +1,11 @@
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
+import { buildMarkdownRestoreGroups } from '#main/storage/pseudonym-tables/overlap-groups.ts';
+import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import { applyFailureCode } from '../failure-code.ts';
-import { hasMaskingAction } from '../pseudonym-plan.ts';
-import type { SavedPseudonymTable } from './pseudonym-tables.ts';
 import type { ApplyTask } from './task.ts';
 
 /** Gives every match its pseudonym, for requests that leave the choice to the back end. */
@@ -21,14 +23,15 @@ export function hasPseudonym({ masked, meta }: PIIMatch): boolean {
 }
 
 function needsPseudonymTable(matches: readonly PIIMatch[]): boolean {
-  return matches.some((match) => hasPseudonym(match) && !hasMaskingAction(match));
+  return matches.some((match) => match.masked && leavesAsPseudonym(match));
 }
 
+/** The table picks its own matches, and has to see the vague amounts among the others. */
 function saveTable(
   { request, fileName, pseudonymTables }: ApplyTask,
   matches: PIIMatch[],
 ): Promise<SavedPseudonymTable> {
-  return pseudonymTables().save({
+  return savePseudonymMapping(pseudonymTables, {
     matches,
     sourceFile: fileName,
     tableName: request.pseudonymTableName,
@@ -44,10 +47,9 @@ export async function savePseudonymTable(
   task: ApplyTask,
   matches: PIIMatch[],
 ): Promise<SavedPseudonymTable | undefined> {
-  const { skipInternalPseudonymMappingSave, enablePseudonymization } = task.request;
-  if (skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
+  if (task.request.skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
   try {
-    return await saveTable(task, enablePseudonymization ? matches : matches.filter(hasPseudonym));
+    return await saveTable(task, matches);
   } catch (error) {
     const code = codeOf(error);
     const message = messageOf(error);
@@ -66,10 +68,7 @@ export async function saveMarkdownPseudonymTable(
 ): Promise<SavedPseudonymTable | undefined> {
   if (task.request.skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
   try {
-    return await saveTable(
-      task,
-      matches.filter(({ meta }) => meta?.pseudonym === true),
-    );
+    return await saveTable(task, matches);
   } catch (error) {
     throw codedError('MARKDOWN_MAPPING_SAVE_FAILED', '假名表未能保存，文档尚未导出；请检查假名表设置后重试', {
       cause: error,
@@ -78,9 +77,9 @@ export async function saveMarkdownPseudonymTable(
 }
 
 /** Notes, in the first match, where several pseudonyms were written as one; the table and the page look there. */
-export function withRestoreGroups(task: ApplyTask, matches: PIIMatch[], text: string): PIIMatch[] {
+export function withRestoreGroups(matches: PIIMatch[], text: string): PIIMatch[] {
   const [first, ...others] = matches;
-  const groups = task.findPseudonymGroups?.(text, matches);
-  if (!first || !groups) return matches;
+  if (!first) return matches;
+  const groups = buildMarkdownRestoreGroups(text, matches);
   return [{ ...first, meta: { ...first.meta, markdownRestoreGroups: groups } }, ...others];
 }

@@ -10,13 +10,14 @@ import type {
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { LegacySource } from '#main/service/sources/source-channels.ts';
 import type { ResolvedSource } from '#main/service/sources/source-registry.ts';
+import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import type { DocxExportRecord, MarkdownOutcomeContext } from '../export-logs.ts';
 import { writeFileWithFallbackName } from '../output/output-file.ts';
-import type { PseudonymTableServices, SavedPseudonymTable } from './pseudonym-tables.ts';
 
 export interface ApplyTask {
   readonly request: DesensitizationApplyRequest;
@@ -31,10 +32,7 @@ export interface ApplyTask {
   /** What detection found out about the source's text. */
   readonly canonicalDocument?: CanonicalDocumentSidecar;
   readonly capabilities: CapabilityRegistry;
-  /** Where the export has a table to store; refuses when there is no store. */
-  pseudonymTables(): PseudonymTableServices;
-  /** None without a store. */
-  readonly findPseudonymGroups: PseudonymTableServices['findOverlappingPseudonymGroups'] | null;
+  readonly pseudonymTables: PseudonymMappingStore;
   /** Resolved paths of files that took the place of others: a cancelled export leaves them. */
   readonly replacedFiles: Set<string>;
   /** What the logs will say, filled in as it becomes known. */

@@ -1,3 +1,4 @@
+import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import {
   getReplacement,
@@ -5,7 +6,6 @@ import {
   searchText,
   usesOrgPropagationContextGuard,
 } from './masking-entities.ts';
-import { FOLDED_CODES, normalizeText } from './text-normalisation.ts';
 
 /** An entity text made ready for the search. Entities that differ in nothing that the search sees share one. */
 export interface Literal {
@@ -78,16 +78,16 @@ interface Occurrence {
 function findOccurrences(lookup: LiteralLookup, text: string): Map<Literal[], Occurrence[]> {
   const found = new Map<Literal[], Occurrence[]>();
   for (let start = 0; start < text.length; start++) {
-    let node = lookup.next.get(FOLDED_CODES[text.charCodeAt(start)]);
+    let node = lookup.next.get(foldedCodeAt(text, start));
     for (let end = start + 1; node; end++) {
       if (node.literals) {
         const occurrences = found.get(node.literals);
         if (!occurrences) found.set(node.literals, [{ start, end }]);
         else if (start >= occurrences[occurrences.length - 1].end) occurrences.push({ start, end });
       }
-      while (end < text.length && FOLDED_CODES[text.charCodeAt(end)] === 0) end++;
+      while (end < text.length && foldedCodeAt(text, end) === 0) end++;
       if (end >= text.length) break;
-      node = node.next.get(FOLDED_CODES[text.charCodeAt(end)]);
+      node = node.next.get(foldedCodeAt(text, end));
     }
   }
   return found;

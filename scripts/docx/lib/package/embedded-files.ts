@@ -45,6 +45,7 @@ export async function cleanEmbeddedFile(
   data: Buffer,
   eraser: LiteralEraser,
   cleanPackage: PackageCleaner,
+  onEmptied: () => void,
 ): Promise<Buffer> {
   try {
     if (startsWith(data, ZIP)) {
@@ -52,7 +53,8 @@ export async function cleanEmbeddedFile(
       return (await cleanPackage(parts)) ? await packPackage(parts) : data;
     }
     const copy = Buffer.from(data);
-    if (isCompoundFile(data)) return (await cleanCompoundFile(copy, eraser, cleanPackage)) ? copy : data;
+    if (isCompoundFile(data))
+      return (await cleanCompoundFile(copy, eraser, cleanPackage, onEmptied)) ? copy : data;
     if (startsWith(data, GZIP)) {
       const unpacked = gunzipSync(data, { maxOutputLength: 256 * 1024 * 1024 });
       return eraser.erase(unpacked) ? gzipSync(unpacked) : data;
@@ -62,6 +64,7 @@ export async function cleanEmbeddedFile(
   } catch (error) {
     logWarning(`${name} cannot be searched and was emptied: ${error}`);
   }
+  onEmptied();
   return Buffer.alloc(0);
 }
 
@@ -69,13 +72,16 @@ async function cleanCompoundFile(
   file: Buffer,
   eraser: LiteralEraser,
   cleanPackage: PackageCleaner,
+  onEmptied: () => void,
 ): Promise<boolean> {
   let isChanged = false;
   const streams = readCompoundStreams(file);
   const isEncrypted = streams.some(({ name }) => name === 'EncryptedPackage');
   for (const stream of streams) {
-    if (isEncrypted || (await hidesPackedText(stream, cleanPackage))) stream.data.fill(0);
-    else if (!eraser.erase(stream.data)) continue;
+    if (isEncrypted || (await hidesPackedText(stream, cleanPackage))) {
+      stream.data.fill(0);
+      onEmptied();
+    } else if (!eraser.erase(stream.data)) continue;
     stream.write();
     isChanged = true;
   }

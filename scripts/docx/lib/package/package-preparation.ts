@@ -1,7 +1,14 @@
 // What has to happen before text is replaced: afterwards the stories hold exactly what a reader sees, and no
 // revision, form field or comment keeps anything beside it.
 
+import { decodeXml } from '#main/base/xml/xml-reader.ts';
 import { attributeName, visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
+import {
+  type PartRole,
+  type PartSource,
+  readPartRoles,
+  resolveMainPartPath,
+} from '#main/office/reading/part-roles.ts';
 import type { CommentHandlingMode } from '#shared/docx/masking-run.ts';
 import { logInfo } from '../progress.ts';
 import { type PackagePart, type PackageParts, treeOf } from './package-parts.ts';
@@ -14,16 +21,32 @@ import {
   targetPartName,
 } from './relationships.ts';
 
-export const MAIN_PART = 'word/document.xml';
+function sourceOf(parts: PackageParts): PartSource {
+  const readXml = (name: string) => {
+    const part = parts.get(name);
+    return part && decodeXml(part.data);
+  };
+  return { names: [...parts.keys()], readXml };
+}
+
+export function mainPartName(parts: PackageParts): string {
+  return resolveMainPartPath(sourceOf(parts));
+}
+
+/** Role by role, and within one by name. */
+export function partsWithRole(parts: PackageParts, ...wanted: PartRole[]): PackagePart[] {
+  const roles = [...readPartRoles(sourceOf(parts))];
+  return wanted.flatMap((one) => roles.filter(([, role]) => role === one).map(([name]) => parts.get(name)!));
+}
 
 /** Headers, footers and notes; the main document is the first of them. */
 export function storyParts(parts: PackageParts): PackagePart[] {
-  const isStory = /^word\/(?:document|header[^/]*|footer[^/]*|footnotes|endnotes)\.xml$/i;
-  return [...parts.values()].filter(({ name }) => isStory.test(name));
+  return partsWithRole(parts, 'main', 'footer', 'header', 'footnotes', 'endnotes');
 }
 
 export function commentParts(parts: PackageParts): PackagePart[] {
-  return [...parts.values()].filter(({ name }) => /^word\/comments[^/]*\.xml$/i.test(name));
+  const named = [...parts.values()].filter(({ name }) => /^word\/comments[^/]*\.xml$/i.test(name));
+  return [...new Set([...named, ...partsWithRole(parts, 'comments')])];
 }
 
 /** Brings the package into the state that the text passes work on. */
@@ -135,6 +158,7 @@ function settleContent(element: XmlElement, withoutComments: boolean): boolean {
     if (isRemoved) replacement = [];
     else if (WRAPPERS.has(child.tag)) replacement = child.children;
     else if (child.tag === 'w:sdt') replacement = controlContent(child);
+    else if (child.tag === 'AlternateContent' && element.tag === 'w:r') replacement = textAlternative(child);
     if (!replacement) {
       settled?.push(child);
       return;
@@ -148,6 +172,12 @@ function settleContent(element: XmlElement, withoutComments: boolean): boolean {
   if (!settled) return isChanged;
   element.children = settled;
   return true;
+}
+
+/** Text that a run holds in two forms becomes its plain text: the first form that has any, as detection reads it. */
+function textAlternative({ children }: XmlElement): XmlNode[] | undefined {
+  return children.find((form): form is XmlElement => typeof form !== 'string' && !!childOf(form, 'w:t'))
+    ?.children;
 }
 
 function controlContent(control: XmlElement): XmlNode[] {

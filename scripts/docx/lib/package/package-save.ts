@@ -7,7 +7,7 @@ import { codeOf } from '#shared/errors.ts';
 import { explainFileError } from '../masking-error.ts';
 import { logWarning } from '../progress.ts';
 import { type PackageParts, packPackage, treeOf } from './package-parts.ts';
-import { MAIN_PART } from './package-preparation.ts';
+import { mainPartName } from './package-preparation.ts';
 import {
   isRelationshipPart,
   readRelationships,
@@ -23,7 +23,8 @@ export async function saveDocxPreservingParts(parts: PackageParts, outputPath: s
 }
 
 /** A reference to a header or footer that the package doesn't hold makes the next opening of the file fail. */
-function dropDanglingStories(parts: PackageParts): void {
+export function dropDanglingStories(parts: PackageParts): number {
+  let count = 0;
   for (const holder of [...parts.values()]) {
     if (!isRelationshipPart(holder.name)) continue;
     const dangling = readRelationships(holder).filter(
@@ -38,12 +39,14 @@ function dropDanglingStories(parts: PackageParts): void {
       `dropping ${ids.length} dangling header/footer relationship(s) from ${holder.name}: ${ids.join(', ')}`,
     );
     removeRelationships(holder, dangling);
-    if (holder.name === relationshipPartName(MAIN_PART)) dropStoryReferences(parts, new Set(ids));
+    if (holder.name === relationshipPartName(mainPartName(parts))) dropStoryReferences(parts, new Set(ids));
+    count += ids.length;
   }
+  return count;
 }
 
 function dropStoryReferences(parts: PackageParts, ids: ReadonlySet<string>): void {
-  const main = parts.get(MAIN_PART);
+  const main = parts.get(mainPartName(parts));
   if (!main) return;
   const references: XmlElement[] = [];
   visitElements(treeOf(main).root, (element) => {

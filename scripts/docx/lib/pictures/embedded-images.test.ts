@@ -112,3 +112,10 @@ test('only a picture that is small both ways is passed over', async () => {
   expect(logo.stats).toMatchObject({ images_processed: 0 });
   await expect(redact({ data: await sized(90, 60) })).rejects.toMatchObject({ report: { failedImages: 1 } });
 });
+
+test('a region drawn on a tiny picture is covered too', async () => {
+  const data = await sharp(PICTURE).resize(60, 30).png().toBuffer();
+  const lines = [{ bbox: { x: 0, y: 0, width: 30, height: 30 }, source: 'manual_input' }];
+  const { shadeAt } = await redact({ data, lines });
+  expect([shadeAt(10, 10), shadeAt(50, 10)]).toEqual([0, 255]);
+});

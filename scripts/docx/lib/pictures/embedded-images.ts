@@ -52,7 +52,7 @@ export interface ImagePassOptions {
 
 const SMALLEST_FILE = 100;
 const DRAWABLE = /png|jpe?g|gif|bmp|tiff/;
-/** A picture smaller than this both ways is a dot, a line or a tiny logo. */
+/** A picture smaller than this both ways is a dot, a line or a tiny logo, unless something was marked on it. */
 const MIN_WIDTH = 100;
 const MIN_HEIGHT = 50;
 
@@ -223,13 +223,13 @@ class ImagePass {
   }
 
   async redact({ part, contentType }: Picture): Promise<void> {
-    if (part.data.length < SMALLEST_FILE) return;
+    const lines = this.#records.get(part.name);
+    if (!lines && part.data.length < SMALLEST_FILE) return;
     if (!DRAWABLE.test(contentType)) {
       this.otherFormat += 1;
       logWarning(`Image ${part.name} was not examined: ${contentType || 'unknown format'}`);
       return;
     }
-    const lines = this.#records.get(part.name);
     // The image libraries are large; most documents have no picture.
     const drawing = await import('./picture-drawing.ts');
     let canvas: Canvas;
@@ -247,7 +247,7 @@ class ImagePass {
       logWarning(`Image ${part.name} was not examined: it cannot be decoded (${error})`);
       return;
     }
-    if (canvas.width < MIN_WIDTH && canvas.height < MIN_HEIGHT) {
+    if (!lines && canvas.width < MIN_WIDTH && canvas.height < MIN_HEIGHT) {
       this.tooSmall += 1;
       return;
     }

@@ -53,6 +53,8 @@ const TEXTS = new Set([
     'contentStatus',
   ],
   ...['identifier', 'Manager', 'Company', 'Template', 'HyperlinkBase', 'lpstr', 'lpwstr', 'bstr'],
+  // The labels of the newer kinds of chart.
+  ...['pt', 'v'],
   // Vector pictures.
   ...['tspan', 'desc'],
 ]);
@@ -111,23 +113,28 @@ interface Search {
   lookup: LiteralLookup;
   /** Made for the first file that needs it. */
   eraser: () => LiteralEraser;
+  /** Files that could not be searched and lost their content for it. */
+  emptied: Set<PackagePart>;
 }
 
+/** Answers how many embedded files had to be emptied. */
 export async function redactHiddenText(
   parts: PackageParts,
   entities: readonly DocxMaskEntity[],
-): Promise<void> {
+): Promise<number> {
   // A single character would hit something in every other word.
   const texts = entities.filter((entity) => [...searchText(entity)].length >= 2);
-  if (texts.length === 0) return;
+  if (texts.length === 0) return 0;
   let eraser: LiteralEraser | undefined;
   const search: Search = {
     lookup: createLookup(texts),
     eraser: () => (eraser ??= new LiteralEraser(texts.map(searchText))),
+    emptied: new Set(),
   };
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
   await cleanPackage(parts, search, 0, stories);
   renameTellingParts(parts, search.lookup);
+  return search.emptied.size;
 }
 
 /** A workbook in a document in a document is the end of it; more is a trap. */
@@ -156,30 +163,21 @@ async function cleanPackage(
       // The pictures of the document had their own pass; those of embedded files nobody has looked at.
       if (depth === 0) continue;
       part.data = BLANK_PICTURE;
+      search.emptied.add(part);
       isChanged = true;
     } else if (!isFontOrMedia(name)) {
-      const cleaned = await cleanEmbeddedFile(part.name, part.data, search.eraser(), (inner) =>
-        cleanPackage(inner, search, depth + 1),
+      const cleaned = await cleanEmbeddedFile(
+        part.name,
+        part.data,
+        search.eraser(),
+        (inner) => cleanPackage(inner, search, depth + 1),
+        () => search.emptied.add(part),
       );
       if (cleaned !== part.data) isChanged = true;
       part.data = cleaned;
     }
   }
   return isChanged;
-}
-
-/** Who wrote the document, as the word processor knows it: mostly the login name of a person whom no text mentions. */
-const AUTHORS = new Set(['creator', 'lastModifiedBy', 'Manager', 'Company']);
-
-export function removeAuthors(parts: PackageParts): void {
-  for (const part of parts.values()) {
-    if (!/^docprops\/(?:core|app)\.xml$/i.test(part.name)) continue;
-    for (const element of treeOf(part).root.children) {
-      if (typeof element === 'string' || !AUTHORS.has(element.tag) || element.children.length === 0) continue;
-      element.children = [];
-      part.isTreeChanged = true;
-    }
-  }
 }
 
 /** The small picture of the first page was taken before anything was masked. */

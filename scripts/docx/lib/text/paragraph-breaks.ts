@@ -1,8 +1,9 @@
 // An address over two paragraphs of a cell is one finding, but no single paragraph holds its text.
+
+import { normalizeText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import { createLookup, findHits, type HitFilter, writtenText } from '../literals/literal-lookup.ts';
 import { searchText } from '../literals/masking-entities.ts';
-import { normalizeText } from '../literals/text-normalisation.ts';
 import { type StoryParagraph, textPieces } from './story-text.ts';
 
 /** Stands between paragraphs and counts as white space; no text of a document holds it. */

@@ -4,7 +4,7 @@ import { createLookup, type LiteralLookup } from '../literals/literal-lookup.ts'
 import { entitiesOfStory, type Story } from '../literals/masking-entities.ts';
 import { newStats } from '../masking-stats.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
-import { commentParts, MAIN_PART, storyParts } from '../package/package-preparation.ts';
+import { commentParts, partsWithRole } from '../package/package-preparation.ts';
 import {
   dropUnusedRelationships,
   readRelationships,
@@ -47,15 +47,10 @@ export class StoryRedaction {
     this.#parts = parts;
     this.#entities = entities;
     this.stats = newStats(entityCount);
-    const stories = storyParts(parts).map(openStory);
-    const named = (pattern: RegExp): StoryPart[] =>
-      stories
-        .filter(({ part }) => pattern.test(part.name))
-        .sort((a, b) => (a.part.name < b.part.name ? -1 : 1));
-    this.#main = stories.find(({ part }) => part.name === MAIN_PART)!;
+    [this.#main] = partsWithRole(parts, 'main').map(openStory);
     // Also those that no section shows: their text is in the file all the same.
-    this.#headers = named(/^word\/(?:header|footer)/i);
-    this.#notes = [...named(/^word\/footnotes/i), ...named(/^word\/endnotes/i)];
+    this.#headers = partsWithRole(parts, 'footer', 'header').map(openStory);
+    this.#notes = partsWithRole(parts, 'footnotes', 'endnotes').map(openStory);
     this.#comments = commentParts(parts).map(openStory);
     const inMainText = new Set(
       (['body', 'table', 'textbox'] as const).flatMap((story) => entitiesOfStory(entities, story)),
@@ -167,7 +162,7 @@ export class StoryRedaction {
 
   redactNotes(): void {
     for (const story of this.#notes) {
-      const kind = /footnotes/i.test(story.part.name) ? 'footnote' : 'endnote';
+      const kind = treeOf(story.part).root.tag === 'w:footnotes' ? 'footnote' : 'endnote';
       const entities = entitiesOfStory(this.#entities, kind);
       const { droppedLinks, part } = story;
       story.inNotes = redactNotes(treeOf(part).root, entities, { stats: this.stats, droppedLinks });

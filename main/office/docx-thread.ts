@@ -1,0 +1,69 @@
+// A file of a few kilobytes can hold XML for minutes and gigabytes. All but small documents are therefore read in a
+// thread with limits on time and memory, and the application goes on meanwhile.
+import { runInThread } from '#main/base/limited-thread.ts';
+import type { UnexaminedContent, UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { codeOf } from '#shared/errors.ts';
+import {
+  type PreservedOutputCheck,
+  type PreservedOutputOptions,
+  validatePreservedDocxOutput,
+} from './masking/output-check.ts';
+import { type ConfirmedFinding, findUnmaskedFindings } from './masking/unmasked-findings.ts';
+import {
+  type DocxContents,
+  findUnexaminedContent,
+  readDocxContents,
+  readDocxRouteText,
+  tooComplex,
+} from './reading/docx-contents.ts';
+import { DocxPackage, XML_PART } from './reading/docx-package.ts';
+import { probeDocxPackage } from './reading/probe.ts';
+
+/** So much is read sooner than a thread starts. */
+const SMALL_XML_BYTES = 512 * 1024;
+const LIMITS = { limitMs: 120_000, heapMb: 1536 };
+
+export interface DocxAudit {
+  unmaskedFindings: UnmaskedFinding[];
+  unexaminedContent: UnexaminedContent;
+}
+
+interface Written {
+  bytes: Uint8Array;
+  output: Uint8Array;
+}
+
+export interface DocxCalls {
+  read: { input: { bytes: Uint8Array }; result: DocxContents };
+  routeText: { input: { bytes: Uint8Array }; result: string };
+  validate: { input: Written & { options: PreservedOutputOptions }; result: PreservedOutputCheck };
+  audit: { input: Written & { findings: ConfirmedFinding[] }; result: DocxAudit };
+}
+
+export const docxHandlers: {
+  [Method in keyof DocxCalls]: (input: DocxCalls[Method]['input']) => Promise<DocxCalls[Method]['result']>;
+} = {
+  read: ({ bytes }) => readDocxContents(bytes),
+  routeText: ({ bytes }) => readDocxRouteText(bytes),
+  validate: async ({ bytes, output, options }) => validatePreservedDocxOutput(bytes, output, options),
+  audit: async ({ bytes, output, findings }) => ({
+    unmaskedFindings: findUnmaskedFindings(bytes, output, findings),
+    unexaminedContent: findUnexaminedContent(new DocxPackage(output)),
+  }),
+};
+
+export async function runDocxTask<Method extends keyof DocxCalls>(
+  method: Method,
+  input: DocxCalls[Method]['input'],
+  signal?: AbortSignal,
+): Promise<DocxCalls[Method]['result']> {
+  probeDocxPackage(input.bytes);
+  const parts = new DocxPackage(input.bytes).entries.filter(({ name }) => XML_PART.test(name));
+  if (parts.reduce((sum, { size }) => sum + size, 0) <= SMALL_XML_BYTES) return docxHandlers[method](input);
+  try {
+    return await runInThread<DocxCalls, Method>('docx', method, input, { ...LIMITS, signal });
+  } catch (error) {
+    const isOutOfMemory = error instanceof Error && codeOf(error.cause) === 'ERR_WORKER_OUT_OF_MEMORY';
+    throw isOutOfMemory || codeOf(error) === 'WORKER_TIMEOUT' ? tooComplex(error) : error;
+  }
+}

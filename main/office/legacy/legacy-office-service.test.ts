@@ -1,0 +1,183 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { field, makeDocx, paragraph } from '#tests/helpers/docx-fixtures.ts';
+import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
+import { pruneStaleOfficeJobDirs } from './job-folders.ts';
+import type { LegacyExtension } from './legacy-extension.ts';
+import { LegacyOfficeService, type LegacyOfficeSettings } from './legacy-office-service.ts';
+
+const DOCX = makeDocx({ body: ['合同'], headers: { default: ['页眉'] } });
+const DOC = Buffer.concat([COMPOUND_FILE_SIGNATURE, DOCX]);
+const PAGES = [
+  { pageNumber: 1, label: 'xiv', text: '合同' },
+  { pageNumber: 2, label: null, text: '' },
+];
+const MISSING = { errorCode: 'CLIENT_MISSING' };
+const FAILED = { errorCode: 'CONVERSION_FAILED' };
+const PATIENT = { timeout: 20_000 };
+
+let folder: string;
+let tempRoot: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'legacy-office-'));
+  tempRoot = join(folder, 'jobs');
+  mkdirSync(tempRoot);
+});
+afterEach(() => {
+  const left = readdirSync(tempRoot);
+  rmSync(folder, { recursive: true, force: true });
+  expect(left).toEqual([]);
+});
+
+function serviceWith(plan: object, settings: Partial<LegacyOfficeSettings> = {}): LegacyOfficeService {
+  const scriptPath = join(folder, 'legacy_office_bridge.ps1');
+  writeFileSync(scriptPath, '');
+  writeFileSync(join(folder, 'plan.json'), JSON.stringify(plan));
+  writeFileSync(join(folder, 'calls.jsonl'), '');
+  const powershellPath = resolve('tests/helpers/powershell-stand-in.mjs');
+  return new LegacyOfficeService({ scriptPath, tempRoot, powershellPath, ...settings });
+}
+
+const calls = (): string[] =>
+  readFileSync(join(folder, 'calls.jsonl'), 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line));
+
+test('a file comes in with its pages, and goes out and is read back by the engine that worked', async () => {
+  const service = serviceWith({ 'import word': MISSING, 'import wps': { pages: PAGES } });
+  const imported = await service.importLegacyToDocx(DOC, 'a.doc', '.doc');
+  expect(imported).toEqual({
+    engine: 'wps',
+    engineVersion: '16.0',
+    durationMs: 7,
+    buffer: DOCX,
+    sourcePages: PAGES,
+  });
+  const exported = await service.exportDocxToLegacy(DOCX, 'a.doc', '.doc', { preferredEngine: 'wps' });
+  expect(exported).toMatchObject({ engine: 'wps', buffer: DOC });
+  expect(calls()).toEqual(['import word', 'import wps', 'export wps', 'import wps']);
+});
+
+test.each<[LegacyExtension, object, string, string, string[]]>([
+  [
+    '.wps',
+    { 'import wps': MISSING },
+    'CLIENT_MISSING',
+    '处理 WPS 文档需要安装并可正常启动 WPS Office',
+    ['CLIENT_MISSING'],
+  ],
+  [
+    '.doc',
+    { 'import word': MISSING, 'import wps': FAILED },
+    'CONVERSION_FAILED',
+    '无法读取该 DOC',
+    ['CLIENT_MISSING', 'CONVERSION_FAILED'],
+  ],
+  [
+    '.doc',
+    { 'import word': { errorCode: 'CLIENT_ISOLATION_FAILED' }, 'import wps': MISSING },
+    'CLIENT_ISOLATION_FAILED',
+    '请关闭',
+    ['CLIENT_ISOLATION_FAILED', 'CLIENT_MISSING'],
+  ],
+  ['.doc', { 'import word': { output: 'UEs=' } }, 'OUTPUT_INVALID', '中间文档无效', []],
+])('an import of %s with %j fails as %s', async (extension, plan, code, text, failures) => {
+  await expect(serviceWith(plan).importLegacyToDocx(DOC, 'a', extension)).rejects.toMatchObject({
+    code: `LEGACY_OFFICE_${code}`,
+    message: expect.stringContaining(text),
+    failures: failures.map((failure) => ({ code: failure })),
+  });
+});
+
+test.each<[string, string, object]>([
+  ['OUTPUT_INVALID', '没有生成有效的 DOC 文件', { 'export word': { output: 'UEs=' } }],
+  ['ROUNDTRIP_FAILED', '无法重新打开校验', { 'import word': FAILED }],
+  [
+    'CONTENT_MISMATCH',
+    '不一致（页眉）',
+    { 'import word': { output: makeDocx({ body: ['合同'] }).toString('base64') } },
+  ],
+])('an export is refused as %s', async (code, text, plan) => {
+  await expect(serviceWith(plan).exportDocxToLegacy(DOCX, 'a.doc', '.doc')).rejects.toMatchObject({
+    code: `LEGACY_OFFICE_${code}`,
+    message: expect.stringContaining(text),
+  });
+});
+
+test('bytes of the wrong kind start no word processor', async () => {
+  const service = serviceWith({});
+  await expect(service.importLegacyToDocx(DOCX, 'a.doc', '.doc')).rejects.toThrow(
+    'a.doc 不是有效的 DOC 文档',
+  );
+  await expect(service.exportDocxToLegacy(DOC, 'a.doc', '.doc')).rejects.toThrow('内部 Word 文档校验失败');
+  expect(await service.readDocxSourcePages(DOCX)).toBeUndefined();
+  expect(calls()).toEqual([]);
+});
+
+test.each([
+  ['BRIDGE_INVALID_RESPONSE', { crash: 'last line' }, {}, 'last line'],
+  ['TIMEOUT', { hang: true }, { importTimeoutMs: 200 }, '本机办公软件转换超时'],
+])('the word processor is ended after %s', async (code, step, settings, message) => {
+  await expect(
+    serviceWith({ 'import wps': step }, settings).importLegacyToDocx(DOC, 'a.wps', '.wps'),
+  ).rejects.toMatchObject({ failures: [{ engine: 'wps', code, message }] });
+  expect(calls().at(-1)).toBe('cleanup office-process-wps.json');
+});
+
+test('jobs run in turn; a cancelled one leaves the queue at once or tries no further engine', async () => {
+  const service = serviceWith({ 'import word': { hang: true } });
+  const [running, waiting] = [new AbortController(), new AbortController()];
+  const first = service.importLegacyToDocx(DOC, 'a.doc', '.doc', { signal: running.signal });
+  const second = service.importLegacyToDocx(DOC, 'b.doc', '.doc', { signal: waiting.signal });
+  const third = service.importLegacyToDocx(DOC, 'c.wps', '.wps');
+  await expect.poll(calls, PATIENT).toEqual(['import word']);
+  waiting.abort();
+  await expect(second).rejects.toMatchObject({ name: 'AbortError' });
+  running.abort();
+  await expect(first).rejects.toMatchObject({ name: 'AbortError', code: 'TASK_CANCELLED' });
+  await third;
+  expect(calls()).toEqual(['import word', 'cleanup office-process-word.json', 'import wps']);
+});
+
+test.each([
+  [PAGES, PAGES],
+  [[{ ...PAGES[0], label: 'A' }], undefined],
+  [[{ ...PAGES[0], label: '1234567' }], undefined],
+  [[PAGES[1]], undefined],
+])('the page map %j is taken whole or not at all', async (pages, expected) => {
+  const numbered = makeDocx({ body: ['合同'], footers: { default: [paragraph(field('PAGE', '1'))] } });
+  const service = serviceWith({ 'source-pages word': FAILED, 'source-pages wps': { pages } });
+  expect(await service.readDocxSourcePages(numbered)).toEqual(expected);
+});
+
+test('the sweep takes old and abandoned jobs, and nothing else', async () => {
+  const living = `job-${process.pid}-a`;
+  for (const root of [join(folder, 'root'), join(folder, '案例')]) {
+    for (const name of [living, 'job-99999999-a', 'job-old', 'other'])
+      mkdirSync(join(root, name), { recursive: true });
+    for (const name of ['job-old', 'other']) utimesSync(join(root, name), 1, 1);
+  }
+  expect(await pruneStaleOfficeJobDirs({ tempRoot: join(folder, 'root') })).toBe(2);
+  expect(readdirSync(join(folder, 'root')).sort()).toEqual([living, 'other']);
+  expect(await pruneStaleOfficeJobDirs({ tempRoot: join(folder, '案例') })).toBe(0);
+
+  const abandoned = join(tempRoot, 'job-99999999-a');
+  mkdirSync(abandoned);
+  writeFileSync(join(abandoned, 'office-process-word.json'), '{}');
+  await serviceWith({}).sweepStaleJobs();
+  expect(calls()).toEqual(['cleanup office-process-word.json']);
+  expect(existsSync(abandoned)).toBe(false);
+});

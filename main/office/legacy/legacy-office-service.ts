@@ -1,0 +1,284 @@
+// Converts ".doc" and ".wps" files to DOCX and back, one job at a time, through the word processor of the machine.
+import { existsSync } from 'node:fs';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getAppRoot } from '#main/base/paths.ts';
+import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
+import { numberOf, textOf } from '#shared/unknown-values.ts';
+import { isCompoundFile } from '../reading/compound-file.ts';
+import {
+  type BridgeRun,
+  type OfficeBridgeResult,
+  type OfficeEngine,
+  processStatePath,
+} from './bridge-run.ts';
+import { isDocxPackage } from './docx-parts.ts';
+import { legacyOfficeTempRoot, pruneStaleOfficeJobDirs, withJobFolder } from './job-folders.ts';
+import { formatNameOf, type LegacyExtension } from './legacy-extension.ts';
+import { type EngineFailure, LegacyOfficeError, noEngineSucceeded } from './legacy-office-error.ts';
+import { endAbandonedLibreOffice, findLibreOffice, runLibreOffice } from './libreoffice-bridge.ts';
+import { libreOfficeSnapshot, withFixedFields } from './libreoffice-forms.ts';
+import { type OfficeSourcePage, readPageMap, showsPageNumbers } from './page-map.ts';
+import {
+  type PowerShellSettings,
+  runPowerShellBridge,
+  terminateOwnedOfficeProcess,
+} from './powershell-bridge.ts';
+import { differingParts, docxRoundTripSnapshot } from './round-trip.ts';
+import { convertVmlPicturesToDrawing } from './vml-pictures.ts';
+
+const WINDOWS_ENGINES = ['word', 'wps'] as const;
+const NOT_WRITTEN = '本次未写入目标文件';
+
+export interface LegacyOfficeSettings extends PowerShellSettings {
+  tempRoot: string;
+  /** Converts where `powershellPath` doesn't exist. */
+  libreOfficePath: string;
+  /** Also for reading an export back, and for page maps. */
+  importTimeoutMs: number;
+  exportTimeoutMs: number;
+}
+
+export interface ConversionOptions {
+  /** For an export: the engine of the import. */
+  preferredEngine?: string;
+  signal?: AbortSignal;
+}
+
+interface Conversion {
+  engine: OfficeEngine;
+  engineVersion: string;
+  durationMs: number;
+}
+
+export interface LegacyImport extends Conversion {
+  buffer: Uint8Array;
+  sourcePages?: OfficeSourcePage[];
+}
+
+export interface LegacyExport extends Conversion {
+  buffer: Uint8Array;
+  verificationDurationMs: number;
+}
+
+function defaultSettings(): LegacyOfficeSettings {
+  const windows = process.env.SystemRoot || process.env.WINDIR || 'C:\\Windows';
+  return {
+    scriptPath: join(getAppRoot(), 'scripts', 'docx', 'legacy_office_bridge.ps1'),
+    tempRoot: legacyOfficeTempRoot(),
+    powershellPath: join(windows, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+    libreOfficePath: findLibreOffice(),
+    importTimeoutMs: 120_000,
+    exportTimeoutMs: 180_000,
+  };
+}
+
+export class LegacyOfficeService {
+  readonly #settings: LegacyOfficeSettings;
+  /** One for each job that runs or waits. */
+  readonly #jobs = new Set<AbortController>();
+  #queue: Promise<unknown> = Promise.resolve();
+  #sweep: Promise<number> | undefined;
+
+  constructor(settings: Partial<LegacyOfficeSettings> = {}) {
+    this.#settings = { ...defaultSettings(), ...settings };
+  }
+
+  async importLegacyToDocx(
+    bytes: Uint8Array,
+    fileName: string,
+    extension: LegacyExtension,
+    options: ConversionOptions = {},
+  ): Promise<LegacyImport> {
+    if (!isCompoundFile(bytes)) {
+      const message = `${fileName} 不是有效的 ${formatNameOf(extension)} 文档，或文件已经损坏`;
+      throw new LegacyOfficeError('LEGACY_OFFICE_INPUT_INVALID', message);
+    }
+    return this.#job(options, async (folder, signal) => {
+      const inputPath = join(folder, `source${extension}`);
+      const outputPath = join(folder, 'converted.docx');
+      await writeFile(inputPath, bytes);
+      const run = { inputPath, outputPath, timeoutMs: this.#settings.importTimeoutMs, signal };
+      const conversion = await this.#convertWithCandidates('import', extension, run, options.preferredEngine);
+      const docx = await readOutput(outputPath);
+      if (!isDocxPackage(docx)) {
+        const message = '本机办公软件生成的中间文档无效，本次未进入审查';
+        throw new LegacyOfficeError('LEGACY_OFFICE_OUTPUT_INVALID', message);
+      }
+      const { buffer } = await convertVmlPicturesToDrawing(docx);
+      const sourcePages = await readPageMap(`${outputPath}.pages.json`);
+      return { ...conversion, buffer, ...(sourcePages && { sourcePages }) };
+    });
+  }
+
+  /** Answers only a file that was opened again and had the text of the DOCX. */
+  async exportDocxToLegacy(
+    docx: Uint8Array,
+    fileName: string,
+    extension: LegacyExtension,
+    options: ConversionOptions = {},
+  ): Promise<LegacyExport> {
+    if (!isDocxPackage(docx)) {
+      throw new LegacyOfficeError(
+        'LEGACY_OFFICE_DOCX_INVALID',
+        `脱敏后的内部 Word 文档校验失败，${NOT_WRITTEN}`,
+      );
+    }
+    return this.#job(options, async (folder, signal) => {
+      const inputPath = join(folder, 'redacted.docx');
+      const outputPath = join(folder, `redacted${extension}`);
+      await writeFile(inputPath, this.#hasPowerShell() ? docx : await withFixedFields(docx));
+      const run = { inputPath, outputPath, timeoutMs: this.#settings.exportTimeoutMs, signal };
+      const conversion = await this.#convertWithCandidates('export', extension, run, options.preferredEngine);
+      const buffer = await readOutput(outputPath);
+      if (!isCompoundFile(buffer)) {
+        const message = `本机办公软件没有生成有效的 ${formatNameOf(extension)} 文件`;
+        throw new LegacyOfficeError('LEGACY_OFFICE_OUTPUT_INVALID', message);
+      }
+      const started = performance.now();
+      await this.#checkRoundTrip(docx, fileName, {
+        mode: 'import',
+        engine: conversion.engine,
+        inputPath: outputPath,
+        outputPath: join(folder, 'roundtrip.docx'),
+        timeoutMs: this.#settings.importTimeoutMs,
+        signal,
+      });
+      return { ...conversion, buffer, verificationDurationMs: Math.round(performance.now() - started) };
+    });
+  }
+
+  /** None from LibreOffice: its pages aren't those that the author saw. */
+  async readDocxSourcePages(
+    docx: Uint8Array,
+    options: ConversionOptions = {},
+  ): Promise<OfficeSourcePage[] | undefined> {
+    if (!this.#hasPowerShell() || !isDocxPackage(docx) || !showsPageNumbers(docx)) return undefined;
+    return this.#job(options, async (folder, signal) => {
+      const inputPath = join(folder, 'original.docx');
+      const outputPath = join(folder, 'source-pages.json');
+      await writeFile(inputPath, docx);
+      const run = { inputPath, outputPath, timeoutMs: this.#settings.importTimeoutMs, signal };
+      for (const engine of this.#candidates('.doc', options.preferredEngine)) {
+        const { success } = await this.#runBridge({ ...run, mode: 'source-pages', engine });
+        if (success) return readPageMap(outputPath);
+      }
+      return undefined;
+    });
+  }
+
+  /** Removes what earlier runs of the application left, with their word processors. It happens once. */
+  sweepStaleJobs(): Promise<number> {
+    this.#sweep ??= pruneStaleOfficeJobDirs({
+      tempRoot: this.#settings.tempRoot,
+      beforeRemoval: async (folder) => {
+        await endAbandonedLibreOffice(folder);
+        for (const statePath of WINDOWS_ENGINES.map((engine) => processStatePath(folder, engine))) {
+          if (existsSync(statePath)) await terminateOwnedOfficeProcess(statePath, this.#settings);
+        }
+      },
+    });
+    return this.#sweep;
+  }
+
+  /** For the end of the application. */
+  cancelAll(): void {
+    for (const job of this.#jobs) job.abort();
+  }
+
+  #job<Result>(
+    { signal }: ConversionOptions,
+    work: (folder: string, signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    throwIfAborted(signal);
+    const job = new AbortController();
+    const cancel = () => job.abort();
+    signal?.addEventListener('abort', cancel);
+    this.#jobs.add(job);
+    return new Promise<Result>((resolve, reject) => {
+      // While it waits it has nothing to clear away, and need not sit out another document's conversion.
+      const leaveQueue = () => reject(createAbortError());
+      job.signal.addEventListener('abort', leaveQueue);
+      this.#queue = this.#queue
+        .then(async () => {
+          await this.sweepStaleJobs();
+          job.signal.removeEventListener('abort', leaveQueue);
+          throwIfAborted(job.signal);
+          return withJobFolder(this.#settings.tempRoot, (folder) => work(folder, job.signal));
+        })
+        .then(resolve, reject);
+    }).finally(() => {
+      signal?.removeEventListener('abort', cancel);
+      this.#jobs.delete(job);
+    });
+  }
+
+  #hasPowerShell(): boolean {
+    return existsSync(this.#settings.powershellPath);
+  }
+
+  #candidates(extension: LegacyExtension, preferredEngine?: string): readonly OfficeEngine[] {
+    if (!this.#hasPowerShell()) return ['libreoffice'];
+    if (extension === '.wps') return ['wps'];
+    return preferredEngine === 'wps' ? ['wps', 'word'] : WINDOWS_ENGINES;
+  }
+
+  async #convertWithCandidates(
+    mode: 'import' | 'export',
+    extension: LegacyExtension,
+    run: Omit<BridgeRun, 'mode' | 'engine'>,
+    preferredEngine?: string,
+  ): Promise<Conversion> {
+    const failures: EngineFailure[] = [];
+    for (const engine of this.#candidates(extension, preferredEngine)) {
+      for (const path of [run.outputPath, `${run.outputPath}.pages.json`]) await rm(path, { force: true });
+      const { success, version, durationMs, errorCode, message } = await this.#runBridge({
+        ...run,
+        mode,
+        engine,
+      });
+      if (success) return { engine, engineVersion: textOf(version), durationMs: numberOf(durationMs) };
+      failures.push({
+        engine,
+        code: errorCode || 'LEGACY_OFFICE_CONVERSION_FAILED',
+        message: message || '转换失败',
+      });
+    }
+    throw noEngineSucceeded(mode, extension, failures);
+  }
+
+  /** Fails only when it is cancelled. */
+  async #runBridge(run: BridgeRun): Promise<OfficeBridgeResult> {
+    const result = await (run.engine === 'libreoffice'
+      ? runLibreOffice(run, this.#settings.libreOfficePath)
+      : runPowerShellBridge(run, this.#settings));
+    if (run.signal?.aborted || result.errorCode === 'CANCELED') throw createAbortError();
+    return result;
+  }
+
+  async #checkRoundTrip(docx: Uint8Array, fileName: string, run: BridgeRun): Promise<void> {
+    const { engine } = run;
+    const { success, errorCode, message } = await this.#runBridge(run);
+    const reopened = await readOutput(run.outputPath);
+    if (!success || !isDocxPackage(reopened)) {
+      throw new LegacyOfficeError(
+        'LEGACY_OFFICE_ROUNDTRIP_FAILED',
+        `${fileName} 已转换但无法重新打开校验，${NOT_WRITTEN}`,
+        [{ engine, code: errorCode || 'ROUNDTRIP_FAILED', message: message || '回读校验失败' }],
+      );
+    }
+    const snapshot = engine === 'libreoffice' ? libreOfficeSnapshot : docxRoundTripSnapshot;
+    const labels = differingParts(snapshot(docx), snapshot(reopened)).join('、');
+    if (!labels) return;
+    throw new LegacyOfficeError(
+      'LEGACY_OFFICE_CONTENT_MISMATCH',
+      `${fileName} 转换后回读发现内容不一致（${labels}），${NOT_WRITTEN}`,
+      [{ engine, code: 'ROUNDTRIP_CONTENT_MISMATCH', message: `回读内容不一致：${labels}` }],
+    );
+  }
+}
+
+/** A file that was never written is as invalid as an empty one. */
+function readOutput(path: string): Promise<Buffer> {
+  return readFile(path).catch(() => Buffer.alloc(0));
+}

@@ -1,0 +1,74 @@
+// SmartArt and charts keep their text in parts of their own. A shareholding chart is nothing but names. WordArt
+// and watermarks keep theirs in an attribute.
+import { localName, readXml, type XmlAttributes } from '#main/base/xml/xml-reader.ts';
+import { DocxPackage } from './docx-package.ts';
+import { readPartRoles } from './part-roles.ts';
+import { normalizeDocxText } from './text-form.ts';
+
+/** A paragraph of a shape, or one label of a chart. */
+const UNITS = new Set(['p', 'v', 'pt']);
+const TEXTS = new Set(['t', 'v', 'pt']);
+/** The values that a chart draws. */
+const NUMBERS = new Set(['numCache', 'numLit', 'numDim']);
+
+/** One line for each different text, since SmartArt stores every text twice: [图表] 甲公司 */
+export function readDocxDrawingText(bytes: Uint8Array): string {
+  const docx = new DocxPackage(bytes);
+  const lines = new Set<string>();
+  for (const [name, role] of readPartRoles(docx)) {
+    const xml = docx.readXml(name) ?? '';
+    for (const text of role === 'drawing' ? textsOf(xml) : wordArtOf(xml)) lines.add(`[图表] ${text}`);
+  }
+  return [...lines].join('\n');
+}
+
+export function countChartsWithNumbers(docx: DocxPackage): number {
+  return [...readPartRoles(docx)].filter(
+    ([name, role]) => role === 'drawing' && /[<:]num(?:Cache|Lit|Dim)\b/.test(docx.readXml(name) ?? ''),
+  ).length;
+}
+
+function asLine(text: string): string {
+  return normalizeDocxText(text.replace(/\s+/g, ' ')).trim();
+}
+
+function wordArtOf(xml: string): string[] {
+  if (!xml.includes('textpath')) return [];
+  const texts: string[] = [];
+  const open = (tag: string, { string: text = '' }: XmlAttributes) => {
+    if (localName(tag) === 'textpath') texts.push(asLine(text));
+  };
+  readXml(xml, { open }, { lenient: true });
+  return texts.filter(Boolean);
+}
+
+function textsOf(xml: string): string[] {
+  const texts: string[] = [];
+  const elements: string[] = [];
+  let text = '';
+  let isInNumbers = false;
+  readXml(
+    xml,
+    {
+      open(tag) {
+        const name = localName(tag);
+        elements.push(name);
+        if (NUMBERS.has(name)) isInNumbers = true;
+        if (name === 'br') text += ' ';
+      },
+      text(piece) {
+        if (!isInNumbers && TEXTS.has(elements[elements.length - 1])) text += piece;
+      },
+      close() {
+        const name = elements.pop() ?? '';
+        if (NUMBERS.has(name)) isInNumbers = false;
+        if (!UNITS.has(name)) return;
+        const line = asLine(text);
+        if (line) texts.push(line);
+        text = '';
+      },
+    },
+    { lenient: true },
+  );
+  return texts;
+}

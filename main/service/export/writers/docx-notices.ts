@@ -1,0 +1,73 @@
+// What the user has to know about a masked Word file before it goes out.
+import type { DocxNotices } from '#bridge/contract/export.ts';
+import { runDocxTask } from '#main/office/docx-thread.ts';
+import { type ConfirmedFinding, findUnmaskedInText } from '#main/office/masking/unmasked-findings.ts';
+import type { DocxResult } from '#main/pipelines/document-results.ts';
+import type { DocxMaskStats, DocxPlace } from '#shared/docx/masking-run.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+
+const PLACE_NAMES: Record<DocxPlace, string> = {
+  body: '正文',
+  header_footer: '页眉页脚',
+  footnote: '脚注',
+  endnote: '尾注',
+  comment: '批注',
+  drawing: '图表',
+  hidden: '隐藏内容',
+};
+
+export async function collectDocxNotices(
+  files: { bytes: Uint8Array; output: Uint8Array },
+  matches: readonly PIIMatch[],
+  stats: Partial<DocxMaskStats> = {},
+  signal?: AbortSignal,
+): Promise<DocxNotices> {
+  const findings = confirmedFindings(matches);
+  const { unmaskedFindings, unexaminedContent } = await runDocxTask('audit', { ...files, findings }, signal);
+  return {
+    ...(unmaskedFindings.length > 0 && { unmaskedFindings }),
+    ...(Object.values(unexaminedContent).some(Boolean) && { unexaminedContent }),
+    ...(stats.images_unexamined && { uncheckedImages: stats.images_unexamined }),
+    ...(stats.files_emptied && { emptiedFiles: stats.files_emptied }),
+    ...(stats.hidden_data_removed?.length && { removedHiddenData: stats.hidden_data_removed }),
+  };
+}
+
+/** For the plain document that is written when the layout can't be kept. */
+export function collectPlainTextNotices({
+  originalText = '',
+  desensitizedText = '',
+  matches,
+}: DocxResult): DocxNotices {
+  const unmaskedFindings = findUnmaskedInText(originalText, desensitizedText, confirmedFindings(matches));
+  return unmaskedFindings.length > 0 ? { unmaskedFindings } : {};
+}
+
+/** Two findings on one place are one occurrence. */
+function confirmedFindings(matches: readonly PIIMatch[]): ConfirmedFinding[] {
+  const findings = new Map<string, ConfirmedFinding>();
+  for (const { type, original, text: shown, masked, position, meta } of matches) {
+    if (meta?.no_text_replace === true) continue;
+    const text = original || shown || '';
+    const replacement = typeof meta?.pseudonym === 'string' ? meta.pseudonym : (masked ?? '');
+    findings.set(`${position?.start} ${text}`, { type, text, replacement, region: meta?.region });
+  }
+  return [...findings.values()];
+}
+
+export function countUnmasked({ unmaskedFindings = [] }: DocxNotices): number {
+  return unmaskedFindings.reduce((sum, { count }) => sum + count, 0);
+}
+
+/** Names no text of the document. */
+export function describeDocxNotices(notices: DocxNotices): string[] {
+  const { unmaskedFindings = [], uncheckedImages, emptiedFiles, unexaminedContent } = notices;
+  const left = countUnmasked(notices);
+  const places = [...new Set(unmaskedFindings.map(({ place }) => PLACE_NAMES[place]))].join('、');
+  return [
+    left && `${places}中仍有 ${left} 处已确认的内容未能脱敏，请人工处理后再对外提供`,
+    uncheckedImages && `其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`,
+    unexaminedContent && '嵌入文件或图表数值未经检查，请人工核查',
+    emptiedFiles && `${emptiedFiles} 个无法检查的嵌入文件已被清空`,
+  ].filter((notice) => typeof notice === 'string');
+}

@@ -1,0 +1,231 @@
+// Unusual Word files on their whole way: registered, searched, exported, and the written file unpacked.
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import type { ApplySuccess } from '#bridge/contract/export.ts';
+import { setUserDataPath } from '#main/base/paths.ts';
+import { setNerService } from '#main/engine/ner/ner-service.ts';
+import { DETECTION_RUNS, detectOnly } from '#main/service/detection/detect-request.ts';
+import { detectRouteOnly } from '#main/service/detection/route-only.ts';
+import type { ServiceState } from '#main/service/service-state.ts';
+import { releaseSources } from '#main/service/sources/source-channels.ts';
+import { SourceRegistry } from '#main/service/sources/source-registry.ts';
+import type { AppPage } from '#platform/types.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import {
+  entriesWith,
+  field,
+  hyperlink,
+  makeDocx,
+  PICTURE,
+  packDocx,
+  paragraph,
+  picture,
+  printDocx,
+  readDocx,
+  table,
+  textBox,
+} from '#tests/helpers/docx-fixtures.ts';
+import { createTestTables } from '#tests/helpers/pseudonym-tables.ts';
+import { serviceStateWith } from '#tests/helpers/service-state.ts';
+import { applyDocument } from '../apply-request.ts';
+import { exportRoads } from '../export-roads.ts';
+import { outputReceipts, sourceIdentityOf } from '../output/output-receipts.ts';
+
+/** The last name is known to the model in one sentence only. */
+const NAMES = /张三丰|邵云鹏|阿卜杜拉·买买提|(?<=证人)孙红雷/g;
+const DRAWING = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
+const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const CHART = 'xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart"';
+const page = { id: 1, send: () => undefined } as unknown as AppPage;
+
+let folder: string;
+let state: ServiceState;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'word-export-'));
+  setUserDataPath(join(folder, 'data'));
+  state = serviceStateWith({ registry: new SourceRegistry({ rootPath: join(folder, 'sources') }) });
+  const predictFull = async (text: string) =>
+    [...text.matchAll(NAMES)].map(({ 0: name, index }) => ({
+      start: index,
+      end: index + name.length,
+      type: 'name_cn' as const,
+      score: 0.99,
+    }));
+  setNerService({
+    init: async () => true,
+    isReady: () => true,
+    waitForReady: async () => true,
+    predictFull,
+    predict: async (text) => ({ entities: await predictFull(text), version: 'test' }),
+  });
+});
+afterAll(async () => {
+  setNerService(undefined);
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** Always under one path: each file is the changed version of the one before. */
+async function detect(bytes: Uint8Array) {
+  const filePath = join(folder, '合同.docx');
+  await writeFile(filePath, bytes);
+  const { sourceRef } = await state.registry.register({ filePath });
+  const answer = (await detectOnly(state, page, { sourceRef }, DETECTION_RUNS)) as DetectOnlyResult;
+  // The page asks for the type first: both have to take the same files.
+  expect((await detectRouteOnly(state, { sourceRef })).success).toBe(answer.success);
+  return { ...answer, sourceRef };
+}
+
+async function exported(bytes: Uint8Array, review = (matches: PIIMatch[]) => matches) {
+  const found = await detect(bytes);
+  expect(found.error).toBeUndefined();
+  const outputDir = await mkdtemp(join(folder, 'output-'));
+  const request = { sourceRef: found.sourceRef, matches: review(found.matches), outputDir };
+  const roads = exportRoads(state.legacyOffice, (await createTestTables({ password: null })).tables);
+  const answer = (await applyDocument(page, request, state, roads)) as ApplySuccess;
+  expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
+  return {
+    found,
+    result: answer.result,
+    outputPath: answer.outputPath,
+    output: await readFile(answer.outputPath),
+  };
+}
+
+function renamed(bytes: Uint8Array, from: string, to: string): Buffer {
+  const { names, text } = readDocx(bytes);
+  return packDocx(
+    Object.fromEntries(names.map((name) => [name.replace(from, to), text(name).replaceAll(from, to)])),
+  );
+}
+
+const withHeader = makeDocx({ body: [''], headers: { default: ['张三丰'] } });
+const plain = makeDocx({ body: ['甲方：张三丰'] });
+const fallback =
+  '<w:r><mc:AlternateContent><mc:Choice Requires="wps"/><mc:Fallback><w:t>三丰</w:t></mc:Fallback></mc:AlternateContent></w:r>';
+
+test.each([
+  ['other name dots', makeDocx({ body: ['原告阿卜杜拉・买买提。', '被告阿卜杜拉‧买买提。'] }), '买买提'],
+  ['the older form of a run', makeDocx({ body: [paragraph('甲方：张', fallback)] }), '三丰'],
+  [
+    'a name known from a note',
+    makeDocx({ body: ['款交孙红雷。'], footnotes: ['证人孙红雷到庭。'] }),
+    '孙红雷',
+  ],
+  [
+    'a header without a digit, over an empty body',
+    renamed(withHeader, 'header1.xml', 'header.xml'),
+    '张三丰',
+  ],
+  ['a header of any name', renamed(withHeader, 'header1.xml', 'top.xml'), '张三丰'],
+  ['another main part', renamed(plain, 'document.xml', 'document2.xml'), '张三丰'],
+  ['a byte behind the archive', Buffer.concat([plain, Buffer.from('\n')]), '张三丰'],
+  ['a table in a text box', makeDocx({ body: [paragraph(textBox(table(['户名', '邵云鹏'])))] }), '邵云鹏'],
+  [
+    'a watermark',
+    makeDocx({
+      body: ['合同'],
+      headers: {
+        default: [
+          paragraph('<w:r><w:pict><v:shape><v:textpath string="仅供邵云鹏使用"/></v:shape></w:pict></w:r>'),
+        ],
+      },
+    }),
+    '邵云鹏',
+  ],
+  ['a blank in a cell', makeDocx({ body: [table(['户名', '岚峰矿业 有限责任公司'])] }), '岚峰矿业'],
+  [
+    'so much XML that a thread reads it',
+    makeDocx({ body: ['甲方：张三丰', '<w:p/>'.repeat(100_000)] }),
+    '张三丰',
+  ],
+])('a name is found and masked with %s', async (_, bytes, name) => {
+  const { result, output } = await exported(bytes);
+  expect(entriesWith(name, output)).toEqual([]);
+  expect(result.unmaskedFindings).toBeUndefined();
+});
+
+test('SmartArt and charts are masked, and what was not read or was emptied is told', async () => {
+  const parts = {
+    'word/diagrams/data1.xml': `<m ${DRAWING}><a:p><a:r><a:t>张三</a:t></a:r><a:r><a:t>丰</a:t></a:r></a:p></m>`,
+    'word/charts/chart1.xml': `<c:chartSpace ${CHART}><c:strCache><c:pt><c:v>邵云鹏</c:v></c:pt></c:strCache><c:numCache/></c:chartSpace>`,
+    'word/embeddings/object.bin': 'plain',
+    'word/media/image1.pdf': '%PDF-1.4',
+  };
+  const relationships = [{ type: 'image', target: 'media/image1.pdf' }];
+  const { found, result, output } = await exported(makeDocx({ body: ['股权结构'], parts, relationships }));
+  expect([...entriesWith('张三丰', output), ...entriesWith('邵云鹏', output)]).toEqual([]);
+  const unexaminedContent = { embeddedFiles: 1, chartsWithNumbers: 1 };
+  expect(found).toMatchObject({ unexaminedContent });
+  expect(result).toMatchObject({ unexaminedContent, emptiedFiles: 1 });
+});
+
+test('data that stands only out of sight is removed, and the file still opens', async () => {
+  const { result, output } = await exported(
+    makeDocx({
+      body: [
+        paragraph('张三丰', hyperlink('mailto:secret@a.cn', '来信'), field('HYPERLINK "tel:secret"', '来电')),
+        paragraph(hyperlink('file:///C:/Users/secret/a.dotx', '模板')),
+        paragraph(hyperlink('../../Users/secret/a.docx', '附件'), field('RD C:\\\\secret\\\\a.docx', '')),
+      ],
+      properties: { title: 'secret' },
+      parts: {
+        'docProps/custom.xml':
+          '<Properties><property name="a"><lpwstr>secret</lpwstr></property></Properties>',
+        'word/settings.xml': `<w:settings ${WORD}><w:mailMerge><w:query w:val="secret"/></w:mailMerge></w:settings>`,
+        'word/glossary/document.xml': `<w:glossaryDocument ${WORD}>${paragraph(field('HYPERLINK "tel:secret"', ''))}</w:glossaryDocument>`,
+        'customXml/item1.xml': '<client id="secret"><name>secret</name></client>',
+      },
+    }),
+  );
+  expect(entriesWith('secret', output)).toEqual([]);
+  expect(result.removedHiddenData).toEqual(['contact-links', 'custom-data', 'local-paths', 'properties']);
+  expect((await printDocx(output)).text).toContain('来信来电模板');
+}, 120_000);
+
+test('a confirmed finding that the masking misses is answered with its kind and place', async () => {
+  const misplaced = (matches: PIIMatch[]) =>
+    matches.map((match) => ({ ...match, meta: { region: 'table' } }));
+  const { result, output, outputPath } = await exported(plain, misplaced);
+  expect(result.unmaskedFindings).toEqual([{ type: 'name_cn', text: '张三丰', place: 'body', count: 1 }]);
+  expect(state.unmaskedByOutput.get(outputPath)).toBe(1);
+  expect(outputReceipts.verify(outputPath, sourceIdentityOf(join(folder, '合同.docx')), output)).toBe(false);
+});
+
+test('a blank divides two names, but not the characters of one', async () => {
+  const { originalText } = await detect(makeDocx({ body: ['律师：邵云鹏 文章', '张　三'] }));
+  expect(originalText).toBe('律师：邵云鹏 文章\n\n张三');
+});
+
+test('a document of nothing but a picture can be reviewed', async () => {
+  const parts = { 'word/media/image1.png': PICTURE };
+  const found = await detect(makeDocx({ body: [paragraph(picture('media/image1.png'))], parts }));
+  expect(found).toMatchObject({ success: true, docxImageScan: { count: 1 } });
+});
+
+test.each([
+  ['no bytes', () => Buffer.alloc(0), /是空的/],
+  ['no text', () => makeDocx({ body: [''] }), /正文为空/],
+  ['millions of paragraphs', () => makeDocx({ body: ['甲', '<w:p/>'.repeat(3_100_000)] }), /过于庞大/],
+  [
+    'endless nesting',
+    () => makeDocx({ body: ['<w:tbl><w:tr><w:tc>'.repeat(3000) + '</w:tc></w:tr></w:tbl>'.repeat(3000)] }),
+    /嵌套过深/,
+  ],
+])('a file of %s is refused with its reason', async (_, bytes, reason) => {
+  expect((await detect(bytes())).error).toMatch(reason);
+});
+
+test('no copy of a document outlives its source', async () => {
+  await detect(plain);
+  const copies = () => readdir(join(folder, 'data', 'docx-cache'));
+  expect(await copies()).not.toEqual([]);
+  await releaseSources(
+    state.registry.values().map(({ id }) => id),
+    state,
+  );
+  expect(await copies()).toEqual([]);
+});

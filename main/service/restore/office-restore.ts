@@ -1,0 +1,112 @@
+// A returned Word document gets its originals back in the format in which it went out. Only DOCX can be edited, so
+// the old formats make the way there and back.
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import type { RestoreProgress, RestoreResult } from '#bridge/contract/pseudonym.ts';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import {
+  pruneStaleOfficeJobDirs,
+  pseudonymRestoreTempRoot,
+  withJobFolder,
+} from '#main/office/legacy/job-folders.ts';
+import {
+  formatNameOf,
+  type LegacyExtension,
+  resolveLegacyOfficeExtension,
+} from '#main/office/legacy/legacy-extension.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import type { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
+import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
+
+const RESTORING = '正在匹配假名并回填原始内容…';
+
+export interface OfficeRestoreRequest {
+  inputPath: string;
+  outputPath: string;
+  mappingData: RestoreMapping;
+  preserver: Pick<DocxFormatPreserver, 'restorePseudonym'>;
+  legacyOfficeService: Pick<LegacyOfficeService, 'importLegacyToDocx' | 'exportDocxToLegacy'>;
+  onProgress?(progress: RestoreProgress): void;
+  tempRoot?: string;
+}
+
+let sweep: Promise<unknown> | undefined;
+
+export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreRequest): Promise<RestoreResult> {
+  const { inputPath, outputPath, mappingData, preserver, tempRoot = pseudonymRestoreTempRoot() } = request;
+  const failure = (error_type: string, error: string): RestoreResult => ({
+    success: false,
+    outputPath,
+    error,
+    error_type,
+  });
+  const extension = resolveLegacyOfficeExtension(inputPath);
+  if (!extension) {
+    if (extname(inputPath).toLowerCase() !== '.docx') {
+      return failure('OFFICE_RESTORE_FORMAT_UNSUPPORTED', '假名回填仅支持 Word/WPS 文档。');
+    }
+    const result = await preserver.restorePseudonym(inputPath, outputPath, mappingData, request.onProgress);
+    return { ...result, outputPath };
+  }
+  if (extname(outputPath).toLowerCase() !== extension) {
+    const text = `${formatNameOf(extension)} 文档回填后必须保存为原格式 ${extension}`;
+    return failure('LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH', text);
+  }
+  sweep ??= pruneStaleOfficeJobDirs({ tempRoot }).catch(() => undefined);
+  await sweep;
+  return withJobFolder(tempRoot, (folder) =>
+    restoreThroughDocx(request, extension, folder).catch((error) =>
+      failure(codeOf(error) ?? 'LEGACY_OFFICE_PSEUDONYM_RESTORE_FAILED', messageOf(error)),
+    ),
+  );
+}
+
+async function restoreThroughDocx(
+  { inputPath, outputPath, mappingData, preserver, legacyOfficeService, onProgress }: OfficeRestoreRequest,
+  extension: LegacyExtension,
+  folder: string,
+): Promise<RestoreResult> {
+  const format = formatNameOf(extension);
+  const fileName = basename(inputPath);
+  const converted = join(folder, 'converted-input.docx');
+  const restored = join(folder, 'restored-output.docx');
+
+  onProgress?.({ percent: 3, message: `正在读取并转换 ${format} 文档…` });
+  const imported = await legacyOfficeService.importLegacyToDocx(
+    await readFile(inputPath),
+    fileName,
+    extension,
+  );
+  await writeFile(converted, imported.buffer);
+
+  onProgress?.({ percent: 22, message: RESTORING });
+  const result = await preserver.restorePseudonym(converted, restored, mappingData, ({ percent, message }) =>
+    onProgress?.({
+      percent: Math.min(78, 22 + Math.round((Math.max(0, percent) / 100) * 56)),
+      message: message || RESTORING,
+    }),
+  );
+  if (!result.success) return { ...result, outputPath };
+
+  onProgress?.({ percent: 80, message: `正在生成并校验 ${format} 文档…` });
+  const exported = await legacyOfficeService.exportDocxToLegacy(
+    await readFile(restored),
+    fileName,
+    extension,
+    {
+      preferredEngine: imported.engine,
+    },
+  );
+  await mkdir(dirname(outputPath), { recursive: true });
+  await replaceFileAtomically(outputPath, exported.buffer);
+  onProgress?.({ percent: 100, message: `${format} 假名回填完成` });
+  const legacyOffice = {
+    extension,
+    engine: exported.engine,
+    importDurationMs: imported.durationMs,
+    exportDurationMs: exported.durationMs,
+    verificationDurationMs: exported.verificationDurationMs,
+  };
+  return { ...result, outputPath, legacyOffice };
+}

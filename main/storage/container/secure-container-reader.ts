@@ -1,0 +1,134 @@
+import { type FileHandle, open } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import { canonicalBytes } from './canonical-json.ts';
+import { asContainerError, containerError } from './container-error.ts';
+import {
+  chunkAad,
+  chunkOffset,
+  copyDataKey,
+  isCount,
+  readExactly,
+  readSecureContainerHeader,
+  SECURE_CONTAINER_CONSTANTS,
+  type SecureContainerHeader,
+} from './container-format.ts';
+import { decodeStrictBase64, NONCE_BYTES, TAG_BYTES, unseal } from './sealing.ts';
+
+const { chunkSize, chunkOverhead, maxRangeBytes } = SECURE_CONTAINER_CONSTANTS;
+
+export interface PlaintextRange {
+  start: number;
+  length: number;
+}
+
+/** Random access to the plaintext of one container. Every byte that it hands out is authenticated. */
+export class SecureContainerReader {
+  readonly header: SecureContainerHeader;
+  readonly #file: FileHandle;
+  readonly #key: Buffer;
+  #isClosed = false;
+
+  private constructor(file: FileHandle, key: Buffer, header: SecureContainerHeader) {
+    this.#file = file;
+    this.#key = key;
+    this.header = header;
+  }
+
+  static async open(path: string, dek: Uint8Array): Promise<SecureContainerReader> {
+    const key = copyDataKey(dek);
+    let file: FileHandle | undefined;
+    try {
+      file = await open(path, 'r');
+      const header = await readSecureContainerHeader(file);
+      authenticateHeader(header, key);
+      return new SecureContainerReader(file, key, header);
+    } catch (error) {
+      key.fill(0);
+      await file?.close().catch(() => undefined);
+      throw asContainerError(error, 'OPEN_FAILED', '打开安全容器失败');
+    }
+  }
+
+  async readChunk(index: number): Promise<Buffer> {
+    this.#assertOpen();
+    if (!isCount(index) || index >= this.header.chunkCount)
+      throw containerError('RANGE_INVALID', '分块索引越界');
+    const length = Math.min(chunkSize, this.header.plaintextLength - index * chunkSize);
+    const stored = await readExactly(this.#file, chunkOffset(index), chunkOverhead + length).catch(
+      (error) => {
+        this.#assertOpen();
+        throw asContainerError(error, 'OPEN_FAILED', '打开安全容器失败');
+      },
+    );
+    // Closing has zeroed the key, and an intact file must not be called damaged for that.
+    this.#assertOpen();
+    const sealed = {
+      nonce: stored.subarray(0, NONCE_BYTES),
+      tag: stored.subarray(NONCE_BYTES, chunkOverhead),
+      ciphertext: stored.subarray(chunkOverhead),
+    };
+    const plaintext = unseal(this.#key, sealed, chunkAad(this.header, index, length));
+    if (!plaintext) throw containerError('AUTH_FAILED', `第 ${index + 1} 个数据块认证失败`);
+    return plaintext;
+  }
+
+  async readRange(range: PlaintextRange): Promise<Buffer> {
+    this.#checkRange(range, maxRangeBytes);
+    const slices: Buffer[] = [];
+    for await (const slice of this.#slices(range)) slices.push(slice);
+    return Buffer.concat(slices);
+  }
+
+  createReadStream(range: PlaintextRange = { start: 0, length: this.header.plaintextLength }): Readable {
+    this.#checkRange(range, Number.POSITIVE_INFINITY);
+    return Readable.from(this.#slices(range), { objectMode: false });
+  }
+
+  async close(): Promise<void> {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#key.fill(0);
+    await this.#file.close();
+  }
+
+  async *#slices({ start, length }: PlaintextRange): AsyncGenerator<Buffer> {
+    const end = start + length;
+    for (let position = start; position < end; ) {
+      const index = Math.floor(position / chunkSize);
+      const slice = (await this.readChunk(index)).subarray(
+        position - index * chunkSize,
+        end - index * chunkSize,
+      );
+      position += slice.length;
+      yield slice;
+    }
+  }
+
+  #checkRange({ start, length }: PlaintextRange, limit: number): void {
+    this.#assertOpen();
+    if (!isCount(start)) throw containerError('RANGE_INVALID', '读取起点 不是安全的非负整数');
+    if (!isCount(length)) throw containerError('RANGE_INVALID', '读取长度 不是安全的非负整数');
+    if (length > limit) throw containerError('RANGE_TOO_LARGE', '单次随机读取不能超过 64 MiB');
+    if (length > this.header.plaintextLength - start)
+      throw containerError('RANGE_INVALID', '读取范围超出容器明文边界');
+  }
+
+  #assertOpen(): void {
+    if (this.#isClosed) throw containerError('CLOSED', '安全容器已关闭');
+  }
+}
+
+function authenticateHeader({ headerAuth, ...header }: SecureContainerHeader, key: Buffer): void {
+  const nonce = decodeAuthField(headerAuth.nonceBase64, NONCE_BYTES, 'header nonce');
+  const tag = decodeAuthField(headerAuth.tagBase64, TAG_BYTES, 'header tag');
+  if (!unseal(key, { nonce, tag, ciphertext: Buffer.alloc(0) }, canonicalBytes(header))) {
+    throw containerError('AUTH_FAILED', '容器头认证失败，密钥错误或文件已被篡改');
+  }
+}
+
+function decodeAuthField(text: unknown, length: number, label: string): Buffer {
+  const bytes = decodeStrictBase64(text, length);
+  if (!bytes)
+    throw containerError('INVALID_HEADER', `${label} ${typeof text === 'string' ? '格式错误' : '缺失'}`);
+  return bytes;
+}

@@ -1,0 +1,111 @@
+// "key-hierarchy.v1.json": the content master key, wrapped once under the password and once for this device.
+import { mkdir, readFile, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { replaceFileAtomically, syncFolder } from '#main/base/atomic-file.ts';
+import { codeOf } from '#shared/errors.ts';
+import { type Fields, isRecord } from '#shared/unknown-values.ts';
+import { canonicalBytes } from '../container/canonical-json.ts';
+import { decodeStrictBase64, KEY_BYTES, NONCE_BYTES, TAG_BYTES } from '../container/sealing.ts';
+import { asKeyError, keyError } from './key-errors.ts';
+import { decodeKeyField, type ScryptParams, type WrappedKey } from './key-wrapping.ts';
+
+export const KEY_FILE_NAME = 'key-hierarchy.v1.json';
+const MAX_FILE_BYTES = 131_072;
+const MAX_PROTECTED_DRK_BYTES = 16_384;
+/** "3b241101-e2bb-4255-8caf-4136c566a962" */
+const UUID = /^[0-9a-f-]{36}$/i;
+
+export interface PasswordSlot extends WrappedKey {
+  slotId: string;
+  kind: 'password-cmk';
+  kdf: ScryptParams;
+}
+
+export interface DeviceRecoverySlot extends WrappedKey {
+  slotId: string;
+  kind: 'device-recovery-cmk';
+  protectedDrkBase64: string;
+}
+
+export interface KeyHierarchyFile {
+  schemaVersion: 1;
+  /** Something had to be stored before a password was set; nothing opens the password slot. */
+  passwordPending?: true;
+  cmkId: string;
+  createdAt: string;
+  updatedAt: string;
+  passwordSlot: PasswordSlot;
+  deviceRecoverySlot: DeviceRecoverySlot;
+}
+
+export function passwordSlotAad(
+  cmkId: string,
+  { slotId, kdf }: Pick<PasswordSlot, 'slotId' | 'kdf'>,
+): Buffer {
+  return canonicalBytes({ schemaVersion: 1, cmkId, slotId, kind: 'password-cmk', kdf });
+}
+
+export function deviceSlotAad(cmkId: string, slotId: string): Buffer {
+  return canonicalBytes({ schemaVersion: 1, cmkId, slotId, kind: 'device-recovery-cmk' });
+}
+
+/** null only when there is no file: one that can't be read must never be replaced by a new key. */
+export async function readKeyFile(path: string): Promise<KeyHierarchyFile | null> {
+  try {
+    demand((await stat(path)).size <= MAX_FILE_BYTES, '密钥层级文件超过大小上限');
+    return checkKeyFile(JSON.parse(await readFile(path, 'utf8')));
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw asKeyError(error, 'INVALID', '无法读取密钥层级文件');
+  }
+}
+
+export async function writeKeyFile(path: string, file: KeyHierarchyFile): Promise<void> {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  await replaceFileAtomically(path, `${JSON.stringify(file, null, 2)}\n`, { mode: 0o600 });
+  await syncFolder(dirname(path));
+}
+
+function checkKeyFile(file: unknown): KeyHierarchyFile {
+  demand(isRecord(file), '密钥层级文件格式无效');
+  const { passwordSlot, deviceRecoverySlot } = file;
+  demand(
+    file.schemaVersion === 1 && isId(file.cmkId) && isTime(file.createdAt) && isTime(file.updatedAt),
+    '密钥层级文件版本无效',
+  );
+  demand(file.passwordPending === undefined || file.passwordPending === true, '密码待设置状态无效');
+  demand(
+    isSlot(passwordSlot, 'password-cmk') &&
+      isRecord(passwordSlot.kdf) &&
+      passwordSlot.kdf.algorithm === 'SCRYPT',
+    '密码槽格式无效',
+  );
+  demand(isSlot(deviceRecoverySlot, 'device-recovery-cmk'), '设备恢复槽格式无效');
+  const protectedBytes = decodeStrictBase64(deviceRecoverySlot.protectedDrkBase64)?.length ?? 0;
+  demand(protectedBytes > 0 && protectedBytes <= MAX_PROTECTED_DRK_BYTES, '设备恢复密钥保护数据无效');
+  checkWrap(passwordSlot, '密码槽');
+  checkWrap(deviceRecoverySlot, '恢复槽');
+  return file as unknown as KeyHierarchyFile;
+}
+
+function checkWrap(slot: Fields, label: string): void {
+  decodeKeyField(slot.ciphertextBase64, KEY_BYTES, `${label}密文`);
+  decodeKeyField(slot.nonceBase64, NONCE_BYTES, `${label} nonce`);
+  decodeKeyField(slot.tagBase64, TAG_BYTES, `${label} tag`);
+}
+
+function isSlot(slot: unknown, kind: string): slot is Fields {
+  return isRecord(slot) && slot.kind === kind && isId(slot.slotId);
+}
+
+function isId(value: unknown): boolean {
+  return typeof value === 'string' && UUID.test(value);
+}
+
+function isTime(value: unknown): boolean {
+  return typeof value === 'string' && !Number.isNaN(Date.parse(value));
+}
+
+function demand(holds: boolean, message: string): asserts holds {
+  if (!holds) throw keyError('INVALID', message);
+}

@@ -1,0 +1,198 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { copyFile, readFile, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { codeOf } from '#shared/errors.ts';
+import { sleep } from '#shared/sleep.ts';
+import { buildProgram } from '#tests/helpers/build-program.ts';
+import { createTestKeys, TEST_SECRETS, type TestKeyOptions } from '#tests/helpers/keys.ts';
+import { ProtectedObjectStore } from '../protected-object-store.ts';
+import { KeyHierarchy } from './key-hierarchy.ts';
+
+const changer = await buildProgram('tests/helpers/password-changer.ts');
+
+async function setUp(options?: TestKeyOptions) {
+  const made = await createTestKeys(options);
+  const objects = new ProtectedObjectStore(made.keys);
+  const filePath = join(made.folder, 'recent.lri');
+  return {
+    ...made,
+    objects,
+    filePath,
+    store: () =>
+      objects.write({
+        filePath,
+        plaintext: [Buffer.from('张三')],
+        objectType: 'recent-index',
+        objectId: 'a',
+      }),
+    read: () => objects.readBuffer(filePath, 'recent-index').then(String, codeOf),
+  };
+}
+
+test('what was stored before the first password is read after it, also when both happen at once', async () => {
+  const early = await setUp({ password: null });
+  await early.store();
+  expect(await early.keys.status()).toMatchObject({ initialized: true, configured: false, unlocked: false });
+  expect(await early.read()).toBe('KEY_HIERARCHY_NOT_CONFIGURED');
+  await early.keys.setup('first');
+  expect(await early.read()).toBe('张三');
+  await expect(early.keys.setup('other')).rejects.toMatchObject({ code: 'KEY_HIERARCHY_ALREADY_CONFIGURED' });
+
+  const racing = await setUp({ password: null });
+  await Promise.all([racing.keys.setup('first'), racing.store(), racing.store()]);
+  expect(await racing.read()).toBe('张三');
+  if (process.platform !== 'win32') expect((await stat(racing.keyFile)).mode & 0o777).toBe(0o600);
+});
+
+test('while locked, objects are written and kept in order, but not read for the user', async () => {
+  const { keys, objects, filePath, password, store, read } = await setUp();
+  keys.lock();
+  await store();
+  expect(await read()).toBe('KEY_HIERARCHY_LOCKED');
+  expect(String(await objects.readBufferForProtectedWrite(filePath, 'recent-index', 'a'))).toBe('张三');
+  await expect(keys.unlock('wrong')).rejects.toMatchObject({ code: 'KEY_HIERARCHY_AUTH_FAILED' });
+  await expect(keys.unlock('abc')).rejects.toMatchObject({ code: 'PASSWORD_WEAK' });
+  await keys.unlock(password);
+  expect(await read()).toBe('张三');
+  await expect(objects.open(filePath, 'pseudonym-index')).rejects.toMatchObject({
+    code: 'PROTECTED_OBJECT_MISMATCH',
+  });
+  await expect(objects.readBuffer(filePath, 'recent-index', 'a', 5)).rejects.toMatchObject({
+    code: 'PROTECTED_OBJECT_TOO_LARGE',
+  });
+});
+
+test('objects outlive a change and a reset of the password; the old passwords do not', async () => {
+  const { keys, password, store, read } = await setUp();
+  await store();
+  await keys.changePassword(password, 'second');
+  await expect(keys.unlock(password)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_AUTH_FAILED' });
+  await keys.recoverPasswordFromDeviceSlot('third');
+  expect(await read()).toBe('KEY_HIERARCHY_LOCKED');
+  await expect(keys.unlock('second')).rejects.toMatchObject({ code: 'KEY_HIERARCHY_AUTH_FAILED' });
+  await keys.unlock('third');
+  expect(await read()).toBe('张三');
+});
+
+test('without the secret storage the password still opens everything', async () => {
+  let isThere = true;
+  const { keys, password, store, read } = await setUp({
+    secrets: { ...TEST_SECRETS, isAvailable: async () => isThere },
+  });
+  isThere = false;
+  keys.lock();
+  await expect(store()).rejects.toMatchObject({ code: 'KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE' });
+  await keys.unlock(password);
+  await store();
+  expect(await read()).toBe('张三');
+});
+
+test('an object that is replaced while it is opened is not called damaged', async () => {
+  let meanwhile: (() => Promise<void>) | undefined;
+  const decrypt = async (bytes: Uint8Array) => {
+    const overtake = meanwhile;
+    meanwhile = undefined;
+    await overtake?.();
+    return TEST_SECRETS.decrypt(bytes);
+  };
+  const { keys, objects, filePath, store } = await setUp({ secrets: { ...TEST_SECRETS, decrypt } });
+  await store();
+  keys.lock();
+  meanwhile = store;
+  expect(String(await objects.readBufferForProtectedWrite(filePath, 'recent-index'))).toBe('张三');
+});
+
+test('when a backup takes the place of the key file, nothing is stored under the key that was held', async () => {
+  const { keys, keyFile, store, read } = await setUp();
+  await copyFile((await setUp({ password: 'backup' })).keyFile, keyFile);
+  await store();
+  expect(await keys.status()).toMatchObject({ unlocked: false });
+  await keys.unlock('backup');
+  expect(await read()).toBe('张三');
+});
+
+test('a keyring that refuses the device key is reported with a code, and no key file is made', async () => {
+  const encrypt = () => Promise.reject(new Error('The keyring is locked.'));
+  const { keys } = await setUp({ password: null, secrets: { ...TEST_SECRETS, encrypt } });
+  await expect(keys.setup('first')).rejects.toMatchObject({
+    code: 'KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE',
+  });
+  expect(await keys.status()).toMatchObject({ initialized: false });
+});
+
+test('use prolongs an unlock, idleness ends it', async () => {
+  let now = 0;
+  const { store, read } = await setUp({ now: () => now, sessionTtlMs: 900 });
+  await store();
+  for (const [time, expected] of [
+    [840, '张三'],
+    [1700, '张三'],
+    [2700, 'KEY_HIERARCHY_LOCKED'],
+  ] as const) {
+    now = time;
+    expect(await read()).toBe(expected);
+  }
+});
+
+test.each([
+  ['"N": 16384', '"N": 32768', 'KEY_HIERARCHY_AUTH_FAILED'],
+  ['"N": 16384', '"N": 2', 'PASSWORD_KDF_INVALID'],
+  ['"schemaVersion": 1', '"schemaVersion": 2', 'KEY_HIERARCHY_INVALID'],
+  ['{', '', 'KEY_HIERARCHY_INVALID'],
+])('a key file with %s changed to %s is refused and never replaced', async (from, to, code) => {
+  const { keys, keyFile, password, store } = await setUp();
+  const changed = (await readFile(keyFile, 'utf8')).replace(from, to);
+  await writeFile(keyFile, changed);
+  await expect(keys.unlock(password)).rejects.toMatchObject({ code });
+  await store().catch(() => undefined);
+  expect(await readFile(keyFile, 'utf8')).toBe(changed);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'after a kill or on a full disk, the old or the new password opens',
+  async () => {
+    const { keys, keyFile, password, store, read } = await setUp();
+    await store();
+    const opens = (candidate: string) =>
+      keys.unlock(candidate).then(
+        () => true,
+        () => false,
+      );
+    let passwords = [password, 'other'];
+    for (let round = 0; round < 5; round++) {
+      const child = spawn(process.execPath, [changer, keyFile, ...passwords]);
+      await once(child.stdout, 'data');
+      await sleep(Math.random() * 150);
+      child.kill('SIGKILL');
+      await once(child, 'close');
+      keys.lock();
+      if (!(await opens(passwords[0]))) passwords = passwords.toReversed();
+      await keys.unlock(passwords[0]);
+    }
+    const cramped = spawn('sh', [
+      '-c',
+      'ulimit -f 1; exec "$@"',
+      'sh',
+      process.execPath,
+      changer,
+      keyFile,
+      ...passwords,
+    ]);
+    expect(await text(cramped.stdout)).toBe('EFBIG\n');
+    await keys.unlock(passwords[0]);
+    expect(await read()).toBe('张三');
+  },
+  60_000,
+);
+
+test('a key file and an object that an earlier version stored still open', async () => {
+  const keys = new KeyHierarchy('tests/documents/stored/key-hierarchy.v1.json', TEST_SECRETS);
+  const objects = new ProtectedObjectStore(keys);
+  const path = 'tests/documents/stored/protected-object.lri';
+  expect(String(await objects.readBufferForProtectedWrite(path, 'recent-index'))).toBe('张三');
+  await keys.unlock('test-密码');
+  expect(String(await objects.readBuffer(path, 'recent-index'))).toBe('张三');
+});

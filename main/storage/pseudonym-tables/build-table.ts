@@ -1,0 +1,149 @@
+// From the reviewed matches of an export to the table that leads its pseudonyms back.
+import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+import { restoreBasisOf } from '#main/office/pseudonyms/restore-basis.ts';
+import { longestEntityRestoreText } from '#main/office/pseudonyms/restore-text.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
+import { codedError } from '#shared/errors.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { isFiniteNumber, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { buildOverlappingPseudonymGroups, type RestoreGroup } from './overlap-groups.ts';
+import type { EntityForm, PseudonymMappingTable, TokenDetail, TokenOccurrence } from './table.ts';
+
+/** 【姓名001】 */
+const BRACKETED = /^【.+】$/s;
+const ONLY_ASTERISKS = /^\*+$/;
+
+interface Sighting {
+  match: PIIMatch;
+  occurrence: TokenOccurrence & Required<Pick<TokenOccurrence, 'entityType' | 'role'>>;
+}
+
+export function buildPseudonymTable(
+  matches: readonly PIIMatch[],
+  sourceFile?: string,
+): PseudonymMappingTable {
+  const selected = inDocumentOrder(matches).filter((match) => leavesAsPseudonym(match) && tokenOf(match));
+  const sightings = selected
+    .map((match) => sightingOf(match, sourceFile))
+    .filter(({ occurrence }) => occurrence.original);
+  const entities = [...groupBy(sightings, ({ occurrence }) => occurrence.token)].map(([token, own]) =>
+    describeToken(token, own),
+  );
+  const mappings = new Map(entities.map(({ detail, canonical }) => [detail.pseudonym, canonical]));
+  const fuzzed = matches.filter(isFuzzedAmount);
+  const vagueTexts = [...new Set(fuzzed.map(({ masked }) => textOf(masked)).filter(Boolean))];
+  addJoinedTokens(mappings, matches, vagueTexts);
+  assertAmountsStayVague([...mappings.keys()], vagueTexts);
+  if (selected.some((match) => !mappings.get(tokenOf(match)))) {
+    throw new Error('存在缺少原文的假名映射，已停止导出；请检查审查实体后重试');
+  }
+
+  const details = entities.map(({ detail }) => detail);
+  const byType = [...groupBy(details, ({ entityType }) => entityType)];
+  return {
+    _meta: {
+      version: '0.6',
+      createdAt: new Date().toISOString(),
+      ...(sourceFile && { sourceFile }),
+      totalMappings: details.length,
+      byType: Object.fromEntries(byType.map(([type, tokens]) => [type, tokens.length])),
+      restoreStrategy: 'token-canonical',
+      restoreTextPolicy: 'entity-compact-longest-v3',
+      irreversibleAmountCount: fuzzed.length,
+    },
+    mappings: Object.fromEntries(mappings),
+    details,
+    entityMap: Object.fromEntries(
+      entities.map(({ canonical, detail: { pseudonym, subjectIds, entityType, forms } }) => [
+        pseudonym,
+        { canonical, subjectIds, entityType, forms },
+      ]),
+    ),
+    occurrences: sightings.map(({ occurrence }) => occurrence),
+  };
+}
+
+function tokenOf({ masked, meta }: PIIMatch): string {
+  if (BRACKETED.test(textOf(masked))) return masked;
+  return typeof meta.pseudonym === 'string' ? meta.pseudonym : trimmedTextOf(masked);
+}
+
+const pageOf = (match: PIIMatch): number | undefined => match.pageNumber ?? match.meta?.pageNumber;
+
+function inDocumentOrder(matches: readonly PIIMatch[]): PIIMatch[] {
+  return matches
+    .map((match, index) => ({ match, page: pageOf(match) ?? 0, start: match.position?.start ?? index }))
+    .sort((a, b) => a.page - b.page || a.start - b.start)
+    .map(({ match }) => match);
+}
+
+function sightingOf(match: PIIMatch, tableSource: string | undefined): Sighting {
+  const { meta, position } = match;
+  const kept = trimmedTextOf(meta.restoreOriginal);
+  const original = kept && !ONLY_ASTERISKS.test(kept) ? kept : trimmedTextOf(match.original || match.text);
+  const role = restoreBasisOf(match, original);
+  const sourceFile = typeof meta.sourceFile === 'string' ? meta.sourceFile : tableSource;
+  const pageNumber = pageOf(match);
+  const occurrence = {
+    token: tokenOf(match),
+    original,
+    entityType: textOf(meta.pseudonymBaseType) || match.type || 'other',
+    role,
+    ...(role === 'definedAlias' && { aliasOf: trimmedTextOf(meta.fullName) }),
+    ...(sourceFile !== undefined && { sourceFile }),
+    ...(isFiniteNumber(pageNumber) && { pageNumber }),
+    ...(position && { position: { start: position.start, end: position.end } }),
+  };
+  return { match, occurrence };
+}
+
+function describeToken(
+  token: string,
+  sightings: readonly Sighting[],
+): { canonical: string; detail: TokenDetail } {
+  const occurrences = sightings.map(({ occurrence }) => occurrence);
+  const forms = [...groupBy(occurrences, ({ role, original }) => `${role}:${original}`).values()].map(
+    (same): EntityForm => {
+      const { original, role, aliasOf } = same[0];
+      return { original, role, count: same.length, ...(aliasOf && { aliasOf }) };
+    },
+  );
+  const canonical =
+    longestEntityRestoreText(occurrences.flatMap(({ original, aliasOf }) => [original, aliasOf])) ?? '';
+  const detail = {
+    entityType: occurrences[0].entityType,
+    normalized: normalizeEntityIdentityText(canonical),
+    pseudonym: token,
+    subjectIds: [...new Set(sightings.map(({ match }) => textOf(match.meta.subjectId)).filter(Boolean))],
+    createdAt: Date.now(),
+    occurrences: sightings.length,
+    forms,
+  };
+  return { canonical, detail };
+}
+
+function addJoinedTokens(
+  mappings: Map<string, string>,
+  matches: readonly PIIMatch[],
+  vagueTexts: readonly string[],
+): void {
+  const exact = matches.filter((match) => !isFuzzedAmount(match));
+  const noted = matches.flatMap(({ meta }): Partial<RestoreGroup>[] =>
+    Array.isArray(meta?.markdownRestoreGroups) ? meta.markdownRestoreGroups : [],
+  );
+  for (const { token, original } of [...buildOverlappingPseudonymGroups(exact), ...noted]) {
+    if (!token || vagueTexts.some((vague) => token.includes(vague))) continue;
+    const longest = longestEntityRestoreText([mappings.get(token), original]);
+    if (longest) mappings.set(token, longest);
+  }
+}
+
+/** A restore would put an exact text into a figure that was made vague on purpose. */
+function assertAmountsStayVague(keys: readonly string[], vagueTexts: readonly string[]): void {
+  const counts = countPatternOccurrences(vagueTexts.join('\0'), keys);
+  if ([...counts.values()].some((count) => count > 0)) {
+    throw codedError('AMOUNT_FUZZ_RESTORE_COLLISION', '普通假名与模糊金额重合，请更换普通假名后重新导出');
+  }
+}

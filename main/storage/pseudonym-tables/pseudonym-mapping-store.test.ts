@@ -1,0 +1,127 @@
+import { copyFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { TEST_PASSWORD, TEST_SECRETS } from '#tests/helpers/keys.ts';
+import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { KeyHierarchy } from '../keys/key-hierarchy.ts';
+import { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
+import { savePseudonymMapping } from './save-mapping.ts';
+
+const mappings = { '【姓名001】': '张三' };
+const matches = [pseudonymAt('张三', '【姓名001】', 0)];
+
+test('tables that are saved at once are all listed, newest first', async () => {
+  const { tables } = await createTestTables();
+  expect(await tables.list()).toEqual([]);
+  const dates = ['2024-01-05T06:03:09Z', 'no date', '2024-01-05T16:00:00Z'];
+  await Promise.all(
+    dates.map((createdAt) => tables.save({ _meta: { createdAt, sourceFile: 'a.md' }, mappings })),
+  );
+  const [, second, third] = await tables.list();
+  expect([second.timestamp, third.timestamp]).toEqual(['2024-01-06 00:00:00', '2024-01-05 14:03:09']);
+  expect(third).toMatchObject({
+    displayName: '假名表',
+    scope: 'single',
+    sourceFiles: ['a.md'],
+    mappingCount: 1,
+  });
+});
+
+test('a locked store keeps its books, and shows nothing', async () => {
+  const { tables, keys, password } = await createTestTables();
+  keys.lock();
+  const { filePath } = await savePseudonymMapping(tables, { matches, tableName: ' 甲:乙/丙  丁 ' });
+  const occurrences = [{ token: '【姓名001】', original: '张 三' }];
+  await tables.updateOccurrencesByPath(filePath, occurrences);
+  await tables.updateOccurrencesByPath(filePath, []);
+  expect(await tables.readApprovedTokensByPathForProtectedOperation(filePath)).toEqual(['【姓名001】']);
+  await expect(tables.list()).rejects.toMatchObject({ code: 'KEY_HIERARCHY_LOCKED' });
+  await expect(tables.readByPath(filePath)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_LOCKED' });
+  await keys.unlock(password);
+  expect(await tables.readByPath(filePath)).toMatchObject({
+    _meta: { tableName: '甲_乙_丙 丁' },
+    mappings,
+    occurrences,
+  });
+});
+
+test('what was starred or made vague does not get into a table with the report of the masking', async () => {
+  const { tables } = await createTestTables();
+  const { filePath } = await tables.save({ mappings: { '【姓名001】': '张三' } });
+  const name = { token: '【姓名001】', original: '张三' };
+  await tables.updateOccurrencesByPath(filePath, [
+    { token: '***', original: '李四' },
+    name,
+    { token: '约10万元', original: '103,500元' },
+  ]);
+  expect((await tables.readByPath(filePath)).occurrences).toEqual([name]);
+});
+
+test('no table is saved before there is a password', async () => {
+  const { tables } = await createTestTables({ password: null });
+  await expect(savePseudonymMapping(tables, { matches })).rejects.toThrow('请先设置加密密码');
+});
+
+test('only the tables of the store are opened, each under its own name', async () => {
+  const { tables, tableFolder } = await createTestTables();
+  const { filePath } = await tables.save({ mappings });
+  const other = `${'0'.repeat(36)}.zir`;
+  await copyFile(filePath, join(tableFolder, other));
+  for (const [path, text] of [
+    [`${tableFolder}/../${other}`, '假名表路径不受信任'],
+    [filePath.replace('.zir', '.json'), '假名表路径不受信任'],
+    [join(tableFolder, 'abc.zir'), '假名表标识无效'],
+    [join(tableFolder, other), '受保护对象类型或标识不匹配'],
+  ]) {
+    await expect(tables.readByPath(path)).rejects.toThrow(text);
+  }
+  const long = await tables.save({ mappings: { ['长'.repeat(257)]: '张三' } });
+  await expect(tables.readApprovedTokensByPathForProtectedOperation(long.filePath)).rejects.toThrow(
+    'Token 索引',
+  );
+});
+
+test('an index is replaced neither when it is damaged nor by one that is too large to be read', async () => {
+  const { tables, tableFolder } = await createTestTables();
+  const { filePath } = await tables.save({ mappings });
+  const names = await readdir(tableFolder);
+  await expect(tables.save({ mappings: { ['x'.repeat(17 * 1024 ** 2)]: '张三' } })).rejects.toMatchObject({
+    code: 'PSEUDONYM_MAPPING_TOO_LARGE',
+  });
+  expect(await tables.list()).toHaveLength(1);
+  await writeFile(join(tableFolder, 'index.lsi'), 'damaged');
+  await expect(tables.save({ mappings })).rejects.toMatchObject({ code: 'PSEUDONYM_INDEX_INVALID' });
+  expect(await readFile(join(tableFolder, 'index.lsi'), 'utf8')).toBe('damaged');
+  expect(await readdir(tableFolder)).toEqual(names);
+  expect(await tables.readByPath(filePath)).toEqual({ mappings });
+});
+
+test('a plain table goes only when its content is stored, and is stored once', async () => {
+  const { tables, tableFolder } = await createTestTables();
+  await mkdir(tableFolder);
+  await writeFile(join(tableFolder, 'list.json'), '[]');
+  for (const [name, count] of [
+    ['张三', 1],
+    ['张三', 1],
+    ['李四', 2],
+  ] as const) {
+    await writeFile(join(tableFolder, 'old.JSON'), JSON.stringify({ mappings: { A: name } }));
+    expect(await tables.migrateLegacy()).toMatchObject({
+      total: 2,
+      succeeded: 1,
+      failures: [{ fileName: 'list.json', code: 'PSEUDONYM_MAPPING_INVALID' }],
+    });
+    expect(await tables.list()).toHaveLength(count);
+  }
+  expect((await readdir(tableFolder)).filter((name) => /json$/i.test(name))).toEqual(['list.json']);
+});
+
+test('the tables that an earlier build stored still open', async () => {
+  const stored = 'tests/documents/stored/pseudonym-tables';
+  const keys = new KeyHierarchy(join(stored, 'key-hierarchy.v1.json'), TEST_SECRETS);
+  await keys.unlock(TEST_PASSWORD);
+  const tables = new PseudonymMappingStore(stored, keys);
+  const [{ filePath, displayName }] = await tables.list();
+  expect(displayName).toBe('对照表');
+  expect(await tables.readByPath(filePath)).toMatchObject({ _meta: { version: '0.6' }, mappings });
+});

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { buildRestoreMapping } from './restore-mapping.ts';
+
+const [SHORT, FULL] = ['甲公司', '甲科技有限公司'];
+
+test('a token is queued only where it stood for different texts', () => {
+  const occurrences = [
+    ...[SHORT, FULL, SHORT].map((original) => ({ token: 'A', original })),
+    ...['张三', '张 三'].map((original) => ({ token: 'B', original })),
+    ...['李四', ''].map((original) => ({ token: 'C', original })),
+  ];
+  const { mappingData } = buildRestoreMapping({ mappings: { A: SHORT }, occurrences });
+  expect(mappingData.mappings).toEqual({ A: FULL, B: '张三', C: '李四' });
+  expect(mappingData.occurrenceQueues).toEqual({ A: [SHORT, FULL, SHORT] });
+  expect(mappingData._meta).toMatchObject({
+    restoreStrategy: 'entity-per-occurrence-v4',
+    restoreFallbacks: [{ token: 'C', reason: 'occurrence-original-missing', mappingCount: 2 }],
+  });
+});
+
+test('an old table with nonsense beside its mappings still restores', () => {
+  const table = {
+    mappings: { A: '甲' },
+    entityMap: { A: { canonical: '乙' }, B: null },
+    details: 3,
+    occurrenceQueues: {},
+  };
+  const { mappingData } = buildRestoreMapping(table as never);
+  expect(mappingData).toMatchObject({ mappings: { A: '乙' }, _meta: { restoreStrategy: 'token-canonical' } });
+  expect(mappingData).not.toHaveProperty('occurrenceQueues');
+});
+
+test('a workbook is queued cell by cell', () => {
+  const at = (token: string, original: string, sourceFile: string, start = 0) => ({
+    token,
+    original,
+    sourceFile,
+    position: { start, end: start + 1 },
+  });
+  const occurrences = [
+    at('A', FULL, 's1:b2:value', 9),
+    at('A', SHORT, 's1:B2:formula', 1),
+    at('A', FULL, 's1:C3:value'),
+    at('B', '张三', 's1:C3:value'),
+    at('B', '张三丰', '名单.xlsx'),
+  ];
+  const { mappingData } = buildRestoreMapping({ mappings: {}, occurrences });
+  expect(mappingData.excelCellQueues).toEqual({ 's1:B2': { A: [SHORT, FULL] } });
+  expect(mappingData.occurrenceQueues).toEqual({});
+  expect(mappingData._meta).toMatchObject({
+    excelRestoreStrategy: 'excel-cell-per-occurrence-v5',
+    restoreFallbacks: [{ token: 'B', reason: 'excel-cell-anchor-missing', mappingCount: 2 }],
+  });
+});

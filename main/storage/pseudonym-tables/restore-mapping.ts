@@ -1,0 +1,142 @@
+// A table can name several originals for one token. Every restorer works from this form of it: one original per
+// token and, where a token stood for different texts, those texts in the order of their places.
+import { longestEntityRestoreText } from '#main/office/pseudonyms/restore-text.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { PseudonymTableMeta, RestoreFallback } from '#shared/pseudonym-table.ts';
+import { isFiniteNumber, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { metaOf, type PseudonymMappingTable, type TokenEntity } from './table.ts';
+
+/** "sheet1:b12:value" */
+const CELL_SOURCE = /^([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
+const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
+const PER_OCCURRENCE = 'entity-per-occurrence-v4';
+
+/** By token. */
+type Queues = Record<string, string[]>;
+
+export interface RestoreMapping extends PseudonymMappingTable {
+  _meta: PseudonymTableMeta & { restoreFallbacks: RestoreFallback[]; excelRestoreStrategy?: string };
+  occurrenceQueues?: Queues;
+  /** By cell, such as "sheet1:B12". */
+  excelCellQueues?: Record<string, Queues>;
+}
+
+interface Place {
+  token: string;
+  original: string;
+  cell: string | undefined;
+  start: number | undefined;
+}
+
+interface Queue {
+  token: string;
+  cell: string | undefined;
+  originals: string[];
+}
+
+/** Old tables were plain files that anybody could edit: a list may be none, and hold anything. */
+function recordsIn<Item>(list: readonly Item[] | undefined): Item[] {
+  return Array.isArray(list) ? list.filter((item): boolean => isRecord(item)) : [];
+}
+
+function entitiesOf({ entityMap }: PseudonymMappingTable): [string, TokenEntity][] {
+  return isRecord(entityMap) ? Object.entries(entityMap).filter(([, entity]) => isRecord(entity)) : [];
+}
+
+export function buildRestoreMapping(table: PseudonymMappingTable): {
+  mappingData: RestoreMapping;
+  unresolved: never[];
+} {
+  const { occurrenceQueues: _, excelCellQueues: __, ...copy } = structuredClone(table) as RestoreMapping;
+  const { excelRestoreStrategy: ___, ...meta } = metaOf(copy) as RestoreMapping['_meta'];
+  const chosen = chooseOriginals(copy);
+  const entities = new Map(entitiesOf(copy));
+  for (const [token, original] of chosen) {
+    entities.set(token, { ...entities.get(token), canonical: original, restoreChoice: original });
+  }
+
+  const places = placesOf(copy);
+  const hasOccurrences = recordsIn(copy.occurrences).length > 0;
+  const isWorkbook = places.some(({ cell }) => cell) || WORKBOOK_NAME.test(textOf(meta.sourceFile));
+  const { queues, fallbacks } = planQueues(places, chosen, isWorkbook);
+  const cells = isWorkbook ? [...groupBy(queues, ({ cell }) => cell)] : [];
+  const mappingData: RestoreMapping = {
+    ...copy,
+    _meta: {
+      ...meta,
+      restoreTextPolicy: hasOccurrences ? PER_OCCURRENCE : 'entity-compact-longest-v3',
+      restoreStrategy: hasOccurrences ? PER_OCCURRENCE : 'token-canonical',
+      restoreFallbacks: fallbacks,
+      ...(cells.length > 0 && { excelRestoreStrategy: 'excel-cell-per-occurrence-v5' }),
+    },
+    mappings: { ...copy.mappings, ...Object.fromEntries(chosen) },
+    entityMap: Object.fromEntries(entities),
+    ...(hasOccurrences && { occurrenceQueues: isWorkbook ? {} : byToken(queues) }),
+    ...(cells.length > 0 && {
+      excelCellQueues: Object.fromEntries(cells.map(([cell, own]) => [cell, byToken(own)])),
+    }),
+  };
+  return { mappingData, unresolved: [] };
+}
+
+function byToken(queues: readonly Queue[]): Queues {
+  return Object.fromEntries(queues.map(({ token, originals }) => [token, originals]));
+}
+
+function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {
+  const candidates: [token: unknown, original: unknown][] = Object.entries(table.mappings);
+  for (const { pseudonym, forms } of recordsIn(table.details)) {
+    for (const { original } of recordsIn(forms)) candidates.push([pseudonym, original]);
+  }
+  for (const { token, original } of recordsIn(table.occurrences)) candidates.push([token, original]);
+  for (const [token, { canonical, forms, restoreChoice }] of entitiesOf(table)) {
+    candidates.push([token, canonical], [token, restoreChoice]);
+    for (const { original } of recordsIn(forms)) candidates.push([token, original]);
+  }
+  const chosen = new Map<string, string>();
+  for (const [token, own] of groupBy(candidates, ([token]) => trimmedTextOf(token))) {
+    const original = longestEntityRestoreText(own.map(([, text]) => textOf(text)));
+    if (token && original) chosen.set(token, original);
+  }
+  return chosen;
+}
+
+function placesOf({ occurrences }: PseudonymMappingTable): Place[] {
+  return recordsIn(occurrences)
+    .map(({ token, original, sourceFile, position }) => {
+      const source = CELL_SOURCE.exec(textOf(sourceFile));
+      return {
+        token: trimmedTextOf(token),
+        original: removeEntityTextSpaces(textOf(original)),
+        cell: source ? `${source[1]}:${source[2].toUpperCase()}` : undefined,
+        start: isFiniteNumber(position?.start) ? position.start : undefined,
+      };
+    })
+    .filter(({ token }) => token);
+}
+
+function planQueues(
+  places: readonly Place[],
+  chosen: ReadonlyMap<string, string>,
+  isWorkbook: boolean,
+): { queues: Queue[]; fallbacks: RestoreFallback[] } {
+  const queues: Queue[] = [];
+  const fallbacks: RestoreFallback[] = [];
+  for (const [token, own] of groupBy(places, ({ token }) => token)) {
+    if (isWorkbook && own.some(({ cell }) => !cell)) {
+      fallbacks.push({ token, reason: 'excel-cell-anchor-missing', mappingCount: own.length });
+    } else if (own.some(({ original }) => !original)) {
+      fallbacks.push({ token, reason: 'occurrence-original-missing', mappingCount: own.length });
+    } else {
+      // Outside a workbook no place has a cell, which makes one queue of them.
+      for (const [cell, within] of groupBy(own, ({ cell }) => cell)) {
+        const isPlaced = isWorkbook && within.every(({ start }) => start !== undefined);
+        if (isPlaced) within.sort((a, b) => a.start! - b.start!);
+        const originals = within.map(({ original }) => original);
+        if (originals.some((text) => text !== chosen.get(token))) queues.push({ token, cell, originals });
+      }
+    }
+  }
+  return { queues, fallbacks };
+}

@@ -1,0 +1,36 @@
+import type { SaveMappingRequest } from '#bridge/contract/pseudonym.ts';
+import { compactTimestamp } from '#main/base/compact-timestamp.ts';
+import type { PseudonymTableScope, SavedPseudonymTable } from '#shared/pseudonym-table.ts';
+import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { buildPseudonymTable } from './build-table.ts';
+import type { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
+
+const NOT_IN_FILE_NAMES = /[<>:"/\\|?*\u0000-\u001f]/g;
+const MAX_NAME_LENGTH = 80;
+
+export async function savePseudonymMapping(
+  store: PseudonymMappingStore,
+  request: SaveMappingRequest,
+): Promise<SavedPseudonymTable> {
+  await store.requirePassword();
+  const { matches, sourceFile, sourceFiles } = request;
+  const scope = request.scope === 'project' ? 'project' : 'single';
+  const table = buildPseudonymTable(matches, sourceFile);
+  return store.save({
+    ...table,
+    _meta: {
+      ...table._meta,
+      scope,
+      tableName: tableNameOf(request, scope),
+      ...(Array.isArray(sourceFiles) && { sourceFiles: sourceFiles.filter(textOf) }),
+    },
+  });
+}
+
+function tableNameOf({ tableName, sourceFile }: SaveMappingRequest, scope: PseudonymTableScope): string {
+  const subject = scope === 'project' ? '项目1' : sourceFile || 'document';
+  return (trimmedTextOf(tableName) || `${subject}_假名表_${compactTimestamp()}`)
+    .replace(NOT_IN_FILE_NAMES, '_')
+    .replace(/\s+/g, ' ')
+    .slice(0, MAX_NAME_LENGTH);
+}

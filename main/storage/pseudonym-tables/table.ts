@@ -1,0 +1,85 @@
+import { CodedError } from '#shared/errors.ts';
+import type { PseudonymTableMeta } from '#shared/pseudonym-table.ts';
+import { isRecord } from '#shared/unknown-values.ts';
+
+export type FormRole = 'original' | 'definedAlias';
+
+/** One way in which an entity stood in the document. */
+export interface EntityForm {
+  original: string;
+  role: FormRole;
+  count: number;
+  aliasOf?: string;
+}
+
+export interface TokenDetail {
+  entityType: string;
+  normalized: string;
+  pseudonym: string;
+  subjectIds: string[];
+  createdAt: number;
+  occurrences: number;
+  forms: EntityForm[];
+}
+
+export interface TokenEntity {
+  canonical: string;
+  subjectIds?: string[];
+  entityType?: string;
+  forms?: EntityForm[];
+  restoreChoice?: string;
+}
+
+/** Those that the masking of a Word file reported have only token and original. */
+export interface TokenOccurrence {
+  token: string;
+  original: string;
+  entityType?: string;
+  role?: FormRole;
+  aliasOf?: string;
+  sourceFile?: string;
+  pageNumber?: number;
+  position?: { start: number; end: number };
+}
+
+/** Of a table that an earlier version wrote only `mappings` is certain. */
+export interface PseudonymMappingTable {
+  _meta?: PseudonymTableMeta;
+  mappings: Record<string, string>;
+  details?: TokenDetail[];
+  entityMap?: Record<string, TokenEntity>;
+  /** In document order. */
+  occurrences?: TokenOccurrence[];
+}
+
+export class PseudonymMappingStoreError extends CodedError<
+  | 'PSEUDONYM_MAPPING_INVALID'
+  | 'PSEUDONYM_MAPPING_TOO_LARGE'
+  | 'PSEUDONYM_INDEX_INVALID'
+  | 'PSEUDONYM_MAPPING_PATH_INVALID'
+  | 'PSEUDONYM_MAPPING_TOKEN_INDEX_INVALID'
+> {
+  override readonly name = 'PseudonymMappingStoreError';
+}
+
+export function checkTable(table: unknown): PseudonymMappingTable {
+  if (!isRecord(table)) throw new PseudonymMappingStoreError('PSEUDONYM_MAPPING_INVALID', '假名表格式无效');
+  if (!isRecord(table.mappings)) {
+    throw new PseudonymMappingStoreError('PSEUDONYM_MAPPING_INVALID', '假名表缺少映射数据');
+  }
+  return table as unknown as PseudonymMappingTable;
+}
+
+export function parseTable(bytes: Uint8Array): PseudonymMappingTable {
+  let table: unknown;
+  try {
+    table = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+  } catch (cause) {
+    throw new PseudonymMappingStoreError('PSEUDONYM_MAPPING_INVALID', '假名表无法解析', { cause });
+  }
+  return checkTable(table);
+}
+
+export function metaOf({ _meta }: PseudonymMappingTable): PseudonymTableMeta {
+  return isRecord(_meta) ? _meta : {};
+}

@@ -1,0 +1,42 @@
+import { open } from 'node:fs/promises';
+import { CodedError } from '#shared/errors.ts';
+import { SECURE_CONTAINER_CONSTANTS } from '../container/container-format.ts';
+import { peekSecureContainerHeader } from '../container/secure-container.ts';
+
+/** A local file header, the end of an empty archive, the mark of a spanned one. */
+const ZIP_SIGNATURES = [0x04034b50, 0x06054b50, 0x08074b50];
+
+export class QavFormatError extends CodedError<'QAV_FORMAT_INVALID' | 'QAV_FORMAT_READ_FAILED'> {
+  override readonly name = 'QavFormatError';
+}
+
+export function hasQavExtension(filePath: string): boolean {
+  return filePath.toLowerCase().endsWith('.qav');
+}
+
+/** "v2" stands for both encrypted layouts: only a key tells them apart. */
+export async function sniffQavFormat(filePath: string): Promise<'v1' | 'v2'> {
+  try {
+    const start = await readStart(filePath);
+    if (start.length < 4) throw new QavFormatError('QAV_FORMAT_INVALID', 'QAV 文件过短或已经损坏');
+    if (start.equals(Buffer.from(SECURE_CONTAINER_CONSTANTS.magic))) {
+      if ((await peekSecureContainerHeader(filePath)).objectType === 'qav-workspace') return 'v2';
+      throw new QavFormatError('QAV_FORMAT_INVALID', '安全容器不是 QAV 工作区');
+    }
+    if (ZIP_SIGNATURES.includes(start.readUInt32LE(0))) return 'v1';
+    throw new QavFormatError('QAV_FORMAT_INVALID', '文件既不是 QAV V1 ZIP，也不是 QAV V2 安全容器');
+  } catch (cause) {
+    if (cause instanceof QavFormatError) throw cause;
+    throw new QavFormatError('QAV_FORMAT_READ_FAILED', '无法识别 QAV 文件格式', { cause });
+  }
+}
+
+async function readStart(filePath: string): Promise<Buffer> {
+  const file = await open(filePath);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(8), 0, 8, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,125 @@
+// What lies where in the recovery folder, and the two markers, which hold no personal data.
+
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { pathExists } from '#main/base/path-exists.ts';
+import { codeOf } from '#shared/errors.ts';
+import { isOneOf, textOf } from '#shared/unknown-values.ts';
+import { demand } from '../v1/layout.ts';
+
+const SESSION_MARKER = '.active-session.json';
+const DISCARD_MARKER = '.discarded';
+const SAFE_NAME = /^(?!\.\.?$)[\w.-]+$/;
+const BUSY_CODES = ['EPERM', 'EBUSY', 'ENOTEMPTY', 'EACCES'];
+const PATIENT_REMOVAL = { recursive: true, force: true, maxRetries: 8, retryDelay: 75 };
+
+function safeName(id: string): string {
+  demand(SAFE_NAME.test(textOf(id)), 'WORKSPACE_RECOVERY_INVALID_PROJECT_ID', '自动恢复记录标识非法');
+  return id;
+}
+
+function writeMarker(path: string, fields: object): Promise<void> {
+  return replaceFileAtomically(path, `${JSON.stringify({ schemaVersion: 1, ...fields })}\n`);
+}
+
+export class ProjectFolder {
+  readonly projectId: string;
+  readonly path: string;
+  readonly sourcesPath: string;
+  /** Earlier versions kept the point here, in the clear. */
+  readonly legacyPointPath: string;
+  readonly point;
+  readonly #markerPath: string;
+
+  constructor(root: string, projectId: string) {
+    this.projectId = projectId;
+    this.path = join(root, safeName(projectId));
+    this.sourcesPath = join(this.path, 'sources');
+    this.legacyPointPath = join(this.path, 'workspace.json');
+    this.#markerPath = join(this.path, DISCARD_MARKER);
+    this.point = {
+      filePath: join(this.path, 'workspace.lrs'),
+      objectType: 'recovery-snapshot',
+      objectId: `recovery:${projectId}:snapshot`,
+    } as const;
+  }
+
+  source(documentId: string) {
+    return {
+      filePath: join(this.sourcesPath, `${safeName(documentId)}.lrs`),
+      objectType: 'recovery-source',
+      objectId: `recovery:${this.projectId}:source:${documentId}`,
+    } as const;
+  }
+
+  isDiscarded(): Promise<boolean> {
+    return pathExists(this.#markerPath);
+  }
+
+  /** After a point was written: no marker, and nothing that the point doesn't need. */
+  async keepOnly(documentIds: readonly string[]): Promise<void> {
+    await rm(this.#markerPath, { force: true });
+    const needed = new Set([this.point.filePath, ...documentIds.map((id) => this.source(id).filePath)]);
+    for (const folder of [this.path, this.sourcesPath]) {
+      for (const name of await readdir(folder)) {
+        const path = join(folder, name);
+        const isLeftover = path === this.legacyPointPath || /\.(?:lrs|bin|tmp)$/.test(name);
+        // The next save tries again.
+        if (isLeftover && !needed.has(path)) await rm(path, { force: true }).catch(() => undefined);
+      }
+    }
+  }
+
+  async discard(): Promise<void> {
+    if (!(await pathExists(this.path))) return;
+    // On a full disk no marker can be written, and that is when the user wants the room.
+    await writeMarker(this.#markerPath, {
+      projectId: this.projectId,
+      discardedAt: new Date().toISOString(),
+    }).catch((error) => {
+      if (codeOf(error) !== 'ENOSPC') throw error;
+    });
+    await this.remove();
+  }
+
+  /** The marker goes last, so that what another program still holds stays hidden until the next start. */
+  async remove(): Promise<void> {
+    try {
+      for (const name of await readdir(this.path)) {
+        if (name !== DISCARD_MARKER) await rm(join(this.path, name), PATIENT_REMOVAL);
+      }
+      await rm(this.path, PATIENT_REMOVAL);
+    } catch (error) {
+      if (!isOneOf(codeOf(error), BUSY_CODES)) throw error;
+    }
+  }
+}
+
+export async function projectFolders(root: string): Promise<ProjectFolder[]> {
+  await mkdir(root, { recursive: true, mode: 0o700 });
+  return (await readdir(root, { withFileTypes: true }))
+    .filter((entry) => entry.isDirectory() && SAFE_NAME.test(entry.name))
+    .map(({ name }) => new ProjectFolder(root, name));
+}
+
+/** The session that has begun and not ended in good order. */
+export async function readSessionId(root: string): Promise<string | undefined> {
+  try {
+    const { schemaVersion, sessionId } = JSON.parse(await readFile(join(root, SESSION_MARKER), 'utf8'));
+    return schemaVersion === 1 && typeof sessionId === 'string' ? sessionId : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export async function markNewSession(root: string): Promise<string> {
+  const sessionId = randomUUID();
+  await writeMarker(join(root, SESSION_MARKER), { sessionId, startedAt: new Date().toISOString() });
+  return sessionId;
+}
+
+export async function unmarkSession(root: string, sessionId: string): Promise<void> {
+  if ((await readSessionId(root)) === sessionId) await rm(join(root, SESSION_MARKER), { force: true });
+}

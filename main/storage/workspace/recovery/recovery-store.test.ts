@@ -1,0 +1,182 @@
+import { createReadStream } from 'node:fs';
+import { cp, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import { expect, test } from 'vitest';
+import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
+import { MARKDOWN_SOURCE, markdownDocument } from '#tests/helpers/review-documents.ts';
+import {
+  plainSources,
+  projectOf,
+  scanDocument,
+  sourceBytesOf,
+  storedProject,
+} from '#tests/helpers/review-files.ts';
+import { contentOf, createTestWorkspaces } from '#tests/helpers/workspaces.ts';
+
+const ID = 'project-1';
+const revision = (contentRevision: number) => contentOf(storedProject({ contentRevision }));
+const idsOf = (items: { projectId: string }[]) => items.map(({ projectId }) => projectId).sort();
+
+test('the newest revision wins, and only changed sources are written', async () => {
+  const { recovery, pathOf, bytesOf, registry } = await createTestWorkspaces();
+  const answers = await Promise.all([7, 5].map((number) => recovery.save(revision(number))));
+  expect(answers).toMatchObject([{ stale: false }, { stale: true, savedRevision: 7 }]);
+
+  const sourceA = pathOf('recovery', ID, 'sources', 'a.lrs');
+  const { ino } = await stat(sourceA);
+  await recovery.save(contentOf(projectOf([scanDocument('a')], { contentRevision: 7 })));
+  expect([(await stat(sourceA)).ino, await readdir(pathOf('recovery', ID, 'sources'))]).toEqual([
+    ino,
+    ['a.lrs'],
+  ]);
+
+  const long = Buffer.alloc(200_000);
+  await recovery.save({ ...revision(8), sources: { a: long, b: long } });
+  const edited = Buffer.from(long).fill(1, 100_000, 100_001);
+  await recovery.save({ ...revision(9), sources: { a: edited, b: long }, format: 'v3' });
+  const opened = await recovery.open(ID);
+  expect(opened).toMatchObject({ format: 'v3', snapshot: { contentRevision: 9 } });
+  expect([...(await registry.readRange(opened.sourceRefs.a, 99_999, 2))]).toEqual([0, 1]);
+
+  // The review goes on with the references into the point itself.
+  await recovery.save({ ...revision(10), sources: {}, sourceRefs: opened.sourceRefs });
+  expect((await bytesOf(opened)).a.equals(edited)).toBe(true);
+  await recovery.discard(ID);
+  expect([registry.size, await readdir(pathOf('recovery'))]).toEqual([0, []]);
+});
+
+test('a failed save leaves the last point, and a damaged point stops no save', async () => {
+  const { recovery, pathOf, bytesOf, registry } = await createTestWorkspaces();
+  await recovery.save(revision(1));
+  async function* breakingOff() {
+    yield Buffer.alloc(5);
+    throw new Error('unplugged');
+  }
+  const { sourceRef } = await registry.registerProvider({
+    fileName: 'a',
+    size: 9,
+    provider: { openReadStream: () => Readable.from(breakingOff()) },
+  });
+  await expect(
+    recovery.save({ ...revision(2), sources: { b: sourceBytesOf('b') }, sourceRefs: { a: sourceRef } }),
+  ).rejects.toThrow();
+  await expect(recovery.save({ ...revision(2), sources: { a: Buffer.from('new') } })).rejects.toMatchObject({
+    code: 'WORKSPACE_SOURCE_MISSING',
+  });
+  await expect(
+    recovery.save(contentOf(storedProject({ schemaVersion: 1, activeDocumentId: 'gone' }))),
+  ).rejects.toThrow('activeDocumentId');
+  expect(await bytesOf(await recovery.open(ID))).toEqual(plainSources(storedProject()));
+
+  await writeFile(pathOf('recovery', ID, 'workspace.lrs'), 'damaged');
+  await expect(recovery.open(ID)).rejects.toMatchObject({ code: 'WORKSPACE_RECOVERY_INVALID' });
+  expect(await recovery.list()).toEqual([]);
+  await recovery.save(revision(3));
+  expect(await recovery.list()).toMatchObject([{ lastAutosavedRevision: 3, fileKinds: ['pdf', 'pdf'] }]);
+});
+
+test('a point under keys that are gone is replaced, with its sources', async () => {
+  const [before, now] = [await createTestWorkspaces(), await createTestWorkspaces()];
+  await before.recovery.save(revision(1));
+  await cp(before.pathOf('recovery'), now.pathOf('recovery'), { recursive: true });
+  await now.recovery.save(revision(2));
+  expect(await now.bytesOf(await now.recovery.open(ID))).toEqual(plainSources(storedProject()));
+});
+
+test('no id leads out of the folder', async () => {
+  const { recovery, folder } = await createTestWorkspaces();
+  const refused = { code: 'WORKSPACE_RECOVERY_INVALID_PROJECT_ID' };
+  for (const id of ['..', '.', '', 'a/b', 'a\\b']) {
+    await expect(recovery.save(contentOf(storedProject({ projectId: id })))).rejects.toMatchObject(refused);
+    await expect(recovery.save(contentOf(projectOf([scanDocument(id)])))).rejects.toMatchObject(refused);
+    await expect(recovery.discard(id)).rejects.toMatchObject(refused);
+  }
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test('a start offers the points of a killed session and unfinished scans; locked, it shows nothing of them', async () => {
+  const { recovery, startAgain, keys } = await createTestWorkspaces();
+  const scan = scanDocument('a');
+  Object.assign(scan.detection, {
+    pdfOcrProgress: {
+      schemaVersion: 1,
+      status: 'incomplete',
+      totalPages: 2,
+      completedPageNumbers: [],
+      updatedAt: '',
+    },
+  });
+  await recovery.beginSession();
+  await recovery.save(contentOf(projectOf([scan], { projectId: 'scan' })));
+  await recovery.save(contentOf(storedProject({ projectId: 'closed' })));
+  await recovery.markSessionClean();
+
+  const killed = startAgain().recovery;
+  await killed.beginSession();
+  await killed.save(revision(1));
+  expect(idsOf(await killed.listPromptCandidates())).toEqual(['scan']);
+  const next = startAgain().recovery;
+  await next.beginSession();
+  expect(idsOf(await next.listPromptCandidates())).toEqual([ID, 'scan']);
+
+  keys.lock();
+  expect(await next.listPromptCandidates()).toMatchObject(
+    Array(3).fill({ projectName: '受保护的临时审查', documentNames: [] }),
+  );
+  await expect(next.open(ID)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_LOCKED' });
+});
+
+test('twenty points are kept; a marked one is hidden, starts anew or goes at the next start', async () => {
+  const { recovery, pathOf } = await createTestWorkspaces();
+  const save = (projectId: string, contentRevision = 5) =>
+    recovery.save(contentOf(projectOf([], { projectId, contentRevision })));
+  for (let number = 0; number <= 20; number++) await save(`p${number}`);
+  expect(await readdir(pathOf('recovery'))).not.toContain('p0');
+  for (const id of ['p1', 'p2']) await writeFile(pathOf('recovery', id, '.discarded'), '');
+  expect(await recovery.list()).toHaveLength(18);
+  expect(await save('p1', 1)).toMatchObject({ stale: false });
+  await recovery.beginSession();
+  expect(await readdir(pathOf('recovery'))).not.toContain('p2');
+  expect((await recovery.list())[0].projectId).toBe('p1');
+});
+
+test('a point whose sources do not fit its review is not opened', async () => {
+  const { recovery, pathOf, registry } = await createTestWorkspaces();
+  const save = (m: Buffer) =>
+    recovery.save({
+      ...contentOf(projectOf([scanDocument('a'), markdownDocument('m')])),
+      sources: { a: m, m },
+    });
+  await save(MARKDOWN_SOURCE);
+  await recovery.open(ID);
+  await save(Buffer.from(`前言${MARKDOWN_SOURCE}`));
+  await expect(recovery.open(ID)).rejects.toMatchObject({ code: 'WORKSPACE_MARKDOWN_SOURCE_HASH_MISMATCH' });
+  expect(registry.size).toBe(0);
+  await rm(pathOf('recovery', ID, 'sources', 'a.lrs'));
+  await expect(recovery.open(ID)).rejects.toThrow('自动恢复源文件已损坏：a.pdf');
+
+  await mkdir(pathOf('recovery', 'old'));
+  await writeFile(pathOf('recovery', 'old', 'workspace.json'), '{}');
+  await expect(recovery.open('old')).rejects.toMatchObject({
+    code: 'WORKSPACE_RECOVERY_LEGACY_MIGRATION_REQUIRED',
+  });
+});
+
+test('a point as earlier builds stored it still opens', async () => {
+  const { recovery, keys, pathOf, bytesOf } = await createTestWorkspaces();
+  const objects = new ProtectedObjectStore(keys);
+  await objects.write({
+    filePath: pathOf('recovery', ID, 'workspace.lrs'),
+    plaintext: createReadStream('tests/documents/stored/recovery-point.json'),
+    objectType: 'recovery-snapshot',
+    objectId: 'recovery:project-1:snapshot',
+  });
+  await objects.write({
+    filePath: pathOf('recovery', ID, 'sources', 'a.lrs'),
+    plaintext: Readable.from([Buffer.from('%PDF')]),
+    objectType: 'recovery-source',
+    objectId: 'recovery:project-1:source:a',
+  });
+  expect(await recovery.list()).toMatchObject([{ documentNames: ['a.pdf'], hasFormalFile: true }]);
+  expect(await bytesOf(await recovery.open(ID))).toEqual({ a: Buffer.from('%PDF') });
+});

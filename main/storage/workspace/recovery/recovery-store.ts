@@ -1,0 +1,206 @@
+import { stat } from 'node:fs/promises';
+import type {
+  OpenedProject,
+  RecoveryItem,
+  RecoverySaveRequest,
+  RecoverySaveResult,
+} from '#bridge/contract/workspace.ts';
+import { oneAtATime } from '#main/base/one-at-a-time.ts';
+import { pathExists } from '#main/base/path-exists.ts';
+import type { KeyHierarchy } from '#main/storage/keys/key-hierarchy.ts';
+import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
+import { codeOf } from '#shared/errors.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
+import {
+  normalizeWorkspaceSnapshot,
+  validateWorkspaceSnapshotV2,
+} from '#shared/workspace/validate-snapshot.ts';
+import { matchesItsSnapshot, type OpenDocuments, sourceIdsOf } from '../document-sources.ts';
+import { demand } from '../v1/layout.ts';
+import { markNewSession, ProjectFolder, projectFolders, readSessionId, unmarkSession } from './folders.ts';
+import { itemOf, lockedItem, type RecoveryPoint, readPoint, writePoint } from './point.ts';
+import { registerSources, type SourceServices, writeSources } from './sources.ts';
+
+const MAX_POINTS = 20;
+/** The point is missing or damaged, or its key is. */
+const UNREADABLE_CODES = [
+  'WORKSPACE_RECOVERY_INVALID',
+  'KEY_HIERARCHY_SLOT_INVALID',
+  'KEY_HIERARCHY_AUTH_FAILED',
+  'KEY_HIERARCHY_INVALID',
+];
+
+interface ListedPoint {
+  item: RecoveryItem;
+  /** Worth offering at a start. */
+  isUnfinished: boolean;
+}
+
+/** One autosaved, encrypted point for each project, so that a review survives a crash. */
+export class WorkspaceRecoveryStore {
+  readonly #root: string;
+  readonly #services: SourceServices;
+  /** Two saves that overlap would both pass the test of their revisions, and delete each other's sources. */
+  readonly #inTurn = oneAtATime();
+  readonly #openedSourceIds = new Map<string, string[]>();
+  #sessionId: string | undefined;
+  #uncleanSessionId: string | undefined;
+
+  constructor(root: string, keys: KeyHierarchy, documents: OpenDocuments) {
+    this.#root = root;
+    this.#services = { objects: new ProtectedObjectStore(keys), documents };
+  }
+
+  async beginSession(): Promise<void> {
+    for (const folder of await projectFolders(this.#root))
+      if (await folder.isDiscarded()) await folder.remove();
+    this.#uncleanSessionId = await readSessionId(this.#root);
+    this.#sessionId = await markNewSession(this.#root);
+  }
+
+  async markSessionClean(): Promise<void> {
+    if (this.#sessionId) await unmarkSession(this.#root, this.#sessionId);
+  }
+
+  save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {
+    return this.#inTurn(() => this.#save(request));
+  }
+
+  /** Newest first. */
+  async list(): Promise<RecoveryItem[]> {
+    return (await this.#listAll(false)).slice(0, MAX_POINTS).map(({ item }) => item);
+  }
+
+  async listPromptCandidates(): Promise<RecoveryItem[]> {
+    const unfinished = (await this.#listAll(false)).filter(({ isUnfinished }) => isUnfinished);
+    return unfinished.slice(0, MAX_POINTS).map(({ item }) => item);
+  }
+
+  /** The references stay good until the point is opened again or discarded. */
+  open(projectId: string): Promise<OpenedProject> {
+    return this.#inTurn(async () => {
+      const folder = new ProjectFolder(this.#root, projectId);
+      demand(
+        (await pathExists(folder.point.filePath)) || !(await pathExists(folder.legacyPointPath)),
+        'WORKSPACE_RECOVERY_LEGACY_MIGRATION_REQUIRED',
+        '这是旧版明文临时记录；请从原版本恢复后重新保存为加密审查文件',
+      );
+      const point = await this.readCurrent(projectId);
+      await this.#releaseOpenedSources(projectId);
+      const sourceRefs = await registerSources(point, folder, this.#services);
+      this.#openedSourceIds.set(projectId, sourceIdsOf(sourceRefs));
+      return {
+        snapshot: point.snapshot,
+        sources: {},
+        sourceRefs,
+        format: point.meta.format === 'v3' ? 'v3' : 'v2',
+      };
+    });
+  }
+
+  discard(projectId: string): Promise<void> {
+    return this.#inTurn(() => this.#discard(projectId));
+  }
+
+  async readCurrent(projectId: string, protectedWrite = false): Promise<RecoveryPoint> {
+    return readPoint(this.#services.objects, new ProjectFolder(this.#root, projectId), protectedWrite);
+  }
+
+  async #save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {
+    demand(
+      matchesItsSnapshot(request),
+      'WORKSPACE_REVISION_MISMATCH',
+      '自动恢复请求与 workspace revision 不一致',
+    );
+    const { projectId, revision } = request;
+    const snapshot = normalizeWorkspaceSnapshot(request.snapshot);
+    // It will be read as one of the second schema, and a point that can't be read must not replace one that can.
+    if (snapshot !== request.snapshot) validateWorkspaceSnapshotV2(snapshot);
+    const folder = new ProjectFolder(this.#root, projectId);
+    const stored = await this.#pointToReplace(folder);
+    if (stored && stored.meta.lastAutosavedRevision > revision) {
+      return {
+        projectId,
+        savedRevision: stored.meta.lastAutosavedRevision,
+        savedAt: stored.meta.savedAt,
+        stale: true,
+      };
+    }
+
+    const sources = await writeSources(request, folder, stored, this.#services);
+    const { projectName, updatedAt, documents } = snapshot;
+    const meta: RecoveryPoint['meta'] = {
+      schemaVersion: 2,
+      projectId,
+      projectName,
+      updatedAt,
+      savedAt: new Date().toISOString(),
+      lastAutosavedRevision: revision,
+      formalFilePath: request.formalFilePath ?? null,
+      documentCount: documents.length,
+      documentNames: documents.map(({ fileName }) => fileName),
+      sources,
+      sessionId: this.#sessionId,
+      format: request.format === 'v3' ? 'v3' : 'v2',
+    };
+    await writePoint(this.#services.objects, folder, { schemaVersion: 2, meta, snapshot });
+    await folder.keepOnly(documents.map(({ id }) => id));
+    await this.#prune(projectId);
+    return { projectId, savedRevision: revision, savedAt: meta.savedAt, stale: false };
+  }
+
+  async #pointToReplace(folder: ProjectFolder): Promise<RecoveryPoint | undefined> {
+    if (await folder.isDiscarded()) return undefined;
+    return this.readCurrent(folder.projectId, true).catch((error) => {
+      // A point that nobody can read must not stop every later autosave of its project.
+      if (isOneOf(codeOf(error), UNREADABLE_CODES)) return undefined;
+      throw error;
+    });
+  }
+
+  /** The point just saved stays whatever the clock says. */
+  async #prune(savedId: string): Promise<void> {
+    // Listing decrypts every point, and an autosave comes every few seconds.
+    if ((await projectFolders(this.#root)).length <= MAX_POINTS) return;
+    const others = (await this.#listAll(true)).filter(({ item }) => item.projectId !== savedId);
+    for (const { item } of others.slice(MAX_POINTS - 1)) await this.#discard(item.projectId);
+  }
+
+  async #listAll(protectedWrite: boolean): Promise<ListedPoint[]> {
+    const listed: ListedPoint[] = [];
+    for (const folder of await projectFolders(this.#root)) {
+      const point = !(await folder.isDiscarded()) && (await this.#describe(folder, protectedWrite));
+      if (point) listed.push(point);
+    }
+    return listed.sort((a, b) => b.item.updatedAt.localeCompare(a.item.updatedAt));
+  }
+
+  async #describe(
+    { projectId, point: { filePath } }: ProjectFolder,
+    protectedWrite: boolean,
+  ): Promise<ListedPoint | undefined> {
+    try {
+      const point = await this.readCurrent(projectId, protectedWrite);
+      const wasCutOff = !!this.#uncleanSessionId && point.meta.sessionId === this.#uncleanSessionId;
+      const lacksPages = point.snapshot.documents.some(
+        ({ fileKind, detection }) => fileKind === 'pdf' && detection.pdfOcrProgress?.status === 'incomplete',
+      );
+      return { item: itemOf(point), isUnfinished: wasCutOff || lacksPages };
+    } catch (error) {
+      if (codeOf(error) !== 'KEY_HIERARCHY_LOCKED') return undefined;
+      const status = await stat(filePath).catch(() => undefined);
+      return status && { item: lockedItem(projectId, status.mtime), isUnfinished: true };
+    }
+  }
+
+  async #discard(projectId: string): Promise<void> {
+    const folder = new ProjectFolder(this.#root, projectId);
+    await this.#releaseOpenedSources(projectId);
+    await folder.discard();
+  }
+
+  async #releaseOpenedSources(projectId: string): Promise<void> {
+    await this.#services.documents.release(this.#openedSourceIds.get(projectId) ?? []);
+    this.#openedSourceIds.delete(projectId);
+  }
+}

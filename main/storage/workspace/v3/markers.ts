@@ -1,0 +1,40 @@
+// How a snapshot says that a part of it was left in the previous file, from where the next save copies it.
+
+import type { DocumentCollection, PayloadField, ProjectCollection } from './primitives/fields.ts';
+import type { PayloadEncoding } from './primitives/payloads.ts';
+
+export interface DocumentMarkers {
+  __qavV3Partial?: {
+    schemaVersion: 1;
+    origin: 'archive';
+    unloadedCollections: DocumentCollection[];
+    collectionCounts: Partial<Record<DocumentCollection, number>>;
+    unloadedPayloads?: Partial<
+      Record<PayloadField, { encoding: PayloadEncoding; chunkCount: number; uncompressedBytes: number }>
+    >;
+  };
+  /** Only the light state was loaded. */
+  __qavV3Lazy?: { unloaded: boolean; origin?: string };
+}
+
+/** The changes to a collection since it was left on disk. */
+export interface CollectionOverlay {
+  upserts?: unknown[];
+  deletes?: string[];
+}
+
+export interface ProjectMarkers {
+  __qavV3Lazy?: {
+    schemaVersion: 1;
+    unloadedCollections: ProjectCollection[];
+    collectionCounts: Partial<Record<ProjectCollection, number>>;
+    overlays?: Partial<Record<ProjectCollection, CollectionOverlay>>;
+  };
+  removedFileOverrideDocumentIds?: string[];
+}
+
+export const PROJECT_MARKER_FIELDS = [
+  '__qavV3Lazy',
+  'removedFileOverrideDocumentIds',
+  '__qavV3RendererRevision',
+];

@@ -1,0 +1,152 @@
+import { turnTaker } from '#main/base/long-work.ts';
+import type { NewZipEntry } from '#main/base/zip/zip-writer.ts';
+import { fieldsOf } from '#shared/unknown-values.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import {
+  AUDIT_FOLDER,
+  assertSafeV3Entry,
+  assertSafeV3Id,
+  DECISION_FOLDER,
+  demand,
+  type ProjectMode,
+  type QavV3DocumentManifest,
+  type QavV3Manifest,
+  type QavV3WorkspaceIndex,
+  V3_ENTRY_NAMES,
+  withinLimit,
+} from '../layout.ts';
+import { PROJECT_MARKER_FIELDS } from '../markers.ts';
+import { V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
+import { V3_LIMITS } from '../primitives/limits.ts';
+import { planArraySegments } from '../primitives/segments.ts';
+import type { Spool } from '../primitives/spool.ts';
+import { planDocument } from './document.ts';
+import { ArchivePlan, type CleanUp, encodeJsonEntry, type QavV3WriteRequest } from './plan.ts';
+import { planProjectCollections } from './project-collections.ts';
+import { checkOwnership } from './project-ownership.ts';
+
+const { maxBaseStateBytes, maxManifestBytes } = V3_LIMITS;
+
+/** The caller runs `cleanUps` when the archive has been written, and after a failure. */
+export async function planQavV3Archive(
+  request: QavV3WriteRequest,
+  spool: Spool,
+  cleanUps: CleanUp[],
+): Promise<{ manifest: QavV3Manifest; index: QavV3WorkspaceIndex; entries: NewZipEntry[] }> {
+  const { snapshot, appVersion } = request;
+  const {
+    projectId,
+    createdAt,
+    updatedAt,
+    rulesetSnapshot,
+    workspaceCorrections,
+    inheritedPseudonymProfile,
+  } = snapshot;
+  assertSafeV3Id(projectId, '项目 ID');
+  const plan = new ArchivePlan(request, spool, cleanUps);
+  const documents = await planDocuments(plan);
+
+  const mode: ProjectMode = fieldsOf(snapshot.projectModeSnapshot);
+  checkOwnership(mode, request);
+  const modeBase = encodeJsonEntry(
+    snapshot.projectModeSnapshot ? baseOf(mode) : null,
+    maxBaseStateBytes,
+    '项目模式基础状态',
+  );
+  const collections = await planProjectCollections(plan, mode);
+  const audit = { event: 'workspace_saved', at: updatedAt, revision: snapshot.contentRevision };
+  const sumOf = (count: 'sourceBytes' | 'entityCount' | 'ocrPageCount') =>
+    documents.reduce((sum, document) => sum + document[count], 0);
+  const manifest: QavV3Manifest = {
+    format: 'morvek-qav',
+    schemaVersion: 3,
+    containerVersion: 1,
+    appVersion,
+    projectId,
+    createdAt,
+    updatedAt,
+    documentCount: documents.length,
+    sourceBytes: sumOf('sourceBytes'),
+    entityCount: sumOf('entityCount'),
+    ocrPages: sumOf('ocrPageCount'),
+    documents,
+    global: {
+      projectModeBaseBytes: modeBase.length,
+      ...collections,
+      decisionSegments: plan.addSegments(
+        await planArraySegments(snapshot.reviewDecisionEvents, DECISION_FOLDER, '审查决策'),
+      ),
+      auditSegments: plan.addSegments(await planArraySegments([audit], AUDIT_FOLDER, '审计事件')),
+    },
+  };
+  const index = indexOf(snapshot, documents);
+  const rules = { rulesetSnapshot, workspaceCorrections, inheritedPseudonymProfile };
+  const entries: NewZipEntry[] = [
+    { name: V3_ENTRY_NAMES.manifest, data: encodeJsonEntry(manifest, maxManifestBytes, 'QAV V3 清单') },
+    { name: V3_ENTRY_NAMES.index, data: encodeJsonEntry(index, maxManifestBytes, 'QAV V3 工作区索引') },
+    { name: V3_ENTRY_NAMES.projectModeBase, data: modeBase },
+    { name: V3_ENTRY_NAMES.rules, data: encodeJsonEntry(rules, maxBaseStateBytes, '项目规则') },
+    {
+      name: V3_ENTRY_NAMES.profile,
+      data: encodeJsonEntry(snapshot.profileSnapshot ?? null, maxBaseStateBytes, '项目画像'),
+    },
+    ...plan.entries,
+  ];
+  withinLimit(entries.length, V3_LIMITS.maxEntries, '归档条目数量超过安全上限');
+  for (const { name } of entries) assertSafeV3Entry(name);
+  return { manifest, index, entries };
+}
+
+async function planDocuments(plan: ArchivePlan): Promise<QavV3DocumentManifest[]> {
+  const { documents, activeDocumentId } = plan.request.snapshot;
+  withinLimit(documents.length, V3_LIMITS.maxDocuments, '文档数量超过安全上限');
+  const planned = new Map<string, QavV3DocumentManifest>();
+  const letOthersIn = turnTaker();
+  let sourceBytes = 0;
+  for (const document of documents) {
+    assertSafeV3Id(document.id, '文档 ID');
+    demand(!planned.has(document.id), 'QAV_V3_DUPLICATE_DOCUMENT', `文档 ID 重复：${document.id}`);
+    const manifest = await planDocument(plan, document);
+    planned.set(document.id, manifest);
+    sourceBytes += manifest.sourceBytes;
+    withinLimit(sourceBytes, V3_LIMITS.maxTotalBytes, '源文件总量超过安全上限');
+    await letOthersIn();
+  }
+  demand(!activeDocumentId || planned.has(activeDocumentId), 'QAV_V3_INDEX_INVALID', '活动文档不存在');
+  return [...planned.values()];
+}
+
+function baseOf(mode: ProjectMode): ProjectMode {
+  const base = { ...mode };
+  for (const field of [...V3_PROJECT_MODE_COLLECTIONS, ...PROJECT_MARKER_FIELDS]) delete base[field];
+  return base;
+}
+
+function indexOf(snapshot: WorkspaceSnapshotV2, planned: QavV3DocumentManifest[]): QavV3WorkspaceIndex {
+  return {
+    schemaVersion: 3,
+    workspaceSchemaVersion: 2,
+    projectId: snapshot.projectId,
+    projectName: snapshot.projectName,
+    createdAt: snapshot.createdAt,
+    updatedAt: snapshot.updatedAt,
+    activeDocumentId: snapshot.activeDocumentId || null,
+    contentRevision: snapshot.contentRevision,
+    documents: snapshot.documents.map(
+      ({ id, fileName, fileKind, relativePath, route, detection }, place) => ({
+        id,
+        fileName,
+        fileKind,
+        relativePath: relativePath || undefined,
+        route,
+        recognitionProgress: fieldsOf(detection).recognitionProgress ?? undefined,
+        pdfOcrProgress: fieldsOf(detection).pdfOcrProgress ?? undefined,
+        entityCount: planned[place].entityCount,
+        reviewEntityCount: planned[place].reviewEntityCount,
+        ocrPageCount: planned[place].ocrPageCount,
+      }),
+    ),
+    entitySelection: snapshot.entitySelection,
+    folderBatch: snapshot.folderBatch ?? undefined,
+  };
+}

@@ -1,0 +1,24 @@
+import { MAX_LINE_BYTES } from '#main/storage/disk-index/lines.ts';
+import { MAX_BUCKETS } from '#main/storage/disk-index/manifest.ts';
+import { MAX_COMPRESSION_RATIO } from '#main/storage/workspace/container-zip.ts';
+
+const MIB = 1024 ** 2;
+const GIB = 1024 ** 3;
+
+/** Readers hold stored files to these: lowering one can make a file unreadable. */
+export const V3_LIMITS = {
+  maxLineBytes: MAX_LINE_BYTES,
+  maxSourceBytes: 8 * GIB,
+  maxShellStateBytes: 4 * MIB,
+  payloadChunkBytes: MIB,
+  maxSegmentItems: 5000,
+  maxSegmentBytes: MAX_LINE_BYTES,
+  maxEntries: MAX_BUCKETS,
+  maxTotalBytes: 64 * GIB,
+  maxDocuments: 10_000,
+  // A project comes here because one of its records is too large for the 64 MiB of the second layout.
+  maxManifestBytes: 128 * MIB,
+  maxBaseStateBytes: 256 * MIB,
+  maxDocumentPayloadBytes: 2 * GIB,
+  maxCompressionRatio: MAX_COMPRESSION_RATIO,
+} as const;

@@ -1,0 +1,111 @@
+import { rename, statfs } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { SecureContainerError } from '#main/storage/container/container-error.ts';
+import { codeOf } from '#shared/errors.ts';
+import { sleep } from '#shared/sleep.ts';
+import { writeContainerZip } from '../container-zip.ts';
+import { hasQavExtension } from '../qav-format.ts';
+import {
+  allBuckets,
+  allPayloads,
+  allSegments,
+  demand,
+  QavV3ArchiveError,
+  type QavV3Manifest,
+} from './layout.ts';
+import { planQavV3Archive } from './planning/archive.ts';
+import type { CleanUp, QavV3WriteRequest } from './planning/plan.ts';
+import { QavV3SegmentError } from './primitives/segment-error.ts';
+import { QavV3SecureReader } from './reader.ts';
+import { withSavePlace } from './save-place.ts';
+
+const GIB = 1024 ** 3;
+const SPARE_BYTES = 64 * 1024 ** 2;
+const RENAME_PAUSES_MS = [50, 100];
+
+/** The target changes in one step, and only after every entry of the new file has been read back. */
+export async function writeQavV3(request: QavV3WriteRequest): Promise<QavV3Manifest> {
+  const { filePath, dek, keySlots } = request;
+  demand(hasQavExtension(filePath), 'QAV_V3_EXTENSION_REQUIRED', 'QAV V3 文件必须使用 .qav 扩展名');
+  let isWriting = false;
+  try {
+    return await withSavePlace(filePath, async (outputPath, spool) => {
+      const cleanUps: CleanUp[] = [];
+      try {
+        const { manifest, entries } = await planQavV3Archive(request, spool, cleanUps);
+        await checkV3DiskSpace(dirname(outputPath), manifest);
+        isWriting = true;
+        await writeContainerZip({ outputPath, entries, dek, keySlots, objectId: manifest.projectId });
+        const written = await QavV3SecureReader.open(outputPath, dek);
+        await written.verifyAllEntries().finally(() => written.close());
+        await request.beforeReplace?.();
+        await moveOver(outputPath, filePath);
+        return manifest;
+      } finally {
+        // Their folders lie in the spool folder, which goes anyway.
+        for (const cleanUp of cleanUps) await cleanUp().catch(() => undefined);
+      }
+    });
+  } catch (cause) {
+    throw explained(cause, isWriting);
+  }
+}
+
+/** Reckons without compression. Passes where the file system doesn't tell its free space. */
+export async function checkV3DiskSpace(folder: string, manifest: QavV3Manifest): Promise<void> {
+  const volume = await statfs(folder).catch(() => undefined);
+  // Some network and cloud drives answer with zeros.
+  if (!volume?.blocks) return;
+  const expected = [
+    manifest.sourceBytes,
+    manifest.global.projectModeBaseBytes,
+    ...manifest.documents.map((document) => document.baseStateBytes + document.shellStateBytes),
+    ...[...allPayloads(manifest), ...allSegments(manifest)].map(({ uncompressedBytes }) => uncompressedBytes),
+    ...allBuckets(manifest).map(({ bytes }) => bytes),
+  ].reduce((sum, bytes) => sum + bytes);
+  const required = expected + Math.floor(expected / 20) + SPARE_BYTES;
+  const available = volume.bavail * volume.bsize;
+  demand(
+    available >= required,
+    'QAV_V3_DISK_SPACE_INSUFFICIENT',
+    `磁盘可用空间不足：本次安全保存预计至少需要约 ${Math.floor(required / GIB)} GiB，当前约 ${Math.floor(available / GIB)} GiB；未覆盖上一次可用的审查文件`,
+  );
+}
+
+async function moveOver(temporary: string, target: string): Promise<void> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await rename(temporary, target);
+    } catch (cause) {
+      if (attempt === RENAME_PAUSES_MS.length)
+        throw new QavV3ArchiveError('QAV_V3_REPLACE_FAILED', '无法原子替换 QAV V3 文件', { cause });
+      await sleep(RENAME_PAUSES_MS[attempt]);
+    }
+  }
+}
+
+function explained(cause: unknown, isWriting: boolean): unknown {
+  // The container's writer, which is the likeliest to meet a full disk, wraps what the system says.
+  const isWrapped = cause instanceof SecureContainerError && cause.code === 'SECURE_CONTAINER_WRITE_FAILED';
+  const systemCode = codeOf(isWrapped ? cause.cause : cause);
+  if (systemCode === 'ENOSPC') {
+    return new QavV3ArchiveError(
+      'QAV_V3_DISK_SPACE_INSUFFICIENT',
+      '磁盘空间不足，未覆盖上一次可用的审查文件',
+      { cause },
+    );
+  }
+  if (systemCode === 'EACCES' || systemCode === 'EPERM') {
+    return new QavV3ArchiveError(
+      'QAV_V3_WRITE_PERMISSION_DENIED',
+      '目标目录无写入权限或文件正被其他程序占用，未覆盖原审查文件',
+      { cause },
+    );
+  }
+  const isOurs = [QavV3ArchiveError, QavV3SegmentError, SecureContainerError].some(
+    (kind) => cause instanceof kind,
+  );
+  return isOurs || !isWriting
+    ? cause
+    : new QavV3ArchiveError('QAV_V3_WRITE_FAILED', '写入 QAV V3 失败', { cause });
+}

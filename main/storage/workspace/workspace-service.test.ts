@@ -1,0 +1,252 @@
+import { readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import { expect, test } from 'vitest';
+import type { OpenedProject } from '#bridge/contract/workspace.ts';
+import {
+  MARKDOWN_SOURCE,
+  markdownDocument,
+  pictureDocument,
+  sheetDocument,
+  wordDocument,
+} from '#tests/helpers/review-documents.ts';
+import { plainSources, projectOf, scanDocument, storedProject } from '#tests/helpers/review-files.ts';
+import { contentOf, createTestWorkspaces } from '#tests/helpers/workspaces.ts';
+import { RecentWorkspaceIndex } from './recent-index.ts';
+
+const SOURCES = plainSources(storedProject());
+
+test.each(['v1', 'v2', 'v3'] as const)(
+  'a project comes back from %s with its sources and recognised pages',
+  async (format) => {
+    const { service, pathOf, bytesOf, ocrPages } = await createTestWorkspaces();
+    const filePath = pathOf('a.qav');
+    expect(await service.save({ ...contentOf(), filePath, format })).toMatchObject({
+      format,
+      savedRevision: 1,
+    });
+    const opened = await service.open(filePath);
+    expect(opened).toMatchObject({ format, snapshot: storedProject() });
+    expect(await bytesOf(opened)).toEqual(SOURCES);
+    expect(ocrPages.get(`source:${opened.sourceRefs.a.id}`)).toEqual(
+      opened.snapshot.documents[0].detection.ocrCachePages,
+    );
+    expect(await service.readReviewProfile(filePath)).toMatchObject({ format, sourceName: '借款纠纷' });
+    expect(await service.listRecent()).toMatchObject([
+      { filePath, documentCount: 2, reusableCorrectionCount: 1 },
+    ]);
+  },
+);
+
+test.each(['v2', 'v3'] as const)(
+  'a locked session saves its %s file in place and elsewhere, in the same layout',
+  async (format) => {
+    const { service, keys, pathOf, bytesOf, registry } = await createTestWorkspaces();
+    const first = pathOf('a.qav');
+    let saved = await service.save({ ...contentOf(), filePath: first, format });
+    keys.lock();
+    for (const filePath of [first, pathOf('b.qav')]) {
+      saved = await service.save({
+        ...contentOf(),
+        sources: {},
+        sourceRefs: saved.sourceRefs,
+        filePath,
+        sourceFilePath: first,
+      });
+      expect([saved.format, registry.size, await bytesOf(saved)]).toEqual([format, 2, SOURCES]);
+    }
+    await expect(service.open(first)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_LOCKED' });
+  },
+);
+
+test.each([
+  ['v1', { format: 'v2' }, 'WORKSPACE_LEGACY_SAVE_AS_REQUIRED'],
+  ['v2', { format: 'v3' }, 'WORKSPACE_V3_SAVE_AS_REQUIRED'],
+  ['v2', { revision: 2 }, 'WORKSPACE_REVISION_MISMATCH'],
+  ['v2', { snapshot: projectOf([scanDocument('new')]) }, 'QAV_V2_SOURCE_MISSING'],
+] as const)(
+  'a refused save leaves the %s file and its references as they were (case %#)',
+  async (format, change, code) => {
+    const { service, pathOf, bytesOf } = await createTestWorkspaces();
+    const filePath = pathOf('a.qav');
+    await service.save({ ...contentOf(), filePath, format });
+    const [before, { sourceRefs }] = [await readFile(filePath), await service.open(filePath)];
+    await expect(service.save({ ...contentOf(), sourceRefs, filePath, ...change })).rejects.toMatchObject({
+      code,
+    });
+    expect((await readFile(filePath)).equals(before)).toBe(true);
+    expect(await bytesOf({ sourceRefs })).toEqual(SOURCES);
+  },
+);
+
+test.each(['of another project', 'damaged'])(
+  'sources come from their references when the old file is %s',
+  async (state) => {
+    const { service, pathOf, bytesOf, registry } = await createTestWorkspaces();
+    const old = pathOf('old.qav');
+    await service.save({ ...contentOf(), filePath: old });
+    if (state === 'damaged') await truncate(old, 65_600);
+    const { sourceRef } = await registry.register({ fileName: 'a.pdf', fileBuffer: Buffer.from('mine') });
+    const content = {
+      ...contentOf(projectOf([scanDocument('a')], { projectId: 'other' })),
+      sources: {},
+      sourceRefs: { a: sourceRef },
+    };
+    const saved = await service.save({
+      ...content,
+      filePath: state === 'damaged' ? pathOf('new.qav') : old,
+      sourceFilePath: old,
+    });
+    expect(await bytesOf(saved)).toEqual({ a: Buffer.from('mine') });
+  },
+);
+
+test('a project of all kinds stays the same on its way through every store', {
+  timeout: 60_000,
+}, async () => {
+  const { service, recovery, transfer, pathOf, bytesOf } = await createTestWorkspaces();
+  const entries = [{ key: 'name_cn:乙', token: '某乙', canonical: null }];
+  const project = projectOf(
+    [
+      { ...wordDocument('w'), relativePath: '卷一/w.doc', legacyOffice: { extension: '.doc' } },
+      scanDocument('p', { pages: 101, findings: 3 }),
+      pictureDocument('i'),
+      sheetDocument('s'),
+      markdownDocument('m'),
+    ].map((document) => ({ ...document, review: { ...document.review, note: '\ud840\u2028\n' } })),
+    {
+      activeDocumentId: 'i',
+      entitySelection: [],
+      folderBatch: { schemaVersion: 1, sourceRootName: '卷', scannedAt: '', skippedItems: [] },
+      inheritedPseudonymProfile: { schemaVersion: 1, entries: [], reservedTokens: ['某丙'] },
+      rulesetSnapshot: { id: 'rules' },
+      reviewDecisionEvents: [{ id: 'd', occurrenceAnchor: { kind: 'image', bbox: {} } }],
+      projectModeSnapshot: {
+        subjects: [{ key: 'name_cn:甲', subjectId: 's' }],
+        sharedMapping: [['name_cn:甲', '某甲']],
+        mergeSnapshots: [{ canonicalKey: 'name_cn:甲', entries }],
+        fileOverrides: [{ documentId: 'w', entries: [['name_cn:甲', '原告']] }],
+      },
+    },
+  );
+  const sources = { ...plainSources(project), m: MARKDOWN_SOURCE };
+  let held: Pick<OpenedProject, 'sources' | 'sourceRefs'> & { snapshot: typeof project } = {
+    snapshot: project,
+    sources,
+    sourceRefs: {},
+  };
+  async function expectWhole(opening: Promise<OpenedProject>) {
+    held = await opening;
+    expect(held.snapshot).toMatchObject(project);
+    expect(await bytesOf(held)).toEqual(sources);
+  }
+  for (const format of ['v1', 'v2', 'v3'] as const) {
+    const filePath = pathOf(`${format}.qav`);
+    await service.save({ ...contentOf(project), ...held, format, filePath });
+    await expectWhole(service.open(filePath));
+  }
+  const copy = await transfer.createTransferCopy(pathOf('v3.qav'), pathOf('copy.qav'));
+  await expectWhole(
+    service.openTransientV2Reader(await transfer.openTransferCopy(copy.filePath, copy.transferPassword)),
+  );
+  await recovery.save({ ...contentOf(project), ...held });
+  await expectWhole(recovery.open(project.projectId));
+});
+
+test('a spreadsheet with the checkpoint of a long recognition fits into the third layout', async () => {
+  const { service, pathOf } = await createTestWorkspaces();
+  const text = '路'.repeat(1000);
+  const matches = Array.from({ length: 1500 }, () => ({ type: 'address', text, start: 0, end: 1000 }));
+  const recognitionProgress = {
+    schemaVersion: 1,
+    status: 'complete',
+    processedCells: 1,
+    totalCells: 1,
+    ranges: [{ sheetId: 's', range: { r1: 0, r2: 0, c1: 0, c2: 0 }, cellCount: 1, status: 'complete' }],
+    checkpoint: { fingerprint: 'a'.repeat(64), chunks: [{ index: 0, matches }] },
+  };
+  const project = projectOf([sheetDocument('s', { recognitionProgress })]);
+  await service.save({ ...contentOf(project), filePath: pathOf('a.qav'), format: 'v3' });
+  expect((await service.open(pathOf('a.qav'))).snapshot).toMatchObject(project);
+});
+
+test.each(['open', 'readReviewProfile'] as const)(
+  "after %s of a plain file, another scan of the same name doesn't get its recognised pages",
+  async (read) => {
+    const { service, pathOf, register, ocrPages } = await createTestWorkspaces();
+    await service.save({ ...contentOf(), filePath: pathOf('a.qav'), format: 'v1' });
+    await service[read](pathOf('a.qav'));
+    const other = { fileName: 'a.pdf', fileBuffer: Buffer.from('%PDF other') };
+    const { id } = await register(other);
+    expect(ocrPages.get(`source:${id}`)).toBeUndefined();
+  },
+);
+
+test('of saves that overlap the last one stays, though the first has released their references', async () => {
+  const { service, pathOf, bytesOf, registry, register } = await createTestWorkspaces();
+  const filePath = pathOf('a.qav');
+  const sourceRefs = {
+    a: await register({ fileName: 'a.pdf', fileBuffer: SOURCES.a }),
+    b: await register({ fileName: 'b.pdf', fileBuffer: SOURCES.b }),
+  };
+  const answers = await Promise.all(
+    [1, 2, 3].map((contentRevision) => {
+      const content = { ...contentOf(storedProject({ contentRevision })), sources: {}, sourceRefs };
+      return service.save({ ...content, filePath, sourceFilePath: null });
+    }),
+  );
+  expect([registry.size, await bytesOf(answers[2])]).toEqual([2, SOURCES]);
+  expect((await service.open(filePath)).snapshot.contentRevision).toBe(3);
+});
+
+test("a save counts although an old source can't be closed", async () => {
+  const { service, pathOf, bytesOf, registry } = await createTestWorkspaces();
+  const { sourceRef } = await registry.registerProvider({
+    fileName: 'a.pdf',
+    size: 1,
+    provider: { openReadStream: () => Readable.from([]), close: () => Promise.reject(new Error('EIO')) },
+  });
+  const saved = await service.save({
+    ...contentOf(),
+    sourceRefs: { a: sourceRef },
+    filePath: pathOf('a.qav'),
+  });
+  expect(await bytesOf(saved)).toEqual(SOURCES);
+});
+
+test('a document that LibreOffice converted keeps its origin', async () => {
+  const { service, pathOf } = await createTestWorkspaces();
+  const legacyOffice = { extension: '.doc', engine: 'libreoffice', normalizationVersion: 3 };
+  const document = { ...wordDocument('a'), legacyOffice };
+  await service.save({
+    ...contentOf(projectOf([document], { schemaVersion: 1 })),
+    filePath: pathOf('a.qav'),
+  });
+  expect((await service.open(pathOf('a.qav'))).sourceRefs.a.legacyOffice).toEqual(legacyOffice);
+});
+
+test('the recent list takes over a plain one, keeps the newest twenty that exist, and outlives damage', async () => {
+  const { keys, pathOf } = await createTestWorkspaces();
+  keys.lock();
+  const index = new RecentWorkspaceIndex(pathOf('recent.lri'), keys, pathOf('recent.json'));
+  const remember = (filePath: string) =>
+    index.remember(filePath, () => ({ displayName: '张三', lastOpenedAt: 'now', documentCount: 1 }));
+  const listed = async () => (await index.list()).map(({ filePath }) => filePath);
+  const paths = Array.from({ length: 21 }, (_, number) => pathOf(`${number}.qav`));
+  for (const path of paths) await writeFile(path, '');
+  await writeFile(
+    pathOf('recent.json'),
+    JSON.stringify({ schemaVersion: 1, items: [{ filePath: paths[0], lastSavedAt: 'then' }] }),
+  );
+
+  await remember(paths[0]);
+  expect(await index.list()).toMatchObject([{ displayName: '张三', lastSavedAt: 'then' }]);
+  await expect(readFile(pathOf('recent.json'))).rejects.toThrow('ENOENT');
+  await Promise.all(paths.map(remember));
+  await rm(paths[20]);
+  await index.forget(paths[19]);
+  expect(await listed()).toEqual(paths.slice(1, 19).reverse());
+
+  await writeFile(pathOf('recent.lri'), 'damaged');
+  await remember(paths[1]);
+  expect(await listed()).toEqual([paths[1]]);
+});

@@ -1,0 +1,216 @@
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import { Readable } from 'node:stream';
+import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
+import type {
+  OpenedProject,
+  OpenedWorkspace,
+  QavMigrationResult,
+  RecentWorkspaceItem,
+  ReusableCounts,
+  ReviewProfile,
+  WorkspaceSaveRequest,
+  WorkspaceSaveResult,
+} from '#bridge/contract/workspace.ts';
+import { oneAtATime } from '#main/base/one-at-a-time.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
+import type { WorkspaceFormat, WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
+import type { QavContainerManager, QavReader } from './container-manager.ts';
+import { registerOpened, saveV2 } from './container-save.ts';
+import {
+  keepStoredOcrPages,
+  matchesItsSnapshot,
+  type OpenDocuments,
+  sourceIdsOf,
+} from './document-sources.ts';
+import type { HydratedWorkspace } from './hydrated-workspace.ts';
+import { QavHydrator } from './hydrator.ts';
+import { sniffQavFormat } from './qav-format.ts';
+import type { RecentWorkspaceIndex } from './recent-index.ts';
+import { buildReviewProfile } from './review-profile/review-profile.ts';
+import type { WorkspaceArchive } from './v1/workspace-archive.ts';
+
+export interface WorkspaceServiceParts {
+  archive: WorkspaceArchive;
+  manager: QavContainerManager;
+  recent: RecentWorkspaceIndex;
+  documents: OpenDocuments;
+  appVersion: string;
+}
+
+/** The one door to review files of every layout. */
+export class WorkspaceService {
+  readonly #parts: WorkspaceServiceParts;
+  readonly #hydrator: QavHydrator;
+  readonly #countsByPath = new Map<string, ReusableCounts>();
+  /** Else a slow save of an older state could replace the file after a newer one. */
+  readonly #inTurn = oneAtATime();
+  /** By the id of a reference that a save has released: a request made before its answer still names that one. */
+  readonly #successors = new Map<string, SourceRef>();
+
+  constructor(parts: WorkspaceServiceParts) {
+    this.#parts = parts;
+    this.#hydrator = new QavHydrator(parts.manager);
+  }
+
+  async open(filePath: string): Promise<OpenedWorkspace> {
+    const isPlain = (await sniffQavFormat(filePath)) === 'v1';
+    const opened = await (isPlain
+      ? this.#openPlain(filePath)
+      : this.#adopt(await this.#hydrator.open(filePath)));
+    const { snapshot, format, sourceRefs } = opened;
+    try {
+      this.#profileOf(snapshot, filePath, format);
+      await this.#parts.recent.remember(filePath, (stored) => ({
+        ...describe(snapshot, filePath),
+        lastOpenedAt: new Date().toISOString(),
+        lastSavedAt: stored ? stored.lastSavedAt : snapshot.updatedAt,
+      }));
+    } catch (error) {
+      await this.#parts.documents.release(sourceIdsOf(sourceRefs));
+      throw error;
+    }
+    return { filePath, ...opened };
+  }
+
+  /** For a transfer copy: nothing is written, and it doesn't enter the recent list. */
+  async openTransientV2Reader(reader: QavReader): Promise<OpenedProject> {
+    return this.#adopt(await this.#hydrator.openReader(reader));
+  }
+
+  async save(request: WorkspaceSaveRequest): Promise<WorkspaceSaveResult> {
+    if (!matchesItsSnapshot(request))
+      throw codedError('WORKSPACE_REVISION_MISMATCH', '保存请求与 workspace revision 不一致');
+    const { projectId, filePath, revision, snapshot } = request;
+    const written = await this.#inTurn(() => this.#write(request));
+    const savedAt = new Date().toISOString();
+    try {
+      this.#profileOf(snapshot, filePath, written.format);
+      await this.#parts.recent.remember(filePath, () => ({
+        ...describe(snapshot, filePath),
+        lastOpenedAt: savedAt,
+        lastSavedAt: savedAt,
+      }));
+    } catch {
+      // The file is saved, and the page must learn that.
+    }
+    return { projectId, filePath, savedRevision: revision, savedAt, ...written };
+  }
+
+  async readReviewProfile(filePath: string): Promise<ReviewProfile> {
+    const { snapshot, format } = await this.#readSnapshot(filePath);
+    const profile = this.#profileOf(snapshot, filePath, format);
+    await this.#parts.recent.remember(filePath, (stored) => ({
+      displayName: profile.sourceName,
+      lastOpenedAt: new Date().toISOString(),
+      lastSavedAt: stored ? stored.lastSavedAt : null,
+      documentCount: stored?.documentCount ?? null,
+    }));
+    return profile;
+  }
+
+  async listRecent(): Promise<RecentWorkspaceItem[]> {
+    return (await this.#parts.recent.list()).map((entry) => {
+      const counts = this.#countsByPath.get(entry.filePath);
+      return { ...entry, ...counts, reusableContentKnown: !!counts };
+    });
+  }
+
+  forgetRecent(filePath: string): Promise<void> {
+    return this.#parts.recent.forget(filePath);
+  }
+
+  migrateV1ToV2(sourcePath: string, targetPath: string): Promise<QavMigrationResult> {
+    return this.#parts.manager.migrateLegacy(sourcePath, targetPath);
+  }
+
+  async #adopt(opened: HydratedWorkspace): Promise<OpenedProject> {
+    const sourceRefs = await registerOpened(opened, this.#parts.documents);
+    return { snapshot: opened.snapshot, sources: {}, sourceRefs, format: opened.format };
+  }
+
+  async #openPlain(filePath: string): Promise<OpenedProject> {
+    const { archive, documents } = this.#parts;
+    const { snapshot, sources } = await archive.readV2(filePath);
+    const sourceRefs: Record<string, SourceRef> = {};
+    try {
+      for (const { id, fileName, legacyOffice } of snapshot.documents) {
+        const bytes = sources[id];
+        if (!bytes?.length) continue;
+        const provider = {
+          openReadStream: async () => Readable.from([bytes]),
+          readRange: async (start: number, length: number) =>
+            Buffer.from(bytes.subarray(start, start + length)),
+          close: async () => undefined,
+        };
+        const origin = legacyOffice as LegacyOfficeOrigin | undefined;
+        sourceRefs[id] = (
+          await documents.registerProvider({ fileName, size: bytes.length, legacyOffice: origin, provider })
+        ).sourceRef;
+      }
+    } catch (error) {
+      await documents.release(sourceIdsOf(sourceRefs));
+      throw error;
+    }
+    keepStoredOcrPages(snapshot, sourceRefs, documents);
+    return { snapshot, sources, sourceRefs, format: 'v1' };
+  }
+
+  async #readSnapshot(filePath: string): Promise<Pick<OpenedProject, 'snapshot' | 'format'>> {
+    if ((await sniffQavFormat(filePath)) === 'v1') {
+      return { snapshot: (await this.#parts.archive.readV2(filePath)).snapshot, format: 'v1' };
+    }
+    const opened = await this.#hydrator.open(filePath);
+    await opened.close();
+    return opened;
+  }
+
+  async #write(request: WorkspaceSaveRequest): Promise<Pick<WorkspaceSaveResult, 'format' | 'sourceRefs'>> {
+    const { archive, manager, documents, appVersion } = this.#parts;
+    const { filePath, snapshot, sources = {}, format } = request;
+    if (format !== 'v2' && format !== 'v3') {
+      try {
+        await archive.write({ filePath, snapshot, sources, appVersion });
+        return { format: 'v1' };
+      } catch (error) {
+        if (codeOf(error) !== 'WORKSPACE_V1_REQUIRES_V2') throw error;
+      }
+    }
+    const sent = Object.entries(request.sourceRefs ?? {}).filter(([, reference]) => reference);
+    const sourceRefs = Object.fromEntries(sent.map(([id, reference]) => [id, this.#latest(reference)]));
+    const written = await saveV2({ ...request, sourceRefs }, manager, documents);
+    for (const [id, successor] of Object.entries(written.sourceRefs))
+      if (Object.hasOwn(sourceRefs, id)) this.#successors.set(sourceRefs[id].id, successor);
+    return written;
+  }
+
+  #latest(reference: SourceRef): SourceRef {
+    let latest = reference;
+    for (let next = this.#successors.get(latest.id); next; next = this.#successors.get(next.id))
+      latest = next;
+    return latest;
+  }
+
+  /** Also notes the counts that the recent list shows. */
+  #profileOf(snapshot: WorkspaceSnapshot, filePath: string, format: WorkspaceFormat): ReviewProfile {
+    const profile = buildReviewProfile(snapshot, filePath, format, randomUUID);
+    this.#countsByPath.set(filePath, {
+      reusableCorrectionCount: profile.corrections.length,
+      reusablePseudonymCount: profile.pseudonyms.entries.length,
+    });
+    return profile;
+  }
+}
+
+function describe(snapshot: WorkspaceSnapshot, filePath: string) {
+  return {
+    displayName: buildRecentDisplayName(snapshot, filePath),
+    documentCount: snapshot.documents.length,
+  };
+}
+
+function buildRecentDisplayName({ documents, projectName }: WorkspaceSnapshot, filePath: string): string {
+  const first = documents[0]?.fileName.trim();
+  if (documents.length <= 1) return first || projectName || basename(filePath).replace(/\.qav$/i, '');
+  return first ? `${first} 等 ${documents.length} 份文档` : `批量审查（${documents.length}份文档）`;
+}

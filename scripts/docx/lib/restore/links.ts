@@ -1,0 +1,107 @@
+// The masking took the links around mail and web addresses away; a restored address gets one again.
+import { isElement, newChild, replaceElement, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
+import {
+  dropUnusedRelationships,
+  readRelationships,
+  relationshipPartName,
+} from '../package/relationships.ts';
+import { unwrapHyperlink } from '../text/run-replacement.ts';
+import { isEmptyRun } from '../text/story-text.ts';
+import type { WrittenEdit } from './passages.ts';
+
+const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const STRICT_RELATIONSHIPS = 'http://purl.oclc.org/ooxml/officeDocument/relationships';
+const NO_RELATIONSHIPS =
+  '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
+/** A link in a tracked insertion or in a formula makes the file invalid. */
+const MAY_HOLD_LINKS: ReadonlySet<string> = new Set(['w:p', 'w:sdtContent', 'w:smartTag', 'w:customXml']);
+
+/** None for an entity that is no address. */
+export function linkTargetOf(type: string | undefined, value: string): string | undefined {
+  if (type === 'email') return /^mailto:/i.test(value) ? value : `mailto:${value}`;
+  if (type !== 'website_url' && type !== 'url') return undefined;
+  return /^www\./i.test(value) && !value.includes('://') ? `https://${value}` : value;
+}
+
+/** The new links of one part. */
+export class PartLinks {
+  readonly #parts: PackageParts;
+  readonly #owner: PackagePart;
+  readonly #dissolved = new Set<string>();
+  #usedIds: Set<string> | undefined;
+  #number = 0;
+
+  constructor(parts: PackageParts, owner: PackagePart) {
+    this.#parts = parts;
+    this.#owner = owner;
+  }
+
+  /** Answers whether the text could become a link where it stands. */
+  wrap({ node, runs }: WrittenEdit, target: string): boolean {
+    for (const { parent } of [node.parent!, ...runs]) unwrapHyperlink(parent, this.#dissolved);
+    const run = node.parent!;
+    if (run.tag !== 'w:r' || !MAY_HOLD_LINKS.has(run.parent?.tag ?? '')) return false;
+    const content = run.children.filter(isElement).filter(({ tag }) => tag !== 'w:rPr');
+    const at = content.indexOf(node);
+    const link = newChild(run, 'hyperlink');
+    link.attributes = this.#referenceTo(target);
+    link.children = [runLike(run, [node], link)];
+    const [before, after] = [content.slice(0, at), content.slice(at + 1)].map((nodes) =>
+      [runLike(run, nodes, run.parent)].filter((part) => !isEmptyRun(part)),
+    );
+    replaceElement(run, [...before, link, ...after]);
+    return true;
+  }
+
+  /** Drops the targets of the links that were dissolved. */
+  finish(): void {
+    dropUnusedRelationships(this.#parts, this.#owner, this.#dissolved);
+  }
+
+  #referenceTo(target: string): Record<string, string> {
+    const holder = this.#holder();
+    this.#usedIds ??= new Set(readRelationships(holder).map(({ id }) => id));
+    let id: string;
+    do id = `rId${++this.#number}`;
+    while (this.#usedIds.has(id));
+
+    const declared = treeOf(this.#owner).root.attributes['xmlns:r'];
+    const namespace = declared === STRICT_RELATIONSHIPS ? declared : RELATIONSHIPS;
+    const { root } = treeOf(holder);
+    const relationship = newChild(root, 'Relationship');
+    relationship.attributes = {
+      Id: id,
+      Type: `${namespace}/hyperlink`,
+      Target: target,
+      TargetMode: 'External',
+    };
+    root.children.push(relationship);
+    holder.isTreeChanged = true;
+    return { ...(declared !== namespace && { 'xmlns:r': namespace }), 'r:id': id };
+  }
+
+  #holder(): PackagePart {
+    const name = relationshipPartName(this.#owner.name);
+    if (!this.#parts.has(name)) {
+      const { modified } = this.#owner;
+      this.#parts.set(name, { name, data: Buffer.from(NO_RELATIONSHIPS), modified, isCompressed: true });
+    }
+    return this.#parts.get(name)!;
+  }
+}
+
+/** A run of the same format around other content. */
+function runLike(run: XmlElement, content: readonly XmlElement[], parent: XmlElement | null): XmlElement {
+  const copy: XmlElement = { ...run, attributes: { ...run.attributes }, parent };
+  const format = run.children.filter(isElement).filter(({ tag }) => tag === 'w:rPr');
+  copy.children = [...format.map((element) => copyOf(element, copy)), ...content];
+  for (const node of content) node.parent = copy;
+  return copy;
+}
+
+function copyOf(element: XmlElement, parent: XmlElement): XmlElement {
+  const copy: XmlElement = { ...element, attributes: { ...element.attributes }, parent };
+  copy.children = element.children.map((child) => (isElement(child) ? copyOf(child, copy) : child));
+  return copy;
+}

@@ -1,0 +1,135 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { entryFile } from '#main/base/app-entry.ts';
+import {
+  bold,
+  commented,
+  deleted,
+  endnoteMark,
+  entriesWith,
+  footnoteMark,
+  hyperlink,
+  inserted,
+  makeDocx,
+  packDocx,
+  paragraph,
+  printDocx,
+  readDocx,
+  run,
+  table,
+  textBox,
+} from '#tests/helpers/docx-fixtures.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+
+const MAIN = 'word/document.xml';
+const NAME = '【姓名001】';
+const mappings = { [NAME]: '张三' };
+
+async function restore(input: Buffer, mapping: unknown, flags = ['--mapping-stdin']) {
+  const folder = await temporaryFolder();
+  const [from, to] = [join(folder, 'in.docx'), join(folder, 'new', 'out.docx')];
+  writeFileSync(from, input);
+  const { status, stdout } = spawnSync(
+    process.execPath,
+    [entryFile('scripts/docx/restore_pseudonym_docx'), '--input', from, '--output', to, ...flags],
+    { input: JSON.stringify(mapping), encoding: 'utf8' },
+  );
+  const output = existsSync(to) ? readFileSync(to) : Buffer.alloc(0);
+  const xml = (name = MAIN) => readDocx(output).text(name);
+  const text = (name = MAIN) =>
+    xml(name)
+      .replaceAll('</w:p>', '|')
+      .replace(/<[^>]*>|\n/g, '');
+  return { status, result: JSON.parse(stdout || 'null'), output, xml, text };
+}
+
+test('tokens come back from every story, however an editor has cut them', async () => {
+  const input = makeDocx({
+    body: [
+      paragraph('甲方', bold('【姓名'), run('00'), run('1】签字', '<w:i/>'), footnoteMark(1), endnoteMark(1)),
+      paragraph('【姓名\u00a0 001】', inserted(NAME), deleted(NAME), commented(0, '批注')),
+      table([[table([NAME])]]),
+      paragraph(textBox(NAME)),
+    ],
+    headers: { default: [NAME] },
+    footers: { first: [NAME] },
+    footnotes: [NAME],
+    endnotes: [deleted(NAME)],
+    comments: [{ author: 'a', text: NAME }],
+  });
+  const { result, output, xml } = await restore(input, { mappings });
+  expect(entriesWith('姓名', output)).toEqual([]);
+  expect(xml()).toContain('<w:b/></w:rPr><w:t>张三</w:t></w:r><w:r><w:rPr><w:i/></w:rPr><w:t>签字</w:t>');
+  expect(xml()).toContain('<w:delText>张三</w:delText>');
+  expect(result.stats).toMatchObject({
+    total_replacements: 12,
+    cross_run_replacements: 1,
+    normalized_matches: 1,
+    tables_processed: 2,
+    note_replacements: 3,
+    tokens_in_doc: 1,
+  });
+  expect((await printDocx(output)).text).toContain('甲方张三签字');
+}, 120_000);
+
+test('the longer key wins, no original is replaced again, and a queue is used only in step', async () => {
+  const { text, result } = await restore(
+    makeDocx({ body: ['【A】【B】，【A】，甲方X', '【Q】【R】', '【Q】'] }),
+    {
+      _meta: { restoreStrategy: 'entity-per-occurrence-v4' },
+      mappings: { '【A】': 'X<公司>', '【A】【B】': '合并', X: '李四', '【Q】': '全称', '【R】': '乙' },
+      occurrenceQueues: { '【Q】': ['全称', '简称'], '【R】': ['丙', '丁'] },
+    },
+  );
+  expect(text()).toBe('合并，X&lt;公司&gt;，甲方李四|全称乙|简称|');
+  expect(result.stats.restore_fallbacks).toEqual([
+    { token: '【R】', reason: 'occurrence-count-mismatch', documentCount: 1, mappingCount: 2 },
+  ]);
+});
+
+test('addresses become links, in place of those that an editor made', async () => {
+  const input = makeDocx({
+    body: [
+      paragraph(hyperlink('https://old.example/', bold('见【邮箱】或【网址】。'))),
+      paragraph(inserted('【邮箱】')),
+    ],
+    footers: { default: ['【网址】'] },
+  });
+  const { output, xml, text, result } = await restore(input, [
+    { pseudonym: '【邮箱】', normalized: 'a@b.cn', entityType: 'email' },
+    { pseudonym: '【网址】', normalized: 'www.b.cn', entityType: 'url' },
+  ]);
+  expect(text()).toBe('见a@b.cn或www.b.cn。|a@b.cn|');
+  const links = [...xml().matchAll(/<w:hyperlink r:id="(\w+)"><w:r><w:rPr><w:b\/><\/w:rPr><w:t>([^<]*)/g)];
+  const targets = xml('word/_rels/document.xml.rels');
+  expect(
+    links.map(([, id, shown]) => [shown, new RegExp(`Id="${id}"[^>]*Target="([^"]*)`).exec(targets)?.[1]]),
+  ).toEqual([
+    ['a@b.cn', 'mailto:a@b.cn'],
+    ['www.b.cn', 'https://www.b.cn'],
+  ]);
+  expect(targets).not.toContain('old.example');
+  expect(result.stats.hyperlinks_restored).toBe(3);
+  expect((await printDocx(output)).text.match(/www\.b\.cn/g)).toHaveLength(2);
+}, 120_000);
+
+test('a missing header is dropped, but a document without tokens stays byte for byte', async () => {
+  const { names, bytes } = readDocx(makeDocx({ body: [NAME], headers: { default: ['页眉'] } }));
+  const kept = names.filter((name) => !name.includes('header'));
+  const input = packDocx(Object.fromEntries(kept.map((name) => [name, bytes(name)])));
+  const { result, xml } = await restore(input, { mappings });
+  expect(result.stats).toMatchObject({ total_replacements: 1, dangling_refs_removed: 1 });
+  expect(xml()).not.toContain('headerReference');
+  expect((await restore(input, { mappings: { '【无】': '无' } })).output.equals(input)).toBe(true);
+});
+
+test.each([
+  ['no mapping', makeDocx({ body: [] }), { mappings }, [], 2, undefined],
+  ['an unknown mapping', makeDocx({ body: [] }), {}, undefined, 1, '映射表解析失败'],
+  ['a file that is no document', Buffer.from('text'), { mappings }, undefined, 1, '假名还原失败'],
+])('%s fails and writes nothing', async (_what, input, mapping, flags, code, error) => {
+  const { status, result, output } = await restore(input, mapping, flags);
+  expect([status, result?.error.split(':')[0], output.length]).toEqual([code, error, 0]);
+});

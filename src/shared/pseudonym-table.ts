@@ -1,0 +1,79 @@
+// The records of pseudonym tables and of restores that more than one process knows.
+
+export type PseudonymTableScope = 'single' | 'project';
+
+/** Tables of earlier versions may lack any of these, and carry others. */
+export interface PseudonymTableMeta {
+  version?: string;
+  createdAt?: string;
+  sourceFile?: string;
+  sourceFiles?: string[];
+  totalMappings?: number;
+  byType?: Record<string, number>;
+  restoreStrategy?: string;
+  restoreTextPolicy?: string;
+  /** Amounts that were made vague: their originals are not kept. */
+  irreversibleAmountCount?: number;
+  scope?: PseudonymTableScope;
+  tableName?: string;
+  legacyMigrationSourceName?: string;
+}
+
+export interface PseudonymMappingIndexRecord {
+  id: string;
+  fileName: string;
+  displayName: string;
+  /** "2024-01-05 14:03:09", in China's time. */
+  timestamp: string;
+  tsForSort: number;
+  scope: PseudonymTableScope;
+  sourceFiles: string[];
+  mappingCount: number;
+  meta: PseudonymTableMeta & { approvedTokens: string[] };
+}
+
+export interface ListedPseudonymTable extends PseudonymMappingIndexRecord {
+  filePath: string;
+  legacyDisplayName: string;
+}
+
+export interface SavedPseudonymTable {
+  filePath: string;
+  tableName: string;
+  mappingCount: number;
+}
+
+/** A token that gets its one original everywhere, since its occurrences could not be told apart. */
+export interface RestoreFallback {
+  token: string;
+  reason: 'excel-cell-anchor-missing' | 'occurrence-original-missing' | 'occurrence-count-mismatch';
+  documentCount?: number;
+  mappingCount: number;
+}
+
+export interface RestoreStats {
+  total_replacements: number;
+  mapping_entries: number;
+  tokens_in_doc: number;
+  occurrence_queues_used: number;
+  restore_fallbacks: RestoreFallback[];
+  tokens_not_in_mapping: string[];
+  residual_tokens: string[];
+}
+
+export interface DocxRestoreStats extends RestoreStats {
+  cross_run_replacements: number;
+  normalized_matches: number;
+  paragraphs_processed: number;
+  tables_processed: number;
+  headers_footers_processed: number;
+  textboxes_processed: number;
+  occurrence_entries: number;
+  occurrence_aware_replacements: number;
+  hyperlinks_restored: number;
+  note_replacements: number;
+  footnote_replacements: number;
+  endnote_replacements: number;
+  comment_replacements: number;
+  dangling_refs_removed: number;
+}

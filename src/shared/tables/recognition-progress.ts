@@ -1,0 +1,158 @@
+// How far the recognition of a spreadsheet has come. Review files store the record, and a later run resumes from it.
+
+import { demand, isAbsentOr, isIntegerIn, isList, isText } from '../demand.ts';
+import { isFiniteNumber, isOneOf, isRecord } from '../unknown-values.ts';
+
+export const RECOGNITION_STATUSES = ['running', 'complete', 'canceled', 'failed'] as const;
+export const RANGE_STATUSES = ['pending', 'running', 'complete', 'failed'] as const;
+export const MAX_CHECKPOINT_MATCHES = 200_000;
+const MAX_CELLS = 20_000_000;
+const MAX_RANGES = 200_000;
+const LAST_ROW = 1_048_575;
+const LAST_COLUMN = 16_383;
+const MAX_CHUNK_TEXT = 2_000_000;
+const MAX_SOURCE_LENGTH = 256;
+const SHA256_HEX = /^[0-9a-f]{64}$/;
+
+/** Counted from 0, ends included. */
+export interface CellRange {
+  r1: number;
+  r2: number;
+  c1: number;
+  c2: number;
+}
+
+export interface RecognitionRange {
+  sheetId: string;
+  range: CellRange;
+  cellCount: number;
+  status: (typeof RANGE_STATUSES)[number];
+}
+
+export interface RecognitionCheckpointChunk {
+  /** The position of its range. */
+  index: number;
+  /** Offsets into the chunk's text. */
+  matches: { type: string; text: string; start: number; end: number; confidence?: number; source?: string }[];
+}
+
+export interface RecognitionCheckpoint {
+  fingerprint: string;
+  chunks: RecognitionCheckpointChunk[];
+}
+
+export interface RecognitionDelta {
+  /** -1 in the first update. */
+  baseRevision: number;
+  revision: number;
+  rangeStart: number;
+  /** How many checkpoint chunks the receiver holds already. */
+  checkpointStart: number;
+}
+
+export interface ExcelRecognitionProgress {
+  schemaVersion: 1;
+  status: (typeof RECOGNITION_STATUSES)[number];
+  processedCells: number;
+  totalCells: number;
+  ranges: RecognitionRange[];
+  checkpoint?: RecognitionCheckpoint;
+  failureCode?: string;
+}
+
+/** With a delta, the ranges and the checkpoint's chunks are only those that have changed. */
+export interface RecognitionUpdate extends ExcelRecognitionProgress {
+  delta?: RecognitionDelta;
+}
+
+export function assertExcelRecognitionProgress(value: unknown): asserts value is ExcelRecognitionProgress {
+  demand(
+    isRecord(value) &&
+      value.delta === undefined &&
+      value.schemaVersion === 1 &&
+      isOneOf(value.status, RECOGNITION_STATUSES) &&
+      isIntegerIn(value.processedCells, 0) &&
+      isIntegerIn(value.totalCells, 0, MAX_CELLS) &&
+      isList(value.ranges) &&
+      value.ranges.length <= MAX_RANGES,
+    'Excel recognition progress is invalid',
+  );
+  const lastRows = new Map<string, number>();
+  const ranges = value.ranges.map((item) => {
+    demand(
+      isRange(item) && item.range.r1 > (lastRows.get(item.sheetId) ?? -1),
+      'Excel recognition range is invalid',
+    );
+    lastRows.set(item.sheetId, item.range.r2);
+    return item;
+  });
+  const complete = ranges.filter(({ status }) => status === 'complete');
+  demand(
+    cellsOf(ranges) === value.totalCells &&
+      cellsOf(complete) === value.processedCells &&
+      (value.status !== 'complete' || complete.length === ranges.length),
+    'Excel recognition coverage is inconsistent',
+  );
+  if (value.checkpoint !== undefined) checkCheckpoint(value.checkpoint, ranges);
+}
+
+function cellsOf(ranges: readonly RecognitionRange[]): number {
+  return ranges.reduce((sum, { cellCount }) => sum + cellCount, 0);
+}
+
+function isRange(item: unknown): item is RecognitionRange {
+  if (!isRecord(item) || !isRecord(item.range)) return false;
+  const { r1, r2, c1, c2 } = item.range;
+  return (
+    isText(item.sheetId) &&
+    item.sheetId !== '' &&
+    isOneOf(item.status, RANGE_STATUSES) &&
+    isIntegerIn(r1, 0) &&
+    isIntegerIn(c1, 0) &&
+    isIntegerIn(r2, r1, LAST_ROW) &&
+    isIntegerIn(c2, c1, LAST_COLUMN) &&
+    isIntegerIn(item.cellCount, 1, (r2 - r1 + 1) * (c2 - c1 + 1))
+  );
+}
+
+function checkCheckpoint(checkpoint: unknown, ranges: readonly RecognitionRange[]): void {
+  demand(
+    isRecord(checkpoint) &&
+      isText(checkpoint.fingerprint) &&
+      SHA256_HEX.test(checkpoint.fingerprint) &&
+      isList(checkpoint.chunks) &&
+      checkpoint.chunks.length <= ranges.length,
+    'Excel checkpoint is invalid',
+  );
+  const seen = new Set<number>();
+  let matchCount = 0;
+  for (const chunk of checkpoint.chunks) {
+    demand(
+      isRecord(chunk) &&
+        isIntegerIn(chunk.index, 0) &&
+        !seen.has(chunk.index) &&
+        ranges[chunk.index]?.status === 'complete' &&
+        isList(chunk.matches),
+      'Excel checkpoint range is invalid',
+    );
+    seen.add(chunk.index);
+    matchCount += chunk.matches.length;
+    demand(
+      matchCount <= MAX_CHECKPOINT_MATCHES && chunk.matches.every(isCheckpointMatch),
+      'Excel checkpoint match is invalid',
+    );
+  }
+}
+
+export function isCheckpointMatch(match: unknown): boolean {
+  return (
+    isRecord(match) &&
+    isText(match.type) &&
+    isText(match.text) &&
+    isIntegerIn(match.start, 0) &&
+    isIntegerIn(match.end, match.start + 1, MAX_CHUNK_TEXT) &&
+    match.end - match.start === match.text.length &&
+    isAbsentOr(match.confidence, (value) => isFiniteNumber(value) && value >= 0 && value <= 1) &&
+    isAbsentOr(match.source, (value) => isText(value) && value.length <= MAX_SOURCE_LENGTH)
+  );
+}
