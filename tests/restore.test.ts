@@ -34,11 +34,15 @@ const MAIN = 'word/document.xml';
 const SECRETS = ['覃玉梅', '欧阳建国', '18977102836', 'qinyumei@gxlaw.com.cn'];
 const PLAINTIFF = '原告：覃玉梅，女，电话：18977102836。';
 const DEFENDANT = '被告：欧阳建国，男，汉族。';
+/** Detection reads it with other brackets and another dot. */
+const AS_TYPED =
+  '第三人：华砺（上海）钢铁有限公司，法定代表人：阿卜杜拉・买买提。案号：（2023）浙0108民初4417号。';
 const WORD = makeDocx({
   body: [
     '民事起诉状',
     paragraph('原告：', bold('覃玉梅'), '，女，电话：18977102836。', footnoteMark(1)),
     DEFENDANT,
+    AS_TYPED,
     table(['邮箱', 'qinyumei@gxlaw.com.cn']),
   ],
   footnotes: ['原告覃玉梅已签字。'],
@@ -158,6 +162,11 @@ test('a Word file comes back from another editor with its originals and its form
 
   const restored = readFileSync(at('完成.docx'));
   expect(readDocx(restored).text(MAIN)).toMatch(/<w:b\/>(?:<w:\w+[^>]*\/>)*<\/w:rPr><w:t>覃玉梅</);
+  expect(
+    readDocx(restored)
+      .text(MAIN)
+      .replace(/<[^>]+>/g, ''),
+  ).toContain(AS_TYPED);
   const printed = (await printDocx(restored)).text.replace(/\s/g, '');
   for (const line of [DEFENDANT + PLAINTIFF, SECRETS[3], '原告覃玉梅已签字。'])
     expect(printed).toContain(line);
@@ -178,7 +187,7 @@ test('a Word batch keeps each format, replaces no file and goes on past a broken
   expect(await restore('restoreDocxBatch', word, { inputPaths, outputDir: at('批量') })).toMatchObject({
     success: false,
     partial: true,
-    error: expect.stringMatching(/^4 份回填成功，1 份未完成。损坏\.docx：回填未完成/),
+    error: expect.stringMatching(/^4 份回填成功，1 份未完成。损坏\.docx：.*已损坏/),
     results: [{}, {}, {}, { legacyOffice: { extension: '.doc' } }, { legacyOffice: { extension: '.wps' } }],
     stats: { successful_files: 4, zero_replacement_files: 0 },
   });
@@ -194,6 +203,13 @@ test('a Word batch keeps each format, replaces no file and goes on past a broken
     for (const secret of SECRETS) expect(text).toContain(secret);
   }
 }, 240_000);
+
+test('two Word batches at once replace no file of each other', async () => {
+  const request = { inputPaths: [word.outputPath], outputDir: at('同时') };
+  const tokens = [await prove(), await prove()];
+  await Promise.all(tokens.map((authToken) => restore('restoreDocxBatch', word, { ...request, authToken })));
+  expect(readdirSync(at('同时'))).toHaveLength(2);
+}, 120_000);
 
 test('Markdown comes back, alone and in a batch', async () => {
   const inputPath = at('回件.md');
@@ -217,6 +233,10 @@ test('Markdown comes back, alone and in a batch', async () => {
   await expect(restore('restoreMarkdown', markdown, { ...single, inputPath: at('没有.md') })).rejects.toThrow(
     '源文件或保存位置已不存在',
   );
+
+  expect(
+    await restore('restoreMarkdown', markdown, { inputPath, outputPath: markdown.pseudonymMappingPath }),
+  ).toMatchObject({ success: false });
 
   const batch = { inputPaths: [inputPath, at('没有.md'), inputPath], outputDir: at('md') };
   expect(await restore('restoreMarkdownBatch', markdown, batch)).toMatchObject({

@@ -260,7 +260,9 @@ test('under another profile only a transfer copy opens, with its password', {
   rmSync(app.userData, { recursive: true });
 
   app = await startNewProfile();
-  expect(await ask('open', { filePath })).toMatchObject({ success: false });
+  expect(await ask('open', { filePath })).toMatchObject({
+    error: { message: expect.stringContaining('另一台电脑') },
+  });
   app.dialogs.answer([pathOf('副本.qav')]);
   expect(await ask('receiveTransfer', { transferPassword: 'not this one' })).toMatchObject({
     error: { code: 'TRANSFER_PASSWORD_INVALID' },

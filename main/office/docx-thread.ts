@@ -18,6 +18,7 @@ import {
 } from './reading/docx-contents.ts';
 import { DocxPackage, XML_PART } from './reading/docx-package.ts';
 import { probeDocxPackage } from './reading/probe.ts';
+import { findTypedForms } from './reading/typed-forms.ts';
 
 /** So much is read sooner than a thread starts. */
 const SMALL_XML_BYTES = 512 * 1024;
@@ -36,6 +37,7 @@ interface Written {
 export interface DocxCalls {
   read: { input: { bytes: Uint8Array }; result: DocxContents };
   routeText: { input: { bytes: Uint8Array }; result: string };
+  typedForms: { input: { bytes: Uint8Array; texts: string[] }; result: Map<string, string> };
   validate: { input: Written & { options: PreservedOutputOptions }; result: PreservedOutputCheck };
   audit: { input: Written & { findings: ConfirmedFinding[] }; result: DocxAudit };
 }
@@ -45,6 +47,7 @@ export const docxHandlers: {
 } = {
   read: ({ bytes }) => readDocxContents(bytes),
   routeText: ({ bytes }) => readDocxRouteText(bytes),
+  typedForms: async ({ bytes, texts }) => findTypedForms(bytes, texts),
   validate: async ({ bytes, output, options }) => validatePreservedDocxOutput(bytes, output, options),
   audit: async ({ bytes, output, findings }) => ({
     unmaskedFindings: findUnmaskedFindings(bytes, output, findings),

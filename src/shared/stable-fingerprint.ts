@@ -15,7 +15,7 @@ function withSortedKeys(value: Json): string {
   if (!isObject(value)) return JSON.stringify(value);
   const fields = Object.keys(value)
     .sort()
-    .map((key) => `${JSON.stringify(key)}:${withSortedKeys(value[key]!)}`);
+    .map((key) => `${JSON.stringify(key)}:${withSortedKeys(value[key])}`);
   return `{${fields.join(',')}}`;
 }
 

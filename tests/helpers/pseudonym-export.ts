@@ -6,7 +6,11 @@ import { assignPseudonyms } from '#main/service/export/writers/pseudonyms.ts';
 import { registerFile } from './page-calls.ts';
 
 /** Exports a file with a pseudonym for all that is found in it, as the workbench does. */
-export async function exportFileWithPseudonyms(page: Page, filePath: string, outputDir: string): Promise<ApplyAnswer> {
+export async function exportFileWithPseudonyms(
+  page: Page,
+  filePath: string,
+  outputDir: string,
+): Promise<ApplyAnswer> {
   const sourceRef = await registerFile(page, filePath);
   const found = await page.evaluate(
     (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,

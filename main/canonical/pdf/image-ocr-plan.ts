@@ -3,15 +3,7 @@ import type { PixelRect, Rect } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { TextPdfImageOcrPlan, TextPdfImageRegion } from '#shared/pdf/image-ocr-plan.ts';
 import { isObject } from '#shared/unknown-values.ts';
-
-export interface RepeatedImageGroup {
-  id: string;
-  pageNumbers: number[];
-  representativePageNumber: number;
-  pageWidth: number;
-  pageHeight: number;
-  bbox: Rect;
-}
+import type { RepeatedImageGroup } from '#shared/workspace/documents.ts';
 
 export interface TextPdfImageOcrSummary {
   planKind: 'region-first' | 'full-page';

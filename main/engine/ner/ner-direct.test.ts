@@ -69,6 +69,12 @@ test('an address ends where the next line begins with somebody', async () => {
   expect(matches.map(({ original }) => original)).toEqual(['深圳市南山区某路1号', '深圳市福田区某路2\n号']);
 });
 
+test('a likely name in Latin letters is kept when it is written like a full name', async () => {
+  useModel({ name_cn: ['Michael Tan ', 'best regards', 'Invoice'] });
+  const matches = await runNerDirectPass('收件人：Michael Tan mtan@example.com，Invoice，best regards');
+  expect(matches.map(({ original }) => original)).toEqual(['Michael Tan']);
+});
+
 test('the name of a bank is found whole', async () => {
   useModel({ org_name: ['中国工商银', '中国建', '建设银行账'] });
   const matches = await runNerDirectPass(

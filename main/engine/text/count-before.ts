@@ -4,7 +4,7 @@ export function countBefore<T>(items: ArrayLike<T>, place: number, placeOf: (ite
   let high = items.length;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (placeOf(items[middle]!) < place) low = middle + 1;
+    if (placeOf(items[middle]) < place) low = middle + 1;
     else high = middle;
   }
   return low;

@@ -32,6 +32,8 @@ const LABELED_ADDRESS = new LinearPattern(
   { landmark: new RegExp(LABEL), reach: 0 },
 );
 
+/** 安然, on a line above 上海市…: an address begins with its province, so this is whom it is for. */
+const ADDRESSEE_LINE = new RegExp(`^${HAN}{2,4}[ \\t]*[\\r\\n]\\s*(?=${PROVINCE}${PROVINCE_SUFFIX})`);
 const NEXT_LINE = new RegExp(
   anyOf(
     '联系方式、联系电话、法定代表、代表人、委托代理、负责人、电话、传真、邮编、姓名、男方、女方、甲方、乙方、见证人、以上',
@@ -77,11 +79,12 @@ function joinLines(text: string): string {
 export const findLabeledAddresses: MustRedactRule = function* (text, findings) {
   for (const match of yield* LABELED_ADDRESS.matchWork(text)) {
     const { head = '', value = '' } = match.groups;
-    const joined = cutAt(cutAt(joinLines(value), NEXT_WORD), NEXT_AFTER_DOOR);
+    const skipped = ADDRESSEE_LINE.exec(value)?.[0].length ?? 0;
+    const joined = cutAt(cutAt(joinLines(value.slice(skipped)), NEXT_WORD), NEXT_AFTER_DOOR);
     const refined = refineAddressCandidate(joined.replace(NEXT_LABEL, '').trim());
     if (!refined) continue;
     let address = refined.text;
-    let span = locateAddress(text, match.start + head.length + refined.offset, address);
+    let span = locateAddress(text, match.start + head.length + skipped + refined.offset, address);
     const append = (piece: string) => {
       address = (address + piece).trimEnd();
       span = { start: span.start, end: span.end + piece.trimEnd().length };

@@ -78,6 +78,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '购买位于北京市朝阳区建国路88号3号楼501室的房屋',
       'address address_unlabeled 北京市朝阳区建国路88号3号楼501室 -> 北京市朝阳区****',
     ],
+    ['地址\n\n安然\n\n上海市浦东新区张江路665号', 'address address_labeled 上海市浦东新区张江路665号'],
     ['地址：建国路88号', 'address address_labeled 建国路88号 -> ****'],
     [
       '星河科技有限公司位于广东省深圳市南山区科技路8号',

@@ -1,3 +1,4 @@
+import { demand } from '#shared/demand.ts';
 import { isOneOf, isRecord } from '#shared/unknown-values.ts';
 import {
   APPLICABILITY_MODES,
@@ -8,10 +9,6 @@ import {
   RULE_SET_SOURCES,
   type RuleSetV1,
 } from '#shared/user-rules/rule-set.ts';
-
-function demand(condition: boolean, message: string): void {
-  if (!condition) throw new Error(message);
-}
 
 function assertRuleEntryV1(entry: unknown): void {
   if (!isRecord(entry)) throw new Error('RuleEntryV1 must be an object');

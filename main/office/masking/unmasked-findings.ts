@@ -57,7 +57,12 @@ export function findUnmaskedFindings(
       // What no paragraph holds often enough runs over several of them.
       const across = before(place, folded) < confirmed;
       const kept = Math.max(0, before(place, folded, across) - confirmed);
-      return { type, text, place, count: confirmed === 0 ? 0 : after(place, folded, across) - kept - excused };
+      return {
+        type,
+        text,
+        place,
+        count: confirmed === 0 ? 0 : after(place, folded, across) - kept - excused,
+      };
     });
     const isInSight = SHOWN_PLACES.some((place) => after(place, folded) > 0);
     const isTelling = folded.length > 1 && !SHORT_ASCII.test(folded);
@@ -127,7 +132,9 @@ function countByPlace(
   return (place, text, acrossParagraphs = false) => {
     const key = `${place} ${acrossParagraphs}`;
     if (!counts.has(key)) {
-      const parts = (pieces.get(place) ?? []).map((part) => (acrossParagraphs ? part.replaceAll(APART, '') : part));
+      const parts = (pieces.get(place) ?? []).map((part) =>
+        acrossParagraphs ? part.replaceAll(APART, '') : part,
+      );
       counts.set(key, countPatternOccurrences(normalizeText(parts.join(APART)), texts));
     }
     return counts.get(key)?.get(text) ?? 0;

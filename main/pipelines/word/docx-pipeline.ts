@@ -17,6 +17,7 @@ import {
   assembleScannedText,
   type ScannedDocxText,
   withDocxRegion,
+  withLineBreaks,
   withoutLinePrefixes,
 } from '#main/office/reading/scanned-text.ts';
 import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
@@ -395,7 +396,9 @@ async function orStop<T>(prefix: string, detect: () => Promise<T>): Promise<T> {
 }
 
 function placeInRegions(found: readonly PIIMatch[], reading: DocxReading): PIIMatch[] {
-  const matches = found.map((match) => withDocxRegion(match, reading.scanned));
+  const matches = found.map((match) =>
+    withDocxRegion(withLineBreaks(match, reading.scanned.text), reading.scanned),
+  );
   markTextboxMatches(matches, reading.contents.textboxes.spans);
   const { spans, bodyIntervals } = reading.contents.tables;
   correctTableRegions(matches, spans, bodyIntervals);

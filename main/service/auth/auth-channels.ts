@@ -2,6 +2,7 @@ import type { AuthFailure, HasPasswordAnswer, SessionTokenAnswer } from '#bridge
 import { handle } from '#main/base/channels.ts';
 import type { AppPage } from '#platform/types.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
+import { textOf } from '#shared/unknown-values.ts';
 import { failureText } from '../failures/failure-answer.ts';
 import type { AuthService } from './auth-service.ts';
 import type { AuthSessions } from './auth-sessions.ts';
@@ -81,10 +82,6 @@ async function restoreSessionToken(
   return status?.unlocked && sessions.isWindowVerified(page.id)
     ? { success: true, authToken: sessions.issueAuthSessionToken(page.id) }
     : { success: false, error_type: 'AUTH_REQUIRED' };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 export function failure(error: unknown): AuthFailure {

@@ -83,6 +83,8 @@ it.each([
     '需要安装 WPS Office',
   ],
   [{ error: 'Unexpected end', error_type: 'LEGACY_OFFICE_PSEUDONYM_RESTORE_FAILED' }, '回填未完成'],
+  [{ error_code: 'ENCRYPTED' }, '《a.docx》设有打开密码'],
+  [{ error_code: 'LEGACY_WORD' }, '重新保存为 DOCX'],
   [{}, '回填未完成'],
 ])('says of a failed restore %j: %s', (answer, text) => {
   expect(describeRestoreFailure(answer, '/in/a.docx', '/out/b.docx')).toContain(text);

@@ -1,4 +1,4 @@
-import { readdir, writeFile } from 'node:fs/promises';
+import { readdir, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
@@ -29,11 +29,15 @@ test('says which tokens lost their order', () => {
   });
 });
 
-test('refuses a file in another encoding', async () => {
+test('refuses a file in another encoding, and one that is too large', async () => {
   const folder = await temporaryFolder();
   await writeFile(join(folder, 'a.md'), Buffer.from('a1be41a1bf', 'hex'));
   await expect(
     restoreMarkdownPseudonyms(join(folder, 'a.md'), join(folder, 'b.md'), mappingData),
   ).rejects.toThrow('UTF-8');
+  await truncate(join(folder, 'a.md'), 60 * 1024 ** 2);
+  await expect(
+    restoreMarkdownPseudonyms(join(folder, 'a.md'), join(folder, 'b.md'), mappingData),
+  ).rejects.toThrow('过大');
   expect(await readdir(folder)).toEqual(['a.md']);
 });

@@ -14,12 +14,14 @@ test.each([
   ['a.pdf', 'b.pdf', GOOD, 'OFFICE_RESTORE_FORMAT_UNSUPPORTED'],
   ['a.wps', 'b.docx', GOOD, 'LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH'],
   ['a.doc', 'b.doc', Buffer.from('no package'), 'PROCESSING_ERROR'],
+  ['gone.doc', 'b.doc', GOOD, 'INPUT_NOT_READABLE'],
   ['a.doc', 'b.DOC', GOOD, 'LEGACY_OFFICE_OUTPUT_INVALID'],
 ])(
   'a failure from %s to %s leaves neither an output nor a job folder',
   async (input, output, buffer, type) => {
     const [folder, tempRoot] = [await temporaryFolder(), await temporaryFolder()];
-    await writeFile(join(folder, input), 'old format');
+    const present = input === 'gone.doc' ? [] : [input];
+    for (const name of present) await writeFile(join(folder, name), 'old format');
     const result = await restoreLegacyOfficePseudonyms({
       inputPath: join(folder, input),
       outputPath: join(folder, output),
@@ -32,6 +34,6 @@ test.each([
       tempRoot,
     });
     expect(result).toMatchObject({ success: false, error_type: type, outputPath: join(folder, output) });
-    expect([await readdir(folder), await readdir(tempRoot)]).toEqual([[input], []]);
+    expect([await readdir(folder), await readdir(tempRoot)]).toEqual([present, []]);
   },
 );

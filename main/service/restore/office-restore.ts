@@ -53,10 +53,12 @@ export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreReques
     const text = `${formatNameOf(extension)} 文档回填后必须保存为原格式 ${extension}`;
     return failure('LEGACY_OFFICE_OUTPUT_EXTENSION_MISMATCH', text);
   }
+  const source = await readFile(inputPath).catch(() => undefined);
+  if (!source) return failure('INPUT_NOT_READABLE', `输入文件不可读: ${inputPath}`);
   sweep ??= pruneStaleOfficeJobDirs({ tempRoot }).catch(() => undefined);
   await sweep;
   return withJobFolder(tempRoot, (folder) =>
-    restoreThroughDocx(request, extension, folder).catch((error) =>
+    restoreThroughDocx(request, source, extension, folder).catch((error) =>
       failure(codeOf(error) ?? 'LEGACY_OFFICE_PSEUDONYM_RESTORE_FAILED', messageOf(error)),
     ),
   );
@@ -64,6 +66,7 @@ export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreReques
 
 async function restoreThroughDocx(
   { inputPath, outputPath, mappingData, preserver, legacyOfficeService, onProgress }: OfficeRestoreRequest,
+  source: Buffer,
   extension: LegacyExtension,
   folder: string,
 ): Promise<RestoreResult> {
@@ -73,11 +76,7 @@ async function restoreThroughDocx(
   const restored = join(folder, 'restored-output.docx');
 
   onProgress?.({ percent: 3, message: `正在读取并转换 ${format} 文档…` });
-  const imported = await legacyOfficeService.importLegacyToDocx(
-    await readFile(inputPath),
-    fileName,
-    extension,
-  );
+  const imported = await legacyOfficeService.importLegacyToDocx(source, fileName, extension);
   await writeFile(converted, imported.buffer);
 
   onProgress?.({ percent: 22, message: RESTORING });

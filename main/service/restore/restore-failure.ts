@@ -6,6 +6,8 @@ const NOT_WRITABLE = /permission denied|errno 13|operation not permitted|busy or
 /** The conversion of a DOC or WPS file has said what to install or to close. */
 const EXPLAINED_BY_CONVERSION = /^LEGACY_OFFICE_(?!PSEUDONYM_RESTORE_FAILED)/;
 
+const UNREADABLE_PACKAGE = ['INVALID_PACKAGE', 'LEGACY_WORD', 'MAIN_PART_MISSING', 'XML_DAMAGED'];
+
 /** Says in plain words why originals could not be put back into a pseudonymised Word document. */
 export function describeRestoreFailure(
   answer: { error?: string; error_type?: string; error_code?: string },
@@ -20,6 +22,12 @@ export function describeRestoreFailure(
     return inputPath && error.includes(inputPath)
       ? `无法读取文档《${basename(inputPath)}》。请确认文件存在，并且没有被其他程序占用。`
       : '无法读取假名表。请确认文件存在，并且当前账号有读取权限。';
+  }
+  if (answer.error_code === 'ENCRYPTED') {
+    return `文档《${basename(inputPath)}》设有打开密码。请在 Word/WPS 中移除密码后重试。`;
+  }
+  if (UNREADABLE_PACKAGE.includes(answer.error_code ?? '')) {
+    return `文档《${basename(inputPath)}》已损坏或不是 DOCX 格式。请用 Word/WPS 重新保存为 DOCX 后重试。`;
   }
   if (answer.error_code === 'DISK_FULL' || answer.error_type === 'ENOSPC') {
     return `磁盘空间不足，无法保存回填后的文档《${output}》。请释放空间或改存到其他磁盘后重试。`;

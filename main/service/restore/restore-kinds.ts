@@ -1,13 +1,14 @@
 // What differs between the restores of Word and of Markdown files. The frame around them is `restore-requests.ts`.
 import { basename, extname } from 'node:path';
 import type { RestoreFailure, RestoreProgress, RestoreResult } from '#bridge/contract/pseudonym.ts';
+import { oneAtATime } from '#main/base/one-at-a-time.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import type { FileFilter } from '#platform/types.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { describeFileFailure } from '../failures/file-failure.ts';
-import { MARKDOWN_NOT_UTF8, restoreMarkdownPseudonyms } from './markdown-restore.ts';
+import { MARKDOWN_NOT_UTF8, MARKDOWN_TOO_LARGE, restoreMarkdownPseudonyms } from './markdown-restore.ts';
 import { type OfficeRestoreRequest, restoreLegacyOfficePseudonyms } from './office-restore.ts';
 import { firstNumberedPath } from './output-names.ts';
 import { describeRestoreFailure } from './restore-failure.ts';
@@ -52,6 +53,8 @@ const percentBefore = (index: number, total: number): number => Math.round((inde
 
 export function wordRestore(legacyOfficeService: OfficeRestoreRequest['legacyOfficeService']): RestoreKind {
   const preserver = new DocxFormatPreserver();
+  // A free name is taken only when its file is whole, so two batches at once would choose the same one.
+  const inTurn = oneAtATime();
 
   async function restore(file: FileRestore): Promise<RestoreResult> {
     const result = await restoreLegacyOfficePseudonyms({ ...file, preserver, legacyOfficeService }).catch(
@@ -74,19 +77,20 @@ export function wordRestore(legacyOfficeService: OfficeRestoreRequest['legacyOff
       };
     },
     restore,
-    async restoreInBatch(file, index, total) {
-      const name = basename(file.inputPath);
-      const outputPath = await firstNumberedPath(file.outputPath, (path) =>
-        isPathFree(path).catch(() => false),
-      );
-      if (!outputPath) return { success: false, error: `${name} 无法分配回填输出文件名` };
-      const onProgress = ({ percent, message }: RestoreProgress) =>
-        file.onProgress({
-          percent: Math.min(99, percentBefore(index, total) + Math.round((percent / total) * 0.9)),
-          message: `${name}：${message || '正在回填…'}`,
-        });
-      return restore({ ...file, outputPath, onProgress });
-    },
+    restoreInBatch: (file, index, total) =>
+      inTurn(async () => {
+        const name = basename(file.inputPath);
+        const outputPath = await firstNumberedPath(file.outputPath, (path) =>
+          isPathFree(path).catch(() => false),
+        );
+        if (!outputPath) return { success: false, error: `${name} 无法分配回填输出文件名` };
+        const onProgress = ({ percent, message }: RestoreProgress) =>
+          file.onProgress({
+            percent: Math.min(99, percentBefore(index, total) + Math.round((percent / total) * 0.9)),
+            message: `${name}：${message || '正在回填…'}`,
+          });
+        return restore({ ...file, outputPath, onProgress });
+      }),
     batchDone: '回填文件已生成',
     batchSucceeded: '份回填成功',
   };
@@ -111,7 +115,8 @@ export const MARKDOWN_RESTORE: RestoreKind = {
       return await restoreMarkdownPseudonyms(inputPath, outputPath, mappingData, true);
     } catch (error) {
       const code = codeOf(error) ?? '';
-      const text = code === MARKDOWN_NOT_UTF8 ? messageOf(error) : MARKDOWN_FAILURES[code];
+      const isExplained = code === MARKDOWN_NOT_UTF8 || code === MARKDOWN_TOO_LARGE;
+      const text = isExplained ? messageOf(error) : MARKDOWN_FAILURES[code];
       return { success: false, error: text ?? '该文档回填未完成，请核对输入文档和输出位置后再试。' };
     }
   },

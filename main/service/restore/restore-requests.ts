@@ -1,6 +1,6 @@
 // Whoever restores sees every original of a table, so each request brings a proof of the password of its own.
 import { mkdir } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import type {
   BatchRestoreAnswer,
   BatchRestoreOutcome,
@@ -12,8 +12,10 @@ import type {
   RestoreRequest,
   TableRequest,
 } from '#bridge/contract/pseudonym.ts';
+import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { sendToPage } from '#main/base/channels.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
+import { getUserDataPath } from '#main/base/paths.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { metaOf } from '#main/storage/pseudonym-tables/table.ts';
@@ -22,6 +24,7 @@ import type { AppPage } from '#platform/types.ts';
 import { messageOf } from '#shared/errors.ts';
 import { numberOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import type { AuthSessions } from '../auth/auth-sessions.ts';
+import { isInsideFolder } from '../folders/result-folder.ts';
 import { firstNumberedPath, restoredPathOf } from './output-names.ts';
 import type { RestoreKind } from './restore-kinds.ts';
 
@@ -33,6 +36,8 @@ const AUTH_REQUIRED: RestoreFailure = {
   error_type: 'AUTH_REQUIRED',
 };
 const NO_INPUT: RestoreFailure = { success: false, error: '请选择需要假名回填的文档' };
+/** There a restored file could take the place of a table or of the key file. */
+const OWN_FOLDER: RestoreFailure = { success: false, error: '不能保存到软件的数据文件夹，请另选保存位置。' };
 
 export interface RestoreServices {
   tables: PseudonymMappingStore;
@@ -75,6 +80,9 @@ export async function restoreOne(
   const { mappingData } = buildRestoreMapping(await tables.readByPath(request.mappingPath));
   const outputPath = await chooseOutputPath(page, request, kind);
   if (!outputPath) return { success: false, canceled: true };
+  if (isInsideFolder(outputPath, getUserDataPath())) return OWN_FOLDER;
+  // What a restore that was killed has left there holds originals.
+  await removeAbandonedFiles(dirname(outputPath));
   const obstacle = await kind.obstacle?.();
   return obstacle ?? kind.restore({ inputPath, outputPath, mappingData, onProgress: progressTo(page) });
 }
@@ -119,6 +127,7 @@ export async function restoreBatch(
   } catch {
     return { success: false, error: '无法创建输出文件夹，请换一个可写位置后重新验证密码再试。' };
   }
+  await removeAbandonedFiles(outputDir);
 
   const onProgress = progressTo(page);
   const results: BatchRestoreOutcome['results'] = [];

@@ -324,7 +324,11 @@ function validateLocalSlot(slot: unknown, { cmkId }: KeyHierarchyFile): asserts 
     slot.wrapAlgorithm === 'AES-256-GCM' &&
     slot.keyId === cmkId &&
     typeof slot.slotId === 'string';
-  if (!isOurs) throw keyError('SLOT_INVALID', '本机 CMK 密钥槽无效或不属于当前密码体系');
+  if (!isOurs)
+    throw keyError(
+      'SLOT_INVALID',
+      '本机 CMK 密钥槽无效或不属于当前密码体系。如果文件来自另一台电脑，请在那台电脑上打开；审查文件可在那里生成传输副本',
+    );
 }
 
 function unwrapLocalSlot(slot: LocalCmkKeySlot, cmk: Buffer): Buffer {

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { TEST_PASSWORD, TEST_SECRETS } from '#tests/helpers/keys.ts';
@@ -81,19 +81,29 @@ test('only the tables of the store are opened, each under its own name', async (
   );
 });
 
-test('an index is replaced neither when it is damaged nor by one that is too large to be read', async () => {
+test('an index is not replaced by one that is too large to be read', async () => {
   const { tables, tableFolder } = await createTestTables();
-  const { filePath } = await tables.save({ mappings });
+  await tables.save({ mappings });
   const names = await readdir(tableFolder);
   await expect(tables.save({ mappings: { ['x'.repeat(17 * 1024 ** 2)]: '张三' } })).rejects.toMatchObject({
     code: 'PSEUDONYM_MAPPING_TOO_LARGE',
   });
   expect(await tables.list()).toHaveLength(1);
-  await writeFile(join(tableFolder, 'index.lsi'), 'damaged');
-  await expect(tables.save({ mappings })).rejects.toMatchObject({ code: 'PSEUDONYM_INDEX_INVALID' });
-  expect(await readFile(join(tableFolder, 'index.lsi'), 'utf8')).toBe('damaged');
   expect(await readdir(tableFolder)).toEqual(names);
-  expect(await tables.readByPath(filePath)).toEqual({ mappings });
+}, 90_000);
+
+test.each([
+  ['damaged', (path: string) => writeFile(path, 'damaged')],
+  ['gone', (path: string) => rm(path)],
+])('an index that is %s hides no intact table', async (_, harm) => {
+  const { tables, tableFolder } = await createTestTables();
+  const listed = async () => (await tables.list()).map(({ filePath }) => filePath).sort();
+  const first = await tables.save({ mappings });
+  await writeFile((await tables.save({ mappings })).filePath, 'damaged');
+  await harm(join(tableFolder, 'index.lsi'));
+  expect(await listed()).toEqual([first.filePath]);
+  const next = await tables.save({ mappings });
+  expect(await listed()).toEqual([first.filePath, next.filePath].sort());
 });
 
 test('a plain table goes only when its content is stored, and is stored once', async () => {

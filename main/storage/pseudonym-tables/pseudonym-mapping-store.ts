@@ -30,6 +30,16 @@ const MAX_INDEX_BYTES = 16 * 1024 ** 2;
 const MAX_TABLE_BYTES = 64 * 1024 ** 2;
 const TABLE_ID = /^[0-9a-f-]{36}$/i;
 const NEEDS_PASSWORD = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
+/** Faults of the file itself. A busy file or a locked keyring is none: what it holds must not be given up. */
+const DAMAGE = [
+  'SECURE_CONTAINER_INVALID_MAGIC',
+  'SECURE_CONTAINER_INVALID_HEADER',
+  'SECURE_CONTAINER_TRUNCATED',
+  'SECURE_CONTAINER_AUTH_FAILED',
+  'PROTECTED_OBJECT_MISMATCH',
+  'PROTECTED_OBJECT_KEY_SLOT_INVALID',
+  'KEY_HIERARCHY_AUTH_FAILED',
+];
 
 /** What the user reads needs the password; the store's own bookkeeping goes on without it. */
 type Access = 'ordinary' | 'protected-write';
@@ -171,7 +181,10 @@ export class PseudonymMappingStore {
       await this.#write(stored, table);
       await this.readForProtectedWrite(record.id);
       const records = await this.#readIndex('protected-write');
-      await this.#write(this.#index, { schemaVersion: 1, records: [...records, record] });
+      await this.#write(this.#index, {
+        schemaVersion: 1,
+        records: [...records.filter(({ id }) => id !== record.id), record],
+      });
     } catch (error) {
       await rm(stored.filePath, { force: true }).catch(() => undefined);
       throw error;
@@ -182,8 +195,11 @@ export class PseudonymMappingStore {
   async #readIndex(access: Access): Promise<PseudonymMappingIndexRecord[]> {
     let index: unknown;
     try {
-      if (await isPathFree(this.#index.filePath)) return [];
-      index = JSON.parse((await this.#read(this.#index, access)).toString());
+      const bytes = (await isPathFree(this.#index.filePath))
+        ? null
+        : await this.#read(this.#index, access).catch(nullIfDamaged);
+      if (!bytes) return await this.#indexFromTables(access);
+      index = JSON.parse(bytes.toString());
     } catch (cause) {
       if (isOneOf(codeOf(cause), NEEDS_PASSWORD)) throw cause;
       throw new PseudonymMappingStoreError('PSEUDONYM_INDEX_INVALID', '假名表索引无法读取或已经损坏', {
@@ -194,6 +210,18 @@ export class PseudonymMappingStore {
       throw new PseudonymMappingStoreError('PSEUDONYM_INDEX_INVALID', '假名表索引格式无效');
     }
     return index.records;
+  }
+
+  /** The index says nothing that the tables don't, so its loss hides none of them. The next save stores it again. */
+  async #indexFromTables(access: Access): Promise<PseudonymMappingIndexRecord[]> {
+    const records: PseudonymMappingIndexRecord[] = [];
+    for (const name of (await isPathFree(this.#folder)) ? [] : await readdir(this.#folder)) {
+      const id = basename(name, TABLE_EXTENSION);
+      if (id === name || !TABLE_ID.test(id)) continue;
+      const bytes = await this.#read(this.#table(id), access).catch(nullIfDamaged);
+      if (bytes) records.push(indexRecordOf(id, parseTable(bytes)));
+    }
+    return records;
   }
 
   #table(id: string): StoredObject {
@@ -222,4 +250,9 @@ export class PseudonymMappingStore {
     }
     await this.#objects.write({ ...object, plaintext: Readable.from([bytes]) });
   }
+}
+
+function nullIfDamaged(error: unknown): null {
+  if (isOneOf(codeOf(error), DAMAGE)) return null;
+  throw error;
 }

@@ -18,6 +18,16 @@ test('a token is queued only where it stood for different texts', () => {
   });
 });
 
+test.each([
+  ['Gregor Halloran', 'Gregor Halloran'],
+  ['英国 12 Baker  Street, London', '英国12 Baker Street, London'],
+  ['189 7710 2836', '18977102836'],
+])('only foreign words keep the blanks between them: %s', (original, restored) => {
+  const mappings = { A: original.replaceAll(' ', '') };
+  const { mappingData } = buildRestoreMapping({ mappings, occurrences: [{ token: 'A', original }] });
+  expect([mappingData.mappings, mappingData.occurrenceQueues]).toEqual([{ A: restored }, {}]);
+});
+
 test('an old table with nonsense beside its mappings still restores', () => {
   const table = {
     mappings: { A: '甲' },

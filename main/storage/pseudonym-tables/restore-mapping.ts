@@ -10,6 +10,9 @@ import { metaOf, type PseudonymMappingTable, type TokenEntity } from './table.ts
 /** "sheet1:b12:value" */
 const CELL_SOURCE = /^([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
 const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
+/** "Gregor Halloran", "12 Baker Street, London"; not the blanks of "张 三" or "189 7710 2836". */
+const LATIN_WORD = /\p{Script=Latin}{2}/u;
+const BLANK_BETWEEN_WORDS = /(?<=[!-~\p{Script=Latin}])[ \u00a0]+(?=[!-~\p{Script=Latin}])/u;
 const PER_OCCURRENCE = 'entity-per-occurrence-v4';
 
 /** By token. */
@@ -84,6 +87,12 @@ function byToken(queues: readonly Queue[]): Queues {
   return Object.fromEntries(queues.map(({ token, originals }) => [token, originals]));
 }
 
+/** In Chinese, white space within a name is an accident of the layout. Foreign words are unreadable without it. */
+function restoredForm(original: string): string {
+  const words = LATIN_WORD.test(original) ? original.split(BLANK_BETWEEN_WORDS) : [original];
+  return words.map(removeEntityTextSpaces).join(' ');
+}
+
 function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {
   const candidates: [token: unknown, original: unknown][] = Object.entries(table.mappings);
   for (const { pseudonym, forms } of recordsIn(table.details)) {
@@ -97,7 +106,12 @@ function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {
   const chosen = new Map<string, string>();
   for (const [token, own] of groupBy(candidates, ([token]) => trimmedTextOf(token))) {
     const original = longestEntityRestoreText(own.map(([, text]) => textOf(text)));
-    if (token && original) chosen.set(token, original);
+    if (!token || !original) continue;
+    // The canonical text is stored compact; the forms and the places know how it was written.
+    const written = own
+      .map(([, text]) => restoredForm(textOf(text)))
+      .find((form) => form !== original && removeEntityTextSpaces(form) === original);
+    chosen.set(token, written ?? original);
   }
   return chosen;
 }
@@ -108,7 +122,7 @@ function placesOf({ occurrences }: PseudonymMappingTable): Place[] {
       const source = CELL_SOURCE.exec(textOf(sourceFile));
       return {
         token: trimmedTextOf(token),
-        original: removeEntityTextSpaces(textOf(original)),
+        original: restoredForm(textOf(original)),
         cell: source ? `${source[1]}:${source[2].toUpperCase()}` : undefined,
         start: isFiniteNumber(position?.start) ? position.start : undefined,
       };

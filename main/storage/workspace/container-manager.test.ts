@@ -183,7 +183,10 @@ test('the file stays open exactly as long as one of its sources is registered', 
 
 test('a file is told by its first bytes', async () => {
   const path = join(await temporaryFolder(), 'a.qav');
-  await expect(sniffQavFormat(path)).rejects.toMatchObject({ code: 'QAV_FORMAT_READ_FAILED' });
+  await expect(sniffQavFormat(path)).rejects.toMatchObject({
+    code: 'QAV_FORMAT_READ_FAILED',
+    message: expect.stringContaining('已被移动或删除'),
+  });
   for (const [start, text] of [
     ['PK\x03', '过短'],
     ['%PDF-1.7', '既不是'],
@@ -191,6 +194,6 @@ test('a file is told by its first bytes', async () => {
     await writeFile(path, start);
     await expect(sniffQavFormat(path)).rejects.toThrow(text);
   }
-  await expect(sniffQavFormat(STORED_COPY)).rejects.toThrow('安全容器不是 QAV 工作区');
+  await expect(sniffQavFormat(STORED_COPY)).rejects.toThrow('安全容器不是 QAV 工作区：这是传输副本');
   expect(await sniffQavFormat(`${STORED}/review-v2.qav`)).toBe('v2');
 });

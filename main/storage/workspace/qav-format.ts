@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, codeOf } from '#shared/errors.ts';
 import { SECURE_CONTAINER_CONSTANTS } from '../container/container-format.ts';
 import { peekSecureContainerHeader } from '../container/secure-container.ts';
 
@@ -20,14 +20,18 @@ export async function sniffQavFormat(filePath: string): Promise<'v1' | 'v2'> {
     const start = await readStart(filePath);
     if (start.length < 4) throw new QavFormatError('QAV_FORMAT_INVALID', 'QAV 文件过短或已经损坏');
     if (start.equals(Buffer.from(SECURE_CONTAINER_CONSTANTS.magic))) {
-      if ((await peekSecureContainerHeader(filePath)).objectType === 'qav-workspace') return 'v2';
-      throw new QavFormatError('QAV_FORMAT_INVALID', '安全容器不是 QAV 工作区');
+      const { objectType } = await peekSecureContainerHeader(filePath);
+      if (objectType === 'qav-workspace') return 'v2';
+      const advice =
+        objectType === 'qav-transfer' ? '：这是传输副本，请改用接收传输副本，并输入对方提供的传输密码' : '';
+      throw new QavFormatError('QAV_FORMAT_INVALID', `安全容器不是 QAV 工作区${advice}`);
     }
     if (ZIP_SIGNATURES.includes(start.readUInt32LE(0))) return 'v1';
     throw new QavFormatError('QAV_FORMAT_INVALID', '文件既不是 QAV V1 ZIP，也不是 QAV V2 安全容器');
   } catch (cause) {
     if (cause instanceof QavFormatError) throw cause;
-    throw new QavFormatError('QAV_FORMAT_READ_FAILED', '无法识别 QAV 文件格式', { cause });
+    const advice = codeOf(cause) === 'ENOENT' ? '：文件已被移动或删除，请重新选择' : '';
+    throw new QavFormatError('QAV_FORMAT_READ_FAILED', `无法识别 QAV 文件格式${advice}`, { cause });
   }
 }
 

@@ -250,3 +250,11 @@ test('the recent list takes over a plain one, keeps the newest twenty that exist
   await remember(paths[1]);
   expect(await listed()).toEqual([paths[1]]);
 });
+
+test('an encrypted file stays encrypted when a save names no format', async () => {
+  const { service, pathOf } = await createTestWorkspaces();
+  const filePath = pathOf('a.qav');
+  await service.save({ ...contentOf(), filePath, format: 'v2' });
+  await service.save({ ...contentOf(), filePath, format: undefined });
+  expect(await service.open(filePath)).toMatchObject({ format: 'v2' });
+});

@@ -168,7 +168,9 @@ export class WorkspaceService {
   async #write(request: WorkspaceSaveRequest): Promise<Pick<WorkspaceSaveResult, 'format' | 'sourceRefs'>> {
     const { archive, manager, documents, appVersion } = this.#parts;
     const { filePath, snapshot, sources = {}, format } = request;
-    if (format !== 'v2' && format !== 'v3') {
+    // A plain file never takes the place of an encrypted one, whatever the request forgot to say.
+    const isOverEncrypted = (await sniffQavFormat(filePath).catch(() => undefined)) === 'v2';
+    if (format !== 'v2' && format !== 'v3' && !isOverEncrypted) {
       try {
         await archive.write({ filePath, snapshot, sources, appVersion });
         return { format: 'v1' };

@@ -100,6 +100,16 @@ test('columns without labels are judged by their values only when asked', async 
   expect((await detect(rows)).some(({ meta }) => meta.columnProfile)).toBe(false);
 });
 
+test('a column that only counts the rows is not judged to hold amounts', async () => {
+  const rows = [
+    ['阶段', '交付内容', '金额（元）'],
+    ['1', '需求说明', '204,000'],
+    ['2', '系统上线', '408,000'],
+  ];
+  const matches = await detect(rows, { enableColumnProfile: true });
+  expect(matches.map(({ original }) => original)).toEqual(['204,000', '408,000']);
+});
+
 test('every match gets its own place in the text of the document', async () => {
   const body = `合同\n金额\t1,000元整\n经办\t0755-12345678\n金额\t1,000\n李　四 0755-12345678`;
   const cells = [

@@ -175,7 +175,7 @@ export function labelCellOf(table: NumericTable, cell: GridCell, rowLabel: strin
 
 /** How many neighbours of a list don't follow on. */
 function countBreaks<T>(items: readonly T[], followsOn: (previous: T, next: T) => boolean): number {
-  return items.slice(1).filter((item, index) => !followsOn(items[index]!, item)).length;
+  return items.slice(1).filter((item, index) => !followsOn(items[index], item)).length;
 }
 
 /** Whether the last column ranks the rows: 1, 2, 3 beside as many amounts. */

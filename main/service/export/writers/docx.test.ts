@@ -136,6 +136,7 @@ test.each([
     }),
     '邵云鹏',
   ],
+  ['an address over two paragraphs', makeDocx({ body: ['住址：建国路', '岚峰小区8号楼501室'] }), '岚峰小区'],
   ['a blank in a cell', makeDocx({ body: [table(['户名', '岚峰矿业 有限责任公司'])] }), '岚峰矿业'],
   [
     'so much XML that a thread reads it',

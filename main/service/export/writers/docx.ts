@@ -33,7 +33,7 @@ import {
   type ReadDocxSourcePages,
   readSourcePages,
 } from './markdown-export.ts';
-import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
+import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
 import {
   type ApplyTask,
   type PreparedOutput,
@@ -118,7 +118,7 @@ async function maskDocx(
     message: '正在生成脱敏文档…',
   });
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
-  const pseudonymTable = await savePseudonymTable(task, matches);
+  const pseudonymTable = await saveDocxPseudonymTable(task, matches);
 
   const copy = await takeCopy(task);
   throwIfAborted(signal);

@@ -1,10 +1,13 @@
+import { runDocxTask } from '#main/office/docx-thread.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import { buildMarkdownRestoreGroups } from '#main/storage/pseudonym-tables/overlap-groups.ts';
 import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { applyFailureCode } from '../failure-code.ts';
 import type { ApplyTask } from './task.ts';
 
@@ -59,6 +62,33 @@ export async function savePseudonymTable(
       { cause: error },
     );
   }
+}
+
+/** The same for Word files, whose matches hold the cleaned-up text of the detection. */
+export async function saveDocxPseudonymTable(
+  task: ApplyTask,
+  matches: PIIMatch[],
+): Promise<SavedPseudonymTable | undefined> {
+  if (task.request.skipInternalPseudonymMappingSave || !needsPseudonymTable(matches)) return undefined;
+  const originalOf = ({ meta, original, text }: PIIMatch) =>
+    trimmedTextOf(meta?.restoreOriginal) || trimmedTextOf(original || text);
+  const texts = [
+    ...new Set(matches.flatMap((match) => [originalOf(match), trimmedTextOf(match.meta?.fullName)])),
+  ];
+  // What is wrong with a file that can't be read is told by the masking.
+  const forms = await runDocxTask('typedForms', { bytes: task.source.buffer, texts }, task.signal).catch(
+    () => new Map<string, string>(),
+  );
+  throwIfAborted(task.signal);
+  const asTyped = matches.map((match) => {
+    const restoreOriginal = forms.get(originalOf(match));
+    const fullName = forms.get(trimmedTextOf(match.meta?.fullName));
+    return {
+      ...match,
+      meta: { ...match.meta, ...(restoreOriginal && { restoreOriginal }), ...(fullName && { fullName }) },
+    };
+  });
+  return savePseudonymTable(task, asTyped);
 }
 
 /** The same for Markdown files, which have a failure of their own. */
