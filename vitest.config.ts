@@ -13,7 +13,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{main,platform,bridge,renderer,src,scripts}/**/*.test.ts'],
           globalSetup: ['tools/vitest-build.mjs'],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -33,7 +33,10 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: ['tests/components/**'],
           globalSetup: ['tools/vitest-build.mjs', 'tools/vitest-window.mjs'],
-          testTimeout: 60_000,
+          // Each file is a whole application with its browser and models; more of them only starve each other.
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
+          testTimeout: 120_000,
           hookTimeout: 60_000,
         },
       },

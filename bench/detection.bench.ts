@@ -30,7 +30,7 @@ async function readWithModelOnly(): Promise<void> {
 }
 
 async function detect(): Promise<void> {
-  const engine = await new EngineFactory().forTask();
+  const engine = await new EngineFactory(null).forTask();
   await engine.processTextInput(freshText(), '判决书.docx');
 }
 

@@ -37,7 +37,7 @@ const app = await startTestApp({ headless: true });
 if (!(await getSharedNerService())) throw new Error('The name model did not start');
 
 async function detect(): Promise<object[]> {
-  const engine = await new EngineFactory().forTask();
+  const engine = await new EngineFactory(null).forTask();
   const result = await engine.processDocx(freshDocument(), '判决书.docx', {
     mode: 'detect-only',
     skipImageOcr: true,

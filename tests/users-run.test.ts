@@ -15,8 +15,10 @@ import { dirname, join } from 'node:path';
 import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import type { ApplySuccess } from '#bridge/contract/export.ts';
 import { findBrowser } from '#platform/host/find-browser.ts';
 import { registerFile } from './helpers/page-calls.ts';
+import { makeDocxWithTextPicture, readTextPicture } from './helpers/word-pictures.ts';
 
 const DOCUMENT = join(import.meta.dirname, 'documents', 'word', '起诉状.docx');
 const NAME = '覃玉梅';
@@ -35,6 +37,7 @@ function filesWith(text: string, folder: string): string[] {
 
 test.skipIf(process.platform !== 'linux')(
   'it ignores the hooks, and leaves no text of a document',
+  { timeout: 120_000 },
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'tavrin-user-'));
     onTestFinished(() => rmSync(home, { recursive: true, force: true }));
@@ -104,6 +107,26 @@ test.skipIf(process.platform !== 'linux')(
       outputDir,
     });
     expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
+
+    // This run has to mask the picture too, although the page never asked for its text.
+    const illustrated = join(home, '收条.docx');
+    writeFileSync(
+      illustrated,
+      makeDocxWithTextPicture(`收款人：${NAME}`, [`收款人：${NAME}`, '货款已经全部结清']),
+    );
+    const illustratedRef = await registerFile(page, illustrated);
+    const withPicture = await page.evaluate(
+      async (request) => {
+        const { detectOnly, apply } = window.pelno!.desensitization;
+        const { matches, _tempDocxPath } = (await detectOnly(request)) as DetectOnlyResult;
+        return apply({ ...request, matches, _tempDocxPath });
+      },
+      { requestId: 'picture', sourceRef: illustratedRef, enabledRules: [], outputDir },
+    );
+    expect(withPicture).toMatchObject({ success: true, result: { _formatPreserved: true } });
+    const pictureText = await readTextPicture(readFileSync((withPicture as ApplySuccess).outputPath), home);
+    expect(pictureText).not.toMatch(new RegExp(`[${NAME}]`));
+    expect(pictureText).toContain('货款已经全部结清');
     // The check of the packaged files would have complained here.
     expect(await page.$('dialog[open]')).toBeNull();
 

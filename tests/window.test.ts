@@ -105,6 +105,8 @@ test('text goes to the clipboard and comes back', async () => {
 });
 
 test('a page that hangs is reloaded when the user gives it up', async () => {
+  // On a busy machine the page may have seemed to hang before, and that dialog is about to go.
+  await expect.poll(async () => (await app.browser.pages()).length).toBe(1);
   await app.page.evaluate(() => {
     document.title = 'before';
     setTimeout(() => {

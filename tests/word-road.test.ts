@@ -154,8 +154,9 @@ test.each([
 
 test('an answer that the page missed is fetched, and the reports tell what was done but not to whom', async () => {
   const fileName = '欠条.docx';
-  const body = ['欠条', '借款人：司马云飞，电话：13812345678。', paragraph(picture('media/image1.png'))];
-  const content = makeDocx({ body, parts: { 'word/media/image1.png': PICTURE } });
+  // A kind of picture that nothing here can read.
+  const body = ['欠条', '借款人：司马云飞，电话：13812345678。', paragraph(picture('media/image1.emf'))];
+  const content = makeDocx({ body, parts: { 'word/media/image1.emf': PICTURE } });
   const sourceRef = await register(fileName, content);
   const detection = await detect(sourceRef);
   const request = applyRequest(sourceRef, detection);

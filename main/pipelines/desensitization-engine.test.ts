@@ -49,7 +49,7 @@ const JUDGMENT = `某某区人民法院民事判决书
 
 describe('a text', () => {
   test('comes back with its findings, its route and their origin', async () => {
-    const engine = await new EngineFactory().forTask();
+    const engine = await new EngineFactory(null).forTask();
     const result = await engine.processTextInput(JUDGMENT, '判决书.md', {
       sourceKind: 'markdown',
       hint: 'screenshot',
@@ -67,14 +67,14 @@ describe('a text', () => {
   test('is read without the model in rule mode', async () => {
     vi.stubEnv('NER_DIRECT', '0');
     setNerService({ ...modelThatKnows({}), predict: () => Promise.reject(new Error('no model')) });
-    const { matches } = await new DesensitizationEngine().processTextInput(JUDGMENT, '判决书.txt');
+    const { matches } = await new DesensitizationEngine(null).processTextInput(JUDGMENT, '判决书.txt');
     expect(matches.map(({ type }) => type)).toContain('id_card');
     expect(matches.every(({ meta }) => meta.coordinateSpace === undefined)).toBe(true);
   });
 
   test('is given up when the task is cancelled, before and while the model reads', async () => {
     const cancelled = { name: 'AbortError', code: 'TASK_CANCELLED' };
-    const engine = new DesensitizationEngine();
+    const engine = new DesensitizationEngine(null);
     await expect(
       engine.processTextInput(JUDGMENT, 'a.txt', { cancelSignal: AbortSignal.abort() }),
     ).rejects.toMatchObject(cancelled);
@@ -90,7 +90,7 @@ describe('a text', () => {
     const task = new AbortController();
     setImmediate(() => task.abort());
     await expect(
-      new DesensitizationEngine().processTextInput(JUDGMENT, 'a.txt', { cancelSignal: task.signal }),
+      new DesensitizationEngine(null).processTextInput(JUDGMENT, 'a.txt', { cancelSignal: task.signal }),
     ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
   });
 
@@ -106,7 +106,7 @@ describe('a text', () => {
     setNerService({ ...model, predict });
     const long = '甲'.repeat(100_000);
     await expect(
-      new DesensitizationEngine().processTextInput(long, 'a.txt', { cancelSignal: task.signal }),
+      new DesensitizationEngine(null).processTextInput(long, 'a.txt', { cancelSignal: task.signal }),
     ).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
     expect(asked).toBeLessThan(50);
   });
@@ -116,7 +116,7 @@ describe('a text', () => {
       '',
     );
     const task = new AbortController();
-    const engine = new DesensitizationEngine();
+    const engine = new DesensitizationEngine(null);
     // The last stage before the split hands the task to the cancelling user.
     const skip = engine.applyWorkspaceForceSkip.bind(engine);
     let calls = 0;
@@ -132,7 +132,7 @@ describe('a text', () => {
 
 describe('rules of the task', () => {
   const forced = (pattern: string, text: string, matches: PIIMatch[] = []) => {
-    const engine = new DesensitizationEngine();
+    const engine = new DesensitizationEngine(null);
     engine.applyRuntimeRuleUpdate({ entityType: 'org_name', pattern, ruleType: 'whitelist' });
     engine.applyRuntimeRuleUpdate({ entityType: 'org_name', pattern, ruleType: 'whitelist' });
     return engine
@@ -161,14 +161,14 @@ describe('rules of the task', () => {
   });
 
   test('a text of one type can be left alone for good', () => {
-    const engine = new DesensitizationEngine();
+    const engine = new DesensitizationEngine(null);
     engine.registerWorkspaceForceSkip(' name_cn ', ' x ');
     const others = [match('name_sequence', 0, 1)];
     expect(engine.applyWorkspaceForceSkip([match('name_cn', 0, 1), ...others])).toEqual(others);
   });
 
   test('an update without a text is refused, an old black-list update ignored', () => {
-    const engine = new DesensitizationEngine();
+    const engine = new DesensitizationEngine(null);
     expect(engine.applyRuntimeRuleUpdate({ entityType: 'org_name', pattern: ' ' })).toMatchObject({
       success: false,
       error: '缺少 entityType 或 pattern',
@@ -180,7 +180,7 @@ describe('rules of the task', () => {
   });
 
   test('visual detectors follow their ids, and text types switch nothing', () => {
-    const engine = new DesensitizationEngine();
+    const engine = new DesensitizationEngine(null);
     for (const id of engine.getAllRuleIds()) engine.setRuleEnabled(id, false);
     engine.setRuleEnabled('visual_qr_code', true);
     engine.setRuleEnabled('name_cn', true);
@@ -195,7 +195,7 @@ describe('rules of the task', () => {
 
 describe('the route of a file', () => {
   const bytes = new Uint8Array([1]);
-  const routeOf = (fileName: string) => new DesensitizationEngine().detectRouteOnly(bytes, fileName);
+  const routeOf = (fileName: string) => new DesensitizationEngine(null).detectRouteOnly(bytes, fileName);
 
   test('comes from the text that its kind gives cheaply', async () => {
     vi.mocked(runDocxTask).mockResolvedValueOnce(JUDGMENT);

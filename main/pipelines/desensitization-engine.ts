@@ -19,6 +19,7 @@ import type { DocxOptions } from './document-options.ts';
 import type { DocxResult } from './document-results.ts';
 import { detectRouteOnly, type RouteAnswer } from './route-detection.ts';
 import { DocxPipeline } from './word/docx-pipeline.ts';
+import type { PictureOcr } from './word/pictures.ts';
 
 export interface PseudonymizationOptions {
   enabled: boolean;
@@ -66,10 +67,11 @@ export class DesensitizationEngine {
   readonly #runtimeRules = new RuntimeRules();
   readonly #ready = Promise.resolve();
   readonly #textChain = new TextCorePipeline(this);
-  // Nothing in this version reads or searches pictures: they count as not examined.
-  readonly #docx = new DocxPipeline(this, { pictureOcr: undefined, pictureSearch: undefined });
+  readonly #docx: DocxPipeline;
 
-  constructor() {
+  constructor(pictureOcr: PictureOcr | null) {
+    // Nothing in this version searches pictures for faces or codes.
+    this.#docx = new DocxPipeline(this, { pictureOcr: pictureOcr ?? undefined, pictureSearch: undefined });
     const legal = new LegalDocumentStrategy();
     this.router = new StrategyRouter(
       {

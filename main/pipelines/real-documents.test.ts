@@ -13,7 +13,7 @@ afterAll(() => {
 });
 
 async function detect(text: string) {
-  const engine = await new EngineFactory().forTask();
+  const engine = await new EngineFactory(null).forTask();
   const { matches } = await engine.processTextInput(text, '材料.txt');
   return checkMatchIntegrity(matches, { documentKind: 'other' }).matches;
 }

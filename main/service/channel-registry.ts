@@ -40,7 +40,7 @@ export function registerDesensitizationIpc(
   registerDetectionChannel(state, DETECTION_RUNS);
   registerRouteChannel(state);
   registerDocxImageChannel(state);
-  registerOneShotFileChannel(ONE_SHOT_RUNS);
+  registerOneShotFileChannel(ONE_SHOT_RUNS, state.engines);
   registerCancelChannel(state.requests);
   registerRuntimeRuleChannel(state.requests);
   handle('desensitization:pause-seals', (page, request) =>

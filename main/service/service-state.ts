@@ -5,6 +5,7 @@ import type { RequestAnswer } from '#bridge/contract.ts';
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import type { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import type { FolderScan } from './folders/folder-scan.ts';
 import type { SourceServices } from './sources/source-channels.ts';
@@ -52,6 +53,7 @@ export interface RegionAmountTask {
 
 /** What start-up builds for the channels. */
 export interface ServiceParts extends Pick<SourceServices, 'registry' | 'ocr'> {
+  engines: EngineFactory;
   legacyOffice: LegacyOfficeService;
   /** Running requests that can be cancelled, by request id. */
   requests: RequestRegistry;

@@ -7,7 +7,10 @@ import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-ser
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import { type FeedbackStore, getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
 import { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
+import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { registerDesensitizationIpc } from '#main/service/channel-registry.ts';
 import { registerRestoreChannels } from '#main/service/restore/restore-channels.ts';
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
@@ -122,7 +125,13 @@ async function startServices(): Promise<void> {
   );
   const passwords = await step('passwords', startPasswords);
   await step('task power', registerTaskPower);
+  // No optional engine can be chosen yet, so there is nothing to dispatch to.
+  const ocrRunner = await step(
+    'text recognition',
+    () => new OcrRunner(resolveOcrSetup(app.isPackaged), null),
+  );
   const stopHelpers = [
+    () => void ocrRunner.stopDaemon(),
     disposeNerService,
     () => legacyOffice.cancelAll(),
     () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
@@ -144,11 +153,13 @@ async function startServices(): Promise<void> {
         ruleSets,
         capabilities,
         legacyOffice,
+        engines: new EngineFactory(ocrRunner),
         ocr: null,
       },
       passwords.tables,
     ),
   );
+  void optionalStep('text recognition daemon', () => ocrRunner.startDaemon());
   await step('restore', () => registerRestoreChannels(passwords, legacyOffice));
   Object.assign(
     windowServices,

@@ -102,10 +102,9 @@ function commentModeOf(line: CommandLine): CommentHandlingMode {
   return line['keep-comments'] ? 'keep' : 'remove';
 }
 
-/** The recognition of text in pictures is a program of its own beside this one, loaded when a picture needs it. */
+/** The recognition of text in pictures is loaded only when a picture needs it. */
 const loadOcrEngine: OcrEngineLoader = async () => {
-  const program = new URL('../ocr/ocr_onnx.js', import.meta.url).href;
-  const { OnnxOcrEngine } = await import(program);
+  const { OnnxOcrEngine } = await import('#scripts/ocr/lib/onnx/engine.ts');
   return (modelFolder) => OnnxOcrEngine.create(modelFolder);
 };
 

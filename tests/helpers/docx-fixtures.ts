@@ -264,9 +264,13 @@ export function makeDocx(content: DocxContent): Buffer {
     xml: 'application/xml',
   };
   const types = [
-    ...Object.entries({ ...defaults, png: 'image/png', jpeg: 'image/jpeg', emf: 'image/x-emf' }).map(
-      ([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`,
-    ),
+    ...Object.entries({
+      ...defaults,
+      png: 'image/png',
+      jpeg: 'image/jpeg',
+      tiff: 'image/tiff',
+      emf: 'image/x-emf',
+    }).map(([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`),
     '<Default Extension="bin" ContentType="application/vnd.openxmlformats-officedocument.oleObject"/>',
     '<Default Extension="xlsx" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"/>',
     ...Object.entries(overrides).map(

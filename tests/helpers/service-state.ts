@@ -1,5 +1,6 @@
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { createServiceState, type ServiceParts, type ServiceState } from '#main/service/service-state.ts';
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 
@@ -11,6 +12,7 @@ export function serviceStateWith(parts: Partial<ServiceParts> = {}): ServiceStat
     ruleSets: { getActive: async () => null },
     capabilities: new CapabilityRegistry('never-read'),
     legacyOffice: new LegacyOfficeService(),
+    engines: new EngineFactory(null),
     ocr: null,
     ...parts,
   });

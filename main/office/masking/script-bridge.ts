@@ -4,7 +4,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
-import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
+import { findOcrModelFolder, missingOcrModelFiles } from '#main/base/ocr-models.ts';
+import { getResourcesPath } from '#main/base/paths.ts';
 import type {
   CommentHandlingMode,
   DocxMaskEntity,
@@ -83,7 +84,6 @@ export interface DocxFormatPreserverOptions {
   isPackaged?: boolean;
 }
 
-const OCR_MODEL_FILES = ['det.onnx', 'rec.onnx', 'cls.onnx', 'charset.txt'];
 const RESTORE_TIMEOUT_MS = 120_000;
 const MIB = 1024 * 1024;
 
@@ -99,7 +99,7 @@ const COMMENT_OPTION: Record<CommentHandlingMode, readonly string[]> = {
 export class DocxFormatPreserver {
   readonly #maskingScript: string;
   readonly #restoreScript: string;
-  readonly #modelDir: string;
+  readonly #modelDir: string | undefined;
   readonly #isPackaged: boolean;
 
   constructor(options: DocxFormatPreserverOptions = {}) {
@@ -107,9 +107,7 @@ export class DocxFormatPreserver {
     this.#maskingScript = options.maskingScript ?? entryFile('scripts/docx/redact_docx_inplace');
     this.#restoreScript = options.restoreScript ?? entryFile('scripts/docx/restore_pseudonym_docx');
     this.#isPackaged = options.isPackaged ?? resources !== undefined;
-    this.#modelDir =
-      options.modelDir ??
-      (resources ? join(resources, 'ocr_runtime', 'onnx_models') : join(getAppRoot(), '.onnx_models'));
+    this.#modelDir = options.modelDir ?? findOcrModelFolder();
   }
 
   static readonly resolveTempDir = resolveTempDir;
@@ -160,7 +158,7 @@ export class DocxFormatPreserver {
         ...(options.stripImages ? ['--strip-images'] : []),
         ...COMMENT_OPTION[commentMode],
         ...(imageFile ? ['--image-ocr-paths', imageFile] : []),
-        ...((await this.#hasModels()) ? ['--model-dir', this.#modelDir] : []),
+        ...this.#modelOption(),
         ...(reportFile ? ['--replacements-report', reportFile] : []),
         ...(options.healDanglingFontRels ? ['--heal-dangling-font-rels'] : []),
         ...(this.#isPackaged ? [] : ['--allow-ocr-fallback-skip']),
@@ -254,9 +252,9 @@ export class DocxFormatPreserver {
     return result as DocxScriptResult;
   }
 
-  async #hasModels(): Promise<boolean> {
-    const sizes = await Promise.all(OCR_MODEL_FILES.map((name) => fileSize(join(this.#modelDir, name))));
-    return sizes.every((size) => size !== undefined && size > 0);
+  #modelOption(): string[] {
+    const folder = this.#modelDir;
+    return folder && missingOcrModelFiles(folder).length === 0 ? ['--model-dir', folder] : [];
   }
 }
 

@@ -2,8 +2,17 @@ import { readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
+import { ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { bold, type DocxContent, makeDocx, paragraph, table, textBox } from '#tests/helpers/docx-fixtures.ts';
+import {
+  bold,
+  type DocxContent,
+  makeDocx,
+  PICTURE,
+  paragraph,
+  table,
+  textBox,
+} from '#tests/helpers/docx-fixtures.ts';
 import { DesensitizationEngine } from '../desensitization-engine.ts';
 import type { DocxOptions } from '../document-options.ts';
 import type { PipelinePageEvent } from '../pipeline-events.ts';
@@ -45,7 +54,7 @@ function process(
   body: string[],
   { options, pictureOcr, pictureSearch, faceDetectionEnabled = false, content }: Setting = {},
 ) {
-  const engine = Object.assign(new DesensitizationEngine(), { faceDetectionEnabled });
+  const engine = Object.assign(new DesensitizationEngine(null), { faceDetectionEnabled });
   const bytes = makeDocx({ body, ...content });
   return new DocxPipeline(engine, { pictureOcr, pictureSearch }).processDocx(bytes, '合同.docx', {
     mode: 'detect-only',
@@ -115,7 +124,7 @@ describe('a review', () => {
   test('answers a cancellation and an unreadable file as results', async () => {
     const cancelled = await process(['张三丰'], { options: { cancelSignal: AbortSignal.abort() } });
     expect(cancelled).toMatchObject({ success: false, error: '任务已取消', matches: [] });
-    const broken = await new DesensitizationEngine().processDocx(Buffer.from('x'));
+    const broken = await new DesensitizationEngine(null).processDocx(Buffer.from('x'));
     expect(broken).toMatchObject({
       success: false,
       fileName: 'document.docx',
@@ -128,30 +137,21 @@ describe('the pictures of a document', () => {
   const pictures = (count: number) => {
     const parts: Record<string, Buffer> = { 'word/media/bullet.png': Buffer.alloc(100) };
     for (let index = 1; index <= count; index++)
-      parts[`word/media/image${index}.png`] = Buffer.alloc(6000, index);
+      parts[`word/media/image${index}.png`] = Buffer.concat([PICTURE, Buffer.alloc(6000, index)]);
     return { parts };
   };
 
   /** Reads the pictures by their number; undefined fails. */
   function ocrOf(texts: (string | undefined)[], tried: string[] = []): PictureOcr {
     return {
-      prepareImageForOcr: async (_source, path, width, height) => ({
-        path,
-        width,
-        height,
-        scaleX: 2,
-        scaleY: 2,
-      }),
-      readImageHeaderSize: () => null,
-      computeOcrTimeoutMs: () => 1000,
-      rescaleOcrBoxes: (result) => result,
       recognizeImage: async (path) => {
         const [, number, attempt] = /img_(\d+)_(\w+)\.png$/.exec(path)!;
         tried.push(`${number} ${attempt}`);
         const text = texts[Number(number) - 1];
         if (text === undefined || (text.startsWith('!') && attempt === 'primary'))
           throw new Error('OCR failed');
-        return { success: true, texts: text.split('|').map((line) => ({ text: line, bbox: [] })) };
+        const lines = text.split('|').map((line) => ({ text: line, confidence: 1, bbox: [] }));
+        return { success: true, image_path: path, texts: lines, meta: ocrMetaOf(lines) };
       },
     };
   }

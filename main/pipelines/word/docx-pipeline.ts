@@ -267,7 +267,7 @@ export class DocxPipeline {
     }
     if (isDetection && length > 0) await showText(bodyText, onPageProcessed);
 
-    const imageScan = scanDocxMediaImages(bytes, this.#pictureOcr);
+    const imageScan = scanDocxMediaImages(bytes);
     const readsPictures = mode !== 'apply' && !options.skipImageOcr;
     const pictures = readsPictures
       ? await this.#readPictures(bytes, options)

@@ -4,13 +4,16 @@ import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { FaceBox, FaceDetector, QrCodeBox, QrCodeDetector } from '../pictures/detectors.ts';
-import type { PictureSizeReader } from './pictures.ts';
 
 /** "word/media/image1.png" */
 const PICTURE_PART = /^word\/media\/.*\.(?:png|jpg|jpeg|bmp|tiff|gif)$/;
 
 const FACES = { label: '人脸', minBytes: 5000 };
 const QR_CODES = { label: '二维码', minBytes: 500 };
+
+interface PictureSizeReader {
+  readImageHeaderSize(picture: Uint8Array): { width: number; height: number } | null;
+}
 
 export interface PictureSearch extends PictureSizeReader {
   faceDetector: FaceDetector;

@@ -1,9 +1,15 @@
 // The pictures inside a Word file and the text that is read in them.
-import { mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, rmdir, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { getSafeTempDir } from '#main/base/paths.ts';
+import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
+import { prepareImageForOcr, rescaleOcrBoxes } from '#main/ocr/runner/image-preparation.ts';
+import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
+import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
+import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
-import type { DocxOcrImageInfo, DocxOcrLine } from '#main/office/reading/structured-input.ts';
+import type { DocxOcrImageInfo } from '#main/office/reading/structured-input.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { PipelineProgressCallback } from '../pipeline-events.ts';
@@ -21,41 +27,7 @@ export interface DocxImageScan {
   candidates: DocxImageCandidate[];
 }
 
-export interface PreparedPicture {
-  path: string;
-  width: number;
-  height: number;
-  scaleX: number;
-  scaleY: number;
-}
-
-export interface PictureOcrResult {
-  success: boolean;
-  texts?: DocxOcrLine[];
-  error?: string;
-}
-
-export interface PictureSizeReader {
-  readImageHeaderSize(picture: Uint8Array): { width: number; height: number } | null;
-}
-
-/** The recognition of text in pictures. */
-export interface PictureOcr extends PictureSizeReader {
-  prepareImageForOcr(
-    source: string,
-    target: string,
-    width: number,
-    height: number,
-    maxLongEdge: number,
-    maxPixels: number,
-  ): Promise<PreparedPicture>;
-  recognizeImage(
-    path: string,
-    options: { timeoutMs: number; charBoxes: boolean; cancelSignal?: AbortSignal },
-  ): Promise<PictureOcrResult>;
-  rescaleOcrBoxes(result: PictureOcrResult, scaleX: number, scaleY: number): PictureOcrResult;
-  computeOcrTimeoutMs(width: number, height: number, capMs: number): number;
-}
+export type PictureOcr = Pick<OcrRunner, 'recognizeImage'>;
 
 export interface PictureReading {
   /** One line per picture with text: [图片OCR] 甲方 张三 */
@@ -89,20 +61,20 @@ const MIN_PICTURE_BYTES = 5000;
 const MAX_FAILURES_IN_A_ROW = 2;
 const MAX_OCR_MS = 300_000;
 const MIN_TEXT_LENGTH = 6;
-const UNKNOWN_SIZE = { width: 1000, height: 1000 };
+const UNKNOWN_SIZE = { width: 0, height: 0 };
 /** The second one asks less, for pictures that were too much for the engine. */
 const ATTEMPTS: readonly Attempt[] = [
   { name: 'primary', maxLongEdge: 2200, maxPixels: 4_000_000, charBoxes: true },
   { name: 'fallback', maxLongEdge: 1600, maxPixels: 2_560_000, charBoxes: false },
 ];
 
-export function scanDocxMediaImages(bytes: Uint8Array, sizes: PictureSizeReader | undefined): DocxImageScan {
+export function scanDocxMediaImages(bytes: Uint8Array): DocxImageScan {
   try {
     const docx = new DocxPackage(bytes);
     const candidates = picturesOf(docx).map(({ name, size }) => ({
       path: name,
       size,
-      ...readSize(docx.read(name), sizes),
+      ...readSize(docx.read(name)),
     }));
     return { count: candidates.length, candidates };
   } catch {
@@ -119,12 +91,8 @@ function picturesOf(docx: DocxPackage): { name: string; size: number }[] {
   return docx.entries.filter(({ name }) => READABLE_PICTURE.test(name.toLowerCase()));
 }
 
-function readSize(
-  picture: Uint8Array | undefined,
-  sizes: PictureSizeReader | undefined,
-): { width: number; height: number } | undefined {
-  if (!picture || !sizes) return undefined;
-  return sizes.readImageHeaderSize(picture) ?? undefined;
+function readSize(picture: Uint8Array | undefined): { width: number; height: number } | undefined {
+  return (picture && readImageHeaderSize(picture)) ?? undefined;
 }
 
 /** Reads the pictures one by one. Fails only when the task is cancelled. */
@@ -139,26 +107,26 @@ export async function recognizeDocxMediaImages(
   if (pictureCount === 0 || !ocr || bytes.length > MAX_PACKAGE_BYTES) return reading;
 
   onProgress?.({ type: 'page', percent: 82, message: '正在补充识别图片信息' });
-  const folder = join(getSafeTempDir(), `morvek-docx-img-${Date.now()}`);
+  let folder: string | undefined;
   const lines: string[] = [];
   let failuresInARow = 0;
   try {
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await mkdir(getSafeTempDir(), { recursive: true });
+    folder = await mkdtemp(join(getSafeTempDir(), 'morvek-docx-img-'));
     for (const [index, { name }] of pictures.entries()) {
       throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
       if (failuresInARow === MAX_FAILURES_IN_A_ROW) break;
       const picture = docx.read(name);
-      const size = readSize(picture, ocr);
+      const size = readSize(picture) ?? UNKNOWN_SIZE;
       const file = join(folder, `img_${index + 1}${extname(name) || '.png'}`);
-      const result =
-        picture && (await recognizePicture(file, picture, size ?? UNKNOWN_SIZE, ocr, cancelSignal));
+      const result = picture && (await recognizePicture(file, picture, size, ocr, cancelSignal));
       if (!result) {
         failuresInARow++;
         continue;
       }
       failuresInARow = 0;
       reading.unreadCount--;
-      const text = (result.texts ?? [])
+      const text = result
         .map((line) => normalizeDocxText(line.text).replace(/\s+/g, ' ').trim())
         .filter(Boolean)
         .join(' ');
@@ -166,8 +134,8 @@ export async function recognizeDocxMediaImages(
       lines.push(`[图片OCR] ${text}`);
       reading.ocrImageInfos.push({
         path: name,
-        ...(size ?? { width: 0, height: 0 }),
-        lines: (result.texts ?? []).map(({ text, bbox, charBoxes }) => ({
+        ...size,
+        lines: result.map(({ text, bbox, charBoxes }) => ({
           text,
           bbox,
           ...(charBoxes !== undefined && { charBoxes }),
@@ -178,7 +146,7 @@ export async function recognizeDocxMediaImages(
     // What was read before stays, and the rest counts as unread.
     if (isAbortError(error)) throw error;
   } finally {
-    await rmdir(folder).catch(() => {});
+    if (folder) await rmdir(folder).catch(() => {});
   }
   reading.text = lines.join('\n');
   return reading;
@@ -191,17 +159,22 @@ async function recognizePicture(
   size: { width: number; height: number },
   ocr: PictureOcr,
   cancelSignal: AbortSignal | undefined,
-): Promise<PictureOcrResult | undefined> {
+): Promise<readonly OcrLine[] | undefined> {
   try {
     await writeFile(file, picture, { mode: 0o600 });
     for (const { name, maxLongEdge, maxPixels, charBoxes } of ATTEMPTS) {
       const target = `${file.slice(0, -extname(file).length)}_${name}.png`;
       try {
         const { width, height } = size;
-        const prepared = await ocr.prepareImageForOcr(file, target, width, height, maxLongEdge, maxPixels);
-        const timeoutMs = ocr.computeOcrTimeoutMs(prepared.width, prepared.height, MAX_OCR_MS);
+        const prepared = await prepareImageForOcr(file, target, width, height, maxLongEdge, maxPixels);
+        const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height, MAX_OCR_MS);
         const result = await ocr.recognizeImage(prepared.path, { timeoutMs, charBoxes, cancelSignal });
-        if (result.success) return ocr.rescaleOcrBoxes(result, prepared.scaleX, prepared.scaleY);
+        if (result.success) {
+          return await inStoredPixels(
+            rescaleOcrBoxes(result, prepared.scaleX, prepared.scaleY).texts,
+            picture,
+          );
+        }
       } catch (error) {
         if (isAbortError(error)) throw error;
       } finally {

@@ -12,7 +12,6 @@ import {
   resolveWorkspaceCorrectionRules,
 } from '#main/entities/user-rules/user-rule-precedence.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
-import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
@@ -89,11 +88,11 @@ export interface PreparedEngine {
 }
 
 export async function prepareEngine(
-  { ruleSets, capabilities }: ServiceParts,
+  { engines, ruleSets, capabilities }: ServiceParts,
   request: EngineRequest,
   routeKey: string,
 ): Promise<PreparedEngine> {
-  const engine = await new EngineFactory().forTask();
+  const engine = await engines.forTask();
   const ruleSet = await chooseRuleSet(ruleSets, request, routeKey);
   for (const { enabled, kind, entityType, pattern } of ruleSet?.entries ?? []) {
     if (enabled && kind === 'forceDetect') {

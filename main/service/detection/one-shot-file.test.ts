@@ -5,10 +5,12 @@ import { strFromU8, unzipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { isTitle } from '../export/masked-text-docx.ts';
 import { ONE_SHOT_RUNS, type OneShotRuns, processFile, processPdfFile } from './one-shot-file.ts';
 
 let folder: string;
+const engines = new EngineFactory(null);
 const processDocx = vi.fn();
 const processTextPdf = vi.fn();
 const runs: OneShotRuns = {
@@ -41,7 +43,7 @@ it('hides chosen types completely, in the file that it writes as well', async ()
     matches: [{ ...phone, masked: '138****8000' }],
   });
   const request = { ...file('函.DOCX'), outputDir: folder, fullRedactRules: ['phone'] };
-  expect(await processFile(request, runs)).toMatchObject({
+  expect(await processFile(request, runs, engines)).toMatchObject({
     success: true,
     result: { fileName: '函.DOCX', matches: [{ masked: '*'.repeat(11) }] },
   });
@@ -54,15 +56,21 @@ it('hides chosen types completely, in the file that it writes as well', async ()
 
 it('says that a PDF is locked', async () => {
   processTextPdf.mockResolvedValue({ success: true, matches: [], dpi_used: 150 });
-  expect(await processFile(file('a.pdf'), runs)).toMatchObject({
+  expect(await processFile(file('a.pdf'), runs, engines)).toMatchObject({
     result: { __restricted: { detected: true, reason: 'encrypted', strategy: 'screenshot-rerender' } },
   });
 });
 
 it('answers failures as records', async () => {
   processDocx.mockResolvedValue({ success: false, matches: [] });
-  expect(await processFile(file('a.docx'), runs)).toMatchObject({ success: false, error: '文件处理失败' });
-  expect(await processFile(file('a.txt'), runs)).toEqual({ success: false, error: '不支持的文件类型' });
+  expect(await processFile(file('a.docx'), runs, engines)).toMatchObject({
+    success: false,
+    error: '文件处理失败',
+  });
+  expect(await processFile(file('a.txt'), runs, engines)).toEqual({
+    success: false,
+    error: '不支持的文件类型',
+  });
   expect(readFileSync(join(folder, 'data', 'crash.log'), 'utf8')).toContain('process-file-main 异常');
 });
 

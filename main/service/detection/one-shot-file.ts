@@ -14,7 +14,7 @@ import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import type { DocumentResult, ImageResult, PdfResult } from '#main/pipelines/document-results.ts';
 import { withoutRoad } from '#main/pipelines/document-roads.ts';
-import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import type { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import { allWindows } from '#platform/windows.ts';
 import type { DocumentType } from '#shared/document-type.ts';
@@ -65,10 +65,11 @@ export interface OneShotPdfRoad {
 export async function processFile(
   request: ProcessFileRequest,
   runs: OneShotRuns,
+  engines: EngineFactory,
 ): Promise<ProcessFileAnswer> {
   const { filePath, outputDir } = request;
   try {
-    const engine = await new EngineFactory().forTask();
+    const engine = await engines.forTask();
     engine.setPseudonymizationOptions({ enabled: false, nameMode: 'none', seedScope: 'per-batch' });
     switchRules(engine, request.enabledRules);
     const bytes = await readFile(filePath);
@@ -192,6 +193,8 @@ async function writeMasked(result: ProcessedFile, outputDir: string): Promise<vo
   await writeFileWithFallbackName(join(outputDir, MASKED_FOLDER, name), content);
 }
 
-export function registerOneShotFileChannel(runs: OneShotRuns): void {
-  handleLongTask('desensitization:process-file-main', (_page, request) => processFile(request, runs));
+export function registerOneShotFileChannel(runs: OneShotRuns, engines: EngineFactory): void {
+  handleLongTask('desensitization:process-file-main', (_page, request) =>
+    processFile(request, runs, engines),
+  );
 }

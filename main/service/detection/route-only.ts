@@ -1,6 +1,5 @@
 // Says what kind of document a source is, so that the user can confirm it before anything is searched.
 import type { DetectRouteAnswer, DetectRouteRequest } from '#bridge/contract/detection.ts';
-import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { describeDocxReadFailure } from '../failures/failure-diagnostics.ts';
 import type { ServiceState } from '../service-state.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
@@ -12,7 +11,7 @@ export async function detectRouteOnly(
   request: Partial<DetectRouteRequest>,
 ): Promise<DetectRouteAnswer> {
   try {
-    const engine = await new EngineFactory().forTask();
+    const engine = await state.engines.forTask();
     const { buffer, fileName } = await readSourceForTask(request, state);
     const { overrideDocType } = request;
     const { processingTime: _time, ...answer } = await engine.detectRouteOnly(buffer, fileName, {

@@ -29,7 +29,7 @@ function runFacts(results: readonly FileResult[]): ReportMeta {
 
 export async function writeReports(results: FileResult[], outputDir: string): Promise<DesensitizationReport> {
   await mkdir(join(outputDir, MASKED_FOLDER), { recursive: true });
-  const engine = await new EngineFactory().forTask();
+  const engine = await new EngineFactory(null).forTask();
   // The copy test and the page continuity check have no value here, and so read "unknown": nothing runs them,
   // and these papers go to courts.
   const report = generateReport(results, {

@@ -30,6 +30,8 @@ export interface DocxMaskStats {
   image_redactions?: number;
   /** Pictures that went out as they are without anybody having read them. */
   images_unexamined?: number;
+  /** Pictures that the run itself has read, for the confirmed texts and nothing else. */
+  images_searched?: number;
   hidden_data_removed?: HiddenDataKind[];
   /** Embedded files that could not be searched and lost their content for it. */
   files_emptied?: number;

@@ -17,17 +17,20 @@ const PLACE_NAMES: Record<DocxPlace, string> = {
 };
 
 export async function collectDocxNotices(
-  files: { bytes: Uint8Array; output: Uint8Array },
+  { picturesWereRead, ...files }: { bytes: Uint8Array; output: Uint8Array; picturesWereRead: boolean },
   matches: readonly PIIMatch[],
   stats: Partial<DocxMaskStats> = {},
   signal?: AbortSignal,
 ): Promise<DocxNotices> {
   const findings = confirmedFindings(matches);
   const { unmaskedFindings, unexaminedContent } = await runDocxTask('audit', { ...files, findings }, signal);
+  // A name that stands only in a picture is found by detection or not at all.
+  const uncheckedImages =
+    (stats.images_unexamined ?? 0) + (picturesWereRead ? 0 : (stats.images_searched ?? 0));
   return {
     ...(unmaskedFindings.length > 0 && { unmaskedFindings }),
     ...(Object.values(unexaminedContent).some(Boolean) && { unexaminedContent }),
-    ...(stats.images_unexamined && { uncheckedImages: stats.images_unexamined }),
+    ...(uncheckedImages > 0 && { uncheckedImages }),
     ...(stats.files_emptied && { emptiedFiles: stats.files_emptied }),
     ...(stats.hidden_data_removed?.length && { removedHiddenData: stats.hidden_data_removed }),
   };

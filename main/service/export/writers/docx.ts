@@ -250,7 +250,11 @@ async function preserveLayout(
         if (answer.success && answer.outputPath) {
           const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
           await keepWrittenOccurrences(task, answer, pseudonymTable);
-          const files = { bytes: copy.buffer, output: docx };
+          const files = {
+            bytes: copy.buffer,
+            output: docx,
+            picturesWereRead: tempDocxImageInfos.has(copy.path),
+          };
           const notices = await collectDocxNotices(files, matches, answer.stats, signal);
           return { docx, error: null, errorType: null, notices };
         }
@@ -319,7 +323,7 @@ async function keepWrittenOccurrences(
 
 async function maskPlainText(task: ApplyTask, docx: Uint8Array, matches: PIIMatch[]): Promise<DocxResult> {
   throwIfAborted(task.signal);
-  const engine = await new EngineFactory().forTask();
+  const engine = await new EngineFactory(null).forTask();
   const result = await engine.processDocx(docx, task.fileName, {
     mode: 'apply',
     matches,

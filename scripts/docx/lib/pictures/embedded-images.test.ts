@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { failedOcrResult, type OcrImageResult, type OcrLine, ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { makeDocx, PICTURE, paragraph, picture } from '#tests/helpers/docx-fixtures.ts';
 import { newStats } from '../masking-stats.ts';
 import { openPackage } from '../package/package-parts.ts';
 import { type ImageLine, redactEmbeddedImages } from './embedded-images.ts';
-import { PictureOcr, type RecognitionResult } from './picture-ocr.ts';
+import { PictureOcr } from './picture-ocr.ts';
 
 const NAME = 'word/media/image1.png';
 const FIRM = { text: '北京市某某律师事务所', type: 'org' };
@@ -24,7 +25,7 @@ interface Setting {
   data?: Buffer;
   lines?: readonly ImageLine[];
   /** What the recognition answers; without it there is no engine. */
-  recognized?: RecognitionResult;
+  recognized?: OcrImageResult;
   allowOcrFallbackSkip?: boolean;
 }
 
@@ -77,18 +78,20 @@ test('known lines are covered while their text is still to be masked; a picture 
 });
 
 test('a name that is broken over two recognised lines is covered on both', async () => {
-  const texts = ['北京市某某律', '师事务所', '北京市'].map((text, index) => ({
+  const texts: OcrLine[] = ['北京市某某律', '师事务所', '北京市'].map((text, index) => ({
     text,
     confidence: 0.9,
     bbox: corners(10, 50 * index, 100, 20),
   }));
-  const { shadeAt, stats } = await redact({ recognized: { success: true, texts } });
+  const { shadeAt, stats } = await redact({
+    recognized: { success: true, image_path: NAME, texts, meta: ocrMetaOf(texts) },
+  });
   expect([10, 60, 110].map((y) => shadeAt(50, y))).toEqual([0, 0, 255]);
   expect(stats.image_redactions).toBe(2);
 });
 
 test('a picture that nobody could look at is reported, and without an engine nothing is written', async () => {
-  const failed = await redact({ recognized: { success: false, error: 'unreadable' } });
+  const failed = await redact({ recognized: failedOcrResult(NAME, 'unreadable') });
   expect(failed).toMatchObject({ isChanged: false, report: { unavailable: false, failedImages: 1 } });
   const report = { unavailable: true, failedImages: 1, reason: 'OFFLINE_MODEL_DIR_MISSING' };
   await expect(redact({})).rejects.toMatchObject({ name: 'DocxImageOcrUnavailableError', report });

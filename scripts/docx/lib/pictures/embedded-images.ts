@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
 import { attribute, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import type { DocxMaskEntity, DocxMaskStats, OcrFallbackReport } from '#shared/docx/masking-run.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CornerBox, Point, Rect } from '#shared/geometry/boxes.ts';
@@ -77,6 +78,7 @@ export async function redactEmbeddedImages(
   stats.images_processed = pass.processed;
   stats.image_redactions = pass.redactions;
   stats.images_unexamined = pass.otherFormat + pass.ocrFailed;
+  if (pass.searched > 0) stats.images_searched = pass.searched;
 
   const report = { unavailable: ocr.reason !== null, failedImages: pass.ocrFailed, reason: ocr.reason };
   if (!report.unavailable || report.failedImages === 0) return report;
@@ -212,6 +214,7 @@ class ImagePass {
   tooSmall = 0;
   ocrFailed = 0;
   noMatch = 0;
+  searched = 0;
   readonly #texts: EntityTexts;
   readonly #records: ImageRecords;
   readonly #ocr: PictureOcr;
@@ -298,8 +301,9 @@ class ImagePass {
       await writeFile(file, part.data, { mode: 0o600 });
       const result = await engine.recognizeImage(file);
       if (!result.success) throw new Error(result.error ?? 'no reason given');
-      const lines = (result.texts ?? []).filter(({ text, bbox }) => text.trim() && bbox);
+      const lines = await inStoredPixels(result.texts, part.data);
       const selected = this.#texts.select(lines.map(({ text }) => text));
+      this.searched += 1;
       if (selected.size === 0) {
         this.noMatch += 1;
         return false;

@@ -1,33 +1,14 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
-import type { Point } from '#shared/geometry/boxes.ts';
+import { missingOcrModelFiles } from '#main/base/ocr-models.ts';
+import type { OnnxOcrEngine } from '#scripts/ocr/lib/onnx/engine.ts';
 import { logInfo, logWarning } from '../progress.ts';
 
-export interface RecognizedLine {
-  text: string;
-  confidence: number;
-  /** The four corners in pixels of the picture. */
-  bbox: readonly Point[];
-}
-
-export interface RecognitionResult {
-  success: boolean;
-  error?: string;
-  /** In reading order. */
-  texts?: readonly RecognizedLine[];
-}
-
-export interface OcrEngine {
-  recognizeImage(imagePath: string): Promise<RecognitionResult>;
-}
+export type OcrEngine = Pick<OnnxOcrEngine, 'recognizeImage'>;
 
 /** Makes the engine from a folder with the models. Loading the program behind it and starting it are apart. */
 export type OcrEngineLoader = () => Promise<(modelFolder: string) => Promise<OcrEngine>>;
 
 export type OcrUnavailableReason =
   'OFFLINE_MODEL_DIR_MISSING' | 'OFFLINE_MODELS_INCOMPLETE' | 'ONNX_IMPORT_FAILED' | 'ONNX_INIT_FAILED';
-
-const MODEL_FILES = ['det.onnx', 'rec.onnx', 'cls.onnx', 'charset.txt'];
 
 /** The engine of one run: made when the first picture needs it, and never tried again after a failure. */
 export class PictureOcr {
@@ -54,7 +35,7 @@ export class PictureOcr {
         '--model-dir is required (ONNX models det/rec/cls.onnx + charset.txt); skip DOCX image OCR.',
       );
     }
-    const missing = MODEL_FILES.filter((file) => !existsSync(join(folder, file)));
+    const missing = missingOcrModelFiles(folder);
     if (missing.length > 0) {
       return this.#giveUp('OFFLINE_MODELS_INCOMPLETE', `missing in ${folder}: ${missing.join(', ')}`);
     }

@@ -1,0 +1,87 @@
+// What recognition answers for one image, whichever engine read it, and what a caller may ask of it.
+import type { Point } from '#shared/geometry/boxes.ts';
+
+/** Four corners in pixels of the image: top left, top right, bottom right, bottom left. */
+export type OcrQuad = Point[];
+
+export interface OcrCharBox {
+  char: string;
+  bbox: OcrQuad;
+}
+
+export interface OcrWord {
+  text: string;
+  bbox: OcrQuad;
+  confidence?: number;
+}
+
+export interface OcrLine {
+  text: string;
+  confidence: number;
+  bbox: OcrQuad;
+  /** One for each code point of the text. */
+  charBoxes?: OcrCharBox[];
+  /** Only from the optional engines. */
+  words?: OcrWord[];
+}
+
+export interface OcrResultMeta {
+  total_chars: number;
+  total_lines: number;
+  avg_confidence: number;
+  effectiveEngine?: string;
+  qualityTier?: string;
+  qualityDpi?: number;
+  qualityLayout?: boolean;
+}
+
+export interface OcrImageResult {
+  success: boolean;
+  image_path: string;
+  /** In reading order. */
+  texts: OcrLine[];
+  meta: OcrResultMeta;
+  error?: string;
+  error_type?: string;
+}
+
+export interface OcrProgress {
+  stage?: string;
+  currentPage?: number;
+  totalPages?: number;
+  percent?: number;
+  message?: string;
+  texts?: OcrLine[];
+}
+
+export interface OcrRecognizeOptions {
+  timeoutMs?: number;
+  /** Unless given, they are asked of every script that can make them. */
+  charBoxes?: boolean;
+  lang?: string;
+  cancelSignal?: AbortSignal;
+  /** A call with this can't use the daemon, and so loads the models anew. */
+  onProgress?: (progress: OcrProgress) => void;
+  /** For `recognizeImages`: how many at a time. */
+  concurrency?: number;
+}
+
+export function ocrMetaOf(texts: readonly OcrLine[]): OcrResultMeta {
+  const confidence = texts.reduce((sum, line) => sum + line.confidence, 0) / Math.max(1, texts.length);
+  return {
+    total_chars: texts.reduce((sum, line) => sum + [...line.text].length, 0),
+    total_lines: texts.length,
+    avg_confidence: Math.round(confidence * 10_000) / 10_000,
+  };
+}
+
+export function failedOcrResult(imagePath: string, error: string, errorType?: string): OcrImageResult {
+  return {
+    success: false,
+    image_path: imagePath,
+    texts: [],
+    meta: ocrMetaOf([]),
+    error,
+    ...(errorType && { error_type: errorType }),
+  };
+}

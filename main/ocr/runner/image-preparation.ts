@@ -1,0 +1,98 @@
+// Makes a clean grey image of bounded size for recognition, and takes the boxes found there back to its source.
+import { readFile } from 'node:fs/promises';
+import type { Sharp } from 'sharp';
+import type { Size } from '#shared/geometry/boxes.ts';
+import type { OcrImageResult, OcrQuad } from '../ocr-result.ts';
+import { openUprightImage } from './open-image.ts';
+
+const MIN_GREY_SPAN = 200;
+const LONG_IMAGE_HEIGHT = 4000;
+const LONG_IMAGE_RATIO = 3;
+
+export interface PreparedOcrImage extends Size {
+  path: string;
+  /** Times a coordinate of the prepared image gives that of the upright source. */
+  scaleX: number;
+  scaleY: number;
+  maxLongEdge: number;
+  maxPixels: number;
+  resized: boolean;
+}
+
+/** A size of zero is measured from the image. */
+export async function prepareImageForOcr(
+  sourcePath: string,
+  outputPath: string,
+  width: number,
+  height: number,
+  maxLongEdge = 2200,
+  maxPixels = 4_000_000,
+): Promise<PreparedOcrImage> {
+  const image = await openUprightImage(await readFile(sourcePath));
+  const stored = await image.metadata();
+  // A header tells the size before the EXIF turn, and the boxes are found after it.
+  const isStoredSize = width === stored.width && height === stored.height;
+  const source = isStoredSize || !width || !height ? stored.autoOrient : { width, height };
+  const scale = scaleFor(source, maxLongEdge, maxPixels);
+  const resized = scale < 0.999;
+  if (await isLowContrastImage(image)) image.normalise();
+  image.greyscale().sharpen();
+  if (resized) {
+    const scaled = (length: number) => Math.max(1, Math.floor(length * scale + 1e-6));
+    image.resize(scaled(source.width), scaled(source.height), { fit: 'inside', withoutEnlargement: true });
+  }
+  const written = await image.png({ compressionLevel: 6 }).toFile(outputPath);
+  return {
+    path: outputPath,
+    width: written.width,
+    height: written.height,
+    scaleX: source.width / written.width,
+    scaleY: source.height / written.height,
+    maxLongEdge,
+    maxPixels,
+    resized,
+  };
+}
+
+function scaleFor({ width, height }: Size, maxLongEdge: number, maxPixels: number): number {
+  const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / (width * height)) : 1;
+  // A long screenshot keeps a legible width; the script cuts it into slices.
+  if (height > LONG_IMAGE_HEIGHT && height / width >= LONG_IMAGE_RATIO) {
+    return Math.min(1, Math.max((maxLongEdge >= 2000 ? 900 : 700) / width, byPixels));
+  }
+  return Math.min(1, maxLongEdge > 0 ? maxLongEdge / Math.max(width, height) : 1, byPixels);
+}
+
+export async function isLowContrastImage(image: Sharp): Promise<boolean> {
+  try {
+    // Not `stats()`: it looks at the source's channels, whatever was asked before it.
+    const greys = await image.clone().greyscale().raw().toBuffer();
+    let min = 255;
+    let max = 0;
+    for (let at = 0; at < greys.length && max - min < MIN_GREY_SPAN; at++) {
+      min = Math.min(min, greys[at]);
+      max = Math.max(max, greys[at]);
+    }
+    return max - min < MIN_GREY_SPAN;
+  } catch {
+    return true;
+  }
+}
+
+export function rescaleOcrBoxes<Result extends Pick<OcrImageResult, 'texts'>>(
+  result: Result,
+  scaleX: number,
+  scaleY: number,
+): Result {
+  if (Math.abs(scaleX - 1) < 0.001 && Math.abs(scaleY - 1) < 0.001) return result;
+  const scaled = <Item extends { bbox: OcrQuad }>(item: Item): Item => ({
+    ...item,
+    bbox: item.bbox.map(([x, y]) => [x * scaleX, y * scaleY]),
+  });
+  const texts = result.texts.map((line) => ({
+    ...scaled(line),
+    ...(line.words && { words: line.words.map(scaled) }),
+    ...(line.charBoxes && { charBoxes: line.charBoxes.map(scaled) }),
+  }));
+  return { ...result, texts };
+}

@@ -1,0 +1,70 @@
+// From a picture in a Word file to the exported picture, which is read again.
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { entryFile } from '#main/base/app-entry.ts';
+import { runProcess } from '#main/base/child-process.ts';
+import { findOcrModelFolder } from '#main/base/ocr-models.ts';
+import { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
+import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
+import { makeDocx, paragraph, picture, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { recognizeDocxMediaImages } from './pictures.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'docx-pictures-'));
+const ocr = new OcrRunner(resolveOcrSetup(false), null);
+beforeAll(() => ocr.startDaemon(), 60_000);
+afterAll(async () => {
+  await ocr.stopDaemon();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const { png } = drawTextPicture({ width: 2600, height: 500 }, [
+  { text: '收款人是张三丰先生', x: 1500, y: 150, size: 80 },
+  { text: '货款已经全部结清', x: 100, y: 400, size: 80 },
+]);
+const sidewaysPhoto = () => sharp(png).rotate(270).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+
+test.each([
+  { kind: 'a large PNG', name: 'image1.png', make: async () => png, withRecords: true },
+  { kind: 'a TIFF', name: 'image1.tiff', make: () => sharp(png).tiff().toBuffer(), withRecords: true },
+  { kind: 'a photo with an EXIF turn', name: 'image1.jpeg', make: sidewaysPhoto, withRecords: true },
+  {
+    kind: 'a photo that detection did not read',
+    name: 'image1.jpeg',
+    make: sidewaysPhoto,
+    withRecords: false,
+  },
+])(
+  'the name is gone from $kind, and the other line is still there',
+  { timeout: 120_000 },
+  async ({ name, make, withRecords }) => {
+    const part = `word/media/${name}`;
+    const docx = makeDocx({ body: [paragraph(picture(`media/${name}`))], parts: { [part]: await make() } });
+    const reading = await recognizeDocxMediaImages(docx, { ocr });
+    expect(reading).toMatchObject({ text: '[图片OCR] 收款人是张三丰先生 货款已经全部结清', unreadCount: 0 });
+
+    const [input, output, records, exported] = ['in.docx', 'out.docx', 'records.json', 'out.png'].map(
+      (file) => join(folder, file),
+    );
+    writeFileSync(input, docx);
+    writeFileSync(records, JSON.stringify(withRecords ? reading.ocrImageInfos : []));
+    const { stdout } = await runProcess(process.execPath, [
+      entryFile('scripts/docx/redact_docx_inplace'),
+      ...['--input', input, '--output', output, '--image-ocr-paths', records],
+      ...[
+        '--entities',
+        JSON.stringify([{ text: '张三丰', type: 'name_cn' }]),
+        '--model-dir',
+        findOcrModelFolder()!,
+      ],
+    ]);
+    expect(JSON.parse(stdout.toString())).toMatchObject({ success: true });
+    writeFileSync(exported, readDocx(readFileSync(output)).bytes(part)!);
+    const text = (await ocr.recognizeImage(exported)).texts.map((line) => line.text).join(' ');
+    expect(text).not.toMatch(/[张三丰]/);
+    expect(text).toContain('货款已经全部结清');
+  },
+);

@@ -1,0 +1,148 @@
+// Where the characters of a line stand. The model tells which they are and about when it saw them; the widths of
+// type and the ink of the line tell the rest.
+import type { OcrCharBox } from '#main/ocr/ocr-result.ts';
+import type { Point } from '#shared/geometry/boxes.ts';
+import type { Span } from './line-decoding.ts';
+import type { Raster } from './raster.ts';
+
+const INK_BELOW_GREY = 160;
+const TRACE_OF_INK = 0.2;
+const WORD_CHARACTER = /^[A-Za-z0-9&$%]$/;
+const LETTER_OR_DIGIT = /^[A-Za-z0-9]$/;
+const DIGIT = /^\d$/;
+/** East Asian wide and fullwidth characters, such as 甲, 。 and Ａ. */
+const WIDE =
+  /[\u1100-\u115f\u2e80-\u303e\u3041-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe10-\ufe19\ufe30-\ufe6f\uff01-\uff60\uffe0-\uffe6\u{20000}-\u{3fffd}]/u;
+/** Their ink stands in the left half of their cell. */
+const LEFT_HUNG = /[，。、：；]/;
+/** How far, in line heights, the model may see a character from the middle of its share of the line. */
+const MAX_DRIFT = 0.2;
+
+/** What is known of a line's image, in its own pixels. */
+export interface LineInk {
+  /** Dark pixels in each column, smoothed. */
+  profile: Float32Array;
+  height: number;
+  /** The columns that one time frame of the model stands for. */
+  frameWidth: number;
+}
+
+export function inkProfile({ data, width, height }: Raster): Float32Array {
+  const counts = new Float32Array(width);
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at += 3) {
+      if (0.299 * data[at] + 0.587 * data[at + 1] + 0.114 * data[at + 2] < INK_BELOW_GREY) counts[column]++;
+    }
+  }
+  return counts.map((count, column) => ((counts[column - 1] ?? 0) + count + (counts[column + 1] ?? 0)) / 3);
+}
+
+/** The model tends to drop the space between Latin words. Digits are never parted. */
+export function insertDroppedSpaces(spans: Span[], ink: LineInk): Span[] {
+  if (ink.height < 6 || ink.profile.length < 16) return spans;
+  const gaps = gapsOf(ink).map((column) => column / ink.frameWidth);
+  const out: Span[] = [];
+  let next = 0;
+  for (const span of spans) {
+    for (; next < gaps.length && gaps[next] <= span.first; next++) {
+      const pair = [out.at(-1)?.char ?? '', span.char];
+      if (!pair.every((char) => WORD_CHARACTER.test(char)) || pair.every((char) => DIGIT.test(char)))
+        continue;
+      const frame = Math.round(gaps[next]);
+      out.push({ char: ' ', first: frame, last: frame });
+    }
+    out.push(span);
+  }
+  return out;
+}
+
+/** The middles of the runs of empty columns that are wide enough for a space. */
+function gapsOf({ profile, height }: LineInk): number[] {
+  const peak = profile.reduce((a, b) => Math.max(a, b), 0);
+  const zero = peak > 0 ? Math.max(0.6, 0.02 * peak) : 1;
+  const minGap = Math.max(3, 0.18 * height);
+  const gaps: number[] = [];
+  let start = 0;
+  for (let column = 0; column <= profile.length; column++) {
+    if (column < profile.length && profile[column] <= zero) continue;
+    if (column - start >= minGap) gaps.push((start + column) / 2);
+    start = column + 1;
+  }
+  return gaps;
+}
+
+/** `quad` begins at the corner where the text does, however the line is turned in the image. */
+export function characterBoxes(quad: readonly Point[], spans: readonly Span[], ink: LineInk): OcrCharBox[] {
+  const bounds = characterBounds(spans, ink).map((column) => column / ink.profile.length);
+  const between = (a: Point, b: Point, share: number): Point => [
+    Math.round((a[0] + (b[0] - a[0]) * share) * 100) / 100,
+    Math.round((a[1] + (b[1] - a[1]) * share) * 100) / 100,
+  ];
+  const top = (share: number) => between(quad[0], quad[1], share);
+  const bottom = (share: number) => between(quad[3], quad[2], share);
+  return spans.map(({ char }, index) => {
+    const start = bounds[index];
+    const end = Math.max(bounds[index + 1], start + 0.001);
+    return { char, bbox: [top(start), top(end), bottom(end), bottom(start)] };
+  });
+}
+
+function characterBounds(spans: readonly Span[], { profile, height, frameWidth }: LineInk): number[] {
+  const weights = spans.map(({ char }) => (WIDE.test(char) ? 1 : char.trim() ? 0.5 : 0.32));
+  const centres = spans.map(({ first, last }) => ((first + last + 1) / 2) * frameWidth);
+  const [start, end] = inkedColumns(profile, centres);
+  const unit = (end - start) / weights.reduce((a, b) => a + b, 0);
+  const bounds = [start];
+  for (const weight of weights) bounds.push(bounds[bounds.length - 1] + weight * unit);
+
+  // Shares by width alone slide off their characters behind a blank in a form or a narrow bracket.
+  const drifts = centres.some(
+    (centre, k) => Math.abs(centre - (bounds[k] + bounds[k + 1]) / 2) > MAX_DRIFT * height,
+  );
+  if (drifts || isLatinRow(spans)) {
+    for (let k = 1; k < spans.length; k++) {
+      const lead = LEFT_HUNG.test(spans[k].char) ? weights[k] / 2 : weights[k];
+      const share = weights[k - 1] / (weights[k - 1] + lead);
+      const bound = centres[k - 1] + (centres[k] - centres[k - 1]) * share;
+      bounds[k] = Math.min(end, Math.max(bounds[k - 1], bound));
+    }
+  }
+  snapToValleys(bounds, profile, Math.max(2, Math.trunc(unit * 0.3)));
+  return bounds;
+}
+
+/** The whole line when the ink leaves out a character, as with grey print beside black. */
+function inkedColumns(profile: Float32Array, centres: readonly number[]): [number, number] {
+  const start = profile.findIndex((ink) => ink > TRACE_OF_INK);
+  const end = profile.findLastIndex((ink) => ink > TRACE_OF_INK) + 1;
+  return [
+    start < 0 || centres[0] < start ? 0 : start,
+    centres[centres.length - 1] > end ? profile.length : end,
+  ];
+}
+
+function isLatinRow(spans: readonly Span[]): boolean {
+  const visible = spans.filter(({ char }) => char.trim());
+  return (
+    visible.length >= 8 &&
+    2 * visible.filter(({ char }) => LETTER_OR_DIGIT.test(char)).length >= visible.length
+  );
+}
+
+/** Moves each inner bound that cuts through ink to the nearest column with clearly less. */
+function snapToValleys(bounds: number[], profile: Float32Array, reach: number): void {
+  for (let k = 1; k < bounds.length - 1; k++) {
+    const column = Math.min(profile.length - 1, Math.trunc(bounds[k]));
+    const low = Math.max(1, column - reach);
+    const high = Math.min(profile.length - 1, column + reach);
+    if (high <= low || profile[column] <= TRACE_OF_INK) continue;
+    const valley = Math.min(...profile.subarray(low, high));
+    let nearest = Number.POSITIVE_INFINITY;
+    for (let x = low; x < high; x++) {
+      if (profile[x] <= valley + 0.01 && Math.abs(x - column) < Math.abs(nearest - column)) nearest = x;
+    }
+    if (profile[nearest] < 0.7 * profile[column] && nearest > bounds[k - 1] && nearest < bounds[k + 1]) {
+      bounds[k] = nearest;
+    }
+  }
+}

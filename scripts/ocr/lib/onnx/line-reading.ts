@@ -1,0 +1,100 @@
+// Reads the one line inside a detected box, whichever way up it stands.
+import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import type { Point } from '#shared/geometry/boxes.ts';
+import { type DecodedLine, decodeLine } from './line-decoding.ts';
+import { characterBoxes, inkProfile, insertDroppedSpaces } from './line-geometry.ts';
+import type { OcrModels } from './models.ts';
+import { cropQuad, type Raster, sizeOfQuad, toModelInput } from './raster.ts';
+
+const LINE_HEIGHT = 48;
+const MIN_WIDTH = 320;
+const MAX_WIDTH = 3200;
+const MIN_SIDE = 4;
+const MIN_CLASSIFIED_SIDE = 8;
+const NORMALISATION = { mean: [0.5, 0.5, 0.5], std: [0.5, 0.5, 0.5] };
+/** A box this much taller than wide holds a line on its side, or a single narrow character. */
+const SIDEWAYS_RATIO = 1.5;
+const SINGLE_CHARACTER_RATIO = 2.5;
+/** A reading this sure needs no second one the other way up. */
+const SURE = 0.9;
+
+export interface TurnedLine extends OcrLine {
+  /** How many quarters the text is turned clockwise. */
+  quarters: number;
+}
+
+interface Reading extends DecodedLine {
+  /** Begins at the corner where the text does. */
+  quad: Point[];
+  image: Raster;
+  frameWidth: number;
+}
+
+export async function readLine(
+  models: OcrModels,
+  tile: Raster,
+  box: Point[],
+  top: number,
+  withCharBoxes: boolean,
+): Promise<TurnedLine | undefined> {
+  const { width, height } = sizeOfQuad(box);
+  if (Math.min(width, height) < MIN_SIDE) return undefined;
+  const readings: Reading[] = [];
+  if (height < width * SINGLE_CHARACTER_RATIO) readings.push(await readEitherWayUp(models, tile, box));
+  if (height >= width * SIDEWAYS_RATIO) readings.push(await readEitherWayUp(models, tile, turned(box, 1)));
+  const { spans: read, confidence, quad, image, frameWidth } = readings.reduce(better);
+  const ink = { profile: inkProfile(image), height: image.height, frameWidth };
+  const spans = insertDroppedSpaces(read, ink);
+  const text = spans.map(({ char }) => char).join('');
+  if (!text.trim()) return undefined;
+  const inImage = (points: Point[]) => points.map(([x, y]): Point => [x, y + top]);
+  return {
+    quarters: box.indexOf(quad[0]),
+    text,
+    confidence: Math.round(confidence * 10_000) / 10_000,
+    bbox: inImage(box),
+    ...(withCharBoxes && { charBoxes: characterBoxes(inImage(quad), spans, ink) }),
+  };
+}
+
+function turned(quad: Point[], quarters: number): Point[] {
+  return [...quad.slice(quarters), ...quad.slice(0, quarters)];
+}
+
+/** Read the wrong way, a line gives few characters or unsure ones. The first reading wins a close race. */
+function better(first: Reading, second: Reading): Reading {
+  const worth = ({ confidence, spans }: Reading) => confidence ** 3 * Math.sqrt(spans.length);
+  return worth(second) > worth(first) * 1.05 ? second : first;
+}
+
+/** The orientation model errs both ways and a line read on its head is lost, so it only says what to doubt. */
+async function readEitherWayUp(models: OcrModels, tile: Raster, quad: Point[]): Promise<Reading> {
+  const image = cropQuad(tile, quad);
+  const upright = await recognize(models, image, quad);
+  const fillsLine = upright.spans.length * 2 >= image.width / image.height;
+  if (upright.confidence >= SURE && fillsLine && !(await looksUpsideDown(models, image))) return upright;
+  const other = turned(quad, 2);
+  return better(upright, await recognize(models, cropQuad(tile, other), other));
+}
+
+async function looksUpsideDown({ classify }: OcrModels, image: Raster): Promise<boolean> {
+  if (!classify || Math.min(image.width, image.height) < MIN_CLASSIFIED_SIDE) return false;
+  const width = Math.min(MAX_WIDTH, Math.max(8, Math.trunc((image.width * LINE_HEIGHT) / image.height)));
+  const size = { width, height: LINE_HEIGHT };
+  try {
+    const { data } = await classify(toModelInput(image, size, NORMALISATION), size);
+    return data[1] > data[0];
+  } catch {
+    return false;
+  }
+}
+
+async function recognize(models: OcrModels, image: Raster, quad: Point[]): Promise<Reading> {
+  const width = Math.min(MAX_WIDTH, Math.ceil((LINE_HEIGHT * image.width) / image.height));
+  const padded = Math.max(MIN_WIDTH, width);
+  const input = toModelInput(image, { width, height: LINE_HEIGHT }, NORMALISATION, padded);
+  const { data, dims } = await models.recognize(input, { width: padded, height: LINE_HEIGHT });
+  const [, frames, classes] = dims;
+  const frameWidth = (Math.round(padded / frames) * image.width) / width;
+  return { ...decodeLine(data, classes, models.characters), quad, image, frameWidth };
+}

@@ -1,0 +1,99 @@
+// Pixels in memory, and the two things done to them: cutting a line out, and turning them into a model's input.
+import type { Point, Size } from '#shared/geometry/boxes.ts';
+
+/** Red, green and blue bytes, row by row. */
+export interface Raster extends Size {
+  data: Uint8Array;
+}
+
+/** Per channel in the models' order: blue, green, red. */
+export interface Normalisation {
+  mean: readonly number[];
+  std: readonly number[];
+}
+
+export function distance(a: Point, b: Point): number {
+  return Math.hypot(a[0] - b[0], a[1] - b[1]);
+}
+
+export function rowsOf({ data, width }: Raster, top: number, bottom: number): Raster {
+  return { data: data.subarray(top * width * 3, bottom * width * 3), width, height: bottom - top };
+}
+
+export function sizeOfQuad([a, b, c, d]: readonly Point[]): Size {
+  return {
+    width: Math.trunc(Math.max(distance(a, b), distance(d, c))),
+    height: Math.trunc(Math.max(distance(a, d), distance(b, c))),
+  };
+}
+
+/** The content of a quadrilateral as an upright image whose top left corner is the first point. */
+export function cropQuad(
+  { data, width: sourceWidth, height: sourceHeight }: Raster,
+  quad: readonly Point[],
+): Raster {
+  const { width, height } = sizeOfQuad(quad);
+  const [a, b, c, d] = quad;
+  const out = new Uint8Array(width * height * 3);
+  let at = 0;
+  for (let row = 0; row < height; row++) {
+    const down = (row + 0.5) / height;
+    const startX = a[0] + (d[0] - a[0]) * down;
+    const startY = a[1] + (d[1] - a[1]) * down;
+    const stepX = (b[0] + (c[0] - b[0]) * down - startX) / width;
+    const stepY = (b[1] + (c[1] - b[1]) * down - startY) / width;
+    for (let column = 0.5; column < width; column++) {
+      const x = Math.min(sourceWidth - 1, Math.max(0, startX + stepX * column - 0.5));
+      const y = Math.min(sourceHeight - 1, Math.max(0, startY + stepY * column - 0.5));
+      const fx = x - (x | 0);
+      const fy = y - (y | 0);
+      const first = ((y | 0) * sourceWidth + (x | 0)) * 3;
+      const right = fx > 0 ? 3 : 0;
+      const below = fy > 0 ? sourceWidth * 3 : 0;
+      for (let from = first; from < first + 3; from++) {
+        const upper = data[from] + (data[from + right] - data[from]) * fx;
+        const lower = data[from + below] + (data[from + below + right] - data[from + below]) * fx;
+        out[at++] = upper + (lower - upper) * fy + 0.5;
+      }
+    }
+  }
+  return { data: out, width, height };
+}
+
+/** Resized, normalised and channel first; the columns from `size.width` to `paddedWidth` stay zero. */
+export function toModelInput(
+  { data, width: sourceWidth, height: sourceHeight }: Raster,
+  { width, height }: Size,
+  { mean, std }: Normalisation,
+  paddedWidth = width,
+): Float32Array {
+  const out = new Float32Array(3 * height * paddedWidth);
+  const xs = samplePositions(sourceWidth, width);
+  const ys = samplePositions(sourceHeight, height);
+  for (let channel = 0; channel < 3; channel++) {
+    const gain = 1 / (255 * std[channel]);
+    const offset = mean[channel] / std[channel];
+    for (let row = 0; row < height; row++) {
+      const fy = ys[row] - (ys[row] | 0);
+      const rowStart = (ys[row] | 0) * sourceWidth * 3 + 2 - channel;
+      const below = fy > 0 ? sourceWidth * 3 : 0;
+      const target = (channel * height + row) * paddedWidth;
+      for (let column = 0; column < width; column++) {
+        const x = xs[column];
+        const fx = x - (x | 0);
+        const from = rowStart + (x | 0) * 3;
+        const next = fx > 0 ? from + 3 : from;
+        const upper = data[from] + (data[next] - data[from]) * fx;
+        const lower = data[from + below] + (data[next + below] - data[from + below]) * fx;
+        out[target + column] = (upper + (lower - upper) * fy) * gain - offset;
+      }
+    }
+  }
+  return out;
+}
+
+function samplePositions(sourceLength: number, length: number): Float64Array {
+  return new Float64Array(length).map((_, index) =>
+    Math.min(sourceLength - 1, Math.max(0, ((index + 0.5) * sourceLength) / length - 0.5)),
+  );
+}

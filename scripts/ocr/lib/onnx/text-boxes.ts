@@ -1,0 +1,145 @@
+// From the detection model's map of text probabilities to one turned rectangle for each line.
+import type { Point, Size } from '#shared/geometry/boxes.ts';
+
+const TEXT_THRESHOLD = 0.3;
+const BOX_THRESHOLD = 0.6;
+/** The model marks only the core of a line. The usual 1.5 reads as well, but leaves the tops of characters out. */
+const UNCLIP_RATIO = 1.9;
+const MIN_SIDE = 3;
+
+export interface ProbabilityMap extends Size {
+  data: Float32Array;
+}
+
+/** Spans `along` in the direction (cos, sin), and `across` at a right angle to it. */
+interface TurnedRect {
+  cos: number;
+  sin: number;
+  along: [number, number];
+  across: [number, number];
+}
+
+/** In pixels of the tile that the map was made from. */
+export function findTextBoxes(map: ProbabilityMap, tile: Size): Point[][] {
+  const boxes: Point[][] = [];
+  const scale = (value: number, from: number, to: number) =>
+    Math.min(to, Math.max(0, Math.round((value / from) * to)));
+  for (const outline of outlinesOf(map)) {
+    const hull = convexHull(outline);
+    if (hull.length < 3) continue;
+    const rect = smallestRect(hull);
+    const length = rect.along[1] - rect.along[0];
+    const thickness = rect.across[1] - rect.across[0];
+    if (Math.min(length, thickness) < MIN_SIDE || meanInside(map, rect) < BOX_THRESHOLD) continue;
+    // The smallest rectangle around a rectangle with a round offset is that rectangle, grown on every side.
+    // The outline runs through the middles of its pixels.
+    const growth = 0.5 + ((length + 1) * (thickness + 1) * UNCLIP_RATIO) / (2 * (length + thickness + 2));
+    boxes.push(
+      inCornerOrder(cornersOf(rect, growth)).map(([x, y]) => [
+        scale(x + 0.5, map.width, tile.width),
+        scale(y + 0.5, map.height, tile.height),
+      ]),
+    );
+  }
+  return boxes;
+}
+
+/** For each connected patch of text, the ends of its rows of pixels. */
+function* outlinesOf({ data, width, height }: ProbabilityMap): Generator<Point[]> {
+  const seen = new Uint8Array(data.length);
+  const isOpen = (at: number) => data[at] > TEXT_THRESHOLD && !seen[at];
+  for (let start = 0; start < data.length; start++) {
+    if (!isOpen(start)) continue;
+    const ends: Point[] = [];
+    const seeds = [start];
+    for (let seed = seeds.pop(); seed !== undefined; seed = seeds.pop()) {
+      if (seen[seed]) continue;
+      const y = Math.floor(seed / width);
+      const row = y * width;
+      let left = seed - row;
+      let right = left;
+      while (left > 0 && isOpen(row + left - 1)) left--;
+      while (right < width - 1 && isOpen(row + right + 1)) right++;
+      seen.fill(1, row + left, row + right + 1);
+      ends.push([left, y], [right, y]);
+      for (const next of [y - 1, y + 1]) {
+        if (next < 0 || next >= height) continue;
+        let inRun = false;
+        for (let x = Math.max(0, left - 1); x <= Math.min(width - 1, right + 1); x++) {
+          const open = isOpen(next * width + x);
+          if (open && !inRun) seeds.push(next * width + x);
+          inRun = open;
+        }
+      }
+    }
+    yield ends;
+  }
+}
+
+function convexHull(points: Point[]): Point[] {
+  const turn = (a: Point, b: Point, c: Point) =>
+    (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
+  const half = (sorted: Point[]) => {
+    const chain: Point[] = [];
+    for (const point of sorted) {
+      while (chain.length > 1 && turn(chain[chain.length - 2], chain[chain.length - 1], point) <= 0)
+        chain.pop();
+      chain.push(point);
+    }
+    return chain.slice(0, -1);
+  };
+  points.sort((a, b) => a[0] - b[0] || a[1] - b[1]);
+  return [...half(points), ...half(points.reverse())];
+}
+
+/** One of its sides lies on an edge of the hull. */
+function smallestRect(hull: Point[]): TurnedRect {
+  const range = (values: number[]): [number, number] => [Math.min(...values), Math.max(...values)];
+  const area = ({ along, across }: TurnedRect) => (along[1] - along[0]) * (across[1] - across[0]);
+  return hull
+    .map((from, index): TurnedRect => {
+      const to = hull[(index + 1) % hull.length];
+      const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+      const cos = (to[0] - from[0]) / length;
+      const sin = (to[1] - from[1]) / length;
+      const along = range(hull.map(([x, y]) => x * cos + y * sin));
+      return { cos, sin, along, across: range(hull.map(([x, y]) => y * cos - x * sin)) };
+    })
+    .reduce((best, rect) => (area(rect) < area(best) ? rect : best));
+}
+
+/** Clockwise. */
+function cornersOf({ cos, sin, along, across }: TurnedRect, growth: number): Point[] {
+  const [start, end] = [along[0] - growth, along[1] + growth];
+  const [top, bottom] = [across[0] - growth, across[1] + growth];
+  const at = (u: number, v: number): Point => [u * cos - v * sin, u * sin + v * cos];
+  return [at(start, top), at(end, top), at(end, bottom), at(start, bottom)];
+}
+
+/** Begins with the edge that runs most nearly to the right, which is the top one at any skew. */
+function inCornerOrder(corners: Point[]): Point[] {
+  const rightness = corners.map(([x, y], index) => {
+    const [nextX, nextY] = corners[(index + 1) % 4];
+    return (nextX - x) / Math.hypot(nextX - x, nextY - y);
+  });
+  const first = rightness.indexOf(Math.max(...rightness));
+  return [...corners.slice(first), ...corners.slice(0, first)];
+}
+
+function meanInside(
+  { data, width, height }: ProbabilityMap,
+  { cos, sin, along, across }: TurnedRect,
+): number {
+  let sum = 0;
+  let count = 0;
+  for (let v = across[0]; v <= across[1]; v++) {
+    for (let u = along[0]; u <= along[1]; u++) {
+      const x = Math.round(u * cos - v * sin);
+      const y = Math.round(u * sin + v * cos);
+      if (x < 0 || y < 0 || x >= width || y >= height) continue;
+      sum += data[y * width + x];
+      count++;
+    }
+  }
+  return count > 0 ? sum / count : 0;
+}

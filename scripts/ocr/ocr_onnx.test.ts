@@ -1,0 +1,115 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { entryFile } from '#main/base/app-entry.ts';
+import { runProcess } from '#main/base/child-process.ts';
+import { findOcrModelFolder } from '#main/base/ocr-models.ts';
+import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { OnnxOcrEngine } from './lib/onnx/engine.ts';
+import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';
+
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
+
+const MODELS = findOcrModelFolder()!;
+const folder = mkdtempSync(join(tmpdir(), 'ocr-script-'));
+let engine: OnnxOcrEngine;
+beforeAll(async () => {
+  engine = await OnnxOcrEngine.create(MODELS);
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+function saved(bytes: Buffer | string, name = '扫描件.png'): string {
+  writeFileSync(join(folder, name), bytes);
+  return join(folder, name);
+}
+
+const TEXTS = ['原告张三丰，1985年3月12日出生于杭州', '证件330106198503124517电话', '甲方李四   乙方王小明'];
+const page = drawTextPicture(
+  { width: 720, height: 230 },
+  TEXTS.map((text, row) => ({ text, x: 30, y: 60 + row * 60 })),
+);
+const compact = (texts: string[]) => texts.join('').replace(/\s/g, '').normalize('NFKC');
+
+test('every character box covers the ink of its character and little else', async () => {
+  const { texts } = await engine.recognizeImage(saved(page.png), { charBoxes: true });
+  const boxes = texts.flatMap((line) => line.charBoxes!).filter(({ char }) => char.trim());
+  expect(compact(boxes.map(({ char }) => char))).toBe(compact(TEXTS));
+  for (const [index, ink] of page.characters.flat().entries()) {
+    const [[left, top], , [right, bottom]] = boxes[index].bbox;
+    const uncovered = Math.max(
+      left - ink.x,
+      ink.x + ink.width - right,
+      top - ink.y,
+      ink.y + ink.height - bottom,
+    );
+    expect(uncovered, ink.char).toBeLessThan(4);
+    expect(right - left, ink.char).toBeLessThan(56);
+  }
+});
+
+test.each([
+  { angle: 4, starts: [0, 0] },
+  { angle: 90, starts: [1, 0] },
+  { angle: 180, starts: [1, 1] },
+  { angle: 270, starts: [0, 1] },
+])('a page turned by $angle degrees is read in its own order', async ({ angle, starts }) => {
+  const { data, info } = await sharp(page.png)
+    .rotate(angle, { background: 'white' })
+    .toBuffer({ resolveWithObject: true });
+  const { texts } = await engine.recognizeImage(saved(data), { charBoxes: true });
+  expect(compact(texts.map(({ text }) => text))).toBe(compact(TEXTS));
+  const [x, y] = texts[0].charBoxes![0].bbox[0];
+  expect([Math.round(x / info.width), Math.round(y / info.height)]).toEqual(starts);
+});
+
+test('of a long screenshot a line in two slices comes once, and the same name elsewhere stays', async () => {
+  const places = [
+    [20, 2975],
+    [330, 2975],
+    [20, 3060],
+    [20, 4050],
+  ];
+  const lines = places.map(([x, y]) => ({ text: '联系人张三丰', x, y, size: 36 }));
+  const { texts } = await engine.recognizeImage(
+    saved(drawTextPicture({ width: 600, height: 4100 }, lines).png),
+  );
+  expect(texts.map(({ text }) => text)).toEqual(lines.map(({ text }) => text));
+  expect(Math.abs(texts[3].bbox[2][1] - 4055)).toBeLessThan(15);
+});
+
+test.each([
+  ['AB12', 'AB 12'],
+  ['1234', '1234'],
+  ['甲乙AB', '甲乙AB'],
+])('a gap in the middle of %s gives %s', (text, expected) => {
+  const profile = new Float32Array(100).fill(9).fill(0, 40, 60);
+  const spans = [...text].map((char, index) => ({
+    char,
+    first: [0, 2, 6, 8][index],
+    last: [0, 2, 6, 8][index],
+  }));
+  const spaced = insertDroppedSpaces(spans, { profile, height: 30, frameWidth: 10 });
+  expect(spaced.map(({ char }) => char).join('')).toBe(expected);
+});
+
+test('the command answers a list image by image, and refuses what it cannot use', async () => {
+  const run = async (...args: string[]) => {
+    const { exitCode, stdout } = await runProcess(process.execPath, [
+      entryFile('scripts/ocr/ocr_onnx'),
+      ...args,
+    ]);
+    return [exitCode, JSON.parse(stdout.toString() || 'null')];
+  };
+  const images = [saved('', 'empty.png'), saved(page.png)];
+  expect(await run('--images', JSON.stringify(images), '--model-dir', MODELS)).toMatchObject([
+    0,
+    [{ success: false, error: `无法读取图片: ${images[0]}` }, { success: true }],
+  ]);
+  expect(await run(images[1], '--model-dir', folder)).toMatchObject([
+    1,
+    { error: `ONNX 模型目录无效: ${folder}` },
+  ]);
+  expect(await run(images[1])).toEqual([2, null]);
+});
