@@ -311,7 +311,10 @@ test('text runs on where the break between paragraphs was deleted', () => {
 test('an address takes its link along, in the body and in a note', () => {
   const link = hyperlink('mailto:zhang@example.com', '写信给', bold('zhang@example.com'));
   const out = masked(
-    { body: [paragraph(link), paragraph(hyperlink('https://example.com', '张三'))], footnotes: [link] },
+    {
+      body: [paragraph(link), paragraph(hyperlink('https://example.com', '主页'), '张三')],
+      footnotes: [link],
+    },
     [
       { text: 'zhang@example.com', masked: 'z***', type: 'email' },
       { text: '张三', masked: '张*', type: 'name' },
@@ -322,6 +325,34 @@ test('an address takes its link along, in the body and in a note', () => {
   expect(out.text('word/_rels/document.xml.rels').match(/hyperlink"/g)).toHaveLength(1);
   expect(out.text('word/_rels/footnotes.xml.rels')).not.toContain('hyperlink"');
   expect(out.stats).toMatchObject({ hyperlinks_removed: 1, note_replacements: 1 });
+});
+
+test('a link loses its target with a masked label or the host of a masked address; others stay', () => {
+  const simple = (code: string, label: string) =>
+    `<w:fldSimple w:instr="${code}">${run(label)}</w:fldSimple>`;
+  const links = [
+    hyperlink('https://a.cn/secret', '张', bold('三丰简介')),
+    field('HYPERLINK "https://a.cn/secret" \\o "提示"', '张三丰简介'),
+    simple('HYPERLINK https://a.cn/secret', '张三丰简介'),
+    hyperlink('http://Secret-jx.com:8080/b', '产品'),
+    field('HYPERLINK \\t "_blank" "https://www.secret-jx.com/c"', '招聘'),
+    hyperlink('https://law.cn/kept', '法条'),
+    field('HYPERLINK "https://law.cn/kept"', '判例'),
+    field('HYPERLINK \\l "_Toc1"', '张三丰案'),
+  ];
+  const out = masked(
+    {
+      body: ['www.secret-jx.com/a', ...links.map((link) => paragraph(link))],
+      footnotes: [links[0], links[1]],
+    },
+    [NAME, { text: 'www.secret-jx.com/a', masked: '****', type: 'website_url' }],
+  );
+  expect(out.names.filter((name) => /secret/i.test(out.text(name)))).toEqual([]);
+  const xml = out.text('word/document.xml');
+  expect(xml.match(/简介|产品|招聘/g)).toHaveLength(5);
+  expect(xml.match(/<w:hyperlink|<w:fldSimple|law\.cn|_Toc1/g)).toEqual(['<w:hyperlink', 'law.cn', '_Toc1']);
+  expect(xml.match(/<w:fldChar /g)).toHaveLength(6);
+  expect(out.text('word/_rels/document.xml.rels')).toContain('https://law.cn/kept');
 });
 
 test('an entity stays in its story, and in its note', () => {

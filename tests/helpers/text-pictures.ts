@@ -14,7 +14,7 @@ export interface DrawnCharacter extends Rect {
   char: string;
 }
 
-/** Black on white as a PNG, with the box of the ink of each character that has any, line by line. */
+/** Black on white as a PNG, with the box of the ink of each visible character, line by line. */
 export function drawTextPicture({ width, height }: Size, lines: readonly DrawnLine[]) {
   const canvas = createCanvas(width, height);
   const context = canvas.getContext('2d');

@@ -79,6 +79,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'address address_unlabeled 北京市朝阳区建国路88号3号楼501室 -> 北京市朝阳区****',
     ],
     ['地址\n\n安然\n\n上海市浦东新区张江路665号', 'address address_labeled 上海市浦东新区张江路665号'],
+    ['地址：上海市张江路88号', 'address address_labeled 上海市张江路88号 -> 上海市****'],
+    [
+      '地址：黑龙江省哈尔滨市中山路8号',
+      'address address_labeled 黑龙江省哈尔滨市中山路8号 -> 黑龙江省哈尔滨市****',
+    ],
     ['地址：建国路88号', 'address address_labeled 建国路88号 -> ****'],
     [
       '星河科技有限公司位于广东省深圳市南山区科技路8号',

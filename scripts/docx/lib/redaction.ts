@@ -23,6 +23,7 @@ import { outputProgress } from './progress.ts';
 import { removeHiddenData } from './text/hidden-data.ts';
 import { redactHiddenText } from './text/hidden-text.ts';
 import { StoryRedaction } from './text/story-redaction.ts';
+import { TellingLinks } from './text/telling-links.ts';
 
 export interface RedactionOptions {
   stripHeaders: boolean;
@@ -55,6 +56,7 @@ export async function redactDocxPreserveFormat(
   if (options.stripImages) stripAllPackageImages(parts);
 
   const sorted = sortEntities(distinctEntities(textEntities(entities)));
+  const links = new TellingLinks(parts);
   const stories = new StoryRedaction(parts, sorted, entities.length);
   stories.redactMainText();
   if (options.stripHeaders) stories.clearHeadersAndFooters();
@@ -63,6 +65,7 @@ export async function redactDocxPreserveFormat(
   stories.redactNotes();
   stories.redactComments();
   stories.finish();
+  stories.stats.hyperlinks_removed += links.remove(sorted);
 
   if (entities.length > 0 || options.stripHeaders) blankUnusedPictures(parts);
   const ocrFallback = options.stripImages

@@ -13,7 +13,8 @@ const REGIONS_OF_STORY: Record<Story, readonly string[]> = {
   endnote: ['endnote'],
 };
 
-const LINKED_TYPES = new Set(['email', 'website_url', 'url']);
+const WEB_TYPES = new Set(['website_url', 'url']);
+const LINKED_TYPES = new Set(['email', ...WEB_TYPES]);
 const USER_SOURCES = new Set(['user', 'manual', 'manual_batch', 'project-panel']);
 
 export function searchText(entity: DocxMaskEntity): string {
@@ -57,6 +58,10 @@ export function entitiesOfStory(entities: readonly DocxMaskEntity[], story: Stor
 /** The findings that are text. Faces, seals and codes come with a word that only names them. */
 export function textEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
   return entities.filter(({ meta }) => meta?.no_text_replace !== true);
+}
+
+export function isWebAddress({ type }: DocxMaskEntity): boolean {
+  return WEB_TYPES.has((type ?? '').toLowerCase());
 }
 
 /** A web or mail address takes the link around it along: the link would still give the address away. */

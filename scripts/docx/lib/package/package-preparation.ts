@@ -174,7 +174,7 @@ function settleContent(element: XmlElement, withoutComments: boolean): boolean {
   return true;
 }
 
-/** Text that a run holds in two forms becomes its plain text: the first form that has any, as detection reads it. */
+/** Text that a run holds in two forms becomes its plain text: the first form with text, as detection reads it. */
 function textAlternative({ children }: XmlElement): XmlNode[] | undefined {
   return children.find((form): form is XmlElement => typeof form !== 'string' && !!childOf(form, 'w:t'))
     ?.children;

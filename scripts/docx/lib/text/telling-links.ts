@@ -1,0 +1,123 @@
+// The target of a link tells what its label told, often in a spelling that no finding matches: /shao behind 邵云鹏.
+// And any page of a site gives away the masked address of another.
+
+import {
+  attribute,
+  isElement,
+  relationshipId,
+  replaceElement,
+  type XmlElement,
+} from '#main/base/xml/xml-tree.ts';
+import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { isWebAddress, searchText } from '../literals/masking-entities.ts';
+import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
+import { commentParts, storyParts } from '../package/package-preparation.ts';
+import {
+  decodeTarget,
+  dropUnusedRelationships,
+  readRelationships,
+  relationshipPartName,
+} from '../package/relationships.ts';
+
+/** A link element or a field of any kind. */
+interface Link {
+  label: string;
+  code: string;
+  /** The elements that make it a link; the first one stands for it. */
+  markup: XmlElement[];
+}
+
+const LINK_ELEMENTS = new Set(['w:hyperlink', 'w:fldSimple', 'a:hlinkClick', 'a:hlinkHover']);
+/** These stand around their label, which stays. */
+const WRAPPERS = new Set(['w:hyperlink', 'w:fldSimple']);
+/** The first argument that belongs to no switch. A jump within the document, HYPERLINK \l "_Toc1", has none. */
+const FIELD_TARGET =
+  /^\s*HYPERLINK\s+(?:\\[lot]\s*(?:"[^"]*"|[^\s"]+)\s+|\\[hmn]\s+)*(?:"([^"]+)"|([^\s"\\]\S*))/i;
+const HOST = /^(?:[a-z][a-z\d+.-]*:\/\/)?(?:[^/?#@]*@)?(?:www\.)?([\p{L}\p{N}_.-]*[\p{L}\p{N}])/u;
+
+/** To be made before the stories are masked: it remembers the labels as they were. */
+export class TellingLinks {
+  readonly #parts: PackageParts;
+  readonly #labels = new Map<PackagePart, Map<XmlElement, string>>();
+
+  constructor(parts: PackageParts) {
+    this.#parts = parts;
+    for (const part of [...storyParts(parts), ...commentParts(parts)]) {
+      const links = readLinks(treeOf(part).root);
+      if (links.length === 0) continue;
+      this.#labels.set(part, new Map(links.map(({ markup, label }) => [markup[0], label])));
+    }
+  }
+
+  /** Leaves the labels of such links as plain text. Answers how many there were. */
+  remove(entities: readonly DocxMaskEntity[]): number {
+    const hosts = new Set(
+      entities.filter(isWebAddress).flatMap((entity) => hostOf(searchText(entity)) ?? []),
+    );
+    let count = 0;
+    for (const [part, labels] of this.#labels) {
+      const relationships = readRelationships(this.#parts.get(relationshipPartName(part.name)));
+      const targets = new Map(relationships.filter((r) => r.isExternal).map((r) => [r.id, r.target]));
+      const dropped = new Set<string>();
+      for (const { label, code, markup } of readLinks(treeOf(part).root)) {
+        const id = relationshipId(markup[0]);
+        const inField = FIELD_TARGET.exec(code);
+        const target = id ? targets.get(id) : (inField?.[1] ?? inField?.[2]);
+        if (!target || (label === labels.get(markup[0]) && !hosts.has(hostOf(target) ?? ''))) continue;
+        for (const element of markup)
+          replaceElement(element, WRAPPERS.has(element.tag) ? element.children : []);
+        if (id) dropped.add(id);
+        part.isTreeChanged = true;
+        count += 1;
+      }
+      dropUnusedRelationships(this.#parts, part, dropped);
+    }
+    return count;
+  }
+}
+
+function hostOf(address: string): string | undefined {
+  return HOST.exec(withoutSpace(decodeTarget(address)).normalize('NFKC').toLowerCase())?.[1];
+}
+
+function readLinks(root: XmlElement): Link[] {
+  const links: Link[] = [];
+  const around: Link[] = [];
+  /** The fields that have begun. One in the code of another is a part of that code. */
+  const fields: { link: Link; isInCode: boolean; isPartOfCode: boolean }[] = [];
+  const start = (markup: XmlElement[], code = ''): Link => {
+    const link = { label: '', code, markup };
+    links.push(link);
+    return link;
+  };
+  const readMark = (mark: XmlElement): void => {
+    const type = attribute(mark, 'fldCharType');
+    if (type === 'begin') {
+      const outer = fields.at(-1);
+      const isPartOfCode = outer?.isInCode ?? false;
+      fields.push({ link: outer && isPartOfCode ? outer.link : start([]), isInCode: true, isPartOfCode });
+    }
+    const field = type === 'end' ? fields.pop() : fields.at(-1);
+    field?.link.markup.push(mark);
+    if (field && type === 'separate') field.isInCode = field.isPartOfCode;
+  };
+  const visit = (element: XmlElement): void => {
+    const { tag, children } = element;
+    const field = fields.at(-1);
+    if (tag === 'w:fldChar') readMark(element);
+    else if (tag === 'w:instrText' && field) {
+      field.link.code += children.join('');
+      field.link.markup.push(element);
+    } else if (tag === 'w:t' || tag === 'm:t') {
+      for (const link of around) link.label += children.join('');
+      for (const { link } of fields) link.label += children.join('');
+    }
+    const isLink = LINK_ELEMENTS.has(tag);
+    if (isLink) around.push(start([element], attribute(element, 'instr')));
+    for (const child of children) if (isElement(child)) visit(child);
+    if (isLink) around.pop();
+  };
+  visit(root);
+  return links;
+}
