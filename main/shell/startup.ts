@@ -159,7 +159,6 @@ async function startServices(): Promise<void> {
       passwords.tables,
     ),
   );
-  void optionalStep('text recognition daemon', () => ocrRunner.startDaemon());
   await step('restore', () => registerRestoreChannels(passwords, legacyOffice));
   Object.assign(
     windowServices,
@@ -171,6 +170,8 @@ async function startServices(): Promise<void> {
   await step('open path', registerOpenPathChannel);
   await step('text recognition settings', () => registerOcrChannels(WITHOUT_OCR));
   await step('main window', () => openMainWindow(windowServices));
+  // Last, since loading its models would take the processor from the window that opens.
+  void optionalStep('text recognition daemon', () => ocrRunner.startDaemon());
 }
 
 export async function runStartupSequence(): Promise<void> {
