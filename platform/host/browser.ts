@@ -1,11 +1,13 @@
 // The browser process behind the windows. It starts without a window and lives until the pipe to it closes,
 // so it never outlives the back end, whatever ends that.
+
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { sleep } from '#shared/sleep.ts';
+import { getTestControl } from '../test-control.ts';
 import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
 
 const QUIET_FEATURES =
@@ -211,6 +213,8 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
     ...SWITCHES,
     ...switches.filter((item) => !item.startsWith('--disable-features=')),
     `--disable-features=${[QUIET_FEATURES, features].filter((item) => !!item).join(',')}`,
+    // Tests share one screen, and a window that another covers would stop drawing.
+    ...(getTestControl() ? ['--disable-backgrounding-occluded-windows'] : []),
     // Chromium's sandbox can't be set up by root.
     ...(isRoot ? ['--no-sandbox'] : []),
   ];
