@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { messageOf } from '#shared/errors.ts';
 import type { PixelRect } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
-import type { PdfPageImage } from '../pdf/page-images.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 
 /** In pixels of a page image. */
 export interface MaskRegion extends PixelRect {

@@ -25,7 +25,7 @@ import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { DetectionResultCache } from '../detection-result-cache.ts';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import type { DocxOptions } from '../document-options.ts';
 import type { DocxResult } from '../document-results.ts';
 import { persistCanonicalDocumentSidecar } from '../sidecar-debug.ts';
