@@ -104,7 +104,7 @@ function commentModeOf(line: CommandLine): CommentHandlingMode {
 
 /** The recognition of text in pictures is loaded only when a picture needs it. */
 const loadOcrEngine: OcrEngineLoader = async () => {
-  const { OnnxOcrEngine } = await import('#scripts/ocr/lib/onnx/engine.ts');
+  const { OnnxOcrEngine } = await import('../ocr/lib/onnx/engine.ts');
   return (modelFolder) => OnnxOcrEngine.create(modelFolder);
 };
 

@@ -22,6 +22,7 @@ import {
 } from '#main/office/reading/scanned-text.ts';
 import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import type { DocxImageScan } from '#shared/docx/pictures.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -37,7 +38,6 @@ import { DocxPartialResults } from './partial-results.ts';
 import { detectDocxFaces, detectDocxQrCodes, type PictureSearch } from './picture-marks.ts';
 import {
   countUnreadablePictures,
-  type DocxImageScan,
   type PictureOcr,
   type PictureReading,
   recognizeDocxMediaImages,
