@@ -53,10 +53,9 @@ export const ALLOWED_IMPORTS = {
   'renderer/shell': UP_TO_DESIGN,
   'renderer/recovery-operator': UP_TO_DESIGN,
   'renderer/review': UP_TO_SHELL,
-  'renderer/start': UP_TO_SHELL,
   ...Object.fromEntries(VIEWS.map((view) => [view, UP_TO_REVIEW])),
   'renderer/project': UP_TO_REVIEW,
   'renderer/workbench': UP_TO_VIEWS,
   'renderer/aicollab': UP_TO_WORKBENCH,
-  'renderer/*': [...UP_TO_WORKBENCH, 'renderer/aicollab', 'renderer/start'],
+  'renderer/*': [...UP_TO_WORKBENCH, 'renderer/aicollab'],
 };

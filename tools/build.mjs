@@ -81,7 +81,8 @@ export async function buildPage(outDir) {
   await build({
     configFile: 'vite.config.ts',
     logLevel: 'warn',
-    build: { outDir: resolve(outDir, 'page'), emptyOutDir: true },
+    // The page comes from this machine's disk: the size of its script costs no download.
+    build: { outDir: resolve(outDir, 'page'), emptyOutDir: true, chunkSizeWarningLimit: 4000 },
   });
   // Support's signing page stands apart from what the user's window is served.
   await build({

@@ -1,5 +1,6 @@
 import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts';
 import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
+import type { DocxImageScan, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
@@ -76,11 +77,11 @@ export interface DetectOnlyResult extends DetectionDiagnostics {
   // Word
   hasHeaderFooter?: boolean;
   docxStructuredInput?: DocxStructuredInput;
-  docxImageScan?: unknown;
+  docxImageScan?: DocxImageScan;
   unexaminedContent?: UnexaminedContent;
   /** The copy that the export goes on with. */
   _tempDocxPath?: string;
-  ocrImageInfos: unknown[];
+  ocrImageInfos: DocxOcrImageInfo[];
 
   // Markdown
   markdownSource?: string;
@@ -113,8 +114,8 @@ export interface DocxImageResult extends Omit<DetectionDiagnostics, 'minimalDete
   route?: MaterialRouteRecord;
   docxStructuredInput: DocxStructuredInput | null;
   canonicalDocument: CanonicalDocumentSidecar | null;
-  docxImageScan?: unknown;
-  ocrImageInfos: unknown[];
+  docxImageScan?: DocxImageScan;
+  ocrImageInfos: DocxOcrImageInfo[];
 }
 
 export interface DetectRouteRequest {

@@ -1,20 +1,12 @@
 import type { HiddenDataKind, UnexaminedContent, UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { ReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import type { AmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
 import type { MarkdownSourceWriteReport } from '#shared/markdown/write-report.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { Failure } from './envelope.ts';
 import type { SourceRef } from './sources.ts';
-
-/** What the user confirmed in the pseudonym preview; the back end computes the same from the matches. */
-export interface ReviewedPseudonymPlan {
-  policy: string;
-  /** Fingerprint of the matches as they are sent. */
-  signature: string;
-  /** Pseudonym to the text that it restores to. */
-  restores: Record<string, string>;
-}
 
 /** An organisation whose name the user keeps. */
 export interface OrgExemptionLedgerEntry {

@@ -2,6 +2,7 @@ import type { OcrWorkProgress, PdfOcrOutcome } from '#bridge/contract/pdf-detect
 import type { CanonicalSidecarSummary } from '#main/canonical/sidecar/sidecar-builder.ts';
 import type { MaterialRoute } from '#main/engine/routing/material-route.ts';
 import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
+import type { DocxImageScan, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
@@ -71,8 +72,8 @@ export interface PdfResult extends DocumentResult {
 export interface DocxResult extends DocumentResult {
   hasHeaderFooter?: boolean;
   docxStructuredInput?: DocxStructuredInput;
-  docxImageScan?: unknown;
+  docxImageScan?: DocxImageScan;
   unexaminedContent?: UnexaminedContent;
   docxAdapterShadow?: unknown;
-  _ocrImageInfos?: unknown;
+  _ocrImageInfos?: DocxOcrImageInfo[];
 }

@@ -1,12 +1,11 @@
 // The page confirms a review and the back end checks that it received just that, so both take the same fingerprint
 // of the same records, whatever order their fields came in.
 
+import { FNV_BASIS, FNV_PRIME } from './fnv-hash.ts';
 import { isObject } from './unknown-values.ts';
 
 type Json = string | number | boolean | null | Json[] | { [key: string]: Json };
 
-const FNV_BASIS = 0x811c9dc5;
-const FNV_PRIME = 0x01000193;
 const SECOND_BASIS = 0x9e3779b9;
 const SECOND_PRIME = 0x85ebca6b;
 

@@ -25,6 +25,9 @@ test('a dialog keeps the focus inside, closes on Escape and gives the focus back
   expect(await emitted('close')).toEqual([]);
   await page.keyboard.press('Escape');
   expect(await emitted('close')).toEqual([[]]);
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await page.keyboard.press('Escape');
+  expect(await emitted('close')).toEqual([[], []]);
 
   await hide();
   expect(await focusedText(page)).toBe('打开');

@@ -1,8 +1,8 @@
 import type { Page } from 'puppeteer-core';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { ApplyAnswer } from '#bridge/contract/export.ts';
-import { buildReviewedPseudonymPlan } from '#main/service/export/pseudonym-plan.ts';
 import { assignPseudonyms } from '#main/service/export/writers/pseudonyms.ts';
+import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { registerFile } from './page-calls.ts';
 
 /** Exports a file with a pseudonym for all that is found in it, as the workbench does. */

@@ -2,12 +2,10 @@
 // the form of its replacement records. They are read once, at start-up, and all of them are right or none counts.
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import {
-  normalizeRuleEntityType,
-  normalizeRuleMatchText,
-} from '#main/entities/user-rules/rule-set-record.ts';
 import { CodedError, messageOf } from '#shared/errors.ts';
 import { isObject } from '#shared/unknown-values.ts';
+import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import {
   assertCapabilityPackV1,
   assertCapabilityProfileV1,

@@ -1,12 +1,10 @@
 // What the entries of a rule set may be, and how entries from elsewhere compare with them.
 
-import {
-  assertRuleSetV1,
-  normalizeRuleEntityType,
-  normalizeRuleMatchText,
-} from '#main/entities/user-rules/rule-set-record.ts';
+import { assertRuleSetV1 } from '#main/entities/user-rules/rule-set-record.ts';
 import { type CodedError, codedError } from '#shared/errors.ts';
 import type { Fields } from '#shared/unknown-values.ts';
+import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type {
   ImportError,

@@ -1,4 +1,5 @@
 import { LOCATION_PATTERNS } from '#shared/entities/masked-text.ts';
+import { ORG_CATEGORY_SUFFIXES } from '#shared/entities/org-categories.ts';
 import { endsWithAny, firstEnding, words } from '../word-matching.ts';
 
 /** Endings that the mask leaves readable. The first entry that a name ends with is taken, so the order counts. */
@@ -43,30 +44,6 @@ export const ORG_MASK_OPTIONS: OrgMaskOptions = {
   fallbackPrefixLength: 2,
   minOrgNameLength: 2,
 };
-
-/** Endings by which two neighbouring pieces of text are recognised as one organisation name. */
-export const ORG_CATEGORY_SUFFIXES = {
-  judicial: words(`
-    人民法院 高级人民法院 中级人民法院 基层人民法院 法院 高院 中院 基院 人民检察院 检察院 看守所 派出所 公安局 分局 监理所
-    司法鉴定所 司法鉴定中心 鉴定所 鉴定中心 公证处 法律服务所 律师事务所 仲裁委员会 仲裁委 治安队
-  `),
-  government: words(`
-    人民政府 政府 厅 局 管理局 监督局 市场监督管理局 办公室 街道办事处 街道办 综合行政执法队 委员会 村民委员会 村委会
-    居民委员会 业主委员会 业委会 监察委员会 设计院 规划建设局 所 管理所 中心 企业管理中心 中队 支队 救援站 消防站 消防队
-    救援队 检验站 工程建设监理所 监管司
-  `),
-  business: words(`
-    有限公司 股份有限公司 集团有限公司 集团股份有限公司 公司 集团 企业 分公司 子公司 银行 分行 支行 信用合作社联合社 信用合作社
-    信用社 联合社 农行 工行 建行 中行 交行 招行 商行 广发行 深发展 浦发 央行 农商行 农村商业银行 便利店 超市 商场
-    交易所 交易中心 工厂 厂 工业公司 合伙企业 有限合伙 工作室 酒店 酒楼 饭堂 馆 报社 日报社 晚报社 电视台 广播电台 广播站
-  `),
-  institution: words(`
-    学校 大学 学院 医学院 附中 附小 医院 卫生院 研究院 研究所 研究会 设计院 基金会 协会 会计师事务所 税务师事务所 事务所
-    物业 客运段 考试场 试场 驾校 考试中心 培训中心 实训中心 驾驶学校 驾驶技术学校
-  `),
-  grassroots: words('经济合作社 经合社 股份经济合作社 合作社 合社 村民小组'),
-  other: words('部 指挥部'),
-} as const;
 
 const DEPARTMENT = '部';
 /** 部 ends many ordinary words; 服务部 and 财务部 are departments, 办公部 and 全部 are not. */

@@ -1,12 +1,9 @@
 import { expect, test } from 'vitest';
 import { messageOf } from '#shared/errors.ts';
+import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
-import {
-  assertRuleSetV1,
-  isRuleSetApplicable,
-  normalizeRuleEntityType,
-  normalizeRuleMatchText,
-} from './rule-set-record.ts';
+import { assertRuleSetV1, isRuleSetApplicable } from './rule-set-record.ts';
 
 const ENTRY = {
   id: 'rule_1',

@@ -1,5 +1,7 @@
 import type { PIIMatch, PIIMatchMeta, RuleTraceEntry, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
+import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import { createSpanCover, type SpanCover } from '../matches/span-cover.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
@@ -10,7 +12,7 @@ import {
   correctionPlaces,
   forceByCorrection,
 } from './correction-placement.ts';
-import { isRuleSetApplicable, normalizeRuleEntityType, normalizeRuleMatchText } from './rule-set-record.ts';
+import { isRuleSetApplicable } from './rule-set-record.ts';
 import { findRuleTexts } from './rule-text-search.ts';
 
 const RULE_SET_SOURCE = 'ruleset-force-detect';

@@ -2,8 +2,8 @@
 // JSON lines on standard error. A run never fails with an error; what went wrong is a record too.
 import { dirname } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
+import { type DocxExportPhase, describeDocxExportPhase } from '#shared/docx/export-phase.ts';
 import { textOf } from '#shared/unknown-values.ts';
-import { type DocxExportPhase, describeDocxExportPhase } from './export-phase.ts';
 
 export interface ScriptFailure {
   success: false;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { normalizePseudonymType, PseudonymGenerator } from './pseudonym-generator.ts';
+import { normalizePseudonymType } from '#shared/entities/pseudonym-token.ts';
+import { PseudonymGenerator } from './pseudonym-generator.ts';
 
 const take = (generator: PseudonymGenerator, type: string, count: number) =>
   Array.from({ length: count }, () => generator.generate(type));

@@ -1,6 +1,6 @@
+import type { PseudonymToken } from '#shared/entities/pseudonym-token.ts';
+import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { messageOf } from '#shared/errors.ts';
-import type { PseudonymToken } from './pseudonym-generator.ts';
-import { longestEntityRestoreText } from './restore-text.ts';
 
 /** One place where a token stands for its entity. */
 export interface PseudonymOccurrence {

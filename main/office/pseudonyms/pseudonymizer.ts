@@ -1,13 +1,12 @@
+import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { textOf } from '#shared/unknown-values.ts';
-import { isFullNameOfAlias } from './org-alias.ts';
 import {
-  EntityIdentityNormalizer,
   normalizePseudonymType,
-  PseudonymGenerator,
   type PseudonymToken,
   type PseudonymType,
-} from './pseudonym-generator.ts';
+} from '#shared/entities/pseudonym-token.ts';
+import { textOf } from '#shared/unknown-values.ts';
+import { EntityIdentityNormalizer, PseudonymGenerator } from './pseudonym-generator.ts';
 import {
   PseudonymMappingRegistry,
   type PseudonymOccurrence,

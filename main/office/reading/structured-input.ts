@@ -1,5 +1,6 @@
 import { buildTableCellUnits } from '#main/canonical/tables/word/cell-units.ts';
 import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
+import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import {
   type AnchorStatus,
   DOCX_REGIONS,
@@ -14,24 +15,6 @@ import { DocxPackage } from './docx-package.ts';
 import { type PartRole, readPartRoles } from './part-roles.ts';
 import { joinParagraphs, readStory, type StoryParagraph } from './story.ts';
 import { normalizeDocxText } from './text-form.ts';
-
-/** What was read in one embedded picture. */
-export interface DocxOcrImageInfo {
-  /** The archive entry: word/media/image1.png */
-  path: string;
-  width: number;
-  height: number;
-  lines: DocxOcrLine[];
-}
-
-export interface DocxOcrLine {
-  text: string;
-  /** In pixels of the picture. */
-  bbox: unknown;
-  charBoxes?: unknown;
-  /** For what is no text: "face" or "qr_code". */
-  type?: string;
-}
 
 export interface DocxStructuredInputSource {
   /** From `readDocxPartUnits`. */

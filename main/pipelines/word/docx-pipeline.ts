@@ -9,6 +9,7 @@ import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import type { DocumentTypeDetection, StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
 import type { TextChainHost } from '#main/engine/text-chain.ts';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import type { DocxContents } from '#main/office/reading/docx-contents.ts';
@@ -22,10 +23,10 @@ import {
 } from '#main/office/reading/scanned-text.ts';
 import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import type { DocxImageScan } from '#shared/docx/pictures.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import type { DocxOptions } from '../document-options.ts';
 import type { DocxResult } from '../document-results.ts';
 import { persistCanonicalDocumentSidecar } from '../sidecar-debug.ts';
@@ -37,7 +38,6 @@ import { DocxPartialResults } from './partial-results.ts';
 import { detectDocxFaces, detectDocxQrCodes, type PictureSearch } from './picture-marks.ts';
 import {
   countUnreadablePictures,
-  type DocxImageScan,
   type PictureOcr,
   type PictureReading,
   recognizeDocxMediaImages,

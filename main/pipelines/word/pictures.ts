@@ -9,23 +9,10 @@ import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
-import type { DocxOcrImageInfo } from '#main/office/reading/structured-input.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import type { DocxImageScan, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { PipelineProgressCallback } from '../pipeline-events.ts';
-
-export interface DocxImageCandidate {
-  path: string;
-  /** In bytes. */
-  size: number;
-  width?: number;
-  height?: number;
-}
-
-export interface DocxImageScan {
-  count: number;
-  candidates: DocxImageCandidate[];
-}
 
 export type PictureOcr = Pick<OcrRunner, 'recognizeImage'>;
 

@@ -1,6 +1,6 @@
 // Faces and QR codes in the pictures of a Word file, as findings and as picture records.
 
-import type { DocxOcrImageInfo } from '#main/office/reading/structured-input.ts';
+import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';

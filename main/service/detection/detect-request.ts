@@ -133,7 +133,7 @@ async function detectDocument(
     documentKind: integrityDocumentKind(fileName),
     originalText,
   });
-  const ocrImageInfos = (result._ocrImageInfos ?? []) as unknown[];
+  const ocrImageInfos = result._ocrImageInfos ?? [];
   if (tempDocxPath) {
     keepImageInfos(tempDocxPath, ocrImageInfos);
     await keepDocxCopy(state.registry.get(sourceId), tempDocxPath);

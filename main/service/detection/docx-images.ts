@@ -82,7 +82,7 @@ async function recognize(
     documentKind: integrityDocumentKind(fileName),
     originalText,
   });
-  const ocrImageInfos = (result._ocrImageInfos ?? []) as unknown[];
+  const ocrImageInfos = result._ocrImageInfos ?? [];
   if (request._tempDocxPath) keepImageInfos(request._tempDocxPath, ocrImageInfos);
   return {
     success: true,

@@ -25,6 +25,7 @@ import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extensi
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
+import { countUnmasked } from '#shared/docx/unmasked.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { normalizeExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
@@ -54,7 +55,6 @@ import {
   exportModeUsesPseudonyms,
   requestsPseudonyms,
 } from './pseudonym-plan.ts';
-import { countUnmasked } from './writers/docx-notices.ts';
 import type { ApplyTask, ExportWriter, PreparedOutput, WrittenOutput } from './writers/task.ts';
 
 const HEARTBEAT_MS = 5000;

@@ -5,7 +5,7 @@ import type {
   OrgExemptionLedgerEntry,
 } from '#bridge/contract/export.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { normalizeAmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
+import { AMOUNT_POLICY_VERSION, normalizeAmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
 
 function isAmount({ type }: PIIMatch): boolean {
   return type === 'contract_amount' || !!type?.startsWith('contract_amount:');
@@ -24,7 +24,7 @@ export function summarizeAmounts(
     if (Object.hasOwn(action, tier)) action[tier as AmountAction] += 1;
   }
   return {
-    policyVersion: 'a2-v1',
+    policyVersion: AMOUNT_POLICY_VERSION,
     action,
     display: normalizeAmountDisplayOptions(display),
     summary: {

@@ -1,10 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import {
-  assertReviewedPseudonymPlan,
-  buildReviewedPseudonymPlan,
-  requestsPseudonyms,
-} from './pseudonym-plan.ts';
+import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
+import { assertReviewedPseudonymPlan, requestsPseudonyms } from './pseudonym-plan.ts';
 
 function match(original: string, masked: string, meta: PIIMatch['meta'] = {}, type = 'org_name'): PIIMatch {
   return { type, original, masked, position: { start: 0, end: original.length }, confidence: 1, meta };

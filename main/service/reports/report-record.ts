@@ -1,5 +1,5 @@
 import type { DesensitizationReport, FileResult, ReportMeta } from '#bridge/contract/reports.ts';
-import { countUnmasked } from '../export/writers/docx-notices.ts';
+import { countUnmasked } from '#shared/docx/unmasked.ts';
 
 /** ds-20261221T18304: the date, the hour, the minute and the tens of the seconds, as UTC. */
 function reportId(timestamp: string): string {

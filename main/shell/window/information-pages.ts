@@ -1,5 +1,6 @@
 import type { DesktopWindow } from '#platform/types.ts';
 import { createWindow } from '#platform/windows.ts';
+import { CONTACT } from '#shared/contact.ts';
 import { escapeHtml } from '#shared/escape-html.ts';
 
 export interface InfoPageOpeners {
@@ -18,13 +19,6 @@ interface InfoPage {
 }
 
 type Block = { heading: string } | { text: string } | { points: string[] };
-
-// Addresses that belong to nobody, until the maker's own are settled.
-const CONTACT = [
-  ['官\u2003网', 'https://tavrin.example'],
-  ['公众号', 'MorvekTavrin'],
-  ['邮\u2003箱', 'support@tavrin.example'],
-] as const;
 
 const PAGES = {
   about: (version: string): InfoPage => ({

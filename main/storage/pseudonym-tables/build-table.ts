@@ -1,10 +1,10 @@
 // From the reviewed matches of an export to the table that leads its pseudonyms back.
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { restoreBasisOf } from '#main/office/pseudonyms/restore-basis.ts';
-import { longestEntityRestoreText } from '#main/office/pseudonyms/restore-text.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
+import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isFiniteNumber, textOf, trimmedTextOf } from '#shared/unknown-values.ts';

@@ -1,7 +1,8 @@
 // A table can name several originals for one token. Every restorer works from this form of it: one original per
 // token and, where a token stood for different texts, those texts in the order of their places.
-import { longestEntityRestoreText } from '#main/office/pseudonyms/restore-text.ts';
+
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTableMeta, RestoreFallback } from '#shared/pseudonym-table.ts';
 import { isFiniteNumber, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';

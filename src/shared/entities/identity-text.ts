@@ -27,7 +27,11 @@ export function removeEntityTextSpaces(text?: string | null): string {
 
 /** Two texts name the same entity when their identity texts are equal. */
 export function normalizeEntityIdentityText(text?: string | null): string {
-  return removeEntityTextSpaces(text).replace(FULL_WIDTH, (character) => {
+  return foldFullWidth(removeEntityTextSpaces(text));
+}
+
+export function foldFullWidth(text: string): string {
+  return text.replace(FULL_WIDTH, (character) => {
     const code = character.charCodeAt(0);
     return code >= 0xffe0 ? FULL_WIDTH_SIGNS[code - 0xffe0] : String.fromCharCode(code - 0xfee0);
   });
@@ -60,7 +64,13 @@ export function normalizeEntityIdentityKey(key: string): string {
   const rest = key.slice(colon + 1);
   const suffixStart = rest.search(KEY_SUFFIX);
   const suffix = suffixStart < 0 ? '' : rest.slice(suffixStart);
-  const identity = normalizeEntityIdentityText(suffixStart < 0 ? rest : rest.slice(0, suffixStart));
-  const isNamed = type === 'name_cn' || type === 'org_name' || type === 'address';
-  return `${type}:${isNamed ? trimOuterMarks(identity) : identity}${suffix}`;
+  return `${type}:${identityTextOfType(type, suffixStart < 0 ? rest : rest.slice(0, suffixStart))}${suffix}`;
+}
+
+/** The text part of a key. */
+export function identityTextOfType(type: string, text?: string | null): string {
+  const identity = normalizeEntityIdentityText(text);
+  const folded = normalizeEntityType(type);
+  const isNamed = folded === 'name_cn' || folded === 'org_name' || folded === 'address';
+  return isNamed ? trimOuterMarks(identity) : identity;
 }

@@ -2,8 +2,11 @@
 
 import { isObject, isOneOf, trimmedTextOf } from '../unknown-values.ts';
 
-const STAR_CHARS = ['*', '#', '●', '■'] as const;
-const RANGE_SEPARATORS = ['～', '~', '至', '—', '-'] as const;
+/** Named in the preview of a profile and in the answer of an export. */
+export const AMOUNT_POLICY_VERSION = 'a2-v1';
+
+export const STAR_CHARS = ['*', '#', '●', '■'] as const;
+export const RANGE_SEPARATORS = ['～', '~', '至', '—', '-'] as const;
 
 export interface AmountDisplayOptions {
   starChar: (typeof STAR_CHARS)[number];

@@ -10,3 +10,13 @@ export function isExcelInput(fileName: string): boolean {
 export function excelSourceFormat(fileName: string): TableFormat {
   return fileName.toLowerCase().endsWith('.csv') ? 'csv' : 'xlsx';
 }
+
+export type TableExportFormat = TableFormat | 'md' | 'both' | 'values';
+
+/** A table keeps its own format, unless the user chose one that it can be turned into. */
+export function tableExportFormatFor(
+  chosen: TableExportFormat | undefined,
+  format: TableFormat,
+): TableExportFormat {
+  return chosen === 'md' || chosen === 'both' || (chosen === 'values' && format === 'xlsx') ? chosen : format;
+}

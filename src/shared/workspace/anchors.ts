@@ -10,6 +10,7 @@ import {
   demandTexts,
   isList,
 } from '../demand.ts';
+import { fnv1a } from '../fnv-hash.ts';
 import type { PlacedBox, Rect } from '../geometry/boxes.ts';
 import { type Fields, isRecord } from '../unknown-values.ts';
 
@@ -96,4 +97,8 @@ export function validateOccurrenceAnchorV2(anchor: unknown): asserts anchor is R
     demand(anchor.kind === 'image', 'ReviewOccurrenceAnchorV2.kind is invalid');
     demand(isRecord(anchor.bbox), 'Image anchor bbox is invalid');
   }
+}
+
+export function fnv1aTextHash(text: string): string {
+  return `fnv1a32:${fnv1a(text).toString(16).padStart(8, '0')}`;
 }

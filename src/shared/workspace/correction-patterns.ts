@@ -1,3 +1,4 @@
+import { fnv1aBase36 } from '../fnv-hash.ts';
 import { withoutSpace } from '../without-space.ts';
 import type { StoredCorrection } from './snapshot.ts';
 
@@ -35,8 +36,5 @@ export function correctionKey({ kind, normalizedPattern, entityType }: Correctio
 
 /** FNV-1a of the key, so that every build of a snapshot gives a correction the same id. */
 export function correctionId(correction: CorrectionIdentity): string {
-  const key = correctionKey(correction);
-  let hash = 0x811c9dc5;
-  for (let index = 0; index < key.length; index++) hash = Math.imul(hash ^ key.charCodeAt(index), 0x01000193);
-  return `correction-${(hash >>> 0).toString(36)}`;
+  return `correction-${fnv1aBase36(correctionKey(correction))}`;
 }

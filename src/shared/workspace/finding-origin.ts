@@ -4,7 +4,7 @@ import { fieldsOf, isOneOf } from '../unknown-values.ts';
 
 const MANUAL_SOURCES = ['manual', 'manual_batch'];
 const USER_OPERATIONS = ['user', ...MANUAL_SOURCES, 'project-panel'];
-const HIDDEN_NOTE = '用户取消展示：按类型隐藏';
+export const HIDDEN_BY_TYPE_NOTE = '用户取消展示：按类型隐藏';
 
 export function isUserAddedEntity(finding: object): boolean {
   const entity = fieldsOf(finding);
@@ -26,7 +26,7 @@ export function isHiddenByType(finding: object): boolean {
   const entity = fieldsOf(finding);
   const meta = fieldsOf(entity.meta);
   const flag = [meta.hiddenByType, entity.hiddenByType].find((value) => typeof value === 'boolean');
-  return flag ?? fieldsOf(meta.reviewState).note === HIDDEN_NOTE;
+  return flag ?? fieldsOf(meta.reviewState).note === HIDDEN_BY_TYPE_NOTE;
 }
 
 /** The decision holds for this one place, not for the text. */

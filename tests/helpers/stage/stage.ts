@@ -79,6 +79,11 @@ const stage = {
     props.value = { ...props.value, ...fromParcel<Props>(changes) };
     await nextTick();
   },
+  /** For what cannot cross from the test: functions and elements. */
+  async setPageProps(changes: Props): Promise<void> {
+    props.value = { ...props.value, ...changes };
+    await nextTick();
+  },
   async sendEvent(channel: string, payload: Parcel): Promise<void> {
     channelEvents.dispatchEvent(new CustomEvent(channel, { detail: fromParcel(payload) }));
     await nextTick();

@@ -1,5 +1,5 @@
 import { lazily } from '#main/base/lazily.ts';
-import { countBefore } from '#main/engine/text/count-before.ts';
+import { countBefore } from '#shared/count-before.ts';
 
 /** Answers where texts stand in a long text. Each answer costs next to nothing, also when there is no such place. */
 export interface TextPlaces {

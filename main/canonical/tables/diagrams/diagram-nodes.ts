@@ -1,9 +1,9 @@
 // What the boxes of an ownership diagram can say: whom they name, a share, or neither.
 
 import { NameDetector } from '#main/engine/validators/person-name.ts';
-import { hasOrgSuffix } from '#main/entities/organisations/org-suffix.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { words } from '#main/entities/word-matching.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import { bottomOf, centreXOf } from '#shared/geometry/box-math.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
 

@@ -1,6 +1,6 @@
 // Finds the ownership diagrams of a page: boxes of text below a title, or around a row of shares.
 
-import { countBefore } from '#main/engine/text/count-before.ts';
+import { countBefore } from '#shared/count-before.ts';
 import {
   bottomOf,
   boundingBoxOfBoxes,

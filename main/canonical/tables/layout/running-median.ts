@@ -1,4 +1,4 @@
-import { countBefore } from '#main/engine/text/count-before.ts';
+import { countBefore } from '#shared/count-before.ts';
 import { median } from '#shared/numbers.ts';
 
 /** Keeps its numbers in order, so that a new one costs no sorting. */

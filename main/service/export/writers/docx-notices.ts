@@ -3,18 +3,9 @@ import type { DocxNotices } from '#bridge/contract/export.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { type ConfirmedFinding, findUnmaskedInText } from '#main/office/masking/unmasked-findings.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
-import type { DocxMaskStats, DocxPlace } from '#shared/docx/masking-run.ts';
+import type { DocxMaskStats } from '#shared/docx/masking-run.ts';
+import { countUnmasked, DOCX_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-
-const PLACE_NAMES: Record<DocxPlace, string> = {
-  body: '正文',
-  header_footer: '页眉页脚',
-  footnote: '脚注',
-  endnote: '尾注',
-  comment: '批注',
-  drawing: '图表',
-  hidden: '隐藏内容',
-};
 
 export async function collectDocxNotices(
   { picturesWereRead, ...files }: { bytes: Uint8Array; output: Uint8Array; picturesWereRead: boolean },
@@ -58,15 +49,11 @@ function confirmedFindings(matches: readonly PIIMatch[]): ConfirmedFinding[] {
   return [...findings.values()];
 }
 
-export function countUnmasked({ unmaskedFindings = [] }: DocxNotices): number {
-  return unmaskedFindings.reduce((sum, { count }) => sum + count, 0);
-}
-
 /** Names no text of the document. */
 export function describeDocxNotices(notices: DocxNotices): string[] {
   const { unmaskedFindings = [], uncheckedImages, emptiedFiles, unexaminedContent } = notices;
   const left = countUnmasked(notices);
-  const places = [...new Set(unmaskedFindings.map(({ place }) => PLACE_NAMES[place]))].join('、');
+  const places = [...new Set(unmaskedFindings.map(({ place }) => DOCX_PLACE_NAMES[place]))].join('、');
   return [
     left && `${places}中仍有 ${left} 处已确认的内容未能脱敏，请人工处理后再对外提供`,
     uncheckedImages && `其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`,

@@ -1,11 +1,9 @@
 // The rules that a review implies: what was kept is to be found again, what was struck out is to be skipped.
 
-import {
-  normalizeRuleEntityType,
-  normalizeRuleMatchText,
-} from '#main/entities/user-rules/rule-set-record.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import {
   type CorrectionIdentity,
   correctionId,

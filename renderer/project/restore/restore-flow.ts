@@ -1,0 +1,224 @@
+import { computed, ref, shallowRef } from 'vue';
+import type {
+  BatchRestoreAnswer,
+  BatchRestoreOutcome,
+  RestoreAnswer,
+  RestoreProgress,
+  RestoreSuccess,
+} from '#bridge/contract/pseudonym.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import type { RestoreAccess } from './restore-access.ts';
+import { kindOf, pickDefaultMappingTable, type RestoreKind } from './restore-inputs.ts';
+import { restoreErrorText } from './restore-texts.ts';
+
+/** The members of the bridge by kind of document. A kind without an entry is refused in the first step. */
+const RESTORE_ROADS: Partial<
+  Record<
+    RestoreKind,
+    { one: 'restoreDocx' | 'restoreMarkdown'; batch: 'restoreDocxBatch' | 'restoreMarkdownBatch' }
+  >
+> = {
+  office: { one: 'restoreDocx', batch: 'restoreDocxBatch' },
+  markdown: { one: 'restoreMarkdown', batch: 'restoreMarkdownBatch' },
+};
+
+const FILES_STAY = '回填文件仍保留在刚才选定的保存位置，请在文件管理器中手动查看。';
+
+export type RestoreFlow = ReturnType<typeof createRestoreFlow>;
+
+/** The three steps: documents, table, run. */
+export function createRestoreFlow(access: RestoreAccess) {
+  const step = ref<1 | 2 | 3>(1);
+  const inputPaths = shallowRef<string[]>([]);
+  const mappingPath = ref('');
+  const inspected = shallowRef<{ mappingPath: string; irreversibleAmountCount: number } | null>(null);
+  const runState = ref<'idle' | 'inspecting' | 'running' | 'success' | 'partial' | 'error'>('idle');
+  const saveCanceled = ref(false);
+  const progress = shallowRef<RestoreProgress>({ percent: 0, message: '' });
+  const message = ref('');
+  const openFolderError = ref('');
+  const result = shallowRef<RestoreSuccess | BatchRestoreOutcome | null>(null);
+  let isPicking = false;
+
+  const isBatch = computed(() => inputPaths.value.length > 1);
+  const isBusy = computed(() => runState.value === 'inspecting' || runState.value === 'running');
+  const isInspected = computed(() => inspected.value?.mappingPath === mappingPath.value);
+  const choice = computed(() => pickDefaultMappingTable(access.tables.value, inputPaths.value));
+  const entries = computed(() => (result.value && 'results' in result.value ? result.value.results : []));
+  const inputWarning = computed(() => {
+    const kinds = [...new Set(inputPaths.value.map(kindOf))];
+    if (kinds.length > 1) return '批量回填请按 Word/WPS、Excel、Markdown 分开选择，每次处理同一类格式。';
+    return kinds.every((kind) => RESTORE_ROADS[kind])
+      ? ''
+      : '本版本暂不支持回填表格，请选择 Word/WPS 或 Markdown 文档。';
+  });
+
+  async function pickInputs(mode: 'replace' | 'append'): Promise<void> {
+    if (isPicking) return;
+    isPicking = true;
+    const answer = await pelno()
+      .pseudonym.selectInputFiles()
+      .catch(() => null);
+    isPicking = false;
+    if (!answer?.success) return;
+    inputPaths.value = [...new Set([...(mode === 'append' ? inputPaths.value : []), ...answer.filePaths])];
+  }
+
+  function removeInput(path: string): void {
+    inputPaths.value = inputPaths.value.filter((other) => other !== path);
+  }
+
+  function goTo(next: 1 | 2): void {
+    step.value = next;
+    runState.value = 'idle';
+    saveCanceled.value = false;
+    message.value = '';
+    openFolderError.value = '';
+    result.value = null;
+  }
+
+  function goToTables(): void {
+    mappingPath.value = choice.value.candidates[0]?.filePath ?? '';
+    goTo(2);
+  }
+
+  /** After a failure the documents stay chosen. */
+  function startOver(): void {
+    if (runState.value !== 'error') inputPaths.value = [];
+    goTo(1);
+  }
+
+  function retryUnfinished(): void {
+    inputPaths.value = entries.value.filter(({ success }) => !success).map(({ inputPath }) => inputPath);
+    goTo(2);
+  }
+
+  async function tokenOrAsk(): Promise<string | null> {
+    const token = await access.requestRestoreSessionToken();
+    if (!token) access.askPassword();
+    return token;
+  }
+
+  async function inspect(): Promise<void> {
+    const authToken = await tokenOrAsk();
+    if (!authToken) return;
+    const request = { mappingPath: mappingPath.value, authToken };
+    const answer = await pelno()
+      .pseudonym.inspectRestoreMapping(request)
+      .catch(() => null);
+    if (answer?.success) {
+      inspected.value = {
+        mappingPath: request.mappingPath,
+        irreversibleAmountCount: answer.irreversibleAmountCount,
+      };
+      return;
+    }
+    message.value = answer ? answer.error || '假名表检查失败' : '假名表检查失败，请重试。';
+    if (answer?.error_type === 'AUTH_REQUIRED') access.askPassword();
+  }
+
+  async function runRestore(): Promise<void> {
+    if (isBusy.value) return;
+    goTo(2);
+    runState.value = 'inspecting';
+    if (!isInspected.value) await inspect();
+    if (!isInspected.value) {
+      runState.value = 'idle';
+      return;
+    }
+    step.value = 3;
+    runState.value = 'running';
+    progress.value = { percent: 0, message: '正在读取文档…' };
+    await restore().catch((error) => fail(restoreErrorText(error)));
+  }
+
+  async function restore(): Promise<void> {
+    const paths = inputPaths.value;
+    const road = RESTORE_ROADS[kindOf(paths[0])];
+    if (!road) return goTo(1);
+    const folder = isBatch.value
+      ? await pelno()
+          .desensitization.selectOutputDir()
+          .catch(() => null)
+      : undefined;
+    if (folder === null) return fail('无法选择输出文件夹，尚未开始回填。请返回上一步重试。');
+    if (folder?.canceled) return goTo(2);
+    // Only now: a token would run out while the folder dialog stands.
+    const authToken = await tokenOrAsk();
+    if (!authToken) return goTo(2);
+
+    const table = { mappingPath: mappingPath.value, authToken };
+    judge(
+      folder
+        ? await pelno().pseudonym[road.batch]({
+            ...table,
+            inputPaths: [...paths],
+            outputDir: folder.outputDir,
+          })
+        : await pelno().pseudonym[road.one]({ ...table, inputPath: paths[0], preserveExistingOutput: false }),
+    );
+  }
+
+  function judge(answer: RestoreAnswer | BatchRestoreAnswer): void {
+    if ('canceled' in answer) {
+      goTo(2);
+      saveCanceled.value = true;
+    } else if (answer.success) {
+      result.value = answer;
+      runState.value = 'success';
+    } else if ('results' in answer) {
+      // The reasons stand in the rows of the documents.
+      result.value = answer;
+      runState.value = answer.partial ? 'partial' : 'error';
+    } else if (answer.error_type === 'AUTH_REQUIRED') {
+      goTo(2);
+      access.askPassword();
+    } else fail(restoreErrorText(answer));
+  }
+
+  function fail(text: string): void {
+    runState.value = 'error';
+    message.value = text;
+  }
+
+  async function openRestoreOutputFolder(): Promise<void> {
+    const output = result.value;
+    if (!output) return;
+    const { pseudonym, desensitization } = pelno();
+    const opening =
+      'results' in output
+        ? desensitization.openOutputDir(output.outputDir)
+        : pseudonym.openOutputFolder(output.outputPath);
+    openFolderError.value = await opening.then(
+      ({ success }) => (success ? '' : `无法打开输出文件夹。${FILES_STAY}`),
+      () => `无法确认输出文件夹是否已打开。${FILES_STAY}`,
+    );
+  }
+
+  return {
+    step,
+    inputPaths,
+    mappingPath,
+    inspected,
+    runState,
+    saveCanceled,
+    progress,
+    message,
+    openFolderError,
+    result,
+    isBatch,
+    isBusy,
+    isInspected,
+    choice,
+    entries,
+    inputWarning,
+    pickInputs,
+    removeInput,
+    goTo,
+    goToTables,
+    startOver,
+    retryUnfinished,
+    runRestore,
+    openRestoreOutputFolder,
+  };
+}

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
+import { pickDefaultMappingTable } from './restore-inputs.ts';
+
+const TABLES = [
+  { filePath: 'old', tsForSort: 1, scope: 'single', sourceFiles: ['D:\\案\\合同.DOCX'] },
+  { filePath: 'batch', tsForSort: 2, scope: 'project', sourceFiles: ['起诉状.docx', '假名化.md'] },
+  { filePath: 'new', tsForSort: 3, scope: 'single', sourceFiles: ['合同2.docx'] },
+] as ListedPseudonymTable[];
+
+test.each([
+  [['/tmp/合同_已回填_遮罩假名化.docx'], 'old new batch', true],
+  [['起诉状（修改稿）.md'], 'batch new old', true],
+  [['判决书.docx'], 'new batch old', false],
+  [['合同.docx', '合同2.docx'], 'batch', false],
+])('the tables for %j', (paths, order, isMatched) => {
+  const choice = pickDefaultMappingTable(TABLES, paths);
+  expect(choice.candidates.map(({ filePath }) => filePath).join(' ')).toBe(order);
+  expect(choice.isMatched).toBe(isMatched);
+});

@@ -1,0 +1,70 @@
+// The documents that came back, and the pseudonym table that most likely belongs to them.
+import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
+
+export type RestoreKind = 'office' | 'markdown' | 'spreadsheet';
+
+const DOCUMENT_EXTENSION = /\.(docx?|wps|xlsx|csv|md|markdown)$/;
+/** What exports and restores append, in any number: "合同_假名化_已回填". */
+const ADDED_SUFFIX = /[_-]?(已回填|遮罩假名化|假名化文本|假名化|假名版|已脱敏|脱敏版|默认脱敏)$/;
+
+/** In the order of the summary. */
+const FORMATS: readonly { label: string; kind: RestoreKind; name: RegExp }[] = [
+  { label: 'Word/WPS', kind: 'office', name: /\.(docx?|wps)$/i },
+  { label: 'Markdown', kind: 'markdown', name: /\.(md|markdown)$/i },
+  { label: 'Excel', kind: 'spreadsheet', name: /\.xlsx$/i },
+  { label: 'CSV', kind: 'spreadsheet', name: /\.csv$/i },
+];
+
+export const baseName = (path: string) =>
+  path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+
+export function kindOf(path: string): RestoreKind {
+  return FORMATS.find(({ name }) => name.test(path))?.kind ?? 'office';
+}
+
+function countFormats(paths: readonly string[]) {
+  return FORMATS.map(({ label, name }) => ({
+    label,
+    count: paths.filter((path) => name.test(path)).length,
+  })).filter(({ count }) => count > 0);
+}
+
+export function inputSummary(paths: readonly string[]): string {
+  if (paths.length <= 1) return baseName(paths[0] ?? '');
+  const parts = countFormats(paths).map(({ label, count }) => `${count} 份 ${label}`);
+  return `${paths.length} 份文档（${parts.join(' · ')}）`;
+}
+
+export function formatLabel(paths: readonly string[]): string {
+  return (
+    countFormats(paths)
+      .map(({ label }) => label)
+      .join(' + ') || 'Word/WPS'
+  );
+}
+
+export function normalizedDocumentStem(path: string): string {
+  let stem = baseName(path).toLowerCase().replace(DOCUMENT_EXTENSION, '');
+  while (ADDED_SUFFIX.test(stem)) stem = stem.replace(ADDED_SUFFIX, '');
+  return stem;
+}
+
+/** The tables that can serve these documents, the recommended one first, and whether its name says so. */
+export function pickDefaultMappingTable(tables: readonly ListedPseudonymTable[], paths: readonly string[]) {
+  const newestFirst = tables
+    .filter(({ scope }) => paths.length <= 1 || scope === 'project')
+    .sort((a, b) => b.tsForSort - a.tsForSort);
+  const stem = paths.length === 1 ? normalizedDocumentStem(paths[0]) : '';
+  const madeFrom = (fits: (source: string) => boolean) =>
+    newestFirst.find(({ sourceFiles }) =>
+      sourceFiles.map(normalizedDocumentStem).some((source) => stem && source && fits(source)),
+    );
+  // The same name goes before a similar one: the table of "合同2" would put other people's names into "合同".
+  const matched =
+    madeFrom((source) => source === stem) ??
+    madeFrom((source) => source.includes(stem) || stem.includes(source));
+  return {
+    candidates: matched ? [matched, ...newestFirst.filter((table) => table !== matched)] : newestFirst,
+    isMatched: matched !== undefined,
+  };
+}

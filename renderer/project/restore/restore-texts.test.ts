@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { restoreErrorText } from './restore-texts.ts';
+
+test.each([
+  [{ error: '文档《甲.docx》设有打开密码。请在 Word/WPS 中移除密码后重试。' }, '文档《甲.docx》设有打开密码'],
+  [{ error: '假名回填仅支持 Word/WPS 文档。' }, '假名回填仅支持'],
+  [
+    { error: '输入文件不可读: /tmp/甲.doc', error_type: 'INPUT_NOT_READABLE' },
+    '输入文档、假名表或保存目录无法访问',
+  ],
+  [new Error("EACCES: permission denied, open '/请示.docx'"), '还原文件未能保存'],
+  [{ code: 'KEY_HIERARCHY_LOCKED', error: '请检查 csv' }, '身份验证已失效'],
+  [{ code: 'CSV_FORMAT_INVALID' }, 'CSV 无法读取'],
+  [new Error('socket closed'), '回填未完成'],
+])('the text for %o', (failure, start) => {
+  expect(restoreErrorText(failure).slice(0, start.length)).toBe(start);
+});

@@ -1,0 +1,65 @@
+import type { BatchRestoreOutcome, RestoreSuccess } from '#bridge/contract/pseudonym.ts';
+import { fieldsOf, textOf } from '#shared/unknown-values.ts';
+
+const AUTH_CODE = /AUTH|KEY_HIERARCHY/;
+/** A sentence of the back end that was written for the user, with no system message in it: "回填超时。…". */
+const FOR_THE_USER = /^[^:]*\p{Script=Han}[^:]*$/u;
+const GIVES_ADVICE = /请/;
+
+const FORMAT_TEXT =
+  '文档无法读取或格式无效。请用 Word/WPS 重新保存为 DOCX 后重试；原文件和已生成文件会保留。';
+const SHEET_FORMAT_TEXT =
+  '表格无法读取或格式无效。请用 Excel/WPS 重新保存为 XLSX 后重试；原文件和已生成文件会保留。';
+
+/** The first row whose code or words fit gives the text. */
+const CAUSES: readonly [code: RegExp, words: RegExp, text: string][] = [
+  [
+    /EACCES|EPERM|ENOSPC/,
+    /permission|errno 13|写入权限|没有写入|无法保存|磁盘空间/i,
+    '还原文件未能保存。请关闭 Word/WPS 中打开的文档，检查磁盘空间，或为本次任务重新选择可写目录。',
+  ],
+  [
+    /ENOENT|SOURCE_NOT_FOUND|INPUT_NOT_READABLE/,
+    /no such file|找不到|不存在/i,
+    '输入文档、假名表或保存目录无法访问。请检查文件是否仍存在；保存目录失效时可重新选择目录。',
+  ],
+  [/TIMEOUT/, /超时/, '回填超时。请先核对输出目录，关闭占用文档的程序后重试；较大的文档可分批处理。'],
+  [/PYTHON|DEPENDENCY|SPAWN/, /运行组件/, '文档处理组件未能启动。请重启Tavrin后重试；仍失败时请修复安装。'],
+  [
+    /MAPPING/,
+    /假名表.*(读取|无效|损坏)/,
+    '对应假名表无法读取。请重新验证身份并检查原假名表文件；已生成的文件会保留。',
+  ],
+  [
+    /^CSV_/,
+    /csv|编码|引号|分隔符/i,
+    'CSV 无法读取或无法按原编码保存。请检查引号、分隔符，或另存为 UTF-8 CSV 后重试；原文件和已生成文件会保留。',
+  ],
+  [/HASH|FORMAT/, /zip|损坏|格式无效|格式不正确/i, FORMAT_TEXT],
+];
+
+/** For a failed answer or whatever was thrown. */
+export function restoreErrorText(failure: unknown): string {
+  const fields = fieldsOf(failure);
+  const code = textOf(fields.error_type ?? fields.code).toUpperCase();
+  const words = textOf(fields.error ?? fields.message);
+  if (AUTH_CODE.test(code)) return '身份验证已失效，请重新验证后继续回填。';
+  const isForTheUser = FOR_THE_USER.test(words);
+  if (isForTheUser && GIVES_ADVICE.test(words)) return words;
+
+  const text = CAUSES.find(([codes, signs]) => codes.test(code) || signs.test(words))?.[2];
+  if (text === FORMAT_TEXT && /\.xlsx$/i.test(textOf(fields.inputPath))) return SHEET_FORMAT_TEXT;
+  if (text) return text;
+  return isForTheUser
+    ? words
+    : '回填未完成。请核对输入文档、假名表和输出目录；已生成的文件会保留，确认结果后可重试。';
+}
+
+export function zeroReplacementNotice(result: RestoreSuccess | BatchRestoreOutcome): string {
+  if (!('results' in result))
+    return result.stats.total_replacements === 0 ? '已生成文件，本次未找到可替换的内容。' : '';
+  const count = result.results.filter(
+    (entry) => entry.success && entry.stats.total_replacements === 0,
+  ).length;
+  return count > 0 ? `${count} 份文档未找到可替换的内容，已正常生成文件。` : '';
+}

@@ -1,0 +1,104 @@
+// What the correction dialog shows and offers in each of its situations.
+import type { EntityType } from '#shared/entities/entity-type.ts';
+
+export const CORRECTION_TYPES: readonly EntityType[] = [
+  'name_cn',
+  'org_name',
+  'id_card',
+  'phone',
+  'bank_card',
+  'address',
+  'email',
+  'website_url',
+  'uscc',
+  'wechat_id',
+  'plate_cn',
+  'securities_account',
+  'case_number',
+  'cert_no',
+  'patent_no',
+  'filing_no',
+  'contract_amount',
+  'seal',
+  'other',
+];
+
+export const CORRECTION_SCOPES = [
+  { value: 'occurrence', title: '仅修改此处', note: '只修改当前高亮实体' },
+  { value: 'document', title: '校正并补录当前文档', note: '校正相同识别结果，并补录文档中的同名内容' },
+  {
+    value: 'project',
+    title: '校正并补录项目所有文档',
+    note: '校正相同识别结果，并补录项目所有文档中的同名内容',
+  },
+] as const;
+
+export type CorrectionScope = (typeof CORRECTION_SCOPES)[number]['value'];
+
+export interface CorrectionInput {
+  /** "manual": a finding is added over a drawn region. Anything else: a highlight is corrected. */
+  mode: string;
+  recognizedText: string;
+  correctedText: string;
+  targetType: string;
+  /** The drawn region is masked as it is, without a text. */
+  directRegion?: boolean;
+  allowProject?: boolean;
+  /** Label of the action that repeats a region's mask on other pages or pictures. */
+  regionBatchLabel?: string;
+}
+
+export interface CorrectionForm {
+  isManual: boolean;
+  isOtherType: boolean;
+  isRegionOnly: boolean;
+  isReady: boolean;
+  subtitle: string;
+  /** The ways to add a drawn region, narrowest first. */
+  additions: { label: string; reach: CorrectionScope | 'region-batch'; isPrimary?: boolean }[];
+}
+
+export function correctionForm(input: CorrectionInput): CorrectionForm {
+  const isManual = input.mode === 'manual';
+  const isSeal = isManual && input.targetType === 'seal';
+  const isOtherType = isManual && input.targetType === 'other';
+  const isRegionOnly = isSeal || (isOtherType && !!input.directRegion);
+  const hasText = isRegionOnly || input.correctedText.trim() !== '';
+  let subtitle = isManual
+    ? '确认OCR预填文字和敏感信息类型，再选择添加范围'
+    : '修改OCR识别结果，不改变原高亮位置';
+  if (isRegionOnly)
+    subtitle = isSeal
+      ? '印章无需录入或识别文字，请选择区域遮盖范围'
+      : '直接按画框区域遮盖，并可添加到全文页面';
+  return {
+    isManual,
+    isOtherType,
+    isRegionOnly,
+    isReady: hasText && input.targetType !== '' && (isManual || input.recognizedText.trim() !== ''),
+    subtitle,
+    additions: isRegionOnly ? regionAdditions(input, isSeal) : textAdditions(input),
+  };
+}
+
+function textAdditions({ allowProject }: CorrectionInput): CorrectionForm['additions'] {
+  return [
+    { label: '此处添加', reach: 'occurrence', isPrimary: true },
+    { label: '全文添加', reach: 'document' },
+    ...(allowProject ? [{ label: '全项目添加', reach: 'project' } as const] : []),
+  ];
+}
+
+function regionAdditions(
+  { regionBatchLabel }: CorrectionInput,
+  isSeal: boolean,
+): CorrectionForm['additions'] {
+  const here = { label: '仅遮盖此处', reach: 'occurrence' } as const;
+  if (!isSeal)
+    return [
+      here,
+      { label: '全文添加', reach: regionBatchLabel ? 'region-batch' : 'document', isPrimary: true },
+    ];
+  if (regionBatchLabel) return [here, { label: regionBatchLabel, reach: 'region-batch', isPrimary: true }];
+  return [{ ...here, isPrimary: true }];
+}

@@ -1,0 +1,71 @@
+// What one export of a reviewed document is to produce.
+import type { MaskStyle } from '#shared/profiles/desensitization-profile.ts';
+
+export type ExportOptionsMode = 'excel' | 'docx' | 'markdown' | 'pdf' | 'image';
+
+/** What the review has settled before the dialog opens. */
+export interface ExportOptionsOffer {
+  mode: ExportOptionsMode;
+  /** "csv", or anything else for XLSX. */
+  tableFormat?: string;
+  hasSourceWatermarks?: boolean;
+  maskStyle?: MaskStyle;
+  /** Pseudonyms were chosen in the review; for Word and Markdown that settles the method. */
+  initialPseudonym?: boolean;
+  initialPseudonymMode?: string;
+  initialFullMask?: boolean;
+  initialExportMarkdown?: boolean;
+  defaultPseudonymTableName?: string;
+}
+
+/** Every field is there in every mode; the caller reads those of its kind. */
+export interface ExportOptionsSelection {
+  tableValues: boolean;
+  retainSourceWatermarks: boolean;
+  pseudonym: boolean;
+  fullMask: boolean;
+  redact: boolean;
+  redactPseudo: boolean;
+  exportDocx: boolean;
+  exportMarkdown: boolean;
+  /** May be empty. */
+  pseudonymTableName: string;
+  maskStyle?: MaskStyle;
+}
+
+const isPainted = (mode: ExportOptionsMode) => mode === 'pdf' || mode === 'image';
+
+export function openingSelection(offer: ExportOptionsOffer): ExportOptionsSelection {
+  const pseudonym = offer.initialPseudonym ?? false;
+  return {
+    tableValues: false,
+    retainSourceWatermarks: false,
+    pseudonym,
+    fullMask: !pseudonym && (offer.initialFullMask ?? false),
+    redact: true,
+    redactPseudo: pseudonym && isPainted(offer.mode),
+    exportDocx: false,
+    exportMarkdown: offer.initialExportMarkdown ?? false,
+    pseudonymTableName: offer.defaultPseudonymTableName ?? '',
+  };
+}
+
+export function hasOutput(mode: ExportOptionsMode, chosen: ExportOptionsSelection): boolean {
+  return (
+    !isPainted(mode) || chosen.redact || chosen.redactPseudo || chosen.exportDocx || chosen.exportMarkdown
+  );
+}
+
+export function confirmedSelection(
+  offer: ExportOptionsOffer,
+  chosen: ExportOptionsSelection,
+): ExportOptionsSelection {
+  const hasWatermarkedOutput =
+    offer.mode === 'pdf' && !!offer.hasSourceWatermarks && (chosen.redact || chosen.redactPseudo);
+  return {
+    ...chosen,
+    retainSourceWatermarks: chosen.retainSourceWatermarks && hasWatermarkedOutput,
+    pseudonymTableName: chosen.pseudonymTableName.trim(),
+    maskStyle: offer.maskStyle,
+  };
+}

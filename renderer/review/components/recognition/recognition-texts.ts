@@ -1,0 +1,105 @@
+// The words for every moment of a detection run.
+import type { PageProcessedEvent } from '#bridge/contract/detection.ts';
+
+const DOCX_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
+  ['read', '正在打开文档 · 正在读取文档内容，请稍候…'],
+  ['text', '正在识别敏感信息；高亮仍在补充，可先核查已显示的结果。'],
+  ['table', '正在检查表格；正在补充表格中的敏感信息。'],
+  ['image', '正在识别图片文字；完成后将补充图片中的候选敏感信息。'],
+  ['finalize', '正在完成识别检查；正在核对识别结果，并保留您的审查操作。'],
+]);
+
+export const DETECTION_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
+  ['table', '正在检查表格中的敏感信息'],
+  ['bbox', '正在整理敏感信息定位'],
+  ['text-complete', '全文文字与文字表格已就绪，正在继续检查'],
+  ['ocr-plan', '正在规划图片内容识别'],
+  ['ocr-prepare', '正在准备图片内容识别'],
+  ['finalize', '正在整理完整检测结果'],
+  ['finalizing', '正在整理完整检测结果'],
+  ['supplement', '正在补充图片中的敏感信息'],
+  ['ocr', '正在识别图片内容'],
+  ['init', '正在准备文档识别'],
+  ['warmup', '正在启动识别组件'],
+  ['render', '正在渲染审查内容'],
+]);
+
+export const IMAGE_OCR_FAILURE_REASON_LABELS: ReadonlyMap<string, string> = new Map([
+  ['render', '页面图像准备失败'],
+  ['timeout', '处理超时'],
+  ['unavailable', '系统图片识别未能启动'],
+  ['recognition', '图片识别失败'],
+]);
+
+const STAGE_OF_CONTROL_PHASE: ReadonlyMap<string | undefined, string> = new Map([
+  ['text_complete', 'text-complete'],
+  ['text_ready', 'bbox'],
+  ['table', 'table'],
+  ['ocr_plan', 'ocr-plan'],
+]);
+
+/** Such a message must not stand while pages are still being checked. */
+const CLAIMS_THE_END = /全部完成|已完成全部|已完成辅助识别/;
+const MOST_LISTED_PAGES = 6;
+
+export interface PageEventFlags {
+  textReady: boolean;
+  table: boolean;
+  plan: boolean;
+  /** The event reports a stage, not a page of results. */
+  control: boolean;
+  ocrPage: boolean;
+  fullText: string | null;
+  stage: string;
+}
+
+export function detectionStageMessage(stage: string): string {
+  return DOCX_STAGE_TEXTS.get(stage) ?? '辅助识别已完成，请继续人工核查。';
+}
+
+export function detectionStatusText(stage: string, message = ''): string {
+  const told = message.trim();
+  if (told && !CLAIMS_THE_END.test(told)) return told;
+  return DETECTION_STAGE_TEXTS.get(stage.toLowerCase()) ?? '正在继续检查文档内容';
+}
+
+export function interpretPageProgressEvent(event: PageProcessedEvent): PageEventFlags {
+  const { phase, ocrMode, text, ocrText = '' } = event;
+  const stage = STAGE_OF_CONTROL_PHASE.get(phase) ?? '';
+  const textReady = phase === 'text_ready' || phase === 'text_complete';
+  const fullText = typeof text === 'string' ? text : ocrText;
+  return {
+    textReady,
+    table: phase === 'table',
+    plan: phase === 'ocr_plan',
+    control: stage !== '',
+    ocrPage: stage === '' && (ocrMode === 'required' || ocrMode === 'supplement' || phase === 'supplement'),
+    fullText: textReady ? fullText : null,
+    stage,
+  };
+}
+
+/** The distinct page numbers, ascending. */
+export function distinctPages(pages: Iterable<number>): number[] {
+  return [...new Set(pages)].filter((page) => Number.isInteger(page) && page > 0).sort((a, b) => a - b);
+}
+
+export function shortPageList(pages: Iterable<number>): string {
+  const all = distinctPages(pages);
+  return all.slice(0, MOST_LISTED_PAGES).join('、') + (all.length > MOST_LISTED_PAGES ? '等' : '');
+}
+
+export function summarizeImageOcrFailures(
+  completedPages: Iterable<number>,
+  targetPages: Iterable<number>,
+  outcome?: { failures?: readonly { pageNumber: number; reason: string }[] } | null,
+): string {
+  const pending = new Set(targetPages);
+  for (const page of completedPages) pending.delete(page);
+  if (pending.size === 0) return '';
+  const reasons = (outcome?.failures ?? [])
+    .filter(({ pageNumber }) => pending.has(pageNumber))
+    .flatMap(({ reason }) => IMAGE_OCR_FAILURE_REASON_LABELS.get(reason) ?? []);
+  const why = reasons.length > 0 ? `（${[...new Set(reasons)].join('；')}）` : '未返回完整结果';
+  return `图片识别未完成：第 ${shortPageList(pending)} 页${why}。已完成内容已保留，可重试未完成页。`;
+}

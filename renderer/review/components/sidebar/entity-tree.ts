@@ -1,0 +1,125 @@
+// The findings of a document as types, and under each type its distinct texts.
+
+import { entityTypeLabel } from '#renderer/review/model/entity-keys.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+
+export const IMAGE_TYPE_KEY = 'image_ocr';
+export const EMPTY_GROUP_TEXT = '(空)';
+
+const { compare } = new Intl.Collator('zh-CN');
+
+export interface TreeEntity {
+  id: string;
+  type: string;
+  text: string;
+  startOffset?: number;
+  region?: string;
+  deleted?: boolean;
+}
+
+export interface GroupNode {
+  groupKey: string;
+  typeKey: string;
+  text: string;
+  count: number;
+  instances: TreeEntity[];
+}
+
+export interface TypeNode {
+  typeKey: string;
+  typeLabel: string;
+  count: number;
+  /** In the order of first appearance; `createGroupSorter` gives the order in which they are shown. */
+  groups: GroupNode[];
+}
+
+export interface EntityTree {
+  types: TypeNode[];
+  groupByKey: Map<string, GroupNode>;
+  entityCount: number;
+}
+
+export function sidebarTypeKey({ type, region }: TreeEntity): string {
+  return region === IMAGE_TYPE_KEY || type === 'image' ? IMAGE_TYPE_KEY : normalizeEntityType(type);
+}
+
+export function sidebarTypeLabel(typeKey: string): string {
+  return typeKey === IMAGE_TYPE_KEY ? '图片' : (entityTypeLabel(typeKey) ?? typeKey);
+}
+
+type GroupName = Pick<GroupNode, 'groupKey' | 'typeKey' | 'text'>;
+
+/** The tree is built anew after every deletion, of entities that are nearly all the same as before. */
+const knownNames = new WeakMap<TreeEntity, GroupName>();
+
+export function groupNameOf(entity: TreeEntity): GroupName {
+  let name = knownNames.get(entity);
+  if (!name) {
+    const typeKey = sidebarTypeKey(entity);
+    const textKey = normalizeEntityIdentityText(entity.text);
+    name = { groupKey: `${typeKey}||${textKey}`, typeKey, text: textKey || EMPTY_GROUP_TEXT };
+    knownNames.set(entity, name);
+  }
+  return name;
+}
+
+export function buildEntityTree(
+  entities: readonly TreeEntity[],
+  groupCountByKey?: Readonly<Record<string, number>>,
+): EntityTree {
+  const typeByKey = new Map<string, TypeNode>();
+  const groupByKey = new Map<string, GroupNode>();
+  let entityCount = 0;
+  for (const entity of entities) {
+    if (entity.deleted) continue;
+    entityCount++;
+    const { groupKey, typeKey, text } = groupNameOf(entity);
+    const known = groupByKey.get(groupKey);
+    if (known) known.instances.push(entity);
+    else groupByKey.set(groupKey, { groupKey, typeKey, text, count: 0, instances: [entity] });
+  }
+  for (const group of groupByKey.values()) {
+    const { typeKey } = group;
+    const type = typeByKey.get(typeKey) ?? {
+      typeKey,
+      typeLabel: sidebarTypeLabel(typeKey),
+      count: 0,
+      groups: [],
+    };
+    typeByKey.set(typeKey, type);
+    group.count = Math.max(group.instances.length, groupCountByKey?.[group.groupKey] ?? 0);
+    type.count += group.count;
+    type.groups.push(group);
+  }
+  const isImage = (type: TypeNode) => Number(type.typeKey === IMAGE_TYPE_KEY);
+  const types = [...typeByKey.values()].sort(
+    (a, b) => isImage(a) - isImage(b) || b.count - a.count || compare(a.typeLabel, b.typeLabel),
+  );
+  return { types, groupByKey, entityCount };
+}
+
+/** Most frequent first. Comparing texts is slow, so their order is kept until a new text shows up. */
+export function createGroupSorter(): (type: TypeNode) => GroupNode[] {
+  const ranksOfType = new Map<string, Map<string, number>>();
+  return ({ typeKey, groups }) => {
+    let ranks = ranksOfType.get(typeKey);
+    if (!ranks || groups.some(({ text }) => !ranks?.has(text))) {
+      const texts = groups.map(({ text }) => text).sort(compare);
+      ranks = new Map(texts.map((text, rank) => [text, rank]));
+      ranksOfType.set(typeKey, ranks);
+    }
+    const byText: GroupNode[] = new Array(ranks.size);
+    for (const group of groups) byText[ranks.get(group.text) ?? 0] = group;
+    return byText.filter(Boolean).sort((a, b) => b.count - a.count);
+  };
+}
+
+export function orderedInstances({ instances }: GroupNode, preserveOrder: boolean): readonly TreeEntity[] {
+  if (preserveOrder) return instances;
+  return [...instances].sort((a, b) =>
+    a.startOffset === undefined || b.startOffset === undefined
+      ? compare(a.id, b.id)
+      : a.startOffset - b.startOffset,
+  );
+}

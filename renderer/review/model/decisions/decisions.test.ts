@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest';
+import { validateOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
+import type { ReviewDocumentDraft } from '#shared/workspace/drafts.ts';
+import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
+import type { ReviewDecisionEvent, StoredCorrection } from '#shared/workspace/snapshot.ts';
+import { entityAt } from '#tests/helpers/review-entities.ts';
+import { appendReviewDecisionEvents } from './decision-events.ts';
+import { buildOccurrenceAnchor, textHashOf } from './occurrence-anchor.ts';
+import { isRejectedEntity } from './review-status.ts';
+import { hideEntityByType, unhideEntityByType } from './type-visibility.ts';
+import { deriveWorkspaceCorrections } from './workspace-corrections.ts';
+
+const documentOf = (entities: object[], kind = 'docx') => ({
+  id: 'd',
+  review: { kind, entities } as ReviewDocumentDraft,
+});
+const deleted = { deleted: true };
+const added = { userAdded: true };
+
+test.each(['docx', 'markdown'])(
+  'the journal of a %s review notes each decision once, and its withdrawal',
+  (kind) => {
+    let events: ReviewDecisionEvent[] = [];
+    const save = (...entities: object[]) => {
+      const { length } = events;
+      events = appendReviewDecisionEvents(
+        'w',
+        documentOf(entities, kind),
+        JSON.parse(JSON.stringify(events)),
+      );
+      return events.slice(length).map(({ action }) => action);
+    };
+    const decided = [
+      entityAt('a', '张三', 0, deleted),
+      entityAt('b', '张三', 5, deleted),
+      entityAt('c', '李四', 9, added),
+      entityAt('d', '李四', 9, deleted),
+      hideEntityByType(entityAt('e', '王五', 15)),
+      entityAt('f', '赵六', 20),
+    ];
+    expect(save(...decided)).toEqual(['excludeOccurrence', 'excludeOccurrence', 'addMissedEntity']);
+    expect(save(...decided)).toEqual([]);
+    expect(save(entityAt('a', '张三', 0), decided[1], { ...decided[2], ...deleted })).toEqual([
+      'restoreEntity',
+      'removeAddedEntity',
+    ]);
+    expect(new Set(events.map(({ id }) => id)).size).toBe(5);
+    for (const event of events) validateOccurrenceAnchorV2(event.occurrenceAnchor);
+  },
+);
+
+test('anchors keep the form that review files hold', () => {
+  expect([textHashOf(''), textHashOf('ａ bc')]).toEqual(['ztntfp', '7aigaz']);
+  expect(buildOccurrenceAnchor('pdf', {})).toMatchObject({
+    pageNumber: 1,
+    bboxes: [{ x: 0, width: 0, pageNumber: 1 }],
+  });
+});
+
+const derive = (entities: object[], workspaceCorrections: StoredCorrection[] = [], now = 'then') =>
+  deriveWorkspaceCorrections({ documents: [documentOf(entities)], workspaceCorrections }, now);
+const told = (corrections: StoredCorrection[]) =>
+  corrections.map(({ kind, pattern, origin }) => `${kind} ${pattern} ${origin}`);
+
+test('corrections follow from decisions; masking wins, and a risky text needs the word of the user', () => {
+  const entities = [
+    entityAt('a', '张三丰', 0, deleted),
+    entityAt('b', '张三丰', 5),
+    entityAt('c', '甲方', 9),
+    entityAt('d', '李四', 12, added),
+    entityAt('e', '王小五', 15, deleted),
+    entityAt('f', '赵小六', 20, { ...deleted, reviewDecisionScope: 'occurrence' }),
+  ];
+  const first = derive(entities);
+  expect(told(first)).toEqual([
+    'forceDetect 李四 automatic',
+    'forceSkip 王小五 automatic',
+    'forceDetect 张三丰 automatic',
+  ]);
+  expect(first[2].sourceDecisionIds).toEqual(['active:d:b']);
+  expect(
+    derive(
+      [entities[1]],
+      first.map((one) => ({ ...one, enabled: false })),
+      'now',
+    ),
+  ).toMatchObject([{ id: first[2].id, enabled: false, createdAt: 'then', updatedAt: 'now' }]);
+});
+
+test.each([
+  [deleted, {}, 'forceSkip 张三丰 imported'],
+  [deleted, added, 'forceDetect 张三丰 automatic'],
+  [{}, deleted, 'forceSkip 张三丰 automatic'],
+  [{}, {}, 'forceDetect 张三丰 imported'],
+])('an imported correction from %o meets %o', (there, here, expected) => {
+  const imported = derive([entityAt('a', '张三丰', 0, there)]).map((one) => ({
+    ...one,
+    origin: 'imported' as const,
+  }));
+  expect(told(derive([entityAt('b', '张三丰', 0, here)], imported))).toEqual([expected]);
+});
+
+test('a type that is shown again brings an added finding back as added', () => {
+  const hidden = hideEntityByType(entityAt('a', '张三', 0, { hiddenByType: false }), true);
+  const shown = unhideEntityByType(hidden);
+  expect(
+    [hidden, shown].map((entity) => [isHiddenByType(entity), isRejectedEntity(entity), entity.deleted]),
+  ).toEqual([
+    [true, true, true],
+    [false, false, false],
+  ]);
+  expect(shown.meta).toEqual({ reviewState: { status: 'user-added', operationSource: 'user' } });
+});

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { validateInheritedPseudonymProfile } from '#shared/workspace/pseudonyms.ts';
+import { newPseudonymEntry } from '../pseudonyms/pseudonym-entry.ts';
+import { InheritedPseudonymRegistry, isCompletePseudonymProfile } from './inherited-pseudonyms.ts';
+
+const ZHANG = { key: 'name_cn:张三', canonicalKey: 'name_cn:张三', token: '【姓名007】' };
+const ALIAS = { ...ZHANG, key: 'name_cn:老张' };
+
+function inherited() {
+  const registry = new InheritedPseudonymRegistry();
+  registry.set({ schemaVersion: 1, entries: [ZHANG, ALIAS], reservedTokens: ['【原告】'] });
+  return registry;
+}
+
+test('old tokens are kept, new ones avoid them, and both survive a save', () => {
+  const asked = [
+    ['name:张 三', '【姓名001】'],
+    ['name_cn:李四', '【姓名001】'],
+    ['name_cn:王五', '【原告】'],
+  ];
+  const registry = inherited();
+  const tokens = asked.map(([key, proposed]) => registry.tokenFor(key, proposed));
+  expect(tokens).toEqual(['【姓名007】', '【姓名008】', '【原告】1']);
+  const saved = registry.snapshot();
+  validateInheritedPseudonymProfile(saved);
+  registry.set(null);
+  expect([registry.snapshot(), registry.tokenFor(ZHANG.key, '甲'), registry.generation]).toEqual([
+    undefined,
+    '甲',
+    2,
+  ]);
+  registry.set(saved);
+  expect(asked.map(([key]) => registry.tokenFor(key, '乙'))).toEqual(tokens);
+});
+
+test('entries take the inherited tokens, but for one that the user fixed', () => {
+  const fresh = new Map(
+    [ZHANG.key, 'name_cn:李四'].map((key) => [key, newPseudonymEntry(key, '【姓名001】', 1)]),
+  );
+  const fixed = { ...newPseudonymEntry('name_cn:李四', '【姓名020】', 1), locked: true };
+  const applied = inherited().apply(fresh, new Map([[fixed.key, fixed]]));
+  expect([...applied].map(([key, entry]) => `${key}${entry.autoValue}${entry.currentValue}`)).toEqual([
+    'name_cn:张三【姓名007】【姓名007】',
+    'name_cn:李四【姓名021】【姓名020】',
+    'name_cn:老张【姓名007】【姓名007】',
+  ]);
+});
+
+test('a profile is incomplete with an empty token, or two for one subject', () => {
+  const lists = [[ZHANG, ALIAS], [{ ...ZHANG, token: ' ' }], [ZHANG, { ...ALIAS, token: '乙' }]];
+  expect(lists.map((entries) => isCompletePseudonymProfile({ entries }))).toEqual([true, false, false]);
+});

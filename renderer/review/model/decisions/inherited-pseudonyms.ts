@@ -1,0 +1,170 @@
+// The tokens of an earlier review that the user chose to continue, and what keeps new tokens clear of them.
+
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import {
+  type InheritedPseudonymEntry,
+  type InheritedPseudonymProfile,
+  PSEUDONYM_IDENTITY_POLICY,
+} from '#shared/workspace/pseudonyms.ts';
+import { pushToMultimap } from '../entities/entity-index.ts';
+import { normalizeEntityKey } from '../entity-keys.ts';
+import { mergePseudonymEntries, newSubjectId } from '../pseudonyms/entry-merge.ts';
+import {
+  newPseudonymEntry,
+  type PseudonymEntry,
+  type PseudonymEntryMap,
+} from '../pseudonyms/pseudonym-entry.ts';
+
+/** "【姓名007】" */
+const NUMBERED_TOKEN = /^【(.+?)(\d+)】$/;
+
+type Inherited = InheritedPseudonymEntry & Pick<PseudonymEntry, 'legacyChoices'>;
+
+export function toPseudonymRegistryKey(key: string): string {
+  const normalized = normalizeEntityKey(key);
+  const colon = normalized.indexOf(':');
+  return colon < 0 ? normalized : normalizeEntityType(normalized.slice(0, colon)) + normalized.slice(colon);
+}
+
+/** Every entry has a token, and the aliases of one subject agree on theirs. */
+export function isCompletePseudonymProfile({ entries }: Pick<InheritedPseudonymProfile, 'entries'>): boolean {
+  const tokens = new Map<string, string>();
+  return entries.every(({ canonicalKey, token: written }) => {
+    const token = written.trim();
+    if (!tokens.has(canonicalKey)) tokens.set(canonicalKey, token);
+    return token !== '' && tokens.get(canonicalKey) === token;
+  });
+}
+
+function asLockedEntry({ token, ...entry }: InheritedPseudonymEntry): PseudonymEntry {
+  const key = toPseudonymRegistryKey(entry.key);
+  const canonicalKey = toPseudonymRegistryKey(entry.canonicalKey);
+  return {
+    ...newPseudonymEntry(key, token, 0),
+    ...entry,
+    key,
+    canonicalKey,
+    currentValue: token,
+    locked: true,
+  };
+}
+
+export class InheritedPseudonymRegistry {
+  #active = false;
+  #epoch = 0;
+  readonly #entries = new Map<string, Inherited>();
+  readonly #reserved = new Set<string>();
+  readonly #counters = new Map<string, number>();
+  readonly #aliases = new Map<string, string[]>();
+
+  get enabled(): boolean {
+    return this.#active;
+  }
+
+  /** Rises with every `set`: what was worked out before is stale. */
+  get generation(): number {
+    return this.#epoch;
+  }
+
+  maximumSequence(label: string): number {
+    return this.#counters.get(label) ?? 0;
+  }
+
+  reserve(token: string | undefined): void {
+    if (!this.#active || !token) return;
+    this.#reserved.add(token);
+    const [, label, digits] = NUMBERED_TOKEN.exec(token) ?? [];
+    // Beyond the safe integers counting on would stand still.
+    if (label && Number(digits) < 1e15 && Number(digits) > this.maximumSequence(label)) {
+      this.#counters.set(label, Number(digits));
+    }
+  }
+
+  set(profile: InheritedPseudonymProfile | null | undefined): void {
+    this.#epoch++;
+    for (const held of [this.#entries, this.#reserved, this.#counters, this.#aliases]) held.clear();
+    this.#active = !!profile?.entries.length;
+    if (!profile) return;
+    for (const token of profile.reservedTokens ?? []) this.reserve(token);
+    for (const [key, entry] of mergePseudonymEntries(profile.entries.map(asLockedEntry))) {
+      const canonicalKey = entry.canonicalKey ?? key;
+      this.#entries.set(key, { ...entry, canonicalKey, token: entry.currentValue });
+      this.reserve(entry.currentValue);
+      for (const { value } of entry.legacyChoices ?? []) this.reserve(value);
+      if (key !== canonicalKey) pushToMultimap(this.#aliases, canonicalKey, key);
+    }
+  }
+
+  snapshot(): InheritedPseudonymProfile | undefined {
+    if (!this.#active) return undefined;
+    const entries = [...this.#entries.values()].map((entry) => ({ ...entry }));
+    return { schemaVersion: 1, entries, reservedTokens: [...this.#reserved] };
+  }
+
+  canonicalKey(key: string): string {
+    return this.#stored(key)?.canonicalKey ?? key;
+  }
+
+  /** A token that is handed out becomes part of the profile. */
+  tokenFor(key: string, proposed: string): string {
+    if (!this.#active) return proposed;
+    const stored = this.#stored(key);
+    if (stored) return stored.token;
+    const token = this.#freeToken(proposed);
+    const registryKey = toPseudonymRegistryKey(key);
+    this.#entries.set(registryKey, {
+      key: registryKey,
+      token,
+      canonicalKey: registryKey,
+      subjectId: newSubjectId(),
+      identityPolicy: PSEUDONYM_IDENTITY_POLICY,
+    });
+    this.reserve(token);
+    return token;
+  }
+
+  apply(entries: PseudonymEntryMap, current: PseudonymEntryMap = new Map()): Map<string, PseudonymEntry> {
+    if (!this.#active) return new Map(entries);
+    for (const { locked, currentValue } of current.values()) if (locked) this.reserve(currentValue);
+    const result = new Map<string, PseudonymEntry>();
+    for (const [key, entry] of entries) result.set(key, this.#inherit(key, entry, current.get(key)));
+    for (const [key, entry] of [...result]) {
+      for (const alias of this.#aliases.get(key) ?? []) if (!result.has(alias)) result.set(alias, entry);
+    }
+    return result;
+  }
+
+  #stored(key: string): Inherited | undefined {
+    return this.#active ? this.#entries.get(toPseudonymRegistryKey(key)) : undefined;
+  }
+
+  #inherit(key: string, entry: PseudonymEntry, current: PseudonymEntry | undefined): PseudonymEntry {
+    const autoValue = this.tokenFor(key, entry.autoValue);
+    const stored = this.#stored(key);
+    const canonicalKey = current?.canonicalKey ?? entry.canonicalKey ?? this.canonicalKey(key);
+    const subject = this.#stored(canonicalKey) ?? stored;
+    return {
+      ...entry,
+      autoValue,
+      currentValue: current?.locked ? current.currentValue : autoValue,
+      locked: current?.locked === true,
+      canonicalKey,
+      subjectId: subject?.subjectId,
+      identityPolicy: subject?.identityPolicy,
+      legacyChoices: current?.legacyChoices ?? entry.legacyChoices ?? stored?.legacyChoices,
+    };
+  }
+
+  #freeToken(proposed: string): string {
+    const label = NUMBERED_TOKEN.exec(proposed)?.[1];
+    for (let step = 0; ; step++) {
+      const token = label
+        ? `【${label}${String(this.maximumSequence(label) + step + 1).padStart(3, '0')}】`
+        : `${proposed}${step || ''}`;
+      if (!this.#reserved.has(token)) return token;
+    }
+  }
+}
+
+/** One for the page: all documents of a project draw their tokens from it. */
+export const inheritedPseudonymRegistry = new InheritedPseudonymRegistry();

@@ -1,0 +1,154 @@
+// Findings of a page that touch: duplicates are suppressed, the other pairs are conflicts.
+
+import { areaOf } from '#shared/geometry/box-math.ts';
+import {
+  areBoxesContained,
+  buildConflictRecords,
+  type ConflictRecord,
+  conflictCandidatePairs,
+  doBoxesOverlap,
+  haveBoxes,
+  isContainedEntityRecord,
+  isRangeContained,
+  type PageFinding,
+  pdfEntityKey,
+} from './page-records.ts';
+
+const CANDIDATE_KEY = '__candidate_pdf_entity__';
+const PICTURE_OCR = /image_ocr/i;
+
+export interface EntityConflict {
+  key: string;
+  entityKeys: [string, string];
+  longEntityKey: string;
+  shortEntityKey: string;
+  relation: 'contain' | 'overlap';
+  pageNumber: number;
+}
+
+type Pair = [ConflictRecord, ConflictRecord];
+
+/** Seals lie over text by their nature. */
+function pairsWithoutSeals(all: readonly ConflictRecord[]): Pair[] {
+  const records = all.filter(({ type }) => type !== 'seal');
+  return conflictCandidatePairs(records).map(([a, b]) => [records[a], records[b]]);
+}
+
+function longAndShort([a, b]: Pair): Pair {
+  const area = ({ bboxes }: ConflictRecord) => bboxes.reduce((sum, box) => sum + areaOf(box), 0);
+  return (a.textNorm.length - b.textNorm.length || area(a) - area(b)) >= 0 ? [a, b] : [b, a];
+}
+
+function isTableCell({ entity: { meta } }: ConflictRecord): boolean {
+  return (meta?.visualTable === true || meta?.tableBoundaryStatus === 'constrained') && !!meta.tableCellBBox;
+}
+
+function areInDifferentCells(pair: Pair): boolean {
+  const [a, b] = pair.map(({ entity: { meta } }) => [meta?.tableId, meta?.rowIndex, meta?.colIndex]);
+  if (!pair.every(isTableCell) || ![...a, ...b].every(Number.isInteger)) return false;
+  return pair[0].pageNumber === pair[1].pageNumber && a[0] === b[0] && (a[1] !== b[1] || a[2] !== b[2]);
+}
+
+function strengthOf({ entity, rangeReliable, bboxes, index }: ConflictRecord): number {
+  return (
+    (PICTURE_OCR.test(entity.meta?.source || entity.meta?.region || '') ? 1_000_000 : 0) +
+    (rangeReliable ? 100_000 : 0) +
+    (bboxes.length > 0 ? 10_000 : 0) +
+    Math.round((entity.confidence ?? entity.score ?? 0) * 1000) -
+    index
+  );
+}
+
+/** What is suppressed isn't masked, and isn't reported as unlocated either, so the survivor must stand in its place. */
+function covers(survivor: ConflictRecord, other: ConflictRecord): boolean {
+  return other.bboxes.length > 0 ? areBoxesContained(other, survivor) : isRangeContained(other, survivor);
+}
+
+function duplicateOf(pair: Pair): ConflictRecord | undefined {
+  const [a, b] = pair;
+  if (a.type !== b.type || areInDifferentCells(pair)) return undefined;
+  if (a.textNorm === b.textNorm) {
+    if (!haveBoxes(a, b) && !(isRangeContained(a, b) && isRangeContained(b, a))) return undefined;
+    const [strong, weak] = strengthOf(a) >= strengthOf(b) ? [a, b] : [b, a];
+    if (covers(strong, weak)) return weak;
+    return covers(weak, strong) ? strong : undefined;
+  }
+  const [long, short] = longAndShort(pair);
+  let survivor: ConflictRecord;
+  if (long.textNorm.includes(short.textNorm) && isTableCell(a) !== isTableCell(b) && doBoxesOverlap(a, b)) {
+    survivor = isTableCell(a) ? a : b;
+  } else if (isContainedEntityRecord(short, long)) {
+    survivor = long.rangeReliable || !short.rangeReliable ? long : short;
+  } else {
+    return undefined;
+  }
+  const other = survivor === a ? b : a;
+  return covers(survivor, other) ? other : undefined;
+}
+
+export function suppressedDuplicateKeys(records: readonly ConflictRecord[]): Set<string> {
+  const suppressed = new Set<string>();
+  for (const pair of pairsWithoutSeals(records)) {
+    // Under one key the survivor would go too.
+    if (pair[0].key === pair[1].key || pair.some(({ key }) => suppressed.has(key))) continue;
+    const duplicate = duplicateOf(pair);
+    if (duplicate) suppressed.add(duplicate.key);
+  }
+  return suppressed;
+}
+
+function relationOf(short: ConflictRecord, long: ConflictRecord): EntityConflict['relation'] | undefined {
+  if (haveBoxes(short, long)) {
+    if (areBoxesContained(short, long)) return 'contain';
+    return doBoxesOverlap(short, long) ? 'overlap' : undefined;
+  }
+  if (long.textNorm.includes(short.textNorm)) return 'contain';
+  const [a, b] = [short.range, long.range];
+  return a && b && a.start < b.end && b.start < a.end ? 'overlap' : undefined;
+}
+
+export function analyzeEntityConflicts(entities: readonly PageFinding[]): {
+  suppressedKeys: Set<string>;
+  conflicts: EntityConflict[];
+} {
+  const records = buildConflictRecords(entities);
+  const suppressedKeys = suppressedDuplicateKeys(records);
+  const conflicts: EntityConflict[] = [];
+  for (const pair of pairsWithoutSeals(records.filter(({ key }) => !suppressedKeys.has(key)))) {
+    const [long, short] = longAndShort(pair);
+    const relation = relationOf(short, long);
+    if (
+      !relation ||
+      (long.type === short.type && (relation === 'contain' || long.textNorm === short.textNorm))
+    )
+      continue;
+    const { pageNumber } = long.bboxes[0] ?? short.bboxes[0] ?? long;
+    conflicts.push({
+      key: `${long.key}::${short.key}::${relation}::${pageNumber}`,
+      entityKeys: [pair[0].key, pair[1].key],
+      longEntityKey: long.key,
+      shortEntityKey: short.key,
+      relation,
+      pageNumber,
+    });
+  }
+  return { suppressedKeys, conflicts };
+}
+
+export function suppressedPdfDuplicateKeys(entities: readonly PageFinding[]): Set<string> {
+  return suppressedDuplicateKeys(buildConflictRecords(entities));
+}
+
+export function dropSuppressedPdfDuplicates<T extends PageFinding>(entities: T[]): T[] {
+  const suppressed = suppressedPdfDuplicateKeys(entities);
+  if (suppressed.size === 0) return entities;
+  return entities.filter((entity, index) => !suppressed.has(pdfEntityKey(entity, index)));
+}
+
+export function isSuppressedPdfCandidate(candidate: PageFinding, entities: readonly PageFinding[]): boolean {
+  return suppressedPdfDuplicateKeys([{ ...candidate, id: CANDIDATE_KEY }, ...entities]).has(CANDIDATE_KEY);
+}
+
+export function approvedConflictOf({ key, entityKeys, relation, pageNumber }: EntityConflict) {
+  return { key, operationIds: [...entityKeys], relation, pageNumber };
+}

@@ -1,0 +1,72 @@
+// The boxes that mask a finding of a PDF, on the page and on the screen.
+
+import { isValidRect } from '#shared/geometry/box-math.ts';
+import type { PlacedBox, Rect, Size } from '#shared/geometry/boxes.ts';
+import {
+  maskShapeOf,
+  matchBoxes,
+  pdfMaskGeometryError,
+  type ReviewedMatch,
+  requireMatchPageNumber,
+} from '#shared/geometry/mask-geometry.ts';
+import { normalizeRotation } from '#shared/geometry/rotation.ts';
+
+/** One drawn page. Its size is that of the unrotated page, in page units. */
+export interface PageView extends Size {
+  /** Pixels per page unit. */
+  sx: number;
+  sy: number;
+  rotation: number;
+  offsetX: number;
+  offsetY: number;
+}
+
+/** Throws for a box that can't be drawn: an export without it would leave the text open. */
+export function pdfMaskBoxes(entity: ReviewedMatch): (PlacedBox & { shape: 'circle' | 'rect' })[] {
+  return matchBoxes(entity).map((box) => {
+    if (!isValidRect(box)) throw pdfMaskGeometryError();
+    const { x, y, width, height } = box;
+    return {
+      x,
+      y,
+      width,
+      height,
+      pageNumber: requireMatchPageNumber(box, entity),
+      shape: maskShapeOf(box, entity.meta),
+    };
+  });
+}
+
+/** Clockwise, together with the area that it lies in. */
+export function rotateRectQuarter({ x, y, width, height }: Rect, area: Size, rotation: number): Rect {
+  const toRight = area.width - x - width;
+  const toBottom = area.height - y - height;
+  switch (normalizeRotation(rotation)) {
+    case 90:
+      return { x: toBottom, y: x, width: height, height: width };
+    case 180:
+      return { x: toRight, y: toBottom, width, height };
+    case 270:
+      return { x: y, y: toRight, width: height, height: width };
+    default:
+      return { x, y, width, height };
+  }
+}
+
+export function pageRectToDisplay(rect: Rect, view: PageView): Rect {
+  const { sx, sy } = view;
+  const scaled = { x: rect.x * sx, y: rect.y * sy, width: rect.width * sx, height: rect.height * sy };
+  const turned = rotateRectQuarter(
+    scaled,
+    { width: view.width * sx, height: view.height * sy },
+    view.rotation,
+  );
+  return { ...turned, x: turned.x + view.offsetX, y: turned.y + view.offsetY };
+}
+
+export function displayRectToPage(rect: Rect, view: PageView): Rect {
+  const shownPage = pageRectToDisplay({ x: 0, y: 0, width: view.width, height: view.height }, view);
+  const onPage = { ...rect, x: rect.x - view.offsetX, y: rect.y - view.offsetY };
+  const { x, y, width, height } = rotateRectQuarter(onPage, shownPage, -normalizeRotation(view.rotation));
+  return { x: x / view.sx, y: y / view.sy, width: width / view.sx, height: height / view.sy };
+}

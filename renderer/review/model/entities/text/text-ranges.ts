@@ -1,0 +1,60 @@
+import { countBefore } from '#shared/count-before.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+
+interface Ranged {
+  startOffset: number;
+  endOffset: number;
+}
+
+type MaybePlaced = Partial<Ranged & TextSpan> & { position?: TextSpan };
+
+export function isBadOffset(value: number | undefined): boolean {
+  return value === undefined || !Number.isFinite(value) || value < 0;
+}
+
+export function spanOf(start: number | undefined, end: number | undefined): TextSpan | undefined {
+  if (start === undefined || end === undefined || isBadOffset(start) || isBadOffset(end)) return undefined;
+  return end > start ? { start, end } : undefined;
+}
+
+export function entitySpanOf(entity: MaybePlaced): TextSpan | undefined {
+  return (
+    spanOf(entity.startOffset, entity.endOffset) ??
+    spanOf(entity.start, entity.end) ??
+    spanOf(entity.position?.start, entity.position?.end)
+  );
+}
+
+export function spanContains(outer: TextSpan, inner: TextSpan): boolean {
+  return outer.start <= inner.start && outer.end >= inner.end;
+}
+
+export function spanCoversRange(entity: MaybePlaced, range: TextSpan): boolean {
+  const span = entitySpanOf(entity);
+  return !!span && range.end > range.start && spanContains(span, range);
+}
+
+/** `items` are ordered by their start. */
+export function entitiesWithinRange<T extends Ranged>(items: readonly T[], start: number, end: number): T[] {
+  const first = countBefore(items, start, (item) => item.startOffset);
+  const within: T[] = [];
+  for (let index = first; index < items.length && items[index].startOffset < end; index++) {
+    if (items[index].endOffset <= end) within.push(items[index]);
+  }
+  return within;
+}
+
+/** `groups` are ordered by their start. */
+export function applyReviewedTextGroups(
+  text: string,
+  groups: readonly (TextSpan & { replacement: string })[],
+): string {
+  let result = '';
+  let cursor = 0;
+  for (const group of groups) {
+    if (group.start < cursor) throw new Error('Reviewed groups overlap');
+    result += text.slice(cursor, group.start) + group.replacement;
+    cursor = group.end;
+  }
+  return result + text.slice(cursor);
+}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { classifyOrganization, groupOrgExemptionLedger, orgExemptedEntityIds } from './org-exemption.ts';
+
+test.each([
+  ['某某市中级人民法院', 'judicial'],
+  ['某某村股份经济合作社', 'government'],
+  ['某某设计院', 'government'],
+  ['某某大学附属医院', 'institution'],
+  ['某某律师事务所', 'business'],
+  ['某某银行物业管理有限公司', 'financial'],
+  ['某某科技', 'unknown'],
+])('%s is %s', (name, category) => {
+  expect(classifyOrganization(name).category).toBe(category);
+});
+
+test('parties, restored names and what the user added stay masked', () => {
+  const text = '被告：甲市公安局。';
+  const profile = { orgExemption: { judicial: true } };
+  const entities = [
+    { id: 'court', text: '甲市人民法院' },
+    { id: 'again', text: '甲市 人民法院' },
+    { id: 'party', text: '甲市公安局' },
+    { id: 'added', text: '乙市人民法院', meta: { reviewState: { status: 'user-added' as const } } },
+    { id: 'bank', text: '甲市商业银行' },
+  ].map((entity) => ({ ...entity, type: 'org_name' }));
+  const exempted = (categoryOverrides = {}, restored: string[] = []) => [
+    ...orgExemptedEntityIds(entities, text, profile, { categoryOverrides, restoredNames: new Set(restored) }),
+  ];
+
+  expect(exempted()).toEqual(['court', 'again']);
+  expect(exempted({}, ['甲市人民法院'])).toEqual([]);
+  expect(exempted({ judicial: false, financial: true })).toEqual(['bank']);
+  expect(groupOrgExemptionLedger(entities, text, profile)).toMatchObject([
+    { label: '司法机关', items: [{ text: '甲市人民法院', occurrences: 2 }] },
+  ]);
+});

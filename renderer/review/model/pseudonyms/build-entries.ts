@@ -1,0 +1,123 @@
+// The entries of a document that is not on screen. Whatever has a token keeps it.
+
+import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
+import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
+import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
+import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
+import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '../entity-keys.ts';
+import type { IncomingEntity } from '../review-entity.ts';
+import { assignPseudonymSubjectIds, mergePseudonymEntries } from './entry-merge.ts';
+import { groupByEntryKey, takesPseudonym } from './key-groups.ts';
+import { buildOrgAliasResolver, fullNameKeysOf } from './org-short-names.ts';
+import { newPseudonymEntry, type PseudonymEntry, pseudonymEntryTypeOf } from './pseudonym-entry.ts';
+import { generatePseudonymTokens, type PseudonymBatchState } from './token-generator.ts';
+
+export interface EntryOptions {
+  materialRoute?: string;
+  roleAliasSettings?: RoleAliasSettings;
+  documentText?: string;
+  batchState?: PseudonymBatchState;
+  amountTier?: AmountTier;
+  amountDisplay?: AmountDisplay;
+}
+
+const MARK_LABELS: Record<string, string> = { seal: '印章', signature: '签名' };
+
+/**
+ * Hands out the first of the wished tokens that is free, else the next free numbered one. A label's counter goes
+ * up with every call, so that the numbers don't depend on who got a role token.
+ */
+export function createNumbering(used: Set<string>) {
+  const counters = new Map<string, number>();
+  return (label: string, ...wishes: (string | undefined)[]): string => {
+    let number = (counters.get(label) ?? 0) + 1;
+    let token = wishes.find((wish) => wish && !used.has(wish)) ?? numberedToken(label, number);
+    while (used.has(token)) token = numberedToken(label, ++number);
+    counters.set(label, number);
+    used.add(token);
+    return token;
+  };
+}
+
+/** The range or rough figure that stands in place of a token; null unless it is an amount in the semantic tier. */
+export function amountTextOf(
+  entity: IncomingEntity,
+  { amountTier, amountDisplay }: EntryOptions,
+): string | null {
+  if (amountDisplay?.tierMode !== 'semantic') return null;
+  return semanticAmountText(
+    entity.type,
+    entity.text || entity.original || '',
+    amountTier,
+    entity.meta,
+    amountDisplay,
+  );
+}
+
+export function proposeTokens(
+  entities: readonly IncomingEntity[],
+  options: EntryOptions,
+): Map<string, string> {
+  const { materialRoute, roleAliasSettings: settings, documentText, batchState } = options;
+  return generatePseudonymTokens(entities, materialRoute, { settings, documentText, batchState });
+}
+
+export function buildPseudonymEntries(
+  entities: readonly IncomingEntity[],
+  existing: readonly PseudonymEntry[] = [],
+  options: EntryOptions = {},
+): PseudonymEntry[] {
+  const live = entities.filter(takesPseudonym);
+  const entries = mergePseudonymEntries(existing.map((entry) => ({ ...entry, occurrences: 0 })));
+  const tokenFor = createNumbering(
+    new Set([...entries.values()].flatMap((e) => [e.autoValue, e.currentValue])),
+  );
+  const proposals = proposeTokens(live, options);
+  const entryKeys = fullNameKeysOf(live, buildOrgAliasResolver(options.documentText ?? ''));
+  for (const entity of live) {
+    const ownKey = entity.canonicalKey && entityPseudonymKey(entity);
+    if (ownKey && !entryKeys.has(ownKey))
+      entryKeys.set(ownKey, normalizeEntityKey(entity.canonicalKey ?? ownKey));
+  }
+
+  for (const { key, first, count, aliases } of groupByEntryKey(live, (own) => entryKeys.get(own) ?? own)) {
+    const newToken = () =>
+      amountTextOf(first, options) ??
+      tokenFor(pseudonymLabelOf(first.type), ...[key, ...aliases].map((each) => proposals.get(each)));
+    // A full name that turns up later takes over the token of its short name.
+    const ofAliases = aliases
+      .flatMap((alias) => entries.get(alias) ?? [])
+      .map((alias) => ({ ...alias, key, canonicalKey: undefined }));
+    const own = entries.get(key);
+    const [earlier] = mergePseudonymEntries(own ? [own, ...ofAliases] : ofAliases).values();
+    const entry = {
+      ...(earlier ?? newPseudonymEntry(key, newToken(), 0)),
+      normalized: textOfKey(key),
+      occurrences: count,
+    };
+    entries.set(key, entry);
+    for (const alias of aliases)
+      entries.set(alias, { ...entry, key: alias, canonicalKey: entry.canonicalKey ?? key });
+  }
+  return [...assignPseudonymSubjectIds(entries).values()];
+}
+
+/** Plain numbers, from 001 in every document, unless an earlier review has a token for the key. */
+export function buildDocumentPseudonymEntries(
+  entities: readonly IncomingEntity[],
+  registry: Pick<InheritedPseudonymRegistry, 'tokenFor'>,
+  typeActions?: Partial<TypeActions>,
+  withActions = false,
+): PseudonymEntry[] {
+  const tokenFor = createNumbering(new Set());
+  return groupByEntryKey(entities.filter(takesPseudonym), (key) => key).flatMap(({ key, count }) => {
+    const type = pseudonymEntryTypeOf({ key });
+    if (type === 'other') return [];
+    const token = registry.tokenFor(key, tokenFor(MARK_LABELS[type] ?? pseudonymLabelOf(type)));
+    return {
+      ...newPseudonymEntry(key, token, count),
+      ...(withActions && { action: typeActionOf(typeActions, type) }),
+    };
+  });
+}

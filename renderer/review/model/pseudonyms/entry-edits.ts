@@ -1,0 +1,97 @@
+// What the user does to entries, and how they pass between the screen, its panel and its draft.
+import { groupBy } from '#shared/group-by.ts';
+import { withAmountFuzzContext } from '../amounts/amount-context.ts';
+import { makePseudonymKey, textOfKey } from '../entity-keys.ts';
+import type { ReviewEntity } from '../review-entity.ts';
+import { mapEntries, subjectKeyOf } from './entry-merge.ts';
+import type {
+  PseudonymEntry,
+  PseudonymEntryMap,
+  PseudonymEntryPatch,
+  PseudonymPanelEntry,
+} from './pseudonym-entry.ts';
+
+/** Somebody else who has the token. A token of the user's counts even while its findings are deleted. */
+export function otherHolderOf(
+  token: string,
+  entries: Iterable<PseudonymEntry>,
+  own: readonly PseudonymEntry[],
+): PseudonymEntry | undefined {
+  const subjects = new Set(own.map(subjectKeyOf));
+  return [...entries].find(
+    (entry) =>
+      (entry.occurrences > 0 || entry.locked) &&
+      entry.currentValue.trim() === token.trim() &&
+      !subjects.has(subjectKeyOf(entry)),
+  );
+}
+
+export function sharedTokenQuestion(token: string, holder: PseudonymEntry) {
+  return {
+    title: '该假名已被使用',
+    description: `假名“${token.trim()}”已被“${holder.normalized}”使用。继续共用后，将使用去掉空格后最长的原文统一还原。`,
+    confirmText: '确认共用',
+    cancelText: '取消修改',
+    variant: 'warning',
+    icon: 'warning',
+  } as const;
+}
+
+/** A new token holds for all that were merged with the entry; an action only for the entry itself. */
+export function patchEntry(entries: PseudonymEntryMap, target: PseudonymEntry, patch: PseudonymEntryPatch) {
+  const { action, ...tokenPatch } = patch;
+  const change = patch.currentValue === undefined ? tokenPatch : { ...tokenPatch, legacyChoices: [] };
+  return mapEntries(entries, (entry) =>
+    subjectKeyOf(entry) === subjectKeyOf(target)
+      ? { ...entry, ...change, ...(action && entry.key === target.key && { action }) }
+      : entry,
+  );
+}
+
+/** With their automatic tokens back, merged entries are subjects of their own again. */
+export function resetEntries(entries: PseudonymEntryMap, resetsActions: boolean) {
+  return mapEntries(entries, (entry) => {
+    const isSplit = entries.get(subjectKeyOf(entry))?.autoValue !== entry.autoValue;
+    return {
+      ...entry,
+      currentValue: entry.autoValue,
+      locked: false,
+      ...(isSplit && { canonicalKey: undefined, subjectId: undefined }),
+      ...(resetsActions && { action: 'pseudonym' as const }),
+    };
+  });
+}
+
+/** For a draft or an export: one entry per key, so that a short name finds its token too. */
+export function listPseudonymEntries(entries: PseudonymEntryMap): PseudonymEntry[] {
+  return [...entries].map(([key, entry]) =>
+    key === entry.key ? entry : { ...entry, key, canonicalKey: subjectKeyOf(entry) },
+  );
+}
+
+/** The rows of the settings panel: one per written form that has an entry. */
+export function groupEntityOccurrencesByKey(
+  entities: readonly ReviewEntity[],
+  entries: PseudonymEntryMap,
+  textOf: (entity: ReviewEntity) => string,
+  documentText = '',
+): PseudonymPanelEntry[] {
+  const groups = groupBy(entities, (entity) => makePseudonymKey(entity.type, textOf(entity)));
+  return [...groups].flatMap(([key, members]) => {
+    const entry = entries.get(key);
+    if (!entry || !textOfKey(key)) return [];
+    const row = {
+      ...entry,
+      key,
+      canonicalKey: subjectKeyOf(entry),
+      normalized: textOf(members[0]).trim(),
+      occurrences: members.length,
+    };
+    if (entry.entityType !== 'contract_amount') return row;
+    const amountFuzzOccurrences = members.map((entity) => ({
+      original: textOf(entity).trim(),
+      meta: withAmountFuzzContext(entity.meta, documentText, entity.startOffset, entity.endOffset),
+    }));
+    return { ...row, amountFuzzMeta: amountFuzzOccurrences[0].meta, amountFuzzOccurrences };
+  });
+}

@@ -1,0 +1,32 @@
+import { groupBy } from '#shared/group-by.ts';
+import { isRejectedEntity } from '../decisions/review-status.ts';
+import { entityPseudonymKey } from '../entity-keys.ts';
+import type { IncomingEntity } from '../review-entity.ts';
+
+/** The findings that share one entry. */
+export interface KeyGroup {
+  key: string;
+  first: IncomingEntity;
+  count: number;
+  /** The keys of the short names among them. */
+  aliases: string[];
+}
+
+export function takesPseudonym(entity: IncomingEntity): boolean {
+  return !entity.deleted && !isRejectedEntity(entity);
+}
+
+/** In the order of first appearance. Findings without a text have no group. */
+export function groupByEntryKey(
+  entities: readonly IncomingEntity[],
+  entryKeyOf: (ownKey: string) => string,
+): KeyGroup[] {
+  const byOwnKey = groupBy(entities, entityPseudonymKey);
+  byOwnKey.delete('');
+  return [...groupBy(byOwnKey, ([ownKey]) => entryKeyOf(ownKey))].map(([key, members]) => ({
+    key,
+    first: members[0][1][0],
+    count: members.reduce((sum, [, findings]) => sum + findings.length, 0),
+    aliases: members.map(([ownKey]) => ownKey).filter((ownKey) => ownKey !== key),
+  }));
+}

@@ -1,0 +1,62 @@
+// What the entries make of one finding. The preview and the export both ask here, and so cannot differ.
+
+import { maskedTextForAction, type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { type AmountMeta, withAmountFuzzContext } from '../amounts/amount-context.ts';
+import { type AmountDisplay, renderAmountByAction } from '../amounts/render-amount.ts';
+import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
+import type { ReviewEntity } from '../review-entity.ts';
+import { subjectKeyOf } from './entry-merge.ts';
+import { takesPseudonym } from './key-groups.ts';
+import { type PseudonymEntryMap, pseudonymEntryValue } from './pseudonym-entry.ts';
+import { findSharedRoleTokens, stripRoleTitleFromToken } from './role-title.ts';
+
+export interface LookupSources {
+  entities: readonly ReviewEntity[];
+  entries: PseudonymEntryMap;
+  documentText: string;
+  isSelective: boolean;
+  amountDisplay: AmountDisplay;
+}
+
+/** The lookup answers the text itself when it has no entry, and nothing when it is shown as stars. */
+export function createPseudonymLookup({
+  entities,
+  entries,
+  documentText,
+  isSelective,
+  amountDisplay,
+}: LookupSources) {
+  const names = entities.filter((entity) => normalizeEntityType(entity.type) === 'name_cn');
+  const mentions = names.filter(takesPseudonym).flatMap((entity) => {
+    const entry = entries.get(entityPseudonymKey(entity));
+    if (!entry) return [];
+    const token = pseudonymEntryValue(entry);
+    return { nameStart: entity.startOffset, name: entity.text, token, subjectKey: subjectKeyOf(entry) };
+  });
+  const sharedRoleTokens = findSharedRoleTokens(mentions, documentText);
+
+  return (type: string, text: string, meta?: AmountMeta | null, start = -1): string => {
+    const entry = entries.get(makePseudonymKey(type, text));
+    if (!entry) return text;
+    let token = pseudonymEntryValue(entry) || text;
+    if (normalizeEntityType(type) === 'name_cn') {
+      token = stripRoleTitleFromToken(documentText, start, text, token, sharedRoleTokens);
+    }
+    if (!isSelective) return token;
+    const context = withAmountFuzzContext(meta, documentText, start, start + text.length);
+    return maskedTextForAction(entry.action, type, text, token, context, amountDisplay) ?? '';
+  };
+}
+
+/** What stands for an amount that has no token. */
+export function amountDisplayText(
+  text: string,
+  context: AmountMeta,
+  typeActions: Partial<TypeActions>,
+  display: AmountDisplay,
+): string {
+  const action = typeActionOf(typeActions, 'contract_amount');
+  const shown = maskedTextForAction(action, 'contract_amount', text, '', context, display);
+  return shown && shown !== text ? shown : renderAmountByAction(text, 'full_star', context, display).text;
+}

@@ -1,0 +1,99 @@
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { PseudonymStyle } from '#shared/workspace/drafts.ts';
+import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
+import type { AmountMeta } from '../amounts/amount-context.ts';
+import { textOfKey } from '../entity-keys.ts';
+
+/** The token of one person, organisation or number in one document. Entries are replaced, never changed. */
+export interface PseudonymEntry extends StoredPseudonymEntry {
+  entityType: string;
+  /** The text part of the key. */
+  normalized: string;
+  /** Live findings; an entry with none only keeps the user's choices. */
+  occurrences: number;
+  autoUpgraded?: boolean;
+}
+
+/** An entry as the settings panel lists it. */
+export interface PseudonymPanelEntry extends PseudonymEntry {
+  amountFuzzMeta?: AmountMeta;
+  amountFuzzOccurrences?: { original: string; meta: AmountMeta }[];
+}
+
+export type PseudonymEntryMap = ReadonlyMap<string, PseudonymEntry>;
+export type PseudonymEntryPatch = Partial<
+  Pick<PseudonymEntry, 'currentValue' | 'locked' | 'legacyChoices' | 'action'>
+>;
+
+/** The order in which types are numbered. */
+export const PSEUDONYM_TYPE_PRIORITY: Readonly<Record<string, number>> = {
+  name_cn: 0,
+  org_name: 1,
+  phone: 2,
+  id_card: 3,
+  bank_card: 4,
+  address: 5,
+  email: 6,
+  website_url: 7,
+  uscc: 8,
+  contract_amount: 9,
+  case_number: 10,
+  wechat_id: 10,
+  plate_cn: 11,
+  securities_account: 12,
+  cert_no: 13,
+  patent_no: 14,
+  filing_no: 15,
+  other: 99,
+};
+
+export function newPseudonymEntry(key: string, token: string, occurrences: number): PseudonymEntry {
+  return {
+    key,
+    entityType: pseudonymEntryTypeOf({ key }),
+    normalized: textOfKey(key),
+    autoValue: token,
+    currentValue: token,
+    locked: false,
+    autoUpgraded: false,
+    occurrences,
+  };
+}
+
+/** A review file need not hold what follows from the key, nor the count. */
+export function completePseudonymEntry(
+  stored: StoredPseudonymEntry & Partial<PseudonymEntry>,
+): PseudonymEntry {
+  return {
+    ...stored,
+    entityType: pseudonymEntryTypeOf(stored),
+    normalized: stored.normalized ?? textOfKey(stored.key),
+    occurrences: stored.occurrences ?? 1,
+  };
+}
+
+export function pseudonymEntryTypeOf({ key, entityType }: { key: string; entityType?: string }): string {
+  const colon = key.indexOf(':');
+  return entityType || (colon > 0 ? key.slice(0, colon) : key);
+}
+
+/** The token in force. */
+export function pseudonymEntryValue(
+  entry: Pick<PseudonymEntry, 'autoValue' | 'currentValue'> | null | undefined,
+  style: PseudonymStyle = 'custom',
+): string {
+  if (!entry) return '';
+  return style === 'default' ? entry.autoValue || entry.currentValue : entry.currentValue || entry.autoValue;
+}
+
+/** The types of which an export reports every finding that leaves without a pseudonym. */
+export function pseudonymCoverageTypes(
+  entries: readonly { key: string; entityType?: string }[] | null | undefined,
+  amountTierMode?: 'semantic' | 'code',
+): Set<string> {
+  const types = new Set<string>(['name_cn', 'org_name', 'seal', 'signature']);
+  for (const type of (entries ?? []).map(pseudonymEntryTypeOf))
+    if (type) types.add(normalizeEntityType(type));
+  if (amountTierMode === 'semantic') types.delete('contract_amount');
+  return types;
+}

@@ -1,0 +1,255 @@
+import { describe, expect, test, vi } from 'vitest';
+import { ref, shallowRef } from 'vue';
+import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
+import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
+import { PSEUDONYM_TYPE_ACTIONS } from '#shared/profiles/desensitization-profile.ts';
+import { withAmountFuzzContext } from '../amounts/amount-context.ts';
+import { amountDisplayOf } from '../amounts/render-amount.ts';
+import { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
+import { entityPseudonymKey } from '../entity-keys.ts';
+import type { ReviewEntity } from '../review-entity.ts';
+import { buildPseudonymEntries } from './build-entries.ts';
+import { applyPseudonymEntryToMatch } from './export-matches.ts';
+import { newPseudonymEntry, type PseudonymEntry } from './pseudonym-entry.ts';
+import { withInheritedTokens } from './recompute-entries.ts';
+import { sameCanonicalJson } from './review-signature.ts';
+import {
+  createPseudonymBatchState,
+  generatePseudonymTokens,
+  seedSurnameTokenCounters,
+} from './token-generator.ts';
+import { type PseudonymScreen, usePseudonymEntries } from './use-pseudonym-entries.ts';
+
+const TYPES: Record<string, string> = { n: 'name_cn', o: 'org_name', p: 'phone', a: 'contract_amount' };
+
+/** "原告：{n张三}" is a text with one finding. */
+function documentOf(marked: string) {
+  const entities: ReviewEntity[] = [];
+  const documentText = marked.replace(/\{(\w)(.+?)\}/g, (_, type: string, text: string, at: number) => {
+    const startOffset = at - 3 * entities.length;
+    entities.push({
+      id: String(at),
+      type: TYPES[type],
+      text,
+      startOffset,
+      endOffset: startOffset + text.length,
+      meta: {},
+    });
+    return text;
+  });
+  return { entities, documentText };
+}
+
+function reviewOf(marked: string, changes: Partial<PseudonymScreen> = {}) {
+  const { entities: found, documentText } = documentOf(marked);
+  const entities = shallowRef(found);
+  const open = vi.fn(async () => true);
+  const toast = { info: vi.fn(), warning: vi.fn() };
+  const model = usePseudonymEntries({
+    entities,
+    visibleEntities: () => entities.value,
+    documentText: ref(documentText),
+    unifiedMode: ref(false),
+    enablePseudonymization: ref(true),
+    exportMaskingMode: ref('partial'),
+    removeHeaderFooter: ref(false),
+    removeImages: ref(false),
+    commentHandlingMode: ref('keep'),
+    confirmStore: { open },
+    toast,
+    setPreviewMode: () => {},
+    emit: () => {},
+    session: new InheritedPseudonymRegistry(),
+    ...changes,
+  });
+  model.recomputePseudonymEntries();
+  const shown = () =>
+    entities.value
+      .filter(({ deleted }) => !deleted)
+      .map(({ type, text, meta, startOffset }) => model.lookupPseudonym(type, text, meta, startOffset))
+      .join('');
+  function setDeleted(index: number, deleted: boolean) {
+    entities.value = entities.value.with(index, { ...entities.value[index], deleted });
+    model.recomputePseudonymEntries();
+  }
+  const rename = (key: string, currentValue: string) =>
+    model.handlePseudonymEntryUpdate(key, { currentValue, locked: true });
+  return { ...model, entities: found, documentText, open, toast, shown, setDeleted, rename };
+}
+
+describe('proposed tokens', () => {
+  const PARTIES = '原告：{n张三}。被告：{n李四}。被告：{n李五}。{n王六}在场。';
+  test.each<[string, Partial<RoleAliasSettings>, string]>([
+    [PARTIES, {}, '【原告张某】【被告李某】【李某1】【王某1】'],
+    [PARTIES, { styleOverride: 'de_surname' }, '【原告某某】【被告某某】【某某1】【某某2】'],
+    [PARTIES, { styleOverride: 'role_token' }, '【原告】【被告甲】【被告乙】【某某1】'],
+    [
+      PARTIES,
+      { styleOverride: 'role_token', numberingOverride: 'digit' },
+      '【原告】【被告1】【被告2】【某某1】',
+    ],
+    [PARTIES, { enabled: false }, ''],
+    [
+      '原告：{o甲乙有限公司}。原告：{o丙丁有限公司}。{n张三}',
+      { tokenMode: 'plain_code' },
+      '【原告某公司一】【原告某公司二】【姓名001】',
+    ],
+    ['被告{n张某}、被告{n张某某}', { styleOverride: 'role_token' }, '【被告甲】【被告乙】'],
+    ['原告{n张某}与被告{n张某}', {}, '【原告张某】'],
+    ['{n阿里巴}', {}, ''],
+  ])('%s with %j', (marked, overrides, tokens) => {
+    const { entities, documentText } = documentOf(marked);
+    const settings = { enabled: true, tokenMode: 'role_pseudonym' as const, ...overrides };
+    const proposed = generatePseudonymTokens(entities, 'judgment', { settings, documentText });
+    expect([...new Set(entities.map(entityPseudonymKey))].map((key) => proposed.get(key)).join('')).toBe(
+      tokens,
+    );
+  });
+
+  test('in a batch a person keeps the token, and nobody else gets it', () => {
+    const entriesOf = (
+      marked: string,
+      batchState = createPseudonymBatchState(),
+      existing: PseudonymEntry[] = [],
+    ) => {
+      const { entities, documentText } = documentOf(marked);
+      return buildPseudonymEntries(entities, existing, { documentText, batchState });
+    };
+    const first = entriesOf('原告：{n张三}。原告：{o甲乙有限公司}。{n张五}');
+    const batch = createPseudonymBatchState();
+    seedSurnameTokenCounters(batch, first);
+    const marked = '原告：{n张四}。{n张三}。原告：{o丙丁有限公司}（以下简称{o丙丁}）。{p110}';
+    const second = entriesOf(marked, batch);
+    expect(second.map(({ currentValue }) => currentValue).join('')).toBe(
+      '【张某2】【原告张某】【原告某公司二】【原告某公司二】【联系001】',
+    );
+    expect(sameCanonicalJson(entriesOf(marked, batch, second), second)).toBe(true);
+  });
+});
+
+describe('the entries of a review', () => {
+  const PHONES = '{p111}，{p222}，{p333}';
+
+  test('a role that the text shows is left out, unless two people would then read alike', () => {
+    expect(reviewOf('原告：{n张三}。{n张三}说').shown()).toBe('【张某】【原告张某】');
+    expect(reviewOf('原告：{n张三}。被告：{n张四}。').shown()).toBe('【原告张某】【被告张某】');
+  });
+
+  test("short names share their full name's token, also under inherited tokens", () => {
+    const marked =
+      '与{o甲（北京）科技有限公司}（以下简称“{o甲公司}”）、{o乙（上海）科技有限公司}（下称{o乙公司}）';
+    expect(reviewOf(marked).shown()).toBe('【机构001】【机构001】【机构002】【机构002】');
+    const session = new InheritedPseudonymRegistry();
+    session.set({
+      schemaVersion: 1,
+      entries: [{ key: 'org_name:丙', canonicalKey: 'org_name:丙', token: '【机构007】' }],
+    });
+    expect(reviewOf(marked, { session }).shown()).toBe('【机构008】【机构008】【机构009】【机构009】');
+
+    const { entities, documentText } = documentOf(marked);
+    const listed = new Map(
+      buildPseudonymEntries(entities, [], { documentText }).map((entry) => [entry.key, entry]),
+    );
+    const continued = withInheritedTokens(listed, (own) => session.apply(own));
+    expect([...continued.values()].map(({ currentValue }) => currentValue).join('')).toBe(
+      '【机构008】【机构008】【机构009】【机构009】',
+    );
+  });
+
+  test('renumbering never hands out a token that the user gave to another', async () => {
+    const review = reviewOf(PHONES);
+    review.setDeleted(0, true);
+    await review.rename('phone:222', '座机');
+    await review.rename('phone:333', '【联系001】');
+    review.setDeleted(0, false);
+    expect(review.shown()).toBe('【联系002】座机【联系001】');
+    expect(review.open).not.toHaveBeenCalled();
+  });
+
+  test('a token is shared only after a question; then it changes for both, until the reset', async () => {
+    const review = reviewOf(PHONES);
+    review.open.mockResolvedValueOnce(false);
+    await review.rename('phone:333', '【联系002】');
+    expect(review.shown()).toBe('【联系001】【联系002】【联系003】');
+    await review.rename('phone:333', '【联系002】');
+    review.setDeleted(0, true);
+    expect(review.shown()).toBe('【联系002】【联系002】');
+    await review.rename('phone:222', '座机');
+    expect(review.shown()).toBe('座机座机');
+    review.handlePseudonymResetAll();
+    review.recomputePseudonymEntries();
+    expect(review.shown()).toBe('【联系001】【联系002】');
+    expect(new Set(review.draftPseudonymEntries().map(({ subjectId }) => subjectId)).size).toBe(3);
+  });
+
+  test('a draft comes back as it was saved', () => {
+    const marked = `${PHONES}，{o北京甲乙有限公司}（简称{o甲乙}）`;
+    const saved = reviewOf(marked);
+    saved.applyPvMerge(['phone:222', 'phone:111'], '【联系001】');
+    saved.recomputePseudonymEntries();
+    expect(saved.shown()).toBe('【联系001】【联系001】【联系003】【机构001】【机构001】');
+    const opened = reviewOf(marked);
+    opened.loadPseudonymEntries(JSON.parse(JSON.stringify(saved.draftPseudonymEntries())));
+    opened.recomputePseudonymEntries({ restoreSaved: true });
+    expect(opened.draftPseudonymEntries()).toEqual(saved.draftPseudonymEntries());
+  });
+
+  test('a saved number gives way to a role token, and is not given to a new finding', () => {
+    const review = reviewOf('{n张三}，{p111}，{p222}');
+    review.loadPseudonymEntries([
+      newPseudonymEntry('name_cn:张三', '【姓名001】', 1),
+      newPseudonymEntry('phone:222', '【联系001】', 1),
+    ]);
+    review.recomputePseudonymEntries({ restoreSaved: true });
+    expect(review.shown()).toBe('【张某1】【联系002】【联系001】');
+  });
+
+  test('an export needs the preview of the present state, and no open choice of old tokens', async () => {
+    const review = reviewOf(PHONES);
+    const approvals = () => [review.ensurePseudonymReviewApproval(), review.ensurePseudonymReviewApproval()];
+    expect(approvals()).toEqual([false, true]);
+    review.recomputePseudonymEntries();
+    expect(approvals()).toEqual([true, true]);
+    review.setDeleted(1, true);
+    expect(approvals()).toEqual([false, true]);
+
+    review.loadPseudonymEntries(
+      ['甲', '乙'].map((token) => ({ ...newPseudonymEntry('phone:111', token, 1), locked: true })),
+    );
+    review.recomputePseudonymEntries({ restoreSaved: true });
+    expect(approvals()).toEqual([false, false]);
+    expect(review.toast.warning).toHaveBeenCalledWith(expect.stringContaining('不同的人工假名'));
+    await review.rename('phone:111', '乙');
+    expect(approvals()).toEqual([false, true]);
+  });
+
+  test.each(['code', 'semantic'] as const)(
+    'in the %s tier every action exports what the preview shows',
+    (mode) => {
+      const display = amountDisplayOf({ pseudonym: { amountTier: { mode } } });
+      const review = reviewOf('{n张三}欠{a468万元}，不超过{a468万元}', { amountDisplay: () => display });
+      review.previewRuleMode.value = 'selective-pseudo';
+      for (const action of PSEUDONYM_TYPE_ACTIONS.filter((each) => each !== 'mask')) {
+        for (const type of ['name_cn', 'contract_amount'])
+          review.handlePseudonymTypeActionUpdate(type, action);
+        const matches = review.entities.map((entity) => {
+          const { type, text, startOffset: start, endOffset: end } = entity;
+          const meta = withAmountFuzzContext({}, review.documentText, start, end);
+          const entry = review.pseudonymEntries.value.get(entityPseudonymKey(entity));
+          const match = {
+            type,
+            original: text,
+            masked: '***',
+            position: { start, end },
+            confidence: 1,
+            meta,
+          };
+          return applyPseudonymEntryToMatch(match, entry, entry?.currentValue, display);
+        });
+        expect(matches.map(({ masked }) => masked).join('')).toBe(review.shown());
+        const restored = Object.values(buildReviewedPseudonymPlan(matches).restores);
+        expect(restored.includes('468万元')).toBe(mode === 'code' && action === 'pseudonym');
+      }
+    },
+  );
+});

@@ -1,0 +1,170 @@
+// The entries of the document on screen. Automatic tokens follow the findings; the user's own stay.
+
+import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
+import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
+import type { ReviewEntity } from '../review-entity.ts';
+import { amountTextOf, createNumbering, type EntryOptions, proposeTokens } from './build-entries.ts';
+import { mapEntries, subjectKeyOf } from './entry-merge.ts';
+import { groupByEntryKey, type KeyGroup, takesPseudonym } from './key-groups.ts';
+import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
+import {
+  newPseudonymEntry,
+  PSEUDONYM_TYPE_PRIORITY,
+  type PseudonymEntry,
+  type PseudonymEntryMap,
+  pseudonymEntryTypeOf,
+} from './pseudonym-entry.ts';
+import { innerTextOf, isNumberedLabelToken } from './token-forms.ts';
+
+export interface RecomputeOptions extends EntryOptions {
+  /** The previous entries come from a draft, and keep their automatic tokens too. */
+  restoreSaved: boolean;
+  /** Only in the mixed style. */
+  typeActions?: TypeActions;
+  definedIn: OrgAliasResolver;
+  inheritedKeyOf(key: string): string;
+}
+
+const UNLISTED_PRIORITY = 50;
+
+const priorityOf = (group: KeyGroup) =>
+  PSEUDONYM_TYPE_PRIORITY[pseudonymEntryTypeOf(group)] ?? UNLISTED_PRIORITY;
+/** A finding without a place in the text comes last. */
+const placeOf = ({ startOffset }: ReviewEntity) => (startOffset >= 0 ? startOffset : Number.MAX_SAFE_INTEGER);
+
+/** Text can't be painted over, so "mask" is no action here. */
+export function textActionOf(entry: PseudonymEntry, typeActions: TypeActions): PseudonymTypeAction {
+  if (entry.action && entry.action !== 'mask') return entry.action;
+  const action = typeActionOf(typeActions, entry.entityType);
+  return action === 'mask' ? 'pseudonym' : action;
+}
+
+/** A choice that the user made for a short name holds for the full name that it turns out to have. */
+function earlierEntryOf({ key, aliases }: KeyGroup, previous: PseudonymEntryMap): PseudonymEntry | undefined {
+  const ownEntryOf = (each: string) => (previous.get(each)?.key === each ? previous.get(each) : undefined);
+  return [key, ...aliases].map(ownEntryOf).find((entry) => entry?.locked) ?? ownEntryOf(key);
+}
+
+/** Whether the automatic token of a draft is still the best one. */
+function keepsSavedToken(saved: PseudonymEntry, proposal: string | undefined): boolean {
+  const { autoValue, currentValue, locked, entityType } = saved;
+  if (!autoValue) return false;
+  if (locked || currentValue !== autoValue) return true;
+  // A range, left from the semantic tier, would be restored as one amount for all that share it.
+  if (entityType === 'contract_amount' && innerTextOf(autoValue) === null) return false;
+  return !(proposal && isNumberedLabelToken(autoValue, pseudonymLabelOf(entityType)));
+}
+
+/** The tokens that nobody else may be given: those that the user chose, and those that a draft holds. */
+function ownersOfTokens(previous: PseudonymEntry[], restoreSaved: boolean): Map<string, string> {
+  const saved = restoreSaved ? previous.toReversed() : [];
+  const chosen = previous.filter(({ locked }) => locked);
+  return new Map([
+    ...saved.map((entry) => [entry.autoValue, subjectKeyOf(entry)] as const),
+    ...chosen.map((entry) => [entry.currentValue, subjectKeyOf(entry)] as const),
+  ]);
+}
+
+/**
+ * The registry is asked once per entry, since it would give a short name a token of its own, and never for a range
+ * or rough figure, which it would number to make it unique.
+ */
+export function withInheritedTokens(
+  entries: PseudonymEntryMap,
+  inherit: (entries: PseudonymEntryMap) => PseudonymEntryMap,
+): PseudonymEntryMap {
+  const isFigure = ({ entityType, autoValue }: PseudonymEntry) =>
+    entityType === 'contract_amount' && !innerTextOf(autoValue);
+  // In a draft's list a short name has a copy of the entry under its own key.
+  const isCopy = ({ key, canonicalKey, autoValue }: PseudonymEntry) =>
+    !!canonicalKey && canonicalKey !== key && entries.get(canonicalKey)?.autoValue === autoValue;
+  const own = [...entries].filter(([key, entry]) => key === entry.key && !isFigure(entry) && !isCopy(entry));
+  const inherited = inherit(new Map(own));
+  const continued = mapEntries(entries, (entry) => {
+    const full = isCopy(entry) && inherited.get(subjectKeyOf(entry));
+    if (!full) return inherited.get(entry.key) ?? entry;
+    return {
+      ...entry,
+      autoValue: full.autoValue,
+      currentValue: full.currentValue,
+      subjectId: full.subjectId,
+    };
+  });
+  return new Map([...continued, ...[...inherited].filter(([key]) => !continued.has(key))]);
+}
+
+/** An alias key gets the same entry as its full name. */
+export function recomputeEntries(
+  entities: readonly ReviewEntity[],
+  previous: PseudonymEntryMap,
+  options: RecomputeOptions,
+): Map<string, PseudonymEntry> {
+  const { restoreSaved, typeActions, definedIn, inheritedKeyOf } = options;
+  const live = entities.filter(takesPseudonym).sort((a, b) => placeOf(a) - placeOf(b));
+  const fullKeys = fullNameKeysOf(live, definedIn);
+  const groups = groupByEntryKey(live, (key) => {
+    const inherited = inheritedKeyOf(key);
+    return inherited === key ? inheritedKeyOf(fullKeys.get(key) ?? key) : inherited;
+  }).sort((a, b) => priorityOf(a) - priorityOf(b));
+  const proposals = proposeTokens(live, options);
+
+  const ownerOf = ownersOfTokens([...previous.values()], restoreSaved);
+  const used = new Set(ownerOf.keys());
+  const tokenFor = createNumbering(used);
+
+  const entries = new Map<string, PseudonymEntry>();
+  for (const group of groups) {
+    const { key, first, count, aliases } = group;
+    const earlier = earlierEntryOf(group, previous);
+    const proposal = [key, ...aliases].map((each) => proposals.get(each)).find(Boolean);
+    const amountText = amountTextOf(first, options);
+    const isSaved = restoreSaved && earlier && amountText === null && keepsSavedToken(earlier, proposal);
+    const kept = earlier && (isSaved || earlier.locked) ? earlier.autoValue : undefined;
+    if (earlier && kept && ownerOf.get(kept) === subjectKeyOf(earlier)) {
+      ownerOf.delete(kept);
+      used.delete(kept);
+    }
+    const entry = newPseudonymEntry(
+      key,
+      amountText ?? tokenFor(pseudonymLabelOf(first.type), kept, proposal),
+      count,
+    );
+    if (earlier) {
+      const keepsValue = earlier.locked || (isSaved && earlier.currentValue !== earlier.autoValue);
+      if (keepsValue && earlier.currentValue) entry.currentValue = earlier.currentValue;
+      entry.locked = !!earlier.locked;
+      if (earlier.canonicalKey && earlier.locked) entry.canonicalKey = earlier.canonicalKey;
+      if (earlier.action && earlier.action !== 'mask') entry.action = earlier.action;
+    }
+    if (typeActions) entry.action = textActionOf(entry, typeActions);
+    for (const each of [key, ...aliases]) entries.set(each, entry);
+  }
+  // The user's choices wait for a finding that comes back.
+  for (const [key, entry] of previous) {
+    if (entry.key === key && !entries.has(key)) entries.set(key, { ...entry, occurrences: 0 });
+  }
+  return entries;
+}
+
+/** The same map when no count has changed. */
+export function recountEntries(
+  entities: readonly ReviewEntity[],
+  entries: PseudonymEntryMap,
+): PseudonymEntryMap {
+  const counts = new Map<string, number>();
+  for (const entity of entities.filter(takesPseudonym)) {
+    const { fullName } = entity.meta;
+    const keys = [entityPseudonymKey(entity), fullName ? makePseudonymKey(entity.type, fullName) : ''];
+    for (const key of new Set(keys.map((each) => entries.get(each)?.key))) {
+      if (key) counts.set(key, (counts.get(key) ?? 0) + 1);
+    }
+  }
+  const countOf = ({ key }: PseudonymEntry) => counts.get(key) ?? 0;
+  const isCurrent = (entry: PseudonymEntry) => entry.occurrences === countOf(entry);
+  if ([...entries.values()].every(isCurrent)) return entries;
+  return mapEntries(entries, (entry) =>
+    isCurrent(entry) ? entry : { ...entry, occurrences: countOf(entry) },
+  );
+}

@@ -1,0 +1,299 @@
+// The pseudonyms of one review screen: their entries, what the preview shows, and the approval before an export.
+import { computed, type Ref, ref, shallowRef } from 'vue';
+import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
+import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { messageOf } from '#shared/errors.ts';
+import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
+import type { AmountMeta } from '../amounts/amount-context.ts';
+import { type AmountDisplay, amountActionKind, amountDisplayOf } from '../amounts/render-amount.ts';
+import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
+import type { ReviewEntity } from '../review-entity.ts';
+import {
+  groupEntityOccurrencesByKey,
+  listPseudonymEntries,
+  otherHolderOf,
+  patchEntry,
+  resetEntries,
+  sharedTokenQuestion,
+} from './entry-edits.ts';
+import {
+  assertNoPseudonymMigrationNeeded,
+  assignPseudonymSubjectIds,
+  mapEntries,
+  mergePseudonymEntries,
+  mergePseudonymEntryKeys,
+} from './entry-merge.ts';
+import { createPseudonymLookup } from './lookup.ts';
+import { buildOrgAliasResolver } from './org-short-names.ts';
+import {
+  completePseudonymEntry,
+  type PseudonymEntryMap,
+  type PseudonymEntryPatch,
+} from './pseudonym-entry.ts';
+import { recomputeEntries, recountEntries, textActionOf, withInheritedTokens } from './recompute-entries.ts';
+import { PreviewSignature, reviewedEntityState } from './review-signature.ts';
+
+export type PreviewRuleMode = 'partial-star' | 'full-star' | 'custom-pseudo' | 'selective-pseudo';
+
+export interface PseudonymEvents {
+  'review-state-change': [];
+  'unified-token-update': [key: string, token: string];
+  'unified-reset-all': [entries: { key: string; autoValue: string }[]];
+  'unified-mapping-refresh-request': [];
+}
+
+export interface PseudonymScreen {
+  /** Deleted ones included. */
+  entities: Readonly<Ref<readonly ReviewEntity[]>>;
+  visibleEntities(): readonly ReviewEntity[];
+  documentText: Readonly<Ref<string>>;
+  /** The project owns the tokens. */
+  unifiedMode: Readonly<Ref<boolean>>;
+  enablePseudonymization: Ref<boolean>;
+  exportMaskingMode: Ref<'partial' | 'full'>;
+  removeHeaderFooter: Readonly<Ref<boolean>>;
+  removeImages: Readonly<Ref<boolean>>;
+  commentHandlingMode: Readonly<Ref<string>>;
+  confirmStore: { open(request: ConfirmRequest): Promise<ConfirmAnswer> };
+  toast: Record<'info' | 'warning', (text: string) => unknown>;
+  setPreviewMode(on: boolean): unknown;
+  emit(
+    ...event: { [Name in keyof PseudonymEvents]: [Name, ...PseudonymEvents[Name]] }[keyof PseudonymEvents]
+  ): void;
+  session: Pick<InheritedPseudonymRegistry, 'canonicalKey' | 'apply'>;
+  materialRoute?(): string | undefined;
+  roleAliasSettings?(): RoleAliasSettings;
+  amountDisplay?(): AmountDisplay;
+}
+
+export type PseudonymEntries = ReturnType<typeof usePseudonymEntries>;
+
+export function usePseudonymEntries(screen: PseudonymScreen) {
+  const { entities, documentText, unifiedMode, enablePseudonymization, exportMaskingMode, emit, session } =
+    screen;
+  const reviewMaskStyle = ref<MaskStyle>('black');
+  const pseudonymStyle = ref<'custom' | 'selective'>('custom');
+  const showMappingPanel = ref(false);
+  const pseudonymTypeActions = shallowRef<TypeActions>({});
+  const pseudonymEntries = shallowRef<PseudonymEntryMap>(new Map());
+  const reviewedPseudonymPreview = new PreviewSignature();
+
+  const isSelective = computed(() => pseudonymStyle.value === 'selective');
+  const amountDisplay = computed(() => screen.amountDisplay?.() ?? amountDisplayOf());
+  const aliasResolver = computed(() => buildOrgAliasResolver(documentText.value));
+  const pseudonymPanelEntries = computed(() =>
+    groupEntityOccurrencesByKey(
+      screen.visibleEntities(),
+      pseudonymEntries.value,
+      ({ text }) => text,
+      documentText.value,
+    ),
+  );
+  const lookup = computed(() =>
+    createPseudonymLookup({
+      entities: entities.value,
+      entries: pseudonymEntries.value,
+      documentText: documentText.value,
+      isSelective: isSelective.value,
+      amountDisplay: amountDisplay.value,
+    }),
+  );
+
+  function recomputePseudonymEntries({ restoreSaved = false } = {}): void {
+    const previous = pseudonymEntries.value;
+    const entries = recomputeEntries(entities.value, previous, {
+      restoreSaved,
+      typeActions: isSelective.value ? pseudonymTypeActions.value : undefined,
+      definedIn: aliasResolver.value,
+      inheritedKeyOf: (key) => session.canonicalKey(key),
+      materialRoute: screen.materialRoute?.() || 'general',
+      roleAliasSettings: screen.roleAliasSettings?.(),
+      documentText: documentText.value,
+      amountTier: amountActionKind(typeActionOf(pseudonymTypeActions.value, 'contract_amount')),
+      amountDisplay: amountDisplay.value,
+    });
+    const continued = withInheritedTokens(entries, (own) => session.apply(own, previous));
+    pseudonymEntries.value = assignPseudonymSubjectIds(continued, previous);
+  }
+
+  function prunePseudonymEntriesAfterDelete(): void {
+    if (pseudonymEntries.value.size > 0)
+      pseudonymEntries.value = recountEntries(entities.value, pseudonymEntries.value);
+  }
+
+  /** Takes the entries of a draft as they are; `recomputePseudonymEntries` with `restoreSaved` follows. */
+  function loadPseudonymEntries(saved: readonly StoredPseudonymEntry[]): void {
+    pseudonymEntries.value = mergePseudonymEntries(saved.map(completePseudonymEntry));
+  }
+
+  /** The text itself when it has no entry; empty when it is shown as stars. */
+  function lookupPseudonym(type: string, text: string, meta?: AmountMeta | null, start = -1): string {
+    return lookup.value(type, text, meta, start);
+  }
+
+  function change(entries: PseudonymEntryMap): void {
+    pseudonymEntries.value = entries;
+    emit('review-state-change');
+  }
+
+  async function handlePseudonymEntryUpdate(key: string, patch: PseudonymEntryPatch): Promise<void> {
+    const entry = pseudonymEntries.value.get(key);
+    if (!entry) return;
+    const token = patch.currentValue;
+    const holder =
+      token && !unifiedMode.value && otherHolderOf(token, pseudonymEntries.value.values(), [entry]);
+    if (holder) {
+      if ((await screen.confirmStore.open(sharedTokenQuestion(token, holder))) === true) {
+        applyPvMerge([holder.key, key], token.trim());
+      }
+      return;
+    }
+    change(patchEntry(pseudonymEntries.value, entry, patch));
+    if (unifiedMode.value && token !== undefined) emit('unified-token-update', key, token);
+  }
+
+  function handlePseudonymResetAll(): void {
+    if (isSelective.value) pseudonymTypeActions.value = {};
+    change(resetEntries(pseudonymEntries.value, isSelective.value));
+    if (!unifiedMode.value) return;
+    const distinct = new Map(
+      [...pseudonymEntries.value.values()].map(({ key, autoValue }) => [key, { key, autoValue }]),
+    );
+    emit('unified-reset-all', [...distinct.values()]);
+  }
+
+  function handlePseudonymTypeActionUpdate(type: string, action: PseudonymTypeAction): void {
+    const folded = normalizeEntityType(type);
+    pseudonymTypeActions.value = { ...pseudonymTypeActions.value, [folded]: action };
+    change(
+      mapEntries(pseudonymEntries.value, (entry) =>
+        entry.entityType === folded ? { ...entry, action } : entry,
+      ),
+    );
+  }
+
+  function applyPvMerge(keys: readonly string[], token: string): void {
+    if (keys.length >= 2 && token) change(mergePseudonymEntryKeys(pseudonymEntries.value, keys, token));
+  }
+
+  /** While pseudonyms are off the entries don't follow the findings, so they catch up here. */
+  function catchUp(): void {
+    if (!unifiedMode.value) recomputePseudonymEntries({ restoreSaved: true });
+    else if (pseudonymEntries.value.size === 0) emit('unified-mapping-refresh-request');
+  }
+
+  function setCustomPseudonymStyle(): void {
+    pseudonymStyle.value = 'custom';
+    showMappingPanel.value = true;
+    catchUp();
+    emit('review-state-change');
+  }
+
+  function setSelectivePseudonymStyle(): void {
+    pseudonymStyle.value = 'selective';
+    exportMaskingMode.value = 'full';
+    showMappingPanel.value = false;
+    catchUp();
+    const actions = pseudonymTypeActions.value;
+    change(
+      mapEntries(pseudonymEntries.value, (entry) => ({ ...entry, action: textActionOf(entry, actions) })),
+    );
+  }
+
+  const previewRuleMode = computed<PreviewRuleMode>({
+    get() {
+      if (enablePseudonymization.value) return isSelective.value ? 'selective-pseudo' : 'custom-pseudo';
+      return exportMaskingMode.value === 'full' ? 'full-star' : 'partial-star';
+    },
+    set(mode) {
+      enablePseudonymization.value = mode === 'custom-pseudo' || mode === 'selective-pseudo';
+      if (mode === 'custom-pseudo') return setCustomPseudonymStyle();
+      if (mode === 'selective-pseudo') return setSelectivePseudonymStyle();
+      exportMaskingMode.value = mode === 'full-star' ? 'full' : 'partial';
+      emit('review-state-change');
+    },
+  });
+
+  function pseudonymReviewState() {
+    return {
+      entities: reviewedEntityState(entities.value),
+      entries: [...pseudonymEntries.value],
+      style: pseudonymStyle.value,
+      actions: pseudonymTypeActions.value,
+      mask: reviewMaskStyle.value,
+      masking: exportMaskingMode.value,
+      header: screen.removeHeaderFooter.value,
+      images: screen.removeImages.value,
+      comments: screen.commentHandlingMode.value,
+    };
+  }
+
+  function capturePseudonymPreview(): void {
+    if (!enablePseudonymization.value) return;
+    if (!unifiedMode.value) recomputePseudonymEntries();
+    reviewedPseudonymPreview.capture(pseudonymReviewState());
+  }
+
+  function showPreview(): void {
+    screen.setPreviewMode(true);
+    capturePseudonymPreview();
+  }
+
+  function preparePseudonymPreview(): void {
+    enablePseudonymization.value = true;
+    pseudonymStyle.value = 'custom';
+    recomputePseudonymEntries();
+    showPreview();
+  }
+
+  const isPseudonymPreviewCurrent = () => reviewedPseudonymPreview.matches(pseudonymReviewState());
+
+  /** Pseudonyms are exported only as the user last saw them. */
+  function ensurePseudonymReviewApproval(): boolean {
+    if (!enablePseudonymization.value) return true;
+    const written = [...pseudonymEntries.value.values()].filter(
+      (entry) =>
+        entry.occurrences !== 0 &&
+        (!isSelective.value || textActionOf(entry, pseudonymTypeActions.value) === 'pseudonym'),
+    );
+    try {
+      assertNoPseudonymMigrationNeeded(written);
+      if (isPseudonymPreviewCurrent()) return true;
+      showPreview();
+      screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出');
+    } catch (error) {
+      screen.toast.warning(messageOf(error, '请先核对假名设置'));
+    }
+    return false;
+  }
+
+  return {
+    reviewMaskStyle,
+    pseudonymStyle,
+    showMappingPanel,
+    pseudonymTypeActions,
+    pseudonymEntries,
+    pseudonymPanelEntries,
+    previewRuleMode,
+    reviewedPseudonymPreview,
+    recomputePseudonymEntries,
+    prunePseudonymEntriesAfterDelete,
+    loadPseudonymEntries,
+    draftPseudonymEntries: () => listPseudonymEntries(pseudonymEntries.value),
+    lookupPseudonym,
+    handlePseudonymEntryUpdate,
+    handlePseudonymResetAll,
+    handlePseudonymTypeActionUpdate,
+    applyPvMerge,
+    setCustomPseudonymStyle,
+    setSelectivePseudonymStyle,
+    pseudonymReviewState,
+    capturePseudonymPreview,
+    preparePseudonymPreview,
+    isPseudonymPreviewCurrent,
+    ensurePseudonymReviewApproval,
+  };
+}

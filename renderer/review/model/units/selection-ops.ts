@@ -1,0 +1,116 @@
+// Decisions about what is selected: by key, by the ticks in the sidebar, or by a marquee over the document.
+
+import { computed, nextTick, type Ref } from 'vue';
+import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
+import { restoreReviewDeletedSnapshots } from '../decisions/deletion-undo.ts';
+import type { ReviewEntity } from '../review-entity.ts';
+import type { ReviewSelection } from './review-selection.ts';
+
+export interface SelectionOpsNeeds {
+  entities: Readonly<Ref<readonly ReviewEntity[]>>;
+  selection: Pick<ReviewSelection, 'selectedEntityId' | 'selectedEntityIds' | 'clearSelection'>;
+  confirmStore: { open(request: ConfirmRequest): Promise<ConfirmAnswer> };
+  markEntitiesAsFP(
+    ids: string[],
+    note: string,
+    options?: { saveFeedback?: boolean; occurrenceOnly?: boolean },
+  ): unknown;
+  /** Takes the new list after a confirmation or an undo, with the findings that changed. */
+  replaceEntities(
+    entities: ReviewEntity[],
+    change: { kind: 'confirmed' | 'restored'; changed: ReviewEntity[] },
+  ): void;
+}
+
+export function useReviewSelectionOps({ entities, selection, ...needs }: SelectionOpsNeeds) {
+  const liveById = computed(
+    () => new Map(entities.value.filter(({ deleted }) => !deleted).map((entity) => [entity.id, entity])),
+  );
+
+  /** An open context menu names the finding that is meant. */
+  function deleteSelectedEntityByKeyboard(menuEntityId?: string | null): boolean {
+    const id = menuEntityId || selection.selectedEntityId.value;
+    if (id) needs.markEntitiesAsFP([id], menuEntityId ? '用户右键删除（误报）' : '用户键盘删除（误报）');
+    return !!id;
+  }
+
+  function confirmBatchConfirmEntities(ids: Iterable<string> = selection.selectedEntityIds.value): void {
+    const wanted = new Set(ids);
+    const changed: ReviewEntity[] = [];
+    const list = entities.value.map((entity) => {
+      if (!wanted.has(entity.id) || entity.confirmed || entity.deleted) return entity;
+      const reviewState = {
+        entityId: entity.id,
+        status: 'confirmed',
+        operationSource: 'user',
+        note: '用户批量确认',
+      } as const;
+      const meta = {
+        ...entity.meta,
+        operationSource: 'user',
+        reviewState: { ...entity.meta.reviewState, ...reviewState },
+      };
+      const confirmed = { ...entity, confirmed: true, meta };
+      changed.push(confirmed);
+      return confirmed;
+    });
+    if (changed.length > 0) needs.replaceEntities(list, { kind: 'confirmed', changed });
+    if (wanted.size > 0) selection.clearSelection();
+  }
+
+  async function confirmBatchDeleteSelection(): Promise<void> {
+    const count = selection.selectedEntityIds.value.size;
+    if (count === 0) return;
+    const answer = await needs.confirmStore.open({
+      title: `批量删除：已选${count}处`,
+      description: `确认要删除当前选中的 ${count} 处敏感信息吗？`,
+      confirmText: '确认删除',
+      cancelText: '取消',
+      variant: 'danger',
+      icon: 'warning',
+    });
+    const ids = [...selection.selectedEntityIds.value];
+    if (answer === true && ids.length > 0) needs.markEntitiesAsFP(ids, '用户批量删除（误报）');
+  }
+
+  function isDocMultiSelectKeyActive(key: string): boolean {
+    return liveById.value.has(key);
+  }
+
+  /** Every occurrence is a finding of its own, so a mark's id is the key. */
+  function resolveDocMultiSelectKey(mark: Pick<Element, 'getAttribute'>): string | null {
+    const id = mark.getAttribute('data-id');
+    return id && isDocMultiSelectKeyActive(id) ? id : null;
+  }
+
+  /** Answers with the undo, which tells how many findings came back. */
+  async function deleteDocMultiSelection(keys: Iterable<string>): Promise<(() => Promise<number>) | null> {
+    const going = [...new Set(keys)].flatMap((key) => liveById.value.get(key) ?? []);
+    if (going.length === 0) return null;
+    needs.markEntitiesAsFP(
+      going.map(({ id }) => id),
+      '用户删除：页面多选删除（误报）',
+      { saveFeedback: false, occurrenceOnly: true },
+    );
+    await nextTick();
+    const afterById = new Map(entities.value.map((entity) => [entity.id, entity]));
+    const snapshots = going.map((before) => ({ key: before.id, before, after: afterById.get(before.id) }));
+    return async () => {
+      const undone = restoreReviewDeletedSnapshots(entities.value, snapshots, ({ id }) => id);
+      if (undone.restored.length > 0) {
+        needs.replaceEntities(undone.entities, { kind: 'restored', changed: undone.restored });
+        await nextTick();
+      }
+      return undone.restored.length;
+    };
+  }
+
+  return {
+    deleteSelectedEntityByKeyboard,
+    confirmBatchConfirmEntities,
+    confirmBatchDeleteSelection,
+    isDocMultiSelectKeyActive,
+    resolveDocMultiSelectKey,
+    deleteDocMultiSelection,
+  };
+}

@@ -1,0 +1,116 @@
+// Whether what an export wrote counts as delivered, and whether a document may leave at all.
+
+import type { MarkdownExportReport } from '#bridge/contract/export.ts';
+import { codeOf } from '#shared/errors.ts';
+import { type Fields, isOneOf, textOf } from '#shared/unknown-values.ts';
+
+const HARMLESS_ISSUE_CODES = ['MD-W101', 'MD-W102', 'MD-W103'];
+const CONTENT_ISSUES = ['content', 'page', 'duplicate-page', 'conflict-combined'];
+const LOW_CONFIDENCE = 0.8;
+
+export async function runWithVisualFallback<Result>(
+  runMarkdown: () => Promise<Result>,
+  runVisual: (() => Promise<Result>) | null | undefined,
+  keepsError: (error: unknown) => boolean,
+  accepts?: (result: Result) => boolean,
+): Promise<{ result: Result; visualFallback: boolean; markdownError?: unknown }> {
+  try {
+    const result = await runMarkdown();
+    if (accepts && !accepts(result)) throw new Error('Markdown 未通过完整交付检查');
+    return { result, visualFallback: false };
+  } catch (error) {
+    // An unconfirmed export may have been written after all; a second one would stand beside it.
+    if (!runVisual || keepsError(error) || codeOf(error) === 'APPLY_RESULT_UNCONFIRMED') throw error;
+    return { result: await runVisual(), visualFallback: true, markdownError: error };
+  }
+}
+
+export function isDeliverableMarkdownResult(
+  report: Pick<MarkdownExportReport, 'status' | 'issueCode' | 'format'> | null | undefined,
+  force = false,
+): boolean {
+  if (force || report?.status === 'success') return true;
+  return (
+    report?.status === 'degraded' &&
+    isOneOf(report.issueCode, HARMLESS_ISSUE_CODES) &&
+    (report.format?.contentCoverage ?? 0) >= 1 &&
+    !report.format?.issues?.some((issue) => CONTENT_ISSUES.includes(issue))
+  );
+}
+
+/** What stands for it in the export doesn't lead back to its text. */
+export function isIrreversibleExportEntity({ meta = {} }: { meta?: Fields }): boolean {
+  return (
+    isOneOf(meta.pseudonymCoverage, ['no-original-mask', 'no-original-star', 'star-fallback']) ||
+    isOneOf(meta.mixedAction, ['amount_fuzz', 'amount_fuzz_fine']) ||
+    (meta.pseudonym === false && textOf(meta.pseudonymCoverage) !== '')
+  );
+}
+
+export function countRestorableEntities(entities: readonly { meta?: Fields }[]) {
+  const irreversibleCount = entities.filter(isIrreversibleExportEntity).length;
+  return {
+    entityCount: entities.length,
+    irreversibleCount,
+    restorableCount: entities.length - irreversibleCount,
+  };
+}
+
+export function hasRestorableEntities(summary: {
+  entityCount?: number;
+  irreversibleCount?: number;
+  irreversibleAmountCount?: number;
+}): boolean {
+  const irreversible = summary.irreversibleCount ?? summary.irreversibleAmountCount ?? 0;
+  return summary.entityCount !== 0 && summary.entityCount !== irreversible;
+}
+
+export function countLowConfidenceEntities(entities: readonly { score?: number; confidence?: number }[]) {
+  const known = entities
+    .map(({ score, confidence }) => score ?? confidence ?? -1)
+    .filter((value) => value >= 0 && value <= 1);
+  return {
+    entityCount: entities.length,
+    lowConfidenceCount: known.filter((value) => value < LOW_CONFIDENCE).length,
+    unknownConfidenceCount: entities.length - known.length,
+  };
+}
+
+export interface DeliveryCandidate {
+  fileKind: string;
+  excelDocument?: { draft: { automaticDetectionIncomplete?: boolean } } | null;
+  documentText?: string;
+  canonicalDocument?: { units: readonly unknown[] } | null;
+  streamTotalPages?: number | null;
+  streamProcessedPages?: number;
+  pdfOcrControlState?: string | null;
+  pdfOcrCompletedPages?: readonly number[];
+  pdfOcrTargetPages?: readonly number[];
+}
+
+function reasonAgainstDelivery(item: DeliveryCandidate): string | undefined {
+  if (item.fileKind === 'excel' && item.excelDocument?.draft.automaticDetectionIncomplete) {
+    return '表格尚未完成自动识别，请先人工审查；本文件不自动交付 AI';
+  }
+  if (item.fileKind !== 'pdf' && item.fileKind !== 'image') return undefined;
+  if (!item.documentText?.trim() || !item.canonicalDocument?.units.length) {
+    return '未取得完整的可审查文本，本文件不自动交付 AI';
+  }
+  if ((item.streamProcessedPages ?? 0) < (item.streamTotalPages ?? 0)) {
+    return '文档页面识别未完整完成，本文件不交付 AI';
+  }
+  if (item.fileKind !== 'pdf') return undefined;
+  if (item.pdfOcrControlState && item.pdfOcrControlState !== 'complete') {
+    return 'PDF 图片 OCR 尚未完成或已跳过，本文件不交付 AI';
+  }
+  const completed = new Set(item.pdfOcrCompletedPages);
+  const hasOpenPages = item.pdfOcrTargetPages?.some((page) => !completed.has(page));
+  return hasOpenPages ? 'PDF 仍有未完成 OCR 的页面，本文件不交付 AI' : undefined;
+}
+
+export function assessAiDeliveryReadiness(
+  item: DeliveryCandidate,
+): { ready: true } | { ready: false; reason: string } {
+  const reason = reasonAgainstDelivery(item);
+  return reason ? { ready: false, reason } : { ready: true };
+}

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { codedError } from '#shared/errors.ts';
+import {
+  assessAiDeliveryReadiness,
+  countLowConfidenceEntities,
+  countRestorableEntities,
+  hasRestorableEntities,
+  isDeliverableMarkdownResult,
+  runWithVisualFallback,
+} from './delivery-checks.ts';
+import { migrateEntitySelection } from './entity-selection.ts';
+import { fileKindOf } from './file-kinds.ts';
+import {
+  decideOcrBackendHold,
+  mergeCompletedOcrPages,
+  pageListLabel,
+  pendingRecognitionPages,
+} from './recognition-progress.ts';
+
+test.each([
+  ['', ['face', 'signature']],
+  ['2026-09-01', ['signature']],
+  ['2026-10-18T16:00:00Z', []],
+])('a choice of types saved at "%s" gains %o', (savedAt, gained) => {
+  const selection = new Set<string>();
+  migrateEntitySelection(selection, Date.parse(savedAt));
+  expect([...selection]).toEqual(gained);
+});
+
+test('kinds of file', () => {
+  const names = ['C:\\a.b\\合同.WPS', 'a.markdown', 'a.csv', 'a.JPEG', '/a/.pdf', 'a.pdf/b'];
+  expect(names.map(fileKindOf)).toEqual(['docx', 'markdown', 'excel', 'image', 'unsupported', 'unsupported']);
+});
+
+test('pages of a run, and the wait for OCR', () => {
+  expect(
+    mergeCompletedOcrPages([3, 9], [1, 2, 3], {
+      completedPageNumbers: [1, 2],
+      failures: [{ pageNumber: 2 }],
+    }),
+  ).toEqual([1, 3]);
+  expect([false, true].map((targetsOnly) => pendingRecognitionPages([1], [], 3, [2], targetsOnly))).toEqual([
+    [3],
+    [],
+  ]);
+  expect(pageListLabel([9, 1, 3, 3, 0, 2, 5, 7, 8])).toBe('1、2、3、5、7、8等');
+  const actions = [undefined, 1, 0].map(
+    (holdSinceMs) =>
+      decideOcrBackendHold({ status: { state: 'starting' }, holdSinceMs, now: 120_000 }).action,
+  );
+  expect(actions).toEqual(['hold', 'hold', 'retryable-timeout']);
+});
+
+test('a refused Markdown result falls back, an unconfirmed one never', async () => {
+  const visual = async () => 'visual';
+  expect(
+    await runWithVisualFallback(
+      async () => 'text',
+      visual,
+      () => false,
+      () => false,
+    ),
+  ).toMatchObject({ result: 'visual', visualFallback: true });
+  const unconfirmed = codedError('APPLY_RESULT_UNCONFIRMED', '');
+  await expect(
+    runWithVisualFallback(
+      () => Promise.reject(unconfirmed),
+      visual,
+      () => false,
+    ),
+  ).rejects.toBe(unconfirmed);
+  const report = { status: 'degraded', issueCode: 'MD-W101', format: { contentCoverage: 1 } } as const;
+  const changes = [
+    {},
+    { issueCode: 'MD-W104' },
+    { format: {} },
+    { format: { contentCoverage: 1, issues: ['page'] } },
+  ];
+  expect(changes.map((change) => isDeliverableMarkdownResult({ ...report, ...change }))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+});
+
+test('what an export may hand on', () => {
+  const fuzzed = { meta: { mixedAction: 'amount_fuzz' } };
+  expect(
+    [[], [fuzzed], [fuzzed, {}]].map((list) => hasRestorableEntities(countRestorableEntities(list))),
+  ).toEqual([false, false, true]);
+  expect(
+    countLowConfidenceEntities([{ confidence: 1.2 }, { score: 0.79, confidence: 0.95 }, { score: 0.8 }]),
+  ).toEqual({ entityCount: 3, lowConfidenceCount: 1, unknownConfidenceCount: 1 });
+  const pdf = { fileKind: 'pdf', documentText: '文', canonicalDocument: { units: [{}] } };
+  const faults = [
+    { canonicalDocument: null },
+    { streamTotalPages: 2 },
+    { pdfOcrControlState: 'paused' },
+    { pdfOcrTargetPages: [1] },
+  ];
+  expect([{}, ...faults].map((fault) => assessAiDeliveryReadiness({ ...pdf, ...fault }).ready)).toEqual([
+    true,
+    false,
+    false,
+    false,
+    false,
+  ]);
+});

@@ -1,0 +1,33 @@
+export const MIN_PASSWORD_LENGTH = 4;
+
+const ALREADY_SET = '加密密码已设置，请重新打开此窗口检查状态。';
+const AUTH_ERROR_TEXTS: Record<string, string> = {
+  AUTH_INVALID_CREDENTIALS: '密码错误，请核对后重试。',
+  KEY_HIERARCHY_AUTH_FAILED: '密码未通过验证，或本机密钥数据已损坏；请核对密码，如持续失败请联系支持人员。',
+  AUTH_ALREADY_CONFIGURED: ALREADY_SET,
+  KEY_HIERARCHY_ALREADY_CONFIGURED: ALREADY_SET,
+  AUTH_LEGACY_MIGRATION_REQUIRED: '请先验证旧回填密码并完成加密升级。',
+  AUTH_LEGACY_PASSWORD_MISSING: '未发现需要升级的旧密码，请重新打开此窗口检查状态。',
+  KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE: '本机安全存储不可用，暂时无法设置或升级密码；请联系支持人员。',
+};
+
+const REQUEST_GONE = '密码恢复申请已失效，请重新发起。';
+const FILE_INVALID = '恢复文件无效或不属于本次申请，请核对文件；不要重复重置密码。';
+const RECOVERY_ERROR_TEXTS: Record<string, string> = {
+  RECOVERY_BACKEND_NOT_CONFIGURED: '当前版本尚未配置官方密码恢复服务，请联系支持人员。',
+  RECOVERY_BACKEND_UNAVAILABLE: '暂时无法连接官方密码恢复服务，请稍后重试；申请状态未被重置。',
+  RECOVERY_SESSION_REQUIRED: REQUEST_GONE,
+  RECOVERY_REQUEST_EXPIRED: REQUEST_GONE,
+  RECOVERY_TOKEN_EXPIRED: '恢复文件已过期，请重新发起申请并获取新文件。',
+  RECOVERY_TOKEN_INVALID: FILE_INVALID,
+  RECOVERY_TOKEN_SIGNATURE_INVALID: FILE_INVALID,
+  RECOVERY_TOKEN_BINDING_MISMATCH: FILE_INVALID,
+};
+
+export function authErrorText(action: '验证' | '设置' | '升级', code = ''): string {
+  return AUTH_ERROR_TEXTS[code] ?? `${action}结果尚未确认，请重新打开此窗口检查状态后再决定是否重试。`;
+}
+
+export function recoveryErrorText(action: string, code = ''): string {
+  return RECOVERY_ERROR_TEXTS[code] ?? `${action}未完成，请核对当前状态后重试；如仍失败请联系支持人员。`;
+}

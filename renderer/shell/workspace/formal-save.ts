@@ -1,0 +1,133 @@
+import type { Envelope } from '#bridge/contract/envelope.ts';
+import type { WorkspaceSaveResult } from '#bridge/contract/workspace.ts';
+import { CodedError } from '#shared/errors.ts';
+import { sleep } from '#shared/sleep.ts';
+import { dataOf, pelno } from '../back-end.ts';
+import { type Project, pickDocuments, type SourceRefs } from './open-project.ts';
+import type { PasswordGate } from './password-gate.ts';
+import { buildWorkspacePayload } from './workspace-payload.ts';
+
+const POLL_COUNT = 6;
+const POLL_PAUSE_MS = 500;
+
+/** Saves to a review file, one at a time. A save whose answer was lost is asked after, never sent again. */
+export function createFormalSave(
+  project: Project,
+  gate: PasswordGate,
+  recoveryWrites: () => Promise<unknown>,
+) {
+  const { snapshot, sources, sourceRefs, format, filePath, lastError, lastSaveCanceled, pendingSave } =
+    project;
+  let running: { key: string; result: Promise<boolean> } | null = null;
+
+  async function runExclusiveSave(key: string, work: () => Promise<boolean>): Promise<boolean> {
+    while (running && running.key !== key) await running.result;
+    running ??= {
+      key,
+      result: project
+        .attempt(() => {
+          lastSaveCanceled.value = false;
+          return pendingSave.value ? confirmPendingSave() : work();
+        })
+        .finally(() => {
+          running = null;
+        }),
+    };
+    return running.result;
+  }
+
+  const save = () =>
+    runExclusiveSave('save', async () => {
+      const path = filePath.value;
+      if (!path || format.value === 'v1') return saveToChosenPath();
+      if (await saveToPath(async () => path)) return true;
+      return lastError.value?.code === 'WORKSPACE_V3_SAVE_AS_REQUIRED' && saveToChosenPath();
+    });
+
+  const saveAs = () => runExclusiveSave('saveAs', saveToChosenPath);
+
+  async function saveTo(path: string): Promise<boolean> {
+    if (/\.qav$/i.test(path.trim()))
+      return runExclusiveSave(`saveTo:${path}`, () => saveToPath(async () => path));
+    lastError.value = { code: 'WORKSPACE_SAVE_PATH_INVALID', message: '审查工程保存路径必须是 .qav 文件' };
+    return false;
+  }
+
+  function saveToChosenPath(): Promise<boolean> {
+    return saveToPath(async () => {
+      const suggestedName = snapshot.value?.projectName;
+      return (await dataOf(pelno().workspace.selectSavePath({ suggestedName })))?.filePath;
+    });
+  }
+
+  async function saveToPath(choosePath: () => Promise<string | undefined>): Promise<boolean> {
+    const projectId = snapshot.value?.projectId;
+    if (!projectId) return false;
+    await recoveryWrites();
+    return project.whileBusy(async () => {
+      lastError.value = null;
+      const path = await choosePath();
+      lastSaveCanceled.value = !path;
+      if (!path || !(await gate.ensureFormalSavePassword())) return false;
+      // Another review, opened while the dialogs stood, must not be written over this one's file.
+      if (snapshot.value?.projectId !== projectId) return false;
+
+      const payload = buildWorkspacePayload(snapshot.value, sources.value, sourceRefs.value);
+      const sent = { requestId: crypto.randomUUID(), sentRefs: payload.sourceRefs };
+      const answer = await pelno()
+        .workspace.save({
+          ...payload,
+          requestId: sent.requestId,
+          filePath: path,
+          sourceFilePath: filePath.value,
+        })
+        .catch(() => null);
+      if (answer) return applySaveReceipt(await dataOf(answer), sent.sentRefs);
+      pendingSave.value = sent;
+      return confirmPendingSave();
+    });
+  }
+
+  async function confirmPendingSave(): Promise<boolean> {
+    const pending = pendingSave.value;
+    if (!pending) return false;
+    const answer = await pollSaveResult(pending.requestId).catch(() => {
+      throw new CodedError('WORKSPACE_SAVE_UNCONFIRMED', '暂时无法核对保存结果，请勿重复保存或退出审查');
+    });
+    if (!answer)
+      throw new CodedError('WORKSPACE_SAVE_UNCONFIRMED', '保存结果尚未确认，请勿重复保存；请稍后再次核对');
+    pendingSave.value = null;
+    return applySaveReceipt(await dataOf(answer), pending.sentRefs);
+  }
+
+  function applySaveReceipt(receipt: WorkspaceSaveResult, sentRefs: SourceRefs): true {
+    if (snapshot.value?.projectId !== receipt.projectId) {
+      throw new CodedError(
+        'WORKSPACE_SAVE_PROJECT_CHANGED',
+        '原审查文件已保存，但当前页面已切换，未将旧结果写入新审查',
+      );
+    }
+    filePath.value = receipt.filePath;
+    format.value = receipt.format;
+    project.lastSavedRevision.value = receipt.savedRevision;
+    lastError.value = null;
+    if (!receipt.sourceRefs) return true;
+
+    // The back end has released the references that were sent; only those that came since are still good.
+    const newer = pickDocuments(sourceRefs.value, (id) => sourceRefs.value[id]?.id !== sentRefs[id]?.id);
+    sourceRefs.value = pickDocuments({ ...receipt.sourceRefs, ...newer }, project.inDocuments());
+    if (snapshot.value.contentRevision === receipt.savedRevision) sources.value = {};
+    return true;
+  }
+
+  return { save, saveAs, saveTo };
+}
+
+async function pollSaveResult(requestId: string): Promise<Envelope<WorkspaceSaveResult> | null> {
+  for (let count = 1; ; count++) {
+    const result = await pelno().workspace.getSaveResult({ requestId });
+    if (result.state === 'completed') return result.receipt;
+    if (count === POLL_COUNT) return null;
+    await sleep(POLL_PAUSE_MS);
+  }
+}

@@ -1,0 +1,51 @@
+// The few records of the library's parsed document that this layer makes or reads.
+
+export interface ParsedNode {
+  type: string;
+  children?: ParsedNode[];
+  cssStyle?: Record<string, unknown>;
+  /** Of a picture: its relationship. */
+  src?: string;
+  text?: string;
+}
+
+export type Style = Record<string, string>;
+
+/** Rides in a record's style, which the library hands to our element factory unread. */
+export const DATA_KEY = '$data';
+
+/** A record that becomes a `div` with these data attributes. */
+export function box(data: Record<string, string>, style: Style, children: ParsedNode[]): ParsedNode {
+  return { type: 'run', cssStyle: { ...style, [DATA_KEY]: data }, children };
+}
+
+/** What is cut off at each side, as fractions. */
+export type Crop = readonly [left: number, top: number, right: number, bottom: number];
+
+/**
+ * The uncropped picture, placed so that what is left of it fills the box around it. Boxes over the picture can then
+ * be given in fractions of the stored picture, whatever the crop, the zoom or the rotation.
+ */
+export function pictureSpace(relationshipId: string, [left, top, right, bottom]: Crop): ParsedNode {
+  const width = 1 - left - right;
+  const height = 1 - top - bottom;
+  if (width <= 0 || height <= 0) throw new Error('旧式图片的裁剪范围无效');
+  const percent = (fraction: number) => `${+(fraction * 100).toFixed(4)}%`;
+  const style = {
+    position: 'absolute',
+    left: percent(-left / width),
+    top: percent(-top / height),
+    width: percent(1 / width),
+    height: percent(1 / height),
+  };
+  const cssStyle = { display: 'block', width: '100%', height: '100%' };
+  return box({ docxImageSpace: 'true' }, style, [{ type: 'image', src: relationshipId, cssStyle }]);
+}
+
+export function childNamed(element: Element, name: string): Element | undefined {
+  return [...element.children].find(({ localName }) => localName === name);
+}
+
+export function attributeOf(element: Element | undefined, name: string): string | undefined {
+  return [...(element?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
+}

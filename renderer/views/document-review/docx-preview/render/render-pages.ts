@@ -1,0 +1,218 @@
+// The one place that knows `docx-preview`. It draws a file into elements that are not yet part of the page.
+import type * as DocxPreview from 'docx-preview';
+import { strToU8, zipSync } from 'fflate';
+import { parseLegacyVmlNode } from './legacy-vml.ts';
+import { box, type Crop, DATA_KEY, type ParsedNode, pictureSpace, type Style } from './nodes.ts';
+import { simplifyXml } from './plain-xml.ts';
+
+export type DocxLibrary = Pick<typeof DocxPreview, 'parseAsync' | 'renderDocument' | 'defaultOptions'>;
+
+export interface DrawnPages {
+  /** Reaches only what stands beside it in its parent. */
+  style: HTMLStyleElement;
+  /** Holds a `section` for each page. */
+  wrapper: HTMLElement;
+}
+
+// What the library has no published types for. Its version is pinned, and the tests of the surface use all of it.
+interface Parser {
+  parseBodyElements(element: Element): ParsedNode[];
+  parseStylesFile(element: Element): unknown;
+  parseVmlPicture(element: Element): ParsedNode;
+  parseDrawingWrapper(element: Element): ParsedNode;
+  parseGraphic(element: Element): ParsedNode | null;
+  parsePicture(element: Element): ParsedNode & { srcRect?: Crop; rotation?: number };
+}
+interface Part {
+  path: string;
+  rels: unknown[] | null;
+  rootElement?: ParsedNode;
+  notes?: (ParsedNode & { id: string })[];
+}
+interface ParsedDocument {
+  _parser: Parser;
+  parts: Part[];
+  documentPart: Part;
+  footnotesPart?: Part;
+  endnotesPart?: Part;
+  getPathById(part: Part, id: string): string | null;
+  loadDocumentImage(id: string, part?: Part | null): Promise<string | null>;
+  blobToURL(blob: Blob | null, path?: string): string | null;
+}
+interface DocumentClass {
+  load(bytes: Uint8Array | ArrayBuffer, parser: Parser, options: object): Promise<ParsedDocument>;
+}
+
+/** Tells the library a picture's address that asks nothing of any server. */
+const NO_PICTURE = 'data:,';
+const NOTE_PICTURE = /^(footnote|endnote):(.*)$/;
+
+/** The addresses of pictures and fonts last until the signal aborts. */
+export async function renderPages(
+  library: DocxLibrary,
+  bytes: Uint8Array | ArrayBuffer,
+  signal: AbortSignal,
+): Promise<DrawnPages> {
+  const { defaultOptions } = library;
+  // The library's own trimming takes everything up to the last "?>" of a file that has no line breaks.
+  const options = {
+    ...defaultOptions,
+    trimXmlDeclaration: false,
+    renderAltChunks: false,
+    h: elementFactory(defaultOptions.h),
+  };
+  // The parser isn't exported; an empty package gives us one before it has read anything.
+  const empty: ParsedDocument = await library.parseAsync(
+    zipSync({ '_rels/.rels': strToU8('<Relationships/>') }),
+    options,
+  );
+  const parsed = await (empty.constructor as unknown as DocumentClass).load(
+    bytes,
+    extendParser(empty._parser),
+    options,
+  );
+  signal.throwIfAborted();
+  nameStories(parsed);
+  const pathOfUrl = servePictures(parsed, signal);
+  const nodes = await library.renderDocument(parsed, options);
+  signal.throwIfAborted();
+
+  const wrapper = nodes[nodes.length - 1] as HTMLElement;
+  for (const image of wrapper.querySelectorAll('img')) {
+    const path = pathOfUrl.get(image.src);
+    if (path) image.dataset.docxImagePath = path;
+    image.draggable = false;
+    image.alt = '';
+  }
+  return { wrapper, style: confinedStyle(nodes.filter((node) => node instanceof HTMLStyleElement)) };
+}
+
+function elementFactory(create: DocxPreview.Options['h']): DocxPreview.Options['h'] {
+  return (description) => {
+    if (typeof description === 'string' || description instanceof Node) return create(description);
+    const { style, children, tagName } = description;
+    const data =
+      typeof style === 'object' && (style[DATA_KEY] as unknown as Record<string, string> | undefined);
+    if (data) {
+      const { [DATA_KEY]: _data, ...rest } = style;
+      const element = create({ tagName: 'div', style: rest, children }) as HTMLElement;
+      Object.assign(element.dataset, data);
+      return element;
+    }
+    // The name of a bookmark would become a name in the page's global scope.
+    const element = create('id' in description ? { ...description, id: undefined } : description);
+    // Text of the document arrives as nodes. A string is the library's own: a note's number, a tab, a symbol.
+    if (typeof children?.[0] === 'string' && element instanceof Element && tagName !== 'style') {
+      element.setAttribute('data-docx-generated', '');
+    }
+    return element;
+  };
+}
+
+function extendParser(parser: Parser): Parser {
+  const base: Parser = Object.getPrototypeOf(parser);
+  const simplified = new WeakSet<Document>();
+  const simplifyOnce = ({ ownerDocument }: Element) => {
+    if (!simplified.has(ownerDocument)) simplifyXml(ownerDocument.documentElement);
+    simplified.add(ownerDocument);
+  };
+  parser.parseBodyElements = (element) => {
+    simplifyOnce(element);
+    return base.parseBodyElements.call(parser, element);
+  };
+  parser.parseStylesFile = (element) => {
+    simplifyOnce(element);
+    return base.parseStylesFile.call(parser, element);
+  };
+  parser.parseVmlPicture = (element) => ({
+    type: 'smartTag',
+    children: [...element.children].flatMap((shape) => parseLegacyVmlNode(shape, parser.parseBodyElements)),
+  });
+  parser.parsePicture = (element) => {
+    const { src = '', srcRect = [0, 0, 0, 0], rotation, cssStyle } = base.parsePicture.call(parser, element);
+    const { width = '100%', height = '100%' } = cssStyle as Style;
+    const style = { display: 'inline-block', position: 'relative', overflow: 'clip', width, height };
+    const transform = rotation ? `rotate(${rotation}deg)` : '';
+    return box({ docxPicture: 'true' }, { ...style, transform }, [pictureSpace(src, srcRect)]);
+  };
+  parser.parseDrawingWrapper = (element) => {
+    const drawing = base.parseDrawingWrapper.call(parser, element);
+    // A floating drawing gets no room of its own, which text needs to be read.
+    return element.querySelector('txbxContent') ? { ...drawing, cssStyle: {} } : drawing;
+  };
+  // A shape or a group without an older copy: its pictures and its text, one after the other.
+  parser.parseGraphic = (element) => ({
+    type: 'smartTag',
+    children: [...element.querySelectorAll('pic, txbxContent')]
+      .filter((content) => content.parentElement!.closest('txbxContent') === element.closest('txbxContent'))
+      .map((content) =>
+        content.localName === 'pic'
+          ? parser.parsePicture(content)
+          : box({ docxTextBox: 'alone' }, {}, parser.parseBodyElements(content)),
+      ),
+  });
+  return parser;
+}
+
+/** Says on the drawn elements which header or note they belong to. */
+function nameStories({ parts, footnotesPart, endnotesPart }: ParsedDocument): void {
+  for (const { rootElement: root, path } of parts) {
+    if (root) root.children = [box({ docxRegion: root.type, docxStory: path }, {}, root.children ?? [])];
+  }
+  for (const [region, part] of [
+    ['footnote', footnotesPart],
+    ['endnote', endnotesPart],
+  ] as const) {
+    // The library would look for a note's picture among the relationships of the body.
+    const claimPictures = (node: ParsedNode) => {
+      if (node.src) node.src = `${region}:${node.src}`;
+      node.children?.forEach(claimPictures);
+    };
+    for (const note of part?.notes ?? []) {
+      claimPictures(note);
+      note.children = [box({ docxRegion: region, docxStory: note.id }, {}, note.children ?? [])];
+    }
+  }
+}
+
+/** Loads each picture once, however many pages show it. Answers the package path of each address. */
+function servePictures(parsed: ParsedDocument, signal: AbortSignal): Map<string, string> {
+  const base: ParsedDocument = Object.getPrototypeOf(parsed);
+  const pathOfUrl = new Map<string, string>();
+  const loads = new Map<string, Promise<string | null>>();
+  signal.addEventListener('abort', () => {
+    for (const url of pathOfUrl.keys()) URL.revokeObjectURL(url);
+  });
+  parsed.blobToURL = (blob, path = '') => {
+    const url = signal.aborted ? null : base.blobToURL.call(parsed, blob, path);
+    if (url) pathOfUrl.set(url, path);
+    return url;
+  };
+  parsed.loadDocumentImage = async (reference, shownIn) => {
+    const [, region, id = reference] = NOTE_PICTURE.exec(reference) ?? [];
+    const notes = region === 'footnote' ? parsed.footnotesPart : parsed.endnotesPart;
+    const part = (region ? notes : shownIn) ?? parsed.documentPart;
+    const path = part.rels && parsed.getPathById(part, id);
+    if (!path) return NO_PICTURE;
+    if (!loads.has(path)) loads.set(path, base.loadDocumentImage.call(parsed, id, part));
+    return (await loads.get(path)) ?? NO_PICTURE;
+  };
+  return pathOfUrl;
+}
+
+/** Names of fonts and list labels enter the library's style sheets unescaped, so they could style the whole screen. */
+function confinedStyle(styles: readonly HTMLStyleElement[]): HTMLStyleElement {
+  const rules = styles.flatMap(({ textContent }) => {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(textContent ?? '');
+    return [...sheet.cssRules];
+  });
+  const textOf = (kind: typeof CSSStyleRule | typeof CSSFontFaceRule) =>
+    rules
+      .filter((rule) => rule instanceof kind)
+      .map(({ cssText }) => cssText)
+      .join('\n');
+  const style = document.createElement('style');
+  style.textContent = `${textOf(CSSFontFaceRule)}\n@scope {\n${textOf(CSSStyleRule)}\n}`;
+  return style;
+}

@@ -1,0 +1,59 @@
+// Which places of the document a correction of a text in a picture reaches.
+import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
+import { isSameRecognizedEntity } from '#renderer/review/model/entities/ocr-correction.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { OcrCorrectionSummary, OcrTextCorrectionRequest } from '../review-contract.ts';
+import type { DrawnPictureRegion } from '../surface-contract.ts';
+import type { PictureMatch } from './missed-findings.ts';
+import type { ReviewedText } from './reviewed-text.ts';
+import { collectPictureMatches, isAtPictureMatch } from './text-audit.ts';
+
+export interface OcrCorrectionPlan {
+  sameEntityIds: Set<string>;
+  uncoveredMatches: PictureMatch[];
+  summary: OcrCorrectionSummary;
+}
+
+function liesUnder(
+  { imagePath, bbox: box }: DrawnPictureRegion,
+  match: PictureMatch,
+  document: ReviewedText,
+): boolean {
+  const points = document.pictures[match.imageIndex].lines[match.lineIndex].bbox;
+  if (imagePath !== match.imagePath || !Array.isArray(points)) return false;
+  const reaches = (axis: 0 | 1, from: number, length: number) =>
+    points.some((point) => point[axis] > from) && points.some((point) => point[axis] < from + length);
+  return reaches(0, box.x, box.width) && reaches(1, box.y, box.height);
+}
+
+export function planDocumentOcrTextCorrection(
+  { recognizedText, targetType, sourceEntityId }: OcrTextCorrectionRequest,
+  entities: readonly ReviewEntity[],
+  document: ReviewedText,
+  drawn?: DrawnPictureRegion,
+): OcrCorrectionPlan {
+  const inPictures = entities.filter((entity) => !entity.deleted && isPictureEntity(entity));
+  const isSame = (entity: ReviewEntity) =>
+    entity.id === sourceEntityId || isSameRecognizedEntity(entity, recognizedText, targetType);
+  const sameEntityIds = new Set(inPictures.filter(isSame).map(({ id }) => id));
+  const uncoveredMatches: PictureMatch[] = [];
+  let conflictCount = 0;
+  for (const match of collectPictureMatches(document, recognizedText)) {
+    if (drawn && liesUnder(drawn, match, document)) continue;
+    const here = inPictures.filter((entity) => isAtPictureMatch(entity, match, recognizedText));
+    if (here.length === 0) uncoveredMatches.push(match);
+    if (here.every(isSame)) continue;
+    conflictCount++;
+    for (const { id } of here) if (id !== sourceEntityId) sameEntityIds.delete(id);
+  }
+  const summary: OcrCorrectionSummary = {
+    scope: 'document',
+    checkedFileCount: 1,
+    sameEntityCount: sameEntityIds.size,
+    uncoveredCount: uncoveredMatches.length,
+    conflictCount,
+    skippedFileCount: 0,
+    affectedCount: sameEntityIds.size + uncoveredMatches.length + (drawn ? 1 : 0),
+  };
+  return { sameEntityIds, uncoveredMatches, summary };
+}

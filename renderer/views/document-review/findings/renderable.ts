@@ -1,0 +1,81 @@
+// Which findings of the list are masked, and which of them get in each other's way.
+import {
+  isInvalidTextEntity,
+  isRedundantNestedEntity,
+} from '#renderer/review/model/entities/conflicts/nesting.ts';
+import {
+  analyzeTextOverlaps,
+  type TextEntityConflict,
+} from '#renderer/review/model/entities/conflicts/text-conflicts.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { SpanIndex } from '../marks/span-index.ts';
+import { scanSpanOf } from './markdown-entity.ts';
+import type { ReviewedText } from './reviewed-text.ts';
+
+export interface Renderable {
+  entities: ReviewEntity[];
+  conflicts: TextEntityConflict[];
+}
+
+const scanForms = new WeakMap<ReviewEntity, ReviewEntity>();
+
+function isDrawnOnPicture({ meta }: ReviewEntity): boolean {
+  return meta.imageAnnotationSource === 'manual_input' && !!meta.imagePath && !!meta.imageBbox;
+}
+
+export function isEntityInvalidOccurrence(entity: ReviewEntity): boolean {
+  return isDrawnOnPicture(entity) ? !!entity.deleted : isInvalidTextEntity(entity);
+}
+
+function inScannedText(entity: ReviewEntity): ReviewEntity {
+  let form = scanForms.get(entity);
+  if (!form) {
+    const { start, end } = scanSpanOf(entity);
+    form = { ...entity, startOffset: start, endOffset: end };
+    scanForms.set(entity, form);
+  }
+  return form;
+}
+
+/**
+ * The findings with offsets that can be compared. What the user added on a picture has made-up ones behind the text,
+ * and two Markdown findings may share a stretch of source and yet be two places for the export.
+ */
+function comparable(entities: readonly ReviewEntity[], { text, markdown }: ReviewedText): ReviewEntity[] {
+  if (markdown) return entities.map(inScannedText);
+  return entities.filter((entity) => entity.startOffset < text.length && !isDrawnOnPicture(entity));
+}
+
+export function getRenderableEntities(entities: readonly ReviewEntity[], document: ReviewedText): Renderable {
+  const valid = entities.filter((entity) => !isEntityInvalidOccurrence(entity));
+  const { redundantIds, syntheticIds, conflicts } = analyzeTextOverlaps(comparable(valid, document));
+  return { entities: valid.filter(({ id }) => !redundantIds.has(id) && !syntheticIds.has(id)), conflicts };
+}
+
+/** Without the findings, live or deleted, that another one covers. */
+export function pruneRedundantEntities(
+  entities: readonly ReviewEntity[],
+  document: ReviewedText,
+): ReviewEntity[] {
+  const placed = comparable(entities, document);
+  const { redundantIds, syntheticIds } = analyzeTextOverlaps(placed);
+  const dropped = new Set([...redundantIds, ...syntheticIds]);
+  const live = new SpanIndex(
+    placed
+      .filter((entity) => !isInvalidTextEntity(entity))
+      .map((entity) => ({ start: entity.startOffset, end: entity.endOffset, entity })),
+  );
+  for (const entity of placed) {
+    const revived = entity.deleted && { ...entity, deleted: false };
+    if (!revived || isInvalidTextEntity(revived)) continue;
+    const around = [...live.overlapping({ start: entity.startOffset, end: entity.endOffset })];
+    if (
+      isRedundantNestedEntity(
+        revived,
+        around.map((span) => span.entity),
+      )
+    )
+      dropped.add(entity.id);
+  }
+  return entities.filter(({ id }) => !dropped.has(id));
+}

@@ -1,0 +1,107 @@
+// Every occurrence of one text, in the document and in its pictures, and what covers it.
+import {
+  findNormalizedOccurrences,
+  stripImageOcrAppendix,
+} from '#renderer/review/components/audit/audit-text.ts';
+import { auditComparisonForm, isSameAuditText } from '#renderer/review/model/entities/audit-text.ts';
+import { rangeLengthOf } from '#renderer/review/model/entities/conflicts/nesting.ts';
+import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
+import { getRecognizedEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
+import { buildCompactTextIndex } from '#renderer/review/model/entities/text/blank-text.ts';
+import { spanCoversRange } from '#renderer/review/model/entities/text/text-ranges.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { SpanIndex } from '../marks/span-index.ts';
+import type { PictureMatch } from './missed-findings.ts';
+import { isEntityInvalidOccurrence } from './renderable.ts';
+import type { ReviewedText } from './reviewed-text.ts';
+import { collectNormalizedTextMatches } from './text-matches.ts';
+
+export type EntityTextAuditMatch = (TextSpan & { source: 'text' }) | PictureMatch;
+
+export interface CoverageIndex {
+  inText: SpanIndex<TextSpan & { entity: ReviewEntity }>;
+  inPictures: ReviewEntity[];
+}
+
+const compactIndexes = new WeakMap<ReviewedText, ReturnType<typeof buildCompactTextIndex>>();
+
+export function collectTextMatches(document: ReviewedText, text: string): TextSpan[] {
+  let index = compactIndexes.get(document);
+  if (!index) {
+    index = buildCompactTextIndex(stripImageOcrAppendix(document.text, document.pictures));
+    compactIndexes.set(document, index);
+  }
+  return collectNormalizedTextMatches(index, text);
+}
+
+export function collectPictureMatches({ text: whole, pictures }: ReviewedText, text: string): PictureMatch[] {
+  const matches: PictureMatch[] = [];
+  const seen = new Set<string>();
+  pictures.forEach(({ path: imagePath, lines }, imageIndex) => {
+    if (seen.has(imagePath)) return;
+    seen.add(imagePath);
+    lines.forEach(({ text: lineText }, lineIndex) => {
+      for (const { occurrence } of findNormalizedOccurrences(lineText, text)) {
+        const start = whole.length + 1 + matches.length;
+        const end = start + text.length;
+        matches.push({
+          source: 'image_ocr',
+          start,
+          end,
+          imagePath,
+          imageIndex,
+          lineIndex,
+          occurrence,
+          lineText,
+        });
+      }
+    });
+  });
+  return matches;
+}
+
+export function collectEntityTextAuditMatches(document: ReviewedText, text: string): EntityTextAuditMatch[] {
+  return [
+    ...collectTextMatches(document, text.trim()).map((span) => ({ ...span, source: 'text' as const })),
+    ...collectPictureMatches(document, text.trim()),
+  ];
+}
+
+export function buildEntityTextAuditCoverageIndex(entities: readonly ReviewEntity[]): CoverageIndex {
+  const live = entities.filter((entity) => !isEntityInvalidOccurrence(entity));
+  const spans = live.map((entity) => ({ start: entity.startOffset, end: entity.endOffset, entity }));
+  return { inText: new SpanIndex(spans), inPictures: live.filter(isPictureEntity) };
+}
+
+/** Detection doesn't say in which line of a picture it found a text; such a finding counts wherever its text stands. */
+export function isAtPictureMatch(entity: ReviewEntity, match: PictureMatch, text: string): boolean {
+  const { imagePath = match.imagePath, imageBbox, ocrLineIndex, ocrOccurrenceIndex = 0 } = entity.meta;
+  const read = auditComparisonForm(getRecognizedEntityText(entity));
+  const holdsText = [read, auditComparisonForm(entity.text)].some((own) =>
+    own.includes(auditComparisonForm(text)),
+  );
+  if (imageBbox || imagePath !== match.imagePath || !holdsText) return false;
+  if (ocrLineIndex === undefined) return auditComparisonForm(match.lineText).includes(read);
+  return ocrLineIndex === match.lineIndex && ocrOccurrenceIndex === match.occurrence;
+}
+
+export function findEntityTextAuditCoveringEntity(
+  match: EntityTextAuditMatch,
+  type: string,
+  text: string,
+  index: CoverageIndex,
+): { kind: 'same' | 'other'; entity: ReviewEntity } | undefined {
+  const touching =
+    match.source === 'text'
+      ? [...index.inText.overlapping(match)]
+          .map(({ entity }) => entity)
+          .sort((a, b) => rangeLengthOf(a) - rangeLengthOf(b))
+      : index.inPictures.filter((entity) => isAtPictureMatch(entity, match, text));
+  const covering =
+    match.source === 'text' ? touching.filter((entity) => spanCoversRange(entity, match)) : touching;
+  const same = covering.find((entity) => isSameAuditText(entity, text, type));
+  if (same) return { kind: 'same', entity: same };
+  const other = covering[0] ?? touching[0];
+  return other && { kind: 'other', entity: other };
+}

@@ -1,0 +1,85 @@
+// From findings to marks: highlights while reviewing, replacements in the masked preview.
+import { entityTypeLabel } from '#renderer/review/model/entity-keys.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { planReviewedTextEdits, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
+import type { MaskedPreview, SurfaceConflict } from '../surface-contract.ts';
+import type { Mark } from './text-run.ts';
+
+/** Where a finding stands in the text that is drawn; nothing when it has no place there. */
+export type PlaceOf = (entity: ReviewEntity) => TextSpan | undefined;
+
+export function placeIn(text: string, start = -1, end = -1): TextSpan | undefined {
+  return Number.isInteger(start) && Number.isInteger(end) && start >= 0 && end > start && end <= text.length
+    ? { start, end }
+    : undefined;
+}
+
+export function conflictSidesOf(conflicts: readonly SurfaceConflict[] = []): Map<string, Mark['conflict']> {
+  const sides = new Map<string, Mark['conflict']>();
+  for (const { entityIds } of conflicts) for (const id of entityIds) sides.set(id, 'short');
+  for (const { longEntityId } of conflicts) sides.set(longEntityId, 'long');
+  return sides;
+}
+
+/** Remembers the mark of each entity, so that a list with one change costs little more than walking it. */
+export function highlightMarker(placeOf: PlaceOf) {
+  const known = new WeakMap<ReviewEntity, Mark | undefined>();
+  return (entities: readonly ReviewEntity[], conflicts?: readonly SurfaceConflict[]): Mark[] => {
+    const sides = conflictSidesOf(conflicts);
+    const marks: Mark[] = [];
+    for (const entity of entities) {
+      let mark = known.get(entity);
+      if (!mark) {
+        const { id, type, text } = entity;
+        const place = placeOf(entity);
+        if (!place) continue;
+        mark = { id, type, title: `${entityTypeLabel(normalizeEntityType(type))}: ${text}`, ...place };
+        known.set(entity, mark);
+      }
+      marks.push(sides.has(mark.id) ? { ...mark, conflict: sides.get(mark.id) } : mark);
+    }
+    return marks;
+  };
+}
+
+/** Findings that overlap become one replacement, as in the export. */
+export function previewGroups(
+  text: string,
+  entities: readonly ReviewEntity[],
+  { replacements, fullStars }: MaskedPreview,
+  placeOf: PlaceOf,
+): ReviewedEditGroup[] {
+  const edits = entities.flatMap((entity) => {
+    const { id, type } = entity;
+    const place = placeOf(entity);
+    const replacement = replacements.get(id)?.text;
+    return place && replacement !== undefined ? [{ id, type, replacement, ...place }] : [];
+  });
+  return planReviewedTextEdits(text, edits).map((group) =>
+    fullStars && group.effectiveIds.length > 1
+      ? { ...group, replacement: starsFor(text.slice(group.start, group.end)) }
+      : group,
+  );
+}
+
+export function starsFor(text: string): string {
+  return '*'.repeat(Math.max(1, [...text].length));
+}
+
+export function marksOfGroups(
+  groups: readonly ReviewedEditGroup[],
+  entities: readonly ReviewEntity[],
+  { replacements }: MaskedPreview,
+): Mark[] {
+  const types = new Map(entities.map(({ id, type }) => [id, type]));
+  return groups.map(({ start, end, replacement, ids: [id], effectiveIds }) => ({
+    id: id ?? `markup-${start}`,
+    type: types.get(id) ?? 'other',
+    start,
+    end,
+    replacement,
+    pseudonym: effectiveIds.some((member) => replacements.get(member)?.pseudonym),
+  }));
+}

@@ -1,0 +1,206 @@
+// Spreads the findings of a Word file over every place of their text, so that each place is one entity.
+import { isRejectedEntity, isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
+import { SELECTION_CONTEXT_LENGTH } from '#renderer/review/model/entities/docx-entities.ts';
+import {
+  entityRegionOf,
+  isPictureEntity,
+  normalizeEntityFocusText,
+} from '#renderer/review/model/entities/entity-identity.ts';
+import {
+  buildCompactTextIndex,
+  foldAnchorText,
+  foldPunctuation,
+} from '#renderer/review/model/entities/text/blank-text.ts';
+import { docxRegionAt } from '#renderer/review/model/entities/text/docx-line-region.ts';
+import { isValidTypedOccurrenceContext } from '#renderer/review/model/entities/text/occurrence-boundaries.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+
+const PICTURE_TEXT_MARK = '\n[图片OCR]';
+const NOT_FOUND = '正文中未找到对应 occurrence';
+const TOO_MANY = '记录数多于正文实际 occurrence';
+const REGION_OF_MARKER: Readonly<Record<string, string>> = { '[批注]': 'comment', '[图表]': 'drawing' };
+/** Regions that the text of a line doesn't tell from the body. */
+const BODY_REGIONS: ReadonlySet<string> = new Set(['body', 'table', 'textbox']);
+
+export interface TextOccurrence extends TextSpan {
+  contextBefore: string;
+  contextAfter: string;
+}
+
+/** Blanks and the width of punctuation don't count. */
+export function findTextOccurrences(text: string, needle: string): TextOccurrence[] {
+  return occurrenceFinder(text, [needle])(needle);
+}
+
+/** Reads the text once for all needles: it notes where the first two characters of any of them stand. */
+function occurrenceFinder(text: string, needles: readonly string[]): (needle: string) => TextOccurrence[] {
+  const { normalized, normalizedToSource } = buildCompactTextIndex(text);
+  const folded = foldPunctuation(normalized);
+  const keyAt = (within: string, at: number) => (within.charCodeAt(at) << 15) ^ within.charCodeAt(at + 1);
+  const startsOfKey = new Map(
+    needles.map((needle): [number, number[]] => [keyAt(foldAnchorText(needle), 0), []]),
+  );
+  for (let at = 0; at < folded.length; at++) {
+    startsOfKey.get(keyAt(folded, at))?.push(at);
+    if (at + 1 < folded.length) startsOfKey.get(folded.charCodeAt(at) << 15)?.push(at);
+  }
+  return (needle) => {
+    const wanted = foldAnchorText(needle);
+    if (!wanted) return [];
+    const found: TextOccurrence[] = [];
+    let free = 0;
+    for (const at of startsOfKey.get(keyAt(wanted, 0)) ?? []) {
+      if (at < free || !folded.startsWith(wanted, at)) continue;
+      free = at + wanted.length;
+      const start = normalizedToSource[at];
+      const end = normalizedToSource[free - 1] + 1;
+      const contextBefore = text.slice(Math.max(0, start - SELECTION_CONTEXT_LENGTH), start);
+      found.push({
+        start,
+        end,
+        contextBefore,
+        contextAfter: text.slice(end, end + SELECTION_CONTEXT_LENGTH),
+      });
+    }
+    return found;
+  };
+}
+
+const groupKeyOf = (entity: ReviewEntity) =>
+  [entityRegionOf(entity), normalizeEntityType(entity.type), normalizeEntityFocusText(entity.text)].join(
+    '||',
+  );
+const placeKey = (start: number, end: number) => `${start}:${end}`;
+const placeKeyOf = ({ startOffset, endOffset }: ReviewEntity) => placeKey(startOffset, endOffset);
+
+export function expandDocxEntitiesToOccurrences(
+  entities: readonly ReviewEntity[],
+  documentText: string,
+): ReviewEntity[] {
+  if (!documentText || entities.length === 0) return [...entities];
+  const body = documentText.slice(0, bodyEndOf(documentText, entities));
+  const staysPut = (entity: ReviewEntity) => isPictureEntity(entity) || isUserOriginEntity(entity);
+  const groups = groupBy(
+    entities.filter((entity) => !staysPut(entity)),
+    groupKeyOf,
+  );
+  const find = occurrenceFinder(
+    body,
+    [...groups.values()].map(([{ text }]) => text),
+  );
+  const entitiesAt = groupBy(entities, placeKeyOf);
+  const copiedPlaces = new Set<string>();
+  const result = entities.filter(staysPut);
+
+  for (const [key, group] of groups) {
+    const [{ type, text }] = group;
+    const members = group.toSorted((a, b) => a.startOffset - b.startOffset);
+    // What detection found at a place stays: it saw more than the context here does, such as the head of a column.
+    const detected = new Set(members.map(placeKeyOf));
+    const places = find(text).filter(
+      ({ start, end }) =>
+        detected.has(placeKey(start, end)) || isValidTypedOccurrenceContext(body, start, end, type, text),
+    );
+    const free = placeMembers(members, places, result);
+
+    const model = members.find(({ deleted }) => !deleted) ?? members[0];
+    if (normalizeEntityType(model.type) === 'contract_amount' || model.meta.documentOccurrenceReconciled)
+      continue;
+    const forbidsCopy = (other: ReviewEntity) =>
+      entityRegionOf(other) !== entityRegionOf(model) ||
+      (isRejectedEntity(other) && groupKeyOf(other) === key);
+    free.forEach((place, index) => {
+      const at = placeKey(place.start, place.end);
+      // The same name in the body and in a table makes two groups, which see the same free places.
+      const copyKey = `${at}:${normalizeEntityType(type)}`;
+      if (entitiesAt.get(at)?.some(forbidsCopy) || copiedPlaces.has(copyKey)) return;
+      copiedPlaces.add(copyKey);
+      result.push(syntheticCopy(model, place, index, documentText));
+    });
+  }
+  return result.sort((a, b) => a.startOffset - b.startOffset || a.id.localeCompare(b.id));
+}
+
+function bodyEndOf(text: string, entities: readonly ReviewEntity[]): number {
+  const mark = text.indexOf(PICTURE_TEXT_MARK);
+  if (mark >= 0) return mark;
+  // A face or a QR code stands at offset 0, which says nothing about where the body ends.
+  return entities.reduce(
+    (end, entity) =>
+      isPictureEntity(entity) && entity.startOffset > 0 ? Math.min(end, entity.startOffset) : end,
+    text.length,
+  );
+}
+
+/** Adds the members to `result`, each at its place, and answers the places that none took. */
+function placeMembers(
+  members: readonly ReviewEntity[],
+  places: readonly TextOccurrence[],
+  result: ReviewEntity[],
+): TextOccurrence[] {
+  const free = new Map(places.map((place) => [placeKey(place.start, place.end), place]));
+  const take = (entity: ReviewEntity, place: TextOccurrence) => {
+    free.delete(placeKey(place.start, place.end));
+    result.push(placedAt(entity, place));
+  };
+  // Those that stand right go first, or a stray one would push them all on by one place.
+  const strays: ReviewEntity[] = [];
+  for (const entity of members) {
+    const place = free.get(placeKeyOf(entity));
+    if (place) take(entity, place);
+    else strays.push(entity);
+  }
+  for (const entity of strays) {
+    const distanceTo = ({ start, end }: TextSpan) =>
+      Math.abs(start - entity.startOffset) + Math.abs(end - entity.endOffset);
+    let nearest: TextOccurrence | undefined;
+    for (const place of free.values())
+      if (!nearest || distanceTo(place) < distanceTo(nearest)) nearest = place;
+    if (nearest) take(entity, nearest);
+    else {
+      const invalidReason = places.length === 0 ? NOT_FOUND : TOO_MANY;
+      result.push({ ...entity, meta: { ...entity.meta, invalidOccurrence: true, invalidReason } });
+    }
+  }
+  return [...free.values()];
+}
+
+function placedAt(entity: ReviewEntity, place: TextOccurrence): ReviewEntity {
+  const { invalidOccurrence: _invalid, invalidReason: _reason, ...meta } = entity.meta;
+  return {
+    ...entity,
+    meta,
+    startOffset: place.start,
+    endOffset: place.end,
+    selectionContextBefore: entity.selectionContextBefore || place.contextBefore,
+    selectionContextAfter: entity.selectionContextAfter || place.contextAfter,
+  };
+}
+
+function syntheticCopy(
+  model: ReviewEntity,
+  place: TextOccurrence,
+  index: number,
+  text: string,
+): ReviewEntity {
+  const copy = placedAt({ ...model, selectionContextBefore: '', selectionContextAfter: '' }, place);
+  // The export looks for a finding in the story that it names, which need not be the model's.
+  const { noteId: _id, noteOccurrenceIndex: _index, ...meta } = copy.meta;
+  const story = docxRegionAt(text, place.start, model.text);
+  const modelRegion = entityRegionOf(model);
+  const lineStart = text.lastIndexOf('\n', place.start) + 1;
+  const region =
+    REGION_OF_MARKER[text.slice(lineStart, lineStart + 4)] ??
+    (story.region === 'body' && BODY_REGIONS.has(modelRegion) ? modelRegion : story.region);
+  return {
+    ...copy,
+    id: `${model.id}__occ_${place.start}_${index}`,
+    deleted: model.deleted === true,
+    confirmed: !model.deleted && model.confirmed === true,
+    region,
+    meta: { ...meta, ...story, region, syntheticOccurrence: true },
+  };
+}

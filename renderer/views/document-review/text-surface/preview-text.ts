@@ -1,0 +1,56 @@
+// What stands for a finding in the masked preview.
+import { isPseudonymizableType } from '#renderer/review/model/entity-keys.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { starsFor } from '../marks/entity-marks.ts';
+import type { MaskedPreview, PreviewText } from '../surface-contract.ts';
+
+export interface PreviewSettings {
+  documentText: string;
+  /** A Word file is masked by text, not by place: one text has one replacement. */
+  replacesByText: boolean;
+  enablePseudonymization: boolean;
+  pseudonymStyle: 'custom' | 'selective';
+  exportMaskingMode: 'partial' | 'full';
+  lookupPseudonym(type: string, text: string, meta: ReviewEntity['meta'], startOffset: number): string;
+  resolveReviewAmountDisplayText(entity: ReviewEntity, text: string): string;
+}
+
+export function previewTextOf(entity: ReviewEntity, settings: PreviewSettings): PreviewText {
+  const { type, meta, startOffset, endOffset, masked } = entity;
+  const text = entity.text || settings.documentText.slice(startOffset, endOffset);
+  const isAmount = normalizeEntityType(type) === 'contract_amount';
+  const takesPseudonym = settings.enablePseudonymization && (isAmount || isPseudonymizableType(type));
+  const answer = takesPseudonym ? settings.lookupPseudonym(type, text, meta, startOffset) : '';
+  if (isAmount) {
+    return answer && answer !== text
+      ? { text: answer, pseudonym: true }
+      : { text: settings.resolveReviewAmountDisplayText(entity, text), pseudonym: false };
+  }
+  if (answer) return { text: answer, pseudonym: true };
+  const isAllStars =
+    settings.exportMaskingMode === 'full' || (takesPseudonym && settings.pseudonymStyle === 'selective');
+  return { text: isAllStars ? starsFor(text) : masked || generateMaskedText(type, text), pseudonym: false };
+}
+
+/** For each finding the one whose replacement it gets: where the file is masked by text, the first with its text. */
+export function replacementSources(
+  entities: readonly ReviewEntity[],
+  replacesByText: boolean,
+): ReviewEntity[] {
+  const first = new Map<string, ReviewEntity>();
+  return entities.map((entity) => {
+    if (!replacesByText || !entity.text) return entity;
+    if (!first.has(entity.text)) first.set(entity.text, entity);
+    return first.get(entity.text) ?? entity;
+  });
+}
+
+export function maskedPreviewOf(entities: readonly ReviewEntity[], settings: PreviewSettings): MaskedPreview {
+  const sources = replacementSources(entities, settings.replacesByText);
+  return {
+    replacements: new Map(entities.map(({ id }, at) => [id, previewTextOf(sources[at], settings)])),
+    fullStars: !settings.enablePseudonymization && settings.exportMaskingMode === 'full',
+  };
+}

@@ -1,0 +1,108 @@
+// Adds one text wherever it stands.
+import { containsEntity, isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { idStamp, missedFinding, pictureSpotOf, spotAt, typedTextOf } from '../findings/missed-findings.ts';
+import {
+  buildEntityTextAuditCoverageIndex,
+  collectPictureMatches,
+  collectTextMatches,
+  findEntityTextAuditCoveringEntity,
+} from '../findings/text-audit.ts';
+import { withoutOverlaps } from '../findings/text-matches.ts';
+import { typedTextDetails } from '../findings/type-label.ts';
+import type { RuleScope, TypedText } from '../review-contract.ts';
+import type { Feedback } from './feedback.ts';
+import type { Findings } from './findings.ts';
+import type { Pane } from './pane.ts';
+
+interface Needs {
+  findings: Findings;
+  selection: ReviewSelection;
+  feedback: Feedback;
+  pane: Pick<Pane, 'notice'>;
+}
+
+export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
+  const confirmStore = useConfirmStore();
+  const toast = useToastStore();
+
+  /** One finding for each occurrence that no finding of this type holds yet. */
+  function missedFindingsOf({ text, type }: TypedText): ReviewEntity[] {
+    const document = findings.document.value;
+    const coverage = buildEntityTextAuditCoverageIndex(findings.masked.value);
+    const stamp = idStamp();
+    const inText = withoutOverlaps(collectTextMatches(document, text)).flatMap((span) => {
+      const spot = spotAt(document, span);
+      if (!spot) return [];
+      const added = missedFinding(`entity-batch-${stamp}-${span.start}`, spot, type, '用户一键补录（漏报）');
+      const around = [...coverage.inText.overlapping(span)];
+      return around.some(({ entity }) => isSameType(entity, added) && containsEntity(entity, added))
+        ? []
+        : added;
+    });
+    const inPictures = collectPictureMatches(document, text)
+      .filter((match) => findEntityTextAuditCoveringEntity(match, type, text, coverage)?.kind !== 'same')
+      .map((match) => {
+        const id = `entity-batch-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.occurrence}`;
+        return missedFinding(id, pictureSpotOf(match, text), type, '用户补录（图片OCR漏报）');
+      });
+    return [...inText, ...inPictures];
+  }
+
+  async function isConfirmed(wanted: TypedText, count: number): Promise<boolean> {
+    const answer = await confirmStore.open({
+      title: '批量添加确认',
+      description: '确认将这些标记为漏报并加入清单？',
+      confirmText: '确认添加',
+      cancelText: '取消',
+      variant: 'default',
+      icon: 'plus',
+      details: [...typedTextDetails(wanted), { label: '添加数量', value: `${count}处` }],
+    });
+    return answer === true;
+  }
+
+  function reportNothingToAdd({ text }: TypedText): void {
+    const [first] = collectTextMatches(findings.document.value, text);
+    const cover =
+      first &&
+      findings.masked.value.find(
+        ({ startOffset, endOffset }) => startOffset <= first.start && first.end <= endOffset,
+      );
+    if (cover) {
+      selection.selectEntity(cover.id);
+      pane.notice.value = `“${text}”已在清单中，未新增敏感信息`;
+    } else toast.warning('未找到可补录内容', { description: `当前文档中未找到“${text}”，未新增敏感信息。` });
+  }
+
+  async function batchAddSameText(
+    request: TypedText,
+    scope: RuleScope,
+    { skipConfirm = false } = {},
+  ): Promise<void> {
+    const wanted = typedTextOf(request);
+    if (!wanted.text) return;
+    let added = missedFindingsOf(wanted);
+    if (added.length > 1 && !skipConfirm) {
+      if (!(await isConfirmed(wanted, added.length))) return;
+      // The list may have changed while the question stood.
+      added = missedFindingsOf(wanted);
+    }
+    void feedback.sendRuntimeRuleUpdate(wanted, scope);
+    if (added.length === 0) return reportNothingToAdd(wanted);
+    selection.clearSelection();
+    selection.setCurrentSelection(added[0].id, { occurrenceStart: added[0].startOffset });
+    findings.add(added);
+    pane.notice.value = `已补录 ${added.length} 处`;
+    void feedback.sendReviewFeedback('FN', [
+      { entity: added[0], notes: `用户一键补录（漏报，共 ${added.length} 处）` },
+    ]);
+  }
+
+  return { batchAddSameText };
+}
+
+export type BatchAdd = ReturnType<typeof useBatchAdd>;

@@ -1,0 +1,205 @@
+// Every way in which a finding is taken out of the review.
+import { shallowRef } from 'vue';
+import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/sidebar-deletion.ts';
+import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
+import { entityGroupKey, isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
+import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { asRejected, isUserAddedReviewEntity } from '../findings/review-state.ts';
+import { typedTextDetails } from '../findings/type-label.ts';
+import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
+import type { Feedback } from './feedback.ts';
+import type { Findings } from './findings.ts';
+import type { Pane } from './pane.ts';
+
+const ADDED_ID = /^entity-(?:manual|batch|audit|project)-/;
+const SIDEBAR_NOTES = {
+  type: '用户取消展示：按类型隐藏',
+  group: '用户删除：按原文分组批量删除（误报）',
+  multi: '用户删除：多选批量删除（误报）',
+};
+
+interface Needs {
+  findings: Findings;
+  selection: ReviewSelection;
+  feedback: Feedback;
+  pane: Pick<Pane, 'notice'>;
+}
+
+interface DeletionOptions {
+  saveFeedback?: boolean;
+  /** The type is switched off, which says nothing about the findings being wrong. */
+  typeHidden?: boolean;
+  occurrenceOnly?: boolean;
+  source?: 'single' | 'tree';
+}
+
+/** Findings with one key are one mark on the screen: a bare address in Markdown is both label and target. */
+const markKey = (entity: ReviewEntity) =>
+  `${entity.startOffset}|${entity.endOffset}|${entityGroupKey(entity)}`;
+
+/** A detected finding that the user deleted and took back must stay as rejected, or the next detection revives it. */
+const isAdditionOnly = (entity: ReviewEntity) => isUserAddedReviewEntity(entity) && ADDED_ID.test(entity.id);
+
+export function useDeletion(
+  props: DocumentReviewProps,
+  emit: ReviewEmit,
+  { findings, selection, feedback, pane }: Needs,
+) {
+  const confirmStore = useConfirmStore();
+  const contextMenu = shallowRef<{ x: number; y: number; entity: ReviewEntity } | null>(null);
+
+  function liveEntities(isMeant: (entity: ReviewEntity) => boolean): ReviewEntity[] {
+    return findings.entities.value.filter((entity) => !entity.deleted && isMeant(entity));
+  }
+
+  function withLinkTargets(chosen: ReviewEntity[]): ReviewEntity[] {
+    const labels = new Set(chosen.filter(({ region }) => region?.startsWith('link_')).map(markKey));
+    if (labels.size === 0) return chosen;
+    return [...new Set([...chosen, ...liveEntities((entity) => labels.has(markKey(entity)))])];
+  }
+
+  function reportRejected(going: readonly ReviewEntity[], note: string): void {
+    const decisions = [...groupBy(going, entityGroupKey).values()].map((group) => ({
+      entity: group[0],
+      notes: group.length > 1 ? `${note}（共 ${group.length} 处）` : note,
+    }));
+    void feedback.sendReviewFeedback('FP', decisions);
+  }
+
+  /** What the user had added leaves the list; what detection found stays in it as rejected. */
+  function markEntitiesAsFP(ids: readonly string[], note: string, options: DeletionOptions = {}): number {
+    const { typeHidden = false, saveFeedback = !typeHidden, occurrenceOnly, source = 'tree' } = options;
+    const wanted = new Set(ids);
+    const going = props.recognition ? [] : withLinkTargets(liveEntities(({ id }) => wanted.has(id)));
+    if (going.length === 0) return 0;
+    const goingIds = new Set(going.map(({ id }) => id));
+    if (goingIds.has(selection.selectedEntityId.value ?? '')) selection.setCurrentSelection(null);
+    const ticked = selection.selectedEntityIds;
+    if (ticked.value.size > 0) ticked.value = new Set([...ticked.value].filter((id) => !goingIds.has(id)));
+
+    const list: ReviewEntity[] = [];
+    for (const entity of findings.entities.value) {
+      if (!goingIds.has(entity.id)) list.push(entity);
+      else if (typeHidden) list.push(hideEntityByType(entity, isUserAddedReviewEntity(entity)));
+      else if (!isAdditionOnly(entity)) list.push(asRejected(entity, note, occurrenceOnly));
+    }
+    if (saveFeedback) reportRejected(going, note);
+    emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
+    findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedReviewEntity).length);
+    return going.length;
+  }
+
+  function takeMenuEntity(): ReviewEntity | undefined {
+    const entity = findings.liveEntity(contextMenu.value?.entity.id);
+    contextMenu.value = null;
+    return entity;
+  }
+
+  function markOccurrenceAsFP(target: ReviewEntity, note: string): void {
+    const isCopy = (entity: ReviewEntity) =>
+      !isPictureEntity(entity) &&
+      entity.startOffset < target.endOffset &&
+      target.startOffset < entity.endOffset &&
+      entityGroupKey(entity) === entityGroupKey(target);
+    // In Markdown two places of one escaped stretch have the same offsets.
+    const copies = findings.isMarkdown.value ? [] : liveEntities(isCopy);
+    markEntitiesAsFP(
+      [target, ...copies].map(({ id }) => id),
+      note,
+      { source: 'single' },
+    );
+  }
+
+  function markAsFP(): void {
+    const entity = takeMenuEntity();
+    if (entity) markOccurrenceAsFP(entity, '用户右键删除（误报）');
+  }
+
+  async function confirmContextMenuDeleteAll(): Promise<void> {
+    const entity = takeMenuEntity();
+    if (!entity) return;
+    const ids = selection.getRelatedSelectedEntityIds(entity.id);
+    if (ids.length <= 1) return markOccurrenceAsFP(entity, '用户右键批量删除：仅1个命中（误报）');
+    const answer = await confirmStore.open({
+      title: '确认删除',
+      description: '确认将这些标记为误报并从清单隐藏？',
+      confirmText: '确认删除',
+      cancelText: '取消',
+      variant: 'danger',
+      details: [...typedTextDetails(entity), { label: '删除数量', value: `${ids.length}处` }],
+    });
+    if (answer !== true) return;
+    selection.clearSelection();
+    markEntitiesAsFP(ids, '用户右键批量删除（误报）');
+  }
+
+  function deleteInProject(): void {
+    const entity = takeMenuEntity();
+    if (entity) emit('project-delete-entity', { text: entity.text, type: entity.type });
+  }
+
+  function handleTreeDelete({ level, ids }: SidebarDeleteRequest): void {
+    markEntitiesAsFP(ids, SIDEBAR_NOTES[level], { typeHidden: level === 'type' });
+  }
+
+  function deletePseudonymKeys(keys: string[]): void {
+    if (props.unifiedMode) {
+      emit('pv-batch-delete', keys);
+      return;
+    }
+    const wanted = new Set(keys);
+    const ids = liveEntities(({ type, text }) => wanted.has(makePseudonymKey(type, text))).map(
+      ({ id }) => id,
+    );
+    const count = markEntitiesAsFP(ids, '用户删除：脱敏设置清单批量删除（误报）');
+    if (count > 0) pane.notice.value = `已删除 ${count} 项`;
+  }
+
+  const ofSelection = useReviewSelectionOps({
+    entities: findings.entities,
+    selection,
+    confirmStore,
+    markEntitiesAsFP,
+    replaceEntities(list, { kind, changed }) {
+      if (kind === 'restored')
+        emit(
+          'review-entities-restored',
+          changed.map(({ id }) => id),
+        );
+      findings.edit(list, kind === 'restored' ? changed.filter(isUserAddedReviewEntity).length : 0);
+    },
+  });
+
+  /** The selection moves on in sight, or the next press of the key would delete a finding unseen. */
+  function deleteByKeyboard(): void {
+    if (contextMenu.value) {
+      markAsFP();
+      return;
+    }
+    const selected = selection.selectedEntity.value;
+    const next =
+      selected && selection.getNextEntityIdAfterDelete(withLinkTargets([selected]).map(({ id }) => id));
+    ofSelection.deleteSelectedEntityByKeyboard();
+    if (next) selection.selectEntity(next, { source: 'doc' });
+  }
+
+  return {
+    ...ofSelection,
+    deleteByKeyboard,
+    contextMenu,
+    takeMenuEntity,
+    markEntitiesAsFP,
+    markAsFP,
+    confirmContextMenuDeleteAll,
+    deleteInProject,
+    handleTreeDelete,
+    deletePseudonymKeys,
+  };
+}
+
+export type Deletion = ReturnType<typeof useDeletion>;

@@ -1,0 +1,149 @@
+// The whole review as a record, out of the view and back into it.
+import { computed, ref } from 'vue';
+import { reviewEntitiesSignature } from '#renderer/review/model/entities/entity-index.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
+import { entitiesForDraft, entitiesFrom } from '../findings/entity-list.ts';
+import { markdownExportModeOf, serializeMarkdownEntity } from '../findings/markdown-entity.ts';
+import type {
+  BlockerDecision,
+  DocumentReviewDraft,
+  DocumentReviewProps,
+  ReviewDraftInput,
+} from '../review-contract.ts';
+import type { Findings } from './findings.ts';
+import type { Masking } from './masking.ts';
+import type { Pane } from './pane.ts';
+
+const MARKDOWN_ENDING = /\.(?:md|markdown)$/i;
+const LINE_HEIGHT = 24;
+
+interface Needs {
+  findings: Findings;
+  masking: Masking;
+  pane: Pane;
+  selection: ReviewSelection;
+}
+
+/** A stored Markdown review says its mode in one word, which outranks the single switches. */
+function withMarkdownExportMode(draft: ReviewDraftInput): ReviewDraftInput {
+  const mode = draft.exportMode;
+  if (!mode) return draft;
+  if (mode === 'default_star' || mode === 'full_star') {
+    return {
+      ...draft,
+      enablePseudonymization: false,
+      exportMaskingMode: mode === 'full_star' ? 'full' : 'partial',
+    };
+  }
+  return {
+    ...draft,
+    enablePseudonymization: true,
+    pseudonymStyle: mode === 'selective_pseudonym' ? 'selective' : 'custom',
+  };
+}
+
+export function useDrafts(props: DocumentReviewProps, { findings, masking, pane, selection }: Needs) {
+  const { pseudonyms } = masking;
+  const storedTableName = ref('');
+  const pseudonymTableName = computed(
+    () => storedTableName.value || `${props.fileName.replace(MARKDOWN_ENDING, '')}_假名表`,
+  );
+
+  function markdownFields() {
+    // Embedded content can't be reviewed, so its removal is never left open.
+    const blockers = props.markdownSourceSidecar?.blockers ?? [];
+    return {
+      blockerDecisions: blockers.map(({ id }): BlockerDecision => ({ blockerId: id, action: 'remove' })),
+      exportMode: markdownExportModeOf(masking.settings(), masking.exportMaskingMode.value),
+      pseudonymTableName: pseudonymTableName.value,
+    };
+  }
+
+  function serializedForMarkdown(entities: readonly ReviewEntity[]) {
+    const settings = masking.settings();
+    return entities.map((entity) =>
+      serializeMarkdownEntity(entity, settings, pseudonyms.pseudonymEntries.value),
+    );
+  }
+
+  function getReviewDraft(): DocumentReviewDraft {
+    masking.settle();
+    const viewport = pane.viewport();
+    const draft = {
+      ...masking.settings(),
+      entities: entitiesForDraft(findings.entities.value).map(masking.withCurrentMask),
+      selectedEntityId: selection.selectedEntityId.value,
+      isPreviewMode: masking.isPreviewMode.value,
+      pseudonymEntries: pseudonyms.draftPseudonymEntries(),
+      exportMaskingMode: masking.exportMaskingMode.value,
+      viewport,
+    };
+    if (!findings.isMarkdown.value) return draft;
+    const firstVisibleLine = Math.floor(viewport.scrollTop / (LINE_HEIGHT * viewport.zoom)) + 1;
+    return {
+      ...draft,
+      ...markdownFields(),
+      schemaVersion: 2,
+      kind: 'markdown',
+      entities: serializedForMarkdown(draft.entities),
+      viewport: { ...viewport, firstVisibleLine },
+    };
+  }
+
+  function applySettings(draft: ReviewDraftInput): void {
+    const keepsComments = draft.commentHandlingMode
+      ? draft.commentHandlingMode === 'keep'
+      : draft.removeComments === false;
+    masking.commentHandlingMode.value = keepsComments ? 'keep' : 'remove';
+    masking.removeHeaderFooter.value = draft.removeHeaderFooter !== false;
+    masking.removeImages.value = !!draft.removeImages;
+    masking.isPreviewMode.value = !!draft.isPreviewMode;
+    masking.hasVisitedPreview.value = !!(draft.hasVisitedPreview || draft.isPreviewMode);
+    masking.enablePseudonymization.value = !!draft.enablePseudonymization;
+    masking.exportMaskingMode.value = draft.exportMaskingMode ?? 'partial';
+    pseudonyms.pseudonymStyle.value = draft.pseudonymStyle === 'selective' ? 'selective' : 'custom';
+    pseudonyms.pseudonymTypeActions.value = normalizeTypeActions(draft.pseudonymTypeActions);
+    pseudonyms.reviewMaskStyle.value = draft.maskStyle ?? 'black';
+  }
+
+  function applyReviewDraft(draft: ReviewDraftInput): void {
+    findings.entities.value = entitiesFrom(draft.entities ?? [], findings.document.value);
+    selection.clearSelection();
+    selection.setCurrentSelection(findings.liveEntity(draft.selectedEntityId)?.id ?? null);
+    applySettings(findings.isMarkdown.value ? withMarkdownExportMode(draft) : draft);
+    if (findings.isMarkdown.value) {
+      pane.searchQuery.value = draft.viewport?.searchText ?? '';
+      pane.isSearchOpen.value = pane.searchQuery.value !== '';
+      storedTableName.value = draft.pseudonymTableName ?? '';
+    }
+    if (draft.viewport) pane.restoreViewport(draft.viewport);
+    pseudonyms.loadPseudonymEntries(draft.pseudonymEntries ?? []);
+    masking.refreshEntries({ restoreSaved: true });
+  }
+
+  function getReviewStateSignature(): string {
+    masking.settle();
+    return JSON.stringify({
+      entities: reviewEntitiesSignature(props.fileName, findings.entities.value),
+      selectedEntityId: selection.selectedEntityId.value,
+      isPreviewMode: masking.isPreviewMode.value,
+      ...masking.settings(),
+      exportMaskingMode: masking.exportMaskingMode.value,
+      ...(findings.isMarkdown.value && markdownFields()),
+      viewport: Object.values(pane.viewport()),
+      pseudonymEntries: [...pseudonyms.pseudonymEntries.value].map(([key, entry]) => [
+        key,
+        entry.currentValue,
+        entry.locked,
+        entry.action ?? '',
+        entry.occurrences,
+      ]),
+    });
+  }
+
+  return { getReviewDraft, applyReviewDraft, getReviewStateSignature, markdownFields, serializedForMarkdown };
+}
+
+export type Drafts = ReturnType<typeof useDrafts>;

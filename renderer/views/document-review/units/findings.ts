@@ -1,0 +1,77 @@
+// The list under review and what follows from it. Every other unit changes the list through this one.
+import { computed, shallowRef } from 'vue';
+import { orgExemptedEntityIds } from '#renderer/review/model/org-exemption.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { absorbSelectionOverlaps } from '../findings/missed-findings.ts';
+import { getRenderableEntities, pruneRedundantEntities } from '../findings/renderable.ts';
+import type { ReviewedText } from '../findings/reviewed-text.ts';
+import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
+
+const UNMAPPED = { sourceMap: [], regions: [] };
+
+export function useFindings(props: DocumentReviewProps, emit: ReviewEmit) {
+  const profiles = useProfilesStore();
+  const document = computed(
+    (): ReviewedText => ({
+      text: props.documentText,
+      markdown: props.documentKind === 'markdown' ? (props.markdownSourceSidecar ?? UNMAPPED) : null,
+      pictures: props.ocrImageInfos ?? [],
+    }),
+  );
+  const entities = shallowRef<readonly ReviewEntity[]>([]);
+  /** How many the user has added since the review was opened. */
+  const missedCount = shallowRef(0);
+
+  // A name inside an organisation that stays readable is still masked, so the exempted leave first.
+  const renderable = computed(() => {
+    const exempted = orgExemptedEntityIds(
+      entities.value,
+      props.documentText,
+      profiles.current,
+      props.orgExemptionRun,
+    );
+    return getRenderableEntities(
+      entities.value.filter(({ id }) => !exempted.has(id)),
+      document.value,
+    );
+  });
+  /** What is listed, highlighted, previewed and exported; in the order of the text. */
+  const masked = computed(() => renderable.value.entities.toSorted((a, b) => a.startOffset - b.startOffset));
+
+  function liveEntity(id: string | null | undefined): ReviewEntity | undefined {
+    return id ? entities.value.find((entity) => entity.id === id && !entity.deleted) : undefined;
+  }
+
+  /** A change by the user. */
+  function edit(list: readonly ReviewEntity[], missedChange = 0): void {
+    entities.value = list;
+    missedCount.value = Math.max(0, missedCount.value + missedChange);
+    emit('review-state-change');
+  }
+
+  function add(
+    added: readonly ReviewEntity[],
+    { to = entities.value, missedChange = added.length } = {},
+  ): void {
+    if (added.length > 0)
+      edit(
+        pruneRedundantEntities([...absorbSelectionOverlaps(to, added), ...added], document.value),
+        missedChange,
+      );
+  }
+
+  return {
+    document,
+    entities,
+    missedCount,
+    masked,
+    conflicts: computed(() => renderable.value.conflicts),
+    isMarkdown: computed(() => !!document.value.markdown),
+    liveEntity,
+    edit,
+    add,
+  };
+}
+
+export type Findings = ReturnType<typeof useFindings>;

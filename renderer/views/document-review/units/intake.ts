@@ -1,0 +1,69 @@
+// Takes in what the workbench hands over: a new document, a new detection of the same one, or further findings.
+import { watch } from 'vue';
+import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
+import { reviewEntitiesSignature } from '#renderer/review/model/entities/entity-index.ts';
+import { entitiesFrom, reconciledEntities, withAppendedFindings } from '../findings/entity-list.ts';
+import { isEntityInvalidOccurrence } from '../findings/renderable.ts';
+import type { DocumentReviewProps, Finding } from '../review-contract.ts';
+import { buildReviewInputSignature } from '../text-surface/input-signature.ts';
+import type { Drafts } from './drafts.ts';
+import type { Findings } from './findings.ts';
+
+export function useIntake(
+  props: DocumentReviewProps,
+  findings: Findings,
+  drafts: Pick<Drafts, 'applyReviewDraft'>,
+) {
+  /** A later detection doesn't know these, and must not drop them. */
+  let appended: Finding[] = [];
+  let shown: { fileName: string; text: string; buffer: unknown; detection: string } | undefined;
+
+  function initializeEntities(): void {
+    const draft = props.initialReviewDraft;
+    appended = [];
+    findings.missedCount.value = 0;
+    drafts.applyReviewDraft(draft ?? { entities: props.detectedEntities });
+    // A draft that was taken before anything had been found says nothing about the findings.
+    const isEmpty = findings.entities.value.every(
+      (entity) => isEntityInvalidOccurrence(entity) && !isDecidedEntity(entity),
+    );
+    if (draft && isEmpty)
+      findings.entities.value = entitiesFrom(props.detectedEntities, findings.document.value);
+  }
+
+  function takeInputs(): void {
+    const { fileName, documentText: text, docxBuffer: buffer, detectedEntities } = props;
+    const isComplete = props.recognitionComplete !== false;
+    const detection = `${isComplete}|${text.length}|${reviewEntitiesSignature(fileName, detectedEntities)}`;
+    // The text of a Word file grows when its pictures are read, and its bytes may arrive after the text.
+    const isSameDocument =
+      shown?.fileName === fileName && (shown.buffer ? shown.buffer === buffer : shown.text === text);
+    if (!isSameDocument || (findings.entities.value.length === 0 && props.initialReviewDraft))
+      initializeEntities();
+    else if (detection !== shown?.detection) {
+      const found = [...detectedEntities, ...appended];
+      findings.entities.value = reconciledEntities(
+        found,
+        findings.entities.value,
+        findings.document.value,
+        isComplete,
+      );
+    }
+    shown = { fileName, text, buffer, detection };
+  }
+
+  watch([() => buildReviewInputSignature(props), () => props.docxBuffer], takeInputs, { immediate: true });
+
+  function appendDetectedEntities(further: readonly Finding[]): number {
+    const { entities, count } = withAppendedFindings(
+      findings.entities.value,
+      further,
+      findings.document.value,
+    );
+    appended = appended.concat(further);
+    if (count > 0) findings.edit(entities);
+    return count;
+  }
+
+  return { appendDetectedEntities };
+}

@@ -1,0 +1,118 @@
+// What is selected or searched for, and how it is brought into sight.
+import { computed, nextTick, shallowRef, watch } from 'vue';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { type DocSearchScope, useDocumentSearch } from '#renderer/review/model/units/document-search.ts';
+import { type SelectionSource, useReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import type { Findings } from './findings.ts';
+import type { Masking } from './masking.ts';
+import type { Pane } from './pane.ts';
+
+export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Masking, 'isPreviewMode'>) {
+  const sidebar = shallowRef<{ focusEntity(id: string): unknown } | null>(null);
+  /** The findings that a refused export named. */
+  const reviewTargetIds = shallowRef<ReadonlySet<string>>(new Set());
+
+  async function show({ id, startOffset }: ReviewEntity, source: SelectionSource): Promise<void> {
+    await nextTick();
+    sidebar.value?.focusEntity(id);
+    const isMarked = await pane.surface.value?.scrollToEntity(id, source === 'doc' ? 'nearest' : 'center');
+    if (isMarked || (await pane.surface.value?.scrollToOffset(startOffset)) !== false) return;
+    pane.notice.value = '该处不在预览中显示，导出时仍会脱敏';
+  }
+
+  const selection = useReviewSelection({
+    entities: findings.entities,
+    visibleEntities: findings.masked,
+    revealEntity: show,
+  });
+  const search = useDocumentSearch({
+    docSearchQuery: pane.searchQuery,
+    documentText: computed(() => findings.document.value.text),
+    entities: findings.masked,
+    revealHit: ({ start }) => void nextTick().then(() => pane.surface.value?.scrollToOffset(start)),
+  });
+
+  // A finding may leave the list without being deleted: a longer one took it in, or a detection dropped it.
+  watch(findings.entities, (list) => {
+    if (selection.selectedEntityId.value && !selection.selectedEntity.value)
+      selection.setCurrentSelection(null);
+    const ticked = selection.selectedEntityIds.value;
+    if (ticked.size === 0) return;
+    selection.selectedEntityIds.value = new Set(
+      list.filter(({ id, deleted }) => !deleted && ticked.has(id)).map(({ id }) => id),
+    );
+  });
+
+  const selectedIds = computed((): ReadonlySet<string> => {
+    const id = selection.selectedEntityId.value;
+    const ticked = selection.selectedEntityIds.value;
+    return ticked.size === 0 && id ? new Set([id]) : ticked;
+  });
+  const relatedIds = computed((): ReadonlySet<string> => {
+    const ticked = selection.selectedEntityIds.value;
+    return ticked.size > 0
+      ? ticked
+      : new Set(selection.getRelatedSelectedEntityIds(selection.selectedEntityId.value));
+  });
+
+  function onMarkClick(id: string, event: MouseEvent): void {
+    if (event.ctrlKey || event.metaKey) {
+      selection.toggleEntitySelection(id);
+      const ticked = selection.selectedEntityIds.value;
+      if (!ticked.has(id)) {
+        selection.setCurrentSelection([...ticked].at(-1) ?? null);
+        return;
+      }
+    } else selection.clearSelection();
+    selection.selectEntity(id, { source: 'doc' });
+  }
+
+  /** Through all findings in the order of the text; forward it starts again at the top. */
+  function stepThroughEntities(step: 1 | -1): void {
+    const list = findings.masked.value;
+    const at = list.findIndex(({ id }) => id === selection.selectedEntityId.value);
+    const next = step === 1 ? list[(at + 1) % list.length] : list[at - 1];
+    if (next) selection.selectEntity(next.id);
+  }
+
+  function focusConflictByIndex(index = 0): boolean {
+    const conflict = findings.conflicts.value[index];
+    if (!conflict) return false;
+    masking.isPreviewMode.value = false;
+    selection.selectEntity(conflict.longEntityId);
+    return true;
+  }
+
+  async function focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean> {
+    masking.isPreviewMode.value = false;
+    reviewTargetIds.value = new Set(targets.flatMap(({ entityId }) => entityId || []));
+    const first = findings.masked.value.find(({ id }) => reviewTargetIds.value.has(id));
+    if (first) selection.selectEntity(first.id);
+    await nextTick();
+    return !!first;
+  }
+
+  function searchFor(text: string, scope: DocSearchScope = 'all'): void {
+    if (!text.trim()) return;
+    pane.isSearchOpen.value = true;
+    pane.searchQuery.value = text.trim();
+    search.setDocSearchScope(scope);
+    search.refreshDocSearchMarks();
+  }
+
+  return {
+    sidebar,
+    selection,
+    search,
+    selectedIds,
+    relatedIds,
+    reviewTargetIds,
+    onMarkClick,
+    stepThroughEntities,
+    focusConflictByIndex,
+    focusMarkdownReviewTargets,
+    searchFor,
+  };
+}
+
+export type Navigation = ReturnType<typeof useNavigation>;

@@ -1,0 +1,131 @@
+// The document on the screen: which surface draws it, how large, and the short message above it.
+import { refAutoReset } from '@vueuse/core';
+import { computed, nextTick, ref, shallowRef, watch } from 'vue';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { clamp } from '#shared/numbers.ts';
+import type { DocumentReviewProps, RenderDiagnostics, ReviewViewport } from '../review-contract.ts';
+import {
+  type DocxPreviewFailure,
+  type DocxSurfaceHandle,
+  MARK_SELECTOR,
+  type SurfaceHandle,
+} from '../surface-contract.ts';
+import type { Findings } from './findings.ts';
+
+export const ZOOM_BOUNDS = { min: 60, max: 300 };
+const ZOOM_STEP = 1.2;
+const NOTICE_MS = 5000;
+
+export function usePane(props: DocumentReviewProps, findings: Findings) {
+  const toast = useToastStore();
+  const surface = shallowRef<SurfaceHandle | DocxSurfaceHandle | null>(null);
+  const zoomPercent = ref(100);
+  const searchQuery = ref('');
+  const isSearchOpen = ref(false);
+  const isDrawing = ref(false);
+  const isSafeMode = ref(false);
+  const isDocxRendered = ref(false);
+  const notice = refAutoReset('', NOTICE_MS);
+  const showsDocx = computed(
+    () => !findings.isMarkdown.value && !!props.docxBuffer?.byteLength && !isSafeMode.value,
+  );
+  const isReady = computed(() => !!surface.value && (!showsDocx.value || isDocxRendered.value));
+  const pendingScroll = shallowRef<{ top: number; left: number } | null>(null);
+
+  watch(
+    () => props.docxBuffer,
+    () => {
+      isSafeMode.value = false;
+      isDocxRendered.value = false;
+    },
+  );
+  watch(
+    [isReady, pendingScroll],
+    async () => {
+      await nextTick();
+      if (!isReady.value || !pendingScroll.value) return;
+      surface.value?.scrollElement()?.scrollTo({ ...pendingScroll.value, behavior: 'instant' });
+      pendingScroll.value = null;
+    },
+    { flush: 'post' },
+  );
+
+  function setZoom(percent: number): void {
+    zoomPercent.value = clamp(Math.round(percent), ZOOM_BOUNDS.min, ZOOM_BOUNDS.max);
+  }
+
+  function zoomBy(steps: 1 | -1): void {
+    setZoom(zoomPercent.value * ZOOM_STEP ** steps);
+  }
+
+  function onDocxFailure({ safeMode, message }: DocxPreviewFailure): void {
+    isDocxRendered.value = false;
+    if (!safeMode) return;
+    isSafeMode.value = true;
+    isDrawing.value = false;
+    toast.warning(message);
+  }
+
+  function closeSearch(): void {
+    searchQuery.value = '';
+    isSearchOpen.value = false;
+  }
+
+  function viewport(): ReviewViewport {
+    const scroller = surface.value?.scrollElement();
+    return {
+      scrollTop: pendingScroll.value?.top ?? scroller?.scrollTop ?? 0,
+      scrollLeft: pendingScroll.value?.left ?? scroller?.scrollLeft ?? 0,
+      zoom: zoomPercent.value / 100,
+      searchText: searchQuery.value,
+    };
+  }
+
+  /** The scrolling waits until there is something to scroll. */
+  function restoreViewport({ zoom, scrollTop = 0, scrollLeft = 0 }: Partial<ReviewViewport>): void {
+    if (zoom !== undefined && Number.isFinite(zoom)) setZoom(zoom * 100);
+    pendingScroll.value = { top: Math.max(0, scrollTop), left: Math.max(0, scrollLeft) };
+  }
+
+  function getRenderDiagnostics(): RenderDiagnostics {
+    const drawn = surface.value?.scrollElement()?.querySelectorAll<HTMLElement>(MARK_SELECTOR) ?? [];
+    const marksById = groupBy([...drawn], (mark) => mark.dataset.id);
+    const diagnostics = findings.entities.value
+      .filter(({ deleted }) => !deleted)
+      .map(({ id, type, text, startOffset, endOffset }) => {
+        const marks = marksById.get(id) ?? [];
+        return {
+          signature: [type.trim(), text.trim(), startOffset, endOffset].join('|'),
+          entityId: id,
+          renderedSegmentCount: marks.length,
+          renderedTextLength: marks.reduce((sum, mark) => sum + [...mark.textContent].length, 0),
+          hasRenderedHighlight: marks.length > 0,
+          renderedPages: [],
+        };
+      });
+    return { source: showsDocx.value ? 'docx-preview' : 'plain-text', diagnostics };
+  }
+
+  return {
+    surface,
+    zoomPercent,
+    searchQuery,
+    isSearchOpen,
+    isDrawing,
+    isSafeMode,
+    isDocxRendered,
+    showsDocx,
+    isReady,
+    notice,
+    setZoom,
+    zoomBy,
+    onDocxFailure,
+    closeSearch,
+    viewport,
+    restoreViewport,
+    getRenderDiagnostics,
+  };
+}
+
+export type Pane = ReturnType<typeof usePane>;

@@ -1,0 +1,185 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope, nextTick, shallowReactive } from 'vue';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { DocumentReviewProps } from './review-contract.ts';
+import { useDocumentReview } from './use-document-review.ts';
+
+const TEXT = '原告张三诉李四。张三称，王\n五与王五均在场，张三丰不在。';
+
+function found(original: string, type = 'name_cn', text = TEXT): PIIMatch {
+  const start = text.indexOf(original);
+  return {
+    type,
+    original,
+    masked: '某',
+    position: { start, end: start + original.length },
+    confidence: 0.9,
+    meta: {},
+  };
+}
+
+function open(given: Partial<DocumentReviewProps> = {}) {
+  setActivePinia(createPinia());
+  const addBatch = vi.fn(async (_records: object[]) => {});
+  vi.stubGlobal('window', { pelno: { feedback: { addBatch } }, getSelection: () => null });
+  const props = shallowReactive<DocumentReviewProps>({
+    fileName: '判决.docx',
+    documentText: TEXT,
+    detectedEntities: [found('张三'), found('李四'), found('张三丰')],
+    ...given,
+  });
+  const emit = vi.fn();
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const review = scope.run(() => useDocumentReview(props, emit))!;
+  const idsOf = (text: string) =>
+    review.findings.masked.value.filter((entity) => entity.text === text).map(({ id }) => id);
+  return {
+    ...review,
+    props,
+    addBatch,
+    idsOf,
+    masked: () => review.findings.masked.value.map(({ text }) => text),
+    remove: (text: string) =>
+      review.deletion.handleTreeDelete({ level: 'group', ids: idsOf(text), typeKey: '' }),
+    completions: () =>
+      emit.mock.calls.filter(([name]) => name === 'review-complete').map(([, payload]) => payload),
+  };
+}
+
+describe('decisions', () => {
+  it('outlive a new detection, as do appended findings', async () => {
+    const review = open({ detectedEntities: [found('张三丰'), found('李四')] });
+    review.remove('李四');
+    await review.handle.addProjectTextEntity({ text: ' 王五 ', type: 'name_cn' });
+    expect([1, 2].map(() => review.handle.appendDetectedEntities([found('原告', 'other')]))).toEqual([1, 0]);
+    review.props.detectedEntities = [found('李四'), found('张三'), found('张三丰')];
+    await nextTick();
+    expect(review.masked()).toEqual(['原告', '张三', '张三', '王\n五', '王五', '张三丰']);
+    expect(new Set(review.findings.entities.value.map(({ id }) => id)).size).toBe(7);
+  });
+
+  it('come back from a draft, also when every finding was deleted', () => {
+    const first = open();
+    for (const text of ['张三', '李四', '张三丰']) first.remove(text);
+    expect(open({ initialReviewDraft: first.handle.getReviewDraft() }).masked()).toEqual([]);
+    expect(open({ initialReviewDraft: { entities: [] } }).masked()).toHaveLength(4);
+  });
+
+  it('keep a finding that was deleted and added again, in the list and in the draft', async () => {
+    const review = open();
+    review.remove('李四');
+    await review.handle.addProjectTextEntity({ text: '李四', type: 'name_cn' });
+    expect(open({ initialReviewDraft: review.handle.getReviewDraft() }).masked()).toEqual(review.masked());
+    expect(review.masked()).toContain('李四');
+    review.remove('李四');
+    expect(open({ initialReviewDraft: review.handle.getReviewDraft() }).masked()).not.toContain('李四');
+  });
+
+  it('are reported once, and a hidden type not at all', async () => {
+    const review = open();
+    review.deletion.markEntitiesAsFP(review.idsOf('李四'), '误报');
+    review.deletion.handleTreeDelete({ level: 'type', ids: review.idsOf('张三'), typeKey: 'name_cn' });
+    await review.handle.triggerConfirm();
+    expect(review.addBatch.mock.calls).toMatchObject([[[{ entityText: '李四', feedbackType: 'FP' }]]]);
+  });
+});
+
+describe('adding a text everywhere', () => {
+  it('asks for several places, and changes nothing when refused', async () => {
+    const review = open();
+    review.manualAdd.manualTextAddRows.value[0].text = '王五';
+    const adding = review.manualAdd.submitManualTextAddDialog();
+    expect(useConfirmStore().active?.details?.at(-1)?.value).toBe('2处');
+    useConfirmStore().cancel();
+    await adding;
+    expect(review.masked()).not.toContain('王五');
+  });
+
+  it('gives a place the type that the user chose', async () => {
+    const review = open();
+    await review.handle.addProjectTextEntity({ text: '李四', type: 'org_name' });
+    expect(review.findings.masked.value.filter(({ text }) => text === '李四')).toMatchObject([
+      { type: 'org_name' },
+    ]);
+  });
+
+  it('warns of a text that the document lacks', async () => {
+    await open().handle.addProjectTextEntity({ text: '赵六', type: '' });
+    expect(useToastStore().items).toMatchObject([{ title: '未找到可补录内容' }]);
+  });
+});
+
+it('sorts the occurrences of a text by what covers them, and replaces another finding', () => {
+  const review = open({ detectedEntities: [found('张三称', 'org_name'), found('张三', 'contract_amount')] });
+  review.audit.openEntityTextAuditDialog({ text: '张三', type: 'name_cn' });
+  const state = review.audit.entityTextAuditDialog;
+  expect(state.value).toMatchObject({
+    totalCount: 3,
+    sameTypeCount: 0,
+    otherTypeMatches: [{}, { entityText: '张三称' }],
+    uncoveredMatches: [{}],
+  });
+  review.audit.replace(state.value.otherTypeMatches[1]);
+  review.audit.addAll();
+  expect(state.value).toMatchObject({ sameTypeCount: 2, otherTypeMatches: [{}], uncoveredMatches: [] });
+});
+
+it('corrects a misread name in all pictures, whose made-up offsets are no conflict', async () => {
+  const documentText = '正文\n[图片OCR] 甲方陈大伟\n[图片OCR] 陈大伟签';
+  const picture = (path: string, text: string) => ({
+    path,
+    width: 9,
+    height: 9,
+    lines: [{ text, bbox: [] }],
+  });
+  const meta = { region: 'image_ocr', imagePath: 'a.png' };
+  const review = open({
+    documentText,
+    detectedEntities: [{ ...found('陈大伟', 'name_cn', documentText), meta }],
+    ocrImageInfos: [picture('a.png', '甲方陈大伟'), picture('b.png', '陈大伟签，陈大伟')],
+  });
+  review.corrections.openFor(review.findings.masked.value[0]);
+  review.corrections.change({ correctedText: '陈大炜', scope: 'document' });
+  await review.corrections.preview();
+  expect(review.corrections.form.value?.summary).toMatchObject({ sameEntityCount: 1, uncoveredCount: 2 });
+  await review.corrections.apply();
+  expect(review.masked()).toEqual(['陈大炜', '陈大炜', '陈大炜']);
+  expect(review.findings.conflicts.value).toEqual([]);
+  expect(open({ documentText, initialReviewDraft: review.handle.getReviewDraft() }).masked()).toEqual(
+    review.masked(),
+  );
+});
+
+describe('the end of a review', () => {
+  it('waits for the detection, and for a word about conflicts', async () => {
+    const review = open({
+      recognitionComplete: false,
+      detectedEntities: [found('张三诉', 'org_name'), found('诉李四')],
+    });
+    await review.handle.triggerConfirm();
+    expect(useToastStore().items).toMatchObject([{ title: '识别检查仍在进行，请完成后再导出' }]);
+    review.props.recognitionComplete = true;
+    await review.handle.triggerConfirm();
+    expect([review.completion.exportConflictCount.value, review.completions()]).toEqual([1, []]);
+    review.completion.completeReview({ ignoreConflicts: true });
+    expect(review.completions()).toMatchObject([{ ignoredConflictCount: 1 }]);
+  });
+
+  it('hands out pseudonyms only as they were previewed', async () => {
+    const review = open({ initialReviewDraft: { enablePseudonymization: true } });
+    review.handle.setPreviewMode(true);
+    review.handle.setPreviewMode(false);
+    await review.handle.addProjectTextEntity({ text: '王五', type: 'name_cn' });
+    await review.handle.triggerConfirm();
+    expect(review.completions()).toEqual([]);
+    const shown = review.masking.preview.value?.replacements.get(review.idsOf('王五')[0]);
+    await review.handle.triggerConfirm();
+    expect(review.completions()[0].pseudonymMappings).toContainEqual(
+      expect.objectContaining({ key: 'name_cn:王五', currentValue: shown?.text }),
+    );
+  });
+});

@@ -1,0 +1,96 @@
+// Builds the units of one review screen and joins them.
+import { useTimeoutFn } from '@vueuse/core';
+import { computed, watch } from 'vue';
+import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
+import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
+import { useAudit } from './units/audit.ts';
+import { useBatchAdd } from './units/batch-add.ts';
+import { useCompletion } from './units/completion.ts';
+import { useCorrections } from './units/corrections.ts';
+import { useDeletion } from './units/deletion.ts';
+import { useDrafts } from './units/drafts.ts';
+import { useFeedback } from './units/feedback.ts';
+import { useFindings } from './units/findings.ts';
+import { useIntake } from './units/intake.ts';
+import { useMasking } from './units/masking.ts';
+import { useNavigation } from './units/navigation.ts';
+import { usePane } from './units/pane.ts';
+import { useSelectionAdd } from './units/selection-add.ts';
+
+const REPORT_DELAY_MS = 250;
+
+export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) {
+  const feedback = useFeedback(props);
+  const findings = useFindings(props, emit);
+  const pane = usePane(props, findings);
+  const masking = useMasking(props, emit, findings, pane);
+  const navigation = useNavigation(findings, pane, masking);
+  const { selection } = navigation;
+  const drafts = useDrafts(props, { findings, masking, pane, selection });
+  const deletion = useDeletion(props, emit, { findings, selection, feedback, pane });
+  const batchAdd = useBatchAdd({ findings, selection, feedback, pane });
+  const selectionAdd = useSelectionAdd(props, emit, { findings, selection, feedback, pane, batchAdd });
+  const manualAdd = useManualEntityAdd({
+    addText: (entry) => batchAdd.batchAddSameText(entry, 'file'),
+    closeMenus,
+  });
+  const audit = useAudit({ findings, navigation, deletion, feedback });
+  const corrections = useCorrections(props, emit, { findings, pane, selection });
+  const completion = useCompletion(props, emit, { findings, masking, drafts, feedback });
+  const intake = useIntake(props, findings, drafts);
+
+  const isEditable = computed(() => !masking.isPreviewMode.value && !props.recognition);
+
+  function closeMenus(): void {
+    deletion.contextMenu.value = null;
+    selectionAdd.cancelSelection();
+  }
+
+  watch([isEditable, () => props.fileName], () => {
+    closeMenus();
+    corrections.close();
+    pane.isDrawing.value = false;
+    selection.selectedEntityIds.value = new Set();
+  });
+
+  // Only the draft of a Markdown review keeps what was searched for.
+  const reportLater = useTimeoutFn(() => emit('review-state-change'), REPORT_DELAY_MS, { immediate: false });
+  watch(pane.searchQuery, () => findings.isMarkdown.value && reportLater.start());
+
+  const handle: DocumentReviewHandle = {
+    triggerConfirm: async () => completion.completeReview(),
+    getReviewDraft: drafts.getReviewDraft,
+    applyReviewDraft: drafts.applyReviewDraft,
+    getReviewStateSignature: drafts.getReviewStateSignature,
+    getRenderDiagnostics: pane.getRenderDiagnostics,
+    appendDetectedEntities: intake.appendDetectedEntities,
+    setPreviewMode: masking.setPreviewMode,
+    isPreviewMode: () => masking.isPreviewMode.value,
+    deleteEntitiesByIds: (ids) => void deletion.markEntitiesAsFP(ids, '用户批量删除'),
+    isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
+    preparePseudonymPreview: masking.pseudonyms.preparePseudonymPreview,
+    focusConflictByIndex: navigation.focusConflictByIndex,
+    focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
+    showProjectMissedCandidate: selectionAdd.showProjectMissedCandidate,
+    openProjectAuditSearch: (text) => navigation.searchFor(text, 'out'),
+    addProjectTextEntity: (entity) => batchAdd.batchAddSameText(entity, 'project', { skipConfirm: true }),
+  };
+
+  return {
+    handle,
+    isEditable,
+    closeMenus,
+    findings,
+    pane,
+    masking,
+    navigation,
+    deletion,
+    selectionAdd,
+    manualAdd,
+    audit,
+    corrections,
+    completion,
+  };
+}
+
+export type DocumentReview = ReturnType<typeof useDocumentReview>;

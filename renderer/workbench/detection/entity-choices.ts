@@ -1,0 +1,116 @@
+// What a user can choose to look for, and how that relates to the detectors' many names for the same thing.
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+
+/** In the order in which they are shown. */
+export const ENTITY_TYPE_CHOICES = [
+  { id: 'name', label: '姓名' },
+  { id: 'org_name', label: '单位/机构' },
+  { id: 'address', label: '地址' },
+  { id: 'id_card', label: '身份证号' },
+  { id: 'phone', label: '手机号/座机' },
+  { id: 'case_number', label: '案号/文件号' },
+  { id: 'cert_no', label: '证照/许可证号' },
+  { id: 'patent_no', label: '专利号' },
+  { id: 'filing_no', label: '备案号' },
+  { id: 'uscc', label: '统一社会信用代码' },
+  { id: 'contract_amount', label: '金额' },
+  { id: 'bank_card', label: '银行卡/账号' },
+  { id: 'securities_account', label: '证券/资金账户号' },
+  { id: 'plate_cn', label: '车牌号' },
+  { id: 'email', label: '邮箱' },
+  { id: 'website_url', label: '网址' },
+  { id: 'seal', label: '印章' },
+  { id: 'face', label: '人脸' },
+  { id: 'signature', label: '手写签名' },
+  { id: 'wechat_id', label: '微信号' },
+  { id: 'qr_code', label: '二维码' },
+] as const;
+
+export type ChoiceId = (typeof ENTITY_TYPE_CHOICES)[number]['id'];
+
+export const CHOICE_IDS: readonly ChoiceId[] = ENTITY_TYPE_CHOICES.map(({ id }) => id);
+export const VISUAL_TYPE_IDS: readonly ChoiceId[] = ['seal', 'face', 'signature', 'qr_code'];
+export const VISUAL_TYPES_NOTE = '图片中的印章、人脸、手写签名和二维码暂不自动识别，请人工核查';
+
+/** A choice without a row is its own detector. */
+const DETECTION_TYPE_ALIASES: Partial<Record<ChoiceId, readonly string[]>> = {
+  id_card: ['id_card', 'id_card_label_loose', 'passport'],
+  phone: ['phone', 'mobile', 'landline'],
+  name: [
+    'name',
+    'name_preposition',
+    'name_judicial_role_list',
+    'name_idcard_adjacent',
+    'name_lawsuit_sued',
+    'name_numbered_gender',
+    'name_numbered_gender_relaxed',
+    'name_legal_rep',
+    'name_procurator_role',
+    'name_court_role',
+    'name_shortref_paren',
+    'name_party_after_shortref',
+    'name_shortref_inline',
+    'name_colon_heading',
+    'name_joint_row',
+  ],
+  bank_card: ['bank_card', 'bank_account'],
+  address: [
+    'address',
+    'address_inline',
+    'address_inline2',
+    'address_inline_aggressive',
+    'address_region',
+    'address_street',
+    'address_cityline',
+    'address_label',
+  ],
+  org_name: [
+    'org_name',
+    'org_name_party',
+    'org_brand_context',
+    'org_brand_ownership',
+    'org_brand_app',
+    'org_brand_social',
+  ],
+  uscc: ['uscc', 'ein'],
+  seal: ['visual_seal'],
+  face: ['visual_face'],
+  qr_code: ['visual_qr_code'],
+};
+
+export function detectionTypesFor(ids: readonly ChoiceId[]): string[] {
+  return ids.flatMap((id) => DETECTION_TYPE_ALIASES[id] ?? [id]);
+}
+
+/** null for "其他", which cannot be switched off. */
+export function choiceOfType(type: string): ChoiceId | null {
+  const folded = normalizeEntityType(type);
+  if (folded === 'other') return null;
+  return folded === 'name_cn' ? 'name' : folded;
+}
+
+/** Of the types that a profile or a review file lists; what this version does not know is left out. */
+export function knownChoiceIds(types: readonly string[]): ChoiceId[] {
+  const wanted = new Set(types.map((type) => (type === 'name_cn' ? 'name' : type)));
+  return CHOICE_IDS.filter((id) => wanted.has(id));
+}
+
+/** A finding that belongs to no choice stays: the user has not switched it off, a blacklist may have asked for it. */
+export function filterToEnabledTypes<Finding extends { type: string }>(
+  findings: readonly Finding[],
+  enabled: readonly ChoiceId[],
+): Finding[] {
+  return findings.filter(({ type }) => {
+    const choice = choiceOfType(type);
+    return choice === null || enabled.includes(choice);
+  });
+}
+
+export function choicesPresent(findings: readonly { type: string }[]): Set<ChoiceId> {
+  const types = new Set(findings.map(({ type }) => type));
+  return new Set([...types].flatMap((type) => choiceOfType(type) ?? []));
+}
+
+export function choiceLabels(ids: readonly ChoiceId[]): string {
+  return ENTITY_TYPE_CHOICES.flatMap(({ id, label }) => (ids.includes(id) ? label : [])).join('、');
+}

@@ -1,0 +1,135 @@
+// Which kinds of data are looked for: the profile's, until the user chooses others. Only that choice outlives the page.
+import { defineStore } from 'pinia';
+import { computed, shallowRef, watch } from 'vue';
+import {
+  ENTITY_SELECTION_STORAGE_KEY,
+  migrateEntitySelection,
+} from '#renderer/review/policy/entity-selection.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
+import { showToast } from '../documents/notices.ts';
+import { CHOICE_IDS, type ChoiceId, knownChoiceIds } from './entity-choices.ts';
+
+const isOnByDefault = (id: ChoiceId) => id !== 'qr_code';
+
+/** A choice that was made before a type existed has not turned that type down. */
+function migrated(types: readonly string[], chosenAt: number): ChoiceId[] {
+  const ids = new Set<string>(knownChoiceIds(types));
+  migrateEntitySelection(ids, chosenAt);
+  return knownChoiceIds([...ids]);
+}
+
+/** null when nothing was chosen by hand, or the record is not one of ours. */
+function readStoredSelection(): ChoiceId[] | null {
+  try {
+    const { overridden, enabled, savedAt } = fieldsOf(
+      JSON.parse(localStorage.getItem(ENTITY_SELECTION_STORAGE_KEY) ?? 'null'),
+    );
+    if (overridden !== true || !isRecord(enabled)) return null;
+    if (CHOICE_IDS.some((id) => id in enabled && typeof enabled[id] !== 'boolean')) return null;
+    const ids = CHOICE_IDS.filter((id) => enabled[id] ?? isOnByDefault(id));
+    return migrated(ids, typeof savedAt === 'number' ? savedAt : Date.parse(String(savedAt)));
+  } catch {
+    return null;
+  }
+}
+
+function storeSelection(ids: readonly ChoiceId[], overridden: boolean): void {
+  const enabled = Object.fromEntries(CHOICE_IDS.map((id) => [id, ids.includes(id)]));
+  const record = { overridden, enabled, savedAt: new Date().toISOString() };
+  try {
+    localStorage.setItem(ENTITY_SELECTION_STORAGE_KEY, JSON.stringify(record));
+  } catch {
+    // The choice then lasts as long as the page.
+  }
+}
+
+const typesOfProfile = ({ enabledEntityTypeIds, updatedAt }: DesensitizationProfileV1) =>
+  migrated(enabledEntityTypeIds, Date.parse(updatedAt));
+
+export const useEntityScope = defineStore('workbench-entity-scope', () => {
+  const profiles = useProfilesStore();
+
+  /** null: the profile's types hold. */
+  const ownSelection = shallowRef<readonly ChoiceId[] | null>(readStoredSelection());
+
+  /** As it is stored. The profile manager may show another profile, or unsaved edits, while the queue runs. */
+  const profile = shallowRef<DesensitizationProfileV1 | null>(null);
+  watch(
+    () => profiles.saved,
+    (saved) => {
+      if (!saved || saved.id !== profiles.selectedProfileId) return;
+      const wasEdited = saved.id === profile.value?.id && saved.updatedAt !== profile.value.updatedAt;
+      profile.value = saved;
+      if (wasEdited && ownSelection.value) showToast('方案已保存；本次手动调整的识别范围继续优先');
+    },
+    { immediate: true, flush: 'sync' },
+  );
+
+  const selectionOverridden = computed(() => ownSelection.value !== null);
+  const selectedTypeIds = computed(
+    () =>
+      ownSelection.value ??
+      (profile.value ? typesOfProfile(profile.value) : CHOICE_IDS.filter(isOnByDefault)),
+  );
+  const summary = computed(() => {
+    const count = selectedTypeIds.value.length;
+    if (count === 0) return '未选择类型';
+    return count === CHOICE_IDS.length ? `全部 ${count} 类` : `已选 ${count} 类`;
+  });
+
+  function select(ids: readonly string[]): void {
+    ownSelection.value = knownChoiceIds(ids);
+    storeSelection(ownSelection.value, true);
+  }
+
+  function setTypeEnabled(id: ChoiceId, on: boolean): void {
+    const others = selectedTypeIds.value.filter((other) => other !== id);
+    select(on ? [...others, id] : others);
+  }
+
+  function enable(ids: readonly ChoiceId[]): void {
+    if (ids.some((id) => !selectedTypeIds.value.includes(id))) select([...selectedTypeIds.value, ...ids]);
+  }
+
+  /** The selection of a review file, which was last changed at `updatedAt`. */
+  function restoreSelection(ids: readonly string[], updatedAt: string): void {
+    select(migrated(ids, Date.parse(updatedAt)));
+  }
+
+  /** False when the user keeps the types chosen by hand, or the profile cannot be read. */
+  async function switchProfile(id: string): Promise<boolean> {
+    if (selectionOverridden.value) {
+      const answer = await useConfirmStore().open({
+        title: '按新方案重新设置实体类型？',
+        description: '切换方案会覆盖你本次手动调整的敏感信息类型，其他审查内容不会改变。',
+        confirmText: '切换方案',
+        cancelText: '保留当前设置',
+        icon: 'warning',
+      });
+      if (answer !== true) return false;
+    }
+    try {
+      await profiles.select(id);
+    } catch {
+      showToast('脱敏方案切换结果尚未确认，请重新打开列表核对当前方案后再试。', 'error');
+      return false;
+    }
+    ownSelection.value = null;
+    storeSelection(selectedTypeIds.value, false);
+    return true;
+  }
+
+  return {
+    selectedTypeIds,
+    selectionOverridden,
+    summary,
+    select,
+    setTypeEnabled,
+    enable,
+    restoreSelection,
+    switchProfile,
+  };
+});

@@ -1,0 +1,209 @@
+// Widens the detection of a document that is under review: by more types, or by the text in its pictures.
+// Both only add; what the user has confirmed, deleted or added stays as it is.
+import { defineStore } from 'pinia';
+import { computed, shallowReactive } from 'vue';
+import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
+import { unhideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { createAbortError, isAbortError } from '#shared/abort-error.ts';
+import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
+import type { BatchItem, DocxImageScanState } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import {
+  type ChoiceId,
+  choiceLabels,
+  choiceOfType,
+  choicesPresent,
+  filterToEnabledTypes,
+  knownChoiceIds,
+  VISUAL_TYPE_IDS,
+  VISUAL_TYPES_NOTE,
+} from './entity-choices.ts';
+import { useEntityScope } from './entity-scope.ts';
+import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
+import { trimEntityText } from './trim-entity-text.ts';
+
+const SUCCESS_NOTICE_MS = 3200;
+const WARNING_MS = 8000;
+
+export interface AddTypeStatus {
+  kind: 'loading' | 'success';
+  text: string;
+}
+
+const isOfTypes = (ids: readonly ChoiceId[], { type }: { type: string }) =>
+  ids.some((id) => id === choiceOfType(type));
+const isTakenOut = (entity: ReviewEntity) => isHiddenByType(entity) || isRejectedEntity(entity);
+
+function restoreTypes<Entity extends ReviewEntity>(
+  entities: readonly Entity[],
+  ids: readonly ChoiceId[],
+): Entity[] {
+  return entities.map((entity) =>
+    isOfTypes(ids, entity) && isTakenOut(entity) ? unhideEntityByType(entity) : entity,
+  );
+}
+
+function addTypeReport(restored: number, added: number, ids: readonly ChoiceId[]): string {
+  const parts = [restored > 0 && `已恢复${restored}处`, added > 0 && `新增识别${added}处`].filter(Boolean);
+  return parts.join('，') || `当前文档没有可恢复或新增的${choiceLabels(ids)}`;
+}
+
+export const useFurtherRecognition = defineStore('workbench-further-recognition', () => {
+  const documents = useDocuments();
+  const review = useActiveReview();
+  const scope = useEntityScope();
+  const requests = useDetectionRequests();
+
+  /** One at a time for a document. A result goes to its document, whichever is on screen by then. */
+  const running = shallowReactive(
+    new Map<BatchItem, { controller: AbortController; ended: Promise<void> }>(),
+  );
+  const statuses = shallowReactive(new Map<BatchItem, AddTypeStatus>());
+
+  function begin(item: BatchItem, work: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const controller = new AbortController();
+    const ended = work(controller.signal).finally(() => running.delete(item));
+    running.set(item, { controller, ended });
+    return ended;
+  }
+
+  async function abort(item: BatchItem): Promise<void> {
+    const run = running.get(item);
+    run?.controller.abort(createAbortError());
+    await run?.ended;
+  }
+
+  function entitiesOf(item: BatchItem): readonly ReviewEntity[] {
+    review.syncActiveReviewIntoItem();
+    return item.reviewDraft?.entities ?? [];
+  }
+  const liveEntitiesOf = (item: BatchItem) => entitiesOf(item).filter((entity) => !isTakenOut(entity));
+
+  function showSuccessNotice(item: BatchItem, text: string): void {
+    const status: AddTypeStatus = { kind: 'success', text };
+    statuses.set(item, status);
+    setTimeout(() => statuses.get(item) === status && statuses.delete(item), SUCCESS_NOTICE_MS);
+  }
+
+  async function detectIncrementalTypes(item: BatchItem, ids: readonly ChoiceId[], signal: AbortSignal) {
+    if (ids.length === 0) return [];
+    const { matches } = await detectOnly(
+      requests.requestFor(item, 'detectOnly_incremental_types', ids),
+      signal,
+    );
+    return matches
+      .filter((match) => isOfTypes(ids, match))
+      .map((match) => trimEntityText({ ...match, meta: { ...match.meta, reviewTypeAdded: true } }));
+  }
+
+  /** A type whose findings were taken out gets them back; the others are searched for. */
+  async function addEntityTypes(item: BatchItem, types: readonly string[]): Promise<void> {
+    const ids = knownChoiceIds(types);
+    if (ids.length === 0) return;
+    if (item.detectStatus !== 'ready' || running.has(item)) {
+      return showToast(`当前${documents.isBatch ? '批量' : ''}审查状态不支持补充识别`, 'warning');
+    }
+    const takenOut = choicesPresent(entitiesOf(item).filter(isTakenOut));
+    const toRestore = ids.filter((id) => takenOut.has(id));
+    const toDetect = ids.filter((id) => !takenOut.has(id));
+    const countLive = () => liveEntitiesOf(item).filter((entity) => isOfTypes(ids, entity)).length;
+    statuses.set(item, { kind: 'loading', text: toDetect.length > 0 ? '新增识别中' : '恢复敏感信息中' });
+    await begin(item, async (signal) => {
+      try {
+        const matches = await detectIncrementalTypes(item, toDetect, signal);
+        const before = countLive();
+        if (toRestore.length > 0) {
+          review.editReview(item, (draft) => ({
+            ...draft,
+            entities: restoreTypes(draft.entities, toRestore),
+          }));
+        }
+        const restored = countLive();
+        if (matches.length > 0) review.takeFindings(item, matches);
+        const present = choicesPresent(liveEntitiesOf(item));
+        scope.enable(ids.filter((id) => present.has(id)));
+        showSuccessNotice(item, addTypeReport(restored - before, countLive() - restored, ids));
+      } catch {
+        statuses.delete(item);
+        if (!signal.aborted) showToast('补充识别未完成，已保留当前人工审查修改；请稍后重试。', 'error');
+      }
+    });
+  }
+
+  /** A second call while the pictures are being read cancels that. */
+  async function recognizeDocxImages(item: BatchItem): Promise<void> {
+    if (item.docxImageScan.status === 'running') return abort(item);
+    if (item.detectStatus !== 'ready' || running.has(item)) {
+      return showToast('请等待当前识别完成后再识别图片文字', 'info');
+    }
+    await begin(item, async (signal) => {
+      try {
+        const added = await readPictures(item, signal);
+        showToast(VISUAL_TYPES_NOTE, 'warning', undefined, WARNING_MS);
+        showToast(
+          added > 0
+            ? `图片文字识别完成，已补充 ${added} 条候选敏感信息，请人工复核`
+            : '图片文字识别完成，未发现新的候选敏感信息',
+        );
+      } catch (error) {
+        setScan(item, { status: isAbortError(error) ? 'canceled' : 'error' });
+        if (documents.findItemById(item.id) !== item) return;
+        if (isAbortError(error)) return showToast('已取消图片文字辅助识别，可稍后继续尝试');
+        showToast(
+          documents.isBatch
+            ? '这份文档的图片文字辅助识别未完成，其他文档不受影响；请人工核查图片后再试。'
+            : '图片文字辅助识别未完成，正文审查不受影响；请核对图片内容后再试。',
+          'error',
+        );
+      }
+    });
+  }
+
+  function setScan(item: BatchItem, changes: Partial<DocxImageScanState>): void {
+    item.docxImageScan = { ...item.docxImageScan, requestId: null, ...changes };
+  }
+
+  /** Answers the number of new findings. */
+  async function readPictures(item: BatchItem, signal: AbortSignal): Promise<number> {
+    // The back end cannot search pictures for faces or codes yet, and refuses a request that asks for them.
+    const typeIds = scope.selectedTypeIds.filter((id) => !VISUAL_TYPE_IDS.includes(id));
+    const request = requests.requestFor(
+      item,
+      `docx_image_ocr_${documents.isBatch ? 'batch' : 'single'}`,
+      typeIds,
+    );
+    const { requestId } = request;
+    setScan(item, { status: 'running', requestId });
+    const sent = pelno().desensitization.recognizeDocxImages({
+      ...request,
+      sessionId: item.detectSessionId ?? requestId,
+      _tempDocxPath: item.tempDocxPath ?? undefined,
+    });
+    const result = await answerOf(requestId, sent, signal);
+    const before = liveEntitiesOf(item).length;
+    if (result.ocrImageInfos.length > 0) item.ocrImageInfos = result.ocrImageInfos;
+    if (result.originalText?.trim()) item.documentText = result.originalText;
+    item.docxStructuredInput = result.docxStructuredInput ?? item.docxStructuredInput;
+    item.canonicalDocument = result.canonicalDocument ?? item.canonicalDocument;
+    setScan(item, { ...result.docxImageScan, recognized: true, status: 'done' });
+    const matches = filterToEnabledTypes(result.matches, typeIds).map(trimEntityText);
+    item.detectedEntities = [...item.detectedEntities, ...matches];
+    review.takeFindings(item, matches);
+    return liveEntitiesOf(item).length - before;
+  }
+
+  useSession().onRemove((items) => Promise.all(items.map(abort)));
+
+  return {
+    /** Findings may still be added to some document. */
+    busy: computed(() => running.size > 0),
+    addTypeStatusOf: (item: BatchItem) => statuses.get(item) ?? null,
+    addEntityTypes,
+    recognizeDocxImages,
+  };
+});

@@ -1,0 +1,153 @@
+// Documents are detected one at a time, in the order of the list, while the user reviews those that are done.
+import { createEventHook } from '@vueuse/core';
+import { defineStore } from 'pinia';
+import { ref } from 'vue';
+import { createAbortError } from '#shared/abort-error.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { detectOne } from './detect-one.ts';
+import { useEntityScope } from './entity-scope.ts';
+import { keptReviewFailure, recognitionFailureText } from './failure-texts.ts';
+import { useDetectionRequests } from './requests.ts';
+
+const DONE_MESSAGE_MS = 1800;
+
+export const useDetectionQueue = defineStore('workbench-detection-queue', () => {
+  const documents = useDocuments();
+  const session = useSession();
+  const review = useActiveReview();
+  const scope = useEntityScope();
+  const requests = useDetectionRequests();
+
+  /** Of the document that is being detected, 0 to 100. */
+  const progress = ref(0);
+  const detected = createEventHook<BatchItem>();
+  let current: { item: BatchItem; controller: AbortController; ended: Promise<void> } | null = null;
+  let worker: Promise<void> | null = null;
+
+  const nextQueuedItem = () => documents.batchItems.find(({ detectStatus }) => detectStatus === 'queued');
+
+  /** Resolves when nothing is left in the queue. A document that is being detected is left alone. */
+  function enqueue(items: readonly BatchItem[]): Promise<void> {
+    for (const item of items.filter((candidate) => !isBeingDetected(candidate))) {
+      setStatus(item, 'queued');
+      item.streamStage = 'queued';
+    }
+    if (nextQueuedItem()) worker ??= work();
+    return worker ?? Promise.resolve();
+  }
+
+  async function work(): Promise<void> {
+    try {
+      for (let item = nextQueuedItem(); item; item = nextQueuedItem()) {
+        const controller = new AbortController();
+        current = { item, controller, ended: detect(item, controller.signal) };
+        await current.ended;
+      }
+    } finally {
+      current = null;
+      worker = null;
+      progress.value = 0;
+    }
+    const { isBatch, batchItems } = documents;
+    if (
+      isBatch &&
+      batchItems.length > 0 &&
+      batchItems.every(({ detectStatus }) => detectStatus === 'error')
+    ) {
+      showToast('本批没有可审查的文档，请检查失败项或重新选择文件', 'warning');
+    }
+  }
+
+  async function detect(item: BatchItem, signal: AbortSignal): Promise<void> {
+    const reader = DOCUMENT_KINDS[item.fileKind].detection;
+    item.detectStatus = 'detecting';
+    item.streamStage = 'init';
+    item.streamMessage = reader.startMessage;
+    progress.value = 0;
+    try {
+      const typeIds = scope.selectedTypeIds;
+      const idPrefix = documents.isBatch ? 'detectOnly_batch_doc' : 'detectOnly_review';
+      const request = requests.requestFor(item, idPrefix, typeIds);
+      // A text that the user adds to one document reaches the runs of all that share this id.
+      request.sessionId = `session_${session.id}`;
+      item.detectRequestId = request.requestId;
+      item.detectSessionId = request.sessionId;
+      const matches = await detectOne({
+        item,
+        reader,
+        request,
+        typeIds,
+        signal,
+        givesUpWhenSilent: !documents.isBatch,
+        onPercent: (percent) => {
+          progress.value = Math.max(progress.value, percent);
+        },
+        onFindings: (found) => showProvisional(item, found),
+      });
+      if (!signal.aborted) finish(item, matches, reader.doneMessage);
+    } catch (error) {
+      if (!signal.aborted) fail(item, error);
+    }
+  }
+
+  function showProvisional(item: BatchItem, matches: PIIMatch[]): void {
+    const isFirst = item.detectStatus === 'detecting';
+    if (!isFirst && matches.length === 0) return;
+    item.detectStatus = 'streaming';
+    review.takeFindings(item, matches);
+    if (isFirst) void review.offerDocument(item);
+  }
+
+  function finish(item: BatchItem, matches: PIIMatch[], doneMessage: string): void {
+    item.detectedEntities = matches;
+    item.detectStatus = 'ready';
+    item.streamStage = 'done';
+    item.streamMessage = doneMessage;
+    review.takeFindings(item, matches, { isFinal: true });
+    void review.offerDocument(item);
+    void detected.trigger(item);
+    setTimeout(() => {
+      if (item.streamStage === 'done') item.streamMessage = '';
+    }, DONE_MESSAGE_MS);
+  }
+
+  function fail(item: BatchItem, error: unknown): void {
+    setStatus(item, 'error', recognitionFailureText(error, documents.isBatch));
+    if (documents.isBatch || !item.reviewDraft) return;
+    const { text, code, timeoutMs } = keptReviewFailure(error);
+    showToast(text, 'error', code, timeoutMs);
+  }
+
+  /** The view's decisions are fetched first: with any of these states the view leaves the screen. */
+  function setStatus(item: BatchItem, status: 'queued' | 'error' | 'canceled', error = ''): void {
+    if (item === documents.activeBatchItem) review.syncActiveReviewIntoItem();
+    item.detectStatus = status;
+    item.detectError = error;
+    item.streamStage = '';
+    item.streamMessage = '';
+    documents.markChanged(item);
+  }
+
+  async function abortRunOf(items: readonly BatchItem[]): Promise<void> {
+    if (!current || !items.includes(current.item)) return;
+    current.controller.abort(createAbortError());
+    await current.ended;
+  }
+
+  /** Takes effect at once; resolves when the back end has let go. What the user has decided stays for a new run. */
+  async function stop(item: BatchItem): Promise<void> {
+    if (item.detectStatus !== 'queued' && !isBeingDetected(item)) return;
+    setStatus(item, 'canceled');
+    await abortRunOf([item]);
+  }
+
+  session.onRemove(abortRunOf);
+
+  return { progress, enqueue, stop, onDetected: detected.on };
+});

@@ -1,0 +1,22 @@
+import type {
+  DesensitizationProgressEvent,
+  DetectOnlyResult,
+  PageProcessedEvent,
+} from '#bridge/contract/detection.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+
+/**
+ * How one kind of document takes in what the back end says about it. Each member writes the kind's own fields of
+ * the record. Those for events answer the new findings once the document can be looked at, else null.
+ */
+export interface DetectionReader {
+  /** The status line until the first event. */
+  startMessage: string;
+  /** The status line for a moment after the end. */
+  doneMessage: string;
+  takeProgress(item: BatchItem, event: DesensitizationProgressEvent): PIIMatch[] | null;
+  takePage?(item: BatchItem, event: PageProcessedEvent): PIIMatch[] | null;
+  /** Throws when the result is of no use to the review. */
+  takeResult(item: BatchItem, result: DetectOnlyResult): void;
+}

@@ -1,0 +1,102 @@
+// What every request to the engine carries, and how one is stopped.
+import { defineStore } from 'pinia';
+import { toRaw } from 'vue';
+import type { DetectionFailure, DetectOnlyRequest, DetectOnlyResult } from '#bridge/contract/detection.ts';
+import { materialRouteFor } from '#renderer/review/policy/material-routes.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { pageId } from '#renderer/shell/page-id.ts';
+import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { createAbortError } from '#shared/abort-error.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { MaterialRouteKey, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import type { BatchItem } from '../documents/batch-item.ts';
+import { showToast } from '../documents/notices.ts';
+import { withinTime } from '../documents/within-time.ts';
+import { useReuse } from '../review-file/reuse.ts';
+import { type ChoiceId, detectionTypesFor } from './entity-choices.ts';
+
+const CANCEL_LIMIT_MS = 10_000;
+
+export type ItemRequest = DetectOnlyRequest & { requestId: string };
+
+export const useDetectionRequests = defineStore('workbench-detection-requests', () => {
+  const ruleSets = useRulesetsStore();
+  const workspace = useWorkspaceStore();
+  const reuse = useReuse();
+  const warnedRuleSetRoutes = new Set<string>();
+
+  /** An open review goes on with the rules that it began with. */
+  function ruleSetSnapshotForRoute(routeKey: MaterialRouteKey): RuleSetV1 | null {
+    const ruleSet = workspace.snapshot ? workspace.snapshot.rulesetSnapshot : ruleSets.activeRuleSetSnapshot;
+    if (!ruleSet) return null;
+    const { mode, materialRouteKeys } = ruleSet.applicability;
+    if (mode === 'all' || materialRouteKeys.includes(routeKey)) return toRaw(ruleSet);
+    const pair = `${ruleSet.id}:${routeKey}`;
+    if (!warnedRuleSetRoutes.has(pair)) {
+      warnedRuleSetRoutes.add(pair);
+      const { label } = materialRouteFor(routeKey);
+      showToast(
+        `“${ruleSet.name}”不适用于${label}，本材料按无黑白名单识别；可在黑白名单管理中改选`,
+        'warning',
+      );
+    }
+    return null;
+  }
+
+  function requestFor(item: BatchItem, idPrefix: string, typeIds: readonly ChoiceId[]): ItemRequest {
+    const { sourceRef, name } = item.file;
+    if (!sourceRef) throw new Error('缺少待审查文件数据，请重新选择文件');
+    if (typeIds.length === 0) throw new Error('请至少勾选一种实体类型');
+    const { routeKey, overrideDocType, hint } = materialRouteFor(item.selectedRouteKey);
+    return {
+      requestId: pageId(idPrefix, 12),
+      sourceRef,
+      fileName: name,
+      enabledRules: detectionTypesFor(typeIds),
+      materialRouteKey: routeKey,
+      overrideDocType,
+      hint,
+      workspaceCorrections: [...reuse.corrections],
+      ruleSetSnapshot: ruleSetSnapshotForRoute(routeKey),
+    };
+  }
+
+  return { requestFor };
+});
+
+/**
+ * The successful answer of a request. When the signal fires, the request is cancelled and given a while to end, so
+ * that its source is not released under it; then the signal's reason is thrown, whatever the answer says.
+ */
+export async function answerOf<Result extends { success: boolean }>(
+  requestId: string,
+  sent: Promise<Result | DetectionFailure>,
+  signal: AbortSignal,
+): Promise<Result> {
+  let stop = () => {};
+  const stopped = new Promise<null>((resolve) => {
+    stop = () => resolve(null);
+    signal.addEventListener('abort', stop);
+  });
+  try {
+    const answer = await Promise.race([sent, stopped]);
+    if (!answer || signal.aborted) {
+      const cancelled = pelno().desensitization.cancel({ requestId });
+      await withinTime(Promise.allSettled([cancelled, sent]), CANCEL_LIMIT_MS);
+      throw signal.reason;
+    }
+    if (answer.success) return answer as Result;
+    const { error, errorCode, canceled } = answer as DetectionFailure;
+    if (canceled) throw createAbortError();
+    throw errorCode ? new CodedError(errorCode, error) : new Error(error || '检测失败');
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+}
+
+export function detectOnly(request: ItemRequest, signal: AbortSignal): Promise<DetectOnlyResult> {
+  // Only a request for seals alone has another answer.
+  const sent = pelno().desensitization.detectOnly(request) as Promise<DetectOnlyResult | DetectionFailure>;
+  return answerOf(request.requestId, sent, signal);
+}

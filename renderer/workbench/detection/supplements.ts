@@ -1,0 +1,98 @@
+// What a review view shows of recognition, and what its controls for recognition do.
+import { defineStore } from 'pinia';
+import { computed, shallowReactive } from 'vue';
+import {
+  buildRecognitionToolbarState,
+  type RecognitionToolbarState,
+  recognitionStageIndex,
+} from '#renderer/review/components/recognition/recognition-state.ts';
+import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { DocumentReviewProps } from '#renderer/views/document-review/review-contract.ts';
+import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useSession } from '../documents/session.ts';
+import { type ChoiceId, choicesPresent, ENTITY_TYPE_CHOICES, VISUAL_TYPE_IDS } from './entity-choices.ts';
+import { useEntityScope } from './entity-scope.ts';
+import { useFurtherRecognition } from './further-recognition.ts';
+import { useDetectionQueue } from './queue.ts';
+
+type SupplementProps = Pick<
+  DocumentReviewProps,
+  | 'recognition'
+  | 'processingBannerText'
+  | 'addTypeOptions'
+  | 'addTypeLoading'
+  | 'addTypeStatus'
+  | 'docxImageOcr'
+>;
+
+const TEXT_TYPE_CHOICES = ENTITY_TYPE_CHOICES.filter(({ id }) => !VISUAL_TYPE_IDS.includes(id));
+
+/** The props are asked for at every render, a list of findings is replaced far less often. */
+const liveChoicesByList = new WeakMap<readonly ReviewEntity[], Set<ChoiceId>>();
+
+function liveChoicesOf(entities: readonly ReviewEntity[] = []): Set<ChoiceId> {
+  const choices =
+    liveChoicesByList.get(entities) ?? choicesPresent(entities.filter((entity) => !isRejectedEntity(entity)));
+  liveChoicesByList.set(entities, choices);
+  return choices;
+}
+
+export const useSupplements = defineStore('workbench-supplements', () => {
+  const documents = useDocuments();
+  const queue = useDetectionQueue();
+  const scope = useEntityScope();
+  const further = useFurtherRecognition();
+
+  /** Documents whose run ended before the user's eyes; the card says so until the user enters the review. */
+  const justCompleted = shallowReactive(new Set<BatchItem>());
+  queue.onDetected((item) => {
+    if (item === documents.activeBatchItem) justCompleted.add(item);
+  });
+  useSession().onRemove((items) => {
+    for (const item of items) justCompleted.delete(item);
+  });
+
+  function recognitionOf(item: BatchItem): RecognitionToolbarState | null {
+    if (isBeingDetected(item)) {
+      const { fileKind, streamStage: stage, streamMessage: message } = item;
+      const hasDocumentText = item.documentText !== '';
+      const segment = recognitionStageIndex({ fileKind, stage, message, hasDocumentText });
+      return buildRecognitionToolbarState({ runState: 'running', segment, unit: 'none' });
+    }
+    if (item.detectStatus === 'error')
+      return buildRecognitionToolbarState({ runState: 'failed', unit: 'none' });
+    return justCompleted.has(item)
+      ? buildRecognitionToolbarState({ runState: 'complete', unit: 'none' })
+      : null;
+  }
+
+  function viewProps(item: BatchItem): SupplementProps {
+    const { count, status, recognized } = item.docxImageScan;
+    const isReadingPictures = status === 'running';
+    const present = liveChoicesOf(item.reviewDraft?.entities);
+    const addTypeStatus = further.addTypeStatusOf(item);
+    return {
+      recognition: recognitionOf(item),
+      processingBannerText: isReadingPictures ? '正在尝试识别图片文字' : item.streamMessage,
+      addTypeOptions: TEXT_TYPE_CHOICES.filter(
+        ({ id }) => !present.has(id) || !scope.selectedTypeIds.includes(id),
+      ),
+      addTypeLoading: addTypeStatus?.kind === 'loading',
+      addTypeStatus,
+      docxImageOcr: { available: count > 0, count, status, recognized, cancellable: isReadingPictures },
+    };
+  }
+
+  function viewListeners(item: BatchItem) {
+    return {
+      'add-entity-types': (types: string[]) => further.addEntityTypes(item, types),
+      'docx-image-ocr-action': () => further.recognizeDocxImages(item),
+      'recognition-retry': () => queue.enqueue([item]),
+      'recognition-enter-review': () => void justCompleted.delete(item),
+    };
+  }
+
+  return { busy: computed(() => further.busy), viewProps, viewListeners };
+});

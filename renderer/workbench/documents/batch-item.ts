@@ -1,0 +1,156 @@
+// The workbench's record of one document. Fields are replaced, never edited in depth: the record is shallow.
+
+import { shallowReactive } from 'vue';
+import type { SourceRef } from '#bridge/contract/sources.ts';
+import type {
+  MarkdownReviewDraft,
+  TextReviewDraft,
+} from '#renderer/views/document-review/review-contract.ts';
+import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
+import type { DocxImageCandidate, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
+import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { fnv1aBase36 } from '#shared/fnv-hash.ts';
+import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
+
+/** The kinds that have an entry in `kinds/document-kinds.ts`. */
+export type ReviewableKind = 'docx' | 'markdown';
+export type ReviewDraft = TextReviewDraft | MarkdownReviewDraft;
+
+export type DetectStatus =
+  | 'idle'
+  | 'queued'
+  | 'detecting'
+  /** First findings are there and can be looked at. */
+  | 'streaming'
+  | 'ready'
+  | 'error'
+  | 'canceled';
+
+export interface WorkbenchFileEntry {
+  name: string;
+  /** Absent for a dropped file whose place is not known, and for a document of a review file. */
+  path?: string;
+  /** Inside the folder that was scanned. */
+  relativePath?: string;
+  size: number;
+  /** The extension in lower case, with its dot. */
+  type: string;
+  modifiedAt?: number;
+  sourceRef?: SourceRef;
+  /** Only while a file without a path waits to be registered. */
+  fileBuffer?: Uint8Array;
+  needsPassword?: boolean;
+}
+
+export interface DocxImageScanState {
+  count: number;
+  candidates: DocxImageCandidate[];
+  recognized: boolean;
+  status: 'idle' | 'running' | 'done' | 'error' | 'canceled';
+  requestId: string | null;
+}
+
+export interface BatchItem {
+  /** Also the document's id in a review file. */
+  readonly id: string;
+  readonly fileKind: ReviewableKind;
+  file: WorkbenchFileEntry;
+  /** Grows with every change that a review file has to keep; see `markChanged`. */
+  revision: number;
+
+  selectedRouteKey: MaterialRouteKey;
+  systemRouteKey: MaterialRouteKey;
+  systemRouteConfidence: number | null;
+
+  detectStatus: DetectStatus;
+  detectError: string;
+  detectRequestId: string | null;
+  detectSessionId: string | null;
+  streamStage: string;
+  streamMessage: string;
+
+  /** The scanned text; for Markdown that is not the source. */
+  documentText: string;
+  /** As detection gave them. What the user made of them is in `reviewDraft`. */
+  detectedEntities: PIIMatch[];
+  canonicalDocument: CanonicalDocumentSidecar | null;
+  /** The source's bytes, held only while the document is on screen. */
+  originalBuffer: Uint8Array | null;
+
+  hasHeaderFooter: boolean;
+  docxStructuredInput: DocxStructuredInput | null;
+  docxImageScan: DocxImageScanState;
+  ocrImageInfos: DocxOcrImageInfo[];
+  unexaminedContent: UnexaminedContent | null;
+  tempDocxPath: string | null;
+
+  markdownSource: string;
+  markdownSourceSidecar: MarkdownSourceSidecar | null;
+
+  /** Present from the moment at which the document can be looked at. */
+  reviewDraft: ReviewDraft | null;
+  pseudonymTableName: string;
+}
+
+/** The same file picked twice gets the same id, and so is listed once. */
+export function batchItemIdOf({ path, name, size, type }: WorkbenchFileEntry): string {
+  return `batch-doc-${fnv1aBase36(`${path ?? name}:${size}:${type}`).padStart(7, '0')}`;
+}
+
+export function defaultPseudonymTableName(fileName: string): string {
+  const dot = fileName.lastIndexOf('.');
+  return `${(dot > 0 ? fileName.slice(0, dot) : fileName).trim() || '文档'}_假名表`;
+}
+
+export const NO_IMAGE_SCAN: DocxImageScanState = {
+  count: 0,
+  candidates: [],
+  recognized: false,
+  status: 'idle',
+  requestId: null,
+};
+
+export function createBatchItem(
+  file: WorkbenchFileEntry,
+  fileKind: ReviewableKind,
+  id = batchItemIdOf(file),
+): BatchItem {
+  return shallowReactive({
+    id,
+    fileKind,
+    file,
+    revision: 0,
+    selectedRouteKey: 'general',
+    systemRouteKey: 'general',
+    systemRouteConfidence: null,
+    detectStatus: 'idle',
+    detectError: '',
+    detectRequestId: null,
+    detectSessionId: null,
+    streamStage: '',
+    streamMessage: '',
+    documentText: '',
+    detectedEntities: [],
+    canonicalDocument: null,
+    originalBuffer: null,
+    hasHeaderFooter: false,
+    docxStructuredInput: null,
+    docxImageScan: NO_IMAGE_SCAN,
+    ocrImageInfos: [],
+    unexaminedContent: null,
+    tempDocxPath: null,
+    markdownSource: '',
+    markdownSourceSidecar: null,
+    reviewDraft: null,
+    pseudonymTableName: defaultPseudonymTableName(file.name),
+  });
+}
+
+export const isBeingDetected = ({ detectStatus }: BatchItem): boolean =>
+  detectStatus === 'detecting' || detectStatus === 'streaming';
+
+export const isViewable = ({ detectStatus, reviewDraft }: BatchItem): boolean =>
+  reviewDraft !== null && (detectStatus === 'ready' || detectStatus === 'streaming');

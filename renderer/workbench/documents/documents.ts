@@ -1,0 +1,66 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowRef } from 'vue';
+import type { FolderBatchSnapshot } from '#shared/workspace/snapshot.ts';
+import type { BatchItem } from './batch-item.ts';
+
+export interface FolderBatch extends Omit<FolderBatchSnapshot, 'schemaVersion'> {
+  /** Empty for a folder that came back from a review file. */
+  scanSessionId: string;
+}
+
+/** The documents of the session, and which screen shows them. */
+export const useDocuments = defineStore('workbench-documents', () => {
+  const batchItems = shallowRef<readonly BatchItem[]>([]);
+  const folderBatch = shallowRef<FolderBatch | null>(null);
+  /** The user has chosen the task of masking, so that an empty list shows the upload view and not the home grid. */
+  const taskEntered = ref(false);
+  /** The review covers the intake screens. */
+  const reviewing = ref(false);
+  const activeBatchDocId = ref<string | null>(null);
+  /** Grows with every change that a review file has to keep. */
+  const revision = ref(0);
+
+  const itemsById = computed(() => new Map(batchItems.value.map((item) => [item.id, item])));
+  const findItemById = (id: string | null) => (id === null ? null : (itemsById.value.get(id) ?? null));
+  const activeBatchItem = computed(() => findItemById(activeBatchDocId.value));
+  const isBatch = computed(() => batchItems.value.length > 1 || folderBatch.value !== null);
+
+  /** Without a document: something that belongs to the whole session has changed. */
+  function markChanged(item?: BatchItem): void {
+    if (item) item.revision++;
+    revision.value++;
+  }
+
+  /** Answers those that were not listed yet. */
+  function add(items: readonly BatchItem[]): BatchItem[] {
+    const fresh = [...new Map(items.map((item) => [item.id, item])).values()].filter(
+      ({ id }) => !itemsById.value.has(id),
+    );
+    batchItems.value = [...batchItems.value, ...fresh];
+    markChanged();
+    return fresh;
+  }
+
+  /** Only unlists. `removeDocuments` of the session also lets go of what the documents hold. */
+  function unlist(items: readonly BatchItem[]): void {
+    const leaving = new Set(items);
+    batchItems.value = batchItems.value.filter((item) => !leaving.has(item));
+    if (!activeBatchItem.value) activeBatchDocId.value = null;
+    markChanged();
+  }
+
+  return {
+    batchItems,
+    folderBatch,
+    taskEntered,
+    reviewing,
+    activeBatchDocId,
+    activeBatchItem,
+    isBatch,
+    revision,
+    findItemById,
+    markChanged,
+    add,
+    unlist,
+  };
+});

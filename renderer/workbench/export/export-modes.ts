@@ -1,0 +1,37 @@
+// A document has no export mode beside its draft: the mode is read from the draft, and set by changing it.
+import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+
+type ModeSettings = Pick<TextReviewDraft, 'enablePseudonymization' | 'pseudonymStyle' | 'exportMaskingMode'>;
+
+export function exportModeFlags(mode: ExportMode) {
+  return {
+    pseudonym: mode.endsWith('_pseudonym'),
+    selective: mode === 'selective_pseudonym',
+    fullStar: mode === 'full_star',
+  };
+}
+
+export function exportModeFromDraft(draft: ModeSettings | null): ExportMode {
+  if (draft?.enablePseudonymization) {
+    return draft.pseudonymStyle === 'selective' ? 'selective_pseudonym' : 'custom_pseudonym';
+  }
+  return draft?.exportMaskingMode === 'full' ? 'full_star' : 'default_star';
+}
+
+export function modeSettingsOf(mode: ExportMode): ModeSettings {
+  const { pseudonym, selective, fullStar } = exportModeFlags(mode);
+  return {
+    enablePseudonymization: pseudonym,
+    pseudonymStyle: selective ? 'selective' : 'custom',
+    exportMaskingMode: fullStar ? 'full' : 'partial',
+  };
+}
+
+export function exportModeFromChoice(
+  choice: { pseudonym: boolean; fullMask: boolean },
+  preferredMode: ExportMode,
+): ExportMode {
+  if (!choice.pseudonym) return choice.fullMask ? 'full_star' : 'default_star';
+  return preferredMode === 'selective_pseudonym' ? preferredMode : 'custom_pseudonym';
+}

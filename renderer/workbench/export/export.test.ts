@@ -1,0 +1,358 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { ApplyResult, ApplySuccess } from '#bridge/contract/export.ts';
+import { assertReviewedPseudonymPlan } from '#main/service/export/pseudonym-plan.ts';
+import { openingSelection } from '#renderer/review/components/export-options.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
+import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useExport } from './export.ts';
+import { headlineOf } from './result/export-result.ts';
+import { useExportResult } from './result/result-step.ts';
+import { useBatchSettings } from './settings/batch-settings.ts';
+import { useExportProgress } from './write/export-progress.ts';
+import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
+
+const APPLY = 'desensitization:apply';
+const TEXT = '张建国向李小明借款人民币50万元，电话13812345678。';
+
+function found(original: string, type: string): PIIMatch {
+  const start = TEXT.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type, original, masked: generateMaskedText(type, original), confidence: 0.9, position, meta: {} };
+}
+
+const FINDINGS = [
+  found('张建国', 'name_cn'),
+  found('李小明', 'name_cn'),
+  found('人民币50万元', 'contract_amount'),
+  found('13812345678', 'phone'),
+];
+
+const BACK_END: BackEnd = {
+  'auth:has-password': () => ({ hasPassword: true }) as never,
+  'workspace:save-recovery': () => ({ success: true, data: {} }) as never,
+  'desensitization:select-output-dir': () => ({ canceled: false, outputDir: '/out' }),
+  'desensitization:select-save-path': ({ defaultFileName }) => ({
+    canceled: false,
+    filePath: `/out/${defaultFileName}`,
+  }),
+};
+
+const written = (result: Partial<ApplyResult> = {}, outputPath = '/out/已脱敏/a.docx'): ApplySuccess => ({
+  success: true,
+  outputPath,
+  result: {
+    textLayerNotDeleted: false,
+    _formatPreserved: true,
+    _formatPreserveError: null,
+    _formatPreserveErrorType: null,
+    ...result,
+  },
+});
+
+function start(paths: string[], backEnd: BackEnd = {}, findings = FINDINGS) {
+  const page = startPage({ ...BACK_END, ...backEnd });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const items = useDocuments().add(
+    paths.map((path) => {
+      const name = path.split('/').at(-1) ?? '';
+      const file = {
+        name,
+        path,
+        relativePath: path,
+        size: 1,
+        type: '.docx',
+        sourceRef: { id: path, fileName: name },
+      };
+      return Object.assign(createBatchItem(file, 'docx'), { documentText: TEXT, detectStatus: 'ready' });
+    }),
+  );
+  for (const item of items) useActiveReview().takeFindings(item, findings, { isFinal: true });
+  return { page, items, exporting: useExport(), batch: useBatchSettings() };
+}
+
+function exportSingle(item: BatchItem, choice = {}): Promise<void> {
+  useDocuments().activeBatchDocId = item.id;
+  useExport().onReviewComplete();
+  return useExport().confirmExportOptions({ ...openingSelection({ mode: 'docx' }), ...choice });
+}
+
+const headline = () => {
+  const { result } = useExportResult();
+  return result && headlineOf(result, useDocuments().isBatch);
+};
+
+describe('what is sent', () => {
+  test.each([
+    ['default_star', ['张**', '138****5678'], 0],
+    ['full_star', ['***', '***********'], 0],
+    ['custom_pseudonym', [expect.stringMatching(/^【.+】$/), '【联系001】'], 3],
+  ] as const)('%s, for a document that was never opened', async (mode, [name, phone], tokenCount) => {
+    const { page, items, exporting, batch } = start(['a.docx', 'b.docx']);
+    useActiveReview().editReview(items[0], (draft) => ({
+      ...draft,
+      entities: draft.entities.map((entity) =>
+        entity.text === '李小明'
+          ? { ...entity, deleted: true, meta: { reviewState: { status: 'rejected' } } }
+          : entity,
+      ),
+    }));
+    await exporting.requestExport();
+    batch.setExportModeFromDialog({ id: items[0].id, mode });
+    void exporting.runBatchExport();
+    const { request } = await page.next(APPLY);
+
+    expect(request.matches.map(({ original, masked }) => [original, masked])).toEqual([
+      ['张建国', name],
+      ['人民币50万元', expect.not.stringContaining('50')],
+      ['13812345678', phone],
+    ]);
+    expect(request.pseudonymExportMode).toBe(mode);
+    expect(Object.keys(request.reviewedPseudonymPlan?.restores ?? {})).toHaveLength(tokenCount);
+    expect(request.pseudonymTableName).toBe(tokenCount > 0 ? 'a_假名表' : undefined);
+    const arrived = JSON.parse(JSON.stringify(request));
+    assertReviewedPseudonymPlan(arrived.reviewedPseudonymPlan, arrived.matches, tokenCount > 0);
+  });
+
+  test('in the mixed mode only tokens go into the table, and shared names are asked about', async () => {
+    const { page, items, exporting, batch } = start(['a.docx', 'b.docx']);
+    const pseudonymTypeActions = { phone: 'full_star', contract_amount: 'amount_fuzz' } as const;
+    useActiveReview().editReview(items[0], (draft) => ({ ...draft, pseudonymTypeActions }));
+    await exporting.requestExport();
+    batch.setExportModeFromDialog({ id: items[0].id, mode: 'selective_pseudonym' });
+    useActiveReview().editReview(items[0], (draft) => ({
+      ...draft,
+      pseudonymEntries: draft.pseudonymEntries.map((entry) =>
+        entry.entityType === 'name_cn' ? { ...entry, currentValue: '【某人】', locked: true } : entry,
+      ),
+    }));
+    void exporting.runBatchExport();
+    await expect
+      .poll(() => useConfirmStore().active?.description)
+      .toContain('「【某人】」同时对应 “张建国” 与 “李小明”');
+    useConfirmStore().confirm();
+    const { request } = await page.next(APPLY);
+
+    expect(request.matches.map(({ masked }) => masked)).toEqual([
+      '【某人】',
+      '【某人】',
+      expect.stringMatching(/约.*50万/),
+      '***********',
+    ]);
+    expect(Object.keys(request.reviewedPseudonymPlan?.restores ?? {})).toEqual(['【某人】']);
+  });
+
+  test('a name in a Word file has one token, whether or not its role stands before it', async () => {
+    const { page, items, exporting, batch } = start(['a.docx', 'b.docx'], {}, []);
+    const documentText = '原告：张建国，男。\n被告：李小明，男。\n张建国诉称借款未还。';
+    Object.assign(items[0], { documentText, selectedRouteKey: 'pleading' });
+    const name = { ...FINDINGS[0], position: { start: 3, end: 6 } };
+    useActiveReview().takeFindings(items[0], [name], { isFinal: true });
+    await exporting.requestExport();
+    batch.setExportModeFromDialog({ id: items[0].id, mode: 'custom_pseudonym' });
+    void exporting.runBatchExport();
+    const { request } = await page.next(APPLY);
+    expect(items[0].reviewDraft?.pseudonymEntries[0].currentValue).toBe('【原告张某】');
+    expect(request.matches.map(({ masked }) => masked)).toEqual(['【张某】', '【张某】']);
+  });
+
+  test('a seal in a picture, which has no place in the text, is masked', async () => {
+    const meta = {
+      region: 'image_ocr',
+      imagePath: 'word/media/1.png',
+      imageBbox: { x: 1, y: 1, width: 9, height: 9 },
+      no_text_replace: true,
+    };
+    const seal = {
+      type: 'seal',
+      original: '印章',
+      masked: '█',
+      confidence: 1,
+      position: { start: 0, end: 0 },
+      meta,
+    };
+    const { page, items } = start(['a.docx'], {}, [...FINDINGS, seal]);
+    void exportSingle(items[0]);
+    const { request } = await page.next(APPLY);
+    expect(request.matches).toHaveLength(5);
+    expect(request.matches.find(({ type }) => type === 'seal')?.meta).toMatchObject(meta);
+  });
+});
+
+describe('one document', () => {
+  test('is written once, and what stayed readable is no success, also in the report', async () => {
+    const { page, items } = start(['合同.docx']);
+    const done = Promise.all([exportSingle(items[0]), exportSingle(items[0])]);
+    const unmaskedFindings = [{ type: 'name_cn', text: '张建国', place: 'drawing' as const, count: 2 }];
+    const apply = await page.next(APPLY);
+    apply.answer(written({ unmaskedFindings }, '/out/合同_已脱敏.docx'));
+    await done;
+
+    expect(page.calls(APPLY)).toMatchObject([{ outputPath: '/out/合同_已脱敏.docx' }]);
+    expect(headline()).toEqual({ tone: 'error', title: '文件已生成，但仍有内容未脱敏' });
+    void useExportResult().writeReport();
+    const { request } = await page.next('desensitization:generate-reports');
+    expect(request).toMatchObject({ outputDir: '/out', results: [{ unmaskedFindings }] });
+  });
+
+  test.each<[Partial<ApplyResult>, string]>([
+    [{ uncheckedImages: 1 }, 'warning'],
+    [{ unexaminedContent: { embeddedFiles: 0, chartsWithNumbers: 1 } }, 'warning'],
+    [{ unexaminedContent: { embeddedFiles: 1, chartsWithNumbers: 0 } }, 'warning'],
+    [{ emptiedFiles: 1 }, 'warning'],
+    [{ _formatPreserveError: 'spawn failed' }, 'warning'],
+    [{ removedHiddenData: ['properties'] }, 'success'],
+  ])('%o is shown, as %s', async (result, tone) => {
+    const { items } = start(['a.docx'], { [APPLY]: () => written(result) });
+    await exportSingle(items[0]);
+    expect(headline()?.tone).toBe(tone);
+    expect(useExportResult().result?.items[0].notices).toHaveLength(1);
+  });
+
+  test('pseudonyms that were never previewed are not exported', async () => {
+    const { page, items } = start(['a.docx']);
+    await exportSingle(items[0], { pseudonym: true });
+    expect(page.toasts()).toEqual(['已生成假名预览，请核对后再次导出']);
+    expect(page.calls(APPLY)).toEqual([]);
+  });
+
+  test('a lost answer is fetched, not written again; without a receipt exports stay blocked after a restart', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true, advanceTimeDelta: 5 });
+    onTestFinished(() => void vi.useRealTimers());
+    const receipts = [{ state: 'running' }, { state: 'completed', receipt: written() }] as const;
+    let asked = 0;
+    const { page, items } = start(['a.docx'], {
+      [APPLY]: () => {
+        throw codedError('BRIDGE_CLOSED', '与后台的连接已断开');
+      },
+      'desensitization:get-apply-result': () => receipts[asked++] ?? { state: 'unknown' },
+    });
+    const exportHurried = async () => {
+      const hurry = setInterval(() => vi.advanceTimersByTime(500), 5);
+      await exportSingle(items[0]).finally(() => clearInterval(hurry));
+    };
+    await exportHurried();
+    expect([headline()?.title, page.calls(APPLY).length]).toEqual(['导出成功', 1]);
+
+    await useExportResult().returnToReview();
+    await exportHurried();
+    expect(headline()).toBeNull();
+    page.reload();
+    await useExport().requestExport();
+    expect(page.toasts()).toEqual(['上一笔文件写入结果尚未确认，请先核对，勿重复导出']);
+
+    asked = 1;
+    await useUnconfirmedWrite().recheckUnconfirmedApply();
+    page.reload();
+    expect(useUnconfirmedWrite().unconfirmedApply).toBeNull();
+  });
+});
+
+describe('a batch', () => {
+  test('goes on after a failure and after a changed document, and keeps the review', async () => {
+    const { page, items, exporting } = start(['a.docx', 'b.docx', 'c.docx']);
+    await exporting.requestExport();
+    const done = Promise.all([exporting.runBatchExport(), exporting.runBatchExport()]);
+    const first = await page.next(APPLY);
+    useActiveReview().takeFindings(items[1], [found('借款', 'other')]);
+    first.answer({ success: false, error: '写入失败', errorCode: 'ENOSPC' });
+    (await page.next(APPLY)).answer(written());
+    await done;
+
+    expect(page.calls(APPLY).map(({ fileName }) => fileName)).toEqual(['a.docx', 'c.docx']);
+    expect(headline()?.title).toBe('批量导出结束，2 项未完成');
+    expect(useExportResult().result?.failedItems.map(({ reason }) => reason)).toEqual([
+      '输出磁盘空间不足，请释放空间或改存其他磁盘。',
+      '确认后审查内容或识别状态发生变化，本次未导出；请重新核对导出范围',
+    ]);
+    await useExportResult().skipReviewFile();
+    expect(useDocuments().batchItems).toHaveLength(3);
+  });
+
+  test('that changed behind its dialog is confirmed anew; a document left out keeps the review open', async () => {
+    const { page, items, exporting, batch } = start(['a.docx', 'b.docx'], { [APPLY]: () => written() });
+    await exporting.requestExport();
+    batch.removeFromExport(items[1].id);
+    expect(batch.summary).toBe('本次将导出 1/2 份文档。另有 1 份未选择，不包含在本次导出中。');
+    useActiveReview().takeFindings(items[0], [found('借款', 'other')]);
+    await exporting.runBatchExport();
+    expect([page.toasts(), page.calls(APPLY)]).toEqual([
+      ['审查内容已更新，请核对新的导出范围后再次确认'],
+      [],
+    ]);
+
+    await exporting.runBatchExport();
+    expect(page.calls(APPLY)[0].matches).toHaveLength(5);
+    await useExportResult().close();
+    expect([useExportResult().result, useDocuments().batchItems.length]).toEqual([null, 2]);
+  });
+
+  test('whose preparation was ended writes nothing when the folder is chosen after all', async () => {
+    const { page, exporting } = start(['a.docx', 'b.docx'], {
+      'desensitization:select-output-dir': undefined,
+    });
+    await exporting.requestExport();
+    const done = exporting.runBatchExport();
+    const dialog = await page.next('desensitization:select-output-dir');
+    exporting.stopPreparation();
+    dialog.answer({ canceled: false, outputDir: '/out' });
+    await done;
+    expect([page.calls(APPLY), exporting.running]).toEqual([[], false]);
+  });
+
+  test('of a folder lists every file, also when it is cancelled', async () => {
+    const { page, items, exporting, batch } = start(['a/x.docx', 'b/X.docx', 'y.docx', 'z.docx'], {
+      'desensitization:create-folder-output': () => ({
+        success: true,
+        exportSessionId: 's',
+        outputRoot: '/r',
+      }),
+      'desensitization:resolve-folder-output-path': ({ relativePath }) => ({
+        success: true,
+        outputPath: `/r/${relativePath}`,
+      }),
+      'desensitization:write-folder-manifest': () => ({ success: true, manifestPath: '', outputRoot: '/r' }),
+    });
+    const skippedItems = [
+      { relativePath: '空', extension: '', reasonCode: 'empty_directory', reasonText: '空文件夹' },
+    ];
+    useDocuments().folderBatch = {
+      scanSessionId: 'scan',
+      sourceRootName: '案卷',
+      scannedAt: '',
+      skippedItems,
+    };
+    items[3].detectStatus = 'error';
+    await exporting.requestExport();
+    batch.folderOrganization = 'flat';
+    const done = exporting.runBatchExport();
+    const first = await page.next(APPLY);
+    first.answer(written({}, first.request.outputPath));
+    const second = await page.next(APPLY);
+    expect(second.request.outputPath).toBe('/r/X_已脱敏 (2).docx');
+
+    const { requestId } = second.request;
+    page.send('desensitization:progress', { requestId, type: 'page', stage: 'write', sequence: 2 });
+    page.send('desensitization:progress', { requestId, type: 'page', message: '迟到的', sequence: 1 });
+    expect(useExportProgress().exportOverlayText).toBe('正在写入保存…');
+    useExportProgress().cancelExport();
+    expect(page.calls('desensitization:cancel')).toEqual([{ requestId }]);
+    second.answer({ success: false, canceled: true, error: '已取消当前任务' });
+    await done;
+
+    expect(page.calls('desensitization:write-folder-manifest')[0].entries).toMatchObject([
+      { status: 'skipped', entryType: 'empty_directory' },
+      { status: 'success', outputRelativePath: 'x_已脱敏.docx', sensitiveCount: 4 },
+      { status: 'canceled' },
+      { status: 'canceled' },
+      { status: 'skipped', reasonCode: 'recognition_failed' },
+    ]);
+    expect(page.toasts()).toEqual(['已停止后续导出：完成 1 份、失败 0 份、取消 2 份；已完成文件保留']);
+  });
+});

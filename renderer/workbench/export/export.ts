@@ -1,0 +1,256 @@
+// From the export button to the result. One document and a batch differ in what is asked beforehand; what is
+// confirmed is then frozen as a plan, and written in the same way.
+import { defineStore } from 'pinia';
+import { computed, ref, shallowRef } from 'vue';
+import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { isAbortError } from '#shared/abort-error.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
+import type { BatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
+import { usePasswordGate } from '../documents/password-gate.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { useSaving } from '../review-file/saving.ts';
+import { exportModeFlags, exportModeFromChoice, exportModeFromDraft } from './export-modes.ts';
+import { buildExportPlan, tokenCollisionsOf } from './plan/export-plan.ts';
+import { needsChecking } from './result/export-notices.ts';
+import { type BatchExportFailure, formatExportTime, MANIFEST_ID } from './result/export-result.ts';
+import { useExportResult } from './result/result-step.ts';
+import { useBatchSettings } from './settings/batch-settings.ts';
+import {
+  materializeBatchPseudonyms,
+  setItemExportMode,
+  setPseudonymTableName,
+} from './settings/document-settings.ts';
+import { confirmSharedTokens, confirmUnrecognizedImages } from './settings/questions.ts';
+import { classifyExportFailure } from './write/export-failure.ts';
+import { useExportProgress } from './write/export-progress.ts';
+import { folderOf } from './write/output-names.ts';
+import {
+  chooseFolderOutput,
+  chooseOutputDir,
+  chooseSavePath,
+  type OutputTarget,
+} from './write/output-target.ts';
+import { type Stage, useExportPreparation } from './write/preparation.ts';
+import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
+import { type ConfirmedDocument, type WriteRun, writeDocuments } from './write/write-documents.ts';
+
+const MANIFEST_FAILURE: BatchExportFailure = {
+  id: MANIFEST_ID,
+  fileName: '脱敏处理清单',
+  code: 'MANIFEST_FAILED',
+  reason: '处理清单未生成，请检查输出目录后重试；已生成的主文件不受影响',
+};
+
+const usesPseudonyms = ({ plan }: ConfirmedDocument) => exportModeFlags(plan.mode).pseudonym;
+
+export const useExport = defineStore('workbench-export', () => {
+  const documents = useDocuments();
+  const activeReview = useActiveReview();
+  const passwordGate = usePasswordGate();
+  const batch = useBatchSettings();
+  const preparation = useExportPreparation();
+  const progress = useExportProgress();
+  const unconfirmed = useUnconfirmedWrite();
+  const resultStep = useExportResult();
+
+  /** The document whose export options are on screen. */
+  const optionsItem = shallowRef<BatchItem | null>(null);
+  const asking = ref(false);
+  const savingSingle = ref(false);
+  const running = computed(() => savingSingle.value || preparation.stageText !== '' || progress.exportBusy);
+
+  function mayBegin(): boolean {
+    if (running.value || optionsItem.value || batch.open || resultStep.result) return false;
+    if (!unconfirmed.unconfirmedApply) return true;
+    showToast('上一笔文件写入结果尚未确认，请先核对，勿重复导出', 'warning');
+    return false;
+  }
+
+  async function requestExport(): Promise<void> {
+    if (asking.value || !mayBegin()) return;
+    if (documents.isBatch) return batch.openBatchExportDialog();
+    const item = documents.activeBatchItem;
+    if (!item || !activeReview.view) return showToast('审查界面尚未就绪，请稍后再导出', 'warning');
+    if (item.detectStatus !== 'ready') return showToast('识别检查仍在进行，请完成后再导出', 'info');
+    asking.value = true;
+    try {
+      activeReview.syncActiveReviewIntoItem();
+      if (await confirmUnrecognizedImages([item])) await activeReview.view?.triggerConfirm();
+    } finally {
+      asking.value = false;
+    }
+  }
+
+  /** The view has done its own checks. What it reports is in its draft too, and the draft is what is exported. */
+  function onReviewComplete(): void {
+    if (!mayBegin()) return;
+    activeReview.syncActiveReviewIntoItem();
+    if (documents.isBatch) batch.openBatchExportDialog();
+    else optionsItem.value = documents.activeBatchItem;
+  }
+
+  function confirmedOf(item: BatchItem): ConfirmedDocument {
+    const settings = { profile: resolveItemProfile(), orgOverrides: useOrgExemptions().run };
+    return { item, plan: buildExportPlan(item, DOCUMENT_KINDS[item.fileKind].export, settings) };
+  }
+
+  async function confirmExportOptions(choice: ExportOptionsSelection): Promise<void> {
+    const item = optionsItem.value;
+    if (!item) return;
+    optionsItem.value = null;
+    const previewed = exportModeFromDraft(item.reviewDraft);
+    if (choice.pseudonym && !exportModeFlags(previewed).pseudonym) {
+      activeReview.view?.preparePseudonymPreview();
+      return showToast('已生成假名预览，请核对后再次导出', 'info');
+    }
+    savingSingle.value = true;
+    try {
+      const mode = exportModeFromChoice(choice, previewed);
+      setItemExportMode(item, mode);
+      if (choice.pseudonym) setPseudonymTableName(item, choice.pseudonymTableName);
+      const confirmed = confirmedOf(item);
+      if (choice.pseudonym && !(await passwordGate.requireProtectionPassword())) return;
+      const target = await chooseSavePath(item.file.name);
+      if (!target) return;
+      const { items } = await exportTo(target, [confirmed]);
+      if (items.length > 0 && item.fileKind === 'docx') {
+        const { pseudonym, fullMask } = choice;
+        // Only a default for the next export depends on it.
+        useProfilesStore()
+          .recordSuccessfulExport('docx', { kind: 'docx', mode, pseudonym, fullMask, exportMarkdown: false })
+          .catch(() => {});
+      }
+    } catch (error) {
+      showToast(preparationFailureText(error), 'error');
+    } finally {
+      savingSingle.value = false;
+    }
+  }
+
+  async function prepareBatch(stage: Stage) {
+    const items = batch.selection;
+    if (!(await stage('检查审查结果', 'work', batch.checkSelection))) return null;
+    if (!(await stage('等待图片识别提示确认', 'user', () => confirmUnrecognizedImages(items)))) return null;
+    const confirmed: ConfirmedDocument[] = [];
+    await stage('准备假名映射', 'work', async () => {
+      materializeBatchPseudonyms(items);
+      for (const item of items) {
+        confirmed.push(namingDocument(item, confirmedOf));
+        await stage('准备假名映射', 'work', yieldToPage);
+      }
+    });
+    const collisions = confirmed.flatMap(({ plan }) => tokenCollisionsOf(plan.matches));
+    if (!(await stage('等待假名共用确认', 'user', () => confirmSharedTokens(collisions)))) return null;
+    const hasPassword = () => !confirmed.some(usesPseudonyms) || passwordGate.requireProtectionPassword();
+    if (!(await stage('等待设置加密密码', 'user', hasPassword))) return null;
+    const { folderBatch } = documents;
+    const target = await stage('等待输出目录确认', 'user', () =>
+      folderBatch ? chooseFolderOutput(folderBatch, batch.folderOrganization) : chooseOutputDir(),
+    );
+    return target && { target, confirmed };
+  }
+
+  async function runBatchExport(): Promise<void> {
+    if (running.value || batch.selection.length === 0) return;
+    const prepared = await preparation.prepare(prepareBatch).catch((error) => {
+      if (!isAbortError(error)) showToast(`批量导出准备失败：${preparationFailureText(error)}`, 'error');
+    });
+    if (!prepared) return;
+    batch.close();
+    await exportTo(prepared.target, prepared.confirmed);
+  }
+
+  function stopPreparation(): void {
+    preparation.endExportPreparation();
+    batch.close();
+    showToast('已结束导出准备，返回批量审查', 'warning');
+  }
+
+  async function exportTo(target: OutputTarget, confirmed: readonly ConfirmedDocument[]): Promise<WriteRun> {
+    const run = await progress.whileExporting(async () => {
+      // An export is when the application is likeliest to run out of memory.
+      await useSaving().flushRecoveryPoint();
+      const written = await writeDocuments(confirmed, target, documents.isBatch ? 'batch' : 'single');
+      if (written.stoppedBy === 'unconfirmed') return written;
+      const selected = confirmed.map(({ item }) => item);
+      const isListed = await target.writeManifest?.(written, documents.batchItems, selected);
+      return isListed === false
+        ? { ...written, failedItems: [...written.failedItems, MANIFEST_FAILURE] }
+        : written;
+    });
+    const { items, failedItems, stoppedBy } = run;
+    if (stoppedBy) showToast(stopText(run, confirmed.length, documents.isBatch), 'warning');
+    // Files that were written before a stop stay, and so does what has to be said about them.
+    if (stoppedBy && !items.some(({ notices }) => needsChecking(notices))) return run;
+    const outputDir = target.root ?? folderOf(items.at(-1)?.outputPath ?? '');
+    const tried = new Set([...items, ...failedItems].map(({ id }) => id));
+    const untried = confirmed
+      .filter(({ item }) => !tried.has(item.id))
+      .map(({ item }) => ({
+        id: item.id,
+        fileName: item.file.name,
+        code: 'STOPPED',
+        reason: '导出已停止，本文档未完成导出',
+      }));
+    const exportTime = formatExportTime(new Date());
+    await resultStep.show({ exportTime, outputDir, items, failedItems: [...failedItems, ...untried] });
+    return run;
+  }
+
+  useSession().onReset(() => {
+    optionsItem.value = null;
+    preparation.endExportPreparation();
+    progress.cancelExport();
+  });
+
+  return {
+    running,
+    optionsItem,
+    requestExport,
+    onReviewComplete,
+    confirmExportOptions,
+    runBatchExport,
+    stopPreparation,
+  };
+});
+
+/** Not a timer: a covered window runs those once a second. */
+function yieldToPage(): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  return new Promise((resolve) => {
+    port1.onmessage = () => resolve(port1.close());
+    port2.postMessage(null);
+  });
+}
+
+/** Among many documents, a failure has to say whose it is. */
+function namingDocument<Result>(item: BatchItem, step: (item: BatchItem) => Result): Result {
+  try {
+    return step(item);
+  } catch (error) {
+    throw new Error(`${item.file.name}：${preparationFailureText(error)}`, { cause: error });
+  }
+}
+
+function preparationFailureText(error: unknown): string {
+  const text = messageOf(error);
+  return !codeOf(error) && /\p{Script=Han}/u.test(text) ? text : classifyExportFailure(error).message;
+}
+
+function stopText({ items, failedItems, stoppedBy }: WriteRun, total: number, isBatch: boolean): string {
+  const failed = failedItems.filter(({ id }) => id !== MANIFEST_ID).length;
+  const counts = `完成 ${items.length} 份、失败 ${failed} 份`;
+  if (stoppedBy === 'cancel') {
+    if (!isBatch) return '已取消导出，已返回审查';
+    return `已停止后续导出：${counts}、取消 ${total - items.length - failed} 份；已完成文件保留`;
+  }
+  if (!isBatch) return '文件写入结果尚未确认；请先核对输出目录，勿重复导出';
+  return `本批主文件${counts}、结果未确认 1 份；已停止后续导出，请先核对输出目录，勿重复导出`;
+}

@@ -1,0 +1,132 @@
+// Findings become the matches of an export. Their replacement is the preview's own; here it only gets the marks by
+// which the back end tells a token, which goes into the pseudonym table, from a mask, which does not.
+import { amountFuzzContext, withAmountFuzzContext } from '#renderer/review/model/amounts/amount-context.ts';
+import {
+  AMOUNT_TIER_MIXED_ACTION,
+  type AmountDisplay,
+  amountActionKind,
+  fullStarAmountText,
+  renderAmountByAction,
+} from '#renderer/review/model/amounts/render-amount.ts';
+import {
+  getEffectiveEntityText,
+  getRecognizedEntityText,
+} from '#renderer/review/model/entities/ocr-correction.ts';
+import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { assertNoPseudonymMigrationNeeded } from '#renderer/review/model/pseudonyms/entry-merge.ts';
+import { amountDisplayText, createPseudonymLookup } from '#renderer/review/model/pseudonyms/lookup.ts';
+import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { isCodeAmount, policyTypeLabel, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { scanSpanOf } from '#renderer/views/document-review/findings/markdown-entity.ts';
+import {
+  type PreviewSettings,
+  previewTextOf,
+  replacementSources,
+} from '#renderer/views/document-review/text-surface/preview-text.ts';
+import type { ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
+import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import { PSEUDONYM_IDENTITY_POLICY } from '#shared/workspace/pseudonyms.ts';
+import { sanitizeExportMeta } from './export-meta.ts';
+
+export type ExportMatch = PIIMatch & { id: string };
+
+export interface ReviewedDocument {
+  draft: ReviewDraft;
+  documentText: string;
+  replacesByText: boolean;
+  /** Deleted and exempted ones included. */
+  entities: readonly ReviewEntity[];
+  amountDisplay: AmountDisplay;
+}
+
+const DEFAULT_CONFIDENCE = 0.8;
+const STAR_ACTIONS: readonly unknown[] = ['mask', 'partial_star', 'full_star'];
+const ONLY_STARS = /^\*+$/;
+
+export function reviewedMatches(masked: readonly ReviewEntity[], document: ReviewedDocument): ExportMatch[] {
+  const { draft, documentText, replacesByText, amountDisplay } = document;
+  const isSelective = draft.pseudonymStyle === 'selective';
+  const entries = new Map(draft.enablePseudonymization ? draft.pseudonymEntries.map((e) => [e.key, e]) : []);
+  const contextOf = ({ meta, startOffset, endOffset }: ReviewEntity) =>
+    amountFuzzContext(withAmountFuzzContext(meta, documentText, startOffset, endOffset));
+  const settings: PreviewSettings = {
+    ...draft,
+    documentText,
+    replacesByText,
+    lookupPseudonym: createPseudonymLookup({ ...document, entries, isSelective }),
+    resolveReviewAmountDisplayText: (entity, text) =>
+      amountDisplayText(text, contextOf(entity), draft.pseudonymTypeActions, amountDisplay),
+  };
+
+  function amountMarks(entity: ReviewEntity, shown: string, action: PseudonymTypeAction): PIIMatchMeta {
+    const context = contextOf(entity);
+    const wanted = isCodeAmount(action, amountDisplay) ? 'full_star' : amountActionKind(action);
+    const { fallback, unchanged } = renderAmountByAction(entity.text, wanted, context, amountDisplay);
+    const isStars = shown === fullStarAmountText(amountDisplay);
+    return {
+      ...context,
+      pseudonym: false,
+      mixedAction: isStars ? 'full_star' : AMOUNT_TIER_MIXED_ACTION[wanted],
+      amountTier: wanted,
+      ...(fallback && { amountTierFallback: true }),
+      ...(unchanged && { amountTierUnchanged: true }),
+    };
+  }
+
+  function replacementOf(entity: ReviewEntity): { text: string; marks: PIIMatchMeta } {
+    const { text, pseudonym: isFromEntry } = previewTextOf(entity, settings);
+    const entry = entries.get(makePseudonymKey(entity.type, entity.text));
+    if (isFromEntry && !entry) {
+      // Without an entry the preview has nothing but the text itself.
+      throw codedError(
+        'PSEUDONYM_PREVIEW_REQUIRED',
+        `统一假名映射未完整生成（${policyTypeLabel(entity.type)}），请返回审查后重试；本次未导出`,
+      );
+    }
+    const entryAction = (isSelective && entry?.action) || 'pseudonym';
+    if (normalizeEntityType(entity.type) === 'contract_amount') {
+      if (entry && isFromEntry && isCodeAmount(entryAction, amountDisplay))
+        return { text, marks: tokenMarks(entry) };
+      const action =
+        isSelective && isFromEntry ? entryAction : typeActionOf(draft.pseudonymTypeActions, entity.type);
+      return { text, marks: amountMarks(entity, text, action) };
+    }
+    if (entry && isFromEntry && !STAR_ACTIONS.includes(entryAction))
+      return { text, marks: tokenMarks(entry) };
+    const marks = {
+      pseudonym: false,
+      mixedAction: ONLY_STARS.test(text) ? 'full_star' : 'partial_star',
+      ...(draft.enablePseudonymization && !isSelective && { pseudonymCoverage: 'star-fallback' }),
+    };
+    return { text, marks };
+  }
+
+  const sources = replacementSources(masked, replacesByText);
+  return masked.map((entity, at) => {
+    const original = getEffectiveEntityText(entity);
+    const { text, marks } = replacementOf(sources[at]);
+    return {
+      id: entity.id,
+      type: entity.type,
+      original,
+      masked: text,
+      position: scanSpanOf(entity),
+      confidence: entity.score ?? entity.confidence ?? DEFAULT_CONFIDENCE,
+      meta: {
+        ...sanitizeExportMeta(entity),
+        restoreOriginal: getRecognizedEntityText(entity) || original,
+        ...marks,
+      },
+    };
+  });
+}
+
+function tokenMarks(entry: PseudonymEntry): PIIMatchMeta {
+  assertNoPseudonymMigrationNeeded([entry]);
+  const { subjectId } = entry;
+  return { pseudonym: true, ...(subjectId && { subjectId, identityPolicy: PSEUDONYM_IDENTITY_POLICY }) };
+}

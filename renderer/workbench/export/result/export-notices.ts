@@ -1,0 +1,87 @@
+// What the back end could not mask, examine or keep, in the words in which the result dialogs say it.
+import type { ApplyResult } from '#bridge/contract/export.ts';
+import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
+import { countUnmasked, DOCX_PLACE_NAMES } from '#shared/docx/unmasked.ts';
+
+export interface ExportNotice {
+  /** "error": the file must not go out as it is. "warning": somebody has to look. "info": nothing to do. */
+  tone: 'error' | 'warning' | 'info';
+  title: string;
+  text: string;
+  /** The texts that are still readable. They are shown, and never logged or stored. */
+  findings?: { text: string; place: string; count: number }[];
+}
+
+const HIDDEN_DATA_NAMES: Record<HiddenDataKind, string> = {
+  properties: '文档属性（作者、单位等）',
+  'custom-data': '其他软件附加的数据',
+  'contact-links': '指向邮箱或电话的链接',
+  'local-paths': '本机文件路径',
+};
+
+// 未能读取文档
+const HAS_CHINESE = /\p{Script=Han}/u;
+
+/** The gravest first. */
+export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
+  const { uncheckedImages, emptiedFiles, removedHiddenData, _formatPreserveError } = result;
+  const { embeddedFiles, chartsWithNumbers } = result.unexaminedContent ?? {};
+  const notices: ExportNotice[] = [];
+  const warn = (title: string, text: string) => notices.push({ tone: 'warning', title, text });
+
+  if (result.unmaskedFindings?.length) {
+    notices.push({
+      tone: 'error',
+      title: `仍有 ${countUnmasked(result)} 处已确认的内容未能脱敏`,
+      text: '以下内容在导出文件中仍可读到。请打开导出文件逐项手动处理，处理完成前不要对外提供。',
+      findings: result.unmaskedFindings.map(({ text, place, count }) => ({
+        text,
+        place: DOCX_PLACE_NAMES[place],
+        count,
+      })),
+    });
+  }
+  if (uncheckedImages) {
+    warn(
+      `${uncheckedImages} 张图片未经检查`,
+      '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查识别图片文字、选择移除图片后重新导出。',
+    );
+  }
+  if (embeddedFiles) {
+    warn(
+      `${embeddedFiles} 个嵌入文件未经完整检查`,
+      '附件、嵌入对象或图表背后的数据表中，只处理了您已确认的内容；其余内容保持原样，请人工核查。',
+    );
+  }
+  if (chartsWithNumbers) {
+    warn(
+      `${chartsWithNumbers} 个图表的数值未经检查`,
+      '图表的文字已检查，数值保持原样；如涉及金额等敏感数据，请人工处理。',
+    );
+  }
+  if (emptiedFiles) {
+    warn(
+      `${emptiedFiles} 个嵌入文件已被清空`,
+      '这些嵌入文件无法检查，为避免泄露，导出文件中不再包含其内容。原文档不受影响。',
+    );
+  }
+  if (_formatPreserveError) {
+    const reason = HAS_CHINESE.test(_formatPreserveError) ? `原因：${_formatPreserveError}` : '';
+    const wayOut =
+      result._formatPreserveErrorType === 'DOCX_IMAGE_OCR_UNAVAILABLE'
+        ? '也可以选择移除图片后重新导出。'
+        : '';
+    warn('未能保留原文版式', `导出文件只含脱敏后的文字，不含原有的表格、图片和排版。${wayOut}${reason}`);
+  }
+  if (removedHiddenData?.length) {
+    const names = removedHiddenData.map((kind) => HIDDEN_DATA_NAMES[kind]).join('、');
+    notices.push({ tone: 'info', title: '已清除页面上看不到的信息', text: `${names}。` });
+  }
+  return notices;
+}
+
+export const leavesReadableText = (notices: readonly ExportNotice[]) =>
+  notices.some(({ tone }) => tone === 'error');
+
+export const needsChecking = (notices: readonly ExportNotice[]) =>
+  notices.some(({ tone }) => tone !== 'info');

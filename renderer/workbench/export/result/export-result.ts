@@ -1,0 +1,115 @@
+// What an export has brought about, for one document or many, and the headline that sums it up.
+import type { MarkdownExportReport, MarkdownReviewTarget } from '#bridge/contract/export.ts';
+import type { FileResult } from '#bridge/contract/reports.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { type ExportNotice, leavesReadableText, needsChecking } from './export-notices.ts';
+
+export interface EntityStat {
+  type: string;
+  typeLabel: string;
+  uniqueCount: number;
+  occurrenceCount: number;
+}
+
+export interface ExportedDocument {
+  id: string;
+  fileName: string;
+  outputPath: string;
+  mode: ExportMode;
+  modeLabel: string;
+  sensitiveCount: number;
+  entityStats: EntityStat[];
+  notices: ExportNotice[];
+  markdownReport?: MarkdownExportReport;
+  starMaskedNonCoveredNotice?: string;
+  /** What the masking report says of this document. */
+  report: FileResult;
+}
+
+export interface BatchExportFailure {
+  /** Of a document, or `MANIFEST_ID`. */
+  id: string;
+  fileName: string;
+  code: string;
+  reason: string;
+  diagnostic?: string;
+  markdownReport?: MarkdownExportReport;
+  markdownReviewTargets?: MarkdownReviewTarget[];
+}
+
+export const MANIFEST_ID = 'folder-manifest';
+
+export interface ExportResult {
+  exportTime: string;
+  outputDir: string;
+  items: ExportedDocument[];
+  failedItems: BatchExportFailure[];
+}
+
+export interface Headline {
+  tone: 'success' | 'warning' | 'error';
+  title: string;
+}
+
+export interface ResultDialogProps {
+  result: ExportResult;
+  /** The review is in no review file, and the dialog asks whether it should be. */
+  reviewFileActionRequired: boolean;
+  /** What the buttons wait for. */
+  saving: 'review-file' | 'report' | 'leaving' | null;
+}
+
+export interface ResultDialogEvents {
+  close: [];
+  'open-folder': [];
+  'save-review-file': [];
+  'skip-review-file': [];
+  'return-to-review': [];
+  'write-report': [];
+}
+
+const CHECK_LABELS: Readonly<Record<string, string>> = {
+  privacy: '脱敏结果',
+  content: '内容完整性',
+  stability: '结果稳定性',
+};
+
+export const markdownFailedCheckLabels = (checks: readonly string[]) =>
+  checks.flatMap((check) => CHECK_LABELS[check] ?? []).join('、');
+
+export const hasMarkdownIssue = ({ markdownReport: report }: ExportedDocument) =>
+  report !== undefined && (report.status !== 'success' || report.issueCode !== undefined);
+
+export function singleHeadline({ items: [item] }: ExportResult): Headline {
+  if (!item) return { tone: 'error', title: '文档尚未导出，审查进度已保留' };
+  if (leavesReadableText(item.notices)) return { tone: 'error', title: '文件已生成，但仍有内容未脱敏' };
+  if (needsChecking(item.notices)) return { tone: 'warning', title: '导出完成，部分内容需人工核查' };
+  if (hasMarkdownIssue(item)) return { tone: 'warning', title: '导出完成，Markdown 文档需注意' };
+  return { tone: 'success', title: '导出成功' };
+}
+
+export function batchHeadline({ items, failedItems }: ExportResult): Headline {
+  const readable = items.filter(({ notices }) => leavesReadableText(notices)).length;
+  const unchecked = items.filter(({ notices }) => needsChecking(notices)).length;
+  const failed = failedItems.length > 0 ? `${failedItems.length} 项未完成` : '';
+  if (items.length === 0) return { tone: 'error', title: '本次文档未导出，审查进度已保留' };
+  if (readable > 0) {
+    return {
+      tone: 'error',
+      title: `批量导出结束，${readable} 份文档仍有内容未脱敏${failed && `，${failed}`}`,
+    };
+  }
+  if (failed) return { tone: 'warning', title: `批量导出结束，${failed}` };
+  if (unchecked > 0) return { tone: 'warning', title: `批量导出完成，${unchecked} 份文档需人工核查` };
+  if (items.some(hasMarkdownIssue)) return { tone: 'warning', title: '批量导出完成，部分 Markdown 需注意' };
+  return { tone: 'success', title: '批量导出完成' };
+}
+
+export const headlineOf = (result: ExportResult, isBatch: boolean) =>
+  isBatch ? batchHeadline(result) : singleHeadline(result);
+
+/** 2026年3月5日 09:07 */
+export function formatExportTime(date: Date): string {
+  const clock = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  return `${date.getFullYear()}年${date.getMonth() + 1}月${date.getDate()}日 ${clock}`;
+}

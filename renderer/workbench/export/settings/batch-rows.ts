@@ -1,0 +1,101 @@
+// What the batch export dialog shows of the documents.
+
+import type { BatchItem, DetectStatus, ReviewableKind } from '#renderer/workbench/documents/batch-item.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { exportModeFromDraft } from '../export-modes.ts';
+
+export interface BatchExportRow {
+  id: string;
+  fileName: string;
+  fileKind: ReviewableKind;
+  mode: ExportMode;
+  pseudonymTableName: string;
+  hasSelectivePseudonymReady: boolean;
+  recognitionNote?: string;
+}
+
+export interface ModeOption {
+  mode: ExportMode;
+  checked: boolean;
+  blocked: boolean;
+}
+
+export interface ModeSection {
+  scope: ReviewableKind;
+  title?: string;
+  options: ModeOption[];
+}
+
+const TEXT_MODES: ExportMode[] = ['custom_pseudonym', 'selective_pseudonym', 'default_star', 'full_star'];
+
+/** In the order of the menu. */
+const GROUPS: Record<ReviewableKind, { title: string; modes: ExportMode[]; mixesWithoutSetUp: boolean }> = {
+  docx: { title: '本批次全部 Word/WPS 文档', modes: TEXT_MODES, mixesWithoutSetUp: true },
+  markdown: { title: '本批次全部 Markdown 文档', modes: TEXT_MODES, mixesWithoutSetUp: false },
+};
+
+const LEFT_OUT_LABELS: Record<DetectStatus, string> = {
+  idle: '等待识别',
+  queued: '等待识别',
+  detecting: '识别中',
+  streaming: '识别中',
+  error: '识别失败',
+  ready: '未选择',
+  canceled: '条件不足',
+};
+
+export function hasSelectivePseudonymReady({ reviewDraft: draft }: BatchItem): boolean {
+  return draft?.pseudonymStyle === 'selective' && draft.pseudonymEntries.length > 0;
+}
+
+/** Pictures that nobody has read and that the export would keep. */
+export function unrecognizedImageCount({ docxImageScan, reviewDraft }: BatchItem): number {
+  return docxImageScan.recognized || reviewDraft?.removeImages ? 0 : docxImageScan.count;
+}
+
+export function batchExportRowOf(item: BatchItem): BatchExportRow {
+  const images = unrecognizedImageCount(item);
+  return {
+    id: item.id,
+    fileName: item.file.relativePath ?? item.file.name,
+    fileKind: item.fileKind,
+    mode: exportModeFromDraft(item.reviewDraft),
+    pseudonymTableName: item.pseudonymTableName,
+    hasSelectivePseudonymReady: hasSelectivePseudonymReady(item),
+    ...(images > 0 && { recognitionNote: `${images} 张图片文字未完成识别；请人工核对` }),
+  };
+}
+
+function optionsFor(scope: ReviewableKind, rows: readonly BatchExportRow[], canMix: boolean): ModeOption[] {
+  return GROUPS[scope].modes.map((mode) => ({
+    mode,
+    checked: rows.every((row) => row.mode === mode),
+    blocked: mode === 'selective_pseudonym' && !canMix,
+  }));
+}
+
+export function rowModeSection(row: BatchExportRow): ModeSection {
+  const canMix = row.hasSelectivePseudonymReady || GROUPS[row.fileKind].mixesWithoutSetUp;
+  return { scope: row.fileKind, options: optionsFor(row.fileKind, [row], canMix) };
+}
+
+export function headerModeSections(rows: readonly BatchExportRow[]): ModeSection[] {
+  return (Object.keys(GROUPS) as ReviewableKind[]).flatMap((scope) => {
+    const group = rows.filter(({ fileKind }) => fileKind === scope);
+    const canMix = group.some((row) => row.hasSelectivePseudonymReady);
+    return group.length > 0
+      ? { scope, title: GROUPS[scope].title, options: optionsFor(scope, group, canMix) }
+      : [];
+  });
+}
+
+export function batchExportSummary(all: readonly BatchItem[], selected: readonly BatchItem[]): string {
+  const chosen = new Set(selected);
+  const leftOut = groupBy(
+    all.filter((item) => !chosen.has(item)),
+    ({ detectStatus }) => LEFT_OUT_LABELS[detectStatus],
+  );
+  const counts = [...leftOut].map(([label, items]) => `${items.length} 份${label}`).join('、');
+  return `本次将导出 ${selected.length}/${all.length} 份文档。${counts && `另有 ${counts}，不包含在本次导出中。`}`;
+}

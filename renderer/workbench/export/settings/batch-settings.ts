@@ -1,0 +1,142 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowRef } from 'vue';
+import { EXPORT_MODE_LABELS } from '#renderer/review/components/review-labels.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import type { BatchItem, ReviewableKind } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { useSession } from '#renderer/workbench/documents/session.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { exportModeFromDraft } from '../export-modes.ts';
+import { findingsSignature } from '../plan/export-plan.ts';
+import type { FolderOrganization } from '../write/output-names.ts';
+import { batchExportRowOf, batchExportSummary, hasSelectivePseudonymReady } from './batch-rows.ts';
+import { materializeBatchPseudonyms, setItemExportMode, setPseudonymTableName } from './document-settings.ts';
+
+const modeLabelOf = (item: BatchItem) => EXPORT_MODE_LABELS[exportModeFromDraft(item.reviewDraft)];
+
+/** The batch export dialog: which documents leave, and how. */
+export const useBatchSettings = defineStore('export-batch-settings', () => {
+  const documents = useDocuments();
+  const activeReview = useActiveReview();
+
+  const open = ref(false);
+  const selectiveNotReadyOpen = ref(false);
+  const selection = shallowRef<readonly BatchItem[]>([]);
+  const folderOrganization = ref<FolderOrganization>('tree');
+  let signatures = new Map<BatchItem, string>();
+
+  const rows = computed(() => selection.value.map(batchExportRowOf));
+  const summary = computed(() => batchExportSummary(documents.batchItems, selection.value));
+  const selected = (id: string) => selection.value.find((item) => item.id === id);
+
+  function takeSignatures(): void {
+    signatures = new Map(selection.value.map((item) => [item, findingsSignature(item)]));
+  }
+
+  function openBatchExportDialog(): void {
+    activeReview.syncActiveReviewIntoItem();
+    const ready = documents.batchItems.filter((item) => item.detectStatus === 'ready' && item.reviewDraft);
+    if (ready.length === 0) {
+      showToast('文档仍在识别中，请稍后再导出', 'warning');
+      return;
+    }
+    materializeBatchPseudonyms(ready);
+    selection.value = ready;
+    takeSignatures();
+    open.value = true;
+  }
+
+  /** False, with a word to the user, when the documents are no longer what the dialog showed. */
+  function checkSelection(): boolean {
+    activeReview.syncActiveReviewIntoItem();
+    if (selection.value.some((item) => item.detectStatus !== 'ready' || !documents.findItemById(item.id))) {
+      showToast('导出范围中的文档状态已变化，请返回审查后重新打开导出设置', 'warning');
+      return false;
+    }
+    if (selection.value.every((item) => signatures.get(item) === findingsSignature(item))) return true;
+    takeSignatures();
+    showToast('审查内容已更新，请核对新的导出范围后再次确认', 'warning');
+    return false;
+  }
+
+  function setModes(items: readonly BatchItem[], mode: ExportMode): void {
+    for (const item of items) setItemExportMode(item, mode);
+    materializeBatchPseudonyms(selection.value);
+  }
+
+  function setExportModeFromDialog({ id, mode }: { id: string; mode: ExportMode }): void {
+    const item = selected(id);
+    if (item) setModes([item], mode);
+  }
+
+  async function applyExportModeToScope({
+    scope,
+    mode,
+  }: {
+    scope: ReviewableKind;
+    mode: ExportMode;
+  }): Promise<void> {
+    const candidates = selection.value.filter(({ fileKind }) => fileKind === scope);
+    const kept = mode === 'selective_pseudonym' ? candidates.filter(hasSelectivePseudonymReady) : candidates;
+    const changing = kept.filter((item) => exportModeFromDraft(item.reviewDraft) !== mode);
+    if (changing.length > 0 && !(await confirmModeChange(changing, EXPORT_MODE_LABELS[mode]))) return;
+    setModes(changing, mode);
+    const skipped = candidates.length - kept.length;
+    if (skipped > 0) showToast(`已跳过 ${skipped} 份未设置混合脱敏的文档`, 'warning');
+  }
+
+  function setPseudonymTableNameFromDialog({ id, name }: { id: string; name: string }): void {
+    const item = selected(id);
+    if (item) setPseudonymTableName(item, name);
+  }
+
+  function removeFromExport(id: string): void {
+    selection.value = selection.value.filter((item) => item.id !== id);
+  }
+
+  function close(): void {
+    open.value = false;
+    selection.value = [];
+    signatures.clear();
+  }
+
+  useSession().onReset(close);
+
+  return {
+    open,
+    selectiveNotReadyOpen,
+    selection,
+    folderOrganization,
+    rows,
+    summary,
+    openBatchExportDialog,
+    checkSelection,
+    setExportModeFromDialog,
+    applyExportModeToScope,
+    setPseudonymTableNameFromDialog,
+    removeFromExport,
+    close,
+  };
+});
+
+async function confirmModeChange(changing: readonly BatchItem[], label: string): Promise<boolean> {
+  const [first] = changing;
+  const answer = await useConfirmStore().open({
+    title: '确认批量修改脱敏方式',
+    description:
+      changing.length === 1
+        ? `当前文档“${first.file.name}”已被您手动设置为“${modeLabelOf(first)}”模式，您是否确认要改为“${label}”模式？`
+        : `以下 ${changing.length} 份文档已被设置为其他脱敏方式，您是否确认要统一改为“${label}”模式？`,
+    details: changing.map((item) => ({
+      label: item.file.name,
+      value: `${modeLabelOf(item)} → ${label}`,
+      kind: 'fileTransition',
+    })),
+    confirmText: '确认修改',
+    cancelText: '取消',
+    icon: 'warning',
+  });
+  return answer === true;
+}

@@ -1,0 +1,83 @@
+// Changes that the export dialogs make to a document. They go into its draft, so the preview shows them too.
+import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { buildPseudonymEntries } from '#renderer/review/model/pseudonyms/build-entries.ts';
+import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
+import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { textActionOf, withInheritedTokens } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
+import {
+  createPseudonymBatchState,
+  seedSurnameTokenCounters,
+} from '#renderer/review/model/pseudonyms/token-generator.ts';
+import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
+import { typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { DOCUMENT_KINDS } from '#renderer/workbench/kinds/document-kinds.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { exportModeFromDraft, modeSettingsOf } from '../export-modes.ts';
+
+const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry) => [entry.key, entry]));
+
+export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
+  if (exportModeFromDraft(item.reviewDraft) === mode) return;
+  const activeReview = useActiveReview();
+  activeReview.editReview(item, (draft) => ({
+    ...draft,
+    ...modeSettingsOf(mode),
+    ...('exportMode' in draft && { exportMode: mode }),
+  }));
+  activeReview.syncActiveReviewIntoItem();
+}
+
+export function setPseudonymTableName(item: BatchItem, name: string): void {
+  if (item.pseudonymTableName === name) return;
+  item.pseudonymTableName = name;
+  useDocuments().markChanged(item);
+}
+
+function lacksEntries({ entities, pseudonymEntries, pseudonymStyle }: ReviewDraft): boolean {
+  const entries = byKey(pseudonymEntries);
+  return entities.filter(takesPseudonym).some((entity) => {
+    const key = entityPseudonymKey(entity);
+    const entry = entries.get(key);
+    return key !== '' && (!entry || (pseudonymStyle === 'selective' && !entry.action));
+  });
+}
+
+/** Gives their pseudonyms to findings that no view has shown yet. Whatever has a token keeps it. */
+export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
+  const activeReview = useActiveReview();
+  const profile = resolveItemProfile();
+  const pseudonymous = items.filter(({ reviewDraft }) => reviewDraft?.enablePseudonymization);
+  const batchState = createPseudonymBatchState();
+  for (const { reviewDraft } of pseudonymous)
+    seedSurnameTokenCounters(batchState, reviewDraft?.pseudonymEntries ?? []);
+
+  for (const item of pseudonymous) {
+    if (!item.reviewDraft || !lacksEntries(item.reviewDraft)) continue;
+    const kind = DOCUMENT_KINDS[item.fileKind].export;
+    activeReview.editReview(item, (draft) => {
+      const { pseudonymEntries: earlier, pseudonymTypeActions: actions } = draft;
+      const built = buildPseudonymEntries(kind.findings(draft), earlier, {
+        materialRoute: item.selectedRouteKey,
+        documentText: kind.reviewedText(item).text,
+        roleAliasSettings: roleAliasSettingsOf(profile),
+        amountTier: amountActionKind(typeActionOf(actions, 'contract_amount')),
+        amountDisplay: amountDisplayOf(profile),
+        batchState,
+      });
+      const entries = withInheritedTokens(byKey(built), (own) =>
+        inheritedPseudonymRegistry.apply(own, byKey(earlier)),
+      );
+      const pseudonymEntries = [...entries.values()].map((entry) =>
+        draft.pseudonymStyle === 'selective' ? { ...entry, action: textActionOf(entry, actions) } : entry,
+      );
+      return { ...draft, pseudonymEntries };
+    });
+  }
+  activeReview.syncActiveReviewIntoItem();
+}

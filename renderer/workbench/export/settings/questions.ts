@@ -1,0 +1,41 @@
+// What the user is asked before anything is written. Each answers true to go on.
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import type { TokenCollision } from '../plan/export-plan.ts';
+import { unrecognizedImageCount } from './batch-rows.ts';
+
+const LISTED_COLLISIONS = 3;
+
+export async function confirmUnrecognizedImages(items: readonly BatchItem[]): Promise<boolean> {
+  const pictured = items.filter((item) => unrecognizedImageCount(item) > 0);
+  if (pictured.length === 0) return true;
+  const count = pictured.reduce((sum, item) => sum + unrecognizedImageCount(item), 0);
+  const subject = items.length === 1 ? '这份文档' : `其中 ${pictured.length} 份文档`;
+  const answer = await useConfirmStore().open({
+    title: '图片内容尚未识别',
+    description: `${subject}包含 ${count} 张图片。当前导出将主要基于正文审查结果处理，图片中的文字可能未被覆盖。若图片可能包含敏感信息，建议先尝试识别图片文字，或导出后人工复核图片区域。`,
+    confirmText: '继续导出',
+    cancelText: '返回审查',
+    variant: 'warning',
+  });
+  return answer === true;
+}
+
+export async function confirmSharedTokens(collisions: readonly TokenCollision[]): Promise<boolean> {
+  if (collisions.length === 0) return true;
+  const listed = collisions
+    .slice(0, LISTED_COLLISIONS)
+    .map(
+      ({ token, originals }) => `「${token}」同时对应 ${originals.map((text) => `“${text}”`).join(' 与 ')}`,
+    )
+    .join('；');
+  const more = collisions.length > LISTED_COLLISIONS ? ` 等 ${collisions.length} 处` : '';
+  const answer = await useConfirmStore().open({
+    title: '人名假名串对应多个原文',
+    description: `检测到 ${collisions.length} 个人名假名串被多个不同原文共用（${listed}${more}）。回填还原时将统一使用其中最长的原文，可能造成张冠李戴。请返回审查修正共用假名，或深知影响后确认继续导出。`,
+    confirmText: '仍要导出',
+    cancelText: '返回检查',
+    variant: 'warning',
+  });
+  return answer === true;
+}

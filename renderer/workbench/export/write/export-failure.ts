@@ -1,0 +1,78 @@
+// From whatever an export threw to one text for the user and a diagnostic that holds no word of the document.
+import { asGateCode as asErrorCode } from '#shared/export-gate/error-codes.ts';
+import { type Fields, isObject, isOneOf, textOf } from '#shared/unknown-values.ts';
+import { EXPORT_ERROR_MESSAGES, exportErrorText } from './failure-texts.ts';
+
+const PRODUCT = 'Windows 中文版 0.6.0';
+const MAX_CAUSES = 5;
+const UNCLASSIFIED_ERROR_CODES: readonly unknown[] = ['UNKNOWN'];
+/** Their own text says better than the table what to do. */
+const PREVIEW_RECHECK_CODES: readonly unknown[] = [
+  'PSEUDONYM_MIGRATION_REQUIRED',
+  'PSEUDONYM_PREVIEW_REQUIRED',
+  'PSEUDONYM_REVIEW_CHANGED',
+  'MARKDOWN_REVIEW_CHANGED',
+  'WORKSPACE_MARKDOWN_SOURCE_HASH_MISMATCH',
+  'AMOUNT_FUZZ_RESTORE_COLLISION',
+  'EXPORT_SERVICE_MISSING',
+  'EXPORT_WOULD_MASK_NOTHING',
+  'REVIEW_CHANGED',
+];
+/** They say that something failed, not why: any other cause is preferred. */
+const VAGUE_CODES = ['PDF_RENDER_FAILED', 'IMAGE_RENDER_FAILED', 'APPLY_RESULT_UNAVAILABLE'];
+const ERROR_TYPES = ['Error', 'TypeError', 'RangeError', 'SyntaxError', 'ReferenceError'];
+
+// ENOSPC: no space left on device
+const SYSTEM_ERROR =
+  /\b(?:ENOSPC|EACCES|EPERM|EBUSY|ENOENT|ENAMETOOLONG|ENOTDIR|EISDIR|EEXIST|EIO|EROFS|EMFILE|ENOMEM)\b/;
+// markdown-render
+const STAGE = /^[a-z][a-z-]{0,39}$/;
+
+export interface ExportFailure {
+  code: string;
+  message: string;
+  diagnostic: string;
+}
+
+export function classifyExportFailure(error: unknown): ExportFailure {
+  const chain = causesOf(error);
+  const [first = {}] = chain;
+  const named = chain.flatMap(({ code, causeCode, message }) => [
+    asErrorCode(code),
+    asErrorCode(causeCode),
+    SYSTEM_ERROR.exec(textOf(message))?.[0],
+  ]);
+  const codes = [...new Set(named)].filter((code) => code !== undefined);
+  const candidates = codes.filter((code) => !UNCLASSIFIED_ERROR_CODES.includes(code));
+  const lost = new Set(codes.filter((code) => UNCLASSIFIED_ERROR_CODES.includes(code)));
+  const unclassified = asErrorCode(first.unclassifiedCode);
+  if (unclassified) lost.add(unclassified);
+
+  const rawCode = candidates.find((code) => code === first.code) ?? 'EXPORT_FAILED';
+  const known = candidates.filter((code) => code in EXPORT_ERROR_MESSAGES);
+  const code = known.find((each) => !VAGUE_CODES.includes(each)) ?? known[0] ?? rawCode;
+  const message = exportErrorText(code);
+  const errorType = first.errorType || first.name;
+  const lines = [
+    `产品：${PRODUCT}`,
+    `阶段：${STAGE.exec(textOf(first.exportStage))?.[0] ?? 'export'}`,
+    `错误类别：${code}`,
+    `原始类别：${rawCode}`,
+    `异常类型：${isOneOf(errorType, ERROR_TYPES) ? errorType : 'Error'}`,
+    `原因类别：${candidates.join(', ')}`,
+    `说明：${message}`,
+  ];
+  if (lost.size > 0) {
+    lines.push(`分类丢失：${[...lost].join(', ')}（未被产品错误分类识别，已按通用导出失败处理）`);
+  }
+  const ownText = PREVIEW_RECHECK_CODES.includes(first.code) && textOf(first.message).trim();
+  return { code, message: ownText || message, diagnostic: lines.join('\n') };
+}
+
+function causesOf(error: unknown): Fields[] {
+  const chain: Fields[] = [];
+  for (let at = error; isObject(at) && !chain.includes(at) && chain.length < MAX_CAUSES; at = at.cause) {
+    chain.push(at);
+  }
+  return chain;
+}

@@ -1,0 +1,132 @@
+// Where the files of an export go. A folder batch also gets a list of what became of every file that was in it.
+import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import type { FolderBatch } from '#renderer/workbench/documents/documents.ts';
+import { codedError } from '#shared/errors.ts';
+import type { ExportResult } from '../result/export-result.ts';
+import {
+  createOutputFileNamer,
+  defaultMaskedFileName,
+  type FolderOrganization,
+  folderOf,
+  splitOutputPath,
+} from './output-names.ts';
+
+export type OutputPlace = Pick<DesensitizationApplyRequest, 'outputDir' | 'outputPath'>;
+export type Outcomes = Pick<ExportResult, 'items' | 'failedItems'>;
+
+export interface OutputTarget {
+  /** The folder that the user is shown afterwards; without it, that of the last file. */
+  root?: string;
+  placeOf(item: BatchItem): Promise<OutputPlace>;
+  writeManifest?(
+    outcomes: Outcomes,
+    all: readonly BatchItem[],
+    selected: readonly BatchItem[],
+  ): Promise<boolean>;
+}
+
+const sourcePathOf = ({ file }: BatchItem) => file.relativePath || file.name;
+
+/** Null, here and below, when the user cancels the dialog. */
+export async function chooseSavePath(fileName: string): Promise<OutputTarget | null> {
+  const { filePath } = await pelno().desensitization.selectSavePath({
+    defaultFileName: defaultMaskedFileName(fileName),
+  });
+  if (!filePath) return null;
+  return { placeOf: async () => ({ outputDir: folderOf(filePath), outputPath: filePath }) };
+}
+
+/** The back end names the files, in a subfolder of this one. */
+export async function chooseOutputDir(): Promise<OutputTarget | null> {
+  const { outputDir } = await pelno().desensitization.selectOutputDir();
+  return outputDir ? { placeOf: async () => ({ outputDir }) } : null;
+}
+
+export async function chooseFolderOutput(
+  folder: FolderBatch,
+  organization: FolderOrganization,
+): Promise<OutputTarget | null> {
+  const { desensitization } = pelno();
+  const { scanSessionId, sourceRootName } = folder;
+  const created = await desensitization.createFolderOutput({
+    sourceRootName,
+    ...(scanSessionId && { scanSessionId }),
+  });
+  if ('canceled' in created) return null;
+  if (!created.success) throw new Error(created.error || '无法创建文件夹批次输出目录');
+  const { exportSessionId, outputRoot } = created;
+  const nameOf = createOutputFileNamer(organization);
+  const outputNames = new Map<string, string>();
+
+  return {
+    root: outputRoot,
+    async placeOf(item) {
+      const relativePath = nameOf(sourcePathOf(item));
+      const answer = await desensitization.resolveFolderOutputPath({ exportSessionId, relativePath });
+      if (!answer.success) throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', answer.error);
+      outputNames.set(item.id, relativePath);
+      return { outputDir: outputRoot, outputPath: answer.outputPath };
+    },
+    async writeManifest(outcomes, all, selected) {
+      const entries = [
+        ...folder.skippedItems.map(skippedEntryOf),
+        ...documentEntriesOf(outcomes, all, selected, outputNames),
+      ];
+      const answer = await desensitization
+        .writeFolderManifest({ exportSessionId, batchName: sourceRootName, entries })
+        .catch(() => null);
+      return answer?.success === true;
+    },
+  };
+}
+
+function skippedEntryOf(skipped: FolderBatch['skippedItems'][number]): FolderManifestEntry {
+  const { relativePath, extension, reasonCode, reasonText } = skipped;
+  return {
+    sourceRelativePath: relativePath,
+    extension,
+    entryType: reasonCode === 'empty_directory' ? 'empty_directory' : 'file',
+    status: 'skipped',
+    reasonCode,
+    reason: reasonText,
+  };
+}
+
+function documentEntriesOf(
+  { items, failedItems }: Outcomes,
+  all: readonly BatchItem[],
+  selected: readonly BatchItem[],
+  outputNames: ReadonlyMap<string, string>,
+): FolderManifestEntry[] {
+  const written = new Map(items.map((row) => [row.id, row]));
+  const failed = new Map(failedItems.map((row) => [row.id, row]));
+  const chosen = new Set(selected);
+
+  function fateOf(item: BatchItem): Partial<FolderManifestEntry> {
+    const row = written.get(item.id);
+    if (row) {
+      const { sensitiveCount, modeLabel } = row;
+      // The back end numbers a name that is taken.
+      const wanted = outputNames.get(item.id) ?? '';
+      const outputRelativePath = splitOutputPath(wanted).directory + splitOutputPath(row.outputPath).name;
+      return { status: 'success', outputRelativePath, sensitiveCount, modeLabel };
+    }
+    const failure = failed.get(item.id);
+    if (failure) return { status: 'failed', reasonCode: failure.code, reason: failure.reason };
+    if (chosen.has(item))
+      return { status: 'canceled', reasonCode: 'user_canceled', reason: '用户取消，未完成导出' };
+    const skipped = { status: 'skipped', entryType: 'file' } as const;
+    return item.detectStatus === 'error'
+      ? { ...skipped, reasonCode: 'recognition_failed', reason: item.detectError || '识别失败' }
+      : { ...skipped, reasonCode: 'not_in_export_plan', reason: '本次未选择或识别尚未完成' };
+  }
+
+  return all.map((item) => ({
+    sourceRelativePath: sourcePathOf(item),
+    extension: item.file.type,
+    ...fateOf(item),
+  }));
+}

@@ -1,0 +1,119 @@
+// The document on screen, and the traffic of drafts between its record and its view.
+
+import { defineStore } from 'pinia';
+import { computed, nextTick, ref, shallowRef, watch } from 'vue';
+import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import type { DocumentReviewHandle } from '#renderer/views/document-review/review-contract.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
+import { type BatchItem, isViewable, type ReviewDraft } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { readItemSource } from '../documents/source-bytes.ts';
+import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { defaultReviewDraft } from './default-draft.ts';
+
+function switchFailureText(error: unknown): string {
+  const message = messageOf(error);
+  const code = codeOf(error);
+  if (code === 'SOURCE_READ_TIMEOUT')
+    return `切换超时：这份文件较大，读取超过 30 秒。请稍后再试，或先单独打开该文件审查（${message}）`;
+  if (code === 'SOURCE_REF_EXPIRED') return '切换失败：该文件的临时源已失效，请重新导入这一份文件';
+  return `切换失败：读取源文件出错（${message}）。可先关闭本批次后重新导入`;
+}
+
+export const useActiveReview = defineStore('workbench-active-review', () => {
+  const documents = useDocuments();
+
+  const mounted = shallowRef<{ item: BatchItem; view: DocumentReviewHandle } | null>(null);
+  /**
+   * What the view builds its list from whenever one of its inputs changes. It is not the record's draft, which is
+   * replaced after every edit, and would have the view start over each time.
+   */
+  const startDraft = shallowRef<ReviewDraft | null>(null);
+  const batchSwitching = ref(false);
+
+  /** Until the page has been drawn again, the mounted view may still be that of the previous document. */
+  const view = computed(() =>
+    mounted.value?.item === documents.activeBatchItem ? mounted.value.view : null,
+  );
+
+  function attachView(item: BatchItem, handle: DocumentReviewHandle | null): void {
+    if (handle && handle !== mounted.value?.view) mounted.value = { item, view: handle };
+    else if (!handle && mounted.value?.item === item) mounted.value = null;
+  }
+
+  function syncActiveReviewIntoItem(): void {
+    const item = documents.activeBatchItem;
+    if (item && view.value) item.reviewDraft = view.value.getReviewDraft();
+  }
+
+  function editReview(item: BatchItem, edit: (draft: ReviewDraft) => ReviewDraft): void {
+    const isActive = item === documents.activeBatchItem;
+    if (isActive) syncActiveReviewIntoItem();
+    const draft = edit(item.reviewDraft ?? defaultReviewDraft(item));
+    if (draft === item.reviewDraft) return;
+    item.reviewDraft = draft;
+    if (isActive) {
+      startDraft.value = draft;
+      view.value?.applyReviewDraft(draft);
+    }
+    documents.markChanged(item);
+  }
+
+  function takeFindings(
+    item: BatchItem,
+    findings: readonly IncomingEntity[],
+    { isFinal = false } = {},
+  ): void {
+    editReview(item, (draft) => DOCUMENT_KINDS[item.fileKind].withFindings(item, draft, findings, isFinal));
+  }
+
+  /** A failure leaves the previous document on screen. */
+  async function showDocument(item: BatchItem): Promise<void> {
+    if (batchSwitching.value || item === documents.activeBatchItem) return;
+    batchSwitching.value = true;
+    try {
+      const bytes = DOCUMENT_KINDS[item.fileKind].showsSourceBytes ? await readItemSource(item) : null;
+      if (!documents.batchItems.includes(item)) return;
+      syncActiveReviewIntoItem();
+      const previous = documents.activeBatchItem;
+      item.originalBuffer = bytes;
+      documents.activeBatchDocId = item.id;
+      await nextTick();
+      if (previous) previous.originalBuffer = null;
+    } catch (error) {
+      if (documents.batchItems.includes(item)) showToast(switchFailureText(error), 'error');
+    } finally {
+      batchSwitching.value = false;
+    }
+  }
+
+  async function offerDocument(item: BatchItem): Promise<void> {
+    const shown = documents.activeBatchItem;
+    if (!shown || !isViewable(shown)) await showDocument(item);
+  }
+
+  watch(
+    () => {
+      const item = documents.activeBatchItem;
+      return [item, item?.documentText, item?.detectStatus] as const;
+    },
+    ([item]) => {
+      syncActiveReviewIntoItem();
+      startDraft.value = item?.reviewDraft ?? null;
+    },
+    { flush: 'sync' },
+  );
+
+  return {
+    view,
+    startDraft,
+    batchSwitching,
+    attachView,
+    syncActiveReviewIntoItem,
+    editReview,
+    takeFindings,
+    showDocument,
+    offerDocument,
+  };
+});

@@ -1,0 +1,190 @@
+import { expect, test } from 'vitest';
+import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useIntakeActivity } from './activity.ts';
+import { useImporting } from './files/importing.ts';
+import { useIntake } from './intake.ts';
+import { useRouting } from './routes/routing.ts';
+
+const RELEASE = 'desensitization:release-sources';
+const JUDGMENT = { success: true, route: { type: 'judgment', confidence: 0.9 } } as DetectRouteAnswer;
+
+const fileInfo = (name: string) => ({
+  name,
+  path: `/案件/${name}`,
+  size: name.startsWith('空') ? 0 : 10,
+  ext: name.slice(name.lastIndexOf('.')),
+});
+
+/** A name says how the file behaves: 空 is empty, 失 has gone, 坏 is damaged, 锁 opens with its own name. */
+function setUp(more: BackEnd = {}) {
+  let picked: string[] = [];
+  const page = startPage({
+    'desensitization:select-files': () => ({
+      canceled: false,
+      filePaths: [],
+      fileInfos: picked.map(fileInfo),
+    }),
+    'desensitization:register-source': ({ fileName = '' }) =>
+      fileName.startsWith('失')
+        ? { success: false, error: '原始文件不存在，无法登记 sourceRef' }
+        : { success: true, sourceRef: { id: fileName, fileName } },
+    'desensitization:detect-route-only': ({ sourceRef: { id } }) => {
+      if (id.startsWith('锁')) return { success: false, errorCode: 'FILE_ENCRYPTED' };
+      return id.startsWith('坏') ? { success: false, error: 'Corrupted zip' } : JUDGMENT;
+    },
+    'desensitization:unlock-source': ({ sourceRef: { id }, password }) =>
+      password === id
+        ? { success: true, sourceRef: { id: `开${id}`, fileName: id } }
+        : { success: false, error: '密码错误' },
+    ...more,
+  });
+  const intake = useIntake();
+  const choose = (...names: string[]) => {
+    picked = names;
+  };
+  const pick = (...names: string[]) => {
+    choose(...names);
+    return intake.pickFiles('replace');
+  };
+  const names = () => useDocuments().batchItems.map(({ file }) => file.name);
+  return { page, intake, choose, pick, names, routing: useRouting() };
+}
+
+test('each bad file costs only itself and is named; a pick without a good one leaves the list', async () => {
+  const { page, pick, names } = setUp();
+  await pick('甲.docx', '失.docx', '空.md', '录音.m4a', '甲.docx', '乙.MD');
+  expect(names()).toEqual(['甲.docx', '乙.MD']);
+  expect(page.toasts()).toEqual([
+    '已跳过：录音.m4a（格式暂不支持）',
+    '2 份文档导入失败，其余 2 份可继续审查。失.docx：原始文件不存在',
+  ]);
+  await pick('录音.m4a');
+  expect(useImporting().refusal?.message).toBe('录音.m4a使用了当前暂不支持的格式（.m4a）。');
+  await pick('空.md');
+  expect(useImporting().refusal?.message).toContain('空.md：文件内容为空');
+  expect(names()).toEqual(['甲.docx', '乙.MD']);
+});
+
+test('a file that is picked again in place of the list keeps its source; a double click picks once', async () => {
+  const { page, pick, names } = setUp();
+  await pick('甲.docx', '乙.docx');
+  await Promise.all([pick('甲.docx'), pick('甲.docx')]);
+  expect(names()).toEqual(['甲.docx']);
+  expect(page.calls('desensitization:select-files')).toHaveLength(2);
+  await expect.poll(() => page.calls(RELEASE)).toEqual([{ sourceIds: ['乙.docx'] }]);
+});
+
+test('an import that is given up registers nothing more and leaves no copy behind', async () => {
+  const { page, pick, names } = setUp({ 'desensitization:register-source': undefined });
+  const done = pick(...Array.from({ length: 200 }, (_, index) => `${index}.doc`));
+  const first = await page.next('desensitization:register-source');
+  useIntakeActivity().abandon();
+  expect([useIntake().busy, useImporting().conversion]).toEqual([false, null]);
+  first.answer({ success: true, sourceRef: { id: 'late', fileName: '0.doc' } });
+  await done;
+  expect([names(), page.calls(RELEASE)]).toEqual([[], [{ sourceIds: ['late'] }]]);
+  expect(page.calls('desensitization:register-source')).toHaveLength(1);
+});
+
+test('a batch: passwords are asked together, a wrong one again, and the confirmed types reach detection', async () => {
+  const { page, intake, pick, routing } = setUp();
+  await pick('锁1.docx', '锁2.docx', '坏.docx');
+  const done = intake.startDesensitizationInline();
+  const { passwords } = routing;
+  await expect.poll(() => passwords.rows).toHaveLength(2);
+  const [first, second] = passwords.rows;
+  passwords.type(first.id, '锁1.docx');
+  expect(passwords.isReady).toBe(false);
+  passwords.type(second.id, 'wrong');
+  await passwords.submit();
+  expect(passwords.rows).toMatchObject([{ unlocked: true, password: '' }, { error: '密码错误' }]);
+  passwords.type(second.id, '锁2.docx');
+  await passwords.submit();
+  expect(page.calls('desensitization:unlock-source')).toHaveLength(3);
+
+  await expect.poll(() => routing.question?.asTable).toBe(true);
+  const { items } = routing.question!;
+  expect(items.map((item) => item.detectError || item.selectedRouteKey)).toEqual([
+    'judgment',
+    'judgment',
+    '文件预检失败，无法读取文档内容',
+  ]);
+  items[0].selectedRouteKey = 'pleading';
+  routing.confirm();
+  await done;
+  const { request } = await page.next('desensitization:detect-only');
+  expect(request).toMatchObject({ sourceRef: { id: '开锁1.docx' }, overrideDocType: 'complaint' });
+});
+
+test('a single damaged file and a cancelled password end the start with the file still listed', async () => {
+  const { intake, pick, names, routing } = setUp();
+  await pick('坏.docx');
+  await intake.startDesensitizationInline();
+  expect(useImporting().refusal?.title).toBe('文件无法读取');
+
+  await pick('锁.docx');
+  const done = intake.startDesensitizationInline();
+  await expect.poll(() => routing.passwords.rows).toHaveLength(1);
+  routing.passwords.cancel();
+  await done;
+  expect([names(), routing.question, useDocuments().reviewing]).toEqual([['锁.docx'], null, false]);
+});
+
+test('documents join a review only when confirmed; those removed or cancelled are released', async () => {
+  const { page, intake, choose, pick, names, routing } = setUp();
+  await pick('甲.docx');
+  useDocuments().reviewing = true;
+  choose('甲.docx', '乙.docx', '丙.docx');
+  const add = async (decide: () => Promise<void> | void) => {
+    const done = intake.addDocumentsToReview();
+    await expect.poll(() => routing.question?.items).toHaveLength(2);
+    await decide();
+    await done;
+  };
+
+  await add(routing.cancel);
+  expect(names()).toEqual(['甲.docx']);
+  await add(async () => {
+    const removal = routing.removeBatchDocument(routing.question!.items[0].id);
+    useConfirmStore().confirm();
+    await removal;
+    routing.confirm();
+  });
+  expect(names()).toEqual(['甲.docx', '丙.docx']);
+  expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['乙.docx', '丙.docx'] }, { sourceIds: ['乙.docx'] }]);
+});
+
+test('of a folder, what is refused or has changed since the scan stays on record as skipped', async () => {
+  const files = ['甲.docx', '变.docx', '图.tiff'].map((name) => ({
+    ...fileInfo(name),
+    relativePath: `一审/${name}`,
+    relativeDirectory: '一审',
+    modifiedAt: 1,
+  }));
+  const counts = { docx: 2, pdf: 0, image: 1, markdown: 0, excel: 0 };
+  const summary = {
+    sourceRootName: '案件',
+    scannedAt: '',
+    files,
+    skipped: [],
+    totalDiscovered: 4,
+    supportedBytes: 30,
+  };
+  const { intake, names } = setUp({
+    'desensitization:select-folder': () => ({ canceled: false, sessionId: 'scan', counts, ...summary }),
+    'desensitization:validate-folder-source': ({ relativePath }) =>
+      relativePath.includes('变') ? { success: false, error: '' } : { success: true },
+  });
+  const done = intake.pickFolder();
+  await expect.poll(() => useConfirmStore().active?.description).toContain('导入 2 份');
+  useConfirmStore().confirm();
+  await done;
+  expect(names()).toEqual(['甲.docx']);
+  expect(useDocuments().folderBatch?.skippedItems.map(({ relativePath }) => relativePath)).toEqual([
+    '一审/图.tiff',
+    '一审/变.docx',
+  ]);
+});

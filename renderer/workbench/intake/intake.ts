@@ -1,0 +1,215 @@
+// What the user can do before a review, and to add documents to one.
+import { defineStore } from 'pinia';
+import { computed, onScopeDispose, ref } from 'vue';
+import type { FolderScanAnswer } from '#bridge/contract/folders.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
+import { useEntityScope } from '../detection/entity-scope.ts';
+import { useDetectionQueue } from '../detection/queue.ts';
+import { type BatchItem, batchItemIdOf } from '../documents/batch-item.ts';
+import { type FolderBatch, useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { usePanels } from '../documents/panels.ts';
+import { useSession } from '../documents/session.ts';
+import { useReviewFileDialogs } from '../review-file/dialogs.ts';
+import { useReuse } from '../review-file/reuse.ts';
+import { type IntakeTask, useIntakeActivity } from './activity.ts';
+import type { DroppedItems } from './files/dropped-items.ts';
+import { folderQuestion, importablePart } from './files/folder-question.ts';
+import { useImporting } from './files/importing.ts';
+import { type IncomingFile, incomingFileOf, localPathOf, releaseUnlisted } from './files/sources.ts';
+import { unreadableRefusal } from './files/supported-formats.ts';
+import { useRouting } from './routes/routing.ts';
+
+export const useIntake = defineStore('workbench-intake', () => {
+  const documents = useDocuments();
+  const session = useSession();
+  const activity = useIntakeActivity();
+  const importing = useImporting();
+  const routing = useRouting();
+  const scope = useEntityScope();
+  const queue = useDetectionQueue();
+  const panels = usePanels();
+  const profiles = useProfilesStore();
+
+  const settingsOpen = ref(false);
+
+  /** Without the rule sets a blacklisted name would pass unseen, so nothing goes on without them. */
+  async function loadSettings(): Promise<boolean> {
+    const [ruleSets] = await Promise.allSettled([
+      useRulesetsStore().refresh(),
+      profiles.refresh().then(profiles.ensureSelected),
+    ]);
+    if (ruleSets.status === 'fulfilled') return true;
+    showToast('黑白名单暂时无法加载，已停止进入脱敏任务；请重新打开名单列表核对后再试。', 'error');
+    return false;
+  }
+
+  const enterDesensitizationTask = () =>
+    activity.run(async () => {
+      if ((await loadSettings()) && !(await useReviewFileDialogs().offerRecovery()))
+        documents.taskEntered = true;
+    });
+
+  /** The former list goes only when there is something to put in its place. */
+  function replaceList(items: readonly BatchItem[], folderBatch: FolderBatch | null = null): void {
+    if (items.length === 0) return;
+    void session.resetRunState();
+    documents.add(items);
+    documents.folderBatch = folderBatch;
+  }
+
+  async function appendToList(files: readonly IncomingFile[], task: IntakeTask): Promise<void> {
+    const fresh = files.filter((file) => !documents.findItemById(batchItemIdOf(file)));
+    if (files.length > 0 && fresh.length === 0) return showToast('所选材料已经在当前审查中', 'info');
+    documents.add(await importing.importFiles(fresh, task));
+  }
+
+  const pickFiles = (mode: 'replace' | 'append') =>
+    activity.run(async (task) => {
+      const files = await importing.pickFiles();
+      if (mode === 'append') await appendToList(files, task);
+      else replaceList(await importing.importFiles(files, task));
+    });
+
+  async function importScannedFolder(
+    scan: Promise<FolderScanAnswer | { canceled: true }>,
+    task: IntakeTask,
+  ): Promise<void> {
+    const answer = await scan.catch(() => null);
+    task.report('');
+    if (task.signal.aborted || answer?.canceled) return;
+    if (!answer || 'error' in answer) return showToast('文件夹扫描失败，请检查目录权限后重试', 'error');
+    const folder = importablePart(answer);
+    if ((await useConfirmStore().open(folderQuestion(folder))) !== true) return;
+    const { sessionId: scanSessionId, scannedAt } = answer;
+    const files = folder.files.map(({ ext, relativeDirectory: _, ...file }) => ({ ...file, type: ext }));
+    const items = await importing.importFiles(files, task, scanSessionId);
+    const imported = new Set(items.map(({ file }) => file.relativePath));
+    // The list of the export accounts for every file of the folder.
+    const failed = files
+      .filter(({ relativePath }) => !imported.has(relativePath))
+      .map(({ relativePath, type }) => ({
+        relativePath,
+        extension: type,
+        reasonCode: 'unreadable',
+        reasonText: '导入失败',
+      }));
+    const skippedItems = [...folder.skipped, ...failed];
+    replaceList(items, { scanSessionId, scannedAt, sourceRootName: folder.sourceRootName, skippedItems });
+  }
+
+  const pickFolder = () =>
+    activity.run((task) => importScannedFolder(pelno().desensitization.selectFolder(), task));
+
+  async function handleFileDrop(dropped: DroppedItems): Promise<void> {
+    if (activity.busy) return showToast('正在处理中，暂不能调整文件', 'warning');
+    if (dropped.kind === 'mixed') {
+      return showToast('每次请只拖入一个文件夹，不要与其他文件或文件夹混合拖入', 'warning');
+    }
+    await activity.run(async (task) => {
+      if (!documents.taskEntered && !(await loadSettings())) return;
+      documents.taskEntered = true;
+      if (dropped.kind === 'files')
+        return appendToList(await Promise.all(dropped.files.map(incomingFileOf)), task);
+      const folderPath = await localPathOf(dropped.folder);
+      if (!folderPath) return showToast('无法取得拖入文件夹的本地路径，请从资源管理器重新拖入', 'error');
+      task.report('正在扫描所选文件夹，仅收集文件名、格式、大小和相对位置...');
+      await importScannedFolder(pelno().desensitization.scanDroppedFolder({ folderPath }), task);
+    });
+  }
+
+  function removeFile(item: BatchItem): void {
+    if (documents.batchItems.length > 1) void session.removeDocuments([item]);
+    else void session.resetRunState();
+  }
+
+  function clearFiles(): void {
+    if (documents.folderBatch) showToast('已清除整个文件夹批次');
+    void session.resetToHome();
+  }
+
+  function returnToTaskSelection(): void {
+    void session.resetToHome();
+    documents.taskEntered = false;
+  }
+
+  async function areSettingsFit(): Promise<boolean> {
+    // The upload view can also be reached by leaving a review file, which has loaded none of them.
+    if (!(await loadSettings())) return false;
+    if (!profiles.current)
+      showToast('暂时无法载入脱敏方案，请重新打开方案列表核对；本次尚未应用方案。', 'error');
+    const hasTypes = scope.selectedTypeIds.length > 0;
+    if (hasTypes && useReuse().prepareStart()) return true;
+    settingsOpen.value = true;
+    if (!hasTypes) showToast('请选择至少一种实体类型再开始审查', 'warning');
+    return false;
+  }
+
+  const startDesensitizationInline = () =>
+    activity.run(async (task) => {
+      const items = documents.batchItems;
+      if (items.length === 0 || documents.reviewing || !(await areSettingsFit()) || task.signal.aborted)
+        return;
+      if (!(await routing.detectRoutesForItems(items, task))) return;
+      if (!documents.isBatch && items[0].detectError) {
+        importing.refusal = unreadableRefusal(`${items[0].file.name}：${items[0].detectError}`);
+        return;
+      }
+      const confirmed = await routing.ask({ items, asTable: documents.isBatch }, removeFile);
+      if (!confirmed) return;
+      documents.reviewing = true;
+      void queue.enqueue(confirmed);
+    });
+
+  /** A document from a review file has no path any more, and an unlocked or converted one has another size. */
+  function isInReview(file: IncomingFile): boolean {
+    const name = file.name.toLowerCase();
+    return documents.batchItems.some(
+      ({ id, file: listed }) =>
+        id === batchItemIdOf(file) ||
+        (!listed.path && listed.name.toLowerCase() === name && listed.size === file.size),
+    );
+  }
+
+  /** The new documents join the list only once their types are confirmed, so that a cancel leaves no trace. */
+  const addDocumentsToReview = () =>
+    activity.run(async (task) => {
+      const picked = await importing.pickFiles();
+      const fresh = picked.filter((file) => !isInReview(file));
+      if (picked.length > 0 && fresh.length === 0) return showToast('所选材料已经在当前审查中', 'info');
+      const items = await importing.importFiles(fresh, task);
+      if (items.length === 0) return;
+      if (await routing.detectRoutesForItems(items, task)) {
+        const confirmed = await routing.ask({ items, asTable: true }, () => {});
+        if (confirmed) void queue.enqueue(documents.add(confirmed));
+      }
+      await releaseUnlisted(items);
+    });
+
+  onScopeDispose(
+    panels.onProfileChosen(async (id) => {
+      if (await scope.switchProfile(id)) panels.close();
+    }).off,
+  );
+  session.onHome(() => {
+    settingsOpen.value = false;
+  });
+
+  return {
+    busy: computed(() => activity.busy),
+    settingsOpen,
+    loadSettings,
+    enterDesensitizationTask,
+    returnToTaskSelection,
+    pickFiles,
+    pickFolder,
+    handleFileDrop,
+    removeFile,
+    clearFiles,
+    startDesensitizationInline,
+    addDocumentsToReview,
+  };
+});

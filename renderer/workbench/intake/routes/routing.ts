@@ -1,0 +1,156 @@
+// Before detection every document gets a type: the back end proposes one, the user confirms or changes it.
+import { defineStore } from 'pinia';
+import { shallowRef } from 'vue';
+import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { useSession } from '#renderer/workbench/documents/session.ts';
+import { withinTime } from '#renderer/workbench/documents/within-time.ts';
+import type { IntakeTask } from '../activity.ts';
+import { unlockDocument } from '../files/sources.ts';
+import { usePasswordPrompt } from '../passwords/password-prompt.ts';
+import { routeKeyFromDetection } from './route-key.ts';
+
+const ROUTE_LIMIT_MS = 30_000;
+/** The back end starts a thread for each, and most of the wait is that start. */
+const LOOKUPS_AT_ONCE = 3;
+const SAYS_LOCKED = /密码保护|已加密|FILE_ENCRYPTED|password protected/i;
+const LOCKED: DetectRouteAnswer = { success: false, errorCode: 'FILE_ENCRYPTED' };
+
+export interface RouteQuestion {
+  items: readonly BatchItem[];
+  /** A row for each document, in place of the dialog for one. */
+  asTable: boolean;
+}
+
+const isEncryptedFailure = ({ errorCode, error = '' }: DetectRouteAnswer) =>
+  errorCode === 'FILE_ENCRYPTED' || SAYS_LOCKED.test(error);
+
+/** Never fails: a failure is an answer too. */
+async function detectFileRoute({ file }: BatchItem): Promise<DetectRouteAnswer> {
+  const { sourceRef, name: fileName, needsPassword } = file;
+  if (needsPassword) return LOCKED;
+  if (!sourceRef) return { success: false };
+  try {
+    const answer = await withinTime(
+      pelno().desensitization.detectRouteOnly({ sourceRef, fileName }),
+      ROUTE_LIMIT_MS,
+    );
+    return answer ?? { success: false, error: '文档类型判断响应超时，请重试' };
+  } catch {
+    return { success: false };
+  }
+}
+
+function applyDetectedRoute(item: BatchItem, answer: DetectRouteAnswer): void {
+  const route = answer.success ? answer.route : undefined;
+  item.systemRouteKey = route ? routeKeyFromDetection(route, item.file.name) : 'general';
+  item.selectedRouteKey = item.systemRouteKey;
+  item.systemRouteConfidence = route?.confidence ?? null;
+  if (route) item.detectError = '';
+  else if (isEncryptedFailure(answer)) item.detectError = '文档解锁后仍无法读取，请检查加密格式';
+  else item.detectError = userTextOf(answer.error, '文件预检失败，无法读取文档内容');
+}
+
+export const useRouting = defineStore('workbench-routing', () => {
+  const passwords = usePasswordPrompt();
+  const question = shallowRef<RouteQuestion | null>(null);
+  let answerCaller: ((confirmed: readonly BatchItem[] | null) => void) | null = null;
+  let dropItem: (item: BatchItem) => void = () => {};
+
+  /** Answers the documents that are locked. */
+  async function judge(items: readonly BatchItem[], { signal, report }: IntakeTask): Promise<BatchItem[]> {
+    const locked = new Set<BatchItem>();
+    const waiting = items.values();
+    let done = 0;
+    async function work(): Promise<void> {
+      for (const item of waiting) {
+        report(
+          `正在识别文档类型: ${item.file.name}`,
+          items.length > 1 ? (done / items.length) * 100 : undefined,
+        );
+        const answer = await detectFileRoute(item);
+        if (signal.aborted) return;
+        applyDetectedRoute(item, answer);
+        if (isEncryptedFailure(answer)) locked.add(item);
+        done++;
+      }
+    }
+    await Promise.all(Array.from({ length: LOOKUPS_AT_ONCE }, work));
+    report('');
+    return signal.aborted ? [] : items.filter((item) => locked.has(item));
+  }
+
+  /**
+   * Gives each document a proposed type, or the reason why there is none in `detectError`.
+   * False when the user has cancelled a password prompt or given the task up.
+   */
+  async function detectRoutesForItems(items: readonly BatchItem[], task: IntakeTask): Promise<boolean> {
+    const locked = await judge(items, task);
+    if (locked.length > 0) {
+      const rows = locked.map((item) => ({
+        id: item.id,
+        name: item.file.name,
+        unlock: (password: string) => unlockDocument(item, password),
+      }));
+      if (!(await passwords.ask(rows))) return false;
+      await judge(locked, task);
+    }
+    return !task.signal.aborted;
+  }
+
+  /** Answers the documents whose types the user has confirmed, null after a cancel. */
+  function ask(
+    asked: RouteQuestion,
+    onRemove: (item: BatchItem) => void,
+  ): Promise<readonly BatchItem[] | null> {
+    settle(null);
+    question.value = asked;
+    dropItem = onRemove;
+    return new Promise((resolve) => {
+      answerCaller = resolve;
+    });
+  }
+
+  function settle(confirmed: readonly BatchItem[] | null): void {
+    const resolve = answerCaller;
+    answerCaller = null;
+    question.value = null;
+    resolve?.(confirmed);
+  }
+
+  async function removeBatchDocument(id: string): Promise<void> {
+    const item = question.value?.items.find((candidate) => candidate.id === id);
+    if (!item) return;
+    const answer = await useConfirmStore().open({
+      title: '请确认是否移除此文档',
+      description: '移除后，这份文档将不再参与本轮批量审查。',
+      confirmText: '确认移除',
+      cancelText: '返回',
+      variant: 'danger',
+      icon: 'warning',
+      details: [{ label: '文档', value: item.file.name }],
+    });
+    if (answer !== true || !question.value?.items.includes(item)) return;
+    question.value = { ...question.value, items: question.value.items.filter((other) => other !== item) };
+    dropItem(item);
+    if (question.value?.items.length === 0) settle(null);
+  }
+
+  useSession().onReset(() => {
+    passwords.abandon();
+    settle(null);
+  });
+
+  return {
+    passwords,
+    question,
+    detectRoutesForItems,
+    ask,
+    removeBatchDocument,
+    confirm: () => settle(question.value?.items ?? null),
+    cancel: () => settle(null),
+  };
+});

@@ -1,0 +1,61 @@
+import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
+import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
+import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
+import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
+import type { MarkdownReviewDraft } from '#renderer/views/document-review/review-contract.ts';
+import { MARKDOWN_READER } from '../detection/readers/markdown-reader.ts';
+import type { ReviewDraft } from '../documents/batch-item.ts';
+import { MARKDOWN_EXPORT } from '../export/plan/text-kinds.ts';
+import type { DocumentKind } from './document-kind.ts';
+import { emptyTextDraft } from './draft-defaults.ts';
+import { buildMarkdownWorkspaceDocument, restoreMarkdownDocument } from './stored/markdown.ts';
+
+const isMarkdownDraft = (draft: ReviewDraft): draft is MarkdownReviewDraft => 'blockerDecisions' in draft;
+
+export const MARKDOWN: DocumentKind = {
+  label: 'Markdown 文档',
+  extensions: ['.md', '.markdown'],
+  icon: 'fileText',
+  detection: MARKDOWN_READER,
+  export: MARKDOWN_EXPORT,
+
+  emptyDraft({ markdownSourceSidecar, pseudonymTableName }, defaults): MarkdownReviewDraft {
+    const draft = emptyTextDraft(defaults);
+    return {
+      ...draft,
+      schemaVersion: 2,
+      kind: 'markdown',
+      entities: [],
+      // What cannot be checked is removed, whether or not the document is ever looked at.
+      blockerDecisions: (markdownSourceSidecar?.blockers ?? []).map(({ id }) => ({
+        blockerId: id,
+        action: 'remove',
+      })),
+      exportMode: defaults.mode,
+      pseudonymTableName,
+      viewport: { ...draft.viewport, firstVisibleLine: 1 },
+    };
+  },
+
+  withFindings({ markdownSource, markdownSourceSidecar }, draft, findings, isFinal) {
+    const text = { text: markdownSource, markdown: markdownSourceSidecar, pictures: [] };
+    const kept = entitiesFrom(isFinal ? draft.entities.filter(isDecidedEntity) : draft.entities, text);
+    const entries = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
+    const { entities } = withAppendedFindings(kept, findings, text);
+    return { ...draft, entities: entities.map((entity) => serializeMarkdownEntity(entity, draft, entries)) };
+  },
+
+  view: ReviewModeContainer,
+  showsSourceBytes: false,
+  viewProps: (item) => ({
+    documentKind: 'markdown',
+    documentText: item.markdownSource,
+    markdownSourceSidecar: item.markdownSourceSidecar,
+  }),
+
+  toStored: (item, draft, progress) =>
+    item.markdownSourceSidecar && isMarkdownDraft(draft)
+      ? buildMarkdownWorkspaceDocument(item, draft, item.markdownSourceSidecar, progress)
+      : null,
+  fromStored: restoreMarkdownDocument,
+};

@@ -1,0 +1,158 @@
+// A Word document in a review file.
+
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
+import { holdsText } from '#renderer/workbench/detection/readers/word-reader.ts';
+import { type BatchItem, NO_IMAGE_SCAN } from '#renderer/workbench/documents/batch-item.ts';
+import { exportModeFromDraft } from '#renderer/workbench/export/export-modes.ts';
+import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
+import { fnv1aTextHash } from '#shared/workspace/anchors.ts';
+import {
+  LEGACY_OFFICE_ENGINES,
+  type RecognitionProgress,
+  type WorkspaceDocument,
+} from '#shared/workspace/documents.ts';
+import { DOCX_REGIONS, type DocxReviewDraft, type DocxReviewEntity } from '#shared/workspace/drafts.ts';
+import {
+  CONTEXT_LENGTH,
+  detectionEntity,
+  envelope,
+  restoredEntity,
+  restoredSettings,
+  storedEntity,
+  storedHead,
+  storedSettings,
+} from './common.ts';
+
+export const hasComments = ({ docxStructuredInput }: BatchItem): boolean =>
+  docxStructuredInput?.units.some(({ sourceRegion }) => sourceRegion === 'comment') ?? false;
+
+function storedDocxEntity(entity: ReviewEntity): DocxReviewEntity {
+  const region = entity.region === 'header_footer' ? 'header' : entity.region;
+  const { noteId, noteOccurrenceIndex } = entity.meta;
+  return {
+    ...storedEntity(entity, { noteId, noteOccurrenceIndex }),
+    startOffset: entity.startOffset,
+    endOffset: entity.endOffset,
+    contextBefore: entity.selectionContextBefore,
+    contextAfter: entity.selectionContextAfter,
+    region: isOneOf(region, DOCX_REGIONS) ? region : undefined,
+  };
+}
+
+function restoredDocxEntity(stored: DocxReviewEntity): ReviewEntity {
+  const { startOffset, endOffset, region } = stored;
+  return {
+    ...restoredEntity(stored),
+    startOffset,
+    endOffset,
+    region: region === 'header' || region === 'footer' ? 'header_footer' : region,
+    selectionContextBefore: stored.contextBefore,
+    selectionContextAfter: stored.contextAfter,
+  };
+}
+
+export function buildDocxReviewDraft(draft: TextReviewDraft): DocxReviewDraft {
+  const { selectedEntityId, removeHeaderFooter, removeImages, commentHandlingMode, viewport } = draft;
+  return {
+    schemaVersion: 1,
+    kind: 'docx',
+    selectedEntityId,
+    ...storedSettings(draft),
+    entities: draft.entities.map(storedDocxEntity),
+    removeHeaderFooter,
+    removeImages,
+    commentHandlingMode,
+    viewport,
+  };
+}
+
+export function docxDraftToReviewState(review: DocxReviewDraft): TextReviewDraft {
+  const { selectedEntityId, removeHeaderFooter, removeImages, viewport } = review;
+  const commentHandlingMode = review.commentHandlingMode === 'keep' ? 'keep' : 'remove';
+  return {
+    ...restoredSettings(review),
+    entities: review.entities.map(restoredDocxEntity),
+    selectedEntityId,
+    removeHeaderFooter,
+    removeImages,
+    commentHandlingMode,
+    removeComments: commentHandlingMode === 'remove',
+    viewport,
+  };
+}
+
+export function storeWordDocument(
+  item: BatchItem,
+  draft: TextReviewDraft,
+  recognitionProgress: RecognitionProgress,
+): WorkspaceDocument {
+  const { documentText, docxStructuredInput } = item;
+  const review = buildDocxReviewDraft(draft);
+  const mode = exportModeFromDraft(draft);
+  const legacy = item.file.sourceRef?.legacyOffice;
+  const entities = review.entities.map((entity, at) => {
+    const startOffset = Math.max(0, entity.startOffset);
+    const endOffset = Math.max(startOffset, entity.endOffset);
+    return detectionEntity(entity, draft.entities[at].score ?? 1, {
+      kind: 'docx',
+      startOffset,
+      endOffset,
+      region: draft.entities[at].region,
+      contextBefore:
+        entity.contextBefore ?? documentText.slice(Math.max(0, startOffset - CONTEXT_LENGTH), startOffset),
+      contextAfter: entity.contextAfter ?? documentText.slice(endOffset, endOffset + CONTEXT_LENGTH),
+      textHash: fnv1aTextHash(entity.text),
+    });
+  });
+  return {
+    ...storedHead(item),
+    fileKind: 'docx',
+    sourceEntry: `documents/${item.id}/source.docx`,
+    legacyOffice: legacy && {
+      ...legacy,
+      engine: isOneOf(legacy.engine, LEGACY_OFFICE_ENGINES) ? legacy.engine : undefined,
+    },
+    detection: {
+      documentText,
+      entities,
+      bboxes: [],
+      hasHeaderFooter: item.hasHeaderFooter,
+      hasComments: hasComments(item),
+      ocrImageInfos: item.ocrImageInfos.map((info) => ({ ...info })),
+      docxStructuredInput: envelope('docx-structured-input', docxStructuredInput),
+      docxImageScan: envelope('docx-image-scan', item.docxImageScan),
+      canonicalDocument: envelope('canonical-document', item.canonicalDocument),
+      recognitionProgress,
+    },
+    review,
+    exportState: {
+      kind: 'docx',
+      mode,
+      pseudonym: draft.enablePseudonymization,
+      fullMask: mode === 'full_star',
+      exportMarkdown: false,
+      pseudonymTableName: item.pseudonymTableName,
+    },
+  };
+}
+
+export function restoreWordDocument({ detection, review }: WorkspaceDocument): Partial<BatchItem> {
+  if (review.kind !== 'docx') throw new Error('不支持的脱敏审查文件类型');
+  const scan = { ...NO_IMAGE_SCAN, ...detection.docxImageScan?.data };
+  const ocrImageInfos = (detection.ocrImageInfos ?? []) as unknown as BatchItem['ocrImageInfos'];
+  const recognized = scan.recognized || ocrImageInfos.some(holdsText);
+  const documentText = detection.documentText ?? '';
+  return {
+    documentText,
+    hasHeaderFooter: detection.hasHeaderFooter === true,
+    ocrImageInfos,
+    docxImageScan: { ...scan, recognized, status: recognized ? 'done' : 'idle', requestId: null },
+    docxStructuredInput: (detection.docxStructuredInput?.data as DocxStructuredInput | undefined) ?? null,
+    canonicalDocument: (detection.canonicalDocument?.data as CanonicalDocumentSidecar | undefined) ?? null,
+    // A document that was saved before it had been read starts from its detection.
+    reviewDraft: documentText ? docxDraftToReviewState(review) : null,
+  };
+}

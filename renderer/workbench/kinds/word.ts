@@ -1,0 +1,55 @@
+import { normalizeCommentHandlingMode } from '#renderer/review/policy/export-policy.ts';
+import {
+  reconciledEntities,
+  withAppendedFindings,
+} from '#renderer/views/document-review/findings/entity-list.ts';
+import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
+import { WORD_READER } from '../detection/readers/word-reader.ts';
+import { WORD_EXPORT } from '../export/plan/text-kinds.ts';
+import type { DocumentKind } from './document-kind.ts';
+import { emptyTextDraft } from './draft-defaults.ts';
+import { hasComments, restoreWordDocument, storeWordDocument } from './stored/word.ts';
+
+export const WORD: DocumentKind = {
+  label: 'Word/WPS 文档',
+  extensions: ['.docx', '.doc', '.wps'],
+  icon: 'fileText',
+  detection: WORD_READER,
+  export: WORD_EXPORT,
+
+  emptyDraft(_item, defaults) {
+    const settings = defaults.profile?.docx;
+    const commentHandlingMode = normalizeCommentHandlingMode(settings?.commentHandlingMode);
+    return {
+      ...emptyTextDraft(defaults),
+      removeHeaderFooter: settings?.removeHeaderFooter ?? true,
+      removeImages: settings?.removeImages ?? false,
+      removeComments: commentHandlingMode === 'remove',
+      commentHandlingMode,
+    };
+  },
+
+  withFindings({ documentText, ocrImageInfos, detectStatus }, draft, findings, isFinal) {
+    const text = { text: documentText, markdown: null, pictures: ocrImageInfos };
+    const isDetection = isFinal || detectStatus === 'streaming';
+    const entities = isDetection
+      ? reconciledEntities(findings, draft.entities, text, isFinal)
+      : withAppendedFindings(draft.entities, findings, text).entities;
+    return { ...draft, entities: [...entities] };
+  },
+
+  view: ReviewModeContainer,
+  showsSourceBytes: true,
+  viewProps: (item) => ({
+    documentText: item.documentText,
+    docxBuffer: item.originalBuffer,
+    hasHeaderFooter: item.hasHeaderFooter,
+    hasComments: hasComments(item),
+    ocrImageInfos: item.ocrImageInfos,
+    docxImageCandidates: item.docxImageScan.candidates,
+    docxStructuredInput: item.docxStructuredInput,
+  }),
+
+  toStored: storeWordDocument,
+  fromStored: async (document) => restoreWordDocument(document),
+};

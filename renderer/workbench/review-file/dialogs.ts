@@ -1,0 +1,148 @@
+// The ways to a stored review: the list of recent files, the offer of a recovery point, a path from the system.
+
+import { defineStore } from 'pinia';
+import { computed, ref } from 'vue';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { usePasswordGate } from '../documents/password-gate.ts';
+import { useLeaving } from './leaving.ts';
+import { workspaceErrorMessage } from './messages.ts';
+import { useOpening } from './opening.ts';
+
+const NEEDS_PASSWORD = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
+
+export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs', () => {
+  const workspace = useWorkspaceStore();
+  const documents = useDocuments();
+  const opening = useOpening();
+  const leaving = useLeaving();
+  const passwordGate = usePasswordGate();
+
+  const shown = ref<'recent' | 'recovery' | null>(null);
+  const error = ref('');
+  const recentListLoading = ref(false);
+  const selectedRecoveryId = ref<string | null>(null);
+  const isOpening = ref(false);
+  let pathToRetry: string | null = null;
+  let wasRecoveryOffered = false;
+
+  const busy = computed(() => workspace.busy || isOpening.value);
+  const needsPassword = computed(
+    () => error.value !== '' && NEEDS_PASSWORD.includes(workspace.lastError?.code ?? ''),
+  );
+
+  async function openReviewFileDialog(): Promise<void> {
+    recentListLoading.value = true;
+    await workspace.listRecent();
+    recentListLoading.value = false;
+    error.value = '';
+    pathToRetry = null;
+    shown.value = 'recent';
+  }
+
+  async function exclusively(work: () => Promise<void>): Promise<void> {
+    if (isOpening.value) return;
+    isOpening.value = true;
+    try {
+      await work();
+    } finally {
+      isOpening.value = false;
+    }
+  }
+
+  const open = (read: () => Promise<boolean>, failure: string) =>
+    exclusively(async () => {
+      // Reading replaces the project in the store, so a review on screen is left first, with its question.
+      if (documents.reviewing && !(await leaving.exitReview())) return;
+      error.value = '';
+      if (await read()) {
+        error.value = await opening.openReceivedWorkspace();
+        shown.value = error.value ? 'recent' : null;
+      } else if (workspace.lastError) {
+        const { lastError } = workspace;
+        error.value = lastError.message || failure;
+        await workspace.listRecent();
+        workspace.lastError = lastError;
+        shown.value = 'recent';
+      }
+    });
+
+  function openRecentReviewFile(filePath: string): Promise<void> {
+    pathToRetry = filePath;
+    return open(() => workspace.openRecent(filePath), '打开最近审查失败');
+  }
+
+  function pickReviewFile(): Promise<void> {
+    pathToRetry = null;
+    return open(() => workspace.openDialog(), '打开审查文件失败');
+  }
+
+  async function retryOpenAfterPassword(): Promise<void> {
+    if (!(await passwordGate.ensureProtectionPassword())) return;
+    workspace.lastError = null;
+    if (pathToRetry) await openRecentReviewFile(pathToRetry);
+    else error.value = '加密密码已设置或验证，请重新选择 QAV 文件';
+  }
+
+  async function forgetRecent(filePath: string): Promise<void> {
+    try {
+      const answer = await pelno().workspace.forgetRecent({ filePath });
+      if (answer.success) await workspace.listRecent();
+      else showToast('未能移除这条最近记录，请重新打开列表核对后再试；原审查文件未被删除。', 'error');
+    } catch {
+      showToast('最近记录的移除结果尚未确认，请重新打开列表核对；原审查文件未被删除。', 'error');
+    }
+  }
+
+  async function showRecoveries(): Promise<boolean> {
+    await workspace.listRecoveryPrompts();
+    selectedRecoveryId.value = workspace.recoveries[0]?.projectId ?? null;
+    const hasOffer = selectedRecoveryId.value !== null && !documents.reviewing;
+    if (hasOffer) shown.value = 'recovery';
+    else if (shown.value === 'recovery') shown.value = null;
+    return hasOffer;
+  }
+
+  /** Once in the page's life. True when there is something to recover, and the dialog is shown. */
+  async function offerRecovery(): Promise<boolean> {
+    if (wasRecoveryOffered || workspace.isOpen) return false;
+    wasRecoveryOffered = true;
+    return showRecoveries();
+  }
+
+  const discardRecovery = (projectId: string) =>
+    exclusively(async () => {
+      if (await workspace.discardRecovery(projectId)) await showRecoveries();
+      else showToast(workspaceErrorMessage('discard'), 'error');
+    });
+
+  const restoreRecovery = (projectId: string) =>
+    exclusively(async () => {
+      if (await workspace.openRecovery(projectId)) {
+        shown.value = null;
+        await opening.openReceivedWorkspace();
+      } else {
+        showToast(workspaceErrorMessage('recovery', workspace.lastError?.code), 'error');
+        await showRecoveries();
+      }
+    });
+
+  return {
+    shown,
+    error,
+    busy,
+    needsPassword,
+    recentListLoading,
+    selectedRecoveryId,
+    openReviewFileDialog,
+    openRecentReviewFile,
+    pickReviewFile,
+    retryOpenAfterPassword,
+    forgetRecent,
+    offerRecovery,
+    discardRecovery,
+    restoreRecovery,
+  };
+});

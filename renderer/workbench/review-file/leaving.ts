@@ -1,0 +1,126 @@
+// Leaving a review: unsaved work is offered to be saved, and the user stays whenever that fails.
+
+import { defineStore } from 'pinia';
+import { ref } from 'vue';
+import { type ConfirmRequest, useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { sleep } from '#shared/sleep.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showFlowNotice, showToast } from '../documents/notices.ts';
+import { useSession } from '../documents/session.ts';
+import { workspaceErrorMessage } from './messages.ts';
+import { useSaving } from './saving.ts';
+import { useSnapshot } from './snapshot.ts';
+
+const SUCCESS_SHOWN_MS = 900;
+
+export const useLeaving = defineStore('workbench-leaving', () => {
+  const workspace = useWorkspaceStore();
+  const documents = useDocuments();
+  const session = useSession();
+  const snapshot = useSnapshot();
+  const saving = useSaving();
+  const confirm = useConfirmStore();
+
+  const saveOverlayState = ref<'idle' | 'saving' | 'success'>('idle');
+  let running: Promise<boolean> | null = null;
+
+  function questionTexts(isUnfinished: boolean): Pick<ConfirmRequest, 'title' | 'description' | 'details'> {
+    const items = documents.batchItems;
+    if (!documents.isBatch)
+      return {
+        title: '保存审查进度再退出？',
+        description: '当前审查有未保存修改。不保存并退出将丢失这些修订记录。',
+        details: [{ label: '文档名', value: items[0]?.file.name || '当前文档审查' }],
+      };
+    const details = [{ label: '批量任务', value: `${items.length}份文档` }];
+    if (isUnfinished)
+      return {
+        title: '批量识别未完成，如何退出？',
+        description: '保存后会记录已完成的识别进度和全部原始文档；下次打开时将从未完成部分继续。',
+        details,
+      };
+    return {
+      title: '保存批量审查进度再退出？',
+      description: workspace.filePath
+        ? '保存审查后又产生了新的修改。可以保存到现有审查文件后退出，也可以放弃本次修改。'
+        : '当前批量审查尚未保存。可以保存为审查文件（.qav），方便下次继续审查。',
+      details,
+    };
+  }
+
+  function hasUnsavedWork(): boolean {
+    return snapshot.buildActiveWorkspaceSnapshot() && workspace.isDirty;
+  }
+
+  async function saveBeforeExit(): Promise<boolean> {
+    if (!(await workspace.ensureFormalSavePassword())) {
+      if (!workspace.lastSaveCanceled)
+        showFlowNotice(workspaceErrorMessage('password', workspace.lastError?.code), 'error');
+      return false;
+    }
+    saveOverlayState.value = 'saving';
+    try {
+      if (!(await saving.saveReviewFile({ notifySuccess: false }))) return false;
+    } catch {
+      showFlowNotice('审查进度保存结果尚未确认，软件没有退出。请核对保存位置后再试。', 'error');
+      return false;
+    }
+    // Findings that arrived meanwhile are found again when the file is opened; only the user's work must hold.
+    const isDetecting = documents.batchItems.some(({ detectStatus }) => detectStatus !== 'ready');
+    if (!isDetecting && hasUnsavedWork()) {
+      saving.scheduleAutosave();
+      showFlowNotice('保存期间出现了新的审查修改；已保存先前版本，请再次保存或返回审查', 'warning');
+      return false;
+    }
+    saveOverlayState.value = 'success';
+    return true;
+  }
+
+  async function mayLeave(): Promise<boolean> {
+    const items = documents.batchItems;
+    // A single document that was never shown holds no work.
+    if (!documents.isBatch && !items.some(({ reviewDraft }) => reviewDraft)) return true;
+    const isUnfinished = documents.isBatch && items.some(({ detectStatus }) => detectStatus !== 'ready');
+    if (!hasUnsavedWork() && !isUnfinished) return true;
+    const answer = await confirm.open({
+      ...questionTexts(isUnfinished),
+      confirmText: '保存并退出',
+      cancelText: '返回审查',
+      extraText: '不保存并退出',
+      extraVariant: 'danger',
+      variant: 'warning',
+      icon: 'warning',
+    });
+    return answer === 'extra' || (answer && (await saveBeforeExit()));
+  }
+
+  async function leave(): Promise<boolean> {
+    try {
+      if (!(await mayLeave())) return false;
+      const successShown = saveOverlayState.value === 'success' ? sleep(SUCCESS_SHOWN_MS) : null;
+      if (!(await saving.discardRecoveryForExit())) {
+        if (documents.isBatch) {
+          showToast(`${workspaceErrorMessage('discard')}尚未退出批量审查。`, 'error');
+          return false;
+        }
+        showToast('恢复点清理未完成，已退出审查；不影响已保存的审查文件。', 'warning');
+      }
+      void session.resetToHome();
+      await successShown;
+      return true;
+    } finally {
+      saveOverlayState.value = 'idle';
+    }
+  }
+
+  /** True when the review has been left. */
+  function exitReview(): Promise<boolean> {
+    running ??= leave().finally(() => {
+      running = null;
+    });
+    return running;
+  }
+
+  return { saveOverlayState, exitReview };
+});

@@ -1,0 +1,107 @@
+// Turns the project that the workspace store has just read into the workbench's documents.
+
+import { defineStore } from 'pinia';
+import { nextTick } from 'vue';
+import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { pathExtensionOf } from '#renderer/review/policy/file-kinds.ts';
+import { normalizeMaterialRouteKey } from '#renderer/review/policy/material-routes.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { messageOf } from '#shared/errors.ts';
+import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
+import { useEntityScope } from '../detection/entity-scope.ts';
+import { useDetectionQueue } from '../detection/queue.ts';
+import { type BatchItem, createBatchItem, isViewable } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { useSession } from '../documents/session.ts';
+import { readItemSource } from '../documents/source-bytes.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { DOCUMENT_KINDS, isReviewableKind } from '../kinds/document-kinds.ts';
+import { useSaving } from './saving.ts';
+import { useSnapshot } from './snapshot.ts';
+import { storedDetectStatus } from './stored-progress.ts';
+
+export const useOpening = defineStore('workbench-opening', () => {
+  const workspace = useWorkspaceStore();
+  const documents = useDocuments();
+  const session = useSession();
+  const activeReview = useActiveReview();
+  const snapshot = useSnapshot();
+  const saving = useSaving();
+  const entityScope = useEntityScope();
+  const queue = useDetectionQueue();
+
+  /** A plain review file brings bytes, which the back end has yet to take. */
+  async function sourceRefOf({ id, fileName, legacyOffice }: WorkspaceDocument) {
+    if (workspace.sourceRefs[id]) return workspace.sourceRefs[id];
+    const fileBuffer = workspace.sources[id];
+    if (!fileBuffer?.byteLength) throw new Error(`脱敏审查文件缺少源文件：${fileName}`);
+    const answer = await pelno().desensitization.registerSource({
+      fileName,
+      fileBuffer,
+      legacyOffice: legacyOffice && { ...legacyOffice, normalizationVersion: 3 },
+    });
+    if (!answer.success) throw new Error(`脱敏审查文件无法读取原始文件数据：${answer.error}`);
+    return answer.sourceRef;
+  }
+
+  async function batchItemFromWorkspaceDocument(document: WorkspaceDocument): Promise<BatchItem> {
+    const { id, fileName: name, fileKind, relativePath, route, exportState } = document;
+    if (!isReviewableKind(fileKind)) throw new Error(`不支持的批量审查文档：${name}`);
+    const file = {
+      name,
+      relativePath,
+      size: 0,
+      type: pathExtensionOf(name),
+      sourceRef: await sourceRefOf(document),
+    };
+    const item = createBatchItem(file, fileKind, id);
+    item.selectedRouteKey = normalizeMaterialRouteKey(route.selectedKey);
+    item.systemRouteKey = normalizeMaterialRouteKey(route.systemKey);
+    item.systemRouteConfidence = route.systemConfidence;
+    item.detectStatus = storedDetectStatus(document);
+    item.streamMessage = item.detectStatus === 'ready' ? '' : '等待继续识别';
+    item.pseudonymTableName = exportState.pseudonymTableName || item.pseudonymTableName;
+    return Object.assign(
+      item,
+      await DOCUMENT_KINDS[fileKind].fromStored(document, () => readItemSource(item)),
+    );
+  }
+
+  /** Answers why the project cannot be shown, or the empty text. */
+  async function openReceivedWorkspace(): Promise<string> {
+    const project = workspace.snapshot;
+    try {
+      if (!project?.documents.length) throw new Error('脱敏审查文件缺少审查文档');
+      await session.resetRunState();
+      const items: BatchItem[] = [];
+      for (const document of project.documents) items.push(await batchItemFromWorkspaceDocument(document));
+
+      if (project.entitySelection) entityScope.restoreSelection(project.entitySelection, project.updatedAt);
+      inheritedPseudonymRegistry.set(project.inheritedPseudonymProfile ?? null);
+      documents.add(items);
+      documents.folderBatch = project.folderBatch ? { ...project.folderBatch, scanSessionId: '' } : null;
+      documents.taskEntered = true;
+      documents.reviewing = true;
+
+      const viewable = items.filter(isViewable);
+      const first = viewable.find(({ id }) => id === project.activeDocumentId) ?? viewable[0];
+      if (first) await activeReview.showDocument(first);
+      await nextTick();
+      snapshot.markAsCurrent();
+      saving.scheduleAutosave();
+      queue.enqueue(items.filter(({ detectStatus }) => detectStatus === 'queued'));
+      return '';
+    } catch (error) {
+      const reason = messageOf(error, '打开审查文件失败');
+      const sourceIds = Object.values(workspace.sourceRefs).map(({ id }) => id);
+      await session.resetToHome();
+      await pelno().desensitization.releaseSources({ sourceIds });
+      showToast(reason, 'error');
+      return reason;
+    }
+  }
+
+  return { openReceivedWorkspace };
+});

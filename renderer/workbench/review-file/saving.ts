@@ -1,0 +1,146 @@
+// Writes the review: as a recovery point by itself, and as a review file when the user asks.
+
+import { useEventListener, useTimeoutFn } from '@vueuse/core';
+import { defineStore } from 'pinia';
+import { onScopeDispose, ref, watch } from 'vue';
+import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showFlowNotice, showToast } from '../documents/notices.ts';
+import { usePasswordGate } from '../documents/password-gate.ts';
+import { useSession } from '../documents/session.ts';
+import { withinTime } from '../documents/within-time.ts';
+import { workspaceErrorMessage } from './messages.ts';
+import { useSnapshot } from './snapshot.ts';
+
+const QUIET_MS = 420;
+const IDLE_LIMIT_MS = 5000;
+const RECOVERY_DELAY_MS = 2000;
+const RETRY_DELAYS_MS = [2000, 10_000];
+const DISCARD_LIMIT_MS = 10_000;
+/** Trying again changes nothing about these. */
+const LASTING_FAILURE = /KEY_|ENOSPC|EACCES|EPERM/;
+
+export const useSaving = defineStore('workbench-saving', () => {
+  const workspace = useWorkspaceStore();
+  const documents = useDocuments();
+  const session = useSession();
+  const snapshot = useSnapshot();
+
+  /** Shown above the review while its work is kept nowhere. */
+  const saveFailureNotice = ref('');
+  let lastRecoverySavedAt = '';
+  let retryCount = 0;
+  let idleCallback = 0;
+
+  const recoveryDelay = ref(RECOVERY_DELAY_MS);
+  const recoveryTimer = useTimeoutFn(() => void flushRecoveryPoint(), recoveryDelay, { immediate: false });
+  const quietTimer = useTimeoutFn(
+    () => {
+      idleCallback = requestIdleCallback(
+        () => {
+          if (snapshot.buildActiveWorkspaceSnapshot()) scheduleAutosave();
+        },
+        { timeout: IDLE_LIMIT_MS },
+      );
+    },
+    QUIET_MS,
+    { immediate: false },
+  );
+
+  function scheduleAutosave(delay = RECOVERY_DELAY_MS): void {
+    if (!workspace.isDirty) return;
+    recoveryDelay.value = delay;
+    recoveryTimer.start();
+  }
+
+  function cancelAutosave(): void {
+    quietTimer.stop();
+    cancelIdleCallback(idleCallback);
+    recoveryTimer.stop();
+  }
+
+  /** True when the point was written, or there was nothing to write. */
+  async function flushRecoveryPoint(): Promise<boolean> {
+    cancelAutosave();
+    if (!snapshot.buildActiveWorkspaceSnapshot() || !workspace.isDirty) return true;
+    const sessionId = session.id;
+    const isSaved = await workspace.saveRecovery();
+    if (sessionId !== session.id) return isSaved;
+    if (isSaved) {
+      lastRecoverySavedAt = new Date().toLocaleTimeString('zh-CN', { hourCycle: 'h23' });
+      saveFailureNotice.value = '';
+      retryCount = 0;
+      return true;
+    }
+    saveFailureNotice.value = lastRecoverySavedAt
+      ? `自动恢复暂不可用。上次成功保存恢复点：${lastRecoverySavedAt}。建议手动保存审查进度。`
+      : '尚未建立自动恢复点，请手动保存审查进度。';
+    if (retryCount < RETRY_DELAYS_MS.length && !LASTING_FAILURE.test(workspace.lastError?.code ?? ''))
+      scheduleAutosave(RETRY_DELAYS_MS[retryCount++]);
+    return false;
+  }
+
+  /** A file that lacks a document of the list is never written. */
+  function prepareWorkspaceSaveSnapshot(): boolean {
+    if (!snapshot.buildActiveWorkspaceSnapshot()) {
+      showFlowNotice('当前没有可保存的审查进度', 'warning');
+      return false;
+    }
+    const kept = workspace.snapshot?.documents.length ?? 0;
+    const listed = documents.batchItems.length;
+    if (kept !== listed) showToast(`审查快照仅包含 ${kept}/${listed} 份文档，已取消保存以避免遗漏`, 'error');
+    return kept === listed;
+  }
+
+  async function saveReviewFile({ notifySuccess = true, saveAs = false } = {}): Promise<boolean> {
+    if (!prepareWorkspaceSaveSnapshot()) return false;
+    if (await (saveAs ? workspace.saveAs() : workspace.save())) {
+      saveFailureNotice.value = '';
+      if (notifySuccess) showFlowNotice('审查进度已保存');
+      void workspace.listRecent();
+      return true;
+    }
+    if (workspace.lastSaveCanceled) return false;
+    showFlowNotice(workspaceErrorMessage('save', workspace.lastError?.code), 'error');
+    saveFailureNotice.value =
+      '审查进度仍未保存，当前修改保留在本次窗口中。请另存到本机其他可写位置；仍失败时请保留当前窗口。';
+    return false;
+  }
+
+  async function discardRecoveryForExit(): Promise<boolean> {
+    cancelAutosave();
+    return (await withinTime(workspace.discardCurrentRecovery(), DISCARD_LIMIT_MS)) === true;
+  }
+
+  watch(
+    () => documents.revision,
+    () => {
+      cancelIdleCallback(idleCallback);
+      quietTimer.start();
+    },
+  );
+
+  session.onReset(() => {
+    cancelAutosave();
+    saveFailureNotice.value = '';
+    lastRecoverySavedAt = '';
+    retryCount = 0;
+  });
+
+  useEventListener(window, 'workspace:prepare-close', (event) => {
+    (event as CustomEvent<PrepareCloseDetail>).detail.setCompletion(flushRecoveryPoint());
+  });
+
+  workspace.setProtectionPromptHandler(usePasswordGate().ensureProtectionPassword);
+  workspace.setRecoverySourceProvider(
+    (documentId) => documents.findItemById(documentId)?.originalBuffer ?? null,
+  );
+  onScopeDispose(() => {
+    cancelAutosave();
+    workspace.setProtectionPromptHandler(null);
+    workspace.setRecoverySourceProvider(null);
+  });
+
+  return { saveFailureNotice, scheduleAutosave, flushRecoveryPoint, saveReviewFile, discardRecoveryForExit };
+});

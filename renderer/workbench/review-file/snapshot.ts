@@ -1,0 +1,178 @@
+// Keeps the workspace store's snapshot in step with the documents. The snapshot changes only when the review's
+// content does: scrolling, selecting and previewing leave a saved review clean.
+
+import { defineStore } from 'pinia';
+import { watch } from 'vue';
+import { appendReviewDecisionEvents } from '#renderer/review/model/decisions/decision-events.ts';
+import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { deriveWorkspaceCorrections } from '#renderer/review/model/decisions/workspace-corrections.ts';
+import { profileSnapshotForExport } from '#renderer/review/policy/export-policy.ts';
+import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import { useEntityScope } from '../detection/entity-scope.ts';
+import type { BatchItem } from '../documents/batch-item.ts';
+import { baseNameOf } from '../documents/document-names.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { defaultReviewDraft } from '../hosting/default-draft.ts';
+import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { useReuse } from './reuse.ts';
+import { buildRecognitionProgressRecord } from './stored-progress.ts';
+
+/** An item's entry, with what it was built from. */
+interface BuiltEntry {
+  revision: number;
+  draft: BatchItem['reviewDraft'];
+  status: BatchItem['detectStatus'];
+  document: WorkspaceDocument | null;
+  content: string;
+}
+
+const VIEW_STATE = new Set([
+  'viewport',
+  'isPreviewMode',
+  'hasVisitedPreview',
+  'selectedEntityId',
+  'selectedBBoxId',
+]);
+
+function contentOf(document: WorkspaceDocument | null): string {
+  if (!document) return '';
+  const { id, route, review, exportState, detection } = document;
+  const decisions = Object.entries(review).filter(([field]) => !VIEW_STATE.has(field));
+  const { status, stopReason } = detection.recognitionProgress ?? {};
+  return JSON.stringify([
+    id,
+    route,
+    decisions,
+    exportState,
+    status,
+    stopReason,
+    detection.documentText?.length,
+  ]);
+}
+
+export const useSnapshot = defineStore('workbench-snapshot', () => {
+  const workspace = useWorkspaceStore();
+  const documents = useDocuments();
+  const activeReview = useActiveReview();
+  const entityScope = useEntityScope();
+  const reuse = useReuse();
+  const ruleSets = useRulesetsStore();
+
+  const entries = new WeakMap<BatchItem, BuiltEntry>();
+  let lastContent: string[] = [];
+
+  function entryOf(item: BatchItem, now: string): BuiltEntry {
+    const { revision, reviewDraft: draft, detectStatus: status } = item;
+    const known = entries.get(item);
+    if (known && known.revision === revision && known.draft === draft && known.status === status)
+      return known;
+    const progress = buildRecognitionProgressRecord(item, now);
+    const document = DOCUMENT_KINDS[item.fileKind].toStored(
+      item,
+      draft ?? defaultReviewDraft(item),
+      progress,
+    );
+    const entry = { revision, draft, status, document, content: contentOf(document) };
+    entries.set(item, entry);
+    return entry;
+  }
+
+  function readState(now: string) {
+    activeReview.syncActiveReviewIntoItem();
+    const built = documents.batchItems.map((item) => entryOf(item, now));
+    return {
+      stored: built.flatMap(({ document }) => document ?? []),
+      content: [entityScope.selectedTypeIds.join(), ...built.map(({ content }) => content)],
+    };
+  }
+
+  function projectOf(stored: WorkspaceDocument[], now: string): WorkspaceSnapshotV2 {
+    const existing = workspace.snapshot;
+    const projectId = existing?.projectId ?? `workspace-${crypto.randomUUID()}`;
+    const ids = new Set(stored.map(({ id }) => id));
+    const earlierEvents =
+      existing?.reviewDecisionEvents.filter(({ documentId }) => ids.has(documentId)) ?? [];
+    const { folderBatch, activeBatchDocId } = documents;
+    const project: WorkspaceSnapshotV2 = {
+      schemaVersion: 2,
+      projectId,
+      projectName: documents.isBatch
+        ? `批量审查（${stored.length}份）`
+        : baseNameOf(stored[0].fileName) || '未命名审查',
+      createdAt: existing?.createdAt ?? now,
+      updatedAt: now,
+      activeDocumentId:
+        activeBatchDocId !== null && ids.has(activeBatchDocId) ? activeBatchDocId : stored[0].id,
+      contentRevision: (existing?.contentRevision ?? 0) + 1,
+      documents: stored,
+      rulesetSnapshot: existing ? existing.rulesetSnapshot : ruleSets.activeRuleSetSnapshot,
+      profileSnapshot: existing?.profileSnapshot ?? profileSnapshotForExport(resolveItemProfile()),
+      projectModeSnapshot: null,
+      reviewDecisionEvents: stored.reduce(
+        (events, document) => appendReviewDecisionEvents(projectId, document, events, now),
+        earlierEvents,
+      ),
+      workspaceCorrections: reuse.corrections,
+      inheritedPseudonymProfile: inheritedPseudonymRegistry.snapshot(),
+      entitySelection: [...entityScope.selectedTypeIds],
+      ...(folderBatch && {
+        folderBatch: {
+          schemaVersion: 1,
+          sourceRootName: folderBatch.sourceRootName,
+          scannedAt: folderBatch.scannedAt,
+          skippedItems: folderBatch.skippedItems,
+        },
+      }),
+    };
+    return { ...project, workspaceCorrections: deriveWorkspaceCorrections(project, now) };
+  }
+
+  /** True when the store holds the review as it is now; false when there is nothing to keep. */
+  function buildActiveWorkspaceSnapshot(): boolean {
+    if (!documents.reviewing) return false;
+    const now = new Date().toISOString();
+    const { stored, content } = readState(now);
+    if (stored.length === 0) return false;
+
+    const existing = workspace.snapshot;
+    const isSame =
+      content.length === lastContent.length && content.every((text, at) => text === lastContent[at]);
+    if (existing?.schemaVersion === 2 && isSame) {
+      // The place in the document is saved with the next save, but does not ask for one.
+      workspace.replaceSnapshot({ ...existing, documents: stored });
+      return true;
+    }
+    const sourceRefs = Object.fromEntries(
+      documents.batchItems.flatMap(({ id, file }) => (file.sourceRef ? [[id, file.sourceRef]] : [])),
+    );
+    if (existing) workspace.replaceContent(projectOf(stored, now), {}, sourceRefs);
+    else workspace.initialize(projectOf(stored, now), {}, sourceRefs);
+    lastContent = content;
+    return true;
+  }
+
+  /** What was just opened is what the store holds. */
+  function markAsCurrent(): void {
+    lastContent = readState(new Date().toISOString()).content;
+  }
+
+  // After a save the sources are read from the new file, and the references from before it are gone.
+  watch(
+    () => workspace.sourceRefs,
+    (sourceRefs) => {
+      for (const item of documents.batchItems) {
+        const saved = sourceRefs[item.id];
+        if (saved && saved.id !== item.file.sourceRef?.id)
+          item.file = { ...item.file, sourceRef: { ...item.file.sourceRef, ...saved } };
+      }
+    },
+    { flush: 'sync' },
+  );
+
+  return { buildActiveWorkspaceSnapshot, markAsCurrent };
+});

@@ -1,0 +1,29 @@
+// How far a document's recognition had come when it was saved, and where it goes on when it is opened.
+
+import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
+import type { BatchItem, DetectStatus } from '../documents/batch-item.ts';
+
+export function buildRecognitionProgressRecord(item: BatchItem, now: string): RecognitionProgress {
+  const { detectStatus, docxImageScan } = item;
+  const hasUnreadPictures = docxImageScan.count > 0 && !docxImageScan.recognized;
+  const isWaiting = detectStatus === 'idle' || detectStatus === 'queued';
+  const isComplete = detectStatus === 'ready' && !hasUnreadPictures;
+  return {
+    schemaVersion: 1,
+    status: isComplete ? 'complete' : isWaiting ? 'pending' : 'incomplete',
+    ...(detectStatus === 'canceled' && { stopReason: 'user-cancel' }),
+    processedPages: 0,
+    totalPages: null,
+    updatedAt: now,
+  };
+}
+
+export function storedDetectStatus({ detection }: WorkspaceDocument): DetectStatus {
+  const progress = detection.recognitionProgress;
+  if (progress?.stopReason === 'user-cancel') return 'canceled';
+  if (!progress || progress.status === 'complete') return 'ready';
+  // Pictures are counted when the text has been read. Reading them is the user's choice, and no reason to start over.
+  const onlyPicturesRemain =
+    progress.status === 'incomplete' && Number(detection.docxImageScan?.data.count) > 0;
+  return onlyPicturesRemain ? 'ready' : 'queued';
+}

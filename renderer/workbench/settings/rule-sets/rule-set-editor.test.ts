@@ -1,0 +1,103 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, expect, test, vi } from 'vitest';
+import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import type { StoredRuleSet } from '#shared/user-rules/rule-set.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import { createPromotion } from './promotion.ts';
+import { createRuleSetEditor } from './rule-set-editor.ts';
+import { createWorkbookImport, NEW_RULESET_TARGET } from './workbook-import.ts';
+
+const ok = (data: unknown) => ({ success: true, data });
+const rule = (pattern: string, row = 0) => ({
+  row,
+  pattern,
+  entityType: 'org_name',
+  kind: 'forceDetect' as const,
+});
+
+async function setUp() {
+  const ruleSet = { id: 'first', name: '新建黑白名单', entries: [rule('Acme  Ltd')] };
+  const rulesets = {
+    list: async () => ok({ items: [ruleSet], activeRuleSetId: null }),
+    get: async () => ok({ ruleSet, revision: 1 }),
+    create: vi.fn(async ({ name }) => ok({ ruleSet: { id: 'second', name, entries: [] }, revision: 1 })),
+    update: vi.fn(async (stored: StoredRuleSet): Promise<unknown> => ok(stored)),
+    importExcel: async () =>
+      ok({
+        cleanEntries: [rule('甲公司', 3)],
+        conflicts: [{ imported: rule('acme ltd', 2) }, { imported: rule('ACME LTD', 4) }],
+        errors: [],
+      }),
+    previewPromotion: async ({ corrections }: { corrections: unknown }) => ok({ accepted: corrections }),
+  };
+  vi.stubGlobal('window', { pelno: { rulesets } });
+  setActivePinia(createPinia());
+  const editor = createRuleSetEditor(() => {});
+  await editor.open();
+  const patterns = () => useRulesetsStore().current?.entries.map(({ pattern }) => pattern);
+  return { editor, rulesets, patterns };
+}
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('an entry that the back end would refuse is not added', async () => {
+  const { editor, patterns } = await setUp();
+  editor.addEntry(rule(' ACME Ltd'));
+  editor.addEntry({ ...rule('acme ltd'), kind: 'forceSkip' });
+  editor.addEntry(rule(' '));
+  editor.addEntry(rule(' 乙公司 '));
+  expect(useToastStore().items.map(({ title }) => title)).toEqual([
+    '规则已存在',
+    '与相反名单中的规则冲突',
+    '敏感信息内容不能为空',
+  ]);
+  expect(patterns()).toEqual(['Acme  Ltd', '乙公司']);
+});
+
+test('an import into a new rule set is judged anew, and a second try doubles nothing', async () => {
+  const { editor, rulesets, patterns } = await setUp();
+  const workbook = createWorkbookImport(editor);
+  await workbook.start();
+  expect(workbook.preview.value?.conflicts).toHaveLength(2);
+  workbook.chooseTarget(NEW_RULESET_TARGET);
+  expect(workbook.preview.value).toMatchObject({
+    conflicts: [],
+    errors: [{ row: 4, message: '文件内规则重复' }],
+  });
+
+  rulesets.update.mockResolvedValueOnce({ success: false, error: { code: 'RULESET_REVISION_CONFLICT' } });
+  await workbook.confirm();
+  expect(editor.banner.value?.title).toBe('导入并保存黑白名单未完成');
+  await workbook.confirm();
+  expect(rulesets.create.mock.calls.flat()).toMatchObject([{ name: '新建黑白名单 2' }]);
+  expect([patterns(), workbook.preview.value]).toEqual([['acme ltd', '甲公司'], null]);
+});
+
+test('only corrections of the active document that are still ticked are saved', async () => {
+  const { editor, patterns } = await setUp();
+  const correction = (id: string, decision: string) => ({
+    ...rule(id),
+    id,
+    enabled: true,
+    sourceDecisionIds: [decision],
+  });
+  useWorkspaceStore().replaceSnapshot({
+    projectId: 'p',
+    activeDocumentId: 'a',
+    reviewDecisionEvents: [{ id: 'e1', documentId: 'a' }],
+    workspaceCorrections: [correction('甲', 'e1'), correction('乙', 'x:a:1'), correction('丙', 'x:b:1')],
+  } as unknown as WorkspaceSnapshotV2);
+  const promotion = createPromotion(editor, () => {});
+  expect(promotion.corrections.value.map(({ id }) => id)).toEqual(['甲', '乙']);
+
+  promotion.tick('甲', true);
+  promotion.tick('乙', true);
+  await promotion.check();
+  promotion.tick('乙', false);
+  await promotion.save();
+  await promotion.check();
+  await promotion.save();
+  expect(patterns()).toEqual(['Acme  Ltd', '甲']);
+});

@@ -1,0 +1,175 @@
+import { computed, ref, shallowRef } from 'vue';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { NEW_RULESET_NAME, useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { unusedName } from '#renderer/shell/unused-name.ts';
+import { codeOf } from '#shared/errors.ts';
+import type { RuleEntryV1, RuleKind } from '#shared/user-rules/rule-set.ts';
+import { createEntries, ruleKeyOf } from './rule-entries.ts';
+
+const RULESET_ERROR_TEXTS: Record<string, string> = {
+  RULESET_REVISION_CONFLICT: '黑白名单已在其他位置更新；请先重新载入，核对当前修改后再保存。',
+  RULESET_NAME_CONFLICT: '已有同名黑白名单；请改用其他名称后再试。',
+  RULESET_NAME_REQUIRED: '请输入黑白名单名称后再保存。',
+  RULESET_PATTERN_REQUIRED: '规则文本不能为空；请核对空白行后再保存。',
+  RULESET_DUPLICATE_ENTRY: '存在重复规则；请检查后再保存。',
+  RULESET_ENTRY_CONFLICT: '同一内容不能同时设为强制脱敏和强制跳过；请先解决冲突。',
+  RULESET_READONLY: '系统预置黑白名单不可修改或删除。',
+  RULESET_NOT_FOUND: '目标黑白名单已不存在；请重新打开列表核对。',
+  RULESET_NOT_ACTIVATABLE: '该预置黑白名单不能启用，请选择其他黑白名单。',
+};
+const UNCONFIRMED = '请先核对当前名单和保存状态，确认未完成后再重试；不要重复导入或删除。';
+
+export type RuleSetEditor = ReturnType<typeof createRuleSetEditor>;
+
+/** What the manager's buttons do to the store's draft. */
+export function createRuleSetEditor(onStored: () => void) {
+  const store = useRulesetsStore();
+  const toast = useToastStore();
+  const confirm = useConfirmStore();
+  const banner = shallowRef<{ title: string; description: string } | null>(null);
+  const isBusy = ref(false);
+  const visibleItems = computed(() =>
+    store.items.filter(({ id, readonly }) => !readonly && id !== 'system_empty'),
+  );
+
+  function showRuleSetOperationError(action: string, error?: unknown): void {
+    const text = RULESET_ERROR_TEXTS[codeOf(error) ?? ''];
+    banner.value = { title: `${action}${text ? '未完成' : '结果未确认'}`, description: text ?? UNCONFIRMED };
+  }
+
+  /** One operation at a time, so that the draft cannot change under a running one. */
+  async function run(action: string, work: () => Promise<unknown>): Promise<boolean> {
+    if (isBusy.value) return false;
+    isBusy.value = true;
+    banner.value = null;
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      showRuleSetOperationError(action, error);
+      return false;
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  async function mayDropEdits(title: string, description: string, confirmText: string): Promise<boolean> {
+    if (!store.dirty) return true;
+    return (
+      (await confirm.open({ title, description, confirmText, cancelText: '继续编辑', variant: 'danger' })) ===
+      true
+    );
+  }
+  const maySwitch = () => mayDropEdits('有未保存修改', '切换会放弃当前修改。', '放弃并切换');
+
+  async function show(item = visibleItems.value.at(0)): Promise<void> {
+    if (item) await store.select(item.id);
+    else store.accept(null);
+  }
+
+  const open = () =>
+    run('加载黑白名单', async () => {
+      await store.refresh();
+      await show(visibleItems.value.find(({ id }) => id === store.activeRuleSetId));
+    });
+
+  async function create(): Promise<void> {
+    if (await maySwitch())
+      await run('新建黑白名单', () => store.create(unusedName(NEW_RULESET_NAME, store.items)));
+  }
+
+  async function switchTo(id: string): Promise<void> {
+    if (id !== store.current?.id && (await maySwitch())) await run('切换黑白名单', () => store.select(id));
+  }
+
+  async function mayClose(): Promise<boolean> {
+    if (!(await mayDropEdits('关闭黑白名单', '当前修改尚未保存。', '放弃修改并关闭'))) return false;
+    store.discardDraft();
+    return true;
+  }
+
+  function addEntry(seed: { pattern: string; entityType: string; kind: RuleKind }): boolean {
+    if (!store.current) return false;
+    if (!seed.pattern.trim()) {
+      toast.warning('敏感信息内容不能为空');
+      return false;
+    }
+    const key = ruleKeyOf(seed);
+    const existing = store.current.entries.find((entry) => ruleKeyOf(entry) === key);
+    if (existing) toast.error(existing.kind === seed.kind ? '规则已存在' : '与相反名单中的规则冲突');
+    else store.current.entries.push(...createEntries([seed], { source: 'manual' }));
+    return !existing;
+  }
+
+  async function saveDraft(): Promise<boolean> {
+    if (store.current?.name.trim()) return run('保存黑白名单', () => store.save());
+    toast.warning('请输入黑白名单规则名称');
+    return false;
+  }
+
+  /** The draft gets the entries only once they are stored, so that a second try cannot add them twice. */
+  async function saveWith(entries: RuleEntryV1[], name?: string): Promise<void> {
+    const draft = store.current;
+    if (!draft) throw new Error('无法创建导入目标');
+    await store.save({ ...draft, name: name ?? draft.name, entries: [...draft.entries, ...entries] });
+  }
+
+  function reportStored(text: string): void {
+    toast.success(text);
+    onStored();
+  }
+
+  async function save(): Promise<void> {
+    if (await saveDraft()) reportStored('黑白名单已保存');
+  }
+
+  async function remove(): Promise<void> {
+    if (!store.current) return;
+    const { id, name } = store.current;
+    const answer = await confirm.open({
+      title: '删除黑白名单',
+      description: `确定删除“${name}”吗？此操作不可撤销。`,
+      cancelText: '取消',
+      confirmText: '确认删除',
+      variant: 'danger',
+    });
+    if (answer === true) await run('删除黑白名单', () => store.remove(id).then(() => show()));
+  }
+
+  const activate = (id: string | null) =>
+    run('启用黑白名单', async () => {
+      await store.activate(id);
+      toast.success(id ? '本次审查已启用该黑白名单' : '本次审查已设为无黑白名单');
+    });
+
+  const downloadTemplate = () =>
+    run(
+      '下载 Excel 模板',
+      async () => (await store.downloadExcelTemplate()) && toast.success('下载 Excel 模板'),
+    );
+
+  const exportWorkbook = () =>
+    run('导出黑白名单 Excel', async () => (await store.exportExcel()) && toast.success('Excel 已导出'));
+
+  return {
+    banner,
+    isBusy,
+    visibleItems,
+    showRuleSetOperationError,
+    run,
+    open,
+    create,
+    switchTo,
+    mayClose,
+    addEntry,
+    saveDraft,
+    saveWith,
+    reportStored,
+    save,
+    remove,
+    activate,
+    downloadTemplate,
+    exportWorkbook,
+  };
+}

@@ -1,0 +1,33 @@
+import { hasOrgSuffix, unquotedName } from './org-suffix.ts';
+
+/** Words that stand for some party or thing and never name one. */
+export const GENERIC_PARTY_WORDS: ReadonlySet<string> = new Set(
+  `公司 本公司 该公司 我公司 贵公司 双方公司 甲方 乙方 丙方 丁方 双方 各方 一方 另一方 对方 委托方 受托方 承包方
+  发包方 承租方 出租方 转让方 受让方 出让方 买方 卖方 供方 需方 采购方 服务方 用人单位 劳动者 目标公司 标的公司
+  项目公司 发行人 保荐机构 主承销商 本合同 本协议 合同 协议 本工程 本项目 本案 本标 本次 本所律师 律师工作报告
+  本激励计划 本次激励计划 激励计划 法律法规 上市公司证券 公开发行证券 公司章程 本章程 章程 合格退出
+  改制为股份有限公司 上市中介机构中会计师事务所 上市中介机构中律师事务所 上市中介机构中证券公司 补救致使公司 投资方
+  第三方 联合体 独立财务顾问 合格审计机构 韩国律师 认购方 回购方 认购对象 发行对象 交易对方 标的资产 控股股东
+  实际控制人 保证方 保证人 担保人 债务人 债权人 认购人 出资方 合作方 协议方 相关方 财务顾问 共管账户 发行价格
+  评估基准日 加期评估基准日 差额部分 承诺金额 锁定期 股份登记日 本次发行 本次交易 本次转让 问询函
+  审核中心意见落实函 子午胎`.split(/\s+/),
+);
+
+// 因与被上诉人…: a stretch of a judgment, not a name
+const PARTY_ROLE_PREFIX =
+  /^(?:(?:因与|因被|与|及|被)?(?:原审|一审|二审)?(?:被?上诉人|原告|被告|第三人|被?申请人|被?申诉人|被?执行人)|原审判决)/;
+
+/** Whether the first text can be a short form that a document defines for the second. */
+export function isFullNameOfAlias(alias: string, fullName: string): boolean {
+  const short = unquotedName(alias);
+  const full = unquotedName(fullName);
+  return (
+    short.length >= 2 &&
+    short.length <= 20 &&
+    full.length > short.length &&
+    !GENERIC_PARTY_WORDS.has(short) &&
+    !GENERIC_PARTY_WORDS.has(full) &&
+    !PARTY_ROLE_PREFIX.test(full) &&
+    hasOrgSuffix(full)
+  );
+}

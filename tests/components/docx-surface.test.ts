@@ -1,0 +1,255 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { readDocxContents } from '#main/office/reading/docx-contents.ts';
+import { assembleScannedText } from '#main/office/reading/scanned-text.ts';
+import {
+  bold,
+  commented,
+  contentControl,
+  convertWithOffice,
+  type DocxContent,
+  deleted,
+  endnoteMark,
+  field,
+  footnoteMark,
+  hyperlink,
+  inserted,
+  makeDocx,
+  PICTURE,
+  paragraph,
+  picture,
+  run,
+  table,
+  textBox,
+} from '#tests/helpers/docx-fixtures.ts';
+import {
+  callSurface,
+  findingsOf,
+  markedTexts,
+  mountSurface,
+  renderStates,
+  selectText,
+} from '#tests/helpers/surfaces.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+
+const SURFACE = 'views/document-review/docx-preview/DocxSurface.vue';
+const PAGE_BREAK = '<w:r><w:br w:type="page"/></w:r>';
+const VML_GROUP =
+  '<w:r><w:pict><v:group style="width:200pt;height:100pt" coordsize="200,100">' +
+  '<v:shape style="left:100;top:0;width:100;height:100"><v:imagedata r:id="image:media/image1.png" cropleft="0.5"/></v:shape>' +
+  `<v:rect style="left:0;top:0;width:100;height:50"><v:textbox><w:txbxContent>${paragraph('组合张三十九')}</w:txbxContent></v:textbox></v:rect>` +
+  '</v:group></w:pict></w:r>';
+
+/** The same name everywhere, each time with a number behind it that tells the place. */
+const EVERYWHERE: DocxContent = {
+  body: [
+    paragraph('原告（甲方）……张', bold('三'), '一，被告：张　三二。', footnoteMark(1)),
+    paragraph(
+      hyperlink('javascript:alert(1)', inserted('张三三')),
+      deleted('张三零'),
+      field('REF a', '张三四'),
+      endnoteMark(1),
+    ),
+    table(['姓名', '张三五'], ['姓名', [table(['张三六'])]]),
+    paragraph('框前张三七', textBox('框内张三八'), '框后张三九'),
+    paragraph(
+      commented(0, contentControl('张三十')),
+      PAGE_BREAK,
+      `<w:fldSimple w:instr="REF b">${run('张三十一')}</w:fldSimple>`,
+    ),
+    paragraph(run('<img src=x onerror=alert(1)>张三十二'), VML_GROUP),
+  ],
+  headers: { default: ['页眉张三十三'], even: ['偶数页张三十四'] },
+  footers: { default: ['页脚张三十五'] },
+  footnotes: ['脚注张三十六'],
+  endnotes: ['尾注张三十七'],
+  comments: [{ author: '审阅人', text: '批注张三十八' }],
+  parts: { 'word/media/image1.png': PICTURE },
+};
+const NUMBERED_NAME = /张三[一二三四五六七八九十]+/g;
+
+async function open(docxBuffer: Uint8Array, pattern: RegExp, props: Record<string, unknown> = {}) {
+  const { blocks } = await readDocxContents(docxBuffer);
+  const documentText = assembleScannedText({ ...blocks, images: '' }).text;
+  const entities = findingsOf(documentText, pattern);
+  const surface = await mountSurface(SURFACE, { docxBuffer, documentText, entities, ...props });
+  await expect.poll(() => surface.emitted('rendered')).toHaveLength(1);
+  const otherContent = await surface.page.$eval('.docx-other-content', (sheet) => sheet.textContent);
+  return { ...surface, documentText, entities, otherContent };
+}
+
+async function throughLibreOffice(docx: Buffer): Promise<Buffer> {
+  const folder = await temporaryFolder();
+  writeFileSync(join(folder, 'in.docx'), docx);
+  await convertWithOffice(folder, 'in.docx', 'docx:MS Word 2007 XML', join(folder, 'out'));
+  return readFileSync(join(folder, 'out', 'in.docx'));
+}
+
+describe('the Word surface', () => {
+  it.each([
+    ['as Word writes it', async (docx: Buffer) => docx],
+    ['as LibreOffice writes it', throughLibreOffice],
+  ])('marks every finding at its characters in every story, %s', async (_, convert) => {
+    const surface = await open(await convert(makeDocx(EVERYWHERE)), NUMBERED_NAME, {
+      removeHeaderFooter: true,
+      removeComments: true,
+    });
+    const { page, entities, otherContent } = surface;
+    expect(entities.length).toBeGreaterThanOrEqual(18);
+    const marked = await markedTexts(page);
+    for (const { id, text } of entities) {
+      // A header stands on each page.
+      expect(marked[id], text).toMatch(new RegExp(`^(?:${text}){1,2}$`));
+    }
+    expect(new Set((await renderStates(surface)).values())).toEqual(new Set(['resolved']));
+    // Beside headers that no page uses, only the comment is not on the pages.
+    expect(otherContent.replace(/其他页.|(?:偶数页|页.)张三十./g, '')).toBe('批注批注张三十八');
+    expect(await page.$$('.docx-pages :is(a, iframe, script, img[src="x"])')).toEqual([]);
+
+    const replacements = new Map(entities.map(({ id }) => [id, { text: '【人员001】', pseudonym: true }]));
+    await surface.setProps({ preview: { replacements, fullStars: false } });
+    const shown = await page.$eval('.docx-pages', (pages) => pages.textContent);
+    expect(shown).not.toMatch(/[张三]/);
+    expect(shown).toContain('……【人员001】，被告：【人员001】。');
+    await surface.setProps({ preview: null });
+    expect(await markedTexts(page)).toEqual(marked);
+  });
+
+  it.each(['租赁合同', '起诉状'])('finds every character of %s on its pages', async (name) => {
+    const { page, entities, otherContent } = await open(
+      readFileSync(`tests/documents/word/${name}.docx`),
+      /[\u4e00-\u9fff\d]{2,5}/g,
+    );
+    const marked = await markedTexts(page);
+    const inBody = entities.filter(({ text }) => !/^(?:页眉|页脚|脚注|尾注|批注)$/.test(text));
+    for (const { id, text } of inBody) expect(marked[id] ?? '', text).toMatch(new RegExp(`^(?:${text})+$`));
+    expect(otherContent).not.toContain('正文');
+  });
+
+  it('changes only the marks of a deleted finding, and answers clicks and selections with ids and offsets', async () => {
+    const surface = await open(
+      makeDocx({ body: [paragraph('甲张三，乙张', bold('三丰'), '，丙　方张三。')] }),
+      /张三/g,
+    );
+    const { page, entities, documentText } = surface;
+    const kept = await page.$(`[data-id="${entities[2].id}"]`);
+    const long = { ...entities[1], id: 'long', text: '张三丰', endOffset: entities[1].endOffset + 1 };
+    const conflicts = [{ entityIds: ['long', entities[1].id], longEntityId: 'long' }];
+    await surface.setProps({ entities: [entities[1], entities[2], long], conflicts });
+    expect(await markedTexts(page)).toEqual({
+      [entities[1].id]: '张三',
+      [entities[2].id]: '张三',
+      long: '张三丰',
+    });
+    expect((await renderStates(surface)).get('long')).toBe('conflict-only');
+
+    await page.click('.docx-conflict-warning');
+    expect(await surface.emitted('conflict-click')).toEqual([['long']]);
+    await surface.setProps({ selectedIds: new Set([entities[2].id]) });
+    expect(await kept!.evaluate((mark) => mark.isConnected && mark.className)).toBe('highlight selected');
+    const start = documentText.indexOf('丰');
+    expect(await selectText(page, '丰', '方')).toEqual({ start, end: start + 4, text: '丰，丙方' });
+  });
+
+  it('scrolls to a finding that is many pages down, and gives its pictures back when it leaves', async () => {
+    const body = [
+      paragraph(picture('media/image1.png')),
+      ...Array.from({ length: 400 }, () => '本院认为，'.repeat(12)),
+      '末尾张三',
+    ];
+    const surface = await open(makeDocx({ body, parts: { 'word/media/image1.png': PICTURE } }), /张三/g, {
+      zoom: 1.5,
+    });
+    const { page, entities, documentText } = surface;
+    expect(await callSurface(page, 'scrollToEntity', entities[0].id)).toBe(true);
+    expect(await (await page.$('mark'))!.isIntersectingViewport()).toBe(true);
+    expect(await callSurface(page, 'firstVisibleOffset')).toBeGreaterThan(documentText.length * 0.9);
+
+    const url = await page.$eval('img', (image) => image.src);
+    await surface.hide();
+    expect(
+      await page.evaluate(
+        (address) =>
+          fetch(address).then(
+            () => 'alive',
+            () => 'gone',
+          ),
+        url,
+      ),
+    ).toBe('gone');
+  });
+
+  it('lays boxes over a cropped picture and takes a drawn one in pixels of the whole picture', async () => {
+    const cropped = picture('media/image1.png').replace('<a:stretch>', '<a:srcRect l="50000"/><a:stretch>');
+    const imagePath = 'word/media/image1.png';
+    const lines = [
+      {
+        text: '甲方张三',
+        bbox: [
+          [100, 0],
+          [200, 0],
+          [200, 20],
+          [100, 20],
+        ],
+      },
+    ];
+    const surface = await open(
+      makeDocx({ body: ['附件', paragraph(cropped)], parts: { [imagePath]: PICTURE } }),
+      /无/g,
+    );
+    const finding = (id: string, text: string) => ({
+      id,
+      text,
+      type: 'name_cn',
+      startOffset: 9,
+      endOffset: 11,
+      meta: { region: 'image_ocr' },
+    });
+    await surface.setProps({
+      ocrImageInfos: [{ path: imagePath, width: 200, height: 200, lines }],
+      entities: [finding('there', '张三'), finding('absent', '李四')],
+    });
+    expect([...(await renderStates(surface))]).toEqual([
+      ['there', 'resolved'],
+      ['absent', 'failed'],
+    ]);
+    const { page } = surface;
+    const frame = (await (await page.$('[data-docx-picture]'))!.boundingBox())!;
+    const box = (await (await page.$('.img-entity-overlay'))!.boundingBox())!;
+    expect([(box.x - frame.x) / frame.width, box.width / frame.width]).toEqual([
+      expect.closeTo(0.5),
+      expect.closeTo(0.5),
+    ]);
+
+    await surface.setProps({ drawMode: true });
+    await page.mouse.move(frame.x + frame.width / 4, frame.y + frame.height / 2);
+    await page.mouse.down();
+    await page.mouse.move(frame.x + frame.width * 2, frame.y + frame.height * 2);
+    await page.mouse.up();
+    expect(await surface.emitted('region-drawn')).toMatchObject([
+      [{ imagePath, bbox: { x: 125, y: 100, width: 75, height: 100 } }],
+    ]);
+  });
+
+  it('keeps the styles of a file to its pages', async () => {
+    const styles =
+      '<w:styles xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:style w:type="paragraph" w:styleId="a">' +
+      '<w:rPr><w:color w:val="000000;}} body{display:none} x{a:b"/></w:rPr></w:style></w:styles>';
+    const docx = makeDocx({
+      body: ['张三'],
+      parts: { 'word/styles.xml': styles },
+      relationships: [{ type: 'styles', target: 'styles.xml' }],
+    });
+    const { page } = await open(docx, /张三/g);
+    expect(await page.$eval('body', (body) => getComputedStyle(body).display)).toBe('block');
+  });
+
+  it.each([
+    [new Uint8Array(), { code: 'DOCX_PREVIEW_BUFFER_MISSING', safeMode: false }],
+    [new Uint8Array([1, 2, 3]), { code: 'DOCX_PREVIEW_RENDER_FAILED', safeMode: true }],
+  ])('reports a file that it cannot draw', async (docxBuffer, failure) => {
+    const surface = await mountSurface(SURFACE, { docxBuffer, documentText: '张三', entities: [] });
+    await expect.poll(() => surface.emitted('failed')).toMatchObject([[failure]]);
+  });
+});

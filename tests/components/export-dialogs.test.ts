@@ -1,0 +1,60 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import { mount } from '../helpers/mount.ts';
+
+const press = (page: Page, name: string) => page.locator(`::-p-aria(${name})`).click();
+const buttonsOf = (page: Page) =>
+  page.$$eval('footer button', (all) => all.map((one) => one.textContent?.trim()));
+
+test('the batch dialog: a blocked mode says so, Escape closes the menu alone, and preparing locks the rows', async () => {
+  const row = { mode: 'default_star', pseudonymTableName: '', hasSelectivePseudonymReady: false };
+  const items = [
+    { ...row, id: 'a', fileName: 'a.docx', fileKind: 'docx' },
+    { ...row, id: 'b', fileName: 'b.md', fileKind: 'markdown' },
+  ];
+  const dialog = await mount('workbench/export/dialogs/BatchExportDialog.vue', {
+    props: { items, scopeSummary: '' },
+  });
+  const { page } = dialog;
+  for (const name of ['a.docx', 'b.md']) {
+    await press(page, `${name}：半 * 号脱敏`);
+    await (await page.waitForSelector('::-p-aria(混合脱敏)'))?.click();
+  }
+  expect(await dialog.emitted('update-mode')).toEqual([[{ id: 'a', mode: 'selective_pseudonym' }]]);
+  expect(await dialog.emitted('mode-blocked')).toHaveLength(1);
+
+  await press(page, '批量设置脱敏方式');
+  await page.keyboard.press('Escape');
+  await dialog.setProps({ preparationStage: '准备假名映射' });
+  expect(await page.$$('table button:enabled')).toHaveLength(0);
+  await page.keyboard.press('Escape');
+  expect([await dialog.emitted('cancel'), await dialog.emitted('stop-preparation')]).toEqual([[], [[]]]);
+});
+
+test('a result shows what stayed readable as text, and stays until the review file is decided', async () => {
+  const findings = [{ text: '<b>张建国</b>', place: '图表', count: 2 }];
+  const notices = [{ tone: 'error', title: '仍有 2 处', text: '', findings }];
+  const item = {
+    id: 'a',
+    fileName: 'a.docx',
+    outputPath: '/a.docx',
+    mode: 'full_star',
+    entityStats: [],
+    notices,
+  };
+  const result = { exportTime: '', outputDir: '/', items: [item], failedItems: [] };
+  const props = { result, reviewFileActionRequired: true, saving: null };
+  const single = await mount('workbench/export/dialogs/ExportSuccessDialog.vue', { props });
+  expect(await single.page.$eval('[role="alert"]', (banner) => banner.textContent)).toContain(
+    '<b>张建国</b>（图表，2 处）',
+  );
+
+  const dialog = await mount('workbench/export/dialogs/ResultFrame.vue', {
+    props: { ...props, headline: { tone: 'error', title: '仍有内容未脱敏' }, width: 600, reviewFileText: '' },
+  });
+  const { page } = dialog;
+  expect(await buttonsOf(page)).toEqual(['生成脱敏报告', '打开目录', '返回审查', '不保存', '保存审查']);
+  await page.keyboard.press('Escape');
+  await press(page, '返回审查');
+  expect([await dialog.emitted('close'), await dialog.emitted('return-to-review')]).toEqual([[], [[]]]);
+});

@@ -1,0 +1,153 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import type * as confirmStore from '#renderer/shell/confirm-store.ts';
+import { mount } from '../helpers/mount.ts';
+
+const COMPONENTS = 'review/components';
+const press = (page: Page, name: string) =>
+  page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+const count = (page: Page, selector: string) => page.$$eval(selector, (found) => found.length);
+
+test('the sidebar draws only the rows in sight, and deletes only what was confirmed for this document', async () => {
+  const entities = Array.from({ length: 5000 }, (_, at) => ({
+    id: `e${at}`,
+    type: 'phone',
+    text: `${10_000 + at}`,
+  }));
+  const { page, setProps, emitted, storeModule } = await mount(
+    `${COMPONENTS}/sidebar/EntityTreeSidebar.vue`,
+    {
+      props: { entities, documentKey: 'a' },
+    },
+  );
+  const store = await storeModule<typeof confirmStore>('shell/confirm-store.ts');
+  const answer = (how: 'confirm' | 'cancel') =>
+    store.evaluate((module, name) => module.useConfirmStore()[name](), how);
+  const row = (text: number) => page.locator(`[data-group-key="phone||${text}"]`);
+
+  await page.locator('.tree-row.type').click();
+  await setProps({ selectedId: 'e4000' });
+  await row(14_000).click({ button: 'right' });
+  expect(await count(page, '.tree-row')).toBeLessThan(60);
+  await page.click('.action');
+  await answer('cancel');
+  await page.click('.action');
+  await setProps({ documentKey: 'b' });
+  await answer('confirm');
+  expect(await emitted('delete')).toEqual([]);
+
+  await press(page, '批量删除');
+  await row(13_999).click();
+  await row(13_998).click();
+  await page.click('footer [data-variant="danger"]');
+  await answer('confirm');
+  expect(await emitted('delete')).toMatchObject([
+    [{ level: 'multi', ids: ['e3999', 'e3998'], typeKey: 'phone' }],
+  ]);
+  expect(await emitted('select')).toEqual([]);
+  expect(await count(page, 'footer')).toBe(0);
+});
+
+test('the toolbar labels as many tools as fit, and takes only real pages', async () => {
+  const { page, emitted } = await mount(`${COMPONENTS}/toolbar/ReviewCanvasToolbar.vue`, {
+    props: {
+      zoom: 100,
+      totalPage: 12,
+      showPageActions: true,
+      showRectTool: true,
+      showCircleTool: true,
+      showBatchTool: true,
+    },
+  });
+  await page.setViewport({ width: 1400, height: 700 });
+  await page.waitForSelector('[data-key="search"].label-on');
+  await page.setViewport({ width: 620, height: 700 });
+  await page.waitForSelector('[data-key="search"]:not(.label-on)');
+  expect(await count(page, '[data-key="rect"].label-on')).toBe(1);
+  expect(await page.$eval('.tools', (tools) => tools.scrollWidth - tools.clientWidth)).toBe(0);
+
+  for (const typed of ['7', '13', '2.5', ' ']) {
+    await press(page, '页码及跳页');
+    await page.keyboard.type(`${typed}\n`);
+  }
+  expect(await emitted('page-jump')).toEqual([[7]]);
+  expect(await emitted('page-jump-invalid')).toEqual([['页码需在 1–12 之间'], ['页码需在 1–12 之间']]);
+});
+
+test('a Ctrl-drag takes whole highlights only; Delete and Ctrl+Z act on them, but not from a field', async () => {
+  const { page, show } = await mount(`${COMPONENTS}/multi-select/ReviewMultiSelect.vue`, { isShown: false });
+  await page.evaluate(() => {
+    const mark = (id: string, left: number) =>
+      `<mark data-id="${id}" style="position:fixed;top:50px;left:${left}px">张三</mark>`;
+    const marks = mark('a', 50) + mark('b', 100) + mark('b', 300) + mark('c', 400);
+    document.body.insertAdjacentHTML('beforeend', `<main style="height:400px">${marks}</main><input>`);
+    const surface = document.querySelector('main')!;
+    surface.addEventListener('click', () => surface.setAttribute('data-clicked', ''));
+    return window.stage.setPageProps({
+      surface,
+      selector: 'mark',
+      resolveKey: (element: HTMLElement) => element.dataset.id,
+      isKeyActive: () => true,
+      remove(keys: string[]) {
+        document.title = keys.join();
+        return () => keys.length;
+      },
+    });
+  });
+  await show();
+
+  await page.keyboard.down('Control');
+  await page.mouse.move(200, 100);
+  await page.mouse.down();
+  await page.mouse.move(20, 20);
+  await page.mouse.up();
+  await page.click('[data-id="c"]');
+  await page.keyboard.up('Control');
+  expect([await count(page, '.review-multi-selected'), await count(page, '[data-clicked]')]).toEqual([2, 0]);
+
+  await page.focus('input');
+  await page.keyboard.press('Delete');
+  expect(await page.title()).not.toBe('a,c');
+  await page.$eval('input', (input) => input.blur());
+  await page.keyboard.press('Delete');
+  expect(await page.title()).toBe('a,c');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.waitForSelector('::-p-text(已撤销 2 处删除)');
+});
+
+test('the bulk cleaner deletes the ticked texts of all categories together', async () => {
+  const entities = [
+    { id: 'a', type: 'name_cn', text: '张三' },
+    { id: 'b', type: 'name_inline', text: ' 张三 ' },
+    { id: 'c', type: 'name_cn', text: '李四' },
+    { id: 'd', type: 'unknown', text: '010-62345678' },
+  ];
+  const { page, emitted } = await mount(`${COMPONENTS}/dialogs/BulkEntityCleaner.vue`, {
+    props: { entities },
+  });
+  await page.locator('.card[title="张三"]').click();
+  await page.click('::-p-text(手机号/座机)');
+  await page.click('::-p-text(全选当前页)');
+  await press(page, '删除选中项');
+  expect(await emitted('delete-entities')).toEqual([[['a', 'b', 'd']]]);
+});
+
+test('the export options start afresh at each opening and need an output', async () => {
+  const { page, setProps, emitted } = await mount(`${COMPONENTS}/dialogs/ExportOptionsDialog.vue`, {
+    props: { visible: true, mode: 'docx', initialFullMask: true, defaultPseudonymTableName: ' 甲案 ' },
+  });
+  await page.click('::-p-text(假名脱敏)');
+  await press(page, '确认导出');
+  await setProps({ visible: false });
+  await setProps({ visible: true, mode: 'pdf', hasSourceWatermarks: true });
+  await page.click('::-p-text(保留原水印)');
+  await page.click('::-p-text(仅遮盖敏感内容)');
+  expect(await count(page, 'footer button:disabled')).toBe(1);
+  await page.click('::-p-text(同时导出 Markdown)');
+  await press(page, '确认导出');
+  expect(await emitted('confirm')).toMatchObject([
+    [{ pseudonym: true, fullMask: false, pseudonymTableName: '甲案' }],
+    [{ pseudonym: false, redact: false, exportMarkdown: true, retainSourceWatermarks: false }],
+  ]);
+});

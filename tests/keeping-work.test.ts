@@ -1,0 +1,152 @@
+// No decision of the user is lost: not by leaving, closing, or a crash.
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from './app.ts';
+import { footnoteMark, makeDocx, paragraph, table } from './helpers/docx-fixtures.ts';
+import { dropOnPage } from './helpers/page-calls.ts';
+import { temporaryFolder } from './helpers/temporary-folder.ts';
+import { type User, userOf } from './helpers/user.ts';
+
+const PASSWORD = '口令 2026';
+const COMPLAINT = makeDocx({
+  body: [
+    '民事起诉状',
+    paragraph('原告：张建国，电话13812345678。', footnoteMark(1)),
+    '被告：李小明，电话13912345678。双方因蓝鲸项目发生纠纷。',
+    table(['证人', '张建国']),
+  ],
+  headers: { default: ['张建国诉李小明'] },
+  footnotes: ['张建国于2024年签字。'],
+});
+const NOTES = '# 会见记录\n\n证人**王**丽华，电话13712345678，邮箱 wang@example.cn。\n';
+
+let app: TestApp;
+let user: User;
+
+async function start(userData?: string): Promise<void> {
+  app = await startTestApp({ userData });
+  user = userOf(app);
+}
+beforeEach(() => start());
+afterEach(() => app?.stop());
+
+async function folderWith(files: Record<string, string | Uint8Array>): Promise<string> {
+  const folder = await temporaryFolder();
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+  return folder;
+}
+
+async function deleteMark(text: string): Promise<void> {
+  await user.rightClicksMark(text);
+  await user.presses('删除');
+  await expect.poll(user.marks).not.toContain(text);
+}
+
+async function addText(text: string): Promise<void> {
+  await user.presses('补录');
+  await app.page.locator('[aria-label=需要补录的原文]').fill(text);
+  await user.presses('确认添加');
+  await user.noLongerSees('手动添加敏感信息');
+  await expect.poll(user.marks).toContain(text);
+}
+
+const previewMarks = () => app.page.$$eval('.preview-mask', (marks) => marks.map((mark) => mark.textContent));
+
+test('a review is saved on leaving, and opens with its findings, decisions and pseudonyms', async () => {
+  const folder = await folderWith({ '起诉状.docx': COMPLAINT });
+  const saved = join(folder, '起诉状.qav');
+  await user.reviews(join(folder, '起诉状.docx'));
+  await deleteMark('13912345678');
+  await addText('蓝鲸项目');
+  const marks = await user.marks();
+  await user.presses('脱敏设置并预览');
+  await user.presses('假名');
+  await app.page.locator('[aria-label=张建国的假名]').fill('【甲方】');
+  await app.page.keyboard.press('Enter');
+  await expect.poll(previewMarks).toContain('【甲方】');
+  const preview = await previewMarks();
+
+  await user.presses('取消审查');
+  await user.presses('返回审查');
+  await user.presses('取消审查');
+  app.dialogs.answer([saved]);
+  await user.presses('保存并退出', 2);
+  await user.setsPassword(PASSWORD);
+  await user.sees('审查文件已保存');
+  expect(readFileSync(saved).includes('张建国')).toBe(false);
+
+  await app.stop({ keepData: true });
+  await start(app.userData);
+  await user.presses('文档脱敏');
+  await user.presses('审查记录');
+  await user.presses('审查保存时间');
+  await user.entersPassword(PASSWORD);
+  await expect.poll(previewMarks).toEqual(preview);
+  await user.presses('返回审查');
+  await expect.poll(user.marks).toEqual(marks);
+
+  // Looking is no change: nothing is asked.
+  await user.presses('取消审查');
+  await user.sees('点击“+”');
+});
+
+test('a batch that was being reviewed when the application died is offered at the next start', async () => {
+  await user.sees('文档脱敏');
+  await dropOnPage(app.page, await folderWith({ '1 起诉状.docx': COMPLAINT, '2 记录.md': NOTES }));
+  await user.presses('进入批量审查');
+  await user.presses('开始审查');
+  await user.presses('进入审查');
+  await user.waitsForReview();
+  await deleteMark('13912345678');
+  const wordMarks = await user.marks();
+  await user.noLongerSees('识别中');
+  await user.presses('2 记录');
+  await expect.poll(user.marks).toContain('13712345678');
+  await deleteMark('13712345678');
+  const markdownMarks = await user.marks();
+  const keptDeletions = () =>
+    app.page.evaluate(async () => {
+      const { workspace } = window.pelno!;
+      const listed = await workspace.listRecoveries();
+      const projectId = (listed.success && listed.data[0]?.projectId) || '';
+      const opened = await workspace.openRecovery({ projectId });
+      return opened.success ? opened.data.snapshot.reviewDecisionEvents.length : opened.error.code;
+    });
+  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
+  await expect.poll(keptDeletions, { interval: 500 }).toBe(2);
+
+  app.process.kill('SIGKILL');
+  await app.stop({ keepData: true });
+  await start(app.userData);
+  await user.sees('发现可恢复的审查记录');
+  await user.presses('恢复审查');
+  await user.entersPassword(PASSWORD);
+  await expect.poll(user.marks).toEqual(markdownMarks);
+  await user.presses('1 起诉状');
+  await expect.poll(user.marks).toEqual(wordMarks);
+});
+
+test('closing the window with unsaved work asks, and saves the latest decision', async () => {
+  const folder = await folderWith({ '记录.md': NOTES });
+  const saved = join(folder, '记录.qav');
+  const close = async () => (await app.page.createCDPSession()).send('Page.close');
+  await user.reviews(join(folder, '记录.md'));
+  await close();
+  await user.sees('保存审查进度再退出？');
+  await user.presses('取消');
+
+  await deleteMark('13712345678');
+  const marks = await user.marks();
+  await close();
+  app.dialogs.answer([saved]);
+  await user.presses('保存并退出');
+  await user.setsPassword(PASSWORD);
+  await app.ended;
+
+  await app.stop({ keepData: true });
+  app = await startTestApp({ userData: app.userData, args: [saved] });
+  user = userOf(app);
+  await user.entersPassword(PASSWORD);
+  await expect.poll(user.marks).toEqual(marks);
+});
