@@ -1,10 +1,11 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vite';
+import { pdfLibraryFiles } from './tools/pdf-library-files.mjs';
 
 export default defineConfig({
   root: 'renderer',
   base: './',
-  plugins: [vue()],
+  plugins: [vue(), pdfLibraryFiles()],
   build: {
     // The window is always a current browser.
     target: 'chrome120',

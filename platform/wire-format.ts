@@ -3,6 +3,7 @@
 // copied or encoded. What JSON can't say is noted with the place where it belongs; what would not arrive
 // as it was is refused. An instance of a class of our own arrives as the record of its fields.
 
+import { encodedJsonOf } from '#shared/encoded-json.ts';
 import { isObject } from '#shared/unknown-values.ts';
 
 export const REQUEST = 0;
@@ -76,7 +77,7 @@ export function unpack({ text, buffers }: Frames): WireMessage {
     const last = path.pop()!;
     const holder = path.reduce<unknown>(ownMember, content.plain) as Record<string | number, unknown>;
     const placeholder = ownMember(holder, last);
-    const isBuffer = type === 'ArrayBuffer' || Object.hasOwn(BUFFER_TYPES, type);
+    const isBuffer = type === 'ArrayBuffer' || type === 'Json' || Object.hasOwn(BUFFER_TYPES, type);
     holder[last] = isBuffer ? fromBytes(type, buffers[next++]) : revive(type, value, placeholder);
   }
   return content.plain;
@@ -97,6 +98,11 @@ export function reviveError({ name, message, code }: ErrorRecord): Error {
 function withoutNotes(value: unknown, place: Place | undefined, note: TakeNote): unknown {
   if (typeof value !== 'object') return simpleWithoutNotes(value, place, note);
   if (value === null) return value;
+  const encoded = encodedJsonOf(value);
+  if (encoded) {
+    note(place, 'Json', encoded);
+    return null;
+  }
   if (Array.isArray(value)) {
     let copy: unknown[] | undefined;
     for (let index = 0; index < value.length; index++) {
@@ -203,6 +209,7 @@ function revive(type: string, value: string | undefined, placeholder: unknown): 
 function fromBytes(type: string, bytes: Uint8Array | undefined): unknown {
   if (!bytes) throw new Error('A message arrived without its buffers.');
   if (type === 'Uint8Array') return bytes;
+  if (type === 'Json') return JSON.parse(new TextDecoder().decode(bytes));
   const isWhole = bytes.byteLength === bytes.buffer.byteLength;
   // Not `slice`: that of a Node.js buffer shares the memory.
   const buffer = isWhole ? bytes.buffer : new Uint8Array(bytes).buffer;

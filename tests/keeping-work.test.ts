@@ -91,6 +91,37 @@ test('a review is saved on leaving, and opens with its findings, decisions and p
   await user.sees('点击“+”');
 });
 
+test('a review is saved without leaving it, by its button and by the keyboard', async () => {
+  const folder = await folderWith({ '记录.md': NOTES });
+  const saved = join(folder, '记录.qav');
+  await user.reviews(join(folder, '记录.md'));
+  app.dialogs.answer([saved]);
+  await user.presses('保存进度');
+  await user.presses('继续保存');
+  await user.setsPassword(PASSWORD);
+  await user.sees('审查进度已保存');
+  await user.noLongerSees('审查进度已保存');
+
+  await user.presses('脱敏设置并预览');
+  await user.presses('假名脱敏');
+  await user.fills('王丽华的假名', '【证人甲】');
+  await app.page.keyboard.down('Control');
+  await app.page.keyboard.press('s');
+  await app.page.keyboard.up('Control');
+  await user.sees('审查进度已保存');
+
+  // Nothing is asked, so nothing was left unsaved.
+  await user.presses('取消审查');
+  await user.presses('审查记录');
+  await user.sees('打开审查文件');
+  // The focus returns to the button that opened the list.
+  await app.page.keyboard.press('Escape');
+  await user.noLongerSees('打开审查文件');
+  await app.page.keyboard.press('Enter');
+  await user.presses('审查保存时间');
+  await expect.poll(previewMarks).toContain('【证人甲】');
+});
+
 test('a batch that was being reviewed when the application died is offered at the next start', async () => {
   await user.sees('文档脱敏');
   await dropOnPage(app.page, await folderWith({ '1 起诉状.docx': COMPLAINT, '2 记录.md': NOTES }));
@@ -125,6 +156,32 @@ test('a batch that was being reviewed when the application died is offered at th
   await expect.poll(user.marks).toEqual(markdownMarks);
   await user.presses('1 起诉状');
   await expect.poll(user.marks).toEqual(wordMarks);
+});
+
+test('a batch is saved whole though a Markdown file of it was never read', async () => {
+  const unreadable = new Uint8Array([0xff, 0xfe, 0xc8]);
+  const folder = await folderWith({ '1 记录.md': NOTES, '2 乱码.markdown': unreadable });
+  await user.sees('文档脱敏');
+  await dropOnPage(app.page, folder);
+  await user.presses('进入批量审查');
+  await user.presses('开始审查');
+  await user.presses('进入审查');
+  await user.waitsForReview();
+  await user.sees('识别失败');
+  await deleteMark('13712345678');
+  const marks = await user.marks();
+  await user.presses('退出批量审查');
+  app.dialogs.answer([join(folder, '批次.qav')]);
+  await user.presses('保存并退出');
+  await user.setsPassword(PASSWORD);
+  await user.sees('审查文件已保存');
+  await user.noLongerSees('审查文件已保存');
+
+  await user.presses('审查记录');
+  await user.presses('审查保存时间');
+  await expect.poll(user.marks).toEqual(marks);
+  await user.presses('2 乱码');
+  await user.sees('不是有效的 UTF-8');
 });
 
 test('closing the window with unsaved work asks, and saves the latest decision', async () => {

@@ -1,5 +1,5 @@
 import type { HiddenDataKind, UnexaminedContent, UnmaskedFinding } from '#shared/docx/masking-run.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { ReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import type { AmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
 import type { MarkdownSourceWriteReport } from '#shared/markdown/write-report.ts';
@@ -79,6 +79,11 @@ export interface DesensitizationApplyRequest {
   emptyIntersectionContext?: { route?: 'single' | 'batch'; session?: 'fresh_import' | 'restored' };
 
   reviewDocumentText?: string;
+  /**
+   * Word: the stretches of that text that stay readable although their text is masked elsewhere. With this list, also
+   * an empty one, a match of the main text counts in paragraphs, tables and text boxes alike.
+   */
+  keptSpans?: TextSpan[];
   reviewCanonicalDocument?: CanonicalDocumentSidecar;
   /** No dialog: what would need one fails. */
   _nonInteractiveSave?: boolean;
@@ -228,5 +233,7 @@ export interface DocxNotices {
   unexaminedContent?: UnexaminedContent;
   /** Embedded files that could not be searched and lost their content for it. */
   emptiedFiles?: number;
+  /** Of `keptSpans`, those that could not be found in the file, and so were not spared. */
+  unsparedPlaces?: number;
   removedHiddenData?: HiddenDataKind[];
 }

@@ -1,5 +1,5 @@
 // What the settings page learns of the optional components of the text recognition while it installs and removes them.
-import type { OcrInstalledComponent, OcrPackageState } from './ocr-engines.ts';
+import type { OcrInstalledComponent, OcrPackageState } from '#shared/ocr/engines.ts';
 
 export interface OcrComponentView {
   id: string;

@@ -9,7 +9,7 @@ import type {
   OcrEngineResolution,
   OcrPackageView,
   OcrQualityPlan,
-} from './ocr-engines.ts';
+} from '#shared/ocr/engines.ts';
 
 export interface OcrFailure {
   ok: false;

@@ -21,7 +21,7 @@ import { planSourcePatches } from './source-patches.ts';
 
 export interface MarkdownWriteInput extends MarkdownDocument {
   operations: readonly MarkdownSourceOperation[];
-  /** Every replaced stretch becomes as many stars as it has characters. */
+  /** Every replaced stretch but an amount becomes as many stars as it has characters. */
   fullStar?: boolean;
   /** Kept with the review. The export removes all embedded content whatever they say. */
   blockerDecisions?: readonly unknown[];

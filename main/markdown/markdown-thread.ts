@@ -1,7 +1,7 @@
 // A long document takes the parser many seconds, and one paragraph of thousands of marks takes it hours. So documents
 // are read and written in a thread, which is given up when the user cancels or no end is in sight.
 
-import { runInThread } from '#main/base/limited-thread.ts';
+import { lingeringThreads } from '#main/base/limited-thread.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import type { RequestHandlers } from '#main/base/worker-protocol.ts';
 import { isAbortError } from '#shared/abort-error.ts';
@@ -36,6 +36,10 @@ const LEAST_LIMIT_MS = 20_000;
 /** Some ten times what a document with much formatting takes. */
 const LIMIT_PER_BYTE_MS = 0.06;
 const KEPT_MS = 10 * 60_000;
+/** The files of a folder follow each other at once, and a short one is read in a fraction of a thread's start. */
+const THREAD_IDLE_MS = 2000;
+
+const runInThread = lingeringThreads<MarkdownCalls>('markdown', THREAD_IDLE_MS);
 
 /** The document that was read last: its route, its findings and its export need the same reading. */
 let lastReading: { key: string; document: MarkdownDocument; timer: NodeJS.Timeout } | undefined;
@@ -81,7 +85,7 @@ async function runTask<Method extends keyof MarkdownCalls>(
   signal?: AbortSignal,
 ): Promise<MarkdownCalls[Method]['result']> {
   try {
-    return await runInThread<MarkdownCalls, Method>('markdown', method, input, { limitMs, signal });
+    return await runInThread(method, input, { limitMs, signal });
   } catch (error) {
     if (isAbortError(error)) throw error;
     // An error keeps its name on the way from the thread, but not its class.

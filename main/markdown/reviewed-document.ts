@@ -55,13 +55,16 @@ export function readOperations(
     type: entityType,
   }));
   const replacements = planReviewedTextEdits(scanText, edits, fullStar).map((group): Replacement => {
-    const { region, entityType } = byId.get(group.ids[0])!;
+    const { region, entityType, replacement } = byId.get(group.ids[0])!;
+    // One star for each character would tell how large an amount is.
+    const keepsOwnMask =
+      fullStar && entityType === 'contract_amount' && group.effectiveIds.length === 1 && replacement !== '';
     return {
       ids: group.ids,
       scanStart: group.start,
       scanEnd: group.end,
       original: scanText.slice(group.start, group.end),
-      text: group.replacement,
+      text: keepsOwnMask ? replacement : group.replacement,
       region,
       type: entityType,
     };

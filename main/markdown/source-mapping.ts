@@ -2,7 +2,7 @@
 import { decodeHTML } from 'entities/decode';
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import type { MarkdownSourceSegment } from '#shared/markdown/source-sidecar.ts';
-import type { SourceRange } from './value-location.ts';
+import { droppedLineStart, matchAt, type SourceRange } from './value-location.ts';
 
 export interface ScanSpan {
   scanStart: number;
@@ -22,7 +22,6 @@ const LINE_END = /[ \t]*\\?\r?\n|<br\s{0,100}\/?>/iy;
 /** "```json" above a code block or "`" before a code span, and what stands behind them. */
 const FENCE = /(?:`{3,}|~{3,})[^\n`]*\n|`+/y;
 const CLOSING_FENCE = /[ \t]*(?:\r?\n[ \t>]*)?(?:`+|~{3,})[ \t]*$/y;
-const LINE_START = /[ \t>]*/y;
 
 /** Whether nothing is lost when the text between two pieces of a finding goes with them. */
 export function isMarkupOnly(source: string): boolean {
@@ -129,18 +128,6 @@ function readLineEnd(source: string, at: number, text: string, index: number): R
   if (!lineEnd) return undefined;
   const length = lineEnd.length;
   return { characters: 1, length: length + droppedLineStart(source, at + length, text, index + 1) };
-}
-
-/** The lines of quotes, lists and indented code begin with marks that the text lacks. */
-function droppedLineStart(source: string, at: number, text: string, index: number): number {
-  const written = matchAt(LINE_START, source, at);
-  const kept = matchAt(LINE_START, text, index);
-  return written.endsWith(kept) ? written.length - kept.length : 0;
-}
-
-function matchAt(pattern: RegExp, text: string, at: number): string {
-  pattern.lastIndex = at;
-  return pattern.exec(text)?.[0] ?? '';
 }
 
 /** The source that a range of an aligned text comes from, in offsets of the aligned stretch. */

@@ -26,6 +26,8 @@ export interface SourceRange {
 /** Text made of one repeated character fits nearly everywhere; past this effort per character it has no clear place. */
 const MOST_READS_PER_CHARACTER = 64;
 const ASCII_PUNCTUATION = /[!-/:-@[-`{-~]/;
+const BLANKS = /[ \t]*/y;
+const LINE_START = /[ \t>]*/y;
 
 /** A text that stands for its stretch of source as a whole. */
 export function wholeText(value: string, { start, end }: SourceRange, exact: boolean): LocatedText {
@@ -76,6 +78,12 @@ function readEscapedValue(
   for (let index = 0; index < value.length; index++, at++) {
     effort.left--;
     const character = value[index];
+    const margin = droppedMargin(source, at, value, index);
+    if (margin > 0) {
+      at += margin;
+      effort.left -= margin;
+      run = undefined;
+    }
     if (source[at + 1] === character && isLeftOut(source[at], character)) {
       at++;
       run = undefined;
@@ -89,6 +97,24 @@ function readEscapedValue(
     run.sourceEnd++;
   }
   return segments;
+}
+
+/** The blanks at the end of a line, and the marks of a quote or a list item at the start of the next. */
+function droppedMargin(source: string, at: number, value: string, index: number): number {
+  if (value[index - 1] === '\n') return droppedLineStart(source, at, value, index);
+  return index > 0 && '\r\n'.includes(value[index]) ? matchAt(BLANKS, source, at).length : 0;
+}
+
+/** The lines of quotes, lists and indented code begin with marks that the text lacks. */
+export function droppedLineStart(source: string, at: number, text: string, index: number): number {
+  const written = matchAt(LINE_START, source, at);
+  const kept = matchAt(LINE_START, text, index);
+  return written.endsWith(kept) ? written.length - kept.length : 0;
+}
+
+export function matchAt(pattern: RegExp, text: string, at: number): string {
+  pattern.lastIndex = at;
+  return pattern.exec(text)?.[0] ?? '';
 }
 
 function isLeftOut(character: string, next: string): boolean {

@@ -52,6 +52,16 @@ test('without unsaved work the window may close, once the screens are ready', as
   expect(guard.isShown.value).toBe(true);
 });
 
+test('work that closing would break off is asked about, though everything is saved', async () => {
+  openWorkspace({ isDirty: false });
+  window.addEventListener('workspace:prepare-close', (event) => {
+    (event as CustomEvent<PrepareCloseDetail>).detail.setWarning('正在导出');
+  });
+  const guard = newGuard();
+  await guard.onBeforeClose({ requestId: 'a' });
+  expect([answers, guard.isShown.value, guard.warningText.value]).toEqual([[], true, '正在导出']);
+});
+
 test('a preparation that fails still gets the back end its answer', async () => {
   window.addEventListener('workspace:prepare-close', (event) => {
     (event as CustomEvent<PrepareCloseDetail>).detail.setCompletion(Promise.reject(new Error('disk full')));

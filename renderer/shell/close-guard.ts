@@ -13,6 +13,8 @@ export interface GuardedWorkspace {
 export interface PrepareCloseDetail {
   /** Takes the promise that resolves once the listener has brought the review file up to date. */
   setCompletion(completion: Promise<unknown>): void;
+  /** Says what closing would break off; the user is then asked even when everything is saved. */
+  setWarning(text: string): void;
 }
 
 type ExitAction = 'save' | 'discard';
@@ -43,15 +45,16 @@ export function createCloseGuard(
   const isShown = ref(false);
   const isBusy = ref(false);
   const errorText = ref('');
+  const warningText = ref('');
   const isDirty = computed(() => openWorkspace()?.isDirty ?? false);
   let pendingRequestId = '';
 
   async function onBeforeClose({ requestId }: CloseRequest): Promise<void> {
     pendingRequestId = requestId;
-    await prepareClose();
+    warningText.value = await prepareClose();
     errorText.value = '';
     isBusy.value = false;
-    if (isDirty.value) isShown.value = true;
+    if (isDirty.value || warningText.value) isShown.value = true;
     else allow();
   }
 
@@ -92,6 +95,8 @@ export function createCloseGuard(
       // Saving may ask for a place and a password in dialogs of its own.
       isShown.value = false;
       try {
+        // Findings go on arriving while the question stands.
+        await prepareClose();
         const isSaved = (await openWorkspace()?.save()) ?? true;
         if (!isSaved) fail(lastErrorCode() ?? 'WORKSPACE_SAVE_FAILED', errorTextFor('save'));
         else if (await discardRecovery(openWorkspace())) allow();
@@ -125,6 +130,7 @@ export function createCloseGuard(
     isShown,
     isBusy,
     errorText,
+    warningText,
     isDirty,
     onBeforeClose,
     allow,
@@ -144,12 +150,16 @@ async function discardRecovery(workspace: GuardedWorkspace | null): Promise<bool
   }
 }
 
-/** Lets the screens bring the review file up to date; one that cannot must not keep the window open. */
-async function prepareClose(): Promise<void> {
+/** Lets the screens bring the review file up to date, and answers their warning. One that fails holds nothing up. */
+async function prepareClose(): Promise<string> {
+  let warning = '';
   let completion: Promise<unknown> | undefined;
   const detail: PrepareCloseDetail = {
     setCompletion: (promise) => {
       completion = promise;
+    },
+    setWarning: (text) => {
+      warning = text;
     },
   };
   window.dispatchEvent(new CustomEvent('workspace:prepare-close', { detail }));
@@ -158,4 +168,5 @@ async function prepareClose(): Promise<void> {
   } catch (error) {
     console.warn(error);
   }
+  return warning;
 }

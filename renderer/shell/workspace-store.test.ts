@@ -51,6 +51,19 @@ test('two saves at once are one request; the next goes to the same file unasked'
   ]);
 });
 
+test('a save that joins an older one answers only when its own state is written', async () => {
+  const { store, workspace } = setUp();
+  const later = new Promise((resolve) => {
+    workspace.save.mockImplementationOnce(async (request) => {
+      store.bumpContentRevision();
+      resolve(store.save());
+      return receiptOf(request);
+    });
+  });
+  expect(await Promise.all([store.save(), later])).toEqual([true, true]);
+  expect(store.isDirty).toBe(false);
+});
+
 test('a plain file is never written in place, and is saved encrypted', async () => {
   const { store, workspace } = setUp();
   workspace.open

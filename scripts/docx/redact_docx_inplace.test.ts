@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { entryFile } from '#main/base/app-entry.ts';
+import { keptPlacesOf } from '#main/office/masking/kept-places.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
 import {
   bold,
@@ -372,6 +373,26 @@ test('an entity stays in its story, and in its note', () => {
   expect(paragraphs(out.text('word/document.xml'))).toEqual(['张三', '李四', '张三表']);
   expect(paragraphs(out.text('word/header1.xml'))).toEqual(['张三李四']);
   expect(paragraphs(out.text('word/footnotes.xml'))).toEqual(['张三', '张三与注2']);
+});
+
+test('a kept place stays readable, unless the document has other lines than the review had', () => {
+  const content = { body: ['张三', table(['张三']), '甲：张 三、张三', paragraph(textBox('乙：张三'))] };
+  const reviewed = '张三\n\n张三\n\n甲：张三、张三\n\n乙：张三';
+  const run = (text: string) => {
+    const places = join(folder, 'kept.json');
+    const spans = [4, 13, 19].map((start) => ({ start, end: start + 2 }));
+    writeFileSync(places, JSON.stringify(keptPlacesOf(text, spans)));
+    const out = masked(content, [{ text: '张三', masked: '某', region: 'main' }], '--kept-places', places);
+    return [
+      paragraphs(out.text('word/document.xml'))
+        .join(' ')
+        .match(/某|张三/g),
+      out.stats.kept_places_missed,
+    ];
+  };
+  // The last is the box's copy for older programs.
+  expect(run(reviewed)).toEqual([['某', '张三', '某', '张三', '张三', '某'], undefined]);
+  expect(run(`${reviewed}\n\n张三`)).toEqual([['某', '某', '某', '张三', '张三', '某'], 1]);
 });
 
 test('the report lists the replacements as the document is read', () => {

@@ -30,6 +30,7 @@ const OPTIONS = {
   input: { type: 'string' },
   output: { type: 'string' },
   entities: { type: 'string' },
+  'kept-places': { type: 'string' },
   'strip-headers': { type: 'boolean' },
   'strip-images': { type: 'boolean' },
   'image-ocr-paths': { type: 'string' },
@@ -121,6 +122,7 @@ async function redact(line: CommandLine): Promise<RedactionResult> {
     healFontRelationships: line['heal-dangling-font-rels'] === true,
     allowOcrFallbackSkip: line['allow-ocr-fallback-skip'] === true,
     imageRecords: await readImageRecords(line['image-ocr-paths']),
+    keptPlaces: line['kept-places'] ? JSON.parse(await readFile(line['kept-places'], 'utf8')) : [],
     ocr: new PictureOcr(line['model-dir'], loadOcrEngine),
   });
 }

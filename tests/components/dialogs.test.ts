@@ -33,6 +33,20 @@ test('a dialog keeps the focus inside, closes on Escape and gives the focus back
   expect(await focusedText(page)).toBe('打开');
 });
 
+test('the second half of a double click presses nothing in the dialog that the first half opened', async () => {
+  const { page, emitted } = await mount('design/UiDialog.vue', {
+    props: { title: '删除？', closeButton: true },
+  });
+  await page.hover('[aria-label=关闭]');
+  const session = await page.createCDPSession();
+  const at = await (await page.$('[aria-label=关闭]'))!.clickablePoint();
+  for (const type of ['mousePressed', 'mouseReleased'] as const)
+    await session.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', clickCount: 2 });
+  expect(await emitted('close')).toEqual([]);
+  await page.click('[aria-label=关闭]');
+  expect(await emitted('close')).toEqual([[]]);
+});
+
 test.each([
   ['Enter', true],
   ['Escape', false],

@@ -13,9 +13,9 @@ import type {
 } from '#renderer/views/document-review/review-contract.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { bold, footnoteMark, makeDocx, paragraph, table } from '#tests/helpers/docx-fixtures.ts';
-import type { Mounted } from '#tests/helpers/mount.ts';
-import { mountSurface } from '#tests/helpers/surfaces.ts';
+import { bold, footnoteMark, makeDocx, paragraph, table } from '../helpers/docx-fixtures.ts';
+import type { Mounted } from '../helpers/mount.ts';
+import { mountSurface } from '../helpers/surfaces.ts';
 
 const TYPES: Record<string, string> = {
   张三: 'name_cn',
@@ -151,6 +151,32 @@ describe('the review screen', () => {
     await expect.poll(() => shownText(page)).toContain('【');
   });
 
+  it('reviews a Word file that cannot be drawn on its text, and leads through the places that were missed', async () => {
+    const documentText = '原告张三诉王小明。\n王小明未到庭，王小明的电话13800138000。\n[脚注] 王小明';
+    const review = await open({
+      fileName: '起诉状.docx',
+      docxBuffer: Buffer.from('PK, but no archive'),
+      documentText,
+      detectedEntities: detect(documentText),
+    });
+    const { page } = review;
+    await page.waitForSelector('.docx-safe-mode-banner');
+    await expect.poll(() => marks(page)).toBe('张三|13800138000');
+    await press(page, '恢复高保真预览');
+    await page.waitForSelector('.docx-safe-mode-banner');
+    await page.locator('.highlight::-p-text(13800138000)').click({ button: 'right' });
+    await press(page, '删除此处');
+
+    const missed = { text: '王小明', type: 'name_cn' };
+    expect(await call(page, 'showProjectMissedCandidate', missed)).toBe(true);
+    for (const answer of ['.actions > button', '.close', '.actions > button', '.actions > button'])
+      await page.locator(`.selection-menu--missed ${answer}`).click();
+    await page.waitForSelector('.selection-menu', { hidden: true });
+    expect(await call(page, 'showProjectMissedCandidate', missed)).toBe(false);
+    const { confirmedEntities } = await complete(review);
+    expect(confirmedEntities.map(({ startOffset }) => startOffset)).toEqual([2, 5, 17, 41]);
+  });
+
   it('gives the Markdown writer what it needs to write the preview', async () => {
     const source =
       '# 备忘\n\n张**三**与王**小明**签约，邮箱 zhang@example.com 。\n\n![照片](a.png)\n\n| 姓名 | 电话 |\n| - | - |\n| 赵六 | 13800138000 |\n';
@@ -208,4 +234,19 @@ describe('the review screen', () => {
     await page.keyboard.press('d');
     expect((await complete(review)).confirmedEntities.filter(({ type }) => type === 'email')).toEqual([]);
   });
+});
+
+it('says in the full-text check that pictures which were not read are not counted', async () => {
+  const documentText = '原告张三。';
+  const { page } = await open({
+    fileName: '判决.docx',
+    documentText,
+    detectedEntities: detect(documentText),
+    docxImageOcr: { available: true, count: 2, recognized: false },
+  });
+  await page.locator('.tree-row.type').click();
+  await page.locator('.tree-row.group').click({ button: 'right' });
+  await press(page, '全文检查');
+  const audit = await page.waitForSelector('.audit');
+  expect(await audit?.evaluate(({ textContent }) => textContent)).toContain('含2张图片，尚未执行图片识别');
 });

@@ -22,7 +22,7 @@ import {
   run,
   table,
   textBox,
-} from '#tests/helpers/docx-fixtures.ts';
+} from '../helpers/docx-fixtures.ts';
 import {
   callSurface,
   findingsOf,
@@ -30,8 +30,8 @@ import {
   mountSurface,
   renderStates,
   selectText,
-} from '#tests/helpers/surfaces.ts';
-import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+} from '../helpers/surfaces.ts';
+import { temporaryFolder } from '../helpers/temporary-folder.ts';
 
 const SURFACE = 'views/document-review/docx-preview/DocxSurface.vue';
 const PAGE_BREAK = '<w:r><w:br w:type="page"/></w:r>';
@@ -150,6 +150,25 @@ describe('the Word surface', () => {
     expect(await kept!.evaluate((mark) => mark.isConnected && mark.className)).toBe('highlight selected');
     const start = documentText.indexOf('丰');
     expect(await selectText(page, '丰', '方')).toEqual({ start, end: start + 4, text: '丰，丙方' });
+  });
+
+  it('dims other marks where the reader is, without restyling those of the whole document', async () => {
+    const surface = await open(makeDocx({ body: Array(400).fill('被告张三') }), /张三/g);
+    const isDimmed = (index: number) => () =>
+      surface.page.$eval(
+        `[data-id="${surface.entities[index].id}"]`,
+        (mark) => getComputedStyle(mark).boxShadow === 'none',
+      );
+    const scrollTo = (top: number) =>
+      surface.page.$eval('.docx-surface', (view, y) => view.scrollTo(0, y), top);
+    await surface.setProps({ relatedIds: new Set([surface.entities[0].id]) });
+    await expect.poll(isDimmed(1)).toBe(true);
+    expect([await isDimmed(0)(), await isDimmed(399)()]).toEqual([false, false]);
+    await scrollTo(1e6);
+    await expect.poll(isDimmed(399)).toBe(true);
+    await surface.setProps({ relatedIds: new Set() });
+    await scrollTo(0);
+    await expect.poll(isDimmed(1)).toBe(false);
   });
 
   it('scrolls to a finding that is many pages down, and gives its pictures back when it leaves', async () => {

@@ -8,7 +8,7 @@ import {
   mountSurface,
   renderStates,
   selectText,
-} from '#tests/helpers/surfaces.ts';
+} from '../helpers/surfaces.ts';
 
 const SURFACE = 'views/document-review/text-surface/TextSurface.vue';
 

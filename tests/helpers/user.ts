@@ -1,7 +1,7 @@
 // Somebody at the window, with mouse and keyboard, who knows the screens only by their words.
 import type { ElementHandle } from 'puppeteer-core';
 import { expect } from 'vitest';
-import type { TestApp } from '#tests/app.ts';
+import type { TestApp } from '../app.ts';
 import { dropOnPage } from './page-calls.ts';
 
 const PATIENCE = { timeout: 45_000 };
@@ -39,7 +39,20 @@ export function userOf({ page }: TestApp) {
   }
 
   async function presses(name: string, count = 1): Promise<void> {
-    await (await control(name)).asLocator().click({ count });
+    const found = await control(name);
+    await found.scrollIntoView();
+    // Something that is on its way out may still lie over it.
+    await page.waitForFunction(
+      (element) => {
+        const { x, y, width, height } = element.getBoundingClientRect();
+        return (
+          !element.isConnected || element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+        );
+      },
+      { ...PATIENCE, polling: 50 },
+      found,
+    );
+    await found.asLocator().click({ count });
   }
 
   /** One document, from the home screen to the point at which it can be edited. */
@@ -79,16 +92,105 @@ export function userOf({ page }: TestApp) {
     await page.locator(`.highlight::-p-text(${text})`).click({ button: 'right' });
   }
 
+  /** The nth place of a text in the document, brought into view: its left and right edge. */
+  const placeOf = (text: string, nth: number) =>
+    page.$eval(
+      '[role=document]',
+      (surface, wanted, skipped) => {
+        const walker = document.createTreeWalker(surface, NodeFilter.SHOW_TEXT);
+        const characters: [Text, number][] = [];
+        while (walker.nextNode()) {
+          const node = walker.currentNode as Text;
+          if (node.parentElement?.closest('style, [data-cloned-hf]')) continue;
+          for (let at = 0; at < node.length; at++) characters.push([node, at]);
+        }
+        const all = characters.map(([node, at]) => node.data[at]).join('');
+        const parts = all.split(wanted);
+        if (parts.length <= skipped + 1) throw new Error(`No "${wanted}" in: ${all}`);
+        const start = parts.slice(0, skipped + 1).join(wanted).length;
+        characters[start][0].parentElement?.scrollIntoView({ block: 'center' });
+        const [first, last] = [start, start + wanted.length - 1].map((index) => {
+          const [node, at] = characters[index];
+          const range = new Range();
+          range.setStart(node, at);
+          range.setEnd(node, at + 1);
+          return range.getBoundingClientRect();
+        });
+        return [
+          { x: first.left + 2, y: first.top + first.height / 2 },
+          { x: last.right - 2, y: last.top + last.height / 2 },
+        ];
+      },
+      text,
+      nth,
+    );
+
+  async function clicksText(text: string, nth = 0, button: 'left' | 'right' = 'left'): Promise<void> {
+    const [{ x, y }] = await placeOf(text, nth);
+    await page.mouse.click(x + 2, y, { button });
+  }
+
+  async function selects(text: string, nth = 0): Promise<void> {
+    // The display's own pointer breaks a drag off when another window comes or goes under it.
+    const drags = async () => {
+      const [from, to] = await placeOf(text, nth);
+      await page.evaluate(() => getSelection()?.removeAllRanges());
+      await page.mouse.move(from.x, from.y);
+      await page.mouse.down();
+      await page.mouse.move(to.x, to.y, { steps: 3 });
+      await page.mouse.up();
+      return page.evaluate(() => getSelection()?.toString());
+    };
+    await expect.poll(drags, PATIENCE).toBe(text);
+    await sees('已选中');
+  }
+
+  const countsMarks = async (text: string) => (await marks()).filter((mark) => mark === text).length;
+  const seesMarks = (text: string, count: number) => expect.poll(() => countsMarks(text)).toBe(count);
+
+  async function deletesMark(text: string, nth = 0): Promise<void> {
+    const before = await countsMarks(text);
+    await clicksText(text, nth, 'right');
+    await presses('删除此处');
+    await seesMarks(text, before - 1);
+  }
+
+  async function addsText(text: string): Promise<void> {
+    await presses('补录');
+    await fills('需要补录的原文', text);
+    await presses('确认添加');
+    // For several places the application asks once more.
+    await expect
+      .poll(async () => /添加数量|^(?!.*手动添加敏感信息)/s.test(await screenText()), PATIENCE)
+      .toBe(true);
+    if ((await screenText()).includes('添加数量')) await presses('确认添加');
+    await noLongerSees('手动添加敏感信息');
+  }
+
+  /** Types over what the field of this name holds. */
+  async function fills(name: string, text: string): Promise<void> {
+    await page.locator(`input::-p-aria(${name})`).click({ count: 3 });
+    await page.keyboard.type(text);
+  }
+
+  /** `waitForSelector` looks again only when the page changes, which a move of the focus doesn't do. */
+  const findsFocusIn = (selector: string) =>
+    page.waitForFunction(
+      (wanted) => document.activeElement?.matches(wanted),
+      { ...PATIENCE, polling: 50 },
+      selector,
+    );
+
   async function setsPassword(password: string): Promise<void> {
     await sees('设置Tavrin加密密码');
-    await page.waitForSelector('input[type=password]:focus');
+    await findsFocusIn('input[type=password]');
     await page.keyboard.type(password);
     await (await page.$$('input[type=password]'))[1].type(`${password}\n`);
   }
 
   async function entersPassword(password: string): Promise<void> {
     await sees('输入Tavrin加密密码');
-    await page.waitForSelector('input[type=password]:focus');
+    await findsFocusIn('input[type=password]');
     await page.keyboard.type(`${password}\n`);
     await noLongerSees('输入Tavrin加密密码');
   }
@@ -102,6 +204,13 @@ export function userOf({ page }: TestApp) {
     waitsForReview,
     marks,
     rightClicksMark,
+    clicksText,
+    selects,
+    seesMarks,
+    deletesMark,
+    addsText,
+    fills,
+    findsFocusIn,
     setsPassword,
     entersPassword,
   };

@@ -14,9 +14,15 @@ const open = () => new FeedbackStore({ storage_path: folder });
 const file = () => join(folder, 'feedback_json.dat');
 const stored = () => JSON.parse(readFileSync(file(), 'utf8'));
 
-test('feedback of the page and of older callers becomes the same record', () => {
-  const page = { documentName: '合同.docx', entityType: 'phone', entityText: '1', feedbackType: 'FP' };
-  const older = { file_identifier: 'f', entity_type: 'phone', entity_text: '2', start_offset: 7, note: 'n' };
+test('feedback of the page and of older callers becomes the same record, without words of the document', () => {
+  const page = { documentName: '合同.docx', entityType: 'phone', entityText: '张建国', feedbackType: 'FP' };
+  const older = {
+    file_identifier: 'f',
+    entity_type: 'phone',
+    entity_text: '张建国',
+    start_offset: 7,
+    note: '合同',
+  };
   const count = open().addFeedbackBatch([
     { ...page, startOffset: 0, start_offset: 9, endOffset: 1, confidence: 0, notes: 'n' },
     { ...older, startOffset: null, original_score: 0.5 },
@@ -24,13 +30,10 @@ test('feedback of the page and of older callers becomes the same record', () => 
   expect(count).toBe(2);
   expect(open().addFeedbackBatch([])).toBe(0);
   const { feedbacks, audit_logs } = stored();
+  expect(readFileSync(file(), 'utf8')).not.toMatch(/合同|张建国/);
   expect(feedbacks).toMatchObject([
-    { file_identifier: '合同.docx', file_name: '合同.docx', type: 'false_positive', entity_text: '1' },
-    { file_identifier: 'f', file_name: '未命名文档', type: 'false_negative', entity_text: '2' },
-  ]);
-  expect(feedbacks).toMatchObject([
-    { start_offset: 0, end_offset: 1, original_score: 0, note: 'n' },
-    { start_offset: 7, end_offset: 0, original_score: 0.5, note: 'n' },
+    { type: 'false_positive', entity_type: 'phone', start_offset: 0, end_offset: 1, original_score: 0 },
+    { type: 'false_negative', entity_type: 'phone', start_offset: 7, end_offset: 0, original_score: 0.5 },
   ]);
   expect(audit_logs).toHaveLength(2);
 });

@@ -202,18 +202,18 @@ function systemUser(): string | undefined {
   return process.env.USERNAME || process.env.USER;
 }
 
+/** The file is not encrypted and outlives every review, so it learns no word of a document, nor its name. */
 function toFeedbackRecord(input: FeedbackInput): FeedbackRecord {
   return {
     id: newId(),
-    file_identifier: input.documentName || input.file_identifier || '',
-    file_name: input.documentName || input.file_name || '未命名文档',
+    file_identifier: '',
+    file_name: '未命名文档',
     type: input.feedbackType === 'FP' ? 'false_positive' : 'false_negative',
     entity_type: input.entityType || input.entity_type || '',
-    entity_text: input.entityText || input.entity_text || '',
+    entity_text: '',
     start_offset: input.startOffset ?? input.start_offset ?? 0,
     end_offset: input.endOffset ?? input.end_offset ?? 0,
-    context: input.context || '',
-    note: input.notes || input.note,
+    context: '',
     original_score: input.confidence ?? input.original_score,
     created_at: new Date().toISOString(),
     os_user: systemUser(),

@@ -1,5 +1,5 @@
 // Every component of the text recognition that the application knows, built in or optional.
-import type { OcrCatalogEntry } from '#bridge/contract/ocr-engines.ts';
+import type { OcrCatalogEntry } from '#shared/ocr/engines.ts';
 import { HIGH_ACCURACY_OCR_PACKAGE_ID, RESOURCE_TIERS } from '../engines/resource-tiers.ts';
 
 const ALL_PLATFORMS = ['win32', 'darwin', 'linux'];

@@ -5,7 +5,7 @@ import type {
   OcrInstalledComponent,
   OcrPackageState,
   OcrQualityTier,
-} from '#bridge/contract/ocr-engines.ts';
+} from '#shared/ocr/engines.ts';
 import {
   fieldsOf,
   isFiniteNumber,
@@ -19,7 +19,7 @@ import {
   isOcrEngineId,
   OCR_ENGINE_OVERRIDES,
   OCR_QUALITY_TIERS,
-} from '../engines/engine-choice.ts';
+} from '#shared/ocr/engine-choice.ts';
 import {
   isAbsoluteSettingPath,
   type OcrResourceTierResolution,

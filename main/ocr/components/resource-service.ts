@@ -10,7 +10,7 @@ import type {
   OcrPackageState,
   OcrPackageView,
   OcrQualityTier,
-} from '#bridge/contract/ocr-engines.ts';
+} from '#shared/ocr/engines.ts';
 import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
 import { messageOf } from '#shared/errors.ts';
 import { isOneOf, trimmedTextOf } from '#shared/unknown-values.ts';

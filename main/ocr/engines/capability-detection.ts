@@ -1,5 +1,5 @@
 // One look at everything that the optional engines need on this machine.
-import type { OcrEngineCapabilities, TorchComponentCapability } from '#bridge/contract/ocr-engines.ts';
+import type { OcrEngineCapabilities, TorchComponentCapability } from '#shared/ocr/engines.ts';
 import { componentFolder } from '../components/component-layout.ts';
 import type { OcrCommandRunner } from './command-runner.ts';
 import { detectMinerUSnapshot, type MineruSearch } from './mineru/discovery.ts';

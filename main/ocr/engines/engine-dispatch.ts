@@ -1,6 +1,6 @@
 // Runs a batch on the chosen engine. An optional engine never fails a task: whenever it can't be used or believed,
 // the built-in one reads the whole batch, and every result says why.
-import type { OcrEngineId, OcrQualityPlan } from '#bridge/contract/ocr-engines.ts';
+import type { OcrEngineId, OcrQualityPlan } from '#shared/ocr/engines.ts';
 import type { OcrImageResult, OcrRecognizeOptions } from '../ocr-result.ts';
 import { rethrowCancellation, unlessCancelled } from '../runner/ocr-abort.ts';
 import { MineruChannelRejection, OcrCommandError } from './command-runner.ts';

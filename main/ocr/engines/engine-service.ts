@@ -15,7 +15,7 @@ import type {
   OcrQualityPlan,
   OcrQualityTier,
   OcrQualityTierBasis,
-} from '#bridge/contract/ocr-engines.ts';
+} from '#shared/ocr/engines.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { isOneOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import type { OcrResourceService } from '../components/resource-service.ts';
@@ -33,7 +33,7 @@ import {
   OCR_ENGINE_OVERRIDES,
   OCR_QUALITY_TIERS,
   resolveOcrEngine,
-} from './engine-choice.ts';
+} from '#shared/ocr/engine-choice.ts';
 import { pageHasInk, readImagePixelSize } from './image-facts.ts';
 import { MineruChannel } from './mineru/channel.ts';
 import { MINERU_COMMAND } from './mineru/discovery.ts';

@@ -10,6 +10,7 @@ import type {
   CommentHandlingMode,
   DocxMaskEntity,
   DocxMaskStats,
+  KeptPlace,
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
@@ -70,6 +71,7 @@ export interface RedactOptions {
   stripComments?: boolean;
   commentHandlingMode?: CommentHandlingMode;
   imageOcrInfos?: readonly DocxImageOcrInfo[];
+  keptPlaces?: readonly KeptPlace[];
   cancelSignal?: AbortSignal;
   /** The bytes of the input, when the caller has them. */
   inputBuffer?: Uint8Array;
@@ -149,11 +151,14 @@ export class DocxFormatPreserver {
     try {
       const entityFile = await files.write('morvek-docx-entities', entities);
       const imageFile = images.length > 0 && (await files.write('morvek-image-ocr-infos', images));
+      const { keptPlaces = [] } = options;
+      const keptFile = keptPlaces.length > 0 && (await files.write('morvek-docx-entities-kept', keptPlaces));
       const reportFile = options.replacementsReport && (await files.reserve('morvek-docx-replacements'));
       await mkdir(dirname(outputPath), { recursive: true });
       const commentMode = commentModeOf(options);
       const args = [
         ...['--input', inputPath, '--output', outputPath, '--entities', entityFile],
+        ...(keptFile ? ['--kept-places', keptFile] : []),
         ...(options.stripHeaders ? ['--strip-headers'] : []),
         ...(options.stripImages ? ['--strip-images'] : []),
         ...COMMENT_OPTION[commentMode],

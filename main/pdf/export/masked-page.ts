@@ -1,15 +1,17 @@
 // One page as a picture with its masks painted in.
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { drawCentredText, drawReviewMaskShape } from '#main/visual/masks/mask-drawing.ts';
-import { type MaskStyle, resolveMaskStyle } from '#main/visual/masks/mask-styles.ts';
+import type { PageBox, Size } from '#shared/geometry/boxes.ts';
+import { type MaskStyle, resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import {
   type MaskBox,
   normalizeMaskBoxes,
   type PageMask,
   type PageMetrics,
   pageBoxToCanvasBox,
-} from '#main/visual/masks/pdf-mask-geometry.ts';
-import type { PageBox, Size } from '#shared/geometry/boxes.ts';
+  secureTextFontSize,
+  TEXT_WIDTH_SHARE,
+} from '#shared/geometry/pdf-mask-geometry.ts';
 import { addRotations, normalizeRotation } from '#shared/geometry/rotation.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
 import type { PdfPage } from '../library/pdf-library.ts';
@@ -18,7 +20,6 @@ import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
 const JPEG_QUALITY = 92;
 /** A JPEG can't have a longer edge. */
 const MAX_EDGE = 65_000;
-const TEXT_WIDTH_SHARE = 0.9;
 
 export interface PageLook {
   /** Pixels for a point, unless the page would then have more than `maxPixels`. */
@@ -100,12 +101,4 @@ function paintMasks(context: SKRSContext2D, boxes: LabelledBox[], style: MaskSty
     const maxWidth = TEXT_WIDTH_SHARE * box.width;
     drawCentredText(context, box.label, box, { font: `700 ${size}px`, colour: style.text, maxWidth });
   }
-}
-
-/** A tiny box gets a tiny text: one that stood out of its mask would cover the neighbouring words. */
-export function secureTextFontSize({ width, height }: Size, text: string, scale: number): number {
-  const unitsOf = (character: string) => (/\d/.test(character) ? 0.62 : /\s/.test(character) ? 0.5 : 1);
-  const units = [...text].reduce((sum, character) => sum + unitsOf(character), 0);
-  const size = Math.min(28 * scale, 0.7 * height, (TEXT_WIDTH_SHARE * width) / Math.max(1, units));
-  return size > 0 ? Math.floor(size * 10) / 10 : 0;
 }

@@ -4,7 +4,7 @@ import type { PDFDocument } from '@cantoo/pdf-lib';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import { getForcedGc } from '#main/base/forced-gc.ts';
 import { clearCanvasCache } from '#main/base/native-canvas.ts';
-import { groupMasksByPage } from '#main/visual/masks/pdf-mask-geometry.ts';
+import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';

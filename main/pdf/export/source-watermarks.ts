@@ -1,6 +1,6 @@
+import { sampleWatermarks } from '#shared/pdf/read-page-structure.ts';
 import { analyzePdfPage } from '../library/analyze-page.ts';
 import type { PdfDocument } from '../library/pdf-library.ts';
-import { sampleWatermarks } from '../render/page-images.ts';
 
 /** Finds the watermarks of an open document, so that an export can leave them out. */
 export class SourceWatermarkScanner {

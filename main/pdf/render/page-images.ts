@@ -1,8 +1,9 @@
 // Pages of a PDF as pictures, and pictures as the pages of a PDF.
+
 import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { codedError } from '#shared/errors.ts';
-import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import { sampleWatermarks } from '#shared/pdf/read-page-structure.ts';
 import { chooseTargetPages } from '../library/pdf-document.ts';
 import { createPdfRenderClient, type PdfRenderer } from './pdf-render-client.ts';
 import type { PdfPageImage } from './render-protocol.ts';
@@ -46,21 +47,6 @@ export async function* renderPageImages(
 
 export function findRepeatedWatermarks(client: PdfRenderer, pageCount: number): Promise<string[]> {
   return sampleWatermarks((pageNumber) => client.request({ method: 'analyze', pageNumber }), pageCount);
-}
-
-/** A watermark stands on most pages: what two of three samples share is one. */
-export async function sampleWatermarks(
-  analyze: (pageNumber: number) => Promise<PdfPageStructure>,
-  pageCount: number,
-): Promise<string[]> {
-  const seenOn = new Map<string, number>();
-  for (const pageNumber of new Set([1, Math.floor(pageCount / 2) + 1, pageCount])) {
-    const structure = await analyze(pageNumber).catch(() => undefined);
-    for (const fingerprint of new Set(structure?.watermarkEvidence.map((found) => found.fingerprint))) {
-      seenOn.set(fingerprint, (seenOn.get(fingerprint) ?? 0) + 1);
-    }
-  }
-  return [...seenOn].flatMap(([fingerprint, count]) => (count >= 2 ? [fingerprint] : []));
 }
 
 /** The drawing process keeps what it finds and leaves it out of the page's picture. */

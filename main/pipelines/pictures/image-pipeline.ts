@@ -9,7 +9,7 @@ import { buildOcrCachePage } from '#main/ocr/pages/page-records.ts';
 import { throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import { renderMaskedImage } from '#main/visual/masks/image-preview.ts';
-import { hasUnverifiedLocation } from '#main/visual/masks/pdf-mask-geometry.ts';
+import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import { openPicture } from '#main/visual/masks/picture-canvas.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { ImageOptions } from '../document-options.ts';

@@ -255,5 +255,8 @@ it.each([
 ])('refuses %s with %j and notes it in the log', async (fileName, request, answer) => {
   expect(await detect(fileName, { fileName, ...request })).toEqual({ success: false, ...answer });
   expect(processDocx).not.toHaveBeenCalled();
-  expect(readFileSync(join(userData, 'crash.log'), 'utf8')).toContain(`detect-only 处理异常 (${fileName})`);
+  const log = readFileSync(join(userData, 'crash.log'), 'utf8');
+  expect(log).toContain(`detect-only 处理异常 (${fileName.slice(1)})`);
+  expect(log).not.toContain(fileName);
+  if (typeof answer.error === 'string') expect(log).not.toContain(answer.error);
 });

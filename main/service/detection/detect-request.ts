@@ -8,7 +8,7 @@ import type {
   DetectOnlyResult,
   SealCheckResult,
 } from '#bridge/contract/detection.ts';
-import { appendCrashLog } from '#main/base/crash-log.ts';
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
 import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
@@ -217,9 +217,12 @@ function logFailure(error: unknown, fileName: string | undefined): void {
   if (record) appendNerRuntimeLog('DetectOnly', 'detect-failed', undefined, record);
 }
 
+/** The log goes to support. A file is named after its parties, and a message quotes paths and text. */
 export function logChannelFailure(event: string, error: unknown, fileName: string | undefined): void {
-  const trace = (error instanceof Error && error.stack) || String(error);
-  appendCrashLog(`${event} (${fileName || 'unknown'})\n${trace}`);
+  const extension = /\.[a-z]{1,8}$/i.exec(fileName ?? '')?.[0] ?? 'unknown';
+  const stack = error instanceof Error ? (error.stack ?? '').replace(error.message, '') : '';
+  const frames = stack.split('\n').filter((line) => line.startsWith('    at '));
+  appendCrashLog([`${event} (${extension}) code=${crashLogCode(error)}`, ...frames].join('\n'));
 }
 
 export function registerDetectionChannel(state: ServiceState, runs: DetectionRuns): void {

@@ -159,6 +159,7 @@ function assemble(
     ...present({
       inheritedPseudonymProfile,
       entitySelection: index.entitySelection,
+      orgExemptions: index.orgExemptions,
       folderBatch: index.folderBatch,
     }),
   };

@@ -116,6 +116,7 @@ test('a project of all kinds stays the same on its way through every store', {
     {
       activeDocumentId: 'i',
       entitySelection: [],
+      orgExemptions: { categoryOverrides: { judicial: true }, restoredNames: ['某市人民法院'] },
       folderBatch: { schemaVersion: 1, sourceRootName: '卷', scannedAt: '', skippedItems: [] },
       inheritedPseudonymProfile: { schemaVersion: 1, entries: [], reservedTokens: ['某丙'] },
       rulesetSnapshot: { id: 'rules' },

@@ -7,14 +7,10 @@ import { attachExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { bottomOf, clipRect, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, matchBoxes } from '#shared/geometry/mask-geometry.ts';
-import { median } from '#shared/numbers.ts';
+import { normalizeMaskRect, resolveUniformMaskHeight } from '#shared/geometry/uniform-height.ts';
 import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape } from './mask-drawing.ts';
-import { resolveMaskStyle } from './mask-styles.ts';
+import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { paintOnPicture } from './picture-canvas.ts';
-
-/** The heights of ordinary lines of text. */
-const LINE_HEIGHT = { least: 10, most: 42 };
-const MAX_GROWTH = 0.45;
 
 export interface ImageMaskRegion extends PageBox {
   /** Of its match; only counted. */
@@ -114,18 +110,6 @@ async function render(
   } catch (error) {
     throw isAbortError(error) ? error : attachExportErrorCode(error, 'IMAGE_RENDER_FAILED', 'render');
   }
-}
-
-function resolveUniformMaskHeight(boxes: readonly Rect[]): number {
-  const heights = boxes.map(({ height }) => height);
-  return median(heights.filter((height) => height >= LINE_HEIGHT.least && height <= LINE_HEIGHT.most));
-}
-
-/** Masks a little lower than the usual one grow to its height. None shrinks: it would lay bare what it was to cover. */
-function normalizeMaskRect(box: PageBox, uniformHeight: number): PageBox {
-  const growth = uniformHeight - box.height;
-  if (box.height < LINE_HEIGHT.least || growth <= 0 || growth > MAX_GROWTH * uniformHeight) return box;
-  return { ...box, y: box.y - growth / 2, height: uniformHeight };
 }
 
 function sideOutside(region: Rect, { width, height }: Size): string {

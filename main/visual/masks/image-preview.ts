@@ -7,7 +7,7 @@ import type { Rect } from '#shared/geometry/boxes.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import { pseudonymOf } from './image-masks.ts';
 import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape } from './mask-drawing.ts';
-import { resolveMaskStyle } from './mask-styles.ts';
+import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { openPicture, paintOnPicture } from './picture-canvas.ts';
 
 const BLUR_SIGMA = 18;

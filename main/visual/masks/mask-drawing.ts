@@ -4,7 +4,7 @@ import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
 import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
-import type { MaskStyle } from './mask-styles.ts';
+import type { MaskStyle } from '#shared/geometry/mask-styles.ts';
 
 const FONTS = '"Microsoft YaHei", "SimHei", sans-serif';
 const WHITE = '#ffffff';

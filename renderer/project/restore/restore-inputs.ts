@@ -1,4 +1,5 @@
 // The documents that came back, and the pseudonym table that most likely belongs to them.
+import { baseName } from '#renderer/review/policy/file-kinds.ts';
 import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
 
 export type RestoreKind = 'office' | 'markdown' | 'spreadsheet';
@@ -14,9 +15,6 @@ const FORMATS: readonly { label: string; kind: RestoreKind; name: RegExp }[] = [
   { label: 'Excel', kind: 'spreadsheet', name: /\.xlsx$/i },
   { label: 'CSV', kind: 'spreadsheet', name: /\.csv$/i },
 ];
-
-export const baseName = (path: string) =>
-  path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
 
 export function kindOf(path: string): RestoreKind {
   return FORMATS.find(({ name }) => name.test(path))?.kind ?? 'office';

@@ -39,10 +39,6 @@ const DOT_OF_PHASE: Readonly<Record<RailPhase, string>> = {
   partial: 'partial',
 };
 
-export function isQueuedDocument(status: string): boolean {
-  return status === 'queued';
-}
-
 export function documentRailStatus(status: string): RailPhase | null {
   return PHASE_OF_STATUS.get(status) ?? null;
 }
@@ -50,3 +46,6 @@ export function documentRailStatus(status: string): RailPhase | null {
 export function railPhaseDotClass(phase?: RailPhase | null): string | null {
   return phase ? DOT_OF_PHASE[phase] : null;
 }
+
+export const railLockText = (entry: ReviewRailDocument): string | undefined =>
+  entry.locked ? entry.lockedReason || '暂不可切换' : undefined;

@@ -63,8 +63,3 @@ export function entityPseudonymKey(entity: { type: string; text?: string; origin
 export function textOfKey(key: string): string {
   return key.slice(key.indexOf(':') + 1);
 }
-
-/** Every type can have a token: one without a label of its own is numbered as 其他. */
-export function isPseudonymizableType(_type: string): boolean {
-  return true;
-}

@@ -75,7 +75,6 @@ export interface ReviewEntityMeta extends PIIMatchMeta {
 
   // PDF and pictures
   shape?: string;
-  bboxSource?: string;
   /** The box is a placeholder that waits for the real one. */
   bboxPendingLocate?: boolean;
   streamPlacementSuperseded?: boolean;

@@ -17,9 +17,13 @@ const KIND_OF_EXTENSION: Record<string, DocumentKind> = {
   '.markdown': 'markdown',
 };
 
+export function baseName(path: string): string {
+  return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+}
+
 /** In lower case, with its dot. A name that only begins with a dot has none. */
 export function pathExtensionOf(path: string): string {
-  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+  const name = baseName(path);
   const dot = name.lastIndexOf('.');
   return dot > 0 ? name.slice(dot).toLowerCase() : '';
 }

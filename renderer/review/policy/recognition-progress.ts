@@ -2,7 +2,6 @@
 
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 
-export const RECOGNITION_STEPS = ['文档准备', '自动识别', '高亮核对'] as const;
 export const OCR_BACKEND_HOLD_LIMIT_MS = 120_000;
 
 const PREPARING_STAGES = ['warmup', 'init', 'parse', 'read'];
@@ -11,7 +10,7 @@ const LISTED_PAGES = 6;
 
 type Pages = readonly number[];
 
-export function recognitionStepOfStage(stage: string): 1 | 2 | 3 {
+export function recognitionStepOfStage(stage = ''): 1 | 2 | 3 {
   const name = stage.trim().toLowerCase();
   if (PREPARING_STAGES.includes(name)) return 1;
   return FINISHING_STAGES.includes(name) ? 3 : 2;

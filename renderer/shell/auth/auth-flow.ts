@@ -1,5 +1,6 @@
 import { onScopeDispose, ref } from 'vue';
 import { pelno } from '../back-end.ts';
+import { readAuthStatus } from '../workspace/password-gate.ts';
 import { authErrorText, MIN_PASSWORD_LENGTH } from './auth-texts.ts';
 import type { PasswordForm } from './password-form.ts';
 
@@ -38,8 +39,7 @@ export function useAuthFlow(
 
   async function open(): Promise<void> {
     await form.run('暂时无法检查加密密码状态，请稍后重试；密码设置未改变', async () => {
-      const status = await pelno().auth.hasPassword();
-      if ('error' in status) throw new Error(status.error);
+      const status = await readAuthStatus();
       hasWeakSecretStorage.value = status.weakSecretStorage;
       if (status.needsLegacyMigration) ask('migrate-legacy');
       else if (!status.hasPassword) ask('set-password');

@@ -1,6 +1,7 @@
 // A review file goes to another machine as a copy under a password of its own.
 import { CodedError, codeOf } from '#shared/errors.ts';
 import { dataOf, pelno } from '../back-end.ts';
+import { readAuthStatus } from '../workspace/password-gate.ts';
 import { useWorkspaceStore } from '../workspace-store.ts';
 
 export interface TransferCopy {
@@ -43,8 +44,7 @@ export async function createTransferCopy(): Promise<TransferCopy | null> {
   const { filePath, isDirty, format } = workspace;
   if (!filePath || isDirty || format === 'v1')
     throw new CodedError('QAV_TRANSFER_SOURCE_REQUIRED', '请先保存当前审查文件');
-  const status = await pelno().auth.hasPassword();
-  const isUnlocked = 'unlocked' in status && status.unlocked;
-  if (!isUnlocked && !(await workspace.ensureProtectedDataUnlocked())) return null;
+  const { unlocked } = await readAuthStatus();
+  if (!unlocked && !(await workspace.ensureProtectedDataUnlocked())) return null;
   return dataOf(pelno().workspace.createTransfer({ filePath }));
 }

@@ -1,4 +1,5 @@
 export const PROFILE_GUIDANCE_KEY = 'pelno.guidance.profile-manager.dismissed.v1';
+export const SAVE_GUIDANCE_KEY = 'pelno.guidance.save-workspace.dismissed.v1';
 
 export function isNoticeDismissed(key: string): boolean {
   try {

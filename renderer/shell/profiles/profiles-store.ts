@@ -5,6 +5,7 @@ import { cloneJson } from '#shared/clone-json.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { dataOf, pelno } from '../back-end.ts';
 import { unusedName } from '../unused-name.ts';
+import { useWorkspaceStore } from '../workspace-store.ts';
 
 export const SYSTEM_PROFILE_ID = 'system-default';
 export const NEW_PROFILE_NAME = '新建脱敏方案';
@@ -20,6 +21,10 @@ export const useProfilesStore = defineStore('profiles', () => {
   const saved = shallowRef<DesensitizationProfileV1 | null>(null);
   const loading = ref(false);
   const saving = ref(false);
+
+  const workspace = useWorkspaceStore();
+  /** For preview and export alike. A review file that the system opens may come before any profile is chosen. */
+  const inForce = computed(() => current.value ?? workspace.snapshot?.profileSnapshot ?? null);
 
   const summaryOf = (id?: string | null) => items.value.find((item) => item.id === id) ?? null;
   const dirty = computed(() => JSON.stringify(current.value) !== JSON.stringify(saved.value));
@@ -119,6 +124,7 @@ export const useProfilesStore = defineStore('profiles', () => {
     selectedProfileId,
     current,
     saved,
+    inForce,
     loading,
     saving,
     dirty,

@@ -36,7 +36,14 @@ export function createFormalSave(
     return running.result;
   }
 
-  const save = () =>
+  /** A save that is already on its way may hold less than the caller wants kept. */
+  async function save(): Promise<boolean> {
+    const wanted = snapshot.value?.contentRevision ?? 0;
+    if (!(await saveOrJoin())) return false;
+    return (project.lastSavedRevision.value ?? 0) >= wanted || saveOrJoin();
+  }
+
+  const saveOrJoin = () =>
     runExclusiveSave('save', async () => {
       const path = filePath.value;
       if (!path || format.value === 'v1') return saveToChosenPath();

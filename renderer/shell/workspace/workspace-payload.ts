@@ -1,9 +1,16 @@
 import type { ProjectContent } from '#bridge/contract/workspace.ts';
+import { withEncodedJson } from '#shared/encoded-json.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import type { SourceRefs, Sources } from './open-project.ts';
 
 const MAX_DEPTH = 64;
+/**
+ * These and the lists of findings are nearly all of a project's bulk. They are replaced, never changed in place, so
+ * a write after one decision need not encode the whole batch again.
+ */
+const LARGE_SCHEMAS = new Set<unknown>(['canonical-document', 'docx-structured-input']);
+const encodedParts = new WeakMap<object, object>();
 
 /** What every write sends: a plain copy that later edits cannot reach. */
 export function buildWorkspacePayload(
@@ -14,7 +21,7 @@ export function buildWorkspacePayload(
   return {
     projectId: snapshot.projectId,
     revision: snapshot.contentRevision,
-    snapshot: plainCopy(snapshot),
+    snapshot: plainCopy(snapshot, []) as WorkspaceSnapshotV2,
     sources: { ...sources },
     sourceRefs: Object.fromEntries(
       Object.entries(sourceRefs).map(([documentId, { id, fileName }]) => [documentId, { id, fileName }]),
@@ -24,16 +31,44 @@ export function buildWorkspacePayload(
   };
 }
 
-function plainCopy<Value>(root: Value): Value {
-  const path: unknown[] = [];
-  const text = JSON.stringify(root, function (this: unknown, _key, value: unknown) {
-    if (typeof value === 'bigint') throw new Error('Workspace snapshot cannot contain BigInt');
-    if (!isObject(value)) return value;
-    while (path.length > 0 && path.at(-1) !== this) path.pop();
-    if (path.includes(value)) throw new Error('Workspace snapshot cannot contain a circular reference');
-    if (path.length > MAX_DEPTH) throw new Error('WORKSPACE_SNAPSHOT_TOO_DEEP');
-    path.push(value);
-    return value;
-  });
-  return JSON.parse(text);
+/** What JSON would keep of a value. `path` holds the objects around it. */
+function plainCopy(value: unknown, path: object[]): unknown {
+  if (typeof value === 'bigint') throw new Error('Workspace snapshot cannot contain BigInt');
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  if (!isObject(value)) return value ?? null;
+  if (path.includes(value)) throw new Error('Workspace snapshot cannot contain a circular reference');
+  if (path.length > MAX_DEPTH) throw new Error('WORKSPACE_SNAPSHOT_TOO_DEEP');
+  path.push(value);
+  const copy = Array.isArray(value) ? value.map((item) => plainCopy(item, path)) : copyFields(value, path);
+  path.pop();
+  return copy;
+}
+
+function copyFields(record: object, path: object[]): object {
+  const copy: [string, unknown][] = [];
+  for (const [field, value] of Object.entries(record)) {
+    if (value === undefined) continue;
+    const isLarge =
+      isObject(value) && (field === 'entities' || (field === 'data' && isLargeEnvelope(record)));
+    copy.push([field, isLarge ? encodedOnce(value, path) : plainCopy(value, path)]);
+  }
+  return Object.fromEntries(copy);
+}
+
+const isLargeEnvelope = (record: object) => 'schemaId' in record && LARGE_SCHEMAS.has(record.schemaId);
+
+function encodedOnce(value: object, path: object[]): object {
+  let known = encodedParts.get(value);
+  if (!known) {
+    checkDepth(value, path.length);
+    known = withEncodedJson(value);
+    encodedParts.set(value, known);
+  }
+  return known;
+}
+
+/** A circle ends here too, as too deep. */
+function checkDepth(value: object, depth: number): void {
+  if (depth > MAX_DEPTH) throw new Error('WORKSPACE_SNAPSHOT_TOO_DEEP');
+  for (const item of Object.values(value)) if (isObject(item)) checkDepth(item, depth + 1);
 }

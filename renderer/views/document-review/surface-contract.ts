@@ -18,6 +18,8 @@ export interface MaskedPreview {
   replacements: ReadonlyMap<string, PreviewText>;
   /** Pseudonyms are off and every character becomes a star. */
   fullStars: boolean;
+  /** Places without a mark that the export masks too; they have their replacements. */
+  echoes?: readonly ReviewEntity[];
 }
 
 export interface SurfaceConflict {

@@ -183,3 +183,14 @@ describe('the end of a review', () => {
     );
   });
 });
+
+it('the search finds a text as the list shows it, and nothing that only the reader wrote', () => {
+  const documentText = '（2023）京01民初1号\n[脚注 2] 见第2页';
+  const { navigation } = open({ documentText, detectedEntities: [] });
+  const startsOf = (query: string) => {
+    navigation.searchFor(query);
+    return navigation.search.docSearchHits.value.map(({ start }) => start);
+  };
+  expect(startsOf('(2023)京01民初1号')).toEqual([0]);
+  expect(startsOf('2')).toEqual([1, 3, documentText.lastIndexOf('2')]);
+});

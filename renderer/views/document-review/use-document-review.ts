@@ -9,7 +9,7 @@ import { useCompletion } from './units/completion.ts';
 import { useCorrections } from './units/corrections.ts';
 import { useDeletion } from './units/deletion.ts';
 import { useDrafts } from './units/drafts.ts';
-import { useFeedback } from './units/feedback.ts';
+import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import { useFindings } from './units/findings.ts';
 import { useIntake } from './units/intake.ts';
 import { useMasking } from './units/masking.ts';

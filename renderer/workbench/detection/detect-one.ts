@@ -59,10 +59,7 @@ export async function detectOne(run: DetectionRun): Promise<PIIMatch[]> {
   try {
     const result = await detectOnly(request, signal);
     signal.throwIfAborted();
-    reader.takeResult(item, result);
-    item.documentText = result.originalText ?? '';
-    item.canonicalDocument = result.canonicalDocument ?? null;
-    return wanted(result.matches);
+    return wanted(reader.takeResult(item, result, request));
   } finally {
     for (const unsubscribe of subscriptions) unsubscribe();
     watchdog?.stop();

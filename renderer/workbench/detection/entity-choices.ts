@@ -30,7 +30,6 @@ export type ChoiceId = (typeof ENTITY_TYPE_CHOICES)[number]['id'];
 
 export const CHOICE_IDS: readonly ChoiceId[] = ENTITY_TYPE_CHOICES.map(({ id }) => id);
 export const VISUAL_TYPE_IDS: readonly ChoiceId[] = ['seal', 'face', 'signature', 'qr_code'];
-export const VISUAL_TYPES_NOTE = '图片中的印章、人脸、手写签名和二维码暂不自动识别，请人工核查';
 
 /** A choice without a row is its own detector. */
 const DETECTION_TYPE_ALIASES: Partial<Record<ChoiceId, readonly string[]>> = {

@@ -2,6 +2,7 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef, watch } from 'vue';
 import {
+  DEFAULT_OFF_ENTITY_TYPES,
   ENTITY_SELECTION_STORAGE_KEY,
   migrateEntitySelection,
 } from '#renderer/review/policy/entity-selection.ts';
@@ -12,7 +13,7 @@ import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
 import { showToast } from '../documents/notices.ts';
 import { CHOICE_IDS, type ChoiceId, knownChoiceIds } from './entity-choices.ts';
 
-const isOnByDefault = (id: ChoiceId) => id !== 'qr_code';
+const isOnByDefault = (id: ChoiceId) => !DEFAULT_OFF_ENTITY_TYPES.has(id);
 
 /** A choice that was made before a type existed has not turned that type down. */
 function migrated(types: readonly string[], chosenAt: number): ChoiceId[] {

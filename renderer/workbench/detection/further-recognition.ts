@@ -20,15 +20,12 @@ import {
   choicesPresent,
   filterToEnabledTypes,
   knownChoiceIds,
-  VISUAL_TYPE_IDS,
-  VISUAL_TYPES_NOTE,
 } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
 import { trimEntityText } from './trim-entity-text.ts';
 
 const SUCCESS_NOTICE_MS = 3200;
-const WARNING_MS = 8000;
 
 export interface AddTypeStatus {
   kind: 'loading' | 'success';
@@ -127,6 +124,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
         if (matches.length > 0) review.takeFindings(item, matches);
         const present = choicesPresent(liveEntitiesOf(item));
         scope.enable(ids.filter((id) => present.has(id)));
+
         showSuccessNotice(item, addTypeReport(restored - before, countLive() - restored, ids));
       } catch {
         statuses.delete(item);
@@ -144,7 +142,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     await begin(item, async (signal) => {
       try {
         const added = await readPictures(item, signal);
-        showToast(VISUAL_TYPES_NOTE, 'warning', undefined, WARNING_MS);
+
         showToast(
           added > 0
             ? `图片文字识别完成，已补充 ${added} 条候选敏感信息，请人工复核`
@@ -170,8 +168,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
 
   /** Answers the number of new findings. */
   async function readPictures(item: BatchItem, signal: AbortSignal): Promise<number> {
-    // The back end cannot search pictures for faces or codes yet, and refuses a request that asks for them.
-    const typeIds = scope.selectedTypeIds.filter((id) => !VISUAL_TYPE_IDS.includes(id));
+    const typeIds = scope.selectedTypeIds;
     const request = requests.requestFor(
       item,
       `docx_image_ocr_${documents.isBatch ? 'batch' : 'single'}`,
@@ -202,6 +199,11 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
   return {
     /** Findings may still be added to some document. */
     busy: computed(() => running.size > 0),
+    isRunning: (item: BatchItem) => running.has(item),
+    begin,
+    showSuccessNotice,
+    showWaiting: (item: BatchItem, text: string) => void statuses.set(item, { kind: 'loading', text }),
+    clearStatus: (item: BatchItem) => void statuses.delete(item),
     addTypeStatusOf: (item: BatchItem) => statuses.get(item) ?? null,
     addEntityTypes,
     recognizeDocxImages,

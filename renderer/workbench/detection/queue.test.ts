@@ -184,7 +184,7 @@ test('pictures are offered for reading although a face was found in one; a secon
 
   const further = useFurtherRecognition();
   const first = await page.next(PICTURES);
-  expect(first.request.enabledRules).not.toContain('visual_face');
+  expect(first.request.enabledRules).toContain('visual_face');
   const cancelled = further.recognizeDocxImages(item);
   first.answer({ success: false, canceled: true, error: '' });
   await cancelled;

@@ -13,6 +13,7 @@ import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { detectOne } from './detect-one.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { keptReviewFailure, recognitionFailureText } from './failure-texts.ts';
+import { useOcrTrouble } from './ocr-trouble/ocr-trouble.ts';
 import { useDetectionRequests } from './requests.ts';
 
 const DONE_MESSAGE_MS = 1800;
@@ -23,6 +24,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
   const review = useActiveReview();
   const scope = useEntityScope();
   const requests = useDetectionRequests();
+  const ocrTrouble = useOcrTrouble();
 
   /** Of the document that is being detected, 0 to 100. */
   const progress = ref(0);
@@ -76,6 +78,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       const request = requests.requestFor(item, idPrefix, typeIds);
       // A text that the user adds to one document reaches the runs of all that share this id.
       request.sessionId = `session_${session.id}`;
+      Object.assign(request, reader.begin?.(item, request));
       item.detectRequestId = request.requestId;
       item.detectSessionId = request.sessionId;
       const matches = await detectOne({
@@ -90,9 +93,11 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         },
         onFindings: (found) => showProvisional(item, found),
       });
-      if (!signal.aborted) finish(item, matches, reader.doneMessage);
+      if (!signal.aborted) finish(item, matches, reader.doneMessage, request.pageNumbers);
     } catch (error) {
-      if (!signal.aborted) fail(item, error);
+      if (signal.aborted) return;
+      if (reader.keepsPartialResult?.(item)) finishPartly(item);
+      else fail(item, error);
     }
   }
 
@@ -104,12 +109,17 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     if (isFirst) void review.offerDocument(item);
   }
 
-  function finish(item: BatchItem, matches: PIIMatch[], doneMessage: string): void {
+  function finish(
+    item: BatchItem,
+    matches: PIIMatch[],
+    doneMessage: string,
+    pageNumbers?: readonly number[],
+  ): void {
     item.detectedEntities = matches;
     item.detectStatus = 'ready';
     item.streamStage = 'done';
-    item.streamMessage = doneMessage;
-    review.takeFindings(item, matches, { isFinal: true });
+    item.streamMessage = item.detectError || doneMessage;
+    review.takeFindings(item, matches, { isFinal: true, pageNumbers });
     void review.offerDocument(item);
     void detected.trigger(item);
     setTimeout(() => {
@@ -117,7 +127,18 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     }, DONE_MESSAGE_MS);
   }
 
+  /** No page counts as read anew, so that all that was streamed stays. */
+  function finishPartly(item: BatchItem): void {
+    finish(item, [], '', []);
+    showToast(item.detectError, 'warning');
+  }
+
   function fail(item: BatchItem, error: unknown): void {
+    // In a batch the dialog would come back for every document.
+    if (!documents.isBatch && ocrTrouble.explain(error)) {
+      setStatus(item, 'error', 'OCR 组件初始化失败，请按弹窗步骤检查组件。');
+      return;
+    }
     setStatus(item, 'error', recognitionFailureText(error, documents.isBatch));
     if (documents.isBatch || !item.reviewDraft) return;
     const { text, code, timeoutMs } = keptReviewFailure(error);

@@ -10,7 +10,7 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MaterialRouteKey, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
-import type { BatchItem } from '../documents/batch-item.ts';
+import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
 import { showToast } from '../documents/notices.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useReuse } from '../review-file/reuse.ts';
@@ -57,6 +57,7 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
       materialRouteKey: routeKey,
       overrideDocType,
       hint,
+      manualPageRotations: pageDraftOf(item)?.pageRotations,
       workspaceCorrections: [...reuse.corrections],
       ruleSetSnapshot: ruleSetSnapshotForRoute(routeKey),
     };

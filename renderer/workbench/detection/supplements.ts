@@ -1,4 +1,5 @@
 // What a review view shows of recognition, and what its controls for recognition do.
+
 import { defineStore } from 'pinia';
 import { computed, shallowReactive } from 'vue';
 import {
@@ -8,13 +9,16 @@ import {
 } from '#renderer/review/components/recognition/recognition-state.ts';
 import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { PdfReviewEvents } from '#renderer/review/pages/page-review-contract.ts';
 import type { DocumentReviewProps } from '#renderer/views/document-review/review-contract.ts';
 import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useSession } from '../documents/session.ts';
+import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { type ChoiceId, choicesPresent, ENTITY_TYPE_CHOICES, VISUAL_TYPE_IDS } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
+import { usePageRechecks } from './page-rechecks.ts';
 import { useDetectionQueue } from './queue.ts';
 
 type SupplementProps = Pick<
@@ -44,6 +48,7 @@ export const useSupplements = defineStore('workbench-supplements', () => {
   const queue = useDetectionQueue();
   const scope = useEntityScope();
   const further = useFurtherRecognition();
+  const rechecks = usePageRechecks();
 
   /** Documents whose run ended before the user's eyes; the card says so until the user enters the review. */
   const justCompleted = shallowReactive(new Set<BatchItem>());
@@ -55,6 +60,8 @@ export const useSupplements = defineStore('workbench-supplements', () => {
   });
 
   function recognitionOf(item: BatchItem): RecognitionToolbarState | null {
+    const ownState = DOCUMENT_KINDS[item.fileKind].recognitionState;
+    if (ownState) return isBeingDetected(item) || justCompleted.has(item) ? ownState(item) : null;
     if (isBeingDetected(item)) {
       const { fileKind, streamStage: stage, streamMessage: message } = item;
       const hasDocumentText = item.documentText !== '';
@@ -76,12 +83,16 @@ export const useSupplements = defineStore('workbench-supplements', () => {
     return {
       recognition: recognitionOf(item),
       processingBannerText: isReadingPictures ? '正在尝试识别图片文字' : item.streamMessage,
-      addTypeOptions: TEXT_TYPE_CHOICES.filter(
-        ({ id }) => !present.has(id) || !scope.selectedTypeIds.includes(id),
-      ),
+      addTypeOptions: (DOCUMENT_KINDS[item.fileKind].findsVisualTypes
+        ? ENTITY_TYPE_CHOICES
+        : TEXT_TYPE_CHOICES
+      ).filter(({ id }) => !present.has(id) || !scope.selectedTypeIds.includes(id)),
       addTypeLoading: addTypeStatus?.kind === 'loading',
       addTypeStatus,
-      docxImageOcr: { available: count > 0, count, status, recognized, cancellable: isReadingPictures },
+      ...(count > 0 && {
+        docxImageOcr: { available: true, count, status, recognized, cancellable: isReadingPictures },
+      }),
+      ...rechecks.sealPropsOf(item),
     };
   }
 
@@ -90,6 +101,10 @@ export const useSupplements = defineStore('workbench-supplements', () => {
       'add-entity-types': (types: string[]) => further.addEntityTypes(item, types),
       'docx-image-ocr-action': () => further.recognizeDocxImages(item),
       'recognition-retry': () => queue.enqueue([item]),
+      'pdf-ocr-control-action': () => queue.enqueue([item]),
+      'seal-control-action': () => rechecks.runSealSupplement(item),
+      'rotation-redetect-request': (...[request]: PdfReviewEvents['rotation-redetect-request']) =>
+        rechecks.redetectRotatedPages(item, request),
       'recognition-enter-review': () => void justCompleted.delete(item),
     };
   }

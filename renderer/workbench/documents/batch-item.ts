@@ -2,6 +2,7 @@
 
 import { shallowReactive } from 'vue';
 import type { SourceRef } from '#bridge/contract/sources.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import type {
   MarkdownReviewDraft,
   TextReviewDraft,
@@ -14,10 +15,11 @@ import { fnv1aBase36 } from '#shared/fnv-hash.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
+import { NOTHING_READ, type PageReading } from './page-reading.ts';
 
 /** The kinds that have an entry in `kinds/document-kinds.ts`. */
-export type ReviewableKind = 'docx' | 'markdown';
-export type ReviewDraft = TextReviewDraft | MarkdownReviewDraft;
+export type ReviewableKind = 'docx' | 'markdown' | 'pdf';
+export type ReviewDraft = TextReviewDraft | MarkdownReviewDraft | PageReviewDraft;
 
 export type DetectStatus =
   | 'idle'
@@ -90,6 +92,9 @@ export interface BatchItem {
   markdownSource: string;
   markdownSourceSidecar: MarkdownSourceSidecar | null;
 
+  pages: PageReading;
+  retainSourceWatermarks: boolean;
+
   /** Present from the moment at which the document can be looked at. */
   reviewDraft: ReviewDraft | null;
   pseudonymTableName: string;
@@ -144,6 +149,8 @@ export function createBatchItem(
     tempDocxPath: null,
     markdownSource: '',
     markdownSourceSidecar: null,
+    pages: NOTHING_READ,
+    retainSourceWatermarks: false,
     reviewDraft: null,
     pseudonymTableName: defaultPseudonymTableName(file.name),
   });
@@ -154,3 +161,6 @@ export const isBeingDetected = ({ detectStatus }: BatchItem): boolean =>
 
 export const isViewable = ({ detectStatus, reviewDraft }: BatchItem): boolean =>
   reviewDraft !== null && (detectStatus === 'ready' || detectStatus === 'streaming');
+
+export const pageDraftOf = ({ reviewDraft }: BatchItem): PageReviewDraft | null =>
+  reviewDraft && 'pageRotations' in reviewDraft ? reviewDraft : null;

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
-import { pelno } from '#renderer/shell/back-end.ts';
+import { readAuthStatus } from '#renderer/shell/workspace/password-gate.ts';
 import { showToast } from './notices.ts';
 
 /** The one question for the encryption password; callers that ask at the same time share it. */
@@ -9,12 +9,7 @@ export const usePasswordGate = defineStore('workbench-password-gate', () => {
   let answerCaller: ((isProved: boolean) => void) | null = null;
   let pending: Promise<boolean> | null = null;
 
-  async function readState() {
-    const state = await pelno()
-      .auth.hasPassword()
-      .catch(() => null);
-    return state && !('error' in state && state.error) ? state : null;
-  }
+  const readState = () => readAuthStatus().catch(() => null);
 
   async function check(): Promise<boolean> {
     const state = await readState();

@@ -1,7 +1,6 @@
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
-import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 
 export function resolveItemProfile(): DesensitizationProfileV1 | null {
-  return useProfilesStore().current ?? useWorkspaceStore().snapshot?.profileSnapshot ?? null;
+  return useProfilesStore().inForce;
 }

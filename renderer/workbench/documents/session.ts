@@ -1,9 +1,9 @@
 import { defineStore } from 'pinia';
 import { onScopeDispose, ref } from 'vue';
-import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { BatchItem } from './batch-item.ts';
 import { useDocuments } from './documents.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 
 type Handler<Args extends unknown[]> = (...args: Args) => void | Promise<unknown>;
 

@@ -1,4 +1,8 @@
 // A document has no export mode beside its draft: the mode is read from the draft, and set by changing it.
+import {
+  EXPORT_MODE_LABELS,
+  MASK_ONLY_EXPORT_MODE_LABELS,
+} from '#renderer/review/components/review-labels.ts';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 
@@ -12,7 +16,9 @@ export function exportModeFlags(mode: ExportMode) {
   };
 }
 
-export function exportModeFromDraft(draft: ModeSettings | null): ExportMode {
+export function exportModeFromDraft(
+  draft: (Omit<ModeSettings, 'exportMaskingMode'> & Partial<ModeSettings>) | null,
+): ExportMode {
   if (draft?.enablePseudonymization) {
     return draft.pseudonymStyle === 'selective' ? 'selective_pseudonym' : 'custom_pseudonym';
   }
@@ -34,4 +40,8 @@ export function exportModeFromChoice(
 ): ExportMode {
   if (!choice.pseudonym) return choice.fullMask ? 'full_star' : 'default_star';
   return preferredMode === 'selective_pseudonym' ? preferredMode : 'custom_pseudonym';
+}
+
+export function exportModeLabel(mode: ExportMode, paintsMasks: boolean): string {
+  return (paintsMasks && MASK_ONLY_EXPORT_MODE_LABELS[mode]) || EXPORT_MODE_LABELS[mode];
 }

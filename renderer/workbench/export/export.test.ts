@@ -9,6 +9,7 @@ import { codedError } from '#shared/errors.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useExport } from './export.ts';
 import { headlineOf } from './result/export-result.ts';
@@ -291,6 +292,19 @@ describe('a batch', () => {
     expect(page.calls(APPLY)[0].matches).toHaveLength(5);
     await useExportResult().close();
     expect([useExportResult().result, useDocuments().batchItems.length]).toEqual([null, 2]);
+  });
+
+  test('that outlives its review shows no result over the next one', async () => {
+    const { page, exporting, batch, items } = start(['a.docx', 'b.docx']);
+    await exporting.requestExport();
+    batch.removeFromExport(items[1].id);
+    const done = exporting.runBatchExport();
+    const write = await page.next(APPLY);
+    await useSession().resetToHome();
+    write.answer(written());
+    await done;
+    expect(useExportResult().result).toBeNull();
+    expect(page.toasts()).toEqual(['上一项审查的导出已中止，请核对输出目录中已生成的文件']);
   });
 
   test('whose preparation was ended writes nothing when the folder is chosen after all', async () => {

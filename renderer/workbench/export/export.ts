@@ -1,9 +1,13 @@
 // From the export button to the result. One document and a batch differ in what is asked beforehand; what is
 // confirmed is then frozen as a plan, and written in the same way.
+
+import { useEventListener } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
+import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
@@ -16,18 +20,20 @@ import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { useSaving } from '../review-file/saving.ts';
-import { exportModeFlags, exportModeFromChoice, exportModeFromDraft } from './export-modes.ts';
+import { exportModeFlags, exportModeFromDraft } from './export-modes.ts';
 import { buildExportPlan, tokenCollisionsOf } from './plan/export-plan.ts';
 import { needsChecking } from './result/export-notices.ts';
 import { type BatchExportFailure, formatExportTime, MANIFEST_ID } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
+import { materializeBatchPseudonyms, setPseudonymTableName } from './settings/document-settings.ts';
 import {
-  materializeBatchPseudonyms,
-  setItemExportMode,
-  setPseudonymTableName,
-} from './settings/document-settings.ts';
-import { confirmSharedTokens, confirmUnrecognizedImages } from './settings/questions.ts';
+  confirmSharedTokens,
+  confirmUncheckedParts,
+  confirmUnlocated,
+  confirmUnrecognizedImages,
+} from './settings/questions.ts';
+import { exportStateFromChoice, type Version, versionsOf, wantsPseudonyms } from './settings/versions.ts';
 import { classifyExportFailure } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { folderOf } from './write/output-names.ts';
@@ -52,6 +58,7 @@ const usesPseudonyms = ({ plan }: ConfirmedDocument) => exportModeFlags(plan.mod
 
 export const useExport = defineStore('workbench-export', () => {
   const documents = useDocuments();
+  const session = useSession();
   const activeReview = useActiveReview();
   const passwordGate = usePasswordGate();
   const batch = useBatchSettings();
@@ -82,7 +89,8 @@ export const useExport = defineStore('workbench-export', () => {
     asking.value = true;
     try {
       activeReview.syncActiveReviewIntoItem();
-      if (await confirmUnrecognizedImages([item])) await activeReview.view?.triggerConfirm();
+      const mayGoOn = (await confirmUnrecognizedImages([item])) && (await confirmUncheckedParts(item));
+      if (mayGoOn) await activeReview.view?.triggerConfirm();
     } finally {
       asking.value = false;
     }
@@ -96,35 +104,42 @@ export const useExport = defineStore('workbench-export', () => {
     else optionsItem.value = documents.activeBatchItem;
   }
 
-  function confirmedOf(item: BatchItem): ConfirmedDocument {
+  function confirmedOf(
+    item: BatchItem,
+    { draft, suffix }: Version = { draft: item.reviewDraft },
+  ): ConfirmedDocument {
     const settings = { profile: resolveItemProfile(), orgOverrides: useOrgExemptions().run };
-    return { item, plan: buildExportPlan(item, DOCUMENT_KINDS[item.fileKind].export, settings) };
+    return {
+      item,
+      suffix,
+      plan: buildExportPlan(item, DOCUMENT_KINDS[item.fileKind].export, settings, draft),
+    };
   }
 
   async function confirmExportOptions(choice: ExportOptionsSelection): Promise<void> {
     const item = optionsItem.value;
     if (!item) return;
     optionsItem.value = null;
-    const previewed = exportModeFromDraft(item.reviewDraft);
-    if (choice.pseudonym && !exportModeFlags(previewed).pseudonym) {
+    const hasPseudonyms = wantsPseudonyms(item, choice);
+    if (hasPseudonyms && !exportModeFlags(exportModeFromDraft(item.reviewDraft)).pseudonym) {
       activeReview.view?.preparePseudonymPreview();
       return showToast('已生成假名预览，请核对后再次导出', 'info');
     }
     savingSingle.value = true;
     try {
-      const mode = exportModeFromChoice(choice, previewed);
-      setItemExportMode(item, mode);
-      if (choice.pseudonym) setPseudonymTableName(item, choice.pseudonymTableName);
-      const confirmed = confirmedOf(item);
-      if (choice.pseudonym && !(await passwordGate.requireProtectionPassword())) return;
-      const target = await chooseSavePath(item.file.name);
-      if (!target) return;
-      const { items } = await exportTo(target, [confirmed]);
-      if (items.length > 0 && item.fileKind === 'docx') {
-        const { pseudonym, fullMask } = choice;
+      if (hasPseudonyms) setPseudonymTableName(item, choice.pseudonymTableName);
+      const confirmed = versionsOf(item, choice).map((version) => confirmedOf(item, version));
+      // All versions mask the same places.
+      if (!(await confirmUnlocated(confirmed.slice(0, 1)))) return;
+      if (hasPseudonyms && !(await passwordGate.requireProtectionPassword())) return;
+      const target = await (confirmed.length > 1 ? chooseOutputDir() : chooseSavePath(item.file.name));
+      // The system's dialog does not keep another review from being opened.
+      if (!target || !documents.batchItems.includes(item)) return;
+      const { items } = await exportTo(target, confirmed);
+      if (items.length > 0 && item.fileKind !== 'markdown') {
         // Only a default for the next export depends on it.
         useProfilesStore()
-          .recordSuccessfulExport('docx', { kind: 'docx', mode, pseudonym, fullMask, exportMarkdown: false })
+          .recordSuccessfulExport(item.fileKind, exportStateFromChoice(item, choice))
           .catch(() => {});
       }
     } catch (error) {
@@ -146,6 +161,8 @@ export const useExport = defineStore('workbench-export', () => {
         await stage('准备假名映射', 'work', yieldToPage);
       }
     });
+    if (!(await stage('等待未定位实体确认', 'user', () => confirmUnlocated(confirmed, batch.close))))
+      return null;
     const collisions = confirmed.flatMap(({ plan }) => tokenCollisionsOf(plan.matches));
     if (!(await stage('等待假名共用确认', 'user', () => confirmSharedTokens(collisions)))) return null;
     const hasPassword = () => !confirmed.some(usesPseudonyms) || passwordGate.requireProtectionPassword();
@@ -174,6 +191,7 @@ export const useExport = defineStore('workbench-export', () => {
   }
 
   async function exportTo(target: OutputTarget, confirmed: readonly ConfirmedDocument[]): Promise<WriteRun> {
+    const sessionId = session.id;
     const run = await progress.whileExporting(async () => {
       // An export is when the application is likeliest to run out of memory.
       await useSaving().flushRecoveryPoint();
@@ -186,6 +204,12 @@ export const useExport = defineStore('workbench-export', () => {
         : written;
     });
     const { items, failedItems, stoppedBy } = run;
+    if (sessionId !== session.id) {
+      // A result dialog would take the review that is open now for the exported one, and end it.
+      const text = items.length > 0 ? '，请核对输出目录中已生成的文件' : '';
+      showToast(`上一项审查的导出已中止${text}`, 'warning');
+      return run;
+    }
     if (stoppedBy) showToast(stopText(run, confirmed.length, documents.isBatch), 'warning');
     // Files that were written before a stop stay, and so does what has to be said about them.
     if (stoppedBy && !items.some(({ notices }) => needsChecking(notices))) return run;
@@ -204,7 +228,12 @@ export const useExport = defineStore('workbench-export', () => {
     return run;
   }
 
-  useSession().onReset(() => {
+  useEventListener(window, 'workspace:prepare-close', (event) => {
+    if (!progress.exportBusy) return;
+    (event as CustomEvent<PrepareCloseDetail>).detail.setWarning('导出尚未完成，现在退出会中断导出。');
+  });
+
+  session.onReset(() => {
     optionsItem.value = null;
     preparation.endExportPreparation();
     progress.cancelExport();
@@ -220,15 +249,6 @@ export const useExport = defineStore('workbench-export', () => {
     stopPreparation,
   };
 });
-
-/** Not a timer: a covered window runs those once a second. */
-function yieldToPage(): Promise<void> {
-  const { port1, port2 } = new MessageChannel();
-  return new Promise((resolve) => {
-    port1.onmessage = () => resolve(port1.close());
-    port2.postMessage(null);
-  });
-}
 
 /** Among many documents, a failure has to say whose it is. */
 function namingDocument<Result>(item: BatchItem, step: (item: BatchItem) => Result): Result {

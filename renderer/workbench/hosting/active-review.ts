@@ -3,7 +3,6 @@
 import { defineStore } from 'pinia';
 import { computed, nextTick, ref, shallowRef, watch } from 'vue';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
-import type { DocumentReviewHandle } from '#renderer/views/document-review/review-contract.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { type BatchItem, isViewable, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -11,6 +10,7 @@ import { showToast } from '../documents/notices.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
 import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { defaultReviewDraft } from './default-draft.ts';
+import type { ReviewViewHandle } from './view-handle.ts';
 
 function switchFailureText(error: unknown): string {
   const message = messageOf(error);
@@ -24,7 +24,7 @@ function switchFailureText(error: unknown): string {
 export const useActiveReview = defineStore('workbench-active-review', () => {
   const documents = useDocuments();
 
-  const mounted = shallowRef<{ item: BatchItem; view: DocumentReviewHandle } | null>(null);
+  const mounted = shallowRef<{ item: BatchItem; view: ReviewViewHandle } | null>(null);
   /**
    * What the view builds its list from whenever one of its inputs changes. It is not the record's draft, which is
    * replaced after every edit, and would have the view start over each time.
@@ -37,7 +37,7 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     mounted.value?.item === documents.activeBatchItem ? mounted.value.view : null,
   );
 
-  function attachView(item: BatchItem, handle: DocumentReviewHandle | null): void {
+  function attachView(item: BatchItem, handle: ReviewViewHandle | null): void {
     if (handle && handle !== mounted.value?.view) mounted.value = { item, view: handle };
     else if (!handle && mounted.value?.item === item) mounted.value = null;
   }
@@ -63,9 +63,11 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
   function takeFindings(
     item: BatchItem,
     findings: readonly IncomingEntity[],
-    { isFinal = false } = {},
+    { isFinal = false, pageNumbers }: { isFinal?: boolean; pageNumbers?: readonly number[] } = {},
   ): void {
-    editReview(item, (draft) => DOCUMENT_KINDS[item.fileKind].withFindings(item, draft, findings, isFinal));
+    editReview(item, (draft) =>
+      DOCUMENT_KINDS[item.fileKind].withFindings(item, draft, findings, isFinal, pageNumbers),
+    );
   }
 
   /** A failure leaves the previous document on screen. */

@@ -3,18 +3,21 @@
 import { documentRailStatus, type ReviewRailDocument } from '#renderer/review/components/document-rail.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
+import { type BatchItem, isBeingDetected, type ReviewDraft } from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
+import { uncheckedNoteOf } from '../documents/unchecked-parts.ts';
 import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 
-/** The rail of a large batch is drawn far more often than a list of findings is replaced. */
-const liveByList = new WeakMap<readonly ReviewEntity[], ReviewEntity[]>();
+/** The rail of a large batch is drawn far more often than a draft is replaced. */
+const listedByDraft = new WeakMap<ReviewDraft, ReviewEntity[]>();
 
-export function getItemEntities({ reviewDraft }: BatchItem): ReviewEntity[] {
-  if (!reviewDraft) return [];
-  const live = liveByList.get(reviewDraft.entities) ?? reviewDraft.entities.filter(isLiveReviewEntity);
-  liveByList.set(reviewDraft.entities, live);
-  return live;
+export function getItemEntities({ reviewDraft: draft, fileKind }: BatchItem): ReviewEntity[] {
+  if (!draft) return [];
+  const listed =
+    listedByDraft.get(draft) ??
+    (DOCUMENT_KINDS[fileKind].listed?.(draft) ?? draft.entities).filter(isLiveReviewEntity);
+  listedByDraft.set(draft, listed);
+  return listed;
 }
 
 export const countSensitiveEntities = (item: BatchItem): number => getItemEntities(item).length;
@@ -28,7 +31,7 @@ export function batchItemStatusText(item: BatchItem): string {
   if (detectStatus === 'canceled') return '识别已停止';
   if (detectStatus === 'queued' || detectStatus === 'idle') return streamMessage || '排队中';
   if (detectStatus !== 'ready') return streamMessage || (item.documentText ? '高亮补全中' : '文字识别中');
-  if (!hasUnreadPictures(item)) return '可人工审查';
+  if (!hasUnreadPictures(item)) return uncheckedNoteOf(item) || '可人工审查';
   const { count, status } = docxImageScan;
   if (status === 'error') return `正文识别已完成，${count} 张图片识别失败；请人工核查`;
   if (status === 'canceled') return `正文识别已完成，${count} 张图片识别已取消；请人工核查`;
@@ -45,7 +48,9 @@ export function railDocumentOf(item: BatchItem, isActive: boolean): ReviewRailDo
     kind: fileKind,
     icon: DOCUMENT_KINDS[fileKind].icon,
     ready: detectStatus === 'ready',
-    warning: detectStatus === 'canceled' || (detectStatus === 'ready' && hasUnreadPictures(item)),
+    warning:
+      detectStatus === 'canceled' ||
+      (detectStatus === 'ready' && (hasUnreadPictures(item) || uncheckedNoteOf(item) !== '')),
     pending: isQueued,
     error: detectStatus === 'error',
     locked: isQueued && !isActive,

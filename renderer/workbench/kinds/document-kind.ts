@@ -1,6 +1,7 @@
 import type { Component } from 'vue';
+import type { RecognitionToolbarState } from '#renderer/review/components/recognition/recognition-state.ts';
 import type { UiIconName } from '#renderer/review/components/ui-icons.ts';
-import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { DetectionReader } from '../detection/readers/detection-reader.ts';
 import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
@@ -8,24 +9,32 @@ import type { KindExport } from '../export/plan/text-kinds.ts';
 import type { DraftDefaults } from './draft-defaults.ts';
 
 /** Everything in which one kind of document differs from another. */
-export interface DocumentKind {
+export interface DocumentKind<Draft extends ReviewDraft = ReviewDraft> {
   label: string;
   /** In lower case, with the dot; the usual one first. */
   extensions: readonly string[];
   icon: UiIconName;
 
   detection: DetectionReader;
-  export: KindExport;
+  export: KindExport<Draft>;
+  /** Seals, faces, signatures and QR codes can be searched for in the review. */
+  findsVisualTypes: boolean;
+  /** Of a run that is going on or has just ended; without it the run is told in steps alone. */
+  recognitionState?(item: BatchItem): RecognitionToolbarState;
 
   /** A review without findings. */
-  emptyDraft(item: BatchItem, defaults: DraftDefaults): ReviewDraft;
-  /** A final result replaces what was provisional; what the user decided always stays. */
+  emptyDraft(item: BatchItem, defaults: DraftDefaults): Draft;
+  /** A final result replaces what was provisional, on `pageNumbers` or everywhere; what the user decided stays. */
   withFindings(
     item: BatchItem,
-    draft: ReviewDraft,
+    draft: Draft,
     findings: readonly IncomingEntity[],
     isFinal: boolean,
-  ): ReviewDraft;
+    pageNumbers?: readonly number[],
+  ): Draft;
+
+  /** Where the list of the view is not simply the live findings. */
+  listed?(draft: Draft): readonly ReviewEntity[];
 
   view: Component;
   /** The view draws the source itself. */
@@ -33,7 +42,7 @@ export interface DocumentKind {
   /** Those of the view's properties that only this kind has. */
   viewProps(item: BatchItem): Record<string, unknown>;
 
-  /** null: too little is known of the document to keep it. */
-  toStored(item: BatchItem, draft: ReviewDraft, progress: RecognitionProgress): WorkspaceDocument | null;
+  /** Also of a document that has not been read yet. null: the draft is of another kind. */
+  toStored(item: BatchItem, draft: Draft, progress: RecognitionProgress): WorkspaceDocument | null;
   fromStored(document: WorkspaceDocument, readSource: () => Promise<Uint8Array>): Promise<Partial<BatchItem>>;
 }

@@ -2,7 +2,10 @@ import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.
 import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
 import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
-import type { MarkdownReviewDraft } from '#renderer/views/document-review/review-contract.ts';
+import type {
+  MarkdownReviewDraft,
+  TextReviewDraft,
+} from '#renderer/views/document-review/review-contract.ts';
 import { MARKDOWN_READER } from '../detection/readers/markdown-reader.ts';
 import type { ReviewDraft } from '../documents/batch-item.ts';
 import { MARKDOWN_EXPORT } from '../export/plan/text-kinds.ts';
@@ -12,12 +15,13 @@ import { buildMarkdownWorkspaceDocument, restoreMarkdownDocument } from './store
 
 const isMarkdownDraft = (draft: ReviewDraft): draft is MarkdownReviewDraft => 'blockerDecisions' in draft;
 
-export const MARKDOWN: DocumentKind = {
+export const MARKDOWN: DocumentKind<TextReviewDraft> = {
   label: 'Markdown 文档',
   extensions: ['.md', '.markdown'],
   icon: 'fileText',
   detection: MARKDOWN_READER,
   export: MARKDOWN_EXPORT,
+  findsVisualTypes: false,
 
   emptyDraft({ markdownSourceSidecar, pseudonymTableName }, defaults): MarkdownReviewDraft {
     const draft = emptyTextDraft(defaults);
@@ -54,8 +58,6 @@ export const MARKDOWN: DocumentKind = {
   }),
 
   toStored: (item, draft, progress) =>
-    item.markdownSourceSidecar && isMarkdownDraft(draft)
-      ? buildMarkdownWorkspaceDocument(item, draft, item.markdownSourceSidecar, progress)
-      : null,
+    isMarkdownDraft(draft) ? buildMarkdownWorkspaceDocument(item, draft, progress) : null,
   fromStored: restoreMarkdownDocument,
 };

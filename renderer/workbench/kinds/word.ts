@@ -4,18 +4,20 @@ import {
   withAppendedFindings,
 } from '#renderer/views/document-review/findings/entity-list.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
+import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import { WORD_READER } from '../detection/readers/word-reader.ts';
 import { WORD_EXPORT } from '../export/plan/text-kinds.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';
 import { hasComments, restoreWordDocument, storeWordDocument } from './stored/word.ts';
 
-export const WORD: DocumentKind = {
+export const WORD: DocumentKind<TextReviewDraft> = {
   label: 'Word/WPS 文档',
   extensions: ['.docx', '.doc', '.wps'],
   icon: 'fileText',
   detection: WORD_READER,
   export: WORD_EXPORT,
+  findsVisualTypes: false,
 
   emptyDraft(_item, defaults) {
     const settings = defaults.profile?.docx;

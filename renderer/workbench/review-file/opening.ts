@@ -14,6 +14,7 @@ import { useDetectionQueue } from '../detection/queue.ts';
 import { type BatchItem, createBatchItem, isViewable } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
 import { useSession } from '../documents/session.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
@@ -31,6 +32,7 @@ export const useOpening = defineStore('workbench-opening', () => {
   const saving = useSaving();
   const entityScope = useEntityScope();
   const queue = useDetectionQueue();
+  const orgExemptions = useOrgExemptions();
 
   /** A plain review file brings bytes, which the back end has yet to take. */
   async function sourceRefOf({ id, fileName, legacyOffice }: WorkspaceDocument) {
@@ -80,6 +82,7 @@ export const useOpening = defineStore('workbench-opening', () => {
 
       if (project.entitySelection) entityScope.restoreSelection(project.entitySelection, project.updatedAt);
       inheritedPseudonymRegistry.set(project.inheritedPseudonymProfile ?? null);
+      if (project.orgExemptions) orgExemptions.takeStored(project.orgExemptions);
       documents.add(items);
       documents.folderBatch = project.folderBatch ? { ...project.folderBatch, scanSessionId: '' } : null;
       documents.taskEntered = true;

@@ -2,7 +2,7 @@
 
 import { useEventListener, useTimeoutFn } from '@vueuse/core';
 import { defineStore } from 'pinia';
-import { onScopeDispose, ref, watch } from 'vue';
+import { nextTick, onScopeDispose, ref, watch } from 'vue';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -129,7 +129,9 @@ export const useSaving = defineStore('workbench-saving', () => {
   });
 
   useEventListener(window, 'workspace:prepare-close', (event) => {
-    (event as CustomEvent<PrepareCloseDetail>).detail.setCompletion(flushRecoveryPoint());
+    // A pseudonym that is being typed counts only once its field is left.
+    if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur();
+    (event as CustomEvent<PrepareCloseDetail>).detail.setCompletion(nextTick().then(flushRecoveryPoint));
   });
 
   workspace.setProtectionPromptHandler(usePasswordGate().ensureProtectionPassword);

@@ -15,6 +15,7 @@ import { useEntityScope } from '../detection/entity-scope.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
@@ -28,7 +29,7 @@ interface BuiltEntry {
   draft: BatchItem['reviewDraft'];
   status: BatchItem['detectStatus'];
   document: WorkspaceDocument | null;
-  content: string;
+  content: string[];
 }
 
 const VIEW_STATE = new Set([
@@ -39,20 +40,32 @@ const VIEW_STATE = new Set([
   'selectedBBoxId',
 ]);
 
-function contentOf(document: WorkspaceDocument | null): string {
-  if (!document) return '';
+const findingTexts = new WeakMap<object, string>();
+
+function textOfFinding(finding: object): string {
+  const text = findingTexts.get(finding) ?? JSON.stringify(finding);
+  findingTexts.set(finding, text);
+  return text;
+}
+
+/** A text for each finding, so that after one decision only one is written anew. */
+function contentOf(document: WorkspaceDocument | null): string[] {
+  if (!document) return [''];
   const { id, route, review, exportState, detection } = document;
-  const decisions = Object.entries(review).filter(([field]) => !VIEW_STATE.has(field));
+  const findings: readonly object[] = 'entities' in review ? review.entities : [];
+  const settings = Object.entries(review).filter(([field]) => field !== 'entities' && !VIEW_STATE.has(field));
   const { status, stopReason } = detection.recognitionProgress ?? {};
-  return JSON.stringify([
+  const rest = [
     id,
     route,
-    decisions,
+    settings,
     exportState,
     status,
     stopReason,
     detection.documentText?.length,
-  ]);
+    detection.pdfOcrProgress?.completedPageNumbers,
+  ];
+  return [JSON.stringify(rest), ...findings.map(textOfFinding)];
 }
 
 export const useSnapshot = defineStore('workbench-snapshot', () => {
@@ -60,6 +73,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   const documents = useDocuments();
   const activeReview = useActiveReview();
   const entityScope = useEntityScope();
+  const orgExemptions = useOrgExemptions();
   const reuse = useReuse();
   const ruleSets = useRulesetsStore();
 
@@ -87,8 +101,15 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     const built = documents.batchItems.map((item) => entryOf(item, now));
     return {
       stored: built.flatMap(({ document }) => document ?? []),
-      content: [entityScope.selectedTypeIds.join(), ...built.map(({ content }) => content)],
+      content: [
+        JSON.stringify([entityScope.selectedTypeIds, orgExemptions.stored]),
+        ...built.flatMap(({ content }) => content),
+      ],
     };
+  }
+
+  function activeIdAmong(stored: WorkspaceDocument[]): string {
+    return (stored.find(({ id }) => id === documents.activeBatchDocId) ?? stored[0]).id;
   }
 
   function projectOf(stored: WorkspaceDocument[], now: string): WorkspaceSnapshotV2 {
@@ -97,7 +118,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     const ids = new Set(stored.map(({ id }) => id));
     const earlierEvents =
       existing?.reviewDecisionEvents.filter(({ documentId }) => ids.has(documentId)) ?? [];
-    const { folderBatch, activeBatchDocId } = documents;
+    const { folderBatch } = documents;
     const project: WorkspaceSnapshotV2 = {
       schemaVersion: 2,
       projectId,
@@ -106,8 +127,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
         : baseNameOf(stored[0].fileName) || '未命名审查',
       createdAt: existing?.createdAt ?? now,
       updatedAt: now,
-      activeDocumentId:
-        activeBatchDocId !== null && ids.has(activeBatchDocId) ? activeBatchDocId : stored[0].id,
+      activeDocumentId: activeIdAmong(stored),
       contentRevision: (existing?.contentRevision ?? 0) + 1,
       documents: stored,
       rulesetSnapshot: existing ? existing.rulesetSnapshot : ruleSets.activeRuleSetSnapshot,
@@ -120,6 +140,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       workspaceCorrections: reuse.corrections,
       inheritedPseudonymProfile: inheritedPseudonymRegistry.snapshot(),
       entitySelection: [...entityScope.selectedTypeIds],
+      orgExemptions: orgExemptions.stored,
       ...(folderBatch && {
         folderBatch: {
           schemaVersion: 1,
@@ -144,7 +165,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       content.length === lastContent.length && content.every((text, at) => text === lastContent[at]);
     if (existing?.schemaVersion === 2 && isSame) {
       // The place in the document is saved with the next save, but does not ask for one.
-      workspace.replaceSnapshot({ ...existing, documents: stored });
+      workspace.replaceSnapshot({ ...existing, documents: stored, activeDocumentId: activeIdAmong(stored) });
       return true;
     }
     const sourceRefs = Object.fromEntries(

@@ -22,6 +22,9 @@ export function storedDetectStatus({ detection }: WorkspaceDocument): DetectStat
   const progress = detection.recognitionProgress;
   if (progress?.stopReason === 'user-cancel') return 'canceled';
   if (!progress || progress.status === 'complete') return 'ready';
+  // Pages that had failed are read again when the user says so.
+  const control = detection.pdfOcrProgress?.controlState;
+  if (control === 'paused' || control === 'skipped') return 'ready';
   // Pictures are counted when the text has been read. Reading them is the user's choice, and no reason to start over.
   const onlyPicturesRemain =
     progress.status === 'incomplete' && Number(detection.docxImageScan?.data.count) > 0;

@@ -3,6 +3,7 @@ import type {
   CommentHandlingMode,
   DocxMaskEntity,
   DocxMaskStats,
+  KeptPlace,
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
@@ -32,6 +33,7 @@ export interface RedactionOptions {
   healFontRelationships: boolean;
   allowOcrFallbackSkip: boolean;
   imageRecords: ImageRecords;
+  keptPlaces: readonly KeptPlace[];
   ocr: PictureOcr;
 }
 
@@ -58,6 +60,7 @@ export async function redactDocxPreserveFormat(
   const sorted = sortEntities(distinctEntities(textEntities(entities)));
   const links = new TellingLinks(parts);
   const stories = new StoryRedaction(parts, sorted, entities.length);
+  stories.spare(options.keptPlaces);
   stories.redactMainText();
   if (options.stripHeaders) stories.clearHeadersAndFooters();
   else stories.redactHeadersAndFooters();

@@ -11,6 +11,19 @@ export interface DocxMaskEntity {
   meta?: Record<string, unknown>;
 }
 
+/** The regions that the reviewed text doesn't tell apart. A finding with the region "main" belongs to all three. */
+export const MAIN_TEXT_REGIONS: readonly string[] = ['body', 'table', 'textbox'];
+
+/** A stretch of the main text that stays readable. Line and offsets are those of the folded text. */
+export interface KeptPlace {
+  line: string;
+  /** Which of the lines with this text, from 0, and how many there are. */
+  nth: number;
+  lineCount: number;
+  start: number;
+  end: number;
+}
+
 export type CommentHandlingMode = 'keep' | 'remove' | 'anonymize';
 
 /** The counts that a successful run answers. */
@@ -35,6 +48,8 @@ export interface DocxMaskStats {
   hidden_data_removed?: HiddenDataKind[];
   /** Embedded files that could not be searched and lost their content for it. */
   files_emptied?: number;
+  /** Places that were to stay readable and could not be found. */
+  kept_places_missed?: number;
 }
 
 /** What no page shows, and so nobody reviews. */

@@ -15,6 +15,8 @@ import type {
 } from './drafts.ts';
 
 export const MARKDOWN_EXTENSIONS = ['.md', '.markdown'] as const;
+export const markdownExtensionOf = (fileName: string) =>
+  /\.markdown$/i.test(fileName) ? '.markdown' : '.md';
 export const LEGACY_OFFICE_ENGINES = ['word', 'wps', 'libreoffice'] as const;
 export const TABLE_OUTPUT_FORMATS = ['xlsx', 'csv', 'md', 'both', 'values'] as const;
 
@@ -100,6 +102,7 @@ export interface DetectionSnapshot {
   pdfType?: 'text' | 'hybrid' | 'scanned';
   pdfOcrProgress?: PdfOcrProgress;
   ocrCachePages?: OcrCachePage[];
+  /** A Markdown document lacks it only until it has been read. */
   markdownSourceSidecar?: MarkdownSourceSidecar;
 }
 

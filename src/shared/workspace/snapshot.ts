@@ -48,6 +48,12 @@ export interface FolderBatchSnapshot {
   skippedItems: { relativePath: string; extension: string; reasonCode: string; reasonText: string }[];
 }
 
+/** Where the user has decided otherwise than the profile about organisations that may stay readable. */
+export interface StoredOrgExemptions {
+  categoryOverrides: Partial<Record<string, boolean>>;
+  restoredNames: string[];
+}
+
 interface Project {
   projectId: string;
   projectName: string;
@@ -63,6 +69,7 @@ interface Project {
   workspaceCorrections: StoredCorrection[];
   inheritedPseudonymProfile?: InheritedPseudonymProfile;
   entitySelection?: string[];
+  orgExemptions?: StoredOrgExemptions;
   folderBatch?: FolderBatchSnapshot;
 }
 

@@ -16,7 +16,7 @@ import { assertExcelRecognitionProgress } from '../tables/recognition-progress.t
 import { excelSourceFormat, isExcelInput } from '../tables/table-format.ts';
 import { type Fields, isOneOf, isRecord } from '../unknown-values.ts';
 import { validateOccurrenceAnchorV2 } from './anchors.ts';
-import { MARKDOWN_EXTENSIONS, TABLE_OUTPUT_FORMATS } from './documents.ts';
+import { MARKDOWN_EXTENSIONS, markdownExtensionOf, TABLE_OUTPUT_FORMATS } from './documents.ts';
 import { CSV_DELIMITERS, EXCEL_ACTIONS, EXCEL_TARGETS } from './drafts.ts';
 import { validatePdfOcrProgress } from './validate-progress.ts';
 
@@ -29,6 +29,8 @@ interface Outline {
   review: Fields;
   exportState: Fields;
 }
+
+type SidecarOutline = Pick<MarkdownSourceSidecar, 'originalExtension' | 'sourceLength' | 'blockers'>;
 
 /** Adds the document's id to `ids`. */
 export function validateDocumentV2(document: unknown, ids: Set<string>): void {
@@ -89,13 +91,31 @@ function liesInSource([scanStart, scanEnd, start, end]: number[], sourceLength: 
   return scanStart >= 0 && scanStart < scanEnd && start >= 0 && start < end && end <= sourceLength;
 }
 
+/** A document that still waits for its detection, or failed in it: it has its source, and no place in it. */
+function isUnread(
+  { markdownSourceSidecar, documentText, recognitionProgress }: Fields,
+  review: Fields,
+): boolean {
+  const isUnfinished = isRecord(recognitionProgress) && recognitionProgress.status !== 'complete';
+  const hasNoFindings = isList(review.entities) && review.entities.length === 0;
+  return markdownSourceSidecar === undefined && !documentText && isUnfinished && hasNoFindings;
+}
+
+function unreadOutline(fileName: string): SidecarOutline {
+  return { originalExtension: markdownExtensionOf(fileName), sourceLength: 0, blockers: [] };
+}
+
+function checkedSidecar({ markdownSourceSidecar }: Fields): SidecarOutline {
+  validateMarkdownSourceSidecar(markdownSourceSidecar);
+  return markdownSourceSidecar;
+}
+
 function checkMarkdownDocument({ id, fileName, sourceEntry, detection, review, exportState }: Outline): void {
   demand(
     review.kind === 'markdown' && review.schemaVersion === 2 && exportState.kind === 'markdown',
     'Markdown workspace document review/export kind is invalid',
   );
-  const sidecar = detection.markdownSourceSidecar;
-  validateMarkdownSourceSidecar(sidecar);
+  const sidecar = isUnread(detection, review) ? unreadOutline(fileName) : checkedSidecar(detection);
   demand(
     isList(review.entities) && isList(review.blockerDecisions),
     'Markdown review draft collections are invalid',
@@ -123,7 +143,7 @@ function checkMarkdownDocument({ id, fileName, sourceEntry, detection, review, e
   );
 }
 
-function checkBlockerDecisions(decisions: unknown[], { blockers }: MarkdownSourceSidecar): void {
+function checkBlockerDecisions(decisions: unknown[], { blockers }: SidecarOutline): void {
   const known = new Set(blockers.map((blocker) => blocker?.id));
   const decided = new Set<string>();
   for (const decision of decisions) {

@@ -95,8 +95,15 @@ function checkCorrection(correction: unknown): void {
   );
 }
 
+const isOrgExemptions = (value: unknown) =>
+  isRecord(value) &&
+  isRecord(value.categoryOverrides) &&
+  Object.values(value.categoryOverrides).every(isBoolean) &&
+  isListOf(value.restoredNames, isText);
+
 export function validateWorkspaceSnapshotV2(snapshot: unknown): asserts snapshot is WorkspaceSnapshotV2 {
   checkHead(snapshot, 2);
+  demand(isAbsentOr(snapshot.orgExemptions, isOrgExemptions), 'Workspace orgExemptions is invalid');
   validateInheritedPseudonymProfile(snapshot.inheritedPseudonymProfile);
   const { documents, events } = collectionsOf(snapshot);
   const ids = new Set<string>();

@@ -53,7 +53,8 @@ async function prepare(path: string, slotMarkup: Record<string, string>, frame: 
   const listeners = Object.fromEntries(
     events.map((name) => [
       toHandlerKey(camelize(name)),
-      (...args: unknown[]) => emitted.push({ name, args }),
+      // An event of the browser can't cross to the test.
+      (...args: unknown[]) => emitted.push({ name, args: args.filter((arg) => !(arg instanceof Event)) }),
     ]),
   );
   const slots = Object.fromEntries(

@@ -11,7 +11,7 @@ import type {
   OcrInstallAnswer,
   OcrUninstallAnswer,
 } from '#bridge/contract/ocr-components.ts';
-import type { OcrPackageState } from '#bridge/contract/ocr-engines.ts';
+import type { OcrPackageState } from '#shared/ocr/engines.ts';
 import { hashFile } from '#main/base/sha256.ts';
 import { messageOf } from '#shared/errors.ts';
 import { componentFolder, componentVersionFolder, stagingPath } from '../component-layout.ts';

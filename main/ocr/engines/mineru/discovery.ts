@@ -2,7 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { MineruCapability } from '#bridge/contract/ocr-engines.ts';
+import type { MineruCapability } from '#shared/ocr/engines.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { failureCodeOf, type OcrCommandRunner } from '../command-runner.ts';
 

@@ -1,5 +1,5 @@
 // Asks the graphics driver and a component's own Python what they can do. A probe never fails.
-import type { CudaSnapshot, TorchProbe } from '#bridge/contract/ocr-engines.ts';
+import type { CudaSnapshot, TorchProbe } from '#shared/ocr/engines.ts';
 import { fieldsOf, textOf } from '#shared/unknown-values.ts';
 import { failureCodeOf, type OcrCommandRunner } from '../command-runner.ts';
 

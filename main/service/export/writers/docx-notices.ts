@@ -23,6 +23,7 @@ export async function collectDocxNotices(
     ...(Object.values(unexaminedContent).some(Boolean) && { unexaminedContent }),
     ...(uncheckedImages > 0 && { uncheckedImages }),
     ...(stats.files_emptied && { emptiedFiles: stats.files_emptied }),
+    ...(stats.kept_places_missed && { unsparedPlaces: stats.kept_places_missed }),
     ...(stats.hidden_data_removed?.length && { removedHiddenData: stats.hidden_data_removed }),
   };
 }

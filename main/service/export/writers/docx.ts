@@ -8,6 +8,7 @@ import type { DocxNotices } from '#bridge/contract/export.ts';
 import { activePacks, matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
+import { keptPlacesOf } from '#main/office/masking/kept-places.ts';
 import {
   DocxFormatPreserver,
   type DocxMaskEntity,
@@ -19,6 +20,7 @@ import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { tempDocxImageInfos } from '#main/service/sources/docx-copies.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
@@ -209,7 +211,9 @@ async function preserveLayout(
       percent: 10,
       message: '正在保持格式脱敏…',
     });
-    const entities = matches.map(toMaskEntity);
+    const { keptSpans, reviewDocumentText = '' } = task.request;
+    const entities = matches.map((match) => toMaskEntity(match, keptSpans !== undefined));
+    const keptPlaces = keptPlacesOf(reviewDocumentText, keptSpans ?? []);
     const imageOcrInfos = imageInfosOf(copy, matches);
     log.entityCount = entities.length;
     log.imageCount = imageOcrInfos.length;
@@ -239,6 +243,7 @@ async function preserveLayout(
             stripComments: task.request.removeComments === true,
             commentHandlingMode: commentModeOf(task),
             imageOcrInfos,
+            keptPlaces,
             cancelSignal: signal,
             inputBuffer: copy.buffer,
             ...config,
@@ -284,11 +289,12 @@ function commentModeOf({ request }: ApplyTask): 'keep' | 'remove' | 'anonymize' 
   return request.commentHandlingMode ?? (request.removeComments === false ? 'keep' : 'remove');
 }
 
-function toMaskEntity(match: PIIMatch): DocxMaskEntity {
+function toMaskEntity(match: PIIMatch, isMainTextOne: boolean): DocxMaskEntity {
   const { meta, masked, type } = match;
   const original = match.original || match.text || '';
   const pseudonym = meta?.pseudonym === true ? masked : meta?.pseudonym;
-  const region = meta?.region ?? (match as { region?: string }).region;
+  const named = meta?.region ?? (match as { region?: string }).region;
+  const region = isMainTextOne && MAIN_TEXT_REGIONS.includes(named ?? '') ? 'main' : named;
   return {
     text: original,
     original,

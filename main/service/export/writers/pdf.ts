@@ -6,7 +6,7 @@ import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
 import type { DocumentResult } from '#main/pipelines/document-results.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
-import { hasUnverifiedLocation } from '#main/visual/masks/pdf-mask-geometry.ts';
+import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';

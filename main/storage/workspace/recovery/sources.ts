@@ -111,12 +111,12 @@ async function checkSource(
     'WORKSPACE_RECOVERY_INVALID',
     '自动恢复源文件长度不一致',
   );
-  if (fileKind === 'markdown') {
+  const sidecar = detection.markdownSourceSidecar;
+  if (fileKind === 'markdown' && sidecar) {
     // The review's offsets are good only for the very reading that it was made on.
-    const sidecar = detection.markdownSourceSidecar;
     const reading = await objects
       .readBuffer(filePath, objectType, objectId, MAX_MARKDOWN_BYTES)
-      .then((bytes) => readMarkdownDocument(fileName, bytes, { expectedHash: sidecar?.scanTextSha256 }))
+      .then((bytes) => readMarkdownDocument(fileName, bytes, { expectedHash: sidecar.scanTextSha256 }))
       .catch(() => undefined);
     demandSameMarkdown(reading && JSON.stringify(reading.sidecar) === JSON.stringify(sidecar));
   }

@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import { CodedError } from '#shared/errors.ts';
 import { textOf } from '#shared/unknown-values.ts';
-import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
+import { markdownExtensionOf, type WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { ABSOLUTE_NAME, ODD_SEGMENT } from '../entry-names.ts';
 
 /** A plain file is read and written whole in memory. */
@@ -59,7 +59,8 @@ export function resolveControlledSourceEntry(document: WorkspaceDocument): strin
   const stem = `documents/${id}/source`;
   if (fileKind === 'markdown') {
     const isControlled =
-      name === stem + (document.detection.markdownSourceSidecar?.originalExtension ?? '.md');
+      name ===
+      stem + (document.detection.markdownSourceSidecar?.originalExtension ?? markdownExtensionOf(fileName));
     demand(isControlled, 'WORKSPACE_INVALID_SOURCE_ENTRY', `Markdown 文档 ${id} 的 sourceEntry 不在受控路径`);
     return name;
   }

@@ -42,7 +42,8 @@ export async function readQavV1(filePath: string, ocrPages: OcrPageCache): Promi
   for (const document of snapshot.documents) {
     const source = entries.get(resolveControlledSourceEntry(document));
     demand(source, 'WORKSPACE_SOURCE_MISSING', `缺少文档源文件：${document.fileName}`);
-    if (document.fileKind === 'markdown') await checkMarkdown(document, source, entries);
+    const hasReading = document.fileKind === 'markdown' && document.detection.markdownSourceSidecar;
+    if (hasReading) await checkMarkdown(document, source, entries);
     sources.push([document.id, source]);
     cacheOcrPages(document, source, ocrPages);
     dropOutdatedCanonical(document.detection);

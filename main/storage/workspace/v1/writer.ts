@@ -112,9 +112,8 @@ function* documentEntries(document: WorkspaceDocument, source: Uint8Array | unde
   yield { name: resolveControlledSourceEntry(document), data: source, isCompressed: false };
   yield jsonEntry(documentEntry(document, 'detection.json'), document.detection);
   yield jsonEntry(documentEntry(document, 'review.json'), document.review);
-  if (document.fileKind !== 'markdown') return;
   const sidecar = document.detection.markdownSourceSidecar;
-  demand(sidecar, 'WORKSPACE_MARKDOWN_SIDECAR_MISSING', `缺少 Markdown sidecar：${fileName}`);
+  if (document.fileKind !== 'markdown' || !sidecar) return;
   yield parsedEntry(documentEntry(document, 'markdown-source.json'), sidecar);
 }
 

@@ -73,6 +73,7 @@ export interface QavV2WorkspaceIndex
     | 'updatedAt'
     | 'contentRevision'
     | 'entitySelection'
+    | 'orgExemptions'
     | 'folderBatch'
   > {
   schemaVersion: 2;

@@ -18,6 +18,7 @@ export function projectRecordsOf(snapshot: WorkspaceSnapshot) {
     contentRevision: snapshot.contentRevision,
     documentIds: snapshot.documents.map(({ id }) => id),
     entitySelection: snapshot.entitySelection,
+    orgExemptions: snapshot.orgExemptions,
     folderBatch: snapshot.folderBatch,
   };
   return {

@@ -101,6 +101,7 @@ export interface QavV3WorkspaceIndex
     | 'updatedAt'
     | 'contentRevision'
     | 'entitySelection'
+    | 'orgExemptions'
     | 'folderBatch'
   > {
   schemaVersion: 3;

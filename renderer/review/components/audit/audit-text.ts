@@ -1,7 +1,6 @@
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 
 const IMAGE_OCR_MARKER = '[图片OCR]';
-const AUDIT_BLANK = /^(?:[\s\u200b\u2060\u00ad]|\u200c|\u200d)$/;
 
 /** The offsets count in the normalised text. */
 export interface NormalizedOccurrence {
@@ -36,10 +35,6 @@ export function findNormalizedOccurrences(text: string, needle: string): Normali
     found.push({ occurrence: found.length, normalizedStart: at, normalizedEnd: at + wanted.length });
   }
   return found;
-}
-
-export function isAuditBlankChar(character: string): boolean {
-  return AUDIT_BLANK.test(character);
 }
 
 export function docxImageOcrNotice(scan?: { count?: number } | null): string {

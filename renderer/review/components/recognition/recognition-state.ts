@@ -1,10 +1,9 @@
 // Where a detection run stands, as the toolbar shows it.
-import { distinctPages } from './recognition-texts.ts';
+import { recognitionStepOfStage } from '#renderer/review/policy/recognition-progress.ts';
+import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 
 export const RECOGNITION_STEP_LABELS = { 1: '文档准备', 2: '自动识别', 3: '高亮核对' } as const;
 
-const PREPARING_STAGES = ['warmup', 'init', 'parse', 'read'];
-const FINISHING_STAGES = ['render', 'finalize', 'finalizing'];
 const FINISHING_MESSAGE = /完成识别检查|正在核对识别结果/;
 const DETECTING_MESSAGE = /识别敏感信息|检查表格|识别图片文字/;
 const DETECTING_FROM_PERCENT = 28;
@@ -48,12 +47,6 @@ export interface RecognitionRun {
   unit?: RecognitionUnit;
 }
 
-export function recognitionStageSegment(stage = ''): RecognitionStep {
-  const name = stage.trim().toLowerCase();
-  if (PREPARING_STAGES.includes(name)) return 1;
-  return FINISHING_STAGES.includes(name) ? 3 : 2;
-}
-
 export function recognitionStageIndex(progress: {
   fileKind?: string;
   stage?: string;
@@ -63,7 +56,7 @@ export function recognitionStageIndex(progress: {
 }): RecognitionStep {
   const { fileKind, message = '', percent = 0, hasDocumentText } = progress;
   const stage = progress.stage?.trim().toLowerCase();
-  if (stage) return fileKind === 'image' && stage === 'mask' ? 3 : recognitionStageSegment(stage);
+  if (stage) return fileKind === 'image' && stage === 'mask' ? 3 : recognitionStepOfStage(stage);
   if (fileKind !== 'docx') return 2;
   if (FINISHING_MESSAGE.test(message)) return 3;
   if (DETECTING_MESSAGE.test(message)) return 2;
@@ -93,13 +86,13 @@ function wholeCount(value = 0): number {
 }
 
 function segmentOf({ runState, segment, stage }: RecognitionRun): RecognitionSegment {
-  if (runState === 'running') return segment ?? recognitionStageSegment(stage);
+  if (runState === 'running') return segment ?? recognitionStepOfStage(stage);
   return runState === 'complete' ? 4 : 2;
 }
 
 function failureOf(run: RecognitionRun, totalPages: number): RecognitionFailure {
-  const completed = new Set(distinctPages(run.completedPages ?? []));
-  const targets = distinctPages(run.targetPages ?? []);
+  const completed = new Set(normalizePageNumberList([...(run.completedPages ?? [])]));
+  const targets = normalizePageNumberList([...(run.targetPages ?? [])]);
   const pages = targets.length > 0 ? targets : Array.from({ length: totalPages }, (_, index) => index + 1);
   return {
     failedPages: pages.filter((page) => !completed.has(page)),

@@ -1,6 +1,7 @@
 // The status line of the recognition toolbar, and the one thing that it offers to do.
+
+import { pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import type { RecognitionRetryScope, RecognitionToolbarState } from './recognition-state.ts';
-import { shortPageList } from './recognition-texts.ts';
 
 const UNIT_WORDS = { page: '页', image: '张', none: '' };
 
@@ -58,7 +59,7 @@ function failedPagesLine(state: RecognitionToolbarState): string {
 }
 
 function failedPages({ failure, unit }: RecognitionToolbarState): string {
-  const list = shortPageList(failure?.failedPages ?? []);
+  const list = pageListLabel(failure?.failedPages ?? []);
   return list && `第 ${list} ${UNIT_WORDS[unit]}`;
 }
 

@@ -1,5 +1,7 @@
 // The words for every moment of a detection run.
+
 import type { PageProcessedEvent } from '#bridge/contract/detection.ts';
+import { pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 
 const DOCX_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
   ['read', '正在打开文档 · 正在读取文档内容，请稍候…'],
@@ -40,7 +42,6 @@ const STAGE_OF_CONTROL_PHASE: ReadonlyMap<string | undefined, string> = new Map(
 
 /** Such a message must not stand while pages are still being checked. */
 const CLAIMS_THE_END = /全部完成|已完成全部|已完成辅助识别/;
-const MOST_LISTED_PAGES = 6;
 
 export interface PageEventFlags {
   textReady: boolean;
@@ -79,16 +80,6 @@ export function interpretPageProgressEvent(event: PageProcessedEvent): PageEvent
   };
 }
 
-/** The distinct page numbers, ascending. */
-export function distinctPages(pages: Iterable<number>): number[] {
-  return [...new Set(pages)].filter((page) => Number.isInteger(page) && page > 0).sort((a, b) => a - b);
-}
-
-export function shortPageList(pages: Iterable<number>): string {
-  const all = distinctPages(pages);
-  return all.slice(0, MOST_LISTED_PAGES).join('、') + (all.length > MOST_LISTED_PAGES ? '等' : '');
-}
-
 export function summarizeImageOcrFailures(
   completedPages: Iterable<number>,
   targetPages: Iterable<number>,
@@ -101,5 +92,5 @@ export function summarizeImageOcrFailures(
     .filter(({ pageNumber }) => pending.has(pageNumber))
     .flatMap(({ reason }) => IMAGE_OCR_FAILURE_REASON_LABELS.get(reason) ?? []);
   const why = reasons.length > 0 ? `（${[...new Set(reasons)].join('；')}）` : '未返回完整结果';
-  return `图片识别未完成：第 ${shortPageList(pending)} 页${why}。已完成内容已保留，可重试未完成页。`;
+  return `图片识别未完成：第 ${pageListLabel([...pending])} 页${why}。已完成内容已保留，可重试未完成页。`;
 }

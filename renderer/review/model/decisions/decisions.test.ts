@@ -70,6 +70,7 @@ test('corrections follow from decisions; masking wins, and a risky text needs th
     entityAt('d', '李四', 12, added),
     entityAt('e', '王小五', 15, deleted),
     entityAt('f', '赵小六', 20, { ...deleted, reviewDecisionScope: 'occurrence' }),
+    { ...entityAt('g', '印章', 30, added), type: 'seal', meta: { imageBbox: {} } },
   ];
   const first = derive(entities);
   expect(told(first)).toEqual([

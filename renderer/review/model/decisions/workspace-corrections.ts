@@ -24,9 +24,20 @@ interface Candidate {
   isExplicit: boolean;
 }
 
-function candidatesOf({ id: documentId, review }: ReviewedDocument): Candidate[] {
+/** One decision leaves the other documents of a batch the records that they were. */
+const knownCandidates = new WeakMap<ReviewedDocument, Candidate[]>();
+
+function candidatesOf(document: ReviewedDocument): Candidate[] {
+  const candidates = knownCandidates.get(document) ?? readCandidates(document);
+  knownCandidates.set(document, candidates);
+  return candidates;
+}
+
+function readCandidates({ id: documentId, review }: ReviewedDocument): Candidate[] {
   return reviewedFindingsOf(review).flatMap(({ stored, text, type, isRejected, isUserAdded }) => {
     if (isOccurrenceScoped(stored) || stored.meta?.regionAmountBatchId) return [];
+    // Such a box has a label, "印章" for one, which is no text of the document.
+    if (stored.meta?.manualRegionOnly || (stored.meta?.imageBbox && type === 'seal')) return [];
     const isExplicit = isRejected || isUserAdded;
     const normalizedPattern = normalizePattern(stored.normalizedText || text);
     if (!normalizedPattern || (!isExplicit && patternRisk(text) === 'high')) return [];

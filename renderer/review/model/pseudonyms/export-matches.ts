@@ -18,10 +18,6 @@ import { pseudonymEntryValue } from './pseudonym-entry.ts';
 
 const ONLY_ASTERISKS = /^\*+$/;
 
-export function isPseudonymisedMatch({ masked, meta }: Partial<Pick<PIIMatch, 'masked' | 'meta'>>): boolean {
-  return meta?.pseudonym === true && !!masked;
-}
-
 export function applyPseudonymEntryToMatch<Match extends PIIMatch>(
   match: Match,
   entry: Pick<StoredPseudonymEntry, 'action' | 'currentValue' | 'autoValue'> | null | undefined,

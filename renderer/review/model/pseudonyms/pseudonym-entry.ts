@@ -1,4 +1,3 @@
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PseudonymStyle } from '#shared/workspace/drafts.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { AmountMeta } from '../amounts/amount-context.ts';
@@ -84,16 +83,4 @@ export function pseudonymEntryValue(
 ): string {
   if (!entry) return '';
   return style === 'default' ? entry.autoValue || entry.currentValue : entry.currentValue || entry.autoValue;
-}
-
-/** The types of which an export reports every finding that leaves without a pseudonym. */
-export function pseudonymCoverageTypes(
-  entries: readonly { key: string; entityType?: string }[] | null | undefined,
-  amountTierMode?: 'semantic' | 'code',
-): Set<string> {
-  const types = new Set<string>(['name_cn', 'org_name', 'seal', 'signature']);
-  for (const type of (entries ?? []).map(pseudonymEntryTypeOf))
-    if (type) types.add(normalizeEntityType(type));
-  if (amountTierMode === 'semantic') types.delete('contract_amount');
-  return types;
 }

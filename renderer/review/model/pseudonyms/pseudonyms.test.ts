@@ -1,8 +1,8 @@
 import { describe, expect, test, vi } from 'vitest';
 import { ref, shallowRef } from 'vue';
-import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { PSEUDONYM_TYPE_ACTIONS } from '#shared/profiles/desensitization-profile.ts';
+import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { amountDisplayOf } from '../amounts/render-amount.ts';
 import { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
@@ -52,9 +52,7 @@ function reviewOf(marked: string, changes: Partial<PseudonymScreen> = {}) {
     unifiedMode: ref(false),
     enablePseudonymization: ref(true),
     exportMaskingMode: ref('partial'),
-    removeHeaderFooter: ref(false),
-    removeImages: ref(false),
-    commentHandlingMode: ref('keep'),
+    exportSettings: () => null,
     confirmStore: { open },
     toast,
     setPreviewMode: () => {},

@@ -1,8 +1,7 @@
 // The entries of the document on screen. Automatic tokens follow the findings; the user's own stay.
-
-import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { amountTextOf, createNumbering, type EntryOptions, proposeTokens } from './build-entries.ts';

@@ -1,12 +1,12 @@
 // The pseudonyms of one review screen: their entries, what the preview shows, and the approval before an export.
 import { computed, type Ref, ref, shallowRef } from 'vue';
-import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
-import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
+import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
+import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import type { AmountMeta } from '../amounts/amount-context.ts';
 import { type AmountDisplay, amountActionKind, amountDisplayOf } from '../amounts/render-amount.ts';
 import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
@@ -54,9 +54,8 @@ export interface PseudonymScreen {
   unifiedMode: Readonly<Ref<boolean>>;
   enablePseudonymization: Ref<boolean>;
   exportMaskingMode: Ref<'partial' | 'full'>;
-  removeHeaderFooter: Readonly<Ref<boolean>>;
-  removeImages: Readonly<Ref<boolean>>;
-  commentHandlingMode: Readonly<Ref<string>>;
+  /** What else changes the export of this kind of document; a change of it asks for a new look at the preview. */
+  exportSettings(): unknown;
   confirmStore: { open(request: ConfirmRequest): Promise<ConfirmAnswer> };
   toast: Record<'info' | 'warning', (text: string) => unknown>;
   setPreviewMode(on: boolean): unknown;
@@ -225,9 +224,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       actions: pseudonymTypeActions.value,
       mask: reviewMaskStyle.value,
       masking: exportMaskingMode.value,
-      header: screen.removeHeaderFooter.value,
-      images: screen.removeImages.value,
-      comments: screen.commentHandlingMode.value,
+      settings: screen.exportSettings(),
     };
   }
 

@@ -1,13 +1,15 @@
 // Ties the drawn text of a Word file to the text that detection read. Both come from the same XML in the same order,
 // so one walk does it; they differ in blanks and in the form of some signs, and rarely in a piece that one lacks.
+
 import {
   buildCompactTextIndex,
   foldAnchorText,
   foldPunctuation,
 } from '#renderer/review/model/entities/text/blank-text.ts';
+import { LINE_MARKER } from '#renderer/review/model/entities/text/docx-line-region.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { firstPassing } from '../marks/span-index.ts';
 import type { RunPlace } from '../marks/text-run.ts';
 
 /** The text nodes of a paragraph up to its end or a line break. */
@@ -34,8 +36,6 @@ export interface Alignment<Node> {
   bodyEnd: number;
 }
 
-/** "[脚注 2] " */
-const MARKER = /^\[(页眉|页脚|批注|图表|图片OCR|脚注|尾注)\s*(-?\d+)?\] ?/;
 const LABEL_OF_REGION: Readonly<Record<string, string>> = {
   header: '页眉',
   footer: '页脚',
@@ -61,7 +61,7 @@ export function readTextLines(text: string): TextLine[] {
   });
   // From the end, since a paragraph of the body may begin like a marker.
   for (const line of lines.toReversed()) {
-    const marker = MARKER.exec(text.slice(line.start, line.end));
+    const marker = LINE_MARKER.exec(text.slice(line.start, line.end));
     if (marker)
       Object.assign(line, { start: line.start + marker[0].length, label: marker[1], noteId: marker[2] });
     else if (line.end < text.length || line.end > line.start) break;

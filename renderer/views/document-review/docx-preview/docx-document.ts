@@ -12,7 +12,7 @@ import {
   previewGroups,
 } from '../marks/entity-marks.ts';
 import { type Emphasis, MarkLayer } from '../marks/mark-layer.ts';
-import { TextRun } from '../marks/text-run.ts';
+import { type Mark, TextRun } from '../marks/text-run.ts';
 import type { DocxSurfaceProps, RenderState, SurfaceSelection } from '../surface-contract.ts';
 import { alignStories } from './alignment.ts';
 import type { PageContent } from './drawn-stories.ts';
@@ -50,9 +50,15 @@ export class DocxDocument {
 
   paint(props: DocxSurfaceProps): void {
     const { entities, conflicts, preview } = props;
+    const withSpread = (mark: Mark): Mark => ({
+      ...mark,
+      spansParagraphs: this.#text.slice(mark.start, mark.end).includes('\n'),
+    });
     this.marks.setMarks(
       preview
-        ? marksOfGroups(previewGroups(this.#text, entities, preview, this.#placeOf), entities, preview)
+        ? marksOfGroups(previewGroups(this.#text, entities, preview, this.#placeOf), entities, preview).map(
+            withSpread,
+          )
         : this.#highlights(entities, conflicts),
     );
     this.pictures.paint(props);

@@ -2,31 +2,21 @@
 import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
 import { applyOcrTextCorrection } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import {
+  type ManualRegionLabel,
+  nextManualRegionLabel,
+} from '#renderer/review/screen/manual-region-label.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { DrawnPictureRegion } from '../surface-contract.ts';
 
-const MARKER_PREFIX = '手动遮盖区域';
-
-/** Names a region that is masked without a text. */
-export interface RegionMarker {
-  id: string;
-  text: string;
-}
-
 export type RegionContent =
   | { kind: 'seal' }
-  | { kind: 'region'; marker: RegionMarker }
+  | { kind: 'region'; marker: ManualRegionLabel }
   | { kind: 'text'; type: string; correctedText: string; recognizedText?: string };
 
 const stamp = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
 
-export function nextDocxManualRegionMarker(entities: readonly ReviewEntity[]): RegionMarker {
-  const inUse = new Set(entities.filter(({ deleted }) => !deleted).map(({ text }) => text));
-  const textOf = (number: number) => MARKER_PREFIX + String(number).padStart(3, '0');
-  let number = 1;
-  while (inUse.has(textOf(number))) number++;
-  return { id: `manual-region-${stamp()}`, text: textOf(number) };
-}
+export const nextDocxManualRegionMarker = nextManualRegionLabel;
 
 /** `entities` is the whole list, deleted findings included. Nothing for a text that is empty. */
 export function manualPictureFinding(

@@ -1,33 +1,32 @@
 // Puts drawn pages on the screen in portions. The user reads the first page while a long document is laid out.
+import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 
 /** In characters: some pages at first, then what lays out within a few frames. */
 const FIRST_PORTION = 2500;
 const PORTION = 20_000;
 /** What an element costs beside its text. */
 const BLOCK_COST = 20;
+/** After a change the browser visits every sibling of what changed, and a page without breaks has thousands. */
+const BLOCKS_PER_GROUP = 40;
 const LONGEST_FRAME_MS = 100;
 const LEAST_PICTURE_SIZE = 10;
 const TOLERATED_OVERHANG = 2;
 
-/** Unlike a timer or a frame, a message is not slowed down in a covered window. */
-function nextTask(): Promise<void> {
-  return new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
-}
-
 /** Gives the browser the chance to draw. A covered window takes none, and is not waited for. */
 export function nextPaint(): Promise<void> {
-  if (document.hidden) return nextTask();
+  if (document.hidden) return yieldToPage();
   return new Promise<void>((resolve) => {
     requestAnimationFrame(() => resolve());
     setTimeout(resolve, LONGEST_FRAME_MS);
-  }).then(nextTask);
+  }).then(yieldToPage);
+}
+
+/** A group that is painted by itself is passed over when another changes; but it would cover a drawing that floats into it. */
+function groupAt(blocks: readonly Element[], from: number): HTMLElement {
+  const group = document.createElement('div');
+  const around = blocks.slice(Math.max(0, from - BLOCKS_PER_GROUP), from + 2 * BLOCKS_PER_GROUP);
+  if (!around.some((block) => block.querySelector('div, svg, img'))) group.style.isolation = 'isolate';
+  return group;
 }
 
 /** Shows the first portion at once, and answers the operation that shows the others. */
@@ -40,7 +39,12 @@ export function showFirstPortion(
     steps.push([wrapper, page]);
     page.remove();
     for (const article of page.querySelectorAll(':scope > article')) {
-      for (const block of article.children) steps.push([article, block]);
+      const blocks = [...article.children];
+      for (let from = 0; from < blocks.length; from += BLOCKS_PER_GROUP) {
+        const group = groupAt(blocks, from);
+        steps.push([article, group]);
+        for (const block of blocks.slice(from, from + BLOCKS_PER_GROUP)) steps.push([group, block]);
+      }
       article.replaceChildren();
     }
   }
@@ -56,7 +60,7 @@ export function showFirstPortion(
   showPortion(FIRST_PORTION);
   return async (signal) => {
     while (next < steps.length) {
-      await nextTask();
+      await yieldToPage();
       signal.throwIfAborted();
       showPortion(PORTION);
       // Lays this portion out now, so that no frame has to do it for several.

@@ -29,6 +29,7 @@ export function useDocxPages(
   let settled = Promise.resolve();
   /** Set once all pages stand. */
   let pages: PageContent | undefined;
+  const isWhole = shallowRef(false);
 
   function highlightSpans(): void {
     showSpans((span) => drawn.value?.marks.rangesOf(span) ?? []);
@@ -53,6 +54,7 @@ export function useDocxPages(
   function end(): void {
     life?.abort();
     drawn.value = pages = undefined;
+    isWhole.value = false;
     status.value = '';
     host.value?.replaceChildren();
     highlightSpans();
@@ -108,6 +110,7 @@ export function useDocxPages(
       host.value!.append((text === props.documentText ? whole : tieToText(content)).otherContent);
       keepPicturesOnPages(wrapper);
       pages = content;
+      isWhole.value = true;
       status.value = '';
       paint();
       emit('rendered');
@@ -140,5 +143,5 @@ export function useDocxPages(
   watch([() => props.searchHits, () => props.activeSearchHit, () => props.candidate], highlightSpans);
   onScopeDispose(end);
 
-  return { drawn, status, failure, whenSettled: () => settled };
+  return { drawn, isWhole, status, failure, whenSettled: () => settled };
 }

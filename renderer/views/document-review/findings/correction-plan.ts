@@ -2,7 +2,10 @@
 import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
 import { isSameRecognizedEntity } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import type { OcrCorrectionSummary, OcrTextCorrectionRequest } from '../review-contract.ts';
+import type {
+  OcrCorrectionSummary,
+  OcrTextCorrectionRequest,
+} from '#renderer/review/screen/view-contract.ts';
 import type { DrawnPictureRegion } from '../surface-contract.ts';
 import type { PictureMatch } from './missed-findings.ts';
 import type { ReviewedText } from './reviewed-text.ts';

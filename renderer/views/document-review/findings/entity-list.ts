@@ -9,14 +9,22 @@ import { splitBlankEdges } from '#renderer/review/model/entities/text/blank-text
 import { docxRegionAt } from '#renderer/review/model/entities/text/docx-line-region.ts';
 import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { hydrateEntityReviewState, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
 import { expandDocxEntitiesToOccurrences } from '../text-surface/occurrences.ts';
 import { normalizeMarkdownReviewEntity } from './markdown-entity.ts';
 import { pruneRedundantEntities } from './renderable.ts';
-import { hydrateEntityReviewState, isUserAddedReviewEntity } from './review-state.ts';
 import { type ReviewedText, selectionContexts } from './reviewed-text.ts';
 
+const dedupKeys = new WeakMap<ReviewEntity, string>();
+
+/** Remembered, since every draft asks again for all findings. */
 export function reviewEntityDedupKey(entity: ReviewEntity): string {
-  return `${reviewEntityIdentityKey(entity)}|${entity.meta.markdownScanStart ?? entity.meta.imagePath ?? ''}`;
+  let key = dedupKeys.get(entity);
+  if (key === undefined) {
+    key = `${reviewEntityIdentityKey(entity)}|${entity.meta.markdownScanStart ?? entity.meta.imagePath ?? ''}`;
+    dedupKeys.set(entity, key);
+  }
+  return key;
 }
 
 function isReviewEntity(finding: IncomingEntity): finding is ReviewEntity {

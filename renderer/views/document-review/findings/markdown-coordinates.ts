@@ -1,7 +1,7 @@
 // The review of a Markdown file counts in its source; detection and export count in the text that was scanned.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 import type { MarkdownSourceSegment, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
-import { firstPassing } from '../marks/span-index.ts';
 
 export type SourceMap = Pick<MarkdownSourceSidecar, 'sourceMap' | 'regions'>;
 

@@ -15,7 +15,7 @@ import {
   type SourceMap,
   scannedTextAt,
 } from './markdown-coordinates.ts';
-import { asUserAdded, isUserAddedReviewEntity } from './review-state.ts';
+import { asUserAdded, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
 import { collectExactTextMatches } from './text-matches.ts';
 
 const DEFAULT_SCORE = 0.8;

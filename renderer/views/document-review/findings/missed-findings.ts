@@ -6,14 +6,14 @@ import {
 } from '#renderer/review/model/entities/entity-identity.ts';
 import { docxRegionAt } from '#renderer/review/model/entities/text/docx-line-region.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { asUserAdded } from '#renderer/review/screen/review-state.ts';
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../marks/span-index.ts';
-import type { TypedText } from '../review-contract.ts';
 import type { SurfaceSelection } from '../surface-contract.ts';
 import { mapMarkdownSourceToScan, markdownPlaceMeta, scannedTextAt } from './markdown-coordinates.ts';
 import { isEntityInvalidOccurrence } from './renderable.ts';
-import { asUserAdded } from './review-state.ts';
 import { type ReviewedText, selectionContexts } from './reviewed-text.ts';
 
 /** All that a finding at a stretch of the text has, whatever its type. */

@@ -48,10 +48,10 @@ export function highlightMarker(placeOf: PlaceOf) {
 export function previewGroups(
   text: string,
   entities: readonly ReviewEntity[],
-  { replacements, fullStars }: MaskedPreview,
+  { replacements, fullStars, echoes = [] }: MaskedPreview,
   placeOf: PlaceOf,
 ): ReviewedEditGroup[] {
-  const edits = entities.flatMap((entity) => {
+  const edits = [...entities, ...echoes].flatMap((entity) => {
     const { id, type } = entity;
     const place = placeOf(entity);
     const replacement = replacements.get(id)?.text;
@@ -71,9 +71,9 @@ export function starsFor(text: string): string {
 export function marksOfGroups(
   groups: readonly ReviewedEditGroup[],
   entities: readonly ReviewEntity[],
-  { replacements }: MaskedPreview,
+  { replacements, echoes = [] }: MaskedPreview,
 ): Mark[] {
-  const types = new Map(entities.map(({ id, type }) => [id, type]));
+  const types = new Map([...entities, ...echoes].map(({ id, type }) => [id, type]));
   return groups.map(({ start, end, replacement, ids: [id], effectiveIds }) => ({
     id: id ?? `markup-${start}`,
     type: types.get(id) ?? 'other',

@@ -1,6 +1,7 @@
 // Keeps the marks of a set of runs in step with a list, touching only the runs in which something changed.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { firstPassing, SpanIndex } from './span-index.ts';
+import { firstPassing } from '#shared/first-passing.ts';
+import { SpanIndex } from './span-index.ts';
 import type { Mark, TextRun } from './text-run.ts';
 
 /** The ids that bear a class, by the name of the class. */

@@ -1,16 +1,5 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-
-/** The first index below `count` that passes, where all after it pass too; `count` when none does. */
-export function firstPassing(count: number, passes: (index: number) => boolean): number {
-  let low = 0;
-  let high = count;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (passes(middle)) high = middle;
-    else low = middle + 1;
-  }
-  return low;
-}
+import { firstPassing } from '#shared/first-passing.ts';
 
 /** Stretches that may overlap, found by the stretch that they reach into. */
 export class SpanIndex<Item extends TextSpan> {

@@ -32,7 +32,7 @@ export function pointerHandlers(props: SurfaceProps, emit: PointerEmit) {
   };
 }
 
-/** Dimming is a class of the surface from which these are excepted, so that selecting touches few marks. */
+/** Dimming is a class around the marks from which these are excepted, so that selecting touches few marks. */
 export function emphasisOf({ selectedIds, relatedIds, reviewTargetIds }: SurfaceProps): Emphasis {
   return { selected: selectedIds, related: relatedIds, 'markdown-export-review-target': reviewTargetIds };
 }

@@ -1,7 +1,7 @@
 // One drawn text node with its place in the document text, cut into plain and marked pieces.
 import { entityHighlightPalette } from '#renderer/review/components/entity-colors.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { firstPassing } from './span-index.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 
 export interface Mark extends TextSpan {
   id: string;
@@ -12,6 +12,8 @@ export interface Mark extends TextSpan {
   /** Shown in place of the text. */
   replacement?: string;
   pseudonym?: boolean;
+  /** It runs over several paragraphs, of which the first takes the whole replacement. */
+  spansParagraphs?: boolean;
 }
 
 /** The runs of one story share out its stretch of the document text without gaps. */
@@ -168,7 +170,7 @@ function isReplaced({ marks }: Piece): boolean {
 /** A pseudonym stands whole in the first run. Stars are shared out, so that each run keeps its format. */
 export function shareOfReplacement(mark: Mark, run: TextSpan): string {
   const replacement = mark.replacement ?? '';
-  if (mark.pseudonym) return run.start <= mark.start ? replacement : '';
+  if (mark.pseudonym || mark.spansParagraphs) return run.start <= mark.start ? replacement : '';
   const characters = [...replacement];
   const cutAt = (offset: number) =>
     Math.max(0, Math.round(((offset - mark.start) / (mark.end - mark.start)) * characters.length));

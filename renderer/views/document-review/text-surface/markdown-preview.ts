@@ -66,12 +66,27 @@ export function markdownPreviewGroups(
   preview: MaskedPreview,
 ): ReviewedEditGroup[] {
   const blockers = new SpanIndex(sidecar.blockers.map(sourceSpanOf));
-  const findings = previewGroups(documentText, entities, preview, ({ startOffset, endOffset }) => {
-    const place = placeIn(documentText, startOffset, endOffset);
+  const emphases = new SpanIndex(
+    sidecar.syntaxContainers.map((span) => ({ ...span, start: span.scanStart, end: span.scanEnd })),
+  );
+  const scanSpans = new Map(entities.map((entity) => [entity.id, scanSpanOf(entity)]));
+  /** As in the export, the marks of an emphasis go when its whole text does. */
+  const withEmphasis = (group: ReviewedEditGroup): ReviewedEditGroup => {
+    const emptied = group.ids
+      .flatMap((id) => scanSpans.get(id) ?? [])
+      .flatMap((scan) => [...emphases.overlapping(scan)].filter((span) => spanContains(scan, span)));
+    return {
+      ...group,
+      start: Math.min(group.start, ...emptied.map(({ sourceStart }) => sourceStart)),
+      end: Math.max(group.end, ...emptied.map(({ sourceEnd }) => sourceEnd)),
+    };
+  };
+  const findings = previewGroups(documentText, entities, preview, (entity) => {
+    const place = placeIn(documentText, entity.startOffset, entity.endOffset);
     const isBlocked =
       place && [...blockers.overlapping(place)].some((blocker) => spanContains(blocker, place));
     return isBlocked ? undefined : place;
-  });
+  }).map(withEmphasis);
   const scanned = new SpanIndex(
     entities.flatMap((entity) => {
       const span = scanSpanOf(entity);

@@ -14,6 +14,7 @@ import {
 import { docxRegionAt } from '#renderer/review/model/entities/text/docx-line-region.ts';
 import { isValidTypedOccurrenceContext } from '#renderer/review/model/entities/text/occurrence-boundaries.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -22,8 +23,6 @@ const PICTURE_TEXT_MARK = '\n[图片OCR]';
 const NOT_FOUND = '正文中未找到对应 occurrence';
 const TOO_MANY = '记录数多于正文实际 occurrence';
 const REGION_OF_MARKER: Readonly<Record<string, string>> = { '[批注]': 'comment', '[图表]': 'drawing' };
-/** Regions that the text of a line doesn't tell from the body. */
-const BODY_REGIONS: ReadonlySet<string> = new Set(['body', 'table', 'textbox']);
 
 export interface TextOccurrence extends TextSpan {
   contextBefore: string;
@@ -36,7 +35,10 @@ export function findTextOccurrences(text: string, needle: string): TextOccurrenc
 }
 
 /** Reads the text once for all needles: it notes where the first two characters of any of them stand. */
-function occurrenceFinder(text: string, needles: readonly string[]): (needle: string) => TextOccurrence[] {
+export function occurrenceFinder(
+  text: string,
+  needles: readonly string[],
+): (needle: string) => TextOccurrence[] {
   const { normalized, normalizedToSource } = buildCompactTextIndex(text);
   const folded = foldPunctuation(normalized);
   const keyAt = (within: string, at: number) => (within.charCodeAt(at) << 15) ^ within.charCodeAt(at + 1);
@@ -67,6 +69,12 @@ function occurrenceFinder(text: string, needles: readonly string[]): (needle: st
     }
     return found;
   };
+}
+
+/** Tables and text boxes count as "body": their lines don't tell. */
+export function regionAt(text: string, offset: number): string {
+  const lineStart = text.lastIndexOf('\n', offset) + 1;
+  return REGION_OF_MARKER[text.slice(lineStart, lineStart + 4)] ?? docxRegionAt(text, offset).region;
 }
 
 const groupKeyOf = (entity: ReviewEntity) =>
@@ -191,10 +199,8 @@ function syntheticCopy(
   const { noteId: _id, noteOccurrenceIndex: _index, ...meta } = copy.meta;
   const story = docxRegionAt(text, place.start, model.text);
   const modelRegion = entityRegionOf(model);
-  const lineStart = text.lastIndexOf('\n', place.start) + 1;
-  const region =
-    REGION_OF_MARKER[text.slice(lineStart, lineStart + 4)] ??
-    (story.region === 'body' && BODY_REGIONS.has(modelRegion) ? modelRegion : story.region);
+  const ofLine = regionAt(text, place.start);
+  const region = ofLine === 'body' && MAIN_TEXT_REGIONS.includes(modelRegion) ? modelRegion : ofLine;
   return {
     ...copy,
     id: `${model.id}__occ_${place.start}_${index}`,

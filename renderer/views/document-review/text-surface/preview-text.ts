@@ -1,5 +1,4 @@
 // What stands for a finding in the masked preview.
-import { isPseudonymizableType } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
@@ -21,7 +20,7 @@ export function previewTextOf(entity: ReviewEntity, settings: PreviewSettings): 
   const { type, meta, startOffset, endOffset, masked } = entity;
   const text = entity.text || settings.documentText.slice(startOffset, endOffset);
   const isAmount = normalizeEntityType(type) === 'contract_amount';
-  const takesPseudonym = settings.enablePseudonymization && (isAmount || isPseudonymizableType(type));
+  const takesPseudonym = settings.enablePseudonymization;
   const answer = takesPseudonym ? settings.lookupPseudonym(type, text, meta, startOffset) : '';
   if (isAmount) {
     return answer && answer !== text
@@ -47,10 +46,16 @@ export function replacementSources(
   });
 }
 
-export function maskedPreviewOf(entities: readonly ReviewEntity[], settings: PreviewSettings): MaskedPreview {
-  const sources = replacementSources(entities, settings.replacesByText);
+export function maskedPreviewOf(
+  entities: readonly ReviewEntity[],
+  settings: PreviewSettings,
+  echoes: readonly ReviewEntity[] = [],
+): MaskedPreview {
+  const all = [...entities, ...echoes];
+  const sources = replacementSources(all, settings.replacesByText);
   return {
-    replacements: new Map(entities.map(({ id }, at) => [id, previewTextOf(sources[at], settings)])),
+    echoes,
+    replacements: new Map(all.map(({ id }, at) => [id, previewTextOf(sources[at], settings)])),
     fullStars: !settings.enablePseudonymization && settings.exportMaskingMode === 'full',
   };
 }

@@ -1,6 +1,6 @@
 // Cuts a long text into blocks and keeps their heights, so that only those near the view need to be drawn.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { firstPassing } from '../marks/span-index.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 
 const BLOCK_LENGTH = 4096;
 const ROW_HEIGHT = 24;

@@ -1,6 +1,8 @@
 // The full-text check of one text, and what its dialog can do about the places that are left.
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { useEntityTextAuditDialog } from '#renderer/review/model/units/text-audit-dialog.ts';
+import type { Feedback } from '#renderer/review/screen/feedback.ts';
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { idStamp, missedFinding, pictureSpotOf, spotAt } from '../findings/missed-findings.ts';
 import type { ReviewedText } from '../findings/reviewed-text.ts';
 import {
@@ -10,9 +12,7 @@ import {
   findEntityTextAuditCoveringEntity,
 } from '../findings/text-audit.ts';
 import { withoutOverlaps } from '../findings/text-matches.ts';
-import type { TypedText } from '../review-contract.ts';
 import type { Deletion } from './deletion.ts';
-import type { Feedback } from './feedback.ts';
 import type { Findings } from './findings.ts';
 import type { Navigation } from './navigation.ts';
 

@@ -2,6 +2,9 @@
 import { containsEntity, isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import type { Feedback } from '#renderer/review/screen/feedback.ts';
+import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
+import type { RuleScope, TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { idStamp, missedFinding, pictureSpotOf, spotAt, typedTextOf } from '../findings/missed-findings.ts';
@@ -12,9 +15,6 @@ import {
   findEntityTextAuditCoveringEntity,
 } from '../findings/text-audit.ts';
 import { withoutOverlaps } from '../findings/text-matches.ts';
-import { typedTextDetails } from '../findings/type-label.ts';
-import type { RuleScope, TypedText } from '../review-contract.ts';
-import type { Feedback } from './feedback.ts';
 import type { Findings } from './findings.ts';
 import type { Pane } from './pane.ts';
 

@@ -1,18 +1,13 @@
 // The end of a review: the checks before an export, and what is handed to it.
 import { ref } from 'vue';
 import { isRejectedEntity } from '#renderer/review/model/decisions/review-status.ts';
-import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { Feedback } from '#renderer/review/screen/feedback.ts';
+import { pseudonymMappingOf } from '#renderer/review/screen/pseudonym-mapping.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
-import type {
-  DocumentReviewProps,
-  PseudonymMapping,
-  ReviewCompletePayload,
-  ReviewEmit,
-} from '../review-contract.ts';
+import type { DocumentReviewProps, ReviewCompletePayload, ReviewEmit } from '../review-contract.ts';
 import type { Drafts } from './drafts.ts';
-import type { Feedback } from './feedback.ts';
 import type { Findings } from './findings.ts';
 import type { Masking } from './masking.ts';
 
@@ -41,31 +36,6 @@ function exportedEntity(entity: ReviewEntity): ReviewEntity {
   };
 }
 
-function mappingOf(entry: PseudonymEntry): PseudonymMapping {
-  const {
-    key,
-    subjectId,
-    identityPolicy,
-    legacyChoices,
-    canonicalKey,
-    currentValue,
-    locked,
-    autoValue,
-    action,
-  } = entry;
-  return {
-    key,
-    subjectId,
-    identityPolicy,
-    legacyChoices,
-    canonicalKey,
-    currentValue,
-    locked,
-    autoValue,
-    action,
-  };
-}
-
 export function useCompletion(
   props: DocumentReviewProps,
   emit: ReviewEmit,
@@ -90,7 +60,7 @@ export function useCompletion(
         fn: findings.missedCount.value,
       },
       maskingMode: masking.exportMaskingMode.value,
-      pseudonymMappings: masking.pseudonyms.draftPseudonymEntries().map(mappingOf),
+      pseudonymMappings: masking.pseudonyms.draftPseudonymEntries().map(pseudonymMappingOf),
       ignoredConflictCount,
     };
     if (!findings.isMarkdown.value) return payload;

@@ -7,6 +7,11 @@ import {
 } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { getTypeLabel } from '#renderer/review/screen/type-label.ts';
+import type {
+  OcrCorrectionSummary,
+  OcrTextCorrectionRequest,
+} from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -18,13 +23,7 @@ import {
 } from '../docx-preview/manual-region.ts';
 import { planDocumentOcrTextCorrection } from '../findings/correction-plan.ts';
 import { idStamp } from '../findings/missed-findings.ts';
-import { getTypeLabel } from '../findings/type-label.ts';
-import type {
-  DocumentReviewProps,
-  OcrCorrectionSummary,
-  OcrTextCorrectionRequest,
-  ReviewEmit,
-} from '../review-contract.ts';
+import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 import type { DrawnPictureRegion } from '../surface-contract.ts';
 import { auditMissesOf } from './audit.ts';
 import type { Findings } from './findings.ts';

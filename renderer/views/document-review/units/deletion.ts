@@ -8,11 +8,13 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { asRejected, isUserAddedReviewEntity } from '../findings/review-state.ts';
-import { typedTextDetails } from '../findings/type-label.ts';
+import { asRejected, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
+import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
+import { canStayAlone, unmarkedPlacesOf } from '../findings/unmarked-places.ts';
 import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
-import type { Feedback } from './feedback.ts';
+import type { Feedback } from '#renderer/review/screen/feedback.ts';
 import type { Findings } from './findings.ts';
 import type { Pane } from './pane.ts';
 
@@ -51,6 +53,7 @@ export function useDeletion(
   { findings, selection, feedback, pane }: Needs,
 ) {
   const confirmStore = useConfirmStore();
+  const toast = useToastStore();
   const contextMenu = shallowRef<{ x: number; y: number; entity: ReviewEntity } | null>(null);
 
   function liveEntities(isMeant: (entity: ReviewEntity) => boolean): ReviewEntity[] {
@@ -82,16 +85,39 @@ export function useDeletion(
     const ticked = selection.selectedEntityIds;
     if (ticked.value.size > 0) ticked.value = new Set([...ticked.value].filter((id) => !goingIds.has(id)));
 
+    // In a Word file only a rejected finding spares its place while the same text is masked elsewhere.
+    const staying =
+      !findings.isMarkdown.value && going.some(isAdditionOnly)
+        ? liveEntities(({ id }) => !goingIds.has(id))
+        : [];
+    const stillMasked = new Set(staying.map(({ text }) => text));
     const list: ReviewEntity[] = [];
     for (const entity of findings.entities.value) {
       if (!goingIds.has(entity.id)) list.push(entity);
       else if (typeHidden) list.push(hideEntityByType(entity, isUserAddedReviewEntity(entity)));
-      else if (!isAdditionOnly(entity)) list.push(asRejected(entity, note, occurrenceOnly));
+      else if (!isAdditionOnly(entity) || stillMasked.has(entity.text))
+        list.push(asRejected(entity, note, occurrenceOnly));
     }
     if (saveFeedback) reportRejected(going, note);
     emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
     findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedReviewEntity).length);
+    if (!findings.isMarkdown.value) tellOfPlacesStillMasked(going);
     return going.length;
+  }
+
+  function tellOfPlacesStillMasked(gone: readonly ReviewEntity[]): void {
+    const text = props.documentText;
+    const doubtful = gone.filter(
+      (entity) => !canStayAlone(text, { start: entity.startOffset, end: entity.endOffset }),
+    );
+    if (doubtful.length === 0) return;
+    const starts = new Set(doubtful.map(({ startOffset }) => startOffset));
+    const { echoes } = unmarkedPlacesOf(findings.masked.value, findings.entities.value, text);
+    if (!echoes.some(({ startOffset }) => starts.has(startOffset))) return;
+    toast.warning('此处导出时仍会脱敏', {
+      description:
+        '页眉页脚、批注、图表中的文字和跨段落的文字无法单独保留。如需保留，请删除相同内容的全部标记。',
+    });
   }
 
   function takeMenuEntity(): ReviewEntity | undefined {

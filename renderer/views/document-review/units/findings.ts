@@ -28,7 +28,7 @@ export function useFindings(props: DocumentReviewProps, emit: ReviewEmit) {
     const exempted = orgExemptedEntityIds(
       entities.value,
       props.documentText,
-      profiles.current,
+      profiles.inForce,
       props.orgExemptionRun,
     );
     return getRenderableEntities(

@@ -2,9 +2,10 @@
 import { watch } from 'vue';
 import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { reviewEntitiesSignature } from '#renderer/review/model/entities/entity-index.ts';
+import type { Finding } from '#renderer/review/screen/view-contract.ts';
 import { entitiesFrom, reconciledEntities, withAppendedFindings } from '../findings/entity-list.ts';
 import { isEntityInvalidOccurrence } from '../findings/renderable.ts';
-import type { DocumentReviewProps, Finding } from '../review-contract.ts';
+import type { DocumentReviewProps } from '../review-contract.ts';
 import { buildReviewInputSignature } from '../text-surface/input-signature.ts';
 import type { Drafts } from './drafts.ts';
 import type { Findings } from './findings.ts';

@@ -1,5 +1,7 @@
 // What is selected or searched for, and how it is brought into sight.
+
 import { computed, nextTick, shallowRef, watch } from 'vue';
+import { isInLineMarker } from '#renderer/review/model/entities/text/docx-line-region.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { type DocSearchScope, useDocumentSearch } from '#renderer/review/model/units/document-search.ts';
 import { type SelectionSource, useReviewSelection } from '#renderer/review/model/units/review-selection.ts';
@@ -29,6 +31,7 @@ export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Mask
     docSearchQuery: pane.searchQuery,
     documentText: computed(() => findings.document.value.text),
     entities: findings.masked,
+    isShown: ({ start }) => findings.isMarkdown.value || !isInLineMarker(findings.document.value.text, start),
     revealHit: ({ start }) => void nextTick().then(() => pane.surface.value?.scrollToOffset(start)),
   });
 

@@ -3,6 +3,8 @@ import { computed, nextTick, ref, shallowRef, watch } from 'vue';
 import { entitySpanOf } from '#renderer/review/model/entities/text/text-ranges.ts';
 import { detectBestType } from '#renderer/review/model/type-guess.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import type { Feedback } from '#renderer/review/screen/feedback.ts';
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
@@ -14,9 +16,8 @@ import {
   spotAt,
 } from '../findings/missed-findings.ts';
 import { buildEntityTextAuditCoverageIndex, collectTextMatches } from '../findings/text-audit.ts';
-import type { DocumentReviewProps, ReviewEmit, TypedText } from '../review-contract.ts';
+import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 import type { BatchAdd } from './batch-add.ts';
-import type { Feedback } from './feedback.ts';
 import type { Findings } from './findings.ts';
 import type { Pane } from './pane.ts';
 

@@ -1,5 +1,6 @@
 import type {
   DesensitizationProgressEvent,
+  DetectOnlyRequest,
   DetectOnlyResult,
   PageProcessedEvent,
 } from '#bridge/contract/detection.ts';
@@ -15,8 +16,21 @@ export interface DetectionReader {
   startMessage: string;
   /** The status line for a moment after the end. */
   doneMessage: string;
+  /** Makes the record ready for a run, and answers what the request needs to go on where an earlier one ended. */
+  begin?(item: BatchItem, request: DetectOnlyRequest): Partial<DetectOnlyRequest>;
   takeProgress(item: BatchItem, event: DesensitizationProgressEvent): PIIMatch[] | null;
   takePage?(item: BatchItem, event: PageProcessedEvent): PIIMatch[] | null;
-  /** Throws when the result is of no use to the review. */
-  takeResult(item: BatchItem, result: DetectOnlyResult): void;
+  /** Answers the final findings. Throws when the result is of no use to the review. */
+  takeResult(item: BatchItem, result: DetectOnlyResult, request: DetectOnlyRequest): PIIMatch[];
+  /** After a run has failed: true when what it brought can be reviewed, and the rest be read later. */
+  keepsPartialResult?(item: BatchItem): boolean;
+}
+
+export function keepResultText(
+  item: BatchItem,
+  { originalText, canonicalDocument, matches }: DetectOnlyResult,
+): PIIMatch[] {
+  item.documentText = originalText ?? '';
+  item.canonicalDocument = canonicalDocument ?? null;
+  return matches;
 }

@@ -1,4 +1,4 @@
-import type { DetectionReader } from './detection-reader.ts';
+import { type DetectionReader, keepResultText } from './detection-reader.ts';
 
 export const MARKDOWN_READER: DetectionReader = {
   startMessage: '正在获取并识别全部文字内容',
@@ -15,9 +15,11 @@ export const MARKDOWN_READER: DetectionReader = {
     return event.type === 'markdown-matches' && item.markdownSourceSidecar ? (event.matches ?? null) : null;
   },
 
-  takeResult(item, { markdownSource = '', markdownSourceSidecar }) {
+  takeResult(item, result) {
+    const { markdownSource = '', markdownSourceSidecar } = result;
     if (!markdownSourceSidecar) throw new Error('Markdown 识别结果缺少源码 sidecar');
     item.markdownSource = markdownSource;
     item.markdownSourceSidecar = markdownSourceSidecar;
+    return keepResultText(item, result);
   },
 };

@@ -3,7 +3,7 @@ import { detectionStageMessage } from '#renderer/review/components/recognition/r
 import { NO_IMAGE_SCAN } from '#renderer/workbench/documents/batch-item.ts';
 import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import { textOf } from '#shared/unknown-values.ts';
-import type { DetectionReader } from './detection-reader.ts';
+import { type DetectionReader, keepResultText } from './detection-reader.ts';
 
 /** 正在识别敏感信息 · 已完成 40%；… */
 const OWN_STAGE_LINE = /^正在.*?(?:识别敏感信息|检查表格|识别图片文字|完成识别检查)/;
@@ -58,5 +58,6 @@ export const WORD_READER: DetectionReader = {
     item.ocrImageInfos = result.ocrImageInfos;
     item.unexaminedContent = result.unexaminedContent ?? null;
     item.tempDocxPath = result._tempDocxPath ?? null;
+    return keepResultText(item, result);
   },
 };

@@ -2,7 +2,7 @@
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
 
-const KEPT_FIELDS = [
+export const EXPORTED_META = [
   // What it is
   ...['region', 'fullName', 'definedInDocument', 'pseudonymBaseType', 'unit', 'evidence', 'no_text_replace'],
   // What the user did to it
@@ -31,7 +31,7 @@ export function sanitizeExportMeta({ meta, region }: ReviewEntity): PIIMatchMeta
   return {
     ...(region && { region }),
     ...Object.fromEntries(
-      KEPT_FIELDS.flatMap((field) => (meta[field] === undefined ? [] : [[field, meta[field]]])),
+      EXPORTED_META.flatMap((field) => (meta[field] === undefined ? [] : [[field, meta[field]]])),
     ),
     ...(source && { source, detectionSource: source }),
     ...(operationSource && { operationSource }),

@@ -2,6 +2,7 @@
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
+import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
 import { ENTITY_TYPE_LABELS, normalizeComparableText } from '#renderer/review/model/entity-keys.ts';
 import {
   buildOrgExemptionLedger,
@@ -10,13 +11,17 @@ import {
   partyOrgNames,
 } from '#renderer/review/model/org-exemption.ts';
 import { policyTypeLabel } from '#renderer/review/policy/mask-actions.ts';
-import { getRenderableEntities } from '#renderer/views/document-review/findings/renderable.ts';
-import { type BatchItem, defaultPseudonymTableName } from '#renderer/workbench/documents/batch-item.ts';
+import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
+import {
+  type BatchItem,
+  defaultPseudonymTableName,
+  pageDraftOf,
+} from '#renderer/workbench/documents/batch-item.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
-import { codedError } from '#shared/errors.ts';
+
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1, ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { exportModeFlags, exportModeFromDraft } from '../export-modes.ts';
@@ -31,7 +36,10 @@ export interface TokenCollision {
 
 export interface ExportPlan {
   mode: ExportMode;
+  paintsMasks: boolean;
   matches: ExportMatch[];
+  /** Not among the matches: they stay readable. */
+  unlocated: UnlocatedEntity[];
   /** The request, less what is only known when its turn comes: the source's reference and the output's place. */
   request: Omit<DesensitizationApplyRequest, 'sourceRef'>;
   /** `findingsSignature` of the document that the plan was made from. */
@@ -47,8 +55,8 @@ export function buildExportPlan(
   item: BatchItem,
   kind: KindExport,
   { profile, orgOverrides }: PlanSettings,
+  draft = item.reviewDraft,
 ): ExportPlan {
-  const draft = item.reviewDraft;
   if (!draft) throw new Error('文档仍在识别中，请稍后再导出');
   const mode = exportModeFromDraft(draft);
   const reviewed = kind.reviewedText(item);
@@ -57,15 +65,22 @@ export function buildExportPlan(
     entities.filter(isLiveReviewEntity),
     orgExemptionContext(profile, orgOverrides, partyOrgNames(reviewed.text)),
   );
-  const masked = getRenderableEntities(exemption.entities, reviewed).entities;
-  if (masked.length === 0 && exemption.entities.length > 0) {
-    throw codedError('EXPORT_WOULD_MASK_NOTHING', '审查实体未形成可安全写回的导出操作，请返回审查后重试');
-  }
+  const { masked, unlocated } = kind.select(exemption.entities, reviewed, draft);
+  const { paintsMasks, replacesByText } = kind;
   const amountDisplay = amountDisplayOf(profile);
-  const matches = reviewedMatches(
-    masked.toSorted((a, b) => a.startOffset - b.startOffset),
-    { draft, documentText: reviewed.text, replacesByText: !reviewed.markdown, entities, amountDisplay },
-  );
+  const ordered = masked.toSorted((a, b) => a.startOffset - b.startOffset);
+  const document = {
+    draft,
+    documentText: reviewed.text,
+    replacesByText,
+    paintsMasks,
+    entities,
+    amountDisplay,
+  };
+  const matches = reviewedMatches(ordered, document).map((match, at) => ({
+    ...match,
+    ...kind.withPlace?.(match, ordered[at]),
+  }));
   const request: ExportPlan['request'] = {
     fileName: item.file.name,
     matches,
@@ -75,6 +90,7 @@ export function buildExportPlan(
     orgExemptionLedger: exemption.ledger.map((row) => ({ ...row })),
     amountTierDisplay: amountDisplay,
     reviewDocumentText: item.documentText,
+    ...(replacesByText && { keptSpans: unmarkedPlacesOf(masked, entities, reviewed.text).kept }),
     ...(exportModeFlags(mode).pseudonym
       ? {
           pseudonymTableName: item.pseudonymTableName.trim() || defaultPseudonymTableName(item.file.name),
@@ -83,16 +99,18 @@ export function buildExportPlan(
       : { skipInternalPseudonymMappingSave: true }),
     ...kind.requestFields(item, draft),
   };
-  return { mode, matches, request, signature: findingsSignature(item) };
+  return { mode, paintsMasks, matches, unlocated, request, signature: findingsSignature(item) };
 }
 
 /** Changes when what is to be masked changes; not with the order of the list or the place on screen. */
-export function findingsSignature({ detectStatus, reviewDraft }: BatchItem): string {
+export function findingsSignature(item: BatchItem): string {
+  const { detectStatus, reviewDraft } = item;
+  const { pageRotations, deletedPageNumbers } = pageDraftOf(item) ?? {};
   const live = reviewDraft?.entities.filter(isLiveReviewEntity) ?? [];
   const places = live.map(
     ({ type, text, startOffset, endOffset }) => `${startOffset} ${endOffset} ${type} ${text}`,
   );
-  return [detectStatus, ...places.sort()].join('\n');
+  return [detectStatus, JSON.stringify([pageRotations, deletedPageNumbers]), ...places.sort()].join('\n');
 }
 
 /** Tokens that stand for several people: a restore gives all of them the same name. */

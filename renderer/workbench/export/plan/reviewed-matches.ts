@@ -1,5 +1,6 @@
 // Findings become the matches of an export. Their replacement is the preview's own; here it only gets the marks by
 // which the back end tells a token, which goes into the pseudonym table, from a mask, which does not.
+
 import { amountFuzzContext, withAmountFuzzContext } from '#renderer/review/model/amounts/amount-context.ts';
 import {
   AMOUNT_TIER_MIXED_ACTION,
@@ -27,6 +28,7 @@ import {
 import type { ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { hasMaskingAction } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import { PSEUDONYM_IDENTITY_POLICY } from '#shared/workspace/pseudonyms.ts';
@@ -38,6 +40,8 @@ export interface ReviewedDocument {
   draft: ReviewDraft;
   documentText: string;
   replacesByText: boolean;
+  /** A mask carries the text of its entry, whatever that is, and without an entry none. */
+  paintsMasks: boolean;
   /** Deleted and exempted ones included. */
   entities: readonly ReviewEntity[];
   amountDisplay: AmountDisplay;
@@ -48,16 +52,19 @@ const STAR_ACTIONS: readonly unknown[] = ['mask', 'partial_star', 'full_star'];
 const ONLY_STARS = /^\*+$/;
 
 export function reviewedMatches(masked: readonly ReviewEntity[], document: ReviewedDocument): ExportMatch[] {
-  const { draft, documentText, replacesByText, amountDisplay } = document;
+  const { draft, documentText, replacesByText, paintsMasks, amountDisplay } = document;
   const isSelective = draft.pseudonymStyle === 'selective';
   const entries = new Map(draft.enablePseudonymization ? draft.pseudonymEntries.map((e) => [e.key, e]) : []);
   const contextOf = ({ meta, startOffset, endOffset }: ReviewEntity) =>
     amountFuzzContext(withAmountFuzzContext(meta, documentText, startOffset, endOffset));
+  const lookup = createPseudonymLookup({ ...document, entries, isSelective });
   const settings: PreviewSettings = {
+    exportMaskingMode: 'partial',
     ...draft,
     documentText,
     replacesByText,
-    lookupPseudonym: createPseudonymLookup({ ...document, entries, isSelective }),
+    lookupPseudonym: (type, text, ...place) =>
+      paintsMasks && !entries.has(makePseudonymKey(type, text)) ? '' : lookup(type, text, ...place),
     resolveReviewAmountDisplayText: (entity, text) =>
       amountDisplayText(text, contextOf(entity), draft.pseudonymTypeActions, amountDisplay),
   };
@@ -109,6 +116,9 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
   return masked.map((entity, at) => {
     const original = getEffectiveEntityText(entity);
     const { text, marks } = replacementOf(sources[at]);
+    // Stars and vague amounts are written on their masks too. Their action keeps them out of the table.
+    const isLabel =
+      paintsMasks && hasMaskingAction({ meta: marks }) && previewTextOf(entity, settings).pseudonym;
     return {
       id: entity.id,
       type: entity.type,
@@ -120,6 +130,7 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
         ...sanitizeExportMeta(entity),
         restoreOriginal: getRecognizedEntityText(entity) || original,
         ...marks,
+        ...(isLabel && { pseudonym: true }),
       },
     };
   });

@@ -1,18 +1,50 @@
 // What the export of a Word file and of a Markdown file differ in.
-import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
-import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import type { ReviewedText } from '#renderer/views/document-review/findings/reviewed-text.ts';
-import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 
-export interface KindExport {
+import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { getRenderableEntities } from '#renderer/views/document-review/findings/renderable.ts';
+import type { ReviewedText } from '#renderer/views/document-review/findings/reviewed-text.ts';
+import type {
+  MarkdownReviewDraft,
+  TextReviewDraft,
+} from '#renderer/views/document-review/review-contract.ts';
+import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
+
+export interface KindExport<Draft extends ReviewDraft = ReviewDraft> {
+  /** Masks are painted over the pages, in place of stars in the text. */
+  paintsMasks: boolean;
+  /** One text has one replacement, wherever it stands. */
+  replacesByText: boolean;
   /** The text that the view shows. */
   reviewedText(item: BatchItem): ReviewedText;
   /** The findings of a draft, with their offsets in that text. */
-  findings(draft: ReviewDraft): readonly ReviewEntity[];
-  requestFields(item: BatchItem, draft: ReviewDraft): Partial<DesensitizationApplyRequest>;
+  findings(draft: Draft): readonly ReviewEntity[];
+  /** Of the findings that are neither deleted nor exempted: those that are masked, and those that cannot be. */
+  select(
+    live: ReviewEntity[],
+    reviewed: ReviewedText,
+    draft: Draft,
+  ): { masked: readonly ReviewEntity[]; unlocated: UnlocatedEntity[] };
+  /** Where a place in the text does not say enough. */
+  withPlace?(match: PIIMatch, entity: ReviewEntity): PIIMatch;
+  requestFields(item: BatchItem, draft: Draft): Partial<DesensitizationApplyRequest>;
 }
 
-export const WORD_EXPORT: KindExport = {
+function selectInText(live: ReviewEntity[], reviewed: ReviewedText) {
+  const masked = getRenderableEntities(live, reviewed).entities;
+  if (masked.length === 0 && live.length > 0) {
+    throw codedError('EXPORT_WOULD_MASK_NOTHING', '审查实体未形成可安全写回的导出操作，请返回审查后重试');
+  }
+  return { masked, unlocated: [] };
+}
+
+export const WORD_EXPORT: KindExport<TextReviewDraft> = {
+  paintsMasks: false,
+  replacesByText: true,
+  select: selectInText,
   reviewedText: (item) => ({ text: item.documentText, markdown: null, pictures: item.ocrImageInfos }),
   findings: (draft) => draft.entities,
   requestFields: (
@@ -27,7 +59,10 @@ export const WORD_EXPORT: KindExport = {
   }),
 };
 
-export const MARKDOWN_EXPORT: KindExport = {
+export const MARKDOWN_EXPORT: KindExport<TextReviewDraft> = {
+  paintsMasks: false,
+  replacesByText: false,
+  select: selectInText,
   reviewedText: (item) => ({ text: item.markdownSource, markdown: item.markdownSourceSidecar, pictures: [] }),
   findings: (draft) =>
     draft.entities.map((entity) => ({
@@ -38,6 +73,6 @@ export const MARKDOWN_EXPORT: KindExport = {
     })),
   requestFields: ({ markdownSourceSidecar }, draft) => ({
     markdownScanTextSha256: markdownSourceSidecar?.scanTextSha256,
-    markdownBlockerDecisions: 'blockerDecisions' in draft ? draft.blockerDecisions : [],
+    markdownBlockerDecisions: (draft as Partial<MarkdownReviewDraft>).blockerDecisions ?? [],
   }),
 };

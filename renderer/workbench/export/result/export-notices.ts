@@ -1,5 +1,7 @@
 // What the back end could not mask, examine or keep, in the words in which the result dialogs say it.
+
 import type { ApplyResult } from '#bridge/contract/export.ts';
+import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { countUnmasked, DOCX_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 
@@ -65,6 +67,12 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
       '这些嵌入文件无法检查，为避免泄露，导出文件中不再包含其内容。原文档不受影响。',
     );
   }
+  if (result.unsparedPlaces) {
+    warn(
+      `${result.unsparedPlaces} 处应保留的原文可能也被脱敏`,
+      '这些位置的文字与其他已确认的内容相同，且未能在文档中单独定位。请打开导出文件核对。',
+    );
+  }
   if (_formatPreserveError) {
     const reason = HAS_CHINESE.test(_formatPreserveError) ? `原因：${_formatPreserveError}` : '';
     const wayOut =
@@ -76,6 +84,23 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
   if (removedHiddenData?.length) {
     const names = removedHiddenData.map((kind) => HIDDEN_DATA_NAMES[kind]).join('、');
     notices.push({ tone: 'info', title: '已清除页面上看不到的信息', text: `${names}。` });
+  }
+  return notices;
+}
+
+/** What the user chose to export in spite of. */
+export function pageNoticesOf(unlocatedCount: number, unreadPages: readonly number[]): ExportNotice[] {
+  const notices: ExportNotice[] = [];
+  if (unlocatedCount > 0) {
+    const text = '这些内容没有可靠位置，在导出文件中仍可读到。请打开导出文件核对。';
+    notices.push({ tone: 'warning', title: `${unlocatedCount} 处未定位实体未遮盖`, text });
+  }
+  if (unreadPages.length > 0) {
+    notices.push({
+      tone: 'warning',
+      title: '部分页面未完成自动识别',
+      text: incompletePagesNotice(unreadPages),
+    });
   }
   return notices;
 }

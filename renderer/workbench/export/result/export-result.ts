@@ -17,6 +17,7 @@ export interface ExportedDocument {
   outputPath: string;
   mode: ExportMode;
   modeLabel: string;
+  paintsMasks?: boolean;
   sensitiveCount: number;
   entityStats: EntityStat[];
   notices: ExportNotice[];
@@ -80,9 +81,10 @@ export const markdownFailedCheckLabels = (checks: readonly string[]) =>
 export const hasMarkdownIssue = ({ markdownReport: report }: ExportedDocument) =>
   report !== undefined && (report.status !== 'success' || report.issueCode !== undefined);
 
-export function singleHeadline({ items: [item] }: ExportResult): Headline {
+export function singleHeadline({ items: [item], failedItems }: ExportResult): Headline {
   if (!item) return { tone: 'error', title: '文档尚未导出，审查进度已保留' };
   if (leavesReadableText(item.notices)) return { tone: 'error', title: '文件已生成，但仍有内容未脱敏' };
+  if (failedItems.length > 0) return { tone: 'warning', title: '部分格式导出失败' };
   if (needsChecking(item.notices)) return { tone: 'warning', title: '导出完成，部分内容需人工核查' };
   if (hasMarkdownIssue(item)) return { tone: 'warning', title: '导出完成，Markdown 文档需注意' };
   return { tone: 'success', title: '导出成功' };

@@ -24,7 +24,8 @@ export const useExportResult = defineStore('export-result', () => {
 
   /** A review ends only when no document of it is left over. */
   const isAllExported = () =>
-    result.value?.failedItems.length === 0 && result.value.items.length === documents.batchItems.length;
+    result.value?.failedItems.length === 0 &&
+    new Set(result.value.items.map(({ id }) => id)).size === documents.batchItems.length;
   const isClean = () =>
     result.value !== null && headlineOf(result.value, documents.isBatch).tone === 'success';
 

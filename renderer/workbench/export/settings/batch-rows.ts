@@ -1,15 +1,23 @@
 // What the batch export dialog shows of the documents.
 
 import type { BatchItem, DetectStatus, ReviewableKind } from '#renderer/workbench/documents/batch-item.ts';
+import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
+import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
-import { exportModeFromDraft } from '../export-modes.ts';
+import { exportModeFromDraft, exportModeLabel } from '../export-modes.ts';
+
+/** Kinds whose export mode is set together. */
+export type ModeScope = 'docx' | 'visual' | 'markdown';
 
 export interface BatchExportRow {
   id: string;
   fileName: string;
   fileKind: ReviewableKind;
   mode: ExportMode;
+  modeLabel: string;
+  hasSourceWatermarks: boolean;
+  retainSourceWatermarks: boolean;
   pseudonymTableName: string;
   hasSelectivePseudonymReady: boolean;
   recognitionNote?: string;
@@ -17,21 +25,37 @@ export interface BatchExportRow {
 
 export interface ModeOption {
   mode: ExportMode;
+  label: string;
   checked: boolean;
   blocked: boolean;
 }
 
 export interface ModeSection {
-  scope: ReviewableKind;
+  scope: ModeScope;
   title?: string;
   options: ModeOption[];
 }
 
 const TEXT_MODES: ExportMode[] = ['custom_pseudonym', 'selective_pseudonym', 'default_star', 'full_star'];
 
+export const SCOPE_OF_KIND: Record<ReviewableKind | 'image', ModeScope> = {
+  docx: 'docx',
+  pdf: 'visual',
+  image: 'visual',
+  markdown: 'markdown',
+};
+
+export const scopedModeLabel = (mode: ExportMode, scope: ModeScope) =>
+  exportModeLabel(mode, scope === 'visual');
+
 /** In the order of the menu. */
-const GROUPS: Record<ReviewableKind, { title: string; modes: ExportMode[]; mixesWithoutSetUp: boolean }> = {
+const GROUPS: Record<ModeScope, { title: string; modes: ExportMode[]; mixesWithoutSetUp: boolean }> = {
   docx: { title: '本批次全部 Word/WPS 文档', modes: TEXT_MODES, mixesWithoutSetUp: true },
+  visual: {
+    title: '本批次全部 PDF 文档和图片',
+    modes: TEXT_MODES.filter((mode) => mode !== 'full_star'),
+    mixesWithoutSetUp: false,
+  },
   markdown: { title: '本批次全部 Markdown 文档', modes: TEXT_MODES, mixesWithoutSetUp: false },
 };
 
@@ -51,38 +75,46 @@ export function hasSelectivePseudonymReady({ reviewDraft: draft }: BatchItem): b
 
 /** Pictures that nobody has read and that the export would keep. */
 export function unrecognizedImageCount({ docxImageScan, reviewDraft }: BatchItem): number {
-  return docxImageScan.recognized || reviewDraft?.removeImages ? 0 : docxImageScan.count;
+  const removesImages = reviewDraft && 'removeImages' in reviewDraft && reviewDraft.removeImages;
+  return docxImageScan.recognized || removesImages ? 0 : docxImageScan.count;
 }
 
 export function batchExportRowOf(item: BatchItem): BatchExportRow {
   const images = unrecognizedImageCount(item);
+  const mode = exportModeFromDraft(item.reviewDraft);
+  const recognitionNote = images > 0 ? `${images} 张图片文字未完成识别；请人工核对` : uncheckedNoteOf(item);
   return {
     id: item.id,
     fileName: item.file.relativePath ?? item.file.name,
     fileKind: item.fileKind,
-    mode: exportModeFromDraft(item.reviewDraft),
+    mode,
+    modeLabel: scopedModeLabel(mode, SCOPE_OF_KIND[item.fileKind]),
+    hasSourceWatermarks: hasSourceWatermarks(item.pages),
+    retainSourceWatermarks: item.retainSourceWatermarks,
     pseudonymTableName: item.pseudonymTableName,
     hasSelectivePseudonymReady: hasSelectivePseudonymReady(item),
-    ...(images > 0 && { recognitionNote: `${images} 张图片文字未完成识别；请人工核对` }),
+    ...(recognitionNote && { recognitionNote }),
   };
 }
 
-function optionsFor(scope: ReviewableKind, rows: readonly BatchExportRow[], canMix: boolean): ModeOption[] {
+function optionsFor(scope: ModeScope, rows: readonly BatchExportRow[], canMix: boolean): ModeOption[] {
   return GROUPS[scope].modes.map((mode) => ({
     mode,
+    label: scopedModeLabel(mode, scope),
     checked: rows.every((row) => row.mode === mode),
     blocked: mode === 'selective_pseudonym' && !canMix,
   }));
 }
 
 export function rowModeSection(row: BatchExportRow): ModeSection {
-  const canMix = row.hasSelectivePseudonymReady || GROUPS[row.fileKind].mixesWithoutSetUp;
-  return { scope: row.fileKind, options: optionsFor(row.fileKind, [row], canMix) };
+  const scope = SCOPE_OF_KIND[row.fileKind];
+  const canMix = row.hasSelectivePseudonymReady || GROUPS[scope].mixesWithoutSetUp;
+  return { scope, options: optionsFor(scope, [row], canMix) };
 }
 
 export function headerModeSections(rows: readonly BatchExportRow[]): ModeSection[] {
-  return (Object.keys(GROUPS) as ReviewableKind[]).flatMap((scope) => {
-    const group = rows.filter(({ fileKind }) => fileKind === scope);
+  return (Object.keys(GROUPS) as ModeScope[]).flatMap((scope) => {
+    const group = rows.filter(({ fileKind }) => SCOPE_OF_KIND[fileKind] === scope);
     const canMix = group.some((row) => row.hasSelectivePseudonymReady);
     return group.length > 0
       ? { scope, title: GROUPS[scope].title, options: optionsFor(scope, group, canMix) }

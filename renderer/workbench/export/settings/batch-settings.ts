@@ -1,8 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
-import { EXPORT_MODE_LABELS } from '#renderer/review/components/review-labels.ts';
+
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import type { BatchItem, ReviewableKind } from '#renderer/workbench/documents/batch-item.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
@@ -11,10 +11,17 @@ import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { exportModeFromDraft } from '../export-modes.ts';
 import { findingsSignature } from '../plan/export-plan.ts';
 import type { FolderOrganization } from '../write/output-names.ts';
-import { batchExportRowOf, batchExportSummary, hasSelectivePseudonymReady } from './batch-rows.ts';
+import {
+  batchExportRowOf,
+  batchExportSummary,
+  hasSelectivePseudonymReady,
+  type ModeScope,
+  SCOPE_OF_KIND,
+  scopedModeLabel,
+} from './batch-rows.ts';
 import { materializeBatchPseudonyms, setItemExportMode, setPseudonymTableName } from './document-settings.ts';
 
-const modeLabelOf = (item: BatchItem) => EXPORT_MODE_LABELS[exportModeFromDraft(item.reviewDraft)];
+const modeLabelOf = (item: BatchItem) => batchExportRowOf(item).modeLabel;
 
 /** The batch export dialog: which documents leave, and how. */
 export const useBatchSettings = defineStore('export-batch-settings', () => {
@@ -75,13 +82,13 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     scope,
     mode,
   }: {
-    scope: ReviewableKind;
+    scope: ModeScope;
     mode: ExportMode;
   }): Promise<void> {
-    const candidates = selection.value.filter(({ fileKind }) => fileKind === scope);
+    const candidates = selection.value.filter(({ fileKind }) => SCOPE_OF_KIND[fileKind] === scope);
     const kept = mode === 'selective_pseudonym' ? candidates.filter(hasSelectivePseudonymReady) : candidates;
     const changing = kept.filter((item) => exportModeFromDraft(item.reviewDraft) !== mode);
-    if (changing.length > 0 && !(await confirmModeChange(changing, EXPORT_MODE_LABELS[mode]))) return;
+    if (changing.length > 0 && !(await confirmModeChange(changing, scopedModeLabel(mode, scope)))) return;
     setModes(changing, mode);
     const skipped = candidates.length - kept.length;
     if (skipped > 0) showToast(`已跳过 ${skipped} 份未设置混合脱敏的文档`, 'warning');
@@ -90,6 +97,13 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
   function setPseudonymTableNameFromDialog({ id, name }: { id: string; name: string }): void {
     const item = selected(id);
     if (item) setPseudonymTableName(item, name);
+  }
+
+  function setRetainSourceWatermarks({ id, retain }: { id: string; retain: boolean }): void {
+    const item = selected(id);
+    if (!item) return;
+    item.retainSourceWatermarks = retain;
+    documents.markChanged(item);
   }
 
   function removeFromExport(id: string): void {
@@ -116,6 +130,7 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     setExportModeFromDialog,
     applyExportModeToScope,
     setPseudonymTableNameFromDialog,
+    setRetainSourceWatermarks,
     removeFromExport,
     close,
   };

@@ -1,8 +1,15 @@
 // What the user is asked before anything is written. Each answers true to go on.
+import { nextTick } from 'vue';
+import { summarizeUnlocatedEntities } from '#renderer/review/model/entities/pages/unlocated.ts';
+import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { lacksSealCheck, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { TokenCollision } from '../plan/export-plan.ts';
+import type { ConfirmedDocument } from '../write/write-documents.ts';
 import { unrecognizedImageCount } from './batch-rows.ts';
+import { useUnlocatedGate } from './unlocated-gate.ts';
 
 const LISTED_COLLISIONS = 3;
 
@@ -38,4 +45,42 @@ export async function confirmSharedTokens(collisions: readonly TokenCollision[])
     variant: 'warning',
   });
   return answer === true;
+}
+
+/** A batch says the same in the rows of its dialog. */
+export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
+  const ask = async (title: string, description: string, confirmText: string, cancelText: string) =>
+    (await useConfirmStore().open({ title, description, confirmText, cancelText, variant: 'warning' })) ===
+    true;
+  const sealText = '印章自动检查未完成。请先补检印章，或人工检查并标注遗漏印章后继续导出。';
+  if (
+    lacksSealCheck(item) &&
+    !(await ask('请确认已人工检查印章', sealText, '已检查，继续导出', '返回人工检查'))
+  )
+    return false;
+  const unread = unreadKeptPagesOf(item);
+  return (
+    unread.length === 0 ||
+    ask('部分页面未完成自动识别', incompletePagesNotice(unread), '继续导出', '返回检查')
+  );
+}
+
+/** Who chooses to draw the boxes is taken to the first finding that lacks one. */
+export async function confirmUnlocated(
+  confirmed: readonly ConfirmedDocument[],
+  leave = () => {},
+): Promise<boolean> {
+  const open = confirmed.filter(({ plan }) => plan.unlocated.length > 0);
+  const summary = summarizeUnlocatedEntities(
+    open.map(({ item, plan }) => ({ fileId: item.id, fileName: item.file.name, entities: plan.unlocated })),
+  );
+  const outcome = await useUnlocatedGate().openUnlocatedExportGate(summary);
+  if (outcome === 'manual') {
+    const activeReview = useActiveReview();
+    leave();
+    await activeReview.showDocument(open[0].item);
+    await nextTick();
+    activeReview.view?.focusFirstUnlocatedEntity?.();
+  }
+  return outcome === 'export';
 }

@@ -24,6 +24,12 @@ export function defaultMaskedFileName(fileName: string): string {
   return `${base}${base.endsWith(MASKED_SUFFIX) ? '' : MASKED_SUFFIX}${extension}`;
 }
 
+/** 合同_已脱敏.pdf with "_遮盖" is 合同_遮盖.pdf. */
+export function appendOutputSuffix(fileName: string, suffix: string): string {
+  const { base, extension } = splitOutputPath(defaultMaskedFileName(fileName));
+  return `${base.endsWith(MASKED_SUFFIX) ? base.slice(0, -MASKED_SUFFIX.length) : base}${suffix}${extension}`;
+}
+
 export type FolderOrganization = 'tree' | 'flat';
 
 /** Names the outputs of one folder batch. No name is given twice, whatever its case. */

@@ -7,6 +7,7 @@ import type { FolderBatch } from '#renderer/workbench/documents/documents.ts';
 import { codedError } from '#shared/errors.ts';
 import type { ExportResult } from '../result/export-result.ts';
 import {
+  appendOutputSuffix,
   createOutputFileNamer,
   defaultMaskedFileName,
   type FolderOrganization,
@@ -20,7 +21,7 @@ export type Outcomes = Pick<ExportResult, 'items' | 'failedItems'>;
 export interface OutputTarget {
   /** The folder that the user is shown afterwards; without it, that of the last file. */
   root?: string;
-  placeOf(item: BatchItem): Promise<OutputPlace>;
+  placeOf(item: BatchItem, suffix?: string): Promise<OutputPlace>;
   writeManifest?(
     outcomes: Outcomes,
     all: readonly BatchItem[],
@@ -39,10 +40,18 @@ export async function chooseSavePath(fileName: string): Promise<OutputTarget | n
   return { placeOf: async () => ({ outputDir: folderOf(filePath), outputPath: filePath }) };
 }
 
-/** The back end names the files, in a subfolder of this one. */
+/** The back end names the files, in a subfolder of this one, unless they are versions of one document. */
 export async function chooseOutputDir(): Promise<OutputTarget | null> {
   const { outputDir } = await pelno().desensitization.selectOutputDir();
-  return outputDir ? { placeOf: async () => ({ outputDir }) } : null;
+  if (!outputDir) return null;
+  const separator = outputDir.includes('/') ? '/' : '\\';
+  const folder = outputDir.endsWith(separator) ? outputDir : outputDir + separator;
+  return {
+    placeOf: async ({ file }, suffix) => ({
+      outputDir,
+      ...(suffix && { outputPath: folder + appendOutputSuffix(file.name, suffix) }),
+    }),
+  };
 }
 
 export async function chooseFolderOutput(

@@ -1,15 +1,16 @@
 // Writes confirmed documents one after the other. What goes wrong with one never stops the others.
 import type { ApplyFailure, ApplySuccess } from '#bridge/contract/export.ts';
-import { EXPORT_MODE_LABELS } from '#renderer/review/components/review-labels.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
+import { exportModeLabel } from '../export-modes.ts';
 import {
   type ExportPlan,
   entityStatsOf,
   findingsSignature,
   nonCoveredMaskNotice,
 } from '../plan/export-plan.ts';
-import { exportNoticesOf } from '../result/export-notices.ts';
+import { exportNoticesOf, pageNoticesOf } from '../result/export-notices.ts';
 import type { BatchExportFailure, ExportedDocument } from '../result/export-result.ts';
 import { classifyExportFailure } from './export-failure.ts';
 import { useExportProgress } from './export-progress.ts';
@@ -19,6 +20,8 @@ import { useUnconfirmedWrite, WRITE_UNCONFIRMED } from './unconfirmed-write.ts';
 export interface ConfirmedDocument {
   item: BatchItem;
   plan: ExportPlan;
+  /** Tells apart the versions of one document that leave together. */
+  suffix?: string;
 }
 
 export interface WriteRun extends Outcomes {
@@ -35,12 +38,12 @@ export async function writeDocuments(
   const { applyOnce } = useUnconfirmedWrite();
   const outcomes: Outcomes = { items: [], failedItems: [] };
 
-  for (const [index, { item, plan }] of confirmed.entries()) {
+  for (const [index, { item, plan, suffix }] of confirmed.entries()) {
     const position = { fileName: item.file.name, number: index + 1, total: confirmed.length };
     progress.beginDocument(route === 'batch' ? position : null);
     const startedAt = Date.now();
     try {
-      const place = await target.placeOf(item);
+      const place = await target.placeOf(item, suffix);
       if (progress.cancelRequested) return { ...outcomes, stoppedBy: 'cancel' };
       if (findingsSignature(item) !== plan.signature) {
         throw codedError(
@@ -78,12 +81,13 @@ function exportedRowOf(
     fileName: nameOf(item),
     outputPath,
     mode: plan.mode,
-    modeLabel: EXPORT_MODE_LABELS[plan.mode],
+    modeLabel: exportModeLabel(plan.mode, plan.paintsMasks),
+    paintsMasks: plan.paintsMasks,
     sensitiveCount: plan.matches.length,
     entityStats: entityStatsOf(plan.matches),
-    notices: exportNoticesOf(result),
+    notices: [...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item)), ...exportNoticesOf(result)],
     markdownReport,
-    starMaskedNonCoveredNotice: nonCoveredMaskNotice(plan.matches),
+    starMaskedNonCoveredNotice: plan.paintsMasks ? undefined : nonCoveredMaskNotice(plan.matches),
     report: {
       fileName: item.file.name,
       fileType: item.file.type,

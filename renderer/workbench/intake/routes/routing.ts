@@ -2,10 +2,10 @@
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { withinTime } from '#renderer/workbench/documents/within-time.ts';
 import type { IntakeTask } from '../activity.ts';
@@ -14,7 +14,7 @@ import { usePasswordPrompt } from '../passwords/password-prompt.ts';
 import { routeKeyFromDetection } from './route-key.ts';
 
 const ROUTE_LIMIT_MS = 30_000;
-/** The back end starts a thread for each, and most of the wait is that start. */
+/** The back end reads documents in threads, so a long one need not hold up the others. */
 const LOOKUPS_AT_ONCE = 3;
 const SAYS_LOCKED = /密码保护|已加密|FILE_ENCRYPTED|password protected/i;
 const LOCKED: DetectRouteAnswer = { success: false, errorCode: 'FILE_ENCRYPTED' };

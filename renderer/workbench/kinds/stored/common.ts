@@ -6,14 +6,15 @@ import {
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
-import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+
+import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { EXPORTED_META } from '#renderer/workbench/export/plan/export-meta.ts';
 import { type Fields, isRecord } from '#shared/unknown-values.ts';
 import type { ReviewOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
 import type { DetectionEntity, SchemaEnvelope } from '#shared/workspace/documents.ts';
 import type {
-  DocxReviewDraft,
   MarkdownReviewDraft,
+  ReviewDocumentDraftV1,
   ReviewState,
   ReviewEntity as StoredEntity,
 } from '#shared/workspace/drafts.ts';
@@ -23,29 +24,22 @@ export const CONTEXT_LENGTH = 48;
 
 /** Of the many notes that detection leaves in `meta`, those on which a pseudonym, a mask or a decision depends. */
 const KEPT_META = [
-  'reviewDecisionScope',
+  ...EXPORTED_META,
+  'detectionSource',
   'syntheticOccurrence',
   'invalidOccurrence',
   'docxRecognitionOccurrenceKey',
   'orgPropagationContextGuard',
   'documentOccurrenceReconciled',
   'canonicalKey',
-  'fullName',
   'definedFullOrg',
   'restoreOriginal',
-  'unit',
   'amountFuzzContextBefore',
   'amountFuzzContextAfter',
-  'imagePath',
-  'imageAnnotationSource',
-  'imageDomId',
-  'imageDomIndex',
-  'imageWidth',
-  'imageHeight',
-  'imageBbox',
-  'bboxOriginal',
-  'imageDisplayRatioBbox',
-  'shape',
+  'ocrLineIndex',
+  'ocrOccurrenceIndex',
+  'manualRegionOnly',
+  'manualRegionId',
 ];
 
 export function storedHead({ id, file, selectedRouteKey, systemRouteKey, systemRouteConfidence }: BatchItem) {
@@ -84,7 +78,7 @@ function storedEntry(entry: PseudonymEntry): StoredPseudonymEntry {
   };
 }
 
-export function storedSettings(draft: TextReviewDraft) {
+export function storedSettings(draft: ReviewDraft) {
   return {
     isPreviewMode: draft.isPreviewMode,
     hasVisitedPreview: draft.hasVisitedPreview || draft.isPreviewMode,
@@ -93,11 +87,10 @@ export function storedSettings(draft: TextReviewDraft) {
     pseudonymEntries: draft.pseudonymEntries.map(storedEntry),
     pseudonymTypeActions: draft.pseudonymTypeActions,
     maskStyle: draft.maskStyle,
-    exportMaskingMode: draft.exportMaskingMode,
   };
 }
 
-export function restoredSettings(review: DocxReviewDraft | MarkdownReviewDraft) {
+export function restoredSettings(review: ReviewDocumentDraftV1 | MarkdownReviewDraft) {
   return {
     isPreviewMode: review.isPreviewMode,
     hasVisitedPreview: review.hasVisitedPreview,
@@ -106,7 +99,6 @@ export function restoredSettings(review: DocxReviewDraft | MarkdownReviewDraft) 
     pseudonymEntries: review.pseudonymEntries.map(completePseudonymEntry),
     pseudonymTypeActions: normalizeTypeActions(review.pseudonymTypeActions),
     maskStyle: review.maskStyle,
-    exportMaskingMode: review.exportMaskingMode,
   };
 }
 
@@ -116,14 +108,11 @@ function storedStatus({ meta, deleted, confirmed }: ReviewEntity): ReviewState['
   return status ?? (deleted ? 'rejected' : confirmed ? 'confirmed' : 'pending');
 }
 
-export function storedEntity(entity: ReviewEntity, moreMeta: Fields = {}): StoredEntity {
+export function storedEntity(entity: ReviewEntity): StoredEntity {
   const { id, type, text, masked, meta, canonicalKey } = entity;
   const status = storedStatus(entity);
   const allMeta: Fields = { ...meta, canonicalKey: canonicalKey ?? meta.canonicalKey };
-  const kept = Object.entries({
-    ...Object.fromEntries(KEPT_META.map((field) => [field, allMeta[field]])),
-    ...moreMeta,
-  });
+  const kept = KEPT_META.map((field) => [field, allMeta[field]]);
   return {
     id,
     type,
@@ -165,6 +154,8 @@ export function restoredEntity(stored: StoredEntity): Omit<ReviewEntity, 'startO
     hiddenTypeWasUserAdded: hiddenByType === true && userAdded === true,
     ...stored.meta,
   };
+  // The view tells a finding's status from its flags: without this one an addition would count as detected.
+  const confirmed = status === 'confirmed' || status === 'user_added';
   return {
     id,
     type,
@@ -173,7 +164,7 @@ export function restoredEntity(stored: StoredEntity): Omit<ReviewEntity, 'startO
     score: 1,
     deleted,
     userAdded,
-    confirmed: status === 'confirmed',
+    confirmed,
     canonicalKey: meta.canonicalKey,
     meta,
   };

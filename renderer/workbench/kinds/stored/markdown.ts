@@ -8,7 +8,11 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/export/export-modes.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { fnv1aTextHash } from '#shared/workspace/anchors.ts';
-import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
+import {
+  markdownExtensionOf,
+  type RecognitionProgress,
+  type WorkspaceDocument,
+} from '#shared/workspace/documents.ts';
 import type { MarkdownReviewEntity, MarkdownReviewDraft as StoredDraft } from '#shared/workspace/drafts.ts';
 import {
   CONTEXT_LENGTH,
@@ -111,11 +115,12 @@ function restoredMarkdownEntity(
 export function buildMarkdownWorkspaceDocument(
   item: BatchItem,
   draft: MarkdownReviewDraft,
-  sidecar: MarkdownSourceSidecar,
   recognitionProgress: RecognitionProgress,
 ): WorkspaceDocument {
-  const texts = { source: item.markdownSource, scanText: item.documentText, sidecar };
-  const entities = draft.entities.map((entity) => storedMarkdownEntity(entity, texts));
+  const { markdownSource: source, documentText: scanText, markdownSourceSidecar: sidecar } = item;
+  const entities = sidecar
+    ? draft.entities.map((entity) => storedMarkdownEntity(entity, { source, scanText, sidecar }))
+    : [];
   const mode = exportModeFromDraft(draft);
   const { pseudonymTableName } = item;
   const { scrollTop, scrollLeft, searchText, firstVisibleLine } = draft.viewport;
@@ -123,13 +128,14 @@ export function buildMarkdownWorkspaceDocument(
     schemaVersion: 2,
     kind: 'markdown',
     ...storedSettings(draft),
+    exportMaskingMode: draft.exportMaskingMode,
     entities,
     blockerDecisions: draft.blockerDecisions,
     exportMode: mode,
     pseudonymTableName,
     viewport: { scrollTop, scrollLeft, searchText, firstVisibleLine },
   };
-  const sourceExtension = sidecar.originalExtension === '.markdown' ? '.markdown' : '.md';
+  const sourceExtension = markdownExtensionOf(item.file.name);
   return {
     ...storedHead(item),
     fileKind: 'markdown',
@@ -155,7 +161,7 @@ export function buildMarkdownWorkspaceDocument(
       }),
       bboxes: [],
       recognitionProgress,
-      markdownSourceSidecar: sidecar,
+      ...(sidecar && { markdownSourceSidecar: sidecar }),
     },
     review,
     exportState: { kind: 'markdown', mode, pseudonymTableName, sourceExtension },
@@ -167,12 +173,15 @@ export async function restoreMarkdownDocument(
   readSource: () => Promise<Uint8Array>,
 ): Promise<Partial<BatchItem>> {
   const { markdownSourceSidecar: sidecar, documentText: scanText = '' } = detection;
-  if (review.kind !== 'markdown' || !sidecar) throw new Error('不支持的脱敏审查文件类型');
+  if (review.kind !== 'markdown') throw new Error('不支持的脱敏审查文件类型');
+  // A document that was saved before it had been read starts from its detection.
+  if (!sidecar) return {};
   const source = new TextDecoder('utf-8', { fatal: true }).decode(await readSource());
   const reviewDraft: MarkdownReviewDraft = {
     schemaVersion: 2,
     kind: 'markdown',
     ...restoredSettings(review),
+    exportMaskingMode: review.exportMaskingMode,
     entities: review.entities.map((entity) => restoredMarkdownEntity(entity, { source, scanText, sidecar })),
     selectedEntityId: null,
     removeHeaderFooter: false,

@@ -10,6 +10,7 @@ import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts'
 import { isOneOf } from '#shared/unknown-values.ts';
 import { fnv1aTextHash } from '#shared/workspace/anchors.ts';
 import {
+  type DetectionEntity,
   LEGACY_OFFICE_ENGINES,
   type RecognitionProgress,
   type WorkspaceDocument,
@@ -29,11 +30,20 @@ import {
 export const hasComments = ({ docxStructuredInput }: BatchItem): boolean =>
   docxStructuredInput?.units.some(({ sourceRegion }) => sourceRegion === 'comment') ?? false;
 
+/** A snapshot follows every decision, and all other findings are the same records as before. */
+const storedForms = new WeakMap<ReviewEntity, DocxReviewEntity>();
+const detectedForms = new WeakMap<ReviewEntity, DetectionEntity>();
+
 function storedDocxEntity(entity: ReviewEntity): DocxReviewEntity {
+  const stored = storedForms.get(entity) ?? toStoredDocxEntity(entity);
+  storedForms.set(entity, stored);
+  return stored;
+}
+
+function toStoredDocxEntity(entity: ReviewEntity): DocxReviewEntity {
   const region = entity.region === 'header_footer' ? 'header' : entity.region;
-  const { noteId, noteOccurrenceIndex } = entity.meta;
   return {
-    ...storedEntity(entity, { noteId, noteOccurrenceIndex }),
+    ...storedEntity(entity),
     startOffset: entity.startOffset,
     endOffset: entity.endOffset,
     contextBefore: entity.selectionContextBefore,
@@ -42,10 +52,33 @@ function storedDocxEntity(entity: ReviewEntity): DocxReviewEntity {
   };
 }
 
-function restoredDocxEntity(stored: DocxReviewEntity): ReviewEntity {
+function detectedForm(entity: ReviewEntity, documentText: string): DetectionEntity {
+  const known = detectedForms.get(entity);
+  if (known) return known;
+  const stored = storedDocxEntity(entity);
+  const startOffset = Math.max(0, stored.startOffset);
+  const endOffset = Math.max(startOffset, stored.endOffset);
+  const detected = detectionEntity(stored, entity.score ?? 1, {
+    kind: 'docx',
+    startOffset,
+    endOffset,
+    region: entity.region,
+    contextBefore:
+      stored.contextBefore ?? documentText.slice(Math.max(0, startOffset - CONTEXT_LENGTH), startOffset),
+    contextAfter: stored.contextAfter ?? documentText.slice(endOffset, endOffset + CONTEXT_LENGTH),
+    textHash: fnv1aTextHash(stored.text),
+  });
+  // A context that is read from the text changes when the text grows.
+  if (stored.contextBefore !== undefined && stored.contextAfter !== undefined)
+    detectedForms.set(entity, detected);
+  return detected;
+}
+
+function restoredDocxEntity(stored: DocxReviewEntity, score = 1): ReviewEntity {
   const { startOffset, endOffset, region } = stored;
   return {
     ...restoredEntity(stored),
+    score,
     startOffset,
     endOffset,
     region: region === 'header' || region === 'footer' ? 'header_footer' : region,
@@ -61,6 +94,7 @@ export function buildDocxReviewDraft(draft: TextReviewDraft): DocxReviewDraft {
     kind: 'docx',
     selectedEntityId,
     ...storedSettings(draft),
+    exportMaskingMode: draft.exportMaskingMode,
     entities: draft.entities.map(storedDocxEntity),
     removeHeaderFooter,
     removeImages,
@@ -69,12 +103,17 @@ export function buildDocxReviewDraft(draft: TextReviewDraft): DocxReviewDraft {
   };
 }
 
-export function docxDraftToReviewState(review: DocxReviewDraft): TextReviewDraft {
+export function docxDraftToReviewState(
+  review: DocxReviewDraft,
+  detected: readonly DetectionEntity[],
+): TextReviewDraft {
+  const scores = new Map(detected.map(({ id, confidence }) => [id, confidence]));
   const { selectedEntityId, removeHeaderFooter, removeImages, viewport } = review;
   const commentHandlingMode = review.commentHandlingMode === 'keep' ? 'keep' : 'remove';
   return {
     ...restoredSettings(review),
-    entities: review.entities.map(restoredDocxEntity),
+    exportMaskingMode: review.exportMaskingMode,
+    entities: review.entities.map((entity) => restoredDocxEntity(entity, scores.get(entity.id))),
     selectedEntityId,
     removeHeaderFooter,
     removeImages,
@@ -93,20 +132,7 @@ export function storeWordDocument(
   const review = buildDocxReviewDraft(draft);
   const mode = exportModeFromDraft(draft);
   const legacy = item.file.sourceRef?.legacyOffice;
-  const entities = review.entities.map((entity, at) => {
-    const startOffset = Math.max(0, entity.startOffset);
-    const endOffset = Math.max(startOffset, entity.endOffset);
-    return detectionEntity(entity, draft.entities[at].score ?? 1, {
-      kind: 'docx',
-      startOffset,
-      endOffset,
-      region: draft.entities[at].region,
-      contextBefore:
-        entity.contextBefore ?? documentText.slice(Math.max(0, startOffset - CONTEXT_LENGTH), startOffset),
-      contextAfter: entity.contextAfter ?? documentText.slice(endOffset, endOffset + CONTEXT_LENGTH),
-      textHash: fnv1aTextHash(entity.text),
-    });
-  });
+  const entities = draft.entities.map((entity) => detectedForm(entity, documentText));
   return {
     ...storedHead(item),
     fileKind: 'docx',
@@ -153,6 +179,6 @@ export function restoreWordDocument({ detection, review }: WorkspaceDocument): P
     docxStructuredInput: (detection.docxStructuredInput?.data as DocxStructuredInput | undefined) ?? null,
     canonicalDocument: (detection.canonicalDocument?.data as CanonicalDocumentSidecar | undefined) ?? null,
     // A document that was saved before it had been read starts from its detection.
-    reviewDraft: documentText ? docxDraftToReviewState(review) : null,
+    reviewDraft: documentText ? docxDraftToReviewState(review, detection.entities) : null,
   };
 }

@@ -26,12 +26,6 @@ export const VISUAL_MODE_OPTIONS: ChoiceOption<VisualExportMode>[] = (
   ['default_star', 'custom_pseudonym', 'selective_pseudonym'] as const
 ).map((value) => ({ value, label: MASK_ONLY_EXPORT_MODE_LABELS[value] ?? '' }));
 
-export const MASK_STYLE_OPTIONS = optionsOf({
-  black: '黑色',
-  white: '白色',
-  purple: '紫色',
-  lightGray: '浅灰',
-});
 export const COMMENT_OPTIONS = optionsOf({ remove: '移除', keep: '保留' });
 export const SHEET_FORMAT_OPTIONS = optionsOf({
   xlsx: '原格式（XLSX / CSV）',

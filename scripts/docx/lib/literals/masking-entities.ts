@@ -5,10 +5,10 @@ import { clamp } from '#shared/numbers.ts';
 export type Story = 'body' | 'table' | 'header_footer' | 'textbox' | 'footnote' | 'endnote';
 
 const REGIONS_OF_STORY: Record<Story, readonly string[]> = {
-  body: ['body'],
-  table: ['table'],
+  body: ['body', 'main'],
+  table: ['table', 'main'],
   header_footer: ['header_footer', 'header', 'footer'],
-  textbox: ['textbox'],
+  textbox: ['textbox', 'main'],
   footnote: ['footnote'],
   endnote: ['endnote'],
 };

@@ -46,9 +46,10 @@ export function redactParagraph(
 
   // The names under a judgment are those of the court; neither context nor links matter there.
   let isSignature: boolean | undefined;
-  const { shares } = paragraph;
+  const { shares, kept } = paragraph;
   const accepts: HitFilter = (literal, start, end) => {
     if (shares.some((share) => share.start < end && start < share.end)) return false;
+    if (kept.some((place) => place.start === start && place.end === end)) return false;
     if (!literal.isGuarded) return true;
     isSignature ??= detectJudgeSignatureFormat(text);
     return isSignature || orgPropagationContextPasses(text, start, end);

@@ -1,5 +1,10 @@
 import { visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
-import type { DocxMaskEntity, DocxMaskStats, ReplacementOccurrence } from '#shared/docx/masking-run.ts';
+import type {
+  DocxMaskEntity,
+  DocxMaskStats,
+  KeptPlace,
+  ReplacementOccurrence,
+} from '#shared/docx/masking-run.ts';
 import { createLookup, type LiteralLookup } from '../literals/literal-lookup.ts';
 import { entitiesOfStory, type Story } from '../literals/masking-entities.ts';
 import { newStats } from '../masking-stats.ts';
@@ -12,6 +17,7 @@ import {
   removeRelationships,
 } from '../package/relationships.ts';
 import { outputProgress } from '../progress.ts';
+import { markKeptPlaces } from './kept-places.ts';
 import { redactNotes } from './note-replacement.ts';
 import { shareAcrossParagraphs } from './paragraph-breaks.ts';
 import { redactParagraph } from './run-replacement.ts';
@@ -76,6 +82,11 @@ export class StoryRedaction {
     for (const paragraph of paragraphs) {
       if (redactParagraph(paragraph, lookup, { stats: this.stats, droppedLinks })) part.isTreeChanged = true;
     }
+  }
+
+  spare(places: readonly KeptPlace[]): void {
+    const missed = markKeptPlaces(this.#main.text.paragraphs, places);
+    if (missed > 0) this.stats.kept_places_missed = missed;
   }
 
   redactMainText(): void {

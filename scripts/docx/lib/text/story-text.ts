@@ -1,5 +1,6 @@
 import { attribute, newChild, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
 import type { ReplacementOccurrence } from '#shared/docx/masking-run.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** A paragraph with the runs whose nearest paragraph it is: those of a text box in it belong to the box. */
 export interface StoryParagraph {
@@ -10,6 +11,8 @@ export interface StoryParagraph {
   table: StoryTable | null;
   /** What it holds of texts that run over several paragraphs. */
   shares: ParagraphShare[];
+  /** What stays readable in it although its text is that of an entity. */
+  kept: TextSpan[];
   /** What was replaced in it, in reading order. */
   occurrences: ReplacementOccurrence[];
 }
@@ -55,6 +58,7 @@ export function readStory(root: XmlElement): StoryText {
           isInTextBox,
           table,
           shares: [],
+          kept: [],
           occurrences: [],
         };
         story.paragraphs.push(paragraph);

@@ -147,6 +147,7 @@ function indexOf(snapshot: WorkspaceSnapshotV2, planned: QavV3DocumentManifest[]
       }),
     ),
     entitySelection: snapshot.entitySelection,
+    orgExemptions: snapshot.orgExemptions,
     folderBatch: snapshot.folderBatch ?? undefined,
   };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entityAt, idsOf } from '#tests/helpers/review-entities.ts';
-import { analyzeTextOverlaps, dropNestedDuplicates, findTextEntityConflicts } from './text-conflicts.ts';
+import { analyzeTextOverlaps, dropNestedDuplicates } from './text-conflicts.ts';
 
 const user = { meta: { operationSource: 'user' } };
 const copy = { syntheticOccurrence: true };
@@ -58,7 +58,7 @@ test.each<[string, ReviewEntity[], string, string[]]>([
   ['neighbours', [entityAt('a', '张三', 0), entityAt('b', '李四', 2)], 'ab', []],
 ])('%s', (_name, entities, kept, conflicts) => {
   expect(idsOf(survivors(entities)).join('')).toBe(kept);
-  expect(findTextEntityConflicts(entities).map(({ key, relation }) => `${key} ${relation}`)).toEqual(
+  expect(analyzeTextOverlaps(entities).conflicts.map(({ key, relation }) => `${key} ${relation}`)).toEqual(
     conflicts,
   );
 });

@@ -132,18 +132,6 @@ export function analyzeTextOverlaps(entities: readonly ReviewEntity[]): TextOver
   return { redundantIds, syntheticIds, conflicts };
 }
 
-export function findRedundantOverlapIds(entities: readonly ReviewEntity[]): Set<string> {
-  return analyzeTextOverlaps(entities).redundantIds;
-}
-
-export function findSyntheticOverlapIds(entities: readonly ReviewEntity[]): Set<string> {
-  return analyzeTextOverlaps(entities).syntheticIds;
-}
-
-export function findTextEntityConflicts(entities: readonly ReviewEntity[]): TextEntityConflict[] {
-  return analyzeTextOverlaps(entities).conflicts;
-}
-
 /** Without the findings that a preferred one of their type holds. Deleted and unplaced ones stay. */
 export function dropNestedDuplicates(entities: readonly ReviewEntity[]): ReviewEntity[] {
   const dropped = new Set(

@@ -1,8 +1,13 @@
 // A PDF's findings arrive first with placeholder boxes, then page by page with the real ones.
 
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
 import { dropSupersededEntities, findContainingSameTypeEntity, findReplacingEntity } from './supersession.ts';
+
+const PLACEHOLDER_SOURCES = ['default', 'block-proportional'];
+const REFINED_SOURCES = ['line-refined', 'block'];
 
 export interface PlacementMerge<T> {
   /** The current list, with each placeholder replaced where it stood. */
@@ -24,6 +29,26 @@ export function isBboxPendingLocate(entity: IncomingEntity): boolean {
 export function clearBboxPendingLocate<T extends IncomingEntity>(entity: T): T {
   const { bboxPendingLocate: _pending, ...meta } = entity.meta ?? {};
   return { ...entity, meta };
+}
+
+export function markBboxPendingLocate<T extends IncomingEntity>(entity: T): T {
+  if (!isOneOf(entity.meta?.bboxSource, PLACEHOLDER_SOURCES)) return entity;
+  return { ...entity, meta: { ...entity.meta, bboxPendingLocate: true } };
+}
+
+/** The pages whose real boxes a page event brings. */
+export function refinedBboxPages(event: {
+  pageNumber?: number;
+  matches: readonly IncomingEntity[];
+}): Set<number> {
+  const refined = event.matches.filter(({ meta }) => isOneOf(meta?.bboxSource, REFINED_SOURCES));
+  const pages = refined.length > 0 ? [...refined, event].map(({ pageNumber }) => pageNumber) : [];
+  return new Set(normalizePageNumberList(pages));
+}
+
+export function formatTextFirstPassProgress(processed: number, total: number): string {
+  const done = Math.max(0, Math.floor(processed) || 0);
+  return `文字初检已处理 ${done} / ${Math.max(done, Math.floor(total) || 0)} 页，后续仍需检查表格与图片`;
 }
 
 export function pdfEntityTextKey(entity: IncomingEntity): string {

@@ -47,13 +47,6 @@ export function foldAnchorText(text: string): string {
   return foldPunctuation(compactText(text));
 }
 
-export function foldAnchorChar(character: string): string {
-  if (character.length !== 1) return character;
-  const code = character.charCodeAt(0);
-  if (isCompactBlankCode(code)) return '';
-  return COMPACT_DASH_CODES.has(code) ? '-' : (NARROW_MARK_OF[character] ?? character);
-}
-
 export function isCompactBlankCode(code: number): boolean {
   if (code < 128) return code === 32 || (code >= 9 && code <= 13);
   // Nearly all of a Chinese text lies in this gap.

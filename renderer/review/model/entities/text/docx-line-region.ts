@@ -5,6 +5,9 @@ import { foldAnchorText } from './blank-text.ts';
 const NOTE_MARKER = /^\[(脚注|尾注)\s*([-+]?\d+)?\]/;
 const HEADER_FOOTER_MARKER = /^\[页[眉脚]\]/;
 const PICTURE_MARKER = '[图片OCR]';
+/** Any of them, with its name and number: "[脚注 2] " */
+export const LINE_MARKER = /^\[(页眉|页脚|批注|图表|图片OCR|脚注|尾注)\s*(-?\d+)?\] ?/;
+const LONGEST_MARKER = 20;
 
 export interface DocxLineRegion {
   region: 'footnote' | 'endnote' | 'header_footer' | 'image_ocr' | 'body';
@@ -27,4 +30,12 @@ export function docxRegionAt(documentText: string, offset: number, text = ''): D
   const wanted = foldAnchorText(text);
   if (wanted) found.noteOccurrenceIndex = foldAnchorText(line.slice(note[0].length)).split(wanted).length - 1;
   return found;
+}
+
+/** The marker is the reader's own addition: it stands nowhere in the document. */
+export function isInLineMarker(documentText: string, offset: number): boolean {
+  const from = Math.max(0, offset - LONGEST_MARKER);
+  const lineStart = from + documentText.slice(from, offset).lastIndexOf('\n') + 1;
+  const marker = LINE_MARKER.exec(documentText.slice(lineStart, lineStart + LONGEST_MARKER));
+  return !!marker && offset < lineStart + marker[0].length;
 }

@@ -21,14 +21,6 @@ export const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set([
   'plate_cn',
 ]);
 
-const DIGIT = /\d/;
-/** "-1,200.50" */
-const PLAIN_NUMBER = /^[-+]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?$/;
-/** "13800138000", or an account or identity number: too long to be part of a figure. */
-const IDENTIFIER_NUMBER = /^(?:1[3-9]\d{9}|\d{12,30})$/;
-const FIGURE_MARK = /[.,，]/;
-const PERCENT_AHEAD = /^[ \t\u00a0\u3000]*[%％]/;
-
 const CODE_CHARACTER = /[\w@-]/;
 /** "/page", ".cn": the address goes on. */
 const ADDRESS_GOES_ON = /[./?=#%+]/;
@@ -50,20 +42,6 @@ const AGREEMENT_TITLE = /(?:协议|合同|契约|备忘录|意向书|章程|约�
 const TITLE_REACH = 500;
 const BOILERPLATE = /示范文本|使用说明|表格格式|醒目位置|购物活动|服务窗口|邮政编码/;
 const BOILERPLATE_REACH = 36;
-
-export function isValidEntityOccurrenceBoundary(
-  text: string,
-  start: number,
-  end: number,
-  entityText: string,
-): boolean {
-  const figure = entityText.replaceAll('，', ',').trim();
-  if (!PLAIN_NUMBER.test(figure)) return true;
-  const neighbours = text.charAt(start - 1) + text.charAt(end);
-  if (DIGIT.test(neighbours)) return false;
-  if (IDENTIFIER_NUMBER.test(figure)) return true;
-  return !FIGURE_MARK.test(neighbours) && !PERCENT_AHEAD.test(text.slice(end, end + 8));
-}
 
 function isAmountOccurrence(text: string, start: number, end: number, entityText: string): boolean {
   const before = text.slice(Math.max(0, start - CUE_REACH), start);

@@ -1,40 +1,37 @@
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { getEffectiveEntityText } from '../ocr-correction.ts';
-import { BLANK_CLASS, withoutBlanks } from './blank-text.ts';
+import { BLANK_CLASS } from './blank-text.ts';
 import { entitySpanOf } from './text-ranges.ts';
 
 const PATTERN_SIGNS = /[.*+?^${}()|[\]\\]/g;
-const EQUIVALENT_CLASS_OF: Record<string, string> = {
-  '(': '[（(]',
-  ')': '[）)]',
-  ',': '[，,]',
-  '.': '[。.]',
-  ':': '[：:]',
-  ';': '[；;]',
-};
+const BLANK_RUN = new RegExp(`${BLANK_CLASS}+`);
+/** A hit runs from one line or table cell into the next only where the query has a blank itself. */
+const INLINE_GAP = `(?:(?![\\t\\n\\r])${BLANK_CLASS})*`;
+/** U+FF01 to U+FFE6: all that has a narrow form. */
+const WIDE_FORM_OF = new Map(
+  Array.from({ length: 0xe6 }, (_, at) => String.fromCharCode(0xff01 + at)).map((wide) => [
+    foldFullWidth(wide),
+    wide,
+  ]),
+);
 
-function literal(text: string): string {
-  return text.replace(PATTERN_SIGNS, '\\$&');
+function inEitherWidth(character: string): string {
+  const wide = WIDE_FORM_OF.get(character);
+  const literal = character.replace(PATTERN_SIGNS, '\\$&');
+  return wide && wide !== character ? `(?:${literal}|${wide})` : literal;
 }
 
-export function normalizeDocxTreeSearchText(text: string): string {
-  return text.replaceAll('（', '(').replaceAll('）', ')').replaceAll('，', ',').replaceAll('。', '.');
-}
-
-/** Finds the text whatever blanks stand between its characters, and with marks of either width. */
-export function buildDocxTreeMatchRegex(text: string): RegExp | null {
-  // The gaps stand for the text's own blanks too; a blank between two gaps would make the pattern backtrack.
-  const units = withoutBlanks(text)
-    .split('')
-    .map((unit) => EQUIVALENT_CLASS_OF[unit] ?? literal(unit));
-  return units.length > 0 ? new RegExp(units.join(`${BLANK_CLASS}*`), 'g') : null;
-}
-
-/** By a pattern, not in a lower-case copy, whose offsets can differ from those of the text. */
+/**
+ * Whatever the case, the width and the blanks: the list of findings shows "(2023)" for "（2023）", and a signature
+ * writes 张　三. By a pattern, not in a folded copy, whose offsets would differ from those of the text.
+ */
 export function findSearchHits(text: string, query: string): TextSpan[] {
-  if (!query) return [];
-  const matches = text.matchAll(new RegExp(literal(query), 'gi'));
+  const words = foldFullWidth(query).split(BLANK_RUN).filter(Boolean);
+  if (words.length === 0) return [];
+  const pattern = words.map((word) => [...word].map(inEitherWidth).join(INLINE_GAP)).join(`${BLANK_CLASS}*`);
+  const matches = text.matchAll(new RegExp(pattern, 'gi'));
   return Array.from(matches, (match) => ({ start: match.index, end: match.index + match[0].length }));
 }
 
@@ -44,13 +41,12 @@ export function withCorrectedHits(
   corrected: readonly ReviewEntity[],
   query: string,
 ): TextSpan[] {
-  const wanted = withoutBlanks(query).toLowerCase();
   let result = hits;
   for (const entity of corrected) {
     const span = entitySpanOf(entity);
     if (!span) continue;
     const others = result.filter((hit) => hit.end <= span.start || hit.start >= span.end);
-    if (!withoutBlanks(getEffectiveEntityText(entity)).toLowerCase().includes(wanted)) result = others;
+    if (findSearchHits(getEffectiveEntityText(entity), query).length === 0) result = others;
     else if (others.length === result.length) result = [...others, span].sort((a, b) => a.start - b.start);
   }
   return result;

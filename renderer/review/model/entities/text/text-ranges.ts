@@ -1,4 +1,3 @@
-import { countBefore } from '#shared/count-before.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 interface Ranged {
@@ -32,16 +31,6 @@ export function spanContains(outer: TextSpan, inner: TextSpan): boolean {
 export function spanCoversRange(entity: MaybePlaced, range: TextSpan): boolean {
   const span = entitySpanOf(entity);
   return !!span && range.end > range.start && spanContains(span, range);
-}
-
-/** `items` are ordered by their start. */
-export function entitiesWithinRange<T extends Ranged>(items: readonly T[], start: number, end: number): T[] {
-  const first = countBefore(items, start, (item) => item.startOffset);
-  const within: T[] = [];
-  for (let index = first; index < items.length && items[index].startOffset < end; index++) {
-    if (items[index].endOffset <= end) within.push(items[index]);
-  }
-  return within;
 }
 
 /** `groups` are ordered by their start. */

@@ -16,9 +16,7 @@ export const DOUBLE_SURNAMES: readonly string[] =
     /\s+/,
   );
 
-const ORDER_OF_SURNAME = new Map(
-  [...SINGLE_SURNAMES, ...DOUBLE_SURNAMES].map((name, index) => [name, index]),
-);
+const SURNAMES = new Set([...SINGLE_SURNAMES, ...DOUBLE_SURNAMES]);
 
 /** How courts write a name that they have masked already: 张某, 张某某, 张某某某, 张某1, and 某某 without a surname. */
 export type MaskedNameForm = 'F1' | 'F2' | 'F3' | 'F4' | 'F5';
@@ -31,12 +29,7 @@ const FORM_OF_GIVEN_NAME: readonly (readonly [RegExp, MaskedNameForm])[] = [
 ];
 
 export function isKnownSurname(text: string): boolean {
-  return ORDER_OF_SURNAME.has(text);
-}
-
-export function surnameOrder(surname: string): number | null {
-  if (!surname) return null;
-  return ORDER_OF_SURNAME.get(surname) ?? ORDER_OF_SURNAME.size + (surname.codePointAt(0) ?? 0);
+  return SURNAMES.has(text);
 }
 
 export function surnameOf(name: string): string | null {

@@ -29,7 +29,12 @@ interface Part {
   rootElement?: ParsedNode;
   notes?: (ParsedNode & { id: string })[];
 }
+interface Package {
+  get(path: string): { async(type: string): Promise<unknown> } | undefined;
+  load(path: string, type?: string): Promise<unknown>;
+}
 interface ParsedDocument {
+  _package: Package;
   _parser: Parser;
   parts: Part[];
   documentPart: Part;
@@ -66,6 +71,7 @@ export async function renderPages(
     zipSync({ '_rels/.rels': strToU8('<Relationships/>') }),
     options,
   );
+  Object.getPrototypeOf(empty._package).load = loadEntry;
   const parsed = await (empty.constructor as unknown as DocumentClass).load(
     bytes,
     extendParser(empty._parser),
@@ -85,6 +91,14 @@ export async function renderPages(
     image.alt = '';
   }
   return { wrapper, style: confinedStyle(nodes.filter((node) => node instanceof HTMLStyleElement)) };
+}
+
+/** The library's archive reader decodes text in script, which takes longer than unpacking it. */
+async function loadEntry(this: Package, path: string, type = 'string'): Promise<unknown> {
+  const entry = this.get(path);
+  if (!entry) return null;
+  if (type !== 'string') return entry.async(type);
+  return new TextDecoder().decode((await entry.async('uint8array')) as Uint8Array);
 }
 
 function elementFactory(create: DocxPreview.Options['h']): DocxPreview.Options['h'] {

@@ -1,0 +1,66 @@
+// One place is often found several times: in the text layer, by OCR, by the user. The list shows it once.
+
+import { entityTypeTextKey } from '#renderer/review/model/entities/entity-index.ts';
+import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
+import { isBboxPendingLocate } from '#renderer/review/model/entities/pages/stream-placement.ts';
+import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+import { overlapsSmallerArea } from '../geometry/rects.ts';
+import { boxesOnPages, isUnlocated } from './page-entity.ts';
+
+interface Facts {
+  key: string;
+  /** Without placeholders and guesses, which say nothing about the place. */
+  boxes: ReturnType<typeof boxesOnPages>;
+  isUsersOwn: boolean;
+}
+
+const factsByEntity = new WeakMap<ReviewEntity, Facts>();
+
+function factsOf(entity: ReviewEntity): Facts {
+  let facts = factsByEntity.get(entity);
+  if (!facts) {
+    const text = withoutSpace(getEffectiveEntityText(entity));
+    facts = {
+      key: `${entityTypeTextKey(entity.type, text)}|${entityPageNumber(entity)}`,
+      boxes: isBboxPendingLocate(entity) || isUnlocated(entity) ? [] : boxesOnPages(entity),
+      isUsersOwn: isUserAddedEntity(entity),
+    };
+    factsByEntity.set(entity, facts);
+  }
+  return facts;
+}
+
+const keyOf = (entity: ReviewEntity) => factsOf(entity).key;
+
+function shareAPlace(a: ReviewEntity, b: ReviewEntity): boolean {
+  return factsOf(a).boxes.some((box) => factsOf(b).boxes.some((other) => overlapsSmallerArea(box, other)));
+}
+
+/** In the given order. Of several in one place the user's own is shown; one without a place always is. */
+export function visibleReviewEntities(masked: readonly ReviewEntity[]): readonly ReviewEntity[] {
+  const rank = (entity: ReviewEntity) => (factsOf(entity).isUsersOwn ? 0 : 1);
+  const merged = new Set<ReviewEntity>();
+  for (const alike of groupBy(masked, keyOf).values()) {
+    if (alike.length === 1) continue;
+    const kept: ReviewEntity[] = [];
+    for (const entity of alike.sort((a, b) => rank(a) - rank(b))) {
+      if (kept.some((other) => shareAPlace(entity, other))) merged.add(entity);
+      else kept.push(entity);
+    }
+  }
+  return merged.size > 0 ? masked.filter((entity) => !merged.has(entity)) : masked;
+}
+
+/** With the unlisted copies in their places, which would otherwise turn up as soon as the listed one is gone. */
+export function withCopies(chosen: readonly ReviewEntity[], all: readonly ReviewEntity[]): ReviewEntity[] {
+  const chosenByKey = groupBy(chosen, keyOf);
+  const isCopyOf = (entity: ReviewEntity, other: ReviewEntity) =>
+    entity === other || shareAPlace(entity, other);
+  return all.filter(
+    (entity) => !entity.deleted && chosenByKey.get(keyOf(entity))?.some((other) => isCopyOf(entity, other)),
+  );
+}

@@ -1,0 +1,52 @@
+// Asks the back end where a text stands on the pages that it has recognised.
+import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { isWithinNumber } from '../geometry/amount-text.ts';
+import type { MetricsByPage, OcrSource, TextPlace } from '../surface-contract.ts';
+import { withTimeLimit } from '../time-limit.ts';
+
+const TIME_LIMIT_MS = 15_000;
+export const OCR_SEARCH_FAILED = 'OCR 搜索失败，请重试';
+export const OCR_SEARCH_TIMED_OUT = 'OCR 搜索超时，请重试';
+
+export interface OcrSearchResult {
+  places: TextPlace[];
+  checkedPageNumbers: number[];
+}
+
+/** Rejects with a text for the user. */
+export async function searchOcrPages(
+  source: OcrSource,
+  query: string,
+  metrics: MetricsByPage,
+  pageNumber?: number | null,
+): Promise<OcrSearchResult> {
+  const { fileName, ocrCacheKey } = source;
+  if (!fileName) throw new Error('OCR 搜索暂不可用，请重试');
+  const request = {
+    fileName,
+    ocrCacheKey,
+    searchText: query.trim(),
+    ...(pageNumber ? { pageIndex: pageNumber - 1 } : {}),
+  };
+  const asking = window.ipc?.invoke('image-review:batch-search', request).catch(() => undefined);
+  const answer = await withTimeLimit(Promise.resolve(asking), TIME_LIMIT_MS, OCR_SEARCH_TIMED_OUT);
+  if (!answer?.success) throw new Error(answer?.error || OCR_SEARCH_FAILED);
+
+  const places = answer.results.flatMap((result): TextPlace[] => {
+    const number = result.pageNumber || 1;
+    const page = metrics[number];
+    if (!page) return [];
+    const across = page.width / (result.ocrImageWidth || page.width);
+    const down = page.height / (result.ocrImageHeight || page.height);
+    const lines: Rect[] = result.bboxes?.length ? result.bboxes : [result];
+    const boxes = lines.map((line) => ({ ...scaleRect(line, across, down), pageNumber: number }));
+    const { matchedLine, matchedLineSearchStart: start, matchedLineSearchEnd: end } = result;
+    const withinNumber = isWithinNumber(withoutSpace(matchedLine), start, end);
+    return boxes.every(isValidRect)
+      ? [{ pageNumber: number, boxes, ...(withinNumber && { withinNumber }) }]
+      : [];
+  });
+  return { places, checkedPageNumbers: answer.checkedPageNumbers };
+}

@@ -1,0 +1,154 @@
+// Reads the amounts inside a drawn region, and takes them back again.
+import { computed, onScopeDispose, shallowRef, watch } from 'vue';
+import type { RegionAmountRequest } from '#bridge/contract/pdf-review.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { DrawnBox } from '#renderer/review/pages/surface-contract.ts';
+import { scaleRect } from '#shared/geometry/box-math.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { evaluateCandidates } from './amount-candidates.ts';
+
+export const REGION_AMOUNT_ERROR_TEXTS: Readonly<Record<string, string>> = {
+  SOURCE_UNAVAILABLE: '原始 PDF 当前不可用。',
+  INVALID_REGION: '选区坐标无效，请重新框选。',
+  PDF_LOAD_FAILED: 'PDF 页面读取失败。',
+  PDF_RENDER_FAILED: '选区图像生成失败。',
+  PDF_TIMEOUT: 'PDF 页面处理超时。',
+  OCR_TIMEOUT: '局部 OCR 处理超时。',
+  OCR_UNAVAILABLE: '局部 OCR 服务不可用。',
+  OCR_FAILED: '局部 OCR 未能完成。',
+  TEXT_UNLOCATED: '识别到了数字，但无法获得准确的金额位置。',
+  AMOUNT_UNCERTAIN: '自动复核后仍无法确认部分金额的完整内容。',
+  NO_AMOUNTS: '选区内未识别到可补录的金额。',
+  REGION_RECOGNITION_FAILED: '选区识别未能完成，处理模块未返回更具体的原因。',
+};
+const UNKNOWN_FAILURE = 'REGION_RECOGNITION_FAILED';
+const HISTORY_DEPTH = 20;
+
+export type RegionAmountPhase = 'idle' | 'drawing' | 'choose' | 'busy' | 'done';
+
+export interface RegionAmountFailure {
+  code: string;
+  retried: boolean;
+}
+
+export interface AmountSource {
+  buffer(): Uint8Array | ArrayBuffer | null | undefined;
+  watermarkHints(pageNumber: number): string[];
+}
+
+/** What the user has worked on since is no longer the recognition's to take back. */
+const isUntouched = ({ deleted, meta }: ReviewEntity) =>
+  !deleted && !meta.userAdjusted && !meta.ocrTextCorrection;
+
+export function useRegionAmounts(
+  { props, findings, disabled, deletedPageNumbers, notify }: ToolContext,
+  { buffer, watermarkHints }: AmountSource,
+) {
+  const phase = shallowRef<RegionAmountPhase>('idle');
+  const selection = shallowRef<DrawnBox | null>(null);
+  const failure = shallowRef<RegionAmountFailure | null>(null);
+  /** For each region that was read, the findings that it gave. */
+  const history = shallowRef<readonly (readonly string[])[]>([]);
+  const scope = () => props.ocrCacheKey || props.fileName;
+  let requestId: string | undefined;
+  let attempts = 0;
+
+  function cancel(): void {
+    if (requestId) window.ipc?.invoke('pdf-review:cancel-region-amounts', requestId).catch(() => {});
+    requestId = undefined;
+    selection.value = failure.value = null;
+    phase.value = 'idle';
+  }
+
+  function start(): void {
+    if (disabled.value) return;
+    cancel();
+    phase.value = 'drawing';
+  }
+
+  function drawn(box: DrawnBox): void {
+    selection.value = box;
+    attempts = 0;
+    phase.value = 'choose';
+  }
+
+  /** The back end has its own copy of a registered source, so the bytes travel only when that is gone. */
+  async function ask(id: string, box: DrawnBox) {
+    const request: RegionAmountRequest = {
+      requestId: id,
+      ocrCacheKey: scope(),
+      pageNumber: box.pageNumber,
+      region: scaleRect(box, 1 / box.page.width, 1 / box.page.height),
+      watermarkHints: watermarkHints(box.pageNumber),
+    };
+    if (request.ocrCacheKey.startsWith('source:')) {
+      const answer = await window.ipc?.invoke('pdf-review:region-amounts', request);
+      if (answer?.success || answer?.code !== 'SOURCE_UNAVAILABLE' || requestId !== id) return answer;
+    }
+    return window.ipc?.invoke('pdf-review:region-amounts', { ...request, pdfBuffer: buffer() ?? undefined });
+  }
+
+  async function recognize(): Promise<void> {
+    const box = selection.value;
+    if (!box || disabled.value || (phase.value !== 'choose' && !failure.value)) return;
+    const id = crypto.randomUUID();
+    requestId = id;
+    if (attempts++ === 0) history.value = [...history.value, []].slice(-HISTORY_DEPTH);
+    phase.value = 'busy';
+    failure.value = null;
+    const answer = await ask(id, box).catch(() => undefined);
+    if (requestId !== id) return;
+    requestId = undefined;
+
+    let code: string | undefined = answer?.success ? undefined : (answer?.code ?? UNKNOWN_FAILURE);
+    if (answer?.success) {
+      const { additions, failureCode } = evaluateCandidates(
+        answer.result,
+        findings.entities.value,
+        `pdf-region-${id}`,
+      );
+      const ids = findings.add(additions).map((entity) => entity.id);
+      history.value = [...history.value.slice(0, -1), [...(history.value.at(-1) ?? []), ...ids]];
+      code = failureCode;
+      if (ids.length > 0) notify(`已添加 ${ids.length} 处敏感信息`);
+      else if (!code) notify('选区内的金额已处理，未新增敏感信息');
+    }
+    phase.value = 'done';
+    if (code)
+      failure.value = {
+        code: code in REGION_AMOUNT_ERROR_TEXTS ? code : UNKNOWN_FAILURE,
+        retried: attempts > 1,
+      };
+  }
+
+  const canUndo = computed(() => !!history.value.at(-1)?.length);
+
+  /** They leave the list: as deleted ones they would keep the next recognition from adding them. */
+  function undo(): void {
+    if (disabled.value || phase.value === 'busy' || !canUndo.value) return;
+    const ids = new Set(history.value.at(-1));
+    history.value = history.value.slice(0, -1);
+    cancel();
+    findings.edit(findings.entities.value.filter((entity) => !ids.has(entity.id) || !isUntouched(entity)));
+  }
+
+  watch([scope, buffer], () => {
+    cancel();
+    history.value = [];
+  });
+  watch([disabled, deletedPageNumbers], () => {
+    if (disabled.value || deletedPageNumbers.value.includes(selection.value?.pageNumber ?? 0)) cancel();
+  });
+  // A stored review may hold amounts that still waited for a confirmation, which nothing asks for.
+  watch(
+    [findings.entities, disabled],
+    ([entities]) => {
+      const settled = entities.filter(({ meta }) => meta.regionAmountStatus !== 'pending');
+      if (!disabled.value && settled.length < entities.length) findings.edit(settled);
+    },
+    { immediate: true },
+  );
+  onScopeDispose(cancel);
+
+  return { phase, selection, failure, canUndo, start, drawn, recognize, cancel, undo };
+}

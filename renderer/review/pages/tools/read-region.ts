@@ -1,0 +1,33 @@
+import type { PlacedBox, Size } from '#shared/geometry/boxes.ts';
+import { sleep } from '#shared/sleep.ts';
+import type { OcrSource } from '../surface-contract.ts';
+
+const PATIENCE_MS = 5000;
+
+export interface RegionReading {
+  text: string;
+  /** Around the characters that were read. */
+  box?: PlacedBox;
+}
+
+/** What the recognised page holds inside a box. Nothing when that fails or takes long: the user can type it. */
+export async function readRegion(
+  { fileName, ocrCacheKey }: OcrSource,
+  { pageNumber, x, y, width, height }: PlacedBox,
+  page: Size,
+): Promise<RegionReading | undefined> {
+  const request = window.ipc?.invoke('image-review:ocr-region', {
+    fileName,
+    ocrCacheKey,
+    pageNumber,
+    canvasX: Math.max(0, x),
+    canvasY: Math.max(0, y),
+    canvasW: width,
+    canvasH: height,
+    canvasWidth: page.width,
+    canvasHeight: page.height,
+  });
+  const answer = await Promise.race([request, sleep(PATIENCE_MS)]).catch(() => undefined);
+  if (!answer?.success) return undefined;
+  return { text: answer.text, box: answer.ocrBbox ? { ...answer.ocrBbox, pageNumber } : undefined };
+}

@@ -1,0 +1,262 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { effectScope } from 'vue';
+import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
+import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
+import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { pageEntitiesFrom } from '../findings/page-entity.ts';
+import type { DrawnBox, MetricsByPage, PageSurfaceHandle } from '../surface-contract.ts';
+import { usePageReview } from '../use-page-review.ts';
+import { manualEntity } from './manual-entity.ts';
+import { looksGarbled } from './text/garbled-selection.ts';
+
+const A4 = { width: 600, height: 800 };
+const BYTES = Uint8Array.of(1);
+const box = (pageNumber: number, y: number, width = 60) => ({ pageNumber, x: 100, y, width, height: 20 });
+const drawn = (pageNumber: number, y: number): DrawnBox => ({
+  ...box(pageNumber, y, 100),
+  shape: 'rect',
+  page: A4,
+});
+const finding = (text: string, at: ReturnType<typeof box>, type = 'name_cn') =>
+  manualEntity({ text, type }, [at], {});
+const hit = (at: ReturnType<typeof box>, matchedLine = '', start = 0, end = 0): OcrSearchHit => ({
+  ...at,
+  matchedLine,
+  matchedLineSearchStart: start,
+  matchedLineSearchEnd: end,
+});
+const finds = (results: OcrSearchHit[], checkedPageNumbers = [1, 2]): BackEnd => ({
+  'image-review:batch-search': () => ({ success: true, results, checkedPageNumbers }),
+});
+
+function open(
+  entities: ReturnType<typeof finding>[],
+  backEnd: BackEnd = {},
+  metrics: MetricsByPage = { 1: A4, 2: A4 },
+) {
+  const page = startPage(backEnd);
+  Object.assign(window, { getSelection: () => null });
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const review = scope.run(() =>
+    usePageReview({ fileName: 'a.pdf', ocrCacheKey: 'source:a', pdfType: 'scanned' }, () => {}, {
+      zoomBounds: { least: 1, most: 2, step: 1 },
+      ocrPages: () => [1, 2],
+      amountSource: { buffer: () => BYTES, watermarkHints: () => [] },
+    }),
+  )!;
+  review.pane.surface.value = {
+    measurePages: async () => metrics,
+    searchTextLayer: async () => ({ places: [], searchedPages: 2, failedPages: 0 }),
+    locateTextOnPage: async () => null,
+    scrollToBox: async () => {},
+    clientRectOf: () => ({ left: 0, bottom: 0 }),
+  } as unknown as PageSurfaceHandle;
+  review.pane.isRendered.value = true;
+  review.pages.setTotalPages(Math.max(...Object.keys(metrics).map(Number)));
+  review.findings.entities.value = pageEntitiesFrom(entities);
+  const listed = () =>
+    review.findings.masked.value
+      .map(({ text, pageNumber, meta }) => `${text} ${pageNumber}:${meta.bbox?.y}`)
+      .sort();
+  async function reads(text: string, ocrBbox = box(1, 105)): Promise<void> {
+    (await page.next('image-review:ocr-region')).answer({ success: true, text, ocrBbox });
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  return { ...review, page, listed, reads };
+}
+
+test.each([
+  { typed: undefined, text: '张三', width: 60 },
+  { typed: '张叁', text: '张叁', width: 60 },
+  { typed: '张三丰', text: '张三丰', width: 100 },
+])('a drawn box shrinks to what was read, unless more was typed: $text', async ({ typed, text, width }) => {
+  const { tools, findings, reads } = open([]);
+  tools.onBoxDrawn(drawn(1, 100));
+  await reads('张三');
+  if (typed) tools.region.change({ correctedText: typed });
+  await tools.corrections.submitScope('occurrence');
+  expect(findings.masked.value).toMatchObject([{ text, meta: { bbox: { width }, recognizedText: '张三' } }]);
+  expect(tools.outlines.value).toEqual([]);
+});
+
+test('a late reading changes nothing that the user has decided, and Escape loses no piece', async () => {
+  const { tools, findings, reads } = open([]);
+  tools.onBoxDrawn(drawn(2, 100));
+  tools.region.setType('seal');
+  await reads('有限公司');
+  expect(tools.region.form.value?.correctedText).toBe('印章');
+  tools.continueManualDraw();
+  tools.onBoxDrawn({ ...drawn(1, 300), shape: 'circle' });
+  tools.continueManualDraw();
+  tools.cancelDrawing();
+  await tools.corrections.submitScope('occurrence');
+  expect(findings.masked.value).toMatchObject([
+    {
+      type: 'seal',
+      pageNumber: 1,
+      meta: {
+        bboxes: [
+          { y: 300, shape: 'circle' },
+          { pageNumber: 2, shape: 'rect' },
+        ],
+      },
+    },
+  ]);
+});
+
+test('a correction in the whole document corrects its like, adds what is uncovered and leaves a conflict alone', async () => {
+  const places = [box(1, 100), box(1, 200), box(2, 100), box(2, 200)];
+  const { tools, findings, listed } = open(
+    [
+      finding('张兰', places[0]),
+      finding('张兰', places[1]),
+      finding('张兰路8号', box(2, 200, 120), 'address'),
+    ],
+    finds(places.map((place) => hit(place))),
+  );
+  tools.region.openFor(findings.entities.value[0]);
+  tools.region.change({ correctedText: '张三', scope: 'document' });
+  await tools.corrections.preview();
+  expect(tools.region.form.value?.summary).toMatchObject({
+    sameEntityCount: 2,
+    uncoveredCount: 1,
+    conflictCount: 1,
+    affectedCount: 3,
+  });
+  await tools.corrections.commitOcrTextCorrection();
+  expect(listed()).toEqual(['张三 1:100', '张三 1:200', '张三 2:100', '张兰路8号 2:200']);
+});
+
+test('the full-text check sorts the places, tells of pages that were not read, and stays closed', async () => {
+  const places = [box(1, 100), box(1, 200), box(1, 300)];
+  const { tools } = open(
+    [finding('张三', places[0]), finding('张三公司', box(1, 200, 120), 'org_name')],
+    finds(
+      places.map((place) => hit(place)),
+      [1],
+    ),
+  );
+  const { audit } = tools;
+  await audit.inspectEntityText({ text: '张三', type: 'name_cn' });
+  expect(audit.state.value).toMatchObject({
+    sameTypeCount: 1,
+    otherTypeMatches: [{ entityText: '张三公司' }],
+    uncoveredMatches: [{ boxes: [{ y: 300 }] }],
+    warning: '1 页未能检查，结果可能不完整',
+  });
+  await audit.replace(audit.state.value!.otherTypeMatches[0]);
+  const adding = audit.addAll();
+  audit.close();
+  await adding;
+  expect(audit.state.value).toBeNull();
+  await audit.inspectEntityText({ text: '张三', type: 'name_cn' });
+  expect(audit.state.value?.sameTypeCount).toBe(3);
+});
+
+test('an amount is not added inside a longer number, and not twice', async () => {
+  const { handle, listed } = open(
+    [],
+    finds([hit(box(1, 100), '计 100 元', 1, 4), hit(box(1, 200), '计2,100元', 3, 6)]),
+  );
+  const amount = { text: '100', type: 'contract_amount' };
+  expect([await handle.addProjectTextEntity(amount), await handle.addProjectTextEntity(amount)]).toEqual([
+    true,
+    false,
+  ]);
+  expect(listed()).toEqual(['100 1:100']);
+});
+
+test('a missed text is walked through: first where it was deleted, then where it was never found', async () => {
+  const { tools, handle, findings, listed } = open(
+    [finding('张三', box(2, 100))],
+    finds([hit(box(1, 100)), hit(box(2, 100))]),
+  );
+  findings.remove([findings.entities.value[0].id]);
+  expect(await handle.showProjectMissedCandidate({ text: '张三', type: 'name_cn' })).toBe(true);
+  await tools.selectionAdd.addSelectionHere();
+  expect(tools.outlines.value).toMatchObject([{ pageNumber: 1, look: 'missed' }]);
+  await tools.selectionAdd.ignoreMissedCandidate();
+  expect([tools.selectionAdd.popup.value, listed(), findings.entities.value.length]).toEqual([
+    null,
+    ['张三 2:100'],
+    1,
+  ]);
+});
+
+test('a box goes to the same place of every page that fits and is not masked there, and back', async () => {
+  const metrics = {
+    1: A4,
+    2: { width: 1200, height: 1600 },
+    3: { width: 800, height: 600 },
+    4: A4,
+    5: A4,
+    7: A4,
+  };
+  const { tools, pages, listed } = open(
+    [finding('甲', box(4, 100, 90), 'other'), finding('乙', box(7, 100, 89), 'address')],
+    {},
+    metrics,
+  );
+  pages.setDeletedPages([5]);
+  const before = listed();
+  tools.onBoxDrawn(drawn(1, 100));
+  tools.region.setType('other');
+  tools.region.setManualDirectRegion(true);
+  await tools.samePosition.runSamePositionBatch();
+  expect(tools.samePosition.result.value).toMatchObject({
+    addedCount: 3,
+    incompatiblePages: [3],
+    coveredPages: [4],
+    deletedPages: [5],
+    failedPages: [6],
+  });
+  expect(listed().filter((line) => !before.includes(line))).toEqual(
+    ['1:100', '2:200', '7:100'].map((at) => `手动遮盖区域001 ${at}`),
+  );
+  tools.samePosition.undo();
+  expect(listed()).toEqual(before);
+});
+
+test('amounts of a region: deleted ones stay out, covered parts are spared, a retry shares the undo', async () => {
+  const { tools, findings, page, listed } = open([
+    finding('100元', box(1, 100), 'contract_amount'),
+    finding('章', box(1, 200, 20), 'seal'),
+  ]);
+  findings.remove([findings.entities.value[0].id]);
+  const candidate = (text: string, y: number, precise = true): RegionAmountCandidate => ({
+    key: text,
+    text,
+    bbox: { x: 100, y, width: 60, height: 20 },
+    confidence: 1,
+    source: 'crop',
+    precise,
+  });
+  async function answers(precise: boolean): Promise<void> {
+    const candidates = [candidate('100元', 100), candidate('200元', 200), candidate('300元', 300, precise)];
+    const result = { pageNumber: 1, pageWidth: 600, pageHeight: 800, candidates, usedCropOcr: true };
+    (await page.next('pdf-review:region-amounts')).answer({ success: true, result });
+    await vi.waitFor(() => expect(tools.amounts.phase.value).toBe('done'));
+  }
+  tools.startRegionAmounts();
+  tools.onBoxDrawn(drawn(1, 100));
+  void tools.amounts.recognize();
+  (await page.next('pdf-review:region-amounts')).answer({ success: false, code: 'SOURCE_UNAVAILABLE' });
+  await answers(false);
+  expect(page.calls('pdf-review:region-amounts').map(({ pdfBuffer }) => !!pdfBuffer)).toEqual([false, true]);
+  expect(tools.amounts.failure.value).toEqual({ code: 'TEXT_UNLOCATED', retried: false });
+  expect(findings.entities.value.at(-1)?.meta.bboxes).toMatchObject([{ x: 120, width: 40 }]);
+  void tools.amounts.recognize();
+  await answers(true);
+  expect(listed()).toEqual(['200元 1:200', '300元 1:300', '章 1:200']);
+  tools.amounts.undo();
+  expect(listed()).toEqual(['章 1:200']);
+});
+
+test.each([
+  ['fIl1jJa', true],
+  ['张�', true],
+  ['1,111.11', false],
+  ['Il1', false],
+  ['第111号', false],
+])('the selection %s is garbled: %s', (text, isGarbled) => expect(looksGarbled(text)).toBe(isGarbled));

@@ -1,0 +1,183 @@
+// Joins the tools with which the user adds and corrects findings on pages, and says what the pointer draws for.
+import { computed, type Ref, shallowRef, watch } from 'vue';
+import type { DrawMode } from '#renderer/review/components/toolbar/toolbar-types.ts';
+import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
+import type { BoxShape, DrawnBox, OutlineBox } from '../surface-contract.ts';
+import type { PageDeletion } from '../units/deletion.ts';
+import type { PageFindings } from '../units/findings.ts';
+import type { PageState } from '../units/page-state.ts';
+import type { PagePane } from '../units/pane.ts';
+import { type AmountSource, useRegionAmounts } from './amounts/region-amounts.ts';
+import { readRegion } from './read-region.ts';
+import { useCorrections } from './regions/corrections.ts';
+import { useRegionForm } from './regions/region-form.ts';
+import { useSamePosition } from './regions/same-position.ts';
+import { useAudit } from './text/audit.ts';
+import { useSelectionAdd } from './text/selection-add.ts';
+import { useTextAdd } from './text/text-add.ts';
+import { useTextFinder } from './text/text-finder.ts';
+import type { ToolContext } from './tool-context.ts';
+
+export interface PageToolNeeds {
+  findings: PageFindings;
+  pane: PagePane;
+  pages: PageState;
+  selection: ReviewSelection;
+  deletion: PageDeletion;
+  isEditable: Readonly<Ref<boolean>>;
+  /** The kept pages that only OCR can read. */
+  ocrPages(): readonly number[];
+  /** Opens the search bar with a text. */
+  searchFor(text: string): unknown;
+  /** Only a PDF has one. */
+  amountSource?: AmountSource;
+}
+
+const NO_AMOUNT_SOURCE: AmountSource = { buffer: () => null, watermarkHints: () => [] };
+
+export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs: PageToolNeeds) {
+  const { findings, pane, pages, selection, deletion, isEditable, ocrPages, searchFor } = needs;
+  const disabled = computed(() => !isEditable.value);
+  const context: ToolContext = {
+    props,
+    emit,
+    findings,
+    disabled,
+    surface: pane.surface,
+    deletedPageNumbers: pages.deletedPageNumbers,
+    notify: (text) => (pane.notice.value = text),
+    select: (id) => selection.selectEntity(id, { source: 'doc' }),
+  };
+  const shape = shallowRef<BoxShape | null>(null);
+
+  const finder = useTextFinder(context, ocrPages);
+  const textAdd = useTextAdd(context, finder, pane.dismiss);
+  const selectionAdd = useSelectionAdd(context, { finder, textAdd, ocrPages });
+  const audit = useAudit(context, {
+    finder,
+    searchFor,
+    deleteEntity: (id) => deletion.deleteEntities([id], { source: 'single' }),
+  });
+  const amounts = useRegionAmounts(context, needs.amountSource ?? NO_AMOUNT_SOURCE);
+  const region = useRegionForm((box) => readRegion(props, box, box.page));
+  const corrections = useCorrections(context, { region, finder, onApplied: closeRegion });
+  const samePosition = useSamePosition(context, {
+    region,
+    pageCount: () => pages.totalPages.value,
+    rotations: () => pages.shownRotations.value,
+    onApplied: closeRegion,
+  });
+
+  function closeRegion(): void {
+    region.close();
+    shape.value = null;
+  }
+
+  function cancelAll(): void {
+    closeRegion();
+    amounts.cancel();
+    selectionAdd.cancelSelection();
+  }
+
+  /** Between two pieces of one finding, it changes the shape of the next. */
+  function arm(wanted: BoxShape): void {
+    if (disabled.value) return;
+    pane.dismiss();
+    amounts.cancel();
+    shape.value = wanted;
+  }
+
+  function startRegionAmounts(): void {
+    pane.dismiss();
+    closeRegion();
+    amounts.start();
+  }
+
+  /** Shapes that were drawn aren't lost by it: their dialog comes back. False when nothing was being drawn. */
+  function cancelDrawing(): boolean {
+    const isAmounts = ['drawing', 'choose', 'busy'].includes(amounts.phase.value);
+    if (!isAmounts && !shape.value) return false;
+    amounts.cancel();
+    if (!region.reopen()) closeRegion();
+    return true;
+  }
+
+  function openRegion(box: DrawnBox, typedAs?: string): void {
+    pane.dismiss();
+    amounts.cancel();
+    samePosition.resetRange();
+    void region.openForRegion(box, typedAs);
+  }
+
+  function onBoxDrawn(box: DrawnBox): void {
+    if (disabled.value) return;
+    if (amounts.phase.value === 'drawing') amounts.drawn(box);
+    else openRegion(box);
+  }
+
+  function openTextAdd(text?: string): void {
+    if (disabled.value) return;
+    amounts.cancel();
+    textAdd.open(text);
+  }
+
+  function continueManualDraw(): void {
+    shape.value ??= 'rect';
+    region.keepShape();
+  }
+
+  function startManualFromRegionFailure(): void {
+    if (amounts.selection.value) openRegion(amounts.selection.value, 'other');
+  }
+
+  const outlines = computed((): OutlineBox[] => {
+    const amountRegion = amounts.phase.value === 'done' ? null : amounts.selection.value;
+    const { missed, boxes = [] } = selectionAdd.popup.value ?? {};
+    return [
+      ...region.boxes.value.map((box): OutlineBox => ({ ...box, look: 'pending' })),
+      ...(amountRegion ? [{ ...amountRegion, look: 'region' } as const] : []),
+      ...(missed ? boxes.map((box): OutlineBox => ({ ...box, look: 'missed' })) : []),
+    ];
+  });
+
+  pane.onDismiss(selectionAdd.cancelSelection);
+  watch(disabled, (isDisabled) => isDisabled && cancelAll());
+  watch(pages.deletedPageNumbers, (deleted) => {
+    if (region.boxes.value.some(({ pageNumber }) => deleted.includes(pageNumber))) closeRegion();
+  });
+
+  return {
+    /** For the toolbar. */
+    drawMode: computed((): DrawMode => (amounts.phase.value === 'drawing' ? 'batch' : (shape.value ?? ''))),
+    /** For the surface, as are the outlines. */
+    tool: computed((): BoxShape | null => (amounts.phase.value === 'drawing' ? 'rect' : shape.value)),
+    outlines,
+    /** A picture has one page, and nothing to copy a box to. */
+    copyPageCount: computed(() => (props.pdfType ? pages.totalPages.value : 0)),
+    amountAnchor: computed(() => {
+      const rect = amounts.selection.value && pane.surface.value?.clientRectOf(amounts.selection.value);
+      return { x: rect?.left ?? 0, y: rect?.bottom ?? 0 };
+    }),
+    allowProject: computed(() => !!props.projectOcrTextCorrectionHandler),
+    unified: computed(() => !!props.unifiedMode),
+    region,
+    corrections,
+    samePosition,
+    textAdd,
+    selectionAdd,
+    audit,
+    amounts,
+    readsAmounts: !!needs.amountSource,
+    openTextAdd,
+    arm,
+    startRegionAmounts,
+    cancelDrawing,
+    onBoxDrawn,
+    closeRegion,
+    continueManualDraw,
+    startManualFromRegionFailure,
+  };
+}
+
+export type PageTools = ReturnType<typeof usePageTools>;

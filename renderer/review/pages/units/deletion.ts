@@ -1,0 +1,152 @@
+// The menu of a finding, and every way in which a finding is taken out of the review.
+import { shallowRef } from 'vue';
+import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/sidebar-deletion.ts';
+import { isOcrDerivedEntity } from '#renderer/review/model/entities/ocr-correction.ts';
+import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { withCopies } from '../findings/listed-entities.ts';
+import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
+import type { PageFindings, RemovalOptions, Undo } from './findings.ts';
+import type { PagePane } from './pane.ts';
+
+interface Needs {
+  findings: PageFindings;
+  selection: ReviewSelection;
+  pane: PagePane;
+  ocrPages(): readonly number[];
+}
+
+const idsOf = (entities: readonly ReviewEntity[]) => entities.map(({ id }) => id);
+
+export function usePageDeletion(
+  props: PageReviewProps,
+  emit: PageReviewEmit,
+  { findings, selection, pane, ocrPages }: Needs,
+) {
+  const confirmStore = useConfirmStore();
+  const contextMenu = shallowRef<{ x: number; y: number; entity: ReviewEntity; boxIndex: number } | null>(
+    null,
+  );
+  pane.onDismiss(() => (contextMenu.value = null));
+
+  /** Answers with the way back; null when nothing went. */
+  function deleteEntities(
+    ids: Iterable<string>,
+    { source = 'tree', ...options }: RemovalOptions & { source?: 'single' | 'tree' } = {},
+  ): Undo | null {
+    const chosen = props.recognition ? [] : [...ids].flatMap((id) => findings.liveEntity(id) ?? []);
+    if (chosen.length === 0) return null;
+    const going = idsOf(withCopies(chosen, findings.entities.value));
+    const { undo } = findings.remove(going, options);
+    emit('review-entities-deleted', { ids: going, countAsFp: !options.typeHidden, source });
+    return () => {
+      const count = undo();
+      if (count > 0) emit('review-entities-restored', going.filter(findings.liveEntity));
+      return Math.min(count, chosen.length);
+    };
+  }
+
+  function openMenu(id: string, { clientX: x, clientY: y }: MouseEvent, boxIndex = 0): void {
+    const entity = findings.liveEntity(id);
+    if (!entity || pane.isLocked.value) return;
+    pane.dismiss();
+    selection.setCurrentSelection(id);
+    contextMenu.value = { x, y, entity, boxIndex };
+  }
+
+  function takeMenuEntity(): ReviewEntity | undefined {
+    const entity = findings.liveEntity(contextMenu.value?.entity.id);
+    contextMenu.value = null;
+    return entity;
+  }
+
+  function isReadByOcr(entity: ReviewEntity): boolean {
+    // Without a kind of PDF the document is a picture, all of whose text was recognised.
+    if (!isOcrDerivedEntity(entity, { pdfType: props.pdfType ?? 'scanned' })) return false;
+    // Detection gives a page's own text the same marks as recognised text; only the page tells them apart.
+    return !props.pdfType || !!entity.meta.textSource || ocrPages().includes(entityPageNumber(entity));
+  }
+
+  function startRangeAdjust(): void {
+    const boxIndex = contextMenu.value?.boxIndex ?? 0;
+    const entity = takeMenuEntity();
+    if (!entity) return;
+    const isRegion = !!entity.meta.manualRegionOnly || !!entity.meta.shape || entity.startOffset < 0;
+    pane.adjusting.value = { entityId: entity.id, boxIndex, edgesOnly: !isRegion && !isReadByOcr(entity) };
+  }
+
+  function deleteHere(): void {
+    const entity = takeMenuEntity();
+    if (entity) deleteEntities([entity.id], { source: 'single' });
+  }
+
+  async function deleteSameTextEntities(): Promise<void> {
+    const entity = takeMenuEntity();
+    if (!entity) return;
+    const isSame = ({ type, text }: ReviewEntity) =>
+      type === entity.type && text.trim() === entity.text.trim();
+    const count = findings.listed.value.filter(isSame).length;
+    if (count <= 1) return void deleteEntities([entity.id], { source: 'single' });
+    // Fixed before the question: the answer doesn't hold for pages that arrive meanwhile.
+    const ids = idsOf(findings.entities.value.filter(isSame));
+    const answer = await confirmStore.open({
+      title: '确认删除',
+      description: '确认将这些标记为误报并从清单隐藏？',
+      confirmText: '确认删除',
+      cancelText: '取消',
+      variant: 'danger',
+      details: [...typedTextDetails(entity), { label: '删除数量', value: `${count}处` }],
+    });
+    if (answer === true) deleteEntities(ids);
+  }
+
+  function deleteInProject(): void {
+    const entity = takeMenuEntity();
+    if (entity) emit('project-delete-entity', { text: entity.text.trim(), type: entity.type });
+  }
+
+  function handleTreeDelete({ level, ids }: SidebarDeleteRequest): void {
+    deleteEntities(ids, { typeHidden: level === 'type' });
+  }
+
+  function deletePseudonymKeys(keys: string[]): void {
+    if (props.unifiedMode) return void emit('pv-batch-delete', keys);
+    const wanted = new Set(keys);
+    const ids = idsOf(
+      findings.listed.value.filter(({ type, text }) => wanted.has(makePseudonymKey(type, text))),
+    );
+    if (deleteEntities(ids)) pane.notice.value = `已删除 ${ids.length} 项`;
+  }
+
+  /** The selection moves on in sight, or the next press of the key would delete a finding unseen. */
+  function deleteByKeyboard(): void {
+    const id = selection.selectedEntityId.value;
+    if (contextMenu.value) deleteHere();
+    else if (id) {
+      const next = selection.getNextEntityIdAfterDelete([id]);
+      deleteEntities([id], { source: 'single' });
+      if (next) selection.selectEntity(next);
+    }
+  }
+
+  return {
+    contextMenu,
+    openMenu,
+    takeMenuEntity,
+    isReadByOcr,
+    startRangeAdjust,
+    deleteEntities,
+    deleteHere,
+    deleteSameTextEntities,
+    deleteInProject,
+    deleteByKeyboard,
+    handleTreeDelete,
+    deletePseudonymKeys,
+  };
+}
+
+export type PageDeletion = ReturnType<typeof usePageDeletion>;

@@ -1,0 +1,117 @@
+// The list under review and what follows from it. Every other unit changes the list through this one.
+import { computed, type Ref, shallowRef } from 'vue';
+import { restoreReviewDeletedSnapshots } from '#renderer/review/model/decisions/deletion-undo.ts';
+import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
+import { suppressedPdfDuplicateKeys } from '#renderer/review/model/entities/conflicts/page-conflicts.ts';
+import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import { orgExemptedEntityIds } from '#renderer/review/model/org-exemption.ts';
+import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+import { visibleReviewEntities } from '../findings/listed-entities.ts';
+import { maskedPageEntities, onKeptPages } from '../findings/masked-entities.ts';
+import { pageEntitiesFrom, toPageEntity } from '../findings/page-entity.ts';
+import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
+
+export interface RemovalOptions {
+  /** The type is switched off, which says nothing about the findings being wrong. */
+  typeHidden?: boolean;
+  /** The decision holds for these places, not for their text. */
+  occurrenceOnly?: boolean;
+}
+
+/** Takes back what nobody has changed since, and tells how many findings that were. */
+export type Undo = () => number;
+
+/** The origin stays as it is: a finding that detection made doesn't become the user's by being rejected. */
+function asDeleted(entity: ReviewEntity, { typeHidden, occurrenceOnly }: RemovalOptions): ReviewEntity {
+  if (typeHidden) return hideEntityByType(entity, isUserAddedEntity(entity));
+  const reviewState = { ...entity.meta.reviewState, status: 'rejected' } as const;
+  const scope = occurrenceOnly && { reviewDecisionScope: 'occurrence' };
+  return { ...entity, deleted: true, meta: { ...entity.meta, ...scope, reviewState } };
+}
+
+export function usePageFindings(
+  props: PageReviewProps,
+  emit: PageReviewEmit,
+  deletedPageNumbers: Readonly<Ref<readonly number[]>>,
+) {
+  const profiles = useProfilesStore();
+  /** Deleted ones included. */
+  const entities = shallowRef<readonly ReviewEntity[]>([]);
+  const byId = computed(() => new Map(entities.value.map((entity) => [entity.id, entity])));
+  /** Without those of deleted pages. */
+  const kept = computed(() => onKeptPages(entities.value, deletedPageNumbers.value));
+  const exemptedIds = computed(() =>
+    orgExemptedEntityIds(entities.value, props.documentText ?? '', profiles.inForce, props.orgExemptionRun),
+  );
+  const analysis = computed(() =>
+    maskedPageEntities(kept.value, { exemptedIds: exemptedIds.value, isStreaming: props.entityStreamActive }),
+  );
+  /** What is previewed and exported, page by page. */
+  const masked = computed(() => analysis.value.entities);
+  /** What is listed and highlighted: each place once. */
+  const listed = computed(() => visibleReviewEntities(masked.value));
+
+  function liveEntity(id: string | null | undefined): ReviewEntity | undefined {
+    const entity = id ? byId.value.get(id) : undefined;
+    return entity?.deleted ? undefined : entity;
+  }
+
+  /** A change by the user. */
+  function edit(list: readonly ReviewEntity[]): void {
+    entities.value = list;
+    emit('review-state-change');
+  }
+
+  /** Answers with those that were added. One that another finding already covers as its duplicate is left out. */
+  function add(candidates: readonly IncomingEntity[]): ReviewEntity[] {
+    const before = entities.value;
+    const named = candidates.map((entity) => toPageEntity(entity, `entity-manual-${crypto.randomUUID()}`));
+    const fresh = pageEntitiesFrom([...before, ...named]).slice(before.length);
+    const pages = new Set(fresh.map(entityPageNumber));
+    const neighbours = masked.value.filter((entity) => pages.has(entityPageNumber(entity)));
+    const suppressed = suppressedPdfDuplicateKeys([...fresh, ...neighbours]);
+    const added = fresh.filter(({ id }) => !suppressed.has(id));
+    if (added.length > 0) edit([...before, ...added]);
+    return added;
+  }
+
+  /** Each takes the place of the finding with its id. */
+  function replace(changed: readonly ReviewEntity[]): Undo {
+    const snapshots = changed.flatMap((after) => {
+      const before = byId.value.get(after.id);
+      return before && before !== after ? { key: after.id, before, after } : [];
+    });
+    const afterById = new Map(snapshots.map(({ key, after }) => [key, after]));
+    if (snapshots.length > 0) edit(entities.value.map((entity) => afterById.get(entity.id) ?? entity));
+    return () => {
+      const undone = restoreReviewDeletedSnapshots(entities.value, snapshots, ({ id }) => id);
+      if (undone.restored.length > 0) edit(undone.entities);
+      return undone.restored.length;
+    };
+  }
+
+  /** They stay in the list as deleted, or the next detection would bring them back. */
+  function remove(ids: Iterable<string>, options: RemovalOptions = {}): { count: number; undo: Undo } {
+    const going = [...new Set(ids)].flatMap((id) => liveEntity(id) ?? []);
+    return { count: going.length, undo: replace(going.map((entity) => asDeleted(entity, options))) };
+  }
+
+  return {
+    entities,
+    kept,
+    masked,
+    listed,
+    /** Organisations that stay readable in this run. */
+    exempted: computed(() => kept.value.filter(({ id }) => exemptedIds.value.has(id))),
+    conflicts: computed(() => analysis.value.conflicts),
+    liveEntity,
+    edit,
+    add,
+    replace,
+    remove,
+  };
+}
+
+export type PageFindings = ReturnType<typeof usePageFindings>;

@@ -1,0 +1,64 @@
+// How the pages will leave: the colour of the masks, the pseudonyms written on them, and the preview that shows both.
+import { computed } from 'vue';
+import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { type PreviewMaskingEmit, usePreviewMasking } from '#renderer/review/screen/preview-masking.ts';
+import type { PageReviewEmit, PageReviewProps, PageReviewSettings } from '../page-review-contract.ts';
+import type { MaskPreview } from '../surface-contract.ts';
+import type { PageFindings } from './findings.ts';
+import type { PageState } from './page-state.ts';
+import type { PagePane } from './pane.ts';
+
+interface Needs {
+  findings: PageFindings;
+  pages: PageState;
+  pane: PagePane;
+}
+
+export function usePageMasking(
+  props: PageReviewProps,
+  emit: PageReviewEmit,
+  { findings, pages, pane }: Needs,
+) {
+  const shared = usePreviewMasking(props, emit as PreviewMaskingEmit, {
+    entities: findings.kept,
+    masked: findings.listed,
+    notice: pane.notice,
+    exportSettings: () => [pages.pageRotations.value, pages.deletedPageNumbers.value],
+  });
+  const { isPreviewMode, hasVisitedPreview, enablePseudonymization, pseudonyms } = shared;
+
+  function tokensById(): Map<string, string> {
+    const tokens = new Map<string, string>();
+    if (!enablePseudonymization.value) return tokens;
+    for (const { id, type, text, meta, startOffset } of findings.masked.value) {
+      // Without an entry the lookup answers with the text itself.
+      const hasEntry = pseudonyms.pseudonymEntries.value.has(makePseudonymKey(type, text));
+      const token = hasEntry && pseudonyms.lookupPseudonym(type, text, meta, startOffset);
+      if (token) tokens.set(id, token);
+    }
+    return tokens;
+  }
+
+  const preview = computed((): MaskPreview | null =>
+    isPreviewMode.value ? { maskStyle: pseudonyms.reviewMaskStyle.value, pseudonyms: tokensById() } : null,
+  );
+
+  function settings(): PageReviewSettings {
+    return {
+      hasVisitedPreview: hasVisitedPreview.value,
+      enablePseudonymization: enablePseudonymization.value,
+      pseudonymStyle: pseudonyms.pseudonymStyle.value,
+      pseudonymTypeActions: { ...pseudonyms.pseudonymTypeActions.value },
+      maskStyle: pseudonyms.reviewMaskStyle.value,
+    };
+  }
+
+  function setMaskStyle(style: PageReviewSettings['maskStyle'] = 'black'): void {
+    pseudonyms.reviewMaskStyle.value = style;
+    emit('review-state-change');
+  }
+
+  return { ...shared, preview, settings, setMaskStyle };
+}
+
+export type PageMasking = ReturnType<typeof usePageMasking>;

@@ -1,0 +1,81 @@
+// Which finding is selected, and how it is brought into sight.
+import { computed, nextTick, shallowRef, watch } from 'vue';
+import { isBboxPendingLocate } from '#renderer/review/model/entities/pages/stream-placement.ts';
+import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { type SelectionSource, useReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { isUnlocated } from '../findings/page-entity.ts';
+import type { PageFindings } from './findings.ts';
+import type { PageMasking } from './masking.ts';
+import type { PagePane } from './pane.ts';
+
+export function usePageNavigation(findings: PageFindings, pane: PagePane, masking: PageMasking) {
+  const sidebar = shallowRef<{ focusEntity(id: string): unknown } | null>(null);
+  /** The findings that a refused export named. */
+  const reviewTargetIds = shallowRef<ReadonlySet<string>>(new Set());
+
+  async function show(entity: ReviewEntity, source: SelectionSource): Promise<void> {
+    await nextTick();
+    sidebar.value?.focusEntity(entity.id);
+    if (source === 'doc' || (await pane.surface.value?.scrollToEntity(entity.id)) !== false) return;
+    const pageNumber = entityPageNumber(entity);
+    await pane.surface.value?.scrollToBox({ pageNumber, x: 0, y: 0, width: 1, height: 1 });
+    pane.warning.value = isBboxPendingLocate(entity)
+      ? '该处仍在定位，请稍候'
+      : `该处未能在第 ${pageNumber} 页定位，导出时无法遮盖，请框选补录或删除该项`;
+  }
+
+  const selection = useReviewSelection({
+    entities: findings.listed,
+    visibleEntities: findings.listed,
+    revealEntity: show,
+  });
+  const selectedIds = computed((): ReadonlySet<string> => {
+    const id = selection.selectedEntityId.value;
+    return new Set(id ? [id] : []);
+  });
+
+  // A finding may leave without being deleted: a longer one took it in, or its page went.
+  watch(selection.selectedEntity, (entity) => {
+    if (!entity) selection.clearSelection();
+    if (pane.adjusting.value && !findings.liveEntity(pane.adjusting.value.entityId))
+      pane.adjusting.value = null;
+  });
+
+  /** Page by page; forward it starts again at the top. */
+  function stepThroughEntities(step: 1 | -1): void {
+    const list = findings.listed.value;
+    const at = list.findIndex(({ id }) => id === selection.selectedEntityId.value);
+    const next = step === 1 ? list[(at + 1) % list.length] : list[at - 1];
+    if (next) selection.selectEntity(next.id);
+  }
+
+  function focusFirst(isMeant: (entity: ReviewEntity) => boolean): boolean {
+    const first = findings.listed.value.find(isMeant);
+    if (!first) return false;
+    masking.setPreviewMode(false);
+    selection.selectEntity(first.id);
+    return true;
+  }
+
+  async function focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean> {
+    reviewTargetIds.value = new Set(targets.flatMap(({ entityId }) => entityId || []));
+    const isFound = focusFirst(({ id }) => reviewTargetIds.value.has(id));
+    await nextTick();
+    return isFound;
+  }
+
+  return {
+    sidebar,
+    selection,
+    selectedIds,
+    reviewTargetIds,
+    stepThroughEntities,
+    focusMarkdownReviewTargets,
+    focusConflictByIndex: (index = 0) =>
+      focusFirst(({ id }) => id === findings.conflicts.value[index]?.longEntityKey),
+    focusFirstUnlocatedEntity: () => focusFirst(isUnlocated),
+  };
+}
+
+export type PageNavigation = ReturnType<typeof usePageNavigation>;

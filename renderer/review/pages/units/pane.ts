@@ -1,0 +1,97 @@
+// The document on the screen: its surface, the zoom, what the pointer does on it, and the short messages above it.
+import { createEventHook, refAutoReset } from '@vueuse/core';
+import { computed, shallowRef } from 'vue';
+import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { RenderDiagnostic } from '#renderer/review/screen/view-contract.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { clamp } from '#shared/numbers.ts';
+import { pagesOfEntity } from '../findings/page-entity.ts';
+import type { PageReviewProps } from '../page-review-contract.ts';
+import {
+  type AdjustTarget,
+  BOX_SELECTOR,
+  type MetricsByPage,
+  type PageSurfaceHandle,
+} from '../surface-contract.ts';
+
+export const NOTICE_MS = 5000;
+
+export interface ZoomBounds {
+  least: number;
+  most: number;
+  step: number;
+  /** The step is a factor: the bounds lie too far apart for even steps. */
+  multiplies?: boolean;
+}
+
+export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
+  const surface = shallowRef<PageSurfaceHandle | null>(null);
+  /** Pixels for a page unit; null lets the surface fit the page. */
+  const zoom = shallowRef<number | null>(null);
+  /** Empty until the surface has measured its pages. */
+  const metrics = shallowRef<MetricsByPage>({});
+  /** The first page has been drawn, or has failed. */
+  const isRendered = shallowRef(false);
+  const isSearchOpen = shallowRef(false);
+  const adjusting = shallowRef<AdjustTarget | null>(null);
+  const notice = refAutoReset('', NOTICE_MS);
+  const warning = refAutoReset('', NOTICE_MS);
+  const dismissal = createEventHook();
+
+  const noticeStatus = computed((): ToolbarStatusResult | null => {
+    if (warning.value) return { kind: 'warning', text: warning.value };
+    return notice.value ? { kind: 'success', text: notice.value } : null;
+  });
+
+  function zoomBy(steps: 1 | -1): void {
+    const { least, most, step, multiplies } = zoomBounds;
+    const from = zoom.value ?? 1;
+    zoom.value = clamp(multiplies ? from * step ** steps : from + steps * step, least, most);
+  }
+
+  function getRenderDiagnostics(entities: readonly ReviewEntity[]): RenderDiagnostic[] {
+    const drawn = surface.value?.scrollElement()?.querySelectorAll<HTMLElement>(BOX_SELECTOR) ?? [];
+    const boxesById = groupBy([...drawn], (box) => box.dataset.id);
+    return entities.map((entity) => {
+      const { id, type, text, startOffset, endOffset } = entity;
+      const count = boxesById.get(id)?.length ?? 0;
+      return {
+        signature: [type.trim(), text.trim(), startOffset, endOffset].join('|'),
+        entityId: id,
+        renderedSegmentCount: count,
+        renderedTextLength: 0,
+        hasRenderedHighlight: count > 0,
+        renderedPages: count > 0 ? pagesOfEntity(entity) : [],
+      };
+    });
+  }
+
+  /** Ends whatever the user had begun on the pages. */
+  function dismiss(): void {
+    adjusting.value = null;
+    void dismissal.trigger();
+  }
+
+  return {
+    surface,
+    zoom,
+    zoomBounds,
+    zoomBy,
+    getRenderDiagnostics,
+    metrics,
+    isRendered,
+    /** Nothing can be edited, and the pages take no pointer. */
+    isLocked: computed(() => !!props.recognition || !isRendered.value),
+    isSearchOpen,
+    adjusting,
+    notice,
+    warning,
+    noticeStatus,
+    dismiss,
+    /** Whoever has a menu, a popup or a drawing mode closes it here. */
+    onDismiss: dismissal.on,
+  };
+}
+
+export type PagePane = ReturnType<typeof usePagePane>;

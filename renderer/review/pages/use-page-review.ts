@@ -1,0 +1,174 @@
+// Builds the units that the review of a PDF file and of a picture share, and joins them.
+import { computed, shallowRef, watch } from 'vue';
+import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
+import type { ReviewEntity } from '../model/review-entity.ts';
+import type { PageReviewEmit, PageReviewProps } from './page-review-contract.ts';
+import { usePageSearch } from './search/use-page-search.ts';
+import type { AdjustTarget } from './surface-contract.ts';
+import type { AmountSource } from './tools/amounts/region-amounts.ts';
+import { usePageTools } from './tools/use-page-tools.ts';
+import { usePageCompletion } from './units/completion.ts';
+import { usePageDeletion } from './units/deletion.ts';
+import { usePageDrafts } from './units/drafts.ts';
+import { usePageFindings } from './units/findings.ts';
+import { usePageMasking } from './units/masking.ts';
+import { usePageNavigation } from './units/navigation.ts';
+import { usePageState } from './units/page-state.ts';
+import { usePagePane, type ZoomBounds } from './units/pane.ts';
+
+/** What differs between the kinds of document. */
+export interface PageReviewKind {
+  zoomBounds: ZoomBounds;
+  /** The kept pages that only OCR can read. */
+  ocrPages(): readonly number[];
+  /** Changes whenever more pages have been recognised. */
+  ocrRevision?(): unknown;
+  regionEvidence?(): readonly PdfRegionEvidence[] | undefined;
+  /** Given when amounts can be read from a drawn region. */
+  amountSource?: AmountSource;
+}
+
+export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind: PageReviewKind) {
+  const pages = usePageState();
+  const pane = usePagePane(props, kind.zoomBounds);
+  const findings = usePageFindings(props, emit, pages.deletedPageNumbers);
+  const masking = usePageMasking(props, emit, { findings, pages, pane });
+  const navigation = usePageNavigation(findings, pane, masking);
+  const { selection } = navigation;
+  const ocrSource = computed(() => ({ fileName: props.fileName, ocrCacheKey: props.ocrCacheKey }));
+  const search = usePageSearch({
+    surface: () => (pane.isRendered.value ? pane.surface.value : null),
+    ocrSource: () => ocrSource.value,
+    ocrPages: kind.ocrPages,
+    ocrRevision: kind.ocrRevision,
+    context: () => ({
+      entities: findings.masked.value,
+      exempted: findings.exempted.value,
+      regionEvidence: kind.regionEvidence?.(),
+      deletedPages: pages.deletedPageNumbers.value,
+    }),
+  });
+  const deletion = usePageDeletion(props, emit, { findings, selection, pane, ocrPages: kind.ocrPages });
+  const drafts = usePageDrafts(props, { findings, pages, pane, masking, selection, search });
+  const completion = usePageCompletion(props, emit, { findings, pages, pane, masking });
+  const showsConflictHint = shallowRef(false);
+
+  const isEditable = computed(
+    () => !masking.isPreviewMode.value && !pane.isLocked.value && pages.pendingPages.value.length === 0,
+  );
+  watch(isEditable, (editable) => editable || pane.dismiss());
+
+  function searchFor(text: string, scope: 'all' | 'out' = 'all'): void {
+    if (!text.trim()) return;
+    pane.isSearchOpen.value = true;
+    void search.searchFor(text, scope);
+  }
+
+  function closeSearch(): void {
+    search.clear();
+    pane.isSearchOpen.value = false;
+  }
+
+  const { ocrPages, amountSource } = kind;
+  const tools = usePageTools(props, emit, {
+    findings,
+    pane,
+    pages,
+    selection,
+    deletion,
+    isEditable,
+    ocrPages,
+    searchFor,
+    amountSource,
+  });
+
+  function takeRefined(refined: ReviewEntity[]): void {
+    const byId = new Map(refined.map((entity) => [entity.id, entity]));
+    findings.entities.value = findings.entities.value.map((entity) =>
+      entity.deleted || entity.meta.userAdjusted ? entity : (byId.get(entity.id) ?? entity),
+    );
+  }
+
+  const conflicts = computed(() =>
+    findings.conflicts.value.map(({ entityKeys, longEntityKey }) => ({
+      entityIds: entityKeys,
+      longEntityId: longEntityKey,
+    })),
+  );
+  /** For `v-bind` on the surface. */
+  const surfaceProps = computed(() => ({
+    entities: masking.isPreviewMode.value ? findings.masked.value : findings.listed.value,
+    selectedIds: navigation.selectedIds.value,
+    reviewTargetIds: navigation.reviewTargetIds.value,
+    conflicts: conflicts.value,
+    hits: search.hits.value,
+    activeHit: search.activeHit.value,
+    preview: masking.preview.value,
+    zoom: pane.zoom.value,
+    adjusting: pane.adjusting.value,
+    locked: pane.isLocked.value,
+    tool: tools.tool.value,
+    outlines: tools.outlines.value,
+  }));
+  /** For `v-on` on the surface. */
+  const surfaceListeners = {
+    'box-click': (id: string) => selection.selectEntity(id, { source: 'doc' }),
+    'box-menu': deletion.openMenu,
+    'box-drawn': tools.onBoxDrawn,
+    'blank-click': selection.clearSelection,
+    'conflict-click': () => (showsConflictHint.value = true),
+    'entity-adjusted': (entity: ReviewEntity) => findings.liveEntity(entity.id) && findings.replace([entity]),
+    'update:zoom': (zoom: number) => (pane.zoom.value = zoom),
+    'update:adjusting'(target: AdjustTarget | null) {
+      if (target) pane.dismiss();
+      pane.adjusting.value = target;
+    },
+  };
+
+  const handle = {
+    triggerConfirm: completion.triggerConfirm,
+    getReviewDraft: drafts.getReviewDraft,
+    applyReviewDraft: drafts.applyReviewDraft,
+    getRenderDiagnostics: () => ({
+      source: 'pdf-overlay' as const,
+      diagnostics: pane.getRenderDiagnostics(findings.masked.value),
+    }),
+    setPreviewMode: masking.setPreviewMode,
+    isPreviewMode: () => masking.isPreviewMode.value,
+    deleteEntitiesByIds: (ids: readonly string[]) => void deletion.deleteEntities(ids),
+    isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
+    preparePseudonymPreview: masking.pseudonyms.preparePseudonymPreview,
+    getConflictCount: () => findings.conflicts.value.length,
+    focusConflictByIndex: navigation.focusConflictByIndex,
+    focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
+    focusFirstUnlocatedEntity: navigation.focusFirstUnlocatedEntity,
+    openProjectAuditSearch: (text: string) => searchFor(text, 'out'),
+    showProjectMissedCandidate: tools.selectionAdd.showProjectMissedCandidate,
+    addProjectTextEntity: tools.textAdd.addProjectTextEntity,
+  };
+
+  return {
+    props,
+    emit,
+    handle,
+    isEditable,
+    showsConflictHint,
+    ocrSource,
+    surfaceProps,
+    surfaceListeners,
+    tools,
+    searchFor,
+    closeSearch,
+    takeRefined,
+    pages,
+    pane,
+    findings,
+    masking,
+    navigation,
+    search,
+    deletion,
+    drafts,
+  };
+}
+
+export type PageReview = ReturnType<typeof usePageReview>;

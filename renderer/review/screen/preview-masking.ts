@@ -1,0 +1,129 @@
+// The masked preview of a review, and the pseudonyms that follow its list.
+import { useTimeoutFn } from '@vueuse/core';
+import { computed, type Ref, ref, watch } from 'vue';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { amountDisplayOf } from '../model/amounts/render-amount.ts';
+import { inheritedPseudonymRegistry } from '../model/decisions/inherited-pseudonyms.ts';
+import { subjectKeyOf } from '../model/pseudonyms/entry-merge.ts';
+import type { PseudonymEntryPatch } from '../model/pseudonyms/pseudonym-entry.ts';
+import { type PseudonymScreen, usePseudonymEntries } from '../model/pseudonyms/use-pseudonym-entries.ts';
+import type { ReviewEntity } from '../model/review-entity.ts';
+import { roleAliasSettingsOf } from '../policy/export-policy.ts';
+import { normalizeMaterialRouteKey } from '../policy/material-routes.ts';
+import type { ReviewViewProps } from './view-contract.ts';
+
+const RECOMPUTE_DELAY_MS = 80;
+
+export type PreviewMaskingEmit = PseudonymScreen['emit'] &
+  ((name: 'pv-merge', keys: string[], token: string) => void);
+
+interface Needs extends Pick<PseudonymScreen, 'entities' | 'exportSettings'> {
+  masked: Readonly<Ref<readonly ReviewEntity[]>>;
+  notice: Ref<string>;
+}
+
+export function usePreviewMasking(
+  props: ReviewViewProps & { documentText?: string },
+  emit: PreviewMaskingEmit,
+  { entities, masked, notice, exportSettings }: Needs,
+) {
+  const profiles = useProfilesStore();
+  const isPreviewMode = ref(false);
+  const hasVisitedPreview = ref(false);
+  const enablePseudonymization = ref(false);
+  const exportMaskingMode = ref<'partial' | 'full'>('partial');
+
+  const pseudonyms = usePseudonymEntries({
+    enablePseudonymization,
+    exportMaskingMode,
+    exportSettings,
+    entities,
+    visibleEntities: () => masked.value,
+    documentText: computed(() => props.documentText ?? ''),
+    unifiedMode: computed(() => !!props.unifiedMode),
+    confirmStore: useConfirmStore(),
+    toast: useToastStore(),
+    setPreviewMode,
+    emit,
+    session: inheritedPseudonymRegistry,
+    materialRoute: () => normalizeMaterialRouteKey(props.routeValue),
+    roleAliasSettings: () => roleAliasSettingsOf(profiles.inForce),
+    amountDisplay: () => amountDisplayOf(profiles.inForce),
+  });
+
+  /** The list for which the entries were last made. */
+  let followedList = entities.value;
+
+  function refreshEntries({ restoreSaved = false } = {}): void {
+    followedList = entities.value;
+    if (!enablePseudonymization.value) return;
+    if (props.unifiedMode) pseudonyms.prunePseudonymEntriesAfterDelete();
+    else pseudonyms.recomputePseudonymEntries({ restoreSaved });
+  }
+
+  /** Whoever reads the entries calls this first: they follow the list a moment later. */
+  function settle(): void {
+    if (followedList !== entities.value) refreshEntries();
+  }
+
+  const settleLater = useTimeoutFn(settle, RECOMPUTE_DELAY_MS, { immediate: false });
+  // A finding without an entry would stand readable in the preview.
+  watch(entities, () => (isPreviewMode.value ? settle() : settleLater.start()));
+  watch(
+    () => profiles.inForce,
+    () => refreshEntries({ restoreSaved: true }),
+    { deep: true },
+  );
+
+  function setPreviewMode(on: boolean, { applyEntryDefaults = false } = {}): boolean {
+    if (on && inheritedPseudonymRegistry.enabled) {
+      exportMaskingMode.value = 'partial';
+      pseudonyms.previewRuleMode.value = 'custom-pseudo';
+    } else if (on && applyEntryDefaults && !hasVisitedPreview.value) {
+      // Only the first time: afterwards the mode is the user's choice.
+      pseudonyms.previewRuleMode.value = 'selective-pseudo';
+    }
+    if (on === isPreviewMode.value) return on;
+    isPreviewMode.value = on;
+    if (on) {
+      hasVisitedPreview.value = true;
+      settle();
+      pseudonyms.capturePseudonymPreview();
+    }
+    emit('review-state-change');
+    return on;
+  }
+
+  async function handlePseudonymTokenEdit(key: string, patch: PseudonymEntryPatch): Promise<void> {
+    const before = pseudonyms.pseudonymEntries.value.get(key)?.currentValue;
+    await pseudonyms.handlePseudonymEntryUpdate(key, patch);
+    const entry = pseudonyms.pseudonymEntries.value.get(key);
+    if (!entry || entry.currentValue === before) return;
+    const members = pseudonyms
+      .draftPseudonymEntries()
+      .filter((other) => other.occurrences > 0 && subjectKeyOf(other) === subjectKeyOf(entry)).length;
+    notice.value = members > 1 ? `假名已更新，已同步 ${members} 个成员` : '假名已更新';
+  }
+
+  function mergePseudonyms(keys: string[], token: string): void {
+    if (keys.length < 2 || !token) return;
+    pseudonyms.applyPvMerge(keys, token);
+    if (props.unifiedMode) emit('pv-merge', keys, token);
+    else notice.value = `已合并为「${token}」，全部成员假名同步`;
+  }
+
+  return {
+    isPreviewMode,
+    hasVisitedPreview,
+    enablePseudonymization,
+    exportMaskingMode,
+    pseudonyms,
+    refreshEntries,
+    settle,
+    setPreviewMode,
+    handlePseudonymTokenEdit,
+    mergePseudonyms,
+  };
+}

@@ -1,0 +1,80 @@
+// The keyboard of a review, the same in every view.
+import { useEventListener } from '@vueuse/core';
+import { nextTick, type Ref } from 'vue';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import type { TypedText } from './view-contract.ts';
+
+const TEXT_FIELD = 'input:not([type="checkbox"], [type="radio"]), textarea, select, [contenteditable="true"]';
+/** These have their own use for Space. */
+const PRESSABLE = 'button, input, [role="button"], [role="treeitem"]';
+/** And these for the arrows. */
+const ARROW_USER =
+  'input, [role="menu"], [role="listbox"], [role="radiogroup"], [role="tree"], [role="combobox"]';
+
+type Action = () => unknown;
+
+export interface KeyedReview {
+  root: Readonly<Ref<HTMLElement | null>>;
+  isEditable: Readonly<Ref<boolean>>;
+  isSearchOpen: Ref<boolean>;
+  /** The selected text, else the selected finding. */
+  chosenText(): TypedText | null | undefined;
+  keepForDictionary(draft: TypedText & { ruleType: 'whitelist' }): void;
+  /** Whether there is a hit or a finding to go on from. Without one the arrows scroll a preview. */
+  hasPlace(): boolean;
+  step(direction: 'next' | 'prev'): void;
+  stepThroughEntities(step: 1 | -1): void;
+  leaveEverything: Action;
+  deleteSelected: Action;
+  /** What a further key, in lower case, does while the review can be edited. */
+  editActionOf(key: string): Action | undefined;
+}
+
+export function useReviewKeyboard(review: KeyedReview): void {
+  const toast = useToastStore();
+  const { root, isEditable } = review;
+
+  async function openSearch(): Promise<void> {
+    review.isSearchOpen.value = true;
+    await nextTick();
+    const input = root.value?.querySelector<HTMLInputElement>('.canvas-toolbar .right input');
+    input?.focus();
+    input?.select();
+  }
+
+  function keepAsDictionaryDraft(): void {
+    const chosen = review.chosenText();
+    if (chosen)
+      review.keepForDictionary({ text: chosen.text.trim(), type: chosen.type, ruleType: 'whitelist' });
+    else toast.error('请先选中文本或选中实体');
+  }
+
+  function actionOf(
+    { key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent,
+    target: Element,
+  ): Action | undefined {
+    const name = key.toLowerCase();
+    if (name === 'escape') return review.leaveEverything;
+    if ((ctrlKey || metaKey) && name === 'f') return openSearch;
+    if (altKey || target.closest(TEXT_FIELD)) return undefined;
+    if (ctrlKey || metaKey) return name === 'c' ? keepAsDictionaryDraft : undefined;
+    const isArrow = name === 'arrowdown' || name === 'arrowup';
+    if (isArrow && (isEditable.value || review.hasPlace()) && !target.closest(ARROW_USER))
+      return () => review.step(name === 'arrowdown' ? 'next' : 'prev');
+    if (name === ' ' && !target.closest(PRESSABLE))
+      return () => review.stepThroughEntities(shiftKey ? -1 : 1);
+    if (!isEditable.value) return undefined;
+    return ['d', 'delete', 'backspace'].includes(name) ? review.deleteSelected : review.editActionOf(name);
+  }
+
+  useEventListener(document, 'keydown', (event) => {
+    // Behind a dialog a stray Backspace would delete a finding unseen.
+    const isCovered = !root.value?.checkVisibility() || document.querySelector('[aria-modal="true"]');
+    if (isCovered || event.defaultPrevented || event.isComposing || !(event.target instanceof Element))
+      return;
+    const action = actionOf(event, event.target);
+    if (!action) return;
+    event.preventDefault();
+    action();
+  });
+}

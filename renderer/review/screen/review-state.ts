@@ -1,0 +1,57 @@
+// The user's decision about a finding, as it is noted in the finding's `meta`.
+import { docxOccurrenceKey } from '../model/entities/entity-identity.ts';
+import type { EntityReviewState, ReviewEntity, ReviewStatus } from '../model/review-entity.ts';
+
+const HAND_MADE_ID = /^entity-(?:manual|batch)-/;
+const USER_ADDED_ID = /^entity-(?:manual|batch|project-add|project-audit)-/;
+
+function derivedStatus({ id, deleted, confirmed, meta }: ReviewEntity): ReviewStatus {
+  if (deleted) return 'rejected';
+  if (!confirmed) return 'pending';
+  const isHandMade = meta.operationSource === 'user' && HAND_MADE_ID.test(id);
+  return isHandMade || meta.reviewState?.status === 'user-added' ? 'user-added' : 'confirmed';
+}
+
+export function reviewStatusOf(entity: ReviewEntity): ReviewStatus {
+  return entity.meta.reviewState?.status ?? derivedStatus(entity);
+}
+
+export function isUserAddedReviewEntity(entity: ReviewEntity): boolean {
+  return (
+    reviewStatusOf(entity) === 'user-added' ||
+    (entity.meta.operationSource === 'user' && USER_ADDED_ID.test(entity.id))
+  );
+}
+
+export function updateEntityReviewState(entity: ReviewEntity, change: EntityReviewState): ReviewEntity {
+  const previous = entity.meta.reviewState;
+  const operationSource = change.operationSource ?? previous?.operationSource ?? entity.meta.operationSource;
+  const origin = operationSource ? { operationSource } : {};
+  const reviewState = { ...previous, ...change, ...origin, entityId: entity.id };
+  return { ...entity, meta: { ...entity.meta, ...origin, reviewState } };
+}
+
+/** Brings the record in line with the flags, which the workbench may have changed. */
+export function hydrateEntityReviewState(entity: ReviewEntity, isMarkdown: boolean): ReviewEntity {
+  const hydrated = updateEntityReviewState(entity, {
+    status: derivedStatus(entity),
+    operationSource: entity.meta.operationSource,
+  });
+  if (!isMarkdown) hydrated.meta.docxRecognitionOccurrenceKey ??= docxOccurrenceKey(entity);
+  return hydrated;
+}
+
+export function asUserAdded(entity: ReviewEntity, note?: string): ReviewEntity {
+  return updateEntityReviewState(
+    { ...entity, deleted: false, confirmed: true },
+    { status: 'user-added', operationSource: 'user', editedText: entity.text, editedType: entity.type, note },
+  );
+}
+
+export function asRejected(entity: ReviewEntity, note: string, occurrenceOnly = false): ReviewEntity {
+  const meta = occurrenceOnly ? { ...entity.meta, reviewDecisionScope: 'occurrence' } : entity.meta;
+  return updateEntityReviewState(
+    { ...entity, meta, deleted: true },
+    { status: 'rejected', operationSource: 'user', note },
+  );
+}

@@ -1,0 +1,109 @@
+// What the workbench gives every review view and hears from it, whatever the kind of document.
+
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import type { RecognitionToolbarState } from '../components/recognition/recognition-state.ts';
+import type { ToolbarStatusResult } from '../components/toolbar/toolbar-types.ts';
+import type { OrgExemptionOverrides } from '../model/org-exemption.ts';
+import type { PseudonymEntry } from '../model/pseudonyms/pseudonym-entry.ts';
+import type { ReviewEntity } from '../model/review-entity.ts';
+
+/** A finding as detection reports it, or as an earlier review left it. */
+export type Finding = PIIMatch | ReviewEntity;
+
+export interface TypedText {
+  text: string;
+  type: string;
+}
+
+export type RuleScope = 'file' | 'project';
+
+export type PseudonymMapping = Pick<
+  PseudonymEntry,
+  | 'key'
+  | 'subjectId'
+  | 'identityPolicy'
+  | 'legacyChoices'
+  | 'canonicalKey'
+  | 'currentValue'
+  | 'locked'
+  | 'autoValue'
+  | 'action'
+>;
+
+export interface OcrTextCorrectionRequest {
+  recognizedText: string;
+  correctedText: string;
+  originalType: string;
+  targetType: string;
+  scope: 'occurrence' | 'document' | 'project';
+  source: 'manual-draw' | 'highlight-context-menu';
+  sourceEntityId?: string;
+  sourceFileName: string;
+  sourceAnchor?: Rect & { pageNumber: number };
+}
+
+export interface OcrCorrectionSummary {
+  scope: 'document' | 'project';
+  checkedFileCount: number;
+  sameEntityCount: number;
+  uncoveredCount: number;
+  conflictCount: number;
+  skippedFileCount: number;
+  skippedFileNames?: string[];
+  affectedCount: number;
+}
+
+export interface RenderDiagnostic {
+  signature: string;
+  entityId: string;
+  renderedSegmentCount: number;
+  renderedTextLength: number;
+  hasRenderedHighlight: boolean;
+  renderedPages: number[];
+}
+
+export interface ReviewViewProps {
+  fileName: string;
+  routeValue?: string;
+  addTypeOptions?: { id: string; label: string }[];
+  addTypeLoading?: boolean;
+  addTypeStatus?: ToolbarStatusResult | null;
+  processingBannerText?: string;
+  /** Default true. */
+  recognitionComplete?: boolean;
+  unifiedMode?: boolean;
+  /** Replace the record when it changes. */
+  orgExemptionRun?: OrgExemptionOverrides | null;
+  projectOcrTextCorrectionHandler?: (
+    request: OcrTextCorrectionRequest,
+    phase: 'preview' | 'apply',
+  ) => Promise<OcrCorrectionSummary>;
+  /** The detection that is told of texts which the user adds. */
+  requestId?: string;
+  runtimeSessionId?: string;
+  runtimeRuleScope?: RuleScope;
+  /** While given, it takes the toolbar's place and nothing can be edited. */
+  recognition?: RecognitionToolbarState | null;
+}
+
+export interface ReviewViewEvents {
+  'review-state-change': [];
+  'add-entity-types': [types: string[]];
+  'open-bulk-cleaner': [];
+  'review-entities-deleted': [deletion: { ids: string[]; countAsFp: boolean; source: 'single' | 'tree' }];
+  'review-entities-restored': [ids: string[]];
+  'ocr-text-corrected': [];
+  'project-add-entity': [entity: TypedText];
+  'project-delete-entity': [entity: TypedText];
+  'cache-dictionary-draft': [draft: TypedText & { ruleType: 'whitelist' }];
+  'unified-token-update': [key: string, token: string];
+  'unified-reset-all': [entries: { key: string; autoValue: string }[]];
+  'unified-mapping-refresh-request': [];
+  'pv-merge': [keys: string[], token: string];
+  'pv-batch-delete': [keys: string[]];
+  'recognition-retry': [request: { scope: string }];
+  'recognition-enter-review': [request: { from: string }];
+  'org-exemption-toggle': [change: { category: string; exempted: boolean }];
+  'org-exemption-restore': [name: { normalized: string }];
+}

@@ -1,0 +1,8 @@
+/** Lets waiting input and drawing through. Not a timer or a frame: a covered window runs those once a second, or never. */
+export function yieldToPage(): Promise<void> {
+  const { port1, port2 } = new MessageChannel();
+  return new Promise((resolve) => {
+    port1.onmessage = () => resolve(port1.close());
+    port2.postMessage(null);
+  });
+}

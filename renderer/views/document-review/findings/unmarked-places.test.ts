@@ -1,0 +1,56 @@
+import { expect, it } from 'vitest';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { unmarkedPlacesOf } from './unmarked-places.ts';
+
+const at = (start: number, text: string, more: Partial<ReviewEntity> = {}) =>
+  ({
+    id: `e${start}`,
+    type: 'name_cn',
+    text,
+    startOffset: start,
+    endOffset: start + text.length,
+    meta: {},
+    ...more,
+  }) as ReviewEntity;
+const gone = { deleted: true };
+const inHeader = { region: 'header_footer' };
+
+it.each<[string, string, ReviewEntity[], number[], number[]]>([
+  [
+    'a deleted place stays, one that nobody looked at is masked',
+    '张三，张三，张三',
+    [at(0, '张三'), at(3, '张三', gone)],
+    [3],
+    [6],
+  ],
+  [
+    'a header has no single places',
+    '[页眉] 张三，张三',
+    [at(5, '张三', inHeader), at(8, '张三', { ...inHeader, ...gone })],
+    [],
+    [8],
+  ],
+  [
+    'the main text reaches comments, not headers',
+    '张三\n[页眉] 张三\n[批注] 张三',
+    [at(0, '张三')],
+    [],
+    [16],
+  ],
+  ['a longer finding has taken the place', '张三，张三公司', [at(0, '张三'), at(3, '张三公司')], [], []],
+  [
+    'an amount leaves other figures alone',
+    '100\n第100条',
+    [at(0, '100', { type: 'contract_amount' })],
+    [5],
+    [],
+  ],
+])('%s', (_, text, entities, kept, echoes) => {
+  const places = unmarkedPlacesOf(
+    entities.filter(({ deleted }) => !deleted),
+    entities,
+    text,
+  );
+  expect(places.kept.map(({ start }) => start)).toEqual(kept);
+  expect(places.echoes.map(({ startOffset }) => startOffset)).toEqual(echoes);
+});

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { DocumentText } from './document-text.ts';
+import { isHeaderFooterPiece } from './header-footer.ts';
+import { placesOnPage } from './locate-text.ts';
+import { nativePageText } from './page-text.ts';
+import { refineEntityBoxFromTextLayer } from './refine-boxes.ts';
+
+const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
+type Item = [text: string, x: number, top: number];
+
+/** In a font of size 10 whose Latin letters are half as wide. */
+function pageOf(items: Item[], pageNumber = 1) {
+  const content = items.map(([str, x, top]) => ({
+    str,
+    transform: [10, 0, 0, 10, x, 800 - top - 8],
+    width: [...str].reduce((sum, character) => sum + (character < '\x80' ? 5 : 10), 0),
+  }));
+  return nativePageText(pageNumber, PAGE, { items: content, styles: {} }, () => 0.6);
+}
+const near = (x: number, y: number, width: number) => ({
+  x: expect.closeTo(x),
+  y: expect.closeTo(y),
+  width: expect.closeTo(width),
+});
+
+test('a hit stands on its characters among digits, and has a box for each line', () => {
+  const page = pageOf([
+    ['于2024年（京）张', 100, 100],
+    ['三', 200, 100],
+    ['丰到庭', 100, 120],
+  ]);
+  expect(placesOnPage(page, '(京)')[0].boxes).toMatchObject([near(140, 100, 30)]);
+  expect(placesOnPage(page, '张三 丰')[0].boxes).toMatchObject([near(170, 100, 40), near(100, 120, 10)]);
+});
+
+test('a number at the foot is a page number unless a word stands beside it', () => {
+  const isPassedOver = (...items: Item[]) => {
+    const page = pageOf(items);
+    return isHeaderFooterPiece(page.pieces[0], page);
+  };
+  expect(isPassedOver(['12', 290, 715], ['页', 305, 715])).toBe(true);
+  expect(isPassedOver(['12', 290, 715], ['条', 305, 715])).toBe(false);
+  expect(isPassedOver(['- 3 -', 290, 600])).toBe(false);
+});
+
+test('a wide box is narrowed to its own occurrence, but not when it covers two', () => {
+  const entity = {
+    id: 'a',
+    type: 'name_cn',
+    text: '张三',
+    pageNumber: 1,
+    meta: { bbox: { x: 100, y: 112, width: 300, height: 10 } },
+  } as ReviewEntity;
+  const lines: Item[] = [
+    ['张三', 150, 100],
+    ['原告', 100, 112],
+    ['张三', 120, 112],
+  ];
+  expect(refineEntityBoxFromTextLayer(entity, pageOf(lines), PAGE)?.meta.bboxes).toMatchObject([
+    near(120, 112, 20),
+  ]);
+  expect(refineEntityBoxFromTextLayer(entity, pageOf([...lines, ['张三', 300, 112]]), PAGE)).toBeUndefined();
+});
+
+test('the document is searched past garbled and unreadable pages, and a text is located near its hint', async () => {
+  const garbled: number[] = [];
+  const pages: Item[][] = [
+    [
+      ['张三', 100, 100],
+      ['张三', 100, 500],
+      ['上海远洋运输公司', 100, 600],
+    ],
+    [[`张三${'§a'.repeat(20)}`, 0, 0]],
+  ];
+  const text = new DocumentText({
+    read: async (page) => pageOf(pages[page - 1], page),
+    versionOf: () => '',
+    onGarbled: (page) => garbled.push(page),
+  });
+  expect(await text.search('张三', [1, 2, 3])).toMatchObject({
+    places: { length: 2 },
+    searchedPages: 2,
+    failedPages: 1,
+  });
+  expect(garbled).toEqual([2]);
+  expect((await text.locate('张三', [1, 2], 450, 1))?.union).toMatchObject(near(100, 500, 20));
+  expect((await text.locate('上海远详运输公司', [1, 2], null, 1))?.union).toMatchObject(near(100, 600, 80));
+  expect(await text.locate('李四', [1, 2], null, 1)).toBeNull();
+});

@@ -1,0 +1,199 @@
+// The text of one page with the place of each character, in page units. Selecting, searching and locating all
+// read it, so they agree with one another at every zoom and rotation.
+import { searchFormOf } from '#renderer/review/pages/search/find-hits.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
+import {
+  boundsOfPoints,
+  cornersOf,
+  horizontalOverlapRatio,
+  isValidRect,
+  scaleRect,
+  unionRect,
+  verticalOverlapRatio,
+} from '#shared/geometry/box-math.ts';
+import type { PlacedBox, Rect, Size } from '#shared/geometry/boxes.ts';
+import { isWideChar } from '#shared/geometry/char-ranges.ts';
+import { clamp } from '#shared/numbers.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
+import {
+  applyTransform,
+  multiplyPdfMatrices,
+  type PdfMatrix,
+  readTransform6,
+} from '#shared/pdf/page-geometry.ts';
+import type { PdfTextContentItem } from '#shared/pdf/text-item-roles.ts';
+
+const GARBLE = /[~`^|{}\\<>§¥\ufffd\x00-\x08\x0b\x0c\x0e-\x1f]/g;
+/** Quotation marks, dashes and dots that are as wide as a character in Chinese text. */
+const WIDE_IN_CHINESE = /[‘’“”—…·×]/;
+const FIXED_PITCH = 'monospace';
+
+export interface TextPiece {
+  text: string;
+  /** Its offset in the page's text. */
+  start: number;
+  /** Maps the unit square onto the piece: x along its line, y from its top to its bottom. */
+  matrix: PdfMatrix;
+  /** Where each code unit starts and the last one ends, from 0 to 1. */
+  edges: number[];
+  fontFamily: string;
+}
+
+export interface PageText {
+  pageNumber: number;
+  size: Size;
+  source: 'text' | 'ocr';
+  text: string;
+  pieces: TextPiece[];
+}
+
+/** The width of a text in em. */
+export type MeasureText = (text: string, fontFamily: string) => number;
+type FontStyles = Record<
+  string,
+  { ascent?: number; descent?: number; fontFamily?: string; vertical?: boolean }
+>;
+
+export function looksGarbled(text: string): boolean {
+  const compact = text.replace(/\s/g, '');
+  return compact.length >= 40 && (compact.match(GARBLE)?.length ?? 0) / compact.length >= 0.06;
+}
+
+/**
+ * Only the width of the whole is known. Latin letters are half or a whole character wide in a Chinese font and of
+ * many widths in others: the reading that comes nearest to the known width holds.
+ */
+function spacingOf(text: string, ems: number, family: string, measure: MeasureText) {
+  const characters = [...text];
+  const isChinese = characters.some(isWideChar);
+  const isWide = (character: string) =>
+    isWideChar(character) || (isChinese && WIDE_IN_CHINESE.test(character));
+  const readingOf = (fontFamily: string, narrow: (character: string) => number) => {
+    const widths = characters.map((character) => (isWide(character) ? 1 : narrow(character)));
+    return { fontFamily, widths, total: widths.reduce((sum, width) => sum + width, 0) };
+  };
+  const [{ fontFamily, widths, total }] = [
+    readingOf(FIXED_PITCH, () => 0.5),
+    readingOf(FIXED_PITCH, () => 1),
+    readingOf(family, (character) => measure(character, family)),
+  ].sort((a, b) => Math.abs(a.total - ems) - Math.abs(b.total - ems));
+  const edges = [0];
+  let passed = 0;
+  characters.forEach((character, index) => {
+    passed += widths[index];
+    for (let unit = 0; unit < character.length; unit++) edges.push(passed / (total || 1));
+  });
+  return { edges, fontFamily };
+}
+
+function joined(pieces: Omit<TextPiece, 'start'>[]): Pick<PageText, 'text' | 'pieces'> {
+  let text = '';
+  const placed = pieces.map((piece) => {
+    const start = text.length;
+    text += piece.text;
+    return { ...piece, start };
+  });
+  return { text, pieces: placed };
+}
+
+export function nativePageText(
+  pageNumber: number,
+  page: Size & { transform?: readonly number[] },
+  content: { items: PdfTextContentItem[]; styles: FontStyles },
+  measure: MeasureText,
+): PageText {
+  const toPage = readTransform6(page.transform);
+  const pieces = content.items.flatMap(({ str: text, transform, width = 0, height = 0, fontName = '' }) => {
+    const own = readTransform6(transform);
+    if (!text || !own || !toPage) return [];
+    const [a, b, c, d, e, f] = multiplyPdfMatrices(toPage, own);
+    const style = content.styles[fontName] ?? {};
+    // The item's size is in user space; its matrix holds the size of the font once more.
+    const ems = style.vertical ? height / Math.hypot(own[2], own[3]) : width / Math.hypot(own[0], own[1]);
+    const ascent = clamp([style.ascent, 1 + style.descent!, 0.8].find(Number.isFinite)!, 0.6, 0.95);
+    const matrix: PdfMatrix = style.vertical
+      ? [-c * ems, -d * ems, -a, -b, e + a / 2, f + b / 2]
+      : [a * ems, b * ems, -c, -d, e + c * ascent, f + d * ascent];
+    if (!matrix.every(Number.isFinite)) return [];
+    return { text, matrix, ...spacingOf(text, ems, style.fontFamily ?? 'sans-serif', measure) };
+  });
+  return { pageNumber, size: { width: page.width, height: page.height }, source: 'text', ...joined(pieces) };
+}
+
+export function ocrPageText(read: OcrPage, size: Size, measure: MeasureText): PageText {
+  const pieces = read.lines.flatMap(({ text, bbox }) => {
+    if (!text.trim() || !isValidRect(bbox) || !read.pageWidth || !read.pageHeight) return [];
+    const { x, y, width, height } = scaleRect(
+      bbox,
+      size.width / read.pageWidth,
+      size.height / read.pageHeight,
+    );
+    const matrix: PdfMatrix = [width, 0, 0, height, x, y];
+    return { text, matrix, ...spacingOf(text, width / height, 'sans-serif', measure) };
+  });
+  return { pageNumber: read.pageNumber, size, source: 'ocr', ...joined(pieces) };
+}
+
+export function rectOfPiece({ matrix, edges, text }: TextPiece, from = 0, to = text.length): Rect {
+  const part = { x: edges[from], y: 0, width: edges[to] - edges[from], height: 1 };
+  return boundsOfPoints(cornersOf(part).map(([x, y]) => applyTransform(matrix, x, y)));
+}
+
+export function piecesOfSpan(page: PageText, { start, end }: TextSpan): TextPiece[] {
+  return page.pieces.filter((piece) => piece.start < end && piece.start + piece.text.length > start);
+}
+
+/** A gap of more than two characters lies between columns, and what stands in it isn't meant. */
+function continuesLine(line: Rect, next: Rect, [a, b]: PdfMatrix): boolean {
+  const union = unionRect(line, next);
+  return Math.abs(a) >= Math.abs(b)
+    ? verticalOverlapRatio(line, next) >= 0.6 && union.width - line.width - next.width <= 2 * next.height
+    : horizontalOverlapRatio(line, next) >= 0.6 && union.height - line.height - next.height <= 2 * next.width;
+}
+
+/** One box for each line of the stretch, without blanks at the ends of its pieces. */
+export function boxesOfSpan(page: PageText, span: TextSpan, pieces = piecesOfSpan(page, span)): PlacedBox[] {
+  const lines: Rect[] = [];
+  for (const piece of pieces) {
+    const from = Math.max(0, span.start - piece.start);
+    const part = piece.text.slice(from, span.end - piece.start);
+    if (!part.trim()) continue;
+    const rect = rectOfPiece(
+      piece,
+      from + part.length - part.trimStart().length,
+      from + part.trimEnd().length,
+    );
+    if (!isValidRect(rect)) continue;
+    const line = lines.at(-1);
+    if (line && continuesLine(line, rect, piece.matrix)) lines[lines.length - 1] = unionRect(line, rect);
+    else lines.push(rect);
+  }
+  return lines.map((line) => ({ ...line, pageNumber: page.pageNumber }));
+}
+
+const knownForms = new WeakMap<PageText, { form: string; offsets: number[] }>();
+
+/** The page's text as it is searched, and for each of its code units the offset that it came from. */
+export function searchIndexOf(page: PageText): { form: string; offsets: number[] } {
+  let index = knownForms.get(page);
+  if (!index) {
+    const units = page.text.split('').map(searchFormOf);
+    index = {
+      form: units.join(''),
+      offsets: units.flatMap((unit, at) => Array<number>(unit.length).fill(at)),
+    };
+    knownForms.set(page, index);
+  }
+  return index;
+}
+
+export function findOnPage(page: PageText, query: string): TextSpan[] {
+  const wanted = searchFormOf(query);
+  if (!wanted) return [];
+  const { form, offsets } = searchIndexOf(page);
+  const spans: TextSpan[] = [];
+  for (let at = form.indexOf(wanted); at >= 0; at = form.indexOf(wanted, at + wanted.length)) {
+    spans.push({ start: offsets[at], end: offsets[at + wanted.length - 1] + 1 });
+  }
+  return spans;
+}

@@ -1,0 +1,59 @@
+// Leaving pages out of the export, and taking them back. Their findings are not touched.
+import { refAutoReset } from '@vueuse/core';
+import { computed, nextTick, type Ref } from 'vue';
+import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
+import { LAST_PAGE_STAYS, type PageState } from '#renderer/review/pages/units/page-state.ts';
+import { NOTICE_MS } from '#renderer/review/pages/units/pane.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+
+interface Needs {
+  pages: PageState;
+  isBusy: Readonly<Ref<boolean>>;
+  scrollToPage(pageNumber: number): void;
+  onChange(): void;
+}
+
+export function usePageRemoval({ pages, isBusy, scrollToPage, onChange }: Needs) {
+  const toast = useToastStore();
+  const lastDeleted = refAutoReset(0, NOTICE_MS);
+
+  function applyDeletedPages(deleted: readonly number[], nextPage = pages.currentPage.value): void {
+    pages.currentPage.value = nextPage;
+    pages.setDeletedPages(deleted);
+    const page = pages.currentPage.value;
+    onChange();
+    void nextTick().then(() => scrollToPage(page));
+  }
+
+  function deleteCurrentPage(): void {
+    if (isBusy.value) return;
+    if (pages.keptPages.value.length <= 1) return void toast.error(LAST_PAGE_STAYS);
+    const page = pages.currentPage.value;
+    applyDeletedPages([...pages.deletedPageNumbers.value, page]);
+    lastDeleted.value = page;
+  }
+
+  function restorePages(restored: readonly number[], nextPage?: number): void {
+    if (isBusy.value) return;
+    applyDeletedPages(
+      pages.deletedPageNumbers.value.filter((page) => !restored.includes(page)),
+      nextPage,
+    );
+  }
+
+  const undoStatus = computed((): ToolbarStatusResult | null => {
+    const page = lastDeleted.value;
+    if (!pages.deletedPageNumbers.value.includes(page)) return null;
+    return {
+      kind: 'success',
+      text: `已删除第 ${page} 页（当前页序），导出时不包含本页`,
+      actionLabel: '撤销',
+    };
+  });
+
+  function undoDeletion(): void {
+    if (undoStatus.value) restorePages([lastDeleted.value], lastDeleted.value);
+  }
+
+  return { undoStatus, deleteCurrentPage, restorePages, undoDeletion };
+}

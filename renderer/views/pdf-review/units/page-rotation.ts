@@ -1,0 +1,129 @@
+// Turning pages that were scanned the wrong way. Their findings stay until the user has decided: a draft doesn't
+// hold a pending rotation, and with the findings gone it would export the page unmasked.
+import { computed, type Ref, shallowRef } from 'vue';
+import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { PageRotations, PdfReviewEmit } from '#renderer/review/pages/page-review-contract.ts';
+import type { PageFindings } from '#renderer/review/pages/units/findings.ts';
+import { type PageState, sanitizeRotations, turnedPagesOf } from '#renderer/review/pages/units/page-state.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { addRotations } from '#shared/geometry/rotation.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
+
+const WARNING = { variant: 'warning', icon: 'warning' } as const;
+
+interface Needs {
+  pages: PageState;
+  findings: PageFindings;
+  /** For another reason than a rotation. */
+  isBusy: Readonly<Ref<boolean>>;
+}
+
+/** The user's boxes are measured on the unturned page, and so still cover what they covered. */
+const isUsersBox = (entity: ReviewEntity) => isUserAddedEntity(entity) || entity.meta.userAdjusted === true;
+
+export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }: Needs) {
+  const confirmStore = useConfirmStore();
+  const isRedetecting = shallowRef(false);
+  const { pendingRotations, pendingPages } = pages;
+
+  const canDecide = () => pendingPages.value.length > 0 && !isRedetecting.value;
+  const pendingTotals = (): PageRotations =>
+    Object.fromEntries(pendingPages.value.map((page) => [page, pages.shownRotations.value[page] ?? 0]));
+
+  function commit(rotations: PageRotations, { manualOnly }: { manualOnly: boolean }): void {
+    const turned = turnedPagesOf(rotations);
+    const others = pages.manualOnlyPages.value.filter((page) => !turned.includes(page));
+    pages.setRotations(
+      { ...pages.pageRotations.value, ...rotations },
+      manualOnly ? [...others, ...turned] : others,
+    );
+    pendingRotations.value = {};
+    isRedetecting.value = false;
+    emit('rotation-state-change', {
+      pageRotations: { ...pages.pageRotations.value },
+      manualOnlyPages: [...pages.manualOnlyPages.value],
+    });
+    emit('review-state-change');
+  }
+
+  /** A page that stands as in the file again is not detected anew; it keeps its findings. */
+  function markRotationRedetectComplete(rotations: PageRotations): void {
+    const upright = Object.entries(pendingTotals()).filter(([, degrees]) => degrees === 0);
+    commit({ ...Object.fromEntries(upright), ...rotations }, { manualOnly: false });
+  }
+
+  function requestRotationRedetect(): void {
+    if (!canDecide()) return;
+    const pageRotations = sanitizeRotations(pendingTotals());
+    const pageNumbers = turnedPagesOf(pageRotations);
+    isRedetecting.value = true;
+    if (pageNumbers.length > 0) emit('rotation-redetect-request', { pageRotations, pageNumbers });
+    else markRotationRedetectComplete({});
+  }
+
+  async function keepRotationForManualReview(): Promise<void> {
+    if (!canDecide()) return;
+    const answer = await confirmStore.open({
+      ...WARNING,
+      title: '保留旋转并手动审查？',
+      description:
+        '这些页面将保持旋转后的方向，但不会自动重新检测。原有高亮已清空，请手动补录需要遮盖的敏感信息。',
+      confirmText: '保留并手动审查',
+      cancelText: '返回',
+    });
+    if (answer !== true || !canDecide()) return;
+    const voided = findings.entities.value.filter(isVoid);
+    findings.replace(
+      voided.map((entity) => ({
+        ...entity,
+        deleted: true,
+        meta: { ...entity.meta, rotationInvalidated: true },
+      })),
+    );
+    commit(pendingTotals(), { manualOnly: true });
+  }
+
+  function isVoid(entity: ReviewEntity): boolean {
+    const page = entityPageNumber(entity);
+    // One that runs on into another page is still needed there.
+    const liesOnlyThere = (entity.meta.bboxes ?? []).every((box) => (box.pageNumber ?? page) === page);
+    return !entity.deleted && page in pendingRotations.value && liesOnlyThere && !isUsersBox(entity);
+  }
+
+  async function rotateCurrentPage(): Promise<void> {
+    if (isBusy.value || isRedetecting.value) return;
+    const page = pages.currentPage.value;
+    const pending = pendingRotations.value;
+    pendingRotations.value = sanitizeRotations({ ...pending, [page]: addRotations(pending[page], 90) });
+    if (pendingPages.value.length !== 1 || pendingPages.value[0] !== page) return;
+    const answer = await confirmStore.open({
+      ...WARNING,
+      title: '已选择页面旋转',
+      description: `已选择第 ${page} 页旋转。重新智能识别后将更新这些页面的 OCR 和高亮。是否开始重新智能识别？`,
+      confirmText: '开始智能识别',
+      cancelText: '继续添加其他页面',
+      extraText: '保留旋转，手动审查',
+    });
+    if (answer === true) requestRotationRedetect();
+    else if (answer === 'extra') await keepRotationForManualReview();
+  }
+
+  return {
+    isRedetecting,
+    /** "第 2 页(90°)、第 5 页(180°)" */
+    pendingText: computed(() =>
+      pendingPages.value.map((page) => `第 ${page} 页(${pendingRotations.value[page]}°)`).join('、'),
+    ),
+    isVoid,
+    rotateCurrentPage,
+    requestRotationRedetect,
+    keepRotationForManualReview,
+    markRotationRedetectComplete,
+    markRotationRedetectFailed(): void {
+      isRedetecting.value = false;
+    },
+  };
+}
+
+export type PageRotation = ReturnType<typeof usePageRotation>;

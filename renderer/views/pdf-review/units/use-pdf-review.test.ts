@@ -1,0 +1,214 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope, nextTick, shallowReactive } from 'vue';
+import type { IncomingEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
+import type { PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { idsOf } from '#tests/helpers/review-entities.ts';
+import { processingBannerOf, uncertainOcrPages } from './run-display.ts';
+import { usePdfReview } from './use-pdf-review.ts';
+
+const boxAt = (pageNumber: number, x = 0, y = 0) => ({ pageNumber, x, y, width: 40, height: 10 });
+
+function found(
+  id: string,
+  original: string,
+  pageNumber: number,
+  meta: ReviewEntityMeta = {},
+): IncomingEntity {
+  return { id, type: 'name_cn', original, pageNumber, meta: { bbox: boxAt(pageNumber), ...meta } };
+}
+
+const THREE_PAGES = [found('a', '张三', 1), found('b', '李四', 2), found('c', '张三', 3)];
+
+function open(detectedEntities = THREE_PAGES, given: Partial<PdfReviewProps> = {}) {
+  setActivePinia(createPinia());
+  const props = shallowReactive<PdfReviewProps>({
+    fileName: '判决.pdf',
+    pdfType: 'text',
+    detectedEntities,
+    ...given,
+  });
+  const emit = vi.fn();
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const pdf = scope.run(() => usePdfReview(props, emit))!;
+  pdf.surfaceListeners.loaded(3);
+  pdf.surfaceListeners.rendered();
+  const { findings, pages } = pdf.review;
+
+  async function answers(answer: 'confirm' | 'cancel' | 'extra'): Promise<void> {
+    useConfirmStore()[answer]();
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+
+  return {
+    ...pdf.review,
+    ...pdf,
+    props,
+    answers,
+    masked: () => idsOf(findings.masked.value),
+    listed: () => idsOf(findings.listed.value),
+    emitted: (event: string) =>
+      emit.mock.calls.filter(([name]) => name === event).map(([, payload]) => payload),
+    async turns(page: number) {
+      pages.currentPage.value = page;
+      void pdf.rotation.rotateCurrentPage();
+      await answers('cancel');
+    },
+  };
+}
+
+describe('the list', () => {
+  it("shows a place once, the user's box first, and deletes and restores its copies with it", () => {
+    const pdf = open([
+      found('detected', '张三', 1),
+      found('drawn', '张三', 1, { operationSource: 'user', bbox: boxAt(1, 20) }),
+      found('below', '张三', 1, { bbox: boxAt(1, 0, 50) }),
+    ]);
+    expect(pdf.listed()).toEqual(['drawn', 'below']);
+    expect(pdf.masked()).toEqual(['detected', 'drawn', 'below']);
+    const undo = pdf.deletion.deleteEntities(['drawn']);
+    expect(pdf.masked()).toEqual(['below']);
+    expect(undo?.()).toBe(1);
+    expect(pdf.masked()).toHaveLength(3);
+  });
+
+  it('lets neither a guessed box nor a missing one hide a finding', () => {
+    const pdf = open([
+      found('guess', '张三', 1, { ocrSpanCoverage: { complete: false } }),
+      found('placed', '张三', 1),
+      found('nowhere', '张三', 1, { bbox: undefined, anchorStatus: 'missing' }),
+    ]);
+    expect(pdf.listed()).toEqual(['guess', 'placed', 'nowhere']);
+  });
+
+  it('takes later pages in a returning draft without disturbing the user', async () => {
+    const pdf = open([found('a', '张三', 1), found('x', '王五', 1, { bbox: boxAt(1, 99) })], {
+      entityStreamActive: true,
+    });
+    pdf.pane.zoom.value = 1.5;
+    pdf.deletion.deleteEntities(['x']);
+    pdf.navigation.selection.selectEntity('a');
+    const draft = pdf.handle.getReviewDraft();
+    const rotations = pdf.pages.shownRotations.value;
+    pdf.pane.zoom.value = 2;
+
+    const longer = { ...draft, entities: [...draft.entities, found('a', '李四', 2)] };
+    pdf.handle.applyReviewDraft(longer);
+    pdf.findings.add([found('mine', '赵六', 3, { operationSource: 'user' })]);
+    pdf.props.initialReviewDraft = longer;
+    await nextTick();
+
+    expect(pdf.findings.masked.value.map(({ text }) => text)).toEqual(['张三', '李四', '赵六']);
+    expect(new Set(pdf.masked()).size).toBe(3);
+    expect([pdf.pane.zoom.value, pdf.navigation.selection.selectedEntityId.value]).toEqual([2, 'a']);
+    expect(pdf.pages.shownRotations.value).toBe(rotations);
+  });
+});
+
+describe('rotation', () => {
+  it('keeps the findings and stops the export until it is decided; four turns change nothing', async () => {
+    const pdf = open();
+    await pdf.turns(2);
+    expect(idsOf(pdf.surfaceProps.value.entities)).toEqual(['a', 'c']);
+    expect(pdf.handle.getReviewDraft().entities.some(({ deleted }) => deleted)).toBe(false);
+    await pdf.handle.triggerConfirm();
+    expect(pdf.emitted('review-complete')).toEqual([]);
+
+    for (let turn = 0; turn < 3; turn++) await pdf.turns(2);
+    await pdf.handle.triggerConfirm();
+    expect(idsOf(pdf.emitted('review-complete')[0].confirmedEntities)).toEqual(['a', 'b', 'c']);
+  });
+
+  it('asks for the total angles, and sets a page that is upright again without a detection', async () => {
+    const pdf = open();
+    pdf.handle.applyReviewDraft({ pageRotations: { 1: 90, 3: 270 }, manualOnlyRotationPages: [1] });
+    await pdf.turns(1);
+    await pdf.turns(3);
+    pdf.rotation.requestRotationRedetect();
+    expect(pdf.emitted('rotation-redetect-request')).toEqual([
+      { pageRotations: { 1: 180 }, pageNumbers: [1] },
+    ]);
+    pdf.handle.markRotationRedetectComplete({ 1: 180 });
+    expect(pdf.emitted('rotation-state-change')).toEqual([
+      { pageRotations: { 1: 180 }, manualOnlyPages: [] },
+    ]);
+  });
+
+  it("can be kept after a failed detection, which voids all but the user's boxes", async () => {
+    const pdf = open([
+      ...THREE_PAGES,
+      found('mine', '王五', 2, { operationSource: 'user', bbox: boxAt(2, 99) }),
+    ]);
+    await pdf.turns(2);
+    pdf.rotation.requestRotationRedetect();
+    pdf.handle.markRotationRedetectFailed();
+    void pdf.rotation.keepRotationForManualReview();
+    await pdf.answers('confirm');
+    expect(pdf.masked()).toEqual(['a', 'mine', 'c']);
+    expect(pdf.handle.getReviewDraft()).toMatchObject({
+      pageRotations: { 2: 90 },
+      manualOnlyRotationPages: [2],
+    });
+  });
+});
+
+describe('deleting pages', () => {
+  it('hides their findings but for one that runs on, and always keeps a page', () => {
+    const pdf = open([...THREE_PAGES, found('both', '王五', 3, { bboxes: [boxAt(3, 99), boxAt(2, 99)] })]);
+    pdf.pages.currentPage.value = 3;
+    pdf.removal.deleteCurrentPage();
+    expect([pdf.pages.currentPage.value, pdf.masked()]).toEqual([2, ['a', 'b', 'both']]);
+    pdf.removal.undoDeletion();
+    expect(pdf.masked()).toContain('c');
+
+    pdf.handle.applyReviewDraft({ deletedPageNumbers: [3, 2, 1, 9] });
+    pdf.removal.deleteCurrentPage();
+    expect(pdf.handle.getReviewDraft().deletedPageNumbers).toEqual([2, 3]);
+  });
+});
+
+describe('the export', () => {
+  it('gets pseudonyms only as the user last saw them', async () => {
+    const pdf = open();
+    pdf.handle.applyReviewDraft({ enablePseudonymization: true });
+    await pdf.handle.triggerConfirm();
+    const tokens = pdf.masking.preview.value?.pseudonyms;
+    expect(tokens?.get('a')).toMatch(/^【.+】$/);
+    expect(tokens?.get('c')).toBe(tokens?.get('a'));
+    pdf.masking.setMaskStyle('white');
+    await pdf.handle.triggerConfirm();
+    expect(pdf.emitted('review-complete')).toEqual([]);
+    await pdf.handle.triggerConfirm();
+    expect(pdf.emitted('review-complete')).toMatchObject([{ maskStyle: 'white' }]);
+  });
+
+  it('gets the crossing boxes as approved, also on the second page of a finding', async () => {
+    const address = { ...found('long', '张三路一号', 1, { bboxes: [boxAt(1), boxAt(2)] }), type: 'address' };
+    const pdf = open([address, found('short', '张三', 2)]);
+    await pdf.handle.triggerConfirm();
+    expect(pdf.emitted('review-complete')[0].approvedConflicts).toMatchObject([
+      { operationIds: ['long', 'short'] },
+    ]);
+  });
+});
+
+describe('the notices', () => {
+  it.each([
+    [{ pdfOcrControlState: 'paused', processingStage: 'ocr' }, ''],
+    [{ pdfOcrControlState: 'paused', processingStage: 'ner' }, '识别中'],
+    [
+      { pdfOcrControlState: 'paused', processingStage: 'ocr', sealSupplementActive: true },
+      '正在补检印章，已有审查结果保留',
+    ],
+  ] as const)('with %o say "%s"', (run, banner) => {
+    expect(processingBannerOf({ processingBannerText: '识别中', ...run })).toBe(banner);
+  });
+
+  it('name a page as uncertain only when it holds such a finding', () => {
+    const pdf = open([found('a', '张三', 1), found('b', '李四', 2, { pdfSourceRole: 'uncertain_ocr' })]);
+    const warnings = [1, 2].map((page) => `page-${page}:native_visual_text_conflict`);
+    expect(uncertainOcrPages([...warnings, 'other'], pdf.findings.masked.value)).toEqual([2]);
+  });
+});

@@ -1,0 +1,146 @@
+import type { DetectOnlyResult, PageProcessedEvent, SealProgress } from '#bridge/contract/detection.ts';
+import {
+  detectionStatusText,
+  interpretPageProgressEvent,
+  summarizeImageOcrFailures,
+} from '#renderer/review/components/recognition/recognition-texts.ts';
+import { normalizeRepeatedImageGroups } from '#renderer/review/model/entities/pages/repeated-images.ts';
+import { mergeCompletedOcrPages } from '#renderer/review/policy/recognition-progress.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { NOTHING_READ, type PageReading, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
+import { serializeOcrCachePages } from '#shared/ocr-cache-pages.ts';
+import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
+import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
+import { anchorPdfEntitiesToCanonical } from './canonical-anchors.ts';
+import type { DetectionReader } from './detection-reader.ts';
+
+const PDF_TYPES = ['text', 'hybrid', 'scanned'] as const;
+
+const together = (first: readonly number[], second: readonly number[] = []) =>
+  normalizePageNumberList([...first, ...second]);
+
+function update(item: BatchItem, changes: Partial<PageReading>): void {
+  item.pages = { ...item.pages, ...changes };
+}
+
+/** A page that is read again takes the place of its earlier reading. */
+export function keepOcrPage(item: BatchItem, { ocrCachePage }: PageProcessedEvent): void {
+  const [page] = serializeOcrCachePages([ocrCachePage]);
+  if (!page) return;
+  const others = item.pages.cachePages.filter(({ pageNumber }) => pageNumber !== page.pageNumber);
+  update(item, { cachePages: [...others, page].sort((a, b) => a.pageNumber - b.pageNumber) });
+}
+
+/** Also of a run over some of the pages: the back end's document holds all runs of this source. Answers the findings. */
+export function keepPdfText(item: BatchItem, result: DetectOnlyResult, isPartial: boolean): PIIMatch[] {
+  const earlier = item.canonicalDocument;
+  const document = mergePdfRegionEvidence(
+    result.canonicalDocument ?? earlier,
+    earlier?.pdfRegionEvidence ?? [],
+  );
+  item.canonicalDocument = document;
+  const ownText = isPartial || document?.pdfRegionEvidence?.length ? document?.text : '';
+  item.documentText = ownText || (result.originalText ?? '');
+  return ownText ? anchorPdfEntitiesToCanonical(result.matches, document) : result.matches;
+}
+
+/** A run over the remaining pages calls the search for seals complete when it has searched those. */
+function sealProgressAfterResume({ sealProgress, totalPages }: PageReading, told?: SealProgress) {
+  if (!told) return sealProgress;
+  const completedPageNumbers = together(told.completedPageNumbers, sealProgress?.completedPageNumbers);
+  return {
+    status: completedPageNumbers.length < totalPages ? 'deferred' : told.status,
+    completedPageNumbers,
+  } as const;
+}
+
+export const PDF_READER: DetectionReader = {
+  startMessage: detectionStatusText('init'),
+  doneMessage: '已完成辅助识别，您可以开启人工核查',
+
+  begin(item, { enabledRules }) {
+    const pageNumbers = unreadPagesOf(item.pages);
+    const { completedPages, sealProgress, retryCount } = item.pages;
+    if (pageNumbers.length > 0 && completedPages.length > 0) {
+      update(item, {
+        stream: { ...NOTHING_READ.stream, total: pageNumbers.length },
+        retryCount: retryCount + 1,
+      });
+      return { pageNumbers, completedSealPages: sealProgress?.completedPageNumbers ?? [] };
+    }
+    // Until the result says otherwise: a run may end half-way.
+    const seals = enabledRules.includes('visual_seal')
+      ? { status: 'deferred' as const, completedPageNumbers: [] }
+      : undefined;
+    item.pages = {
+      ...NOTHING_READ,
+      sealProgress: seals,
+      retryCount: pageNumbers.length > 0 ? retryCount + 1 : 0,
+    };
+    return {};
+  },
+
+  takeProgress(item, event) {
+    item.streamMessage = detectionStatusText(event.stage ?? '', event.message);
+    const { pdfType } = fieldsOf(event);
+    if (!isOneOf(pdfType, PDF_TYPES)) return null;
+    update(item, { pdfType, totalPages: Math.max(item.pages.totalPages, event.totalPages ?? 0) });
+    // The file has opened, so its pages can be looked at.
+    return [];
+  },
+
+  takePage(item, event) {
+    const { pages } = item;
+    const { control, ocrPage, fullText, stage } = interpretPageProgressEvent(event);
+    const totalPages = Math.max(pages.totalPages, event.ocrDocumentTotalPages ?? event.totalPages ?? 0);
+    const isRead = ocrPage && event.ocrCompleted !== false;
+    const groups = event.ocrRepeatedImageGroups;
+    update(item, {
+      totalPages,
+      targetPages: together(pages.targetPages, event.ocrTargetPageNumbers),
+      completedPages: isRead ? together(pages.completedPages, [event.pageNumber]) : pages.completedPages,
+      mode: event.ocrMode ?? pages.mode,
+      watermarks: event.watermarks ?? pages.watermarks,
+      repeatedImageGroups: groups
+        ? normalizeRepeatedImageGroups(groups, totalPages)
+        : pages.repeatedImageGroups,
+      stream: {
+        processed: event.streamProcessedPages ?? (control ? pages.stream.processed : event.pageNumber),
+        total: event.streamTotalPages ?? totalPages,
+        isSupplement: event.streamKind === 'supplement',
+      },
+    });
+    keepOcrPage(item, event);
+    if (fullText) item.documentText = fullText;
+    item.streamStage = stage || (ocrPage ? 'ocr' : 'text-ner');
+    item.streamMessage = detectionStatusText(item.streamStage, event.streamStatusText);
+    return event.matches.map((match) => ({ pageNumber: event.pageNumber, ...match }));
+  },
+
+  takeResult(item, result, request) {
+    const { pages } = item;
+    const { pdfOcrOutcome: outcome, ocrRepeatedImageGroups: groups } = result;
+    const isResumed = request.pageNumbers !== undefined;
+    const targetPages = together(pages.targetPages, outcome?.targetPageNumbers);
+    const completedPages = mergeCompletedOcrPages(pages.completedPages, targetPages, outcome);
+    update(item, {
+      targetPages,
+      completedPages,
+      watermarks: result.canonicalDocument?.watermarks ?? pages.watermarks,
+      sealProgress: isResumed ? sealProgressAfterResume(pages, result.sealProgress) : result.sealProgress,
+      ...(groups && { repeatedImageGroups: normalizeRepeatedImageGroups(groups, pages.totalPages) }),
+    });
+    item.detectError = summarizeImageOcrFailures(completedPages, targetPages, outcome);
+    return keepPdfText(item, result, isResumed);
+  },
+
+  keepsPartialResult(item) {
+    const { completedPages, targetPages, cachePages } = item.pages;
+    if (completedPages.length === 0 || unreadPagesOf(item.pages).length === 0) return false;
+    item.detectError = summarizeImageOcrFailures(completedPages, targetPages);
+    item.documentText ||= cachePages.map(({ ocrText = '' }) => ocrText).join('\n\n');
+    return true;
+  },
+};

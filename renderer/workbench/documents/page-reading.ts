@@ -1,0 +1,46 @@
+// How far the pages of a PDF file, or a picture, have been read. Replaced whole, like the other fields of a document.
+import type { SealProgress } from '#bridge/contract/detection.ts';
+import type { PdfType } from '#renderer/review/pages/page-review-contract.ts';
+import { pendingRecognitionPages } from '#renderer/review/policy/recognition-progress.ts';
+import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { RepeatedImageGroup } from '#shared/workspace/documents.ts';
+
+export interface PageReading {
+  pdfType?: PdfType;
+  /** 0 until it is known. */
+  totalPages: number;
+  /** The pages that have to be recognised, and those of them that were. */
+  targetPages: readonly number[];
+  completedPages: readonly number[];
+  mode?: 'required' | 'supplement';
+  cachePages: readonly OcrCachePage[];
+  repeatedImageGroups: RepeatedImageGroup[];
+  watermarks?: CanonicalDocumentSidecar['watermarks'];
+  sealProgress?: SealProgress;
+  /** The checks of a picture that failed. */
+  uncheckedVisualTypes: readonly ('seal' | 'signature')[];
+  /** Of the run that is going on, in pages or in parts of a long picture. */
+  stream: { processed: number; total: number; isSupplement: boolean };
+  /** Runs that went on where an earlier one had ended. */
+  retryCount: number;
+}
+
+export const NOTHING_READ: PageReading = {
+  totalPages: 0,
+  targetPages: [],
+  completedPages: [],
+  cachePages: [],
+  repeatedImageGroups: [],
+  uncheckedVisualTypes: [],
+  stream: { processed: 0, total: 0, isSupplement: false },
+  retryCount: 0,
+};
+
+export const unreadPagesOf = (
+  { completedPages, targetPages, totalPages }: PageReading,
+  deleted: readonly number[] = [],
+): number[] => pendingRecognitionPages(completedPages, targetPages, totalPages, deleted, true);
+
+export const hasSourceWatermarks = ({ watermarks }: PageReading): boolean =>
+  watermarks?.pages.some(({ operators }) => operators.length > 0) ?? false;

@@ -1,0 +1,84 @@
+// PDF files and pictures leave with their masks painted in: a finding is masked by its boxes, not by its text.
+import {
+  listPdfUnlocatedEntities,
+  type UnlocatedEntity,
+} from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { maskedPageEntities } from '#renderer/review/pages/findings/masked-entities.ts';
+import { boxesOnPages } from '#renderer/review/pages/findings/page-entity.ts';
+import { isApproximateFallbackBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { maskShapeOf } from '#shared/geometry/mask-geometry.ts';
+import type { KindExport } from './text-kinds.ts';
+
+/** Besides `EXPORTED_META`: what says in which space the boxes are, and how sure. */
+export const PLACE_META = [
+  ...[
+    'bboxViewportScale',
+    '__bboxUnits',
+    'ocrCropWidthPts',
+    'ocrCropHeightPts',
+    'ocrTextStart',
+    'ocrTextEnd',
+  ],
+  ...['anchorStatus', 'anchorReason', 'ocrSpanCoverage', 'manualRegionOnly', 'regionAmountEvidence'],
+];
+
+const canBePainted = (entity: ReviewEntity) =>
+  boxesOnPages(entity).length > 0 && !isApproximateFallbackBox(entity);
+
+/** Whatever the reason that a finding cannot be painted, the user has to hear of it. */
+export function unlocatedOf(masked: readonly ReviewEntity[]): UnlocatedEntity[] {
+  const withoutPlace = (entity: ReviewEntity) => {
+    const { anchorReason, forceDetectUnanchored, forceDetectPatternKey } = entity.meta;
+    const meta = { anchorStatus: 'missing', anchorReason, forceDetectUnanchored, forceDetectPatternKey };
+    return {
+      type: entity.type,
+      text: entity.text,
+      original: entity.original,
+      pageNumber: entity.pageNumber,
+      meta,
+    };
+  };
+  return listPdfUnlocatedEntities(
+    masked.map((entity) => (canBePainted(entity) ? entity : withoutPlace(entity))),
+  );
+}
+
+function withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch {
+  const bboxes = boxesOnPages(entity).map((box) => ({ ...box, shape: maskShapeOf(box, entity.meta) }));
+  const place = PLACE_META.flatMap((field) =>
+    entity.meta[field] === undefined ? [] : [[field, entity.meta[field]]],
+  );
+  return {
+    ...match,
+    position: { start: Math.max(0, entity.startOffset), end: Math.max(0, entity.endOffset) },
+    pageNumber: bboxes[0].pageNumber,
+    meta: { ...match.meta, ...Object.fromEntries(place), bbox: bboxes[0], bboxes },
+  };
+}
+
+export const IMAGE_EXPORT: KindExport<PageReviewDraft> = {
+  paintsMasks: true,
+  replacesByText: false,
+  reviewedText: (item) => ({ text: item.documentText, markdown: null, pictures: [] }),
+  findings: (draft) => draft.entities,
+  select(live, _reviewed, { deletedPageNumbers }) {
+    const { entities } = maskedPageEntities(live, { deletedPageNumbers });
+    return { masked: entities.filter(canBePainted), unlocated: unlocatedOf(entities) };
+  },
+  withPlace,
+  requestFields: () => ({}),
+};
+
+export const PDF_EXPORT: KindExport<PageReviewDraft> = {
+  ...IMAGE_EXPORT,
+  requestFields: ({ pages, retainSourceWatermarks }, { pageRotations, deletedPageNumbers }) => ({
+    pdfType: pages.pdfType,
+    pageRotations,
+    deletedPageNumbers,
+    removeSourceWatermarks: hasSourceWatermarks(pages) && !retainSourceWatermarks,
+  }),
+};

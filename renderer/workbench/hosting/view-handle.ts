@@ -1,0 +1,20 @@
+import type { PdfReviewHandle } from '#renderer/review/pages/page-review-contract.ts';
+import type { DocumentReviewHandle } from '#renderer/views/document-review/review-contract.ts';
+import type { ReviewDraft } from '../documents/batch-item.ts';
+
+type OfEveryView =
+  | 'triggerConfirm'
+  | 'setPreviewMode'
+  | 'isPreviewMode'
+  | 'deleteEntitiesByIds'
+  | 'preparePseudonymPreview'
+  | 'focusMarkdownReviewTargets';
+type OfPages = 'focusFirstUnlocatedEntity' | 'markRotationRedetectComplete' | 'markRotationRedetectFailed';
+
+/** What the workbench asks of the view on screen. A view is only ever handed drafts of its own kind. */
+export interface ReviewViewHandle
+  extends Pick<DocumentReviewHandle, OfEveryView>,
+    Partial<Pick<PdfReviewHandle, OfPages>> {
+  getReviewDraft(): ReviewDraft;
+  applyReviewDraft(draft: ReviewDraft): void;
+}

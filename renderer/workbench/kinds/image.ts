@@ -1,0 +1,38 @@
+import type { Component } from 'vue';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import { IMAGE_READER } from '../detection/readers/image-reader.ts';
+import { IMAGE_EXPORT } from '../export/plan/page-kinds.ts';
+import type { DocumentKind } from './document-kind.ts';
+import {
+  emptyPageDraft,
+  listedPageEntities,
+  pageRecognitionState,
+  pageViewProps,
+  withPageFindings,
+} from './pages/page-kind.ts';
+import { restoreImageDocument, storeImageDocument } from './stored/pages.ts';
+
+export const imageKind = (view: Component): DocumentKind<PageReviewDraft> => ({
+  label: '图片',
+  extensions: ['.jpg', '.jpeg', '.png'],
+  icon: 'image',
+  detection: IMAGE_READER,
+  export: IMAGE_EXPORT,
+  findsVisualTypes: true,
+  recognitionState: (item) => pageRecognitionState(item, 'image'),
+
+  emptyDraft: (_item, defaults) => emptyPageDraft('image', defaults),
+  withFindings: withPageFindings,
+  listed: listedPageEntities,
+
+  view,
+  showsSourceBytes: true,
+  viewProps: (item) => ({
+    ...pageViewProps(item),
+    imageBuffer: item.originalBuffer,
+    uncheckedVisualTypes: item.pages.uncheckedVisualTypes,
+  }),
+
+  toStored: storeImageDocument,
+  fromStored: async (document) => restoreImageDocument(document),
+});

@@ -1,0 +1,248 @@
+import { expect, test, vi } from 'vitest';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import { openingSelection } from '#renderer/review/components/export-options.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { usePageRechecks } from '#renderer/workbench/detection/page-rechecks.ts';
+import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
+import { type BatchItem, createBatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { useExport } from '#renderer/workbench/export/export.ts';
+import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import {
+  buildRecognitionProgressRecord,
+  storedDetectStatus,
+} from '#renderer/workbench/review-file/stored-progress.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { validateDocumentV2 } from '#shared/workspace/validate-document-v2.ts';
+import { validateReviewDocumentDraftV1 } from '#shared/workspace/validate-draft.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import {
+  restoreImageDocument,
+  restorePdfDocument,
+  storeImageDocument,
+  storePdfDocument,
+} from '../stored/pages.ts';
+import { mergePageFindings } from './merge-findings.ts';
+
+vi.mock('#renderer/workbench/review-file/saving.ts', () => ({
+  useSaving: () => ({ flushRecoveryPoint: async () => {} }),
+}));
+
+const DETECT = 'desensitization:detect-only';
+/** Read at two pixels to the point. */
+const SCANNED = { ocrImageWidth: 1200, ocrImageHeight: 1600, ocrCropWidthPts: 600, ocrCropHeightPts: 800 };
+
+function found(original: string, pageNumber: number, y = 100, meta: PIIMatch['meta'] = {}): PIIMatch {
+  const bbox = { x: 100, y, width: 120, height: 40 };
+  const position = { start: y, end: y + original.length };
+  return {
+    type: 'name_cn',
+    original,
+    masked: '*',
+    confidence: 0.9,
+    position,
+    pageNumber,
+    meta: { ...SCANNED, bbox, ...meta },
+  };
+}
+
+function result(matches: PIIMatch[], more?: Partial<DetectOnlyResult>): DetectOnlyResult {
+  return {
+    success: true,
+    fileName: '',
+    originalText: '文',
+    matches,
+    ocrImageInfos: [],
+    markdownBlockers: [],
+    ...more,
+  };
+}
+
+const entitiesOf = (...matches: PIIMatch[]) => mergePageFindings([], matches, true);
+const liveTexts = (entities: readonly ReviewEntity[] = []) =>
+  entities.flatMap(({ deleted, text }) => (deleted ? [] : text));
+const textsOf = (item: BatchItem) => liveTexts(item.reviewDraft?.entities);
+
+function listedScan(): BatchItem {
+  const documents = useDocuments();
+  documents.reviewing = true;
+  const file = { name: '扫描.pdf', size: 1, type: '.pdf', sourceRef: { id: 's', fileName: '扫描.pdf' } };
+  return documents.add([createBatchItem(file, 'pdf')])[0];
+}
+
+async function detectedScan(
+  page: ReturnType<typeof startPage>,
+  matches: PIIMatch[],
+  more?: Partial<DetectOnlyResult>,
+) {
+  const item = listedScan();
+  const done = useDetectionQueue().enqueue([item]);
+  (await page.next(DETECT)).answer(result(matches, more));
+  await done;
+  return item;
+}
+
+function storedPdf(item: BatchItem) {
+  const stored = storePdfDocument(item, pageDraftOf(item)!, buildRecognitionProgressRecord(item, 'now'));
+  validateDocumentV2(stored, new Set());
+  validateReviewDocumentDraftV1(stored.review);
+  return JSON.parse(JSON.stringify(stored)) as typeof stored;
+}
+
+test.each<[string, Partial<ReviewEntity['meta']>, PIIMatch, string[]]>([
+  ['the same again', {}, found('张三', 1, 102), []],
+  [
+    'the same, after its box was brought into points',
+    { bbox: { x: 50, y: 50, width: 60, height: 20 }, bboxCoordinateSpace: 'pdf-page-top' },
+    found('张三', 1, 102),
+    [],
+  ],
+  [
+    'the same, after its box was dragged away',
+    { bbox: { x: 9, y: 900, width: 9, height: 9 }, userAdjusted: true },
+    found('张三', 1),
+    [],
+  ],
+  ['the next line, whose box touches it', {}, found('张三', 1, 135), ['张三']],
+  ['the same place on another page', {}, found('张三', 2), ['张三']],
+  [
+    'a longer text around it',
+    {},
+    found('张三与李四', 1, 100, { bbox: { x: 100, y: 100, width: 300, height: 40 } }),
+    ['张三与李四'],
+  ],
+])('a deleted finding and %s', (_name, meta, newcomer, live) => {
+  const [entity] = entitiesOf(found('张三', 1));
+  const deleted = { ...entity, deleted: true, meta: { ...entity.meta, ...meta } };
+  expect(liveTexts(mergePageFindings([deleted], [newcomer], true))).toEqual(live);
+});
+
+test('a scan opens with its first page; when OCR dies, what was read stays and the rest is read later', async () => {
+  const page = startPage();
+  const item = listedScan();
+  let done = useDetectionQueue().enqueue([item]);
+  const first = await page.next(DETECT);
+  page.send('desensitization:page-processed', {
+    requestId: first.request.requestId,
+    fileName: '扫描.pdf',
+    pageNumber: 1,
+    matches: [found('张三', 1)],
+    ocrMode: 'required',
+    ocrTargetPageNumbers: [1, 2, 3],
+    ocrDocumentTotalPages: 3,
+    ocrCachePage: { pageNumber: 1, ocrText: '张三', lines: [] },
+  });
+  expect([item.detectStatus, textsOf(item)]).toEqual(['streaming', ['张三']]);
+  expect(storedDetectStatus(storedPdf(item))).toBe('queued');
+
+  first.answer({ success: false, error: 'OCR识别失败' });
+  await done;
+  expect([item.detectStatus, textsOf(item)]).toEqual(['ready', ['张三']]);
+  expect(page.toasts()).toEqual([expect.stringContaining('第 2、3 页')]);
+
+  const stored = storedPdf(item);
+  expect(storedDetectStatus(stored)).toBe('ready');
+  Object.assign(item, restorePdfDocument(stored));
+  done = useDetectionQueue().enqueue([item]);
+  const second = await page.next(DETECT);
+  expect(second.request.pageNumbers).toEqual([2, 3]);
+  second.answer(
+    result([found('李四', 3)], {
+      pdfOcrOutcome: { targetPageNumbers: [2, 3], completedPageNumbers: [2, 3], failures: [] },
+      sealProgress: { status: 'complete', completedPageNumbers: [2, 3] },
+    }),
+  );
+  await done;
+  expect(textsOf(item)).toEqual(['张三', '李四']);
+  expect(item.pages.cachePages).toHaveLength(1);
+  // Nobody has looked for seals on the first page.
+  expect(uncheckedNoteOf(item)).toContain('印章');
+
+  const seals = usePageRechecks().runSealSupplement(item);
+  const third = await page.next(DETECT);
+  expect(third.request).toMatchObject({ sealsOnly: true, completedSealPages: [2, 3] });
+  const sealProgress = { status: 'complete' as const, completedPageNumbers: [1, 2, 3] };
+  third.answer({ success: true, matches: [{ ...found('印章', 1, 900), type: 'seal' }], sealProgress });
+  await seals;
+  expect([uncheckedNoteOf(item), textsOf(item)]).toEqual(['', ['张三', '李四', '印章']]);
+});
+
+test('a turned page is detected again while another document is on screen, and keeps the boxes of the user', async () => {
+  const page = startPage();
+  const item = await detectedScan(page, [
+    found('张三', 1),
+    found('误认', 2),
+    found('手画', 2, 500, { manual: true }),
+  ]);
+  const turn = { pageNumbers: [2], pageRotations: { 2: 90 } };
+
+  let done = usePageRechecks().redetectRotatedPages(item, turn);
+  const failures = [{ pageNumber: 2, reason: 'timeout' as const }];
+  (await page.next(DETECT)).answer(
+    result([], { pdfOcrOutcome: { targetPageNumbers: [2], completedPageNumbers: [], failures } }),
+  );
+  await done;
+  expect([textsOf(item), pageDraftOf(item)?.pageRotations]).toEqual([['张三', '误认', '手画'], {}]);
+
+  done = usePageRechecks().redetectRotatedPages(item, turn);
+  useDocuments().activeBatchDocId = null;
+  // In points, and after the ten characters of the first page.
+  const rects = [{ x: 20, y: 150, width: 100, height: 20 }];
+  const unit = { text: '与李四', globalStart: 10, pageNumber: 2, anchors: [{ rects }] };
+  const canonicalDocument = {
+    text: '全文',
+    units: [unit],
+    pages: [{ pageNumber: 2, width: 600, height: 800 }],
+  } as CanonicalDocumentSidecar;
+  (await page.next(DETECT)).answer(result([found('李四', 2, 300)], { canonicalDocument }));
+  await done;
+  expect([textsOf(item), pageDraftOf(item)?.pageRotations]).toEqual([['张三', '手画', '李四'], { 2: 90 }]);
+  expect(item.reviewDraft?.entities.at(-1)).toMatchObject({ startOffset: 11, endOffset: 13 });
+});
+
+test('findings that cannot be painted stop the export until the user has decided, and are then not sent', async () => {
+  const page = startPage({ 'desensitization:select-save-path': () => ({ filePath: '/出/扫描.pdf' }) });
+  const guess = { anchorStatus: 'approximate', anchorReason: '回退默认框' };
+  const item = await detectedScan(page, [
+    found('张三', 1),
+    found('李四', 1, 300, { bbox: undefined, anchorStatus: 'missing' }),
+    found('王五', 2, 300, guess),
+    found('赵六', 3, 300, guess),
+  ]);
+  useActiveReview().editReview(item, (draft) => ({ ...draft, deletedPageNumbers: [3] }));
+  const [exporting, gate] = [useExport(), useUnlocatedGate()];
+  for (const outcome of ['cancel', 'manual', 'export'] as const) {
+    expect(page.calls('desensitization:select-save-path')).toEqual([]);
+    exporting.optionsItem = item;
+    const asked = exporting.confirmExportOptions(openingSelection({ mode: 'pdf' }));
+    await vi.waitFor(() => expect(gate.currentUnlocatedGatePrompt?.total).toBe(2));
+    gate.resolveUnlocatedExportGate(outcome);
+    if (outcome !== 'export') await asked;
+  }
+  const { request } = await page.next('desensitization:apply');
+  expect(request).toMatchObject({
+    deletedPageNumbers: [3],
+    matches: [{ original: '张三', pageNumber: 1, meta: SCANNED }],
+  });
+});
+
+test('a picture comes back from a review file with its round, wrapped, deleted and unplaced findings', async () => {
+  const item = await detectedScan(startPage(), [
+    found('圆', 1, 100, { shape: 'circle', manual: true }),
+    found('换行', 1, 200, { bboxes: [200, 260].map((y) => ({ x: 1, y, width: 50, height: 40 })) }),
+    found('误认', 1, 400, { reviewState: { status: 'rejected' } }),
+    found('无位', 1, 500, { bbox: undefined, anchorStatus: 'missing' }),
+  ]);
+  const stored = storeImageDocument(item, pageDraftOf(item)!, buildRecognitionProgressRecord(item, 'now'));
+  validateDocumentV2(stored, new Set());
+  validateReviewDocumentDraftV1(stored.review);
+  expect(restoreImageDocument(JSON.parse(JSON.stringify(stored))).reviewDraft?.entities).toMatchObject([
+    { text: '圆', meta: { manual: true, bboxes: [{ y: 100, shape: 'circle' }] } },
+    { text: '换行', meta: { bboxes: [{ y: 200 }, { y: 260 }] } },
+    { text: '误认', deleted: true },
+    { text: '无位', deleted: false, meta: { anchorStatus: 'missing' } },
+  ]);
+});

@@ -1,0 +1,80 @@
+// What the entries of PDF files and pictures share: a picture is a document of one page.
+
+import {
+  buildRecognitionToolbarState,
+  type RecognitionToolbarState,
+  type RecognitionUnit,
+  recognitionStageIndex,
+} from '#renderer/review/components/recognition/recognition-state.ts';
+import { visibleReviewEntities } from '#renderer/review/pages/findings/listed-entities.ts';
+import { maskedPageEntities } from '#renderer/review/pages/findings/masked-entities.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
+import { type BatchItem, isBeingDetected } from '#renderer/workbench/documents/batch-item.ts';
+import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import { modeSettingsOf } from '#renderer/workbench/export/export-modes.ts';
+import type { DocumentKind } from '../document-kind.ts';
+import type { DraftDefaults } from '../draft-defaults.ts';
+import { mergePageFindings } from './merge-findings.ts';
+
+export function emptyPageDraft(kind: 'pdf' | 'image', { profile, mode }: DraftDefaults): PageReviewDraft {
+  const { enablePseudonymization, pseudonymStyle } = modeSettingsOf(mode);
+  return {
+    entities: [],
+    selectedEntityId: null,
+    isPreviewMode: false,
+    hasVisitedPreview: false,
+    enablePseudonymization,
+    pseudonymStyle,
+    pseudonymEntries: [],
+    pseudonymTypeActions: normalizeTypeActions(profile?.pseudonymTypeActions),
+    maskStyle: profile?.[kind].maskStyle ?? 'black',
+    pageRotations: {},
+    manualOnlyRotationPages: [],
+    deletedPageNumbers: [],
+  };
+}
+
+export const withPageFindings: DocumentKind<PageReviewDraft>['withFindings'] = (
+  _item,
+  draft,
+  findings,
+  isFinal,
+  pageNumbers,
+) => ({
+  ...draft,
+  entities: mergePageFindings(draft.entities, findings, isFinal, pageNumbers),
+});
+
+export const listedPageEntities = ({ entities, deletedPageNumbers }: PageReviewDraft) =>
+  visibleReviewEntities(maskedPageEntities(entities, { deletedPageNumbers }).entities);
+
+export const pageViewProps = (item: BatchItem) => ({
+  documentText: item.documentText,
+  ocrCacheKey: item.file.sourceRef && `source:${item.file.sourceRef.id}`,
+  entityStreamActive: isBeingDetected(item),
+});
+
+/** Of a run that is going on, or has just ended. */
+export function pageRecognitionState(item: BatchItem, unit: RecognitionUnit): RecognitionToolbarState {
+  const { stream, completedPages, targetPages, totalPages, retryCount } = item.pages;
+  if (isBeingDetected(item)) {
+    return buildRecognitionToolbarState({
+      runState: 'running',
+      segment: recognitionStageIndex({ fileKind: item.fileKind, stage: item.streamStage }),
+      processedPages: stream.processed,
+      totalPages: stream.total,
+      unit,
+    });
+  }
+  const failedState = completedPages.length > 0 ? 'page-failed' : 'failed';
+  return buildRecognitionToolbarState({
+    runState: unreadPagesOf(item.pages).length > 0 ? failedState : 'complete',
+    processedPages: completedPages.length,
+    totalPages: targetPages.length || totalPages,
+    completedPages,
+    targetPages,
+    retryCount,
+    unit,
+  });
+}

@@ -1,0 +1,60 @@
+import type { PageReviewDraft, PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
+import PdfReviewContainer from '#renderer/views/pdf-review/PdfReviewContainer.vue';
+import { PDF_READER } from '../detection/readers/pdf-reader.ts';
+import { isBeingDetected } from '../documents/batch-item.ts';
+import { unreadPagesOf } from '../documents/page-reading.ts';
+import { PDF_EXPORT } from '../export/plan/page-kinds.ts';
+import type { DocumentKind } from './document-kind.ts';
+import {
+  emptyPageDraft,
+  listedPageEntities,
+  pageRecognitionState,
+  pageViewProps,
+  withPageFindings,
+} from './pages/page-kind.ts';
+import { restorePdfDocument, storePdfDocument } from './stored/pages.ts';
+
+export const PDF: DocumentKind<PageReviewDraft> = {
+  label: 'PDF 文档',
+  extensions: ['.pdf'],
+  icon: 'file',
+  detection: PDF_READER,
+  export: PDF_EXPORT,
+  findsVisualTypes: true,
+  recognitionState: (item) => pageRecognitionState(item, 'page'),
+
+  emptyDraft: (_item, defaults) => emptyPageDraft('pdf', defaults),
+  withFindings: withPageFindings,
+  listed: listedPageEntities,
+
+  view: PdfReviewContainer,
+  showsSourceBytes: true,
+  viewProps(item) {
+    const { pages, canonicalDocument } = item;
+    const isRunning = isBeingDetected(item);
+    const unread = unreadPagesOf(pages);
+    return {
+      ...pageViewProps(item),
+      pdfBuffer: item.originalBuffer,
+      // Unless the back end names a class, it has decided page by page what to recognise.
+      pdfType: pages.pdfType ?? 'hybrid',
+      regionSourceEvidence: canonicalDocument?.pdfRegionEvidence,
+      sourceWarnings: canonicalDocument?.warnings,
+      watermarks: pages.watermarks,
+      streamProcessedPages: pages.stream.processed,
+      streamTotalPages: pages.stream.total,
+      streamKind: pages.stream.isSupplement ? 'supplement' : undefined,
+      processingStage: item.streamStage,
+      sealProgress: isRunning ? null : pages.sealProgress,
+      pdfOcrControlState: unread.length === 0 ? null : isRunning ? 'running' : 'paused',
+      pdfOcrProgress: {
+        recognizedCount: pages.targetPages.length - unread.length,
+        remainingCount: unread.length,
+      },
+      unreadPageNumbers: isRunning ? undefined : unread,
+    } satisfies Partial<PdfReviewProps>;
+  },
+
+  toStored: storePdfDocument,
+  fromStored: async (document) => restorePdfDocument(document),
+};

@@ -1,0 +1,318 @@
+// A PDF file and a picture in a review file.
+import { normalizeRepeatedImageGroups } from '#renderer/review/model/entities/pages/repeated-images.ts';
+import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { boxesOnPages } from '#renderer/review/pages/findings/page-entity.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { NOTHING_READ, type PageReading, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
+import { exportModeFromDraft } from '#renderer/workbench/export/export-modes.ts';
+import { PLACE_META } from '#renderer/workbench/export/plan/page-kinds.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import { maskShapeOf, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
+import { restoreOcrCachePages } from '#shared/ocr-cache-pages.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { fnv1aTextHash } from '#shared/workspace/anchors.ts';
+import type { PdfOcrProgress, RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
+import type { ImageReviewBox, PdfReviewEntity } from '#shared/workspace/drafts.ts';
+import {
+  detectionEntity,
+  envelope,
+  restoredEntity,
+  restoredSettings,
+  storedEntity,
+  storedHead,
+  storedSettings,
+} from './common.ts';
+
+/** By which a later detection knows the finding again, and the review what it is. */
+const PAGE_META = [
+  ...PLACE_META,
+  ...['pdfSourceVersion', 'pdfSourceOccurrenceId', 'pdfSourceRole', 'pdfUserReviewed', 'manual'],
+  ...['forceDetectUnanchored', 'forceDetectPatternKey', 'textAnchorStatus', 'bboxSource'],
+  ...['regionAmountBatchId', 'regionAmountStatus', 'regionAmountSourceBbox'],
+];
+const SEALS_UNCHECKED = 'seal_manual_review_required';
+
+function storedPageEntity(entity: ReviewEntity): PdfReviewEntity {
+  const stored = storedEntity(entity);
+  const { bbox: _box, bboxes: _boxes, ...meta } = stored.meta ?? {};
+  for (const field of PAGE_META) if (entity.meta[field] !== undefined) meta[field] = entity.meta[field];
+  const bboxes = boxesOnPages(entity).map((box) => {
+    const { x, y, width, height, pageNumber } = box;
+    return { x, y, width, height, pageNumber, shape: maskShapeOf(box, entity.meta) };
+  });
+  const { startOffset, endOffset, original } = entity;
+  return {
+    ...stored,
+    pageNumber: entityPageNumber(entity),
+    bbox: bboxes[0],
+    bboxes,
+    meta: { ...meta, startOffset, endOffset, ...(original && original !== entity.text && { original }) },
+  };
+}
+
+function restoredPageEntity(stored: PdfReviewEntity): ReviewEntity {
+  const entity = restoredEntity(stored);
+  const { startOffset, endOffset, original, ...meta } = entity.meta;
+  const bboxes: PageBox[] = stored.bboxes?.length ? stored.bboxes : stored.bbox ? [stored.bbox] : [];
+  const span = { start: Number(startOffset ?? -1), end: Number(endOffset ?? -1) };
+  return {
+    ...entity,
+    original: typeof original === 'string' ? original : stored.text,
+    startOffset: span.start,
+    endOffset: span.end,
+    ...(span.start >= 0 && { position: span }),
+    pageNumber: stored.pageNumber,
+    meta: { ...meta, ...(bboxes.length > 0 && { bbox: bboxes[0], bboxes }) },
+  };
+}
+
+function exportStateOf(item: BatchItem, draft: PageReviewDraft) {
+  return {
+    mode: exportModeFromDraft(draft),
+    redact: true,
+    redactPseudo: draft.enablePseudonymization,
+    exportMarkdown: false,
+    pseudonymTableName: item.pseudonymTableName,
+    maskStyle: draft.maskStyle,
+  };
+}
+
+const canonicalOf = ({ detection }: WorkspaceDocument) =>
+  (detection.canonicalDocument?.data as CanonicalDocumentSidecar | undefined) ?? null;
+
+function ocrProgressOf({ pages, detectStatus }: BatchItem, updatedAt: string): PdfOcrProgress | undefined {
+  const { totalPages, mode, repeatedImageGroups } = pages;
+  if (totalPages === 0) return undefined;
+  const isDone = unreadPagesOf(pages).length === 0;
+  return {
+    schemaVersion: 1,
+    status: isDone ? 'complete' : 'incomplete',
+    controlState: isDone ? 'complete' : detectStatus === 'ready' ? 'paused' : 'running',
+    mode,
+    totalPages,
+    targetPageNumbers: normalizePageNumberList(pages.targetPages, totalPages),
+    completedPageNumbers: normalizePageNumberList(pages.completedPages, totalPages),
+    ...(repeatedImageGroups.length > 0 && { repeatedImageGroups }),
+    updatedAt,
+  };
+}
+
+export function storePdfDocument(
+  item: BatchItem,
+  draft: PageReviewDraft,
+  progress: RecognitionProgress,
+): WorkspaceDocument {
+  const { pages } = item;
+  const { selectedEntityId, pageRotations, manualOnlyRotationPages, deletedPageNumbers } = draft;
+  const entities = draft.entities.map(storedPageEntity);
+  const detected = entities.map((entity, at) => {
+    const { score = 1, startOffset, endOffset } = draft.entities[at];
+    return detectionEntity(entity, score, {
+      kind: 'pdf',
+      pageNumber: entity.pageNumber,
+      bboxes: entity.bboxes ?? [],
+      textStart: Math.max(0, startOffset),
+      textEnd: Math.max(0, startOffset, endOffset),
+      textHash: fnv1aTextHash(entity.text),
+    });
+  });
+  const unread = unreadPagesOf(pages).length;
+  const targets = pages.targetPages.length;
+  return {
+    ...storedHead(item),
+    fileKind: 'pdf',
+    sourceEntry: `documents/${item.id}/source.pdf`,
+    detection: {
+      documentText: item.documentText,
+      entities: detected,
+      bboxes: [],
+      pdfType: pages.pdfType,
+      pdfOcrProgress: ocrProgressOf(item, progress.updatedAt),
+      ocrCachePages: [...pages.cachePages],
+      canonicalDocument: envelope('canonical-document', item.canonicalDocument),
+      recognitionProgress: {
+        ...progress,
+        ...(unread > 0 && { status: 'incomplete' }),
+        processedPages: targets - unread,
+        totalPages: targets || null,
+        ...(pages.sealProgress?.status === 'deferred' && { warnings: [SEALS_UNCHECKED] }),
+      },
+    },
+    review: {
+      schemaVersion: 1,
+      kind: 'pdf',
+      selectedEntityId,
+      ...storedSettings(draft),
+      entities,
+      pageRotations,
+      manualOnlyRotationPages,
+      deletedPageNumbers,
+      sealProgress: pages.sealProgress,
+      viewport: draft.viewport ?? {
+        pageNumber: 1,
+        scale: NO_SCALE,
+        scrollTop: 0,
+        scrollLeft: 0,
+        searchText: '',
+      },
+    },
+    exportState: {
+      kind: 'pdf',
+      ...exportStateOf(item, draft),
+      exportDocx: false,
+      retainSourceWatermarks: item.retainSourceWatermarks,
+    },
+  };
+}
+
+/** No view has shown the document yet, and the first will choose the zoom. */
+const NO_SCALE = 0;
+
+function restoredReading(document: WorkspaceDocument): PageReading {
+  const { pdfType, pdfOcrProgress: progress, ocrCachePages } = document.detection;
+  const totalPages = progress?.totalPages ?? 0;
+  const everyPage = Array.from(
+    { length: progress?.status === 'incomplete' ? totalPages : 0 },
+    (_, at) => at + 1,
+  );
+  return {
+    ...NOTHING_READ,
+    pdfType,
+    totalPages,
+    targetPages: progress?.targetPageNumbers ?? everyPage,
+    completedPages: progress?.completedPageNumbers ?? [],
+    mode: progress?.mode,
+    cachePages: restoreOcrCachePages(ocrCachePages),
+    repeatedImageGroups: normalizeRepeatedImageGroups(progress?.repeatedImageGroups, totalPages),
+    watermarks: canonicalOf(document)?.watermarks,
+  };
+}
+
+export function restorePdfDocument(document: WorkspaceDocument): Partial<BatchItem> {
+  const { detection, review, exportState } = document;
+  if (review.kind !== 'pdf' || exportState.kind !== 'pdf') throw new Error('不支持的脱敏审查文件类型');
+  const reviewDraft: PageReviewDraft = {
+    ...restoredSettings(review),
+    entities: review.entities.map(restoredPageEntity),
+    selectedEntityId: review.selectedEntityId,
+    pageRotations: review.pageRotations,
+    manualOnlyRotationPages: review.manualOnlyRotationPages,
+    deletedPageNumbers: normalizePageNumberList(review.deletedPageNumbers),
+    ...(review.viewport.scale > NO_SCALE && { viewport: review.viewport }),
+  };
+  const isFlagged = detection.recognitionProgress?.warnings?.includes(SEALS_UNCHECKED);
+  const sealProgress =
+    review.sealProgress ?? (isFlagged ? { status: 'deferred', completedPageNumbers: [] } : undefined);
+  return {
+    documentText: detection.documentText ?? '',
+    canonicalDocument: canonicalOf(document),
+    pages: { ...restoredReading(document), sealProgress },
+    retainSourceWatermarks: exportState.retainSourceWatermarks === true,
+    reviewDraft,
+  };
+}
+
+function imageBoxOf({
+  type,
+  pageNumber: _page,
+  bbox,
+  bboxes = [],
+  ...stored
+}: PdfReviewEntity): ImageReviewBox {
+  const { x = 0, y = 0, width = 0, height = 0, shape } = (bbox ?? {}) as Partial<PageBox>;
+  return { ...stored, entityType: type, x, y, width, height, shape, ...(bboxes.length > 1 && { bboxes }) };
+}
+
+function entityOfImageBox(box: ImageReviewBox, deleted: boolean): ReviewEntity {
+  const {
+    entityType,
+    x,
+    y,
+    width,
+    height,
+    shape,
+    bboxes = [{ x, y, width, height, shape }],
+    ...stored
+  } = box;
+  return restoredPageEntity({
+    ...stored,
+    type: entityType,
+    deleted,
+    pageNumber: 1,
+    bboxes: bboxes
+      .filter((part) => part.width > 0 && part.height > 0)
+      .map((part) => ({ ...part, pageNumber: 1 })),
+  });
+}
+
+export function storeImageDocument(
+  item: BatchItem,
+  draft: PageReviewDraft,
+  progress: RecognitionProgress,
+): WorkspaceDocument {
+  const entities = draft.entities.map(storedPageEntity);
+  const live = entities.filter(({ deleted }) => !deleted);
+  const activeBBoxes = live.filter(({ bbox }) => bbox).map(imageBoxOf);
+  const { scale = NO_SCALE, scrollTop = 0, scrollLeft = 0 } = draft.viewport ?? {};
+  return {
+    ...storedHead(item),
+    fileKind: 'image',
+    sourceEntry: `documents/${item.id}/source.image`,
+    detection: {
+      documentText: item.documentText,
+      entities: [],
+      bboxes: activeBBoxes.map(({ id, text, normalizedText = text, entityType, x, y, width, height }) => ({
+        kind: 'image',
+        ...{ id, text, normalizedText, entityType, confidence: 1, x, y, width, height },
+      })),
+      canonicalDocument: envelope('canonical-document', item.canonicalDocument),
+      recognitionProgress: {
+        ...progress,
+        ...(item.pages.uncheckedVisualTypes.length > 0 && { warnings: [SEALS_UNCHECKED] }),
+      },
+    },
+    review: {
+      schemaVersion: 1,
+      kind: 'image',
+      ...storedSettings(draft),
+      activeBBoxes,
+      deletedBBoxes: entities.filter(({ deleted }) => deleted).map(imageBoxOf),
+      selectedBBoxId: draft.selectedEntityId,
+      unlocatedEntities: live.filter(({ bbox }) => !bbox).map((entity) => ({ ...entity })),
+      viewport: { scale, scrollTop, scrollLeft },
+    },
+    exportState: { kind: 'image', ...exportStateOf(item, draft) },
+  };
+}
+
+export function restoreImageDocument(document: WorkspaceDocument): Partial<BatchItem> {
+  const { detection, review } = document;
+  if (review.kind !== 'image') throw new Error('不支持的脱敏审查文件类型');
+  const unlocated = (review.unlocatedEntities ?? []) as unknown as PdfReviewEntity[];
+  const reviewDraft: PageReviewDraft = {
+    ...restoredSettings(review),
+    entities: [
+      ...review.activeBBoxes.map((box) => entityOfImageBox(box, false)),
+      ...review.deletedBBoxes.map((box) => entityOfImageBox(box, true)),
+      ...unlocated.map((stored) =>
+        restoredPageEntity({ ...stored, meta: { anchorStatus: 'missing', ...stored.meta } }),
+      ),
+    ],
+    selectedEntityId: review.selectedBBoxId,
+    pageRotations: {},
+    manualOnlyRotationPages: [],
+    deletedPageNumbers: [],
+    ...(review.viewport.scale > NO_SCALE && {
+      viewport: { ...review.viewport, pageNumber: 1, searchText: '' },
+    }),
+  };
+  const isFlagged = detection.recognitionProgress?.warnings?.includes(SEALS_UNCHECKED);
+  return {
+    documentText: detection.documentText ?? '',
+    canonicalDocument: canonicalOf(document),
+    pages: { ...NOTHING_READ, uncheckedVisualTypes: isFlagged ? ['seal', 'signature'] : [] },
+    reviewDraft,
+  };
+}

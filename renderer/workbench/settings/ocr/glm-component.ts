@@ -1,0 +1,75 @@
+// Installing and removing the optional engine. A store, since a download of gigabytes outlasts the open settings.
+import { defineStore } from 'pinia';
+import { computed, onScopeDispose, shallowRef } from 'vue';
+import type { OcrInstallAnswer } from '#bridge/contract/ocr-components.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { localPathOf } from '#renderer/workbench/intake/files/sources.ts';
+import { answerOf, reasonOf, useOcrEngineSettings } from './engine-settings.ts';
+import { installPhaseText } from './engine-views.ts';
+
+const ID = 'glm-ocr';
+
+export const useGlmComponent = defineStore('ocr-glm-component', () => {
+  const { ocr } = pelno();
+  const settings = useOcrEngineSettings();
+  const canInstallOnline = shallowRef(false);
+  const running = shallowRef<'download' | 'import' | 'uninstall' | null>(null);
+  const failure = shallowRef('');
+  const phaseText = shallowRef('');
+  const isInstalled = computed(() => !!settings.quality?.capabilities.glm.componentInstalled);
+
+  onScopeDispose(
+    ocr.onComponentProgress((progress) => {
+      if (progress.id === ID && running.value === 'download') phaseText.value = installPhaseText(progress);
+    }),
+  );
+
+  async function list(): Promise<void> {
+    const answer = await answerOf(ocr.componentList());
+    if (answer.ok) canInstallOnline.value = answer.components.some(({ id, installMode }) => id === ID && installMode === 'bootstrap');
+  }
+
+  async function run(what: NonNullable<typeof running.value>, work: () => Promise<void>): Promise<void> {
+    if (running.value) return;
+    running.value = what;
+    failure.value = '';
+    await work();
+    await list();
+    running.value = null;
+    phaseText.value = '';
+  }
+
+  async function install(request: OcrInstallAnswer | Promise<OcrInstallAnswer>): Promise<void> {
+    const answer = await answerOf(request, 'OCR_DOWNLOAD_FAILED');
+    if (answer.ok) {
+      // An offline package says itself which component it holds.
+      settings.feedback = `${answer.id === ID ? 'GLM-OCR' : 'OCR'} 组件安装完成（v${answer.version || '未知版本'}），对应质量档下即可自动选用。`;
+      await settings.refresh();
+    } else if (answer.errorCode === 'OCR_DOWNLOAD_CANCELED') {
+      settings.feedback = (canInstallOnline.value && answer.message) || '已取消下载，未安装任何文件。';
+    } else failure.value = answer.message || '未知原因';
+  }
+
+  const download = () => run('download', () => install(ocr.componentDownload(ID)));
+
+  const importPackage = (file: File) =>
+    run('import', async () => {
+      const path = await localPathOf(file);
+      if (path) await install(ocr.componentImportOffline(path));
+      else settings.feedback = '未能获取所选离线包路径，请重新选择。';
+    });
+
+  const uninstall = () =>
+    run('uninstall', async () => {
+      const answer = await answerOf(ocr.componentUninstall(ID));
+      settings.feedback = answer.ok ? 'GLM-OCR 组件已卸载；质量档解析如指向该引擎将自动纠正回可用引擎。' : `卸载失败：${reasonOf(answer)}`;
+      if (answer.ok) await settings.refresh();
+    });
+
+  async function cancel(): Promise<void> {
+    const answer = await answerOf(ocr.componentCancel(ID));
+    if (!answer.ok) settings.feedback = `取消失败：${reasonOf(answer)}`;
+  }
+
+  return { canInstallOnline, isInstalled, running, failure, phaseText, list, download, importPackage, uninstall, cancel };
+});

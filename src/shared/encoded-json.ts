@@ -1,0 +1,42 @@
+// A large value that crosses to the back end again and again carries its JSON with it, so that it is encoded once.
+
+/** Registered, since the page and the bridge need not share this module. */
+const ENCODED = Symbol.for('encoded-json');
+const encoder = new TextEncoder();
+const [OPEN, COMMA, CLOSE] = encoder.encode('[,]');
+const encodedItems = new WeakMap<object, Uint8Array>();
+
+/** A shallow copy that crosses as `value` is now. The records of a list must never change: their JSON is kept. */
+export function withEncodedJson(value: object): object {
+  const copy = Array.isArray(value) ? [...value] : { ...value };
+  return Object.defineProperty(copy, ENCODED, {
+    value: Array.isArray(value) ? encodeList(value) : encode(value),
+  });
+}
+
+export function encodedJsonOf(value: object): Uint8Array | undefined {
+  return (value as { [ENCODED]?: Uint8Array })[ENCODED];
+}
+
+const encode = (value: unknown): Uint8Array => encoder.encode(JSON.stringify(value ?? null));
+
+function encodeItem(item: unknown): Uint8Array {
+  if (typeof item !== 'object' || item === null) return encode(item);
+  const bytes = encodedItems.get(item) ?? encode(item);
+  encodedItems.set(item, bytes);
+  return bytes;
+}
+
+function encodeList(list: readonly unknown[]): Uint8Array {
+  if (list.length === 0) return encode(list);
+  const items = list.map(encodeItem);
+  const bytes = new Uint8Array(items.reduce((sum, { length }) => sum + length + 1, 1));
+  let at = 0;
+  for (const item of items) {
+    bytes[at] = at === 0 ? OPEN : COMMA;
+    bytes.set(item, at + 1);
+    at += item.length + 1;
+  }
+  bytes[at] = CLOSE;
+  return bytes;
+}

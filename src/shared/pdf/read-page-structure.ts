@@ -1,0 +1,57 @@
+// Asks the PDF library for what the page analysis needs. The back end and the review must find the same watermarks.
+import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import type { PdfOperatorCodes } from './operator-list.ts';
+import { analyzePdfPageStructure, type PdfPageStructure } from './page-structure.ts';
+import type { PdfTextContentItem } from './text-item-roles.ts';
+
+/** Reads a page of an open document and says what is on it. */
+export async function readPdfPageStructure(
+  page: PDFPageProxy,
+  OPS: PdfOperatorCodes,
+  watermarkHints?: string[],
+): Promise<PdfPageStructure> {
+  const [{ items, styles }, operatorList, annotations] = await Promise.all([
+    page.getTextContent(),
+    page.getOperatorList(),
+    page.getAnnotations({ intent: 'display' }),
+  ]);
+  const fontIds = new Set<string>();
+  operatorList.fnArray.forEach((operator, index) => {
+    if (operator === OPS.setFont) fontIds.add(String(operatorList.argsArray[index][0]));
+  });
+  return analyzePdfPageStructure({
+    pageNumber: page.pageNumber,
+    viewport: page.getViewport({ scale: 1 }),
+    pageView: Array.from(page.view),
+    textContent: { items: items as PdfTextContentItem[], styles },
+    operatorList,
+    ops: OPS,
+    annotations,
+    watermarkHints,
+    unsafeFontIds: [...fontIds].filter((id) => isUnsafeFont(page, id)),
+  });
+}
+
+/** The glyphs of a Type 3 font are free drawings: they needn't show what the text says. */
+function isUnsafeFont(page: PDFPageProxy, fontId: string): boolean {
+  try {
+    return Boolean(page.commonObjs.get(fontId).isType3Font);
+  } catch {
+    return true;
+  }
+}
+
+/** A watermark stands on most pages: what two of three samples share is one. */
+export async function sampleWatermarks(
+  analyze: (pageNumber: number) => Promise<PdfPageStructure>,
+  pageCount: number,
+): Promise<string[]> {
+  const seenOn = new Map<string, number>();
+  for (const pageNumber of new Set([1, Math.floor(pageCount / 2) + 1, pageCount])) {
+    const structure = await analyze(pageNumber).catch(() => undefined);
+    for (const fingerprint of new Set(structure?.watermarkEvidence.map((found) => found.fingerprint))) {
+      seenOn.set(fingerprint, (seenOn.get(fingerprint) ?? 0) + 1);
+    }
+  }
+  return [...seenOn].flatMap(([fingerprint, count]) => (count >= 2 ? [fingerprint] : []));
+}
