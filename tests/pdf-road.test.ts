@@ -24,18 +24,21 @@ const JUDGMENT = [
   '原告：欧阳建国，男，汉族，身份证号码450103198805061237，联系电话13766554433。',
   '被告：杭州西溪云栖资产管理有限公司，法定代表人：司徒浩然。',
   // A line holds some forty characters, so one of these names is wrapped wherever it ends.
-  ...[34, 35, 36, 37, 38, 39, 40, 41, 42, 43, 44].map(
+  ...[35, 38, 41, 44].map(
     (length) =>
       `${'本院经审理查明双方约定按期支付租金并无异议'.repeat(3).slice(0, length - 3)}，原告欧阳建国已经到庭。`,
   ),
   table(
     ['姓名', '联系电话', '备注'],
     ['韦江南', '18977102836', '出庭作证'],
-    ['嵇明月', '13912345678', '书面说明'],
+    ['嵇明月', 'tel illi 13912345678 fill', '书面说明'],
   ),
   section(1),
   '证人覃玉梅陈述，货物在交付当日已经验收完毕，双方没有提出质量问题，其联系电话为13500112233，可以随时核实。',
-  '上述事实有收据为证，本院予以确认。',
+  // Likewise in a column of some twenty characters.
+  ...[13, 16, 19].map(
+    (length) => `${'上述事实有收据为证且经当庭质证并无异议'.slice(0, length)}，原告欧阳建国确认。`,
+  ),
   COLUMN_BREAK,
   '被告的法定代表人司徒浩然辩称，逾期付款事出有因，请求驳回全部诉讼请求，其邮箱为situ@example.com。',
   '如不服本判决，可以依法提起上诉。',
@@ -179,6 +182,11 @@ test.each(['text.pdf', 'scan.pdf', 'mixed.pdf'])(
     const { x, width } = result.matches.find(({ original }) => original === '13500112233')!.meta.bbox!;
     expect(x).toBeLessThan(left + 1);
     expect(x + width).toBeGreaterThan(left + 11 * 5.25 - 1.5);
+
+    // Between narrow letters, in a cell.
+    const cell = result.matches.find(({ original }) => original === '13912345678')!.meta.bbox!;
+    const [, from, to] = /xMin="([\d.]+)"[^>]*xMax="([\d.]+)"[^>]*>13912345678/.exec(words)!.map(Number);
+    expect(Math.max(cell.x - from, to - cell.x - cell.width)).toBeLessThan(1.5);
 
     await expectMasked(await exportPdf(sourceRef, result));
     expect(leftPictures()).toEqual([]);

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult, DocxImageResult } from '#bridge/contract/detection.ts';
-import type { ApplySuccess } from '#bridge/contract/export.ts';
+import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { isRunning, startTestApp, type TestApp } from './app.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { makeDocxWithTextPicture, readTextPicture } from './helpers/word-pictures.ts';
@@ -68,6 +68,33 @@ test.each([
     expect(text).toContain(HARMLESS);
   },
 );
+
+test('a picture counts as checked when its text was reviewed, not when a box was drawn on it', async () => {
+  const file = join(folder, 'reopened.docx');
+  writeFileSync(file, makeDocxWithTextPicture('付款凭证见下图。', [`联系电话：${PHONE}`, HARMLESS]));
+  const sourceRef = await registerFile(app.page, file);
+  const { matches, originalText, docxImageScan } = await app.page.evaluate(
+    (request) => window.pelno!.desensitization.detectOnly(request) as Promise<DetectOnlyResult>,
+    { sourceRef, enabledRules: [], recognizeDocxImages: true },
+  );
+  // Like a reopened review, these requests name no copy of a detection.
+  const unchecked = async (review: Pick<DesensitizationApplyRequest, 'matches' | 'reviewDocumentText'>) => {
+    const request = { sourceRef, outputDir: mkdtempSync(join(folder, 'out-')), ...review };
+    const answer = await app.page.evaluate((sent) => window.pelno!.desensitization.apply(sent), request);
+    expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
+    return (answer as ApplySuccess).result.uncheckedImages;
+  };
+  expect(await unchecked({ matches, reviewDocumentText: originalText })).toBeUndefined();
+  const meta = {
+    region: 'image_ocr',
+    imageAnnotationSource: 'manual_input',
+    imagePath: docxImageScan!.candidates[0].path,
+    imageBbox: { x: 5, y: 5, width: 40, height: 20 },
+    no_text_replace: true,
+  };
+  const box = { ...matches[0], original: '手动标注', meta } as (typeof matches)[number];
+  expect(await unchecked({ matches: [box], reviewDocumentText: '付款凭证见下图。' })).toBe(1);
+});
 
 test.skipIf(process.platform !== 'linux')(
   'one process keeps the models loaded, and ends with the application',

@@ -3,8 +3,9 @@
 
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { boundsOfPoints, isValidRect } from '#shared/geometry/box-math.ts';
+import { boundsOfPoints, centreYOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
+import { uprightColumns } from '#shared/geometry/upright-text.ts';
 import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
 
 export interface OcrTextItem {
@@ -77,6 +78,7 @@ export interface OcrTextSummary {
 const VERSION = '1.0.0';
 const OCR_MODEL = 'PaddleOCR-3.3.2';
 
+const NO_BOX: Rect = { x: 0, y: 0, width: 0, height: 0 };
 const MIN_ROW_TOLERANCE = 2;
 const ROW_TOLERANCE = 0.6;
 // A line continues the one above when the gap, in line heights, lies in this range.
@@ -87,52 +89,49 @@ const FIELD_LABEL = /^[\u3400-\u9FFFA-Za-z][\u3400-\u9FFFA-Za-z0-9 ()（）_-]{0
 // 3 违约责任
 const NUMBERED_HEADING = /^[0-9]{1,2} *[\u3400-\u9FFF]{2,16}$/;
 
-interface ReadingPlace<T> {
-  item: T;
-  order: number;
-  left: number;
-  centre: number;
-  height: number;
-}
-
 function isFinitePoint(point: unknown): point is Point {
   return Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1]);
 }
 
-function placeOf<T extends { bbox?: Point[] }>(item: T, order: number): ReadingPlace<T> {
-  const points = Array.isArray(item.bbox) ? item.bbox.filter(isFinitePoint) : [];
-  if (points.length === 0) {
-    return { item, order, left: Number.POSITIVE_INFINITY, centre: Number.POSITIVE_INFINITY, height: 1 };
-  }
-  const { x, y, height } = boundsOfPoints(points);
-  return { item, order, left: x, centre: y + height / 2, height: Math.max(1, height) };
+interface ReadingPlace<T> {
+  item: T;
+  /** On the page held upright; not valid for an item without a box. */
+  rect: Rect;
 }
 
-// Places without a box are infinitely far away, and infinity minus infinity is no order.
-const compare = (a: number, b: number): number => (a === b ? 0 : a - b);
-
-function sortOcrTextItemsReadingOrder<T extends { bbox?: Point[] }>(items: readonly T[]): T[] {
-  const places = items
-    .map(placeOf)
-    .sort((a, b) => compare(a.centre, b.centre) || compare(a.left, b.left) || a.order - b.order);
+function inRows<T>(column: ReadingPlace<T>[]): ReadingPlace<T>[] {
   const rows: { members: ReadingPlace<T>[]; centreSum: number; tallest: number }[] = [];
-  for (const place of places) {
+  for (const place of column.sort((a, b) => centreYOf(a.rect) - centreYOf(b.rect) || a.rect.x - b.rect.x)) {
     const row = rows.at(-1);
-    const centre = row ? row.centreSum / row.members.length : Number.NaN;
-    const tolerance = Math.max(MIN_ROW_TOLERANCE, ROW_TOLERANCE * Math.min(row?.tallest ?? 0, place.height));
-    if (row && (place.centre === centre || Math.abs(place.centre - centre) <= tolerance)) {
+    const [centre, height] = [centreYOf(place.rect), Math.max(1, place.rect.height)];
+    const tolerance = Math.max(MIN_ROW_TOLERANCE, ROW_TOLERANCE * Math.min(row?.tallest ?? 0, height));
+    if (row && Math.abs(centre - row.centreSum / row.members.length) <= tolerance) {
       row.members.push(place);
-      row.centreSum += place.centre;
-      row.tallest = Math.max(row.tallest, place.height);
+      row.centreSum += centre;
+      row.tallest = Math.max(row.tallest, height);
     } else {
-      rows.push({ members: [place], centreSum: place.centre, tallest: place.height });
+      rows.push({ members: [place], centreSum: centre, tallest: height });
     }
   }
-  return rows.flatMap((row) =>
-    row.members
-      .sort((a, b) => compare(a.left, b.left) || compare(a.centre, b.centre) || a.order - b.order)
-      .map((place) => place.item),
-  );
+  return rows.flatMap(({ members }) => members.sort((a, b) => a.rect.x - b.rect.x));
+}
+
+/** Items without a box come last. */
+function readingPlaces<T extends Partial<OcrTextItem>>(items: readonly T[]): ReadingPlace<T>[] {
+  const pieces = items.map((source) => {
+    const points = Array.isArray(source.bbox) ? source.bbox.filter(isFinitePoint) : [];
+    const rect = points.length > 0 ? boundsOfPoints(points) : NO_BOX;
+    return { source, text: source.text ?? '', rect, characters: source.charBoxes?.map(({ bbox }) => bbox) };
+  });
+  const placed = uprightColumns(pieces.filter(({ rect }) => rect !== NO_BOX)).flatMap(inRows);
+  return [
+    ...placed.map(({ item, rect }) => ({ item: item.source, rect })),
+    ...pieces.filter(({ rect }) => rect === NO_BOX).map(({ source, rect }) => ({ item: source, rect })),
+  ];
+}
+
+function sortOcrTextItemsReadingOrder<T extends Partial<OcrTextItem>>(items: readonly T[]): T[] {
+  return readingPlaces(items).map(({ item }) => item);
 }
 
 function lineBox(points: Point[] | undefined): OcrLineBox {
@@ -145,23 +144,23 @@ function lineBox(points: Point[] | undefined): OcrLineBox {
   return { x: 0, y: 0, width: 0, height: 0, coordinateType: 'canvas' };
 }
 
-function separatorAfter(box: OcrLineBox, next: { text: string; bbox: OcrLineBox } | undefined): string {
-  if (!next || !isValidRect(box) || !isValidRect(next.bbox)) return '\n';
-  const gap = next.bbox.y - (box.y + box.height);
-  const height = Math.max(box.height, next.bbox.height, 1);
+function separatorAfter(box: Rect, next: { text: string; rect: Rect } | undefined): string {
+  if (!next || !isValidRect(box) || !isValidRect(next.rect)) return '\n';
+  const gap = next.rect.y - (box.y + box.height);
+  const height = Math.max(box.height, next.rect.height, 1);
   if (gap >= MAX_CONTINUED_GAP * height || gap < MIN_CONTINUED_GAP * height) return '\n';
   const opening = next.text.trim();
   return FIELD_LABEL.test(opening) || NUMBERED_HEADING.test(opening) ? '\n' : ' ';
 }
 
 function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
-  const read = sortOcrTextItemsReadingOrder(items).map((item) => ({ ...item, bbox: lineBox(item.bbox) }));
+  const read = readingPlaces(items).map(({ item, rect }) => ({ ...item, rect, bbox: lineBox(item.bbox) }));
   const pieces: string[] = [];
   const starts: number[] = [];
   let cursor = 0;
   for (const [index, line] of read.entries()) {
     starts.push(cursor);
-    pieces.push(line.text, separatorAfter(line.bbox, read[index + 1]));
+    pieces.push(line.text, separatorAfter(line.rect, read[index + 1]));
     cursor += line.text.length + 1;
   }
   const fullText = pieces.join('').trimEnd();

@@ -23,12 +23,12 @@ it.each<[string, Piece[], string]>([
     '甲乙',
   ],
   [
-    'orders pieces at slightly different heights by height',
+    'reads pieces at slightly different heights from left to right',
     [
       ['乙', 40, 100],
       ['甲', 10, 102.5],
     ],
-    '乙甲',
+    '甲乙',
   ],
   [
     'breaks between lines',
@@ -48,13 +48,21 @@ it.each<[string, Piece[], string]>([
     '甲 乙 丙',
   ],
   [
-    'but not its figures',
+    'also two numbers',
     [
       ['1,000', 10, 9],
       ['2,000', 100, 9],
+    ],
+    '1,000 2,000',
+  ],
+  [
+    'but not the digits of a voucher',
+    [
+      ['1', 10, 9],
+      ['2', 100, 9],
       ['丙', 200, 9],
     ],
-    '1,0002,000 丙',
+    '12 丙',
   ],
 ])('%s', (_rule, pieces, expected) => {
   expect(assemblePdfLayoutAware(body(...pieces)).text).toBe(expected);

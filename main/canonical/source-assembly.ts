@@ -1,5 +1,6 @@
 // Joins the units of a source document into one canonical text in which each unit holds a known range.
-import type { Rect } from '#shared/geometry/boxes.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
+import type { Point, Rect } from '#shared/geometry/boxes.ts';
 import type { OffsetMap } from '#shared/pdf/source-page.ts';
 import {
   type AssemblyPolicy,
@@ -22,6 +23,7 @@ export interface LayoutUnit {
   text: string;
   pageId: number;
   rect?: Rect;
+  characters?: Point[][];
   /** Neighbouring watermark units of one group are one text. */
   textGroup?: number;
 }
@@ -90,6 +92,9 @@ function toLayoutUnit(unit: CanonicalUnit): LayoutUnit {
     text: unit.text,
     pageId: anchor?.pageId ?? 0,
     rect: anchor?.rect,
+    characters: anchor?.charBoxes?.map(({ bbox: [x, y, right, bottom] }) =>
+      cornersOf({ x, y, width: right - x, height: bottom - y }),
+    ),
     textGroup: kind === TEXT_GROUP ? Number(group) : undefined,
   };
 }

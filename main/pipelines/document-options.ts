@@ -32,6 +32,8 @@ export interface PdfOptions extends DocumentOptions {
   manualPageRotations?: Record<number, number>;
   onPageProcessed?: PipelinePageCallback;
   skipBlankPageHeuristic?: boolean;
+  /** Only the text is wanted; the record of the document's visual checks stays as it is. */
+  skipVisualChecks?: boolean;
   pdfClassificationType?: 'text' | 'hybrid';
   pdfDocumentTotalPages?: number;
 }

@@ -76,4 +76,5 @@ export interface DocxResult extends DocumentResult {
   unexaminedContent?: UnexaminedContent;
   docxAdapterShadow?: unknown;
   _ocrImageInfos?: DocxOcrImageInfo[];
+  _readPicturePaths?: string[];
 }

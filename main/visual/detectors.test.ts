@@ -40,6 +40,17 @@ test.each([
   expectCover(await qrCodeDetector.detect(page), moved(CODE));
 });
 
+test.each([
+  [90, { x: 1754 - FACE.y - FACE.height, y: FACE.x, width: FACE.height, height: FACE.width }],
+  [180, { ...FACE, x: 1240 - FACE.x - FACE.width, y: 1754 - FACE.y - FACE.height }],
+  [270, { x: FACE.y, y: 1240 - FACE.x - FACE.width, width: FACE.height, height: FACE.width }],
+])('a face is found on a page that is turned by %i degrees, and nothing else', async (turn, face) => {
+  const page = sharp(await drawSheet([portrait(PHOTO), seal(SEAL), signature(SIGNATURE), qrCode(CODE)]));
+  const faces = await faceDetector.detect(await page.rotate(turn).toBuffer());
+  expect(faces).toHaveLength(1);
+  expectCover(faces, face);
+});
+
 test('an empty page has no marks', async () => {
   const page = await drawSheet([]);
   expect(await signatureDetector.detectDetailed(page)).toMatchObject({ seals: [], signatures: [] });

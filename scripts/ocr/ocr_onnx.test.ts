@@ -64,6 +64,17 @@ test.each([
   expect([Math.round(x / info.width), Math.round(y / info.height)]).toEqual(starts);
 });
 
+test('a page on its head is read like the upright one', async () => {
+  const read = async (angle: number) => {
+    const turned = await sharp(page.png).rotate(angle).toBuffer();
+    return (await engine.recognizeImage(saved(turned))).texts.map(({ text, confidence }) => [
+      text,
+      confidence,
+    ]);
+  };
+  expect(await read(180)).toEqual(await read(0));
+});
+
 test('of a long screenshot a line in two slices comes once, and the same name elsewhere stays', async () => {
   const places = [
     [20, 2975],

@@ -40,6 +40,21 @@ test('a red rule, a black seal and a solid logo are no seals', async () => {
   expect(await sealsOf(print, seal(ROUND, '#222'))).toEqual([]);
 });
 
+test.each([
+  [64, 'bold', '杭州市西湖区人民政府文件'],
+  [110, 'bold', '国务院办公厅文件'],
+  [84, 'normal', '浙江明远律师事务所'],
+])('a red letterhead of %i pixels is no seal, and the seal below it is one', async (size, weight, text) => {
+  const letterhead: Draw = (context) => {
+    Object.assign(context, { fillStyle: '#d8262c', textAlign: 'center' });
+    context.font = `${weight} ${size}px "Noto Serif CJK SC"`;
+    context.fillText(text, 620, 260);
+    context.fillRect(100, 330, 1040, 5);
+  };
+  const seals = await sealsOf(letterhead, seal(ROUND));
+  expect(seals.map((found) => shareWithin(ROUND, found))).toEqual([1]);
+});
+
 test('a printed emblem goes, unless that filter is off', async () => {
   const emblem: Draw = (context) => {
     Object.assign(context, { strokeStyle: '#d8262c', lineWidth: 28 });

@@ -78,7 +78,13 @@ class OpenLine {
   finish(): PdfTextBlock {
     if (this.#parts.length === 1) return this.first;
     // These speak of the first piece's text alone.
-    const { textStart: _start, textEnd: _end, sourceOffsetMap: _map, ...common } = this.first;
+    const {
+      textStart: _start,
+      textEnd: _end,
+      sourceOffsetMap: _map,
+      advances: _advances,
+      ...common
+    } = this.first;
     return {
       ...common,
       ...this.box,
@@ -89,8 +95,18 @@ class OpenLine {
   }
 }
 
-function membersOf({ assembledMembers, text, x, y, width, height }: PdfTextBlock): AssembledMember[] {
-  return assembledMembers?.length ? assembledMembers : [{ text, x, y, width, height }];
+function membersOf({
+  assembledMembers,
+  text,
+  x,
+  y,
+  width,
+  height,
+  advances,
+}: PdfTextBlock): AssembledMember[] {
+  return assembledMembers?.length
+    ? assembledMembers
+    : [{ text, x, y, width, height, ...(advances && { advances }) }];
 }
 
 const joinedText = (pieces: readonly { text: string }[]): string => pieces.map(({ text }) => text).join('');

@@ -35,6 +35,9 @@ export interface PdfOcrLine {
 }
 
 const ASCENT = { standard: 0.9, min: 0.7, max: 0.98 };
+/** How far ink reaches below the baseline, in font heights: Chinese characters, and the tails of g, p or @. */
+const DESCENT = { standard: 0.1, tailed: 0.24 };
+const TAILED = /[gjpqyJQ@_()]/;
 const SAME_PLACE = 0.65;
 const MIN_LENGTH_FOR_INSERTION = 8;
 const CONFLICT_WARNING = 'native_visual_text_conflict';
@@ -75,7 +78,8 @@ export function pdfTextItemToBlock(
   // Along the baseline and down the glyphs, from the top left corner of the text.
   const [dx, dy] = direction;
   const glyphs: PdfMatrix = [dx, dy, -dy, dx, x + dy * fontHeight * ascent, y - dx * fontHeight * ascent];
-  const box = transformedExtent(glyphs, item.width, fontHeight);
+  const descent = TAILED.test(item.str) ? DESCENT.tailed : DESCENT.standard;
+  const box = transformedExtent(glyphs, item.width, fontHeight * Math.max(1, ascent + descent));
   return {
     text: item.str,
     x: box.x,
@@ -89,6 +93,7 @@ export function pdfTextItemToBlock(
     qualitySource: 'native_text',
     sourceId: item.sourceId,
     sourceDirection: direction,
+    ...(item.advances && { advances: item.advances }),
     sourceRole: item.role === 'watermark' ? 'watermark' : 'body',
   };
 }

@@ -1,11 +1,8 @@
 // Rows of a page, rebuilt from the positions of its text pieces.
 import type { Rect } from '#shared/geometry/boxes.ts';
+import type { PositionedText } from '#shared/geometry/text-columns.ts';
+import { type SpeltText, type UprightText, uprightColumns } from '#shared/geometry/upright-text.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
-
-export interface PositionedText {
-  text: string;
-  rect: Rect;
-}
 
 export interface ArrangedText<T> {
   item: T;
@@ -20,8 +17,6 @@ interface TextRow {
   tableLike: boolean;
 }
 
-// Centres this close count as one height when the pieces are put in order.
-const SAME_HEIGHT = 2;
 const MIN_ROW_TOLERANCE = 3;
 const ROW_TOLERANCE = 0.65;
 const MIN_GAP = 3;
@@ -33,17 +28,18 @@ const FIGURE = /^[0-9,，.]*$/;
 const centreOf = ({ rect }: PositionedText): number => rect.y + rect.height / 2;
 const gapBetween = (left: Rect, right: Rect): number => right.x - (left.x + left.width);
 
-/** The pieces of one page in reading order, row by row. */
-export function* arrangeTextRows<T extends PositionedText>(items: readonly T[]): Generator<ArrangedText<T>> {
-  const sorted = [...items].sort((a, b) => {
-    const distance = centreOf(a) - centreOf(b);
-    return Math.abs(distance) <= SAME_HEIGHT ? a.rect.x - b.rect.x : distance;
-  });
-  const rowOf = groupIntoRows(sorted);
-  let previous: T | undefined;
-  for (const item of sorted) {
-    yield { item, separator: previous ? separatorBetween(previous, item, rowOf) : '' };
-    previous = item;
+/** The pieces of one page in reading order: column by column, and row by row within each. */
+export function* arrangeTextRows<T extends SpeltText>(items: readonly T[]): Generator<ArrangedText<T>> {
+  let previous: PositionedText | undefined;
+  for (const column of uprightColumns(items)) {
+    const rowOf = groupIntoRows(column.sort((a, b) => centreOf(a) - centreOf(b)));
+    // Within a row only the way from left to right counts: digits and Chinese differ in height by their fonts.
+    for (const { members } of new Set(rowOf.values())) {
+      for (const piece of (members as UprightText<T>[]).sort((a, b) => a.rect.x - b.rect.x)) {
+        yield { item: piece.item, separator: previous ? separatorBetween(previous, piece, rowOf) : '' };
+        previous = piece;
+      }
+    }
   }
 }
 
@@ -52,7 +48,13 @@ export function groupPdfTextRows(blocks: readonly PdfTextBlock[]): {
   text: string;
   ranges: { block: PdfTextBlock; start: number; end: number }[];
 } {
-  const pieces = blocks.filter((block) => block.text).map((block) => ({ text: block.text, rect: block }));
+  const pieces = blocks
+    .filter((block) => block.text)
+    .map((block) => ({
+      text: block.text,
+      rect: block,
+      characters: block.sourceCharBoxes?.map(({ bbox }) => bbox),
+    }));
   let text = '';
   const ranges = Array.from(arrangeTextRows(pieces), ({ item: { rect: block }, separator }) => {
     text += separator + block.text;
@@ -100,6 +102,11 @@ function isTableLike(row: TextRow): boolean {
   return span > TABLE_SPAN * typical && gaps.length >= 2;
 }
 
+/** A voucher has a cell for each digit of its amount; a phone number and the age beside it are two. */
+function areTwoNumbers(left: string, right: string): boolean {
+  return /\d$/.test(left) && /^\d/.test(right) && left.length + right.length > 2;
+}
+
 function separatorBetween(
   previous: PositionedText,
   next: PositionedText,
@@ -107,7 +114,9 @@ function separatorBetween(
 ): string {
   const row = rowOf.get(next);
   if (rowOf.get(previous) !== row) return '\n';
-  if (!row?.tableLike || (FIGURE.test(previous.text) && FIGURE.test(next.text))) return '';
   const smaller = Math.min(previous.rect.height || 1, next.rect.height || 1);
-  return gapBetween(previous.rect, next.rect) > Math.max(MIN_GAP, GAP * smaller) ? ' ' : '';
+  const gap = gapBetween(previous.rect, next.rect);
+  if (gap > smaller && areTwoNumbers(previous.text, next.text)) return ' ';
+  if (!row?.tableLike || (FIGURE.test(previous.text) && FIGURE.test(next.text))) return '';
+  return gap > Math.max(MIN_GAP, GAP * smaller) ? ' ' : '';
 }

@@ -102,7 +102,9 @@ function structureOf(page: PdfPageText, block: PdfTextBlock, blockIndex: number)
   if (block.sourceRole) pdf.sourceRole = block.sourceRole;
   if (block.sourceId) pdf.sourceId = block.sourceId;
   if (block.sourceCharBoxes) pdf.charBoxes = block.sourceCharBoxes;
-  if (block.assembledMembers) pdf.assemblyMembers = block.assembledMembers;
+  // A number for each character would multiply the size of what is sent and stored.
+  if (block.assembledMembers)
+    pdf.assemblyMembers = block.assembledMembers.map(({ advances: _advances, ...member }) => member);
   pdf.rawTextLength = page.rawText.length;
   pdf.pageWidth = page.pageWidth;
   pdf.pageHeight = page.pageHeight;

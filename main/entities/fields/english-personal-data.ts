@@ -57,8 +57,8 @@ function isPhone(number: string, isLabeled: boolean): boolean {
   if (digits.length === 8 && DATE.test(digits)) return false;
   if (number.includes('+')) return true;
   if (number.includes('.') && !(isLabeled && DOTTED_PHONE.test(number))) return false;
-  // Chinese mobile numbers have a rule of their own.
-  if (/^1[3-9]\d{9}$/.test(digits)) return false;
+  // Chinese mobile numbers have a rule of their own, also with the next cell of a table behind them.
+  if (/^1[3-9]\d{9}$/.test(digits) || /^1[3-9]\d{9}\s/.test(number)) return false;
   if (!/[()\s.-]/.test(number) && (digits.length === 9 || digits.length >= 12)) return false;
   return digits.length !== 10 || isLabeled;
 }

@@ -50,6 +50,7 @@ it('finds English identifiers and leaves dates, Chinese numbers and other docume
     ['ratio 212.555.0123'],
     ['call +44 20 7946 0958 ext. 12', 'mobile +44 20 7946 0958 ****'],
     ['13800138000'],
+    ['13800138000 60'],
     ['+86 13800138000', 'mobile +86 13800138000 ****'],
     ['signed 20240501'],
     ['Passport No: E12345678', 'passport E12345678 *****5678'],

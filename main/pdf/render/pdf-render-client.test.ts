@@ -43,6 +43,24 @@ describe('a render process', () => {
     expect(new Set(glyphs.map((glyph) => glyph.toString('hex'))).size).toBe(4);
   });
 
+  test('tells when a picture of the page cannot be decoded', async () => {
+    const broken = ({ document: { context }, page }: PdfTools) => {
+      const fields = {
+        Subtype: 'Image',
+        Width: 99,
+        Height: 99,
+        BitsPerComponent: 8,
+        ColorSpace: 'DeviceGray',
+      };
+      const picture = context.stream('no JPEG', { ...fields, Filter: 'DCTDecode' });
+      page.node.setXObject(context.obj('I'), context.register(picture));
+      page.node.addContentStream(context.register(context.stream('600 0 0 800 0 0 cm /I Do')));
+    };
+    const client = await opened(await makePdf(broken, ({ page, picture }) => page.drawImage(picture)));
+    const render = (pageNumber: number) => client.request({ method: 'render', pageNumber, dpi: 20 });
+    expect([(await render(1)).lacksPicture, (await render(2)).lacksPicture]).toEqual([true, false]);
+  });
+
   test('draws the visible box of a turned page', async () => {
     const client = await opened(
       await makePdf(({ page }) => {

@@ -68,6 +68,8 @@ class RenderedDocument {
         cropBoxY: bottom,
         cropBoxWidthPts: right - left,
         cropBoxHeightPts: top - bottom,
+        // The library passes over such a picture in silence, and keeps null in its place.
+        lacksPicture: [...page.objs].some(([, decoded]) => decoded === null),
         renderElapsedMs: performance.now() - start,
       };
     } finally {

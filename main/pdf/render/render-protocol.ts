@@ -11,6 +11,8 @@ export interface PdfPageImage {
   cropBoxY: number;
   cropBoxWidthPts: number;
   cropBoxHeightPts: number;
+  /** A picture of the page could not be decoded and is missing here. */
+  lacksPicture?: boolean;
   renderElapsedMs?: number;
 }
 

@@ -117,6 +117,7 @@ export function processPdfWithForcedOcr(
     onPageProcessed,
     pageNumbers,
     skipBlankPageHeuristic: true,
+    skipVisualChecks: true,
   };
   return roads.processScannedPdf(bytes, true, fileName, undefined, options, 'scanned');
 }

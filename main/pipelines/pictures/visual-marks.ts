@@ -1,5 +1,6 @@
 // Seals and signatures: found on page images, and what has to go because it is something else.
 
+import { ocrImageFields } from '#main/ocr/pages/match-location.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { SignatureSealDetector } from '#main/visual/models/signature-seal-detector.ts';
 import type { QrCodeDetector } from '#main/visual/qr-code-detector.ts';
@@ -28,18 +29,7 @@ export function restoreCompletedSealPages(completedPages: Set<number>, pageNumbe
 
 /** The boxes are measured on this picture of the page. */
 export function withPagePicture(match: PIIMatch, page: PdfPageImage): PIIMatch {
-  return {
-    ...match,
-    meta: {
-      ...match.meta,
-      ocrImageWidth: page.width,
-      ocrImageHeight: page.height,
-      ocrCropBoxX: page.cropBoxX,
-      ocrCropBoxY: page.cropBoxY,
-      ocrCropWidthPts: page.cropBoxWidthPts,
-      ocrCropHeightPts: page.cropBoxHeightPts,
-    },
-  };
+  return { ...match, meta: { ...match.meta, ...ocrImageFields(page) } };
 }
 
 function boxOf({ bbox, meta }: PIIMatch): PageBox | undefined {

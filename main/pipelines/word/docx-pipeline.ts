@@ -184,6 +184,7 @@ export class DocxPipeline {
       docxImageScan: reading.imageScan,
       unexaminedContent: reading.contents.unexamined,
       ...shadow,
+      _readPicturePaths: pictures.readPaths,
       _ocrImageInfos: [...pictures.ocrImageInfos, ...marks.imageInfos],
       route: buildMaterialRoute(detection, { fileName, overrideDocType, hint }),
       processingTime: Date.now() - task.startedAt,

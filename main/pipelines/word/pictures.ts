@@ -11,7 +11,7 @@ import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
-import type { DocxImageScan, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
+import { type DocxImageScan, type DocxOcrImageInfo, MIN_PICTURE_TEXT_LENGTH } from '#shared/docx/pictures.ts';
 import type { PipelineProgressCallback } from '../pipeline-events.ts';
 
 export type PictureOcr = Pick<OcrRunner, 'recognizeImage'>;
@@ -23,6 +23,8 @@ export interface PictureReading {
   /** Pictures large enough to hold text. */
   pictureCount: number;
   unreadCount: number;
+  /** The archive entries that were read, with or without text in them. */
+  readPaths?: string[];
 }
 
 export interface PictureReadingOptions {
@@ -47,7 +49,6 @@ const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
 const MIN_PICTURE_BYTES = 5000;
 const MAX_FAILURES_IN_A_ROW = 2;
 const MAX_OCR_MS = 300_000;
-const MIN_TEXT_LENGTH = 6;
 const UNKNOWN_SIZE = { width: 0, height: 0 };
 /** The second one asks less, for pictures that were too much for the engine. */
 const ATTEMPTS: readonly Attempt[] = [
@@ -113,11 +114,12 @@ export async function recognizeDocxMediaImages(
       }
       failuresInARow = 0;
       reading.unreadCount--;
+      (reading.readPaths ??= []).push(name);
       const text = result
         .map((line) => normalizeDocxText(line.text).replace(/\s+/g, ' ').trim())
         .filter(Boolean)
         .join(' ');
-      if (text.length < MIN_TEXT_LENGTH) continue;
+      if (text.length < MIN_PICTURE_TEXT_LENGTH) continue;
       lines.push(`[图片OCR] ${text}`);
       reading.ocrImageInfos.push({
         path: name,

@@ -1,18 +1,23 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PDFDocument } from '@cantoo/pdf-lib';
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DetectOnlyRequest, DetectOnlyResult } from '#bridge/contract/detection.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import type { DocxOptions } from '#main/pipelines/document-options.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import type { EngineServices } from '#main/pipelines/engine-services.ts';
 import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
+import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { AppPage } from '#platform/types.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
+import { drawSheet, seal } from '#tests/helpers/visual-marks.ts';
 import type { ServiceState } from '../service-state.ts';
 import { tempDocxImageInfos } from '../sources/docx-copies.ts';
 import { cancelRequest } from '../tasks/long-tasks.ts';
@@ -240,6 +245,29 @@ describe('a PDF', () => {
       canceled: true,
       error: '已取消当前任务',
     });
+  });
+});
+
+it('searches a PDF for seals alone, on the pages that are neither done nor left out', async () => {
+  const document = await PDFDocument.create();
+  const sheet = await document.embedPng(
+    await drawSheet([seal({ x: 800, y: 1300, width: 250, height: 250 })]),
+  );
+  for (let count = 0; count < 3; count++) document.addPage().drawImage(sheet, { width: 595, height: 842 });
+  state = serviceStateWith({
+    engines: new EngineFactory({ ocr: {}, visual: createVisualServices() } as EngineServices),
+  });
+  const fileBuffer = Buffer.from(await document.save());
+  const { sourceRef } = await state.registry.register({ fileName: 'a.pdf', fileBuffer });
+  const request = {
+    sealsOnly: true,
+    enabledRules: ['visual_seal'],
+    completedSealPages: [1],
+    excludedSealPages: [3],
+  };
+  expect(await detectOnly(state, page, { sourceRef, ...request }, DETECTION_RUNS)).toMatchObject({
+    matches: [{ type: 'seal', pageNumber: 2 }],
+    sealProgress: { status: 'complete', completedPageNumbers: [1, 2] },
   });
 });
 

@@ -21,7 +21,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
 import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from '../failures/failure-diagnostics.ts';
 import { resolveRequestId, type ServiceState } from '../service-state.ts';
-import { keepDocxCopy, tempDocxImageInfos } from '../sources/docx-copies.ts';
+import { keepDocxCopy, tempDocxImageInfos, tempDocxReadPictures } from '../sources/docx-copies.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';
 import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
 import { handleLongTask, type RunningRequest } from '../tasks/long-tasks.ts';
@@ -135,7 +135,7 @@ async function detectDocument(
   });
   const ocrImageInfos = result._ocrImageInfos ?? [];
   if (tempDocxPath) {
-    keepImageInfos(tempDocxPath, ocrImageInfos);
+    keepImageInfos(tempDocxPath, ocrImageInfos, result._readPicturePaths);
     await keepDocxCopy(state.registry.get(sourceId), tempDocxPath);
   }
 
@@ -177,7 +177,8 @@ function detailsOf({ result, markdown, tempDocxPath }: DetectionRunResult) {
 }
 
 /** The export masks the pictures of a Word file by them. */
-export function keepImageInfos(tempDocxPath: string, imageInfos: unknown[]): void {
+export function keepImageInfos(tempDocxPath: string, imageInfos: unknown[], readPaths?: string[]): void {
+  if (readPaths) tempDocxReadPictures.set(tempDocxPath, readPaths);
   if (imageInfos.length > 0) tempDocxImageInfos.set(tempDocxPath, imageInfos);
   else tempDocxImageInfos.delete(tempDocxPath);
 }

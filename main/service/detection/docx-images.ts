@@ -83,7 +83,7 @@ async function recognize(
     originalText,
   });
   const ocrImageInfos = result._ocrImageInfos ?? [];
-  if (request._tempDocxPath) keepImageInfos(request._tempDocxPath, ocrImageInfos);
+  if (request._tempDocxPath) keepImageInfos(request._tempDocxPath, ocrImageInfos, result._readPicturePaths);
   return {
     success: true,
     originalText: result.originalText,

@@ -2,8 +2,10 @@ import { PDFDocument } from '@cantoo/pdf-lib';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
+import { toPageTopBox } from '#main/visual/masks/pdf-mask-geometry.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { holdsCentre } from '#shared/geometry/box-math.ts';
 import { drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
 import {
   cancelVisualTypes,
@@ -63,10 +65,10 @@ describe('searching pages again', () => {
     expect(recorded()).toEqual(['seal 1 ok 0', 'seal 3 skipped 0', 'face 1 ok 1', 'face 3 ok 1']);
   });
 
-  it('ends with the first detector that fails', async () => {
+  it('ends with the first detector that fails, and leaves open the pages whose findings it loses', async () => {
     detectors.face.mockRejectedValue(new Error('人脸检测不可用'));
     await expect(retryVisualCheck(checks, retry)).rejects.toThrow('人脸检测不可用');
-    expect(recorded()).toEqual(['seal 1 ok 1', 'face 1 failed 0']);
+    expect(recorded()).toEqual(['seal 1 failed 0', 'face 1 failed 0']);
   });
 });
 
@@ -83,11 +85,18 @@ it('draws a page again and finds all four kinds on it', async () => {
   const pdfBuffer = await document.save();
   const task = checks.startVisualCheckTask({ docId: visualCheckId(pdfBuffer) });
   const types: VisualType[] = ['seal', 'signature', 'face', 'qr'];
-  expect(await retryVisualTypes(visual, { docId: task.docId, types, pages: [1], pdfBuffer })).toMatchObject({
+  const answer = await retryVisualTypes(visual, { docId: task.docId, types, pages: [1], pdfBuffer });
+  expect(answer).toMatchObject({
     success: true,
     mergedMatches: ['印章', '签名001', '人脸', '二维码'].map((original) => ({ original })),
     matrix: { types: { qr: { pages: { 1: { status: 'ok', hits: 1 } } } } },
   });
+  // Where an export paints them, in points.
+  const [sealBox, , , codeBox] = (answer.success ? answer.mergedMatches : []).map(({ meta }) =>
+    toPageTopBox(meta.bbox!, meta, page.getSize()),
+  );
+  expect(holdsCentre(sealBox, { x: 384, y: 624, width: 120, height: 120 })).toBe(true);
+  expect(holdsCentre(codeBox, { x: 29, y: 48, width: 96, height: 96 })).toBe(true);
 });
 
 it.each([

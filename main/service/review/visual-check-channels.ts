@@ -11,6 +11,7 @@ import type {
 import { handle } from '#main/base/channels.ts';
 import { renderPageImages } from '#main/pdf/render/page-images.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import { dpiOf } from '#main/pipelines/pdf/scanned/page-marks.ts';
 import {
   detectSealMatchesViaModel,
   suppressSealMatchesInsideQrCodes,
@@ -64,7 +65,7 @@ export class VisualCheckTaskNotFoundError extends CodedError<'VISUAL_CHECK_TASK_
 
 type Detector = (page: PdfPageImage) => Promise<PIIMatch[]>;
 
-function createDetectors(visual: VisualServices, dpi: number): Record<VisualType, Detector> {
+function createDetectors(visual: VisualServices): Record<VisualType, Detector> {
   const { faceDetector, qrCodeDetector, signatureDetector, sealDetector } = visual;
   let signatureCount = 0;
   return {
@@ -82,10 +83,12 @@ function createDetectors(visual: VisualServices, dpi: number): Record<VisualType
         .toMatches(signatures, pageNumber, width, height)
         .map((match) => ({ ...match, original: signatureLabel(++signatureCount) }));
     },
-    seal: async (page) =>
-      isSealModelActive(visual)
+    seal: async (page) => {
+      const dpi = dpiOf(page);
+      return isSealModelActive(visual)
         ? detectSealMatchesViaModel(visual, page, dpi)
-        : suppressSealMatchesInsideQrCodes(visual, await sealDetector.detectHoughSeals(page, dpi), page, dpi),
+        : suppressSealMatchesInsideQrCodes(visual, await sealDetector.detectHoughSeals(page, dpi), page, dpi);
+    },
   };
 }
 
@@ -106,25 +109,36 @@ export async function retryVisualCheck(checks: VisualCheckRegistry, retry: Visua
   const found = new Map<VisualType, PIIMatch[]>(types.map((type) => [type, []]));
   const renderedPages: number[] = [];
   let detectorCalls = 0;
-  for await (const page of retry.render(pages)) {
-    const { pageNumber } = page;
-    renderedPages.push(pageNumber);
-    for (const type of types) {
-      const record = (status: VisualPageStatus) => recordVisualPageStatus(matrix, type, pageNumber, status);
-      if (checks.visualCheckTypeSignal(docId, type)?.aborted) {
-        record(TYPE_CANCELLED);
-        continue;
-      }
-      detectorCalls += 1;
-      try {
-        const matches = await detectors[type](page);
-        found.get(type)!.push(...matches.map((match) => withPagePicture(match, page)));
-        record({ status: 'ok', hits: matches.length });
-      } catch (error) {
-        record(DETECT_ERROR);
-        throw error;
+  try {
+    for await (const page of retry.render(pages)) {
+      const { pageNumber } = page;
+      renderedPages.push(pageNumber);
+      for (const type of types) {
+        const record = (status: VisualPageStatus) => recordVisualPageStatus(matrix, type, pageNumber, status);
+        if (checks.visualCheckTypeSignal(docId, type)?.aborted) {
+          record(TYPE_CANCELLED);
+          continue;
+        }
+        detectorCalls += 1;
+        try {
+          const matches = await detectors[type](page);
+          // A seal's box is in points; with the size of the picture beside it, it would be read as pixels.
+          const placed = type === 'seal' ? matches : matches.map((match) => withPagePicture(match, page));
+          found.get(type)!.push(...placed);
+          record({ status: 'ok', hits: matches.length });
+        } catch (error) {
+          record(DETECT_ERROR);
+          throw error;
+        }
       }
     }
+  } catch (error) {
+    // A refusal carries no findings, so a page that has some must stay one to search again.
+    for (const [type, matches] of found) {
+      for (const { pageNumber = 0 } of matches)
+        recordVisualPageStatus(matrix, type, pageNumber, DETECT_ERROR);
+    }
+    throw error;
   }
   const mergedMatches = [...found].flatMap(([type, fresh]) =>
     replaceVisualMatchesOnPages([], fresh, { type, pages }),
@@ -158,7 +172,7 @@ export async function retryVisualTypes(
   try {
     if (!checks.getVisualCheckMatrix(docId)) throw new VisualCheckTaskNotFoundError(docId);
     const dpi = types.includes('qr') || types.includes('seal') ? FINE_DPI : COARSE_DPI;
-    const detectors = createDetectors(visual, dpi);
+    const detectors = createDetectors(visual);
     const render = (pageNumbers: number[]) => renderPageImages(bytes, { pageNumbers, dpi });
     const result = await retryVisualCheck(checks, { docId, types, pages, detectors, render });
     return { success: true, matrix: checks.getVisualCheckMatrix(docId)!, ...result };

@@ -8,6 +8,9 @@ import type { SourceRecord } from './source-registry.ts';
  */
 export const tempDocxImageInfos = new Map<string, unknown[]>();
 
+/** The pictures that detection has read, also those without text, by the same key. */
+export const tempDocxReadPictures = new Map<string, readonly string[]>();
+
 /** `source` is missing when it was released while its detection ran. */
 export async function keepDocxCopy(source: SourceRecord | undefined, path: string): Promise<void> {
   if (source) (source.docxCopies ??= []).push(path);
@@ -16,5 +19,6 @@ export async function keepDocxCopy(source: SourceRecord | undefined, path: strin
 
 export async function removeDocxCopy(path: string): Promise<void> {
   tempDocxImageInfos.delete(path);
+  tempDocxReadPictures.delete(path);
   await cleanupTempFile(path);
 }

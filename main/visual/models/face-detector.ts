@@ -1,7 +1,9 @@
 import { dirname, join } from 'node:path';
+import { imageLibrary } from '#main/base/image-library.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { centreYOf } from '#shared/geometry/box-math.ts';
+import { boundsOfPoints, centreYOf, cornersOf } from '#shared/geometry/box-math.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
+import { type Rotation, transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
 import { nms, type ScoredBox } from '../box-overlap.ts';
 import { type RgbImage, rgbOf } from '../pixels.ts';
 import { imageMarkMatch } from '../visual-matches.ts';
@@ -18,6 +20,10 @@ import {
 
 const DEFAULT_SIDE = 640;
 const STRIDES = [8, 16, 32];
+/** The model knows upright faces only, and an identity card is laid on the glass any way round. */
+const TURNS: Rotation[] = [0, 90, 180, 270];
+/** Four looks give four chances to err, so a turned one has to be surer. */
+const MIN_TURNED_CONFIDENCE = 0.75;
 
 export type FaceBox = ScoredBox;
 
@@ -128,11 +134,20 @@ export class FaceDetector {
     const model = await this.init();
     const faces: FaceBox[] = [];
     for (const slice of (await sliceImage(image)).slices) {
-      const letterbox = letterboxOf(slice, model.declaredSide ?? DEFAULT_SIDE);
-      const pixels = await rgbOf(slice.image.resize({ ...letterbox.scaled, fit: 'fill' }));
-      const outputs = await model.run(planesOf(pixels, letterbox), letterbox.side);
-      for (const face of decodeFaces(outputs, letterbox, minConfidence, paddingRatio)) {
-        if (slice.owns(centreYOf(face))) faces.push({ ...face, y: face.y + slice.top });
+      const { width, height } = slice;
+      const { side, scaled } = letterboxOf(slice, model.declaredSide ?? DEFAULT_SIDE);
+      const { data } = await rgbOf(slice.image.resize({ ...scaled, fit: 'fill' }));
+      for (const turn of TURNS) {
+        const letterbox = letterboxOf(turn % 180 === 0 ? slice : { width: height, height: width }, side);
+        const pixels = await rgbOf(imageLibrary(data, { raw: { ...scaled, channels: 3 } }).rotate(turn));
+        const outputs = await model.run(planesOf(pixels, letterbox), side);
+        const least = turn === 0 ? minConfidence : Math.max(minConfidence, MIN_TURNED_CONFIDENCE);
+        for (const face of decodeFaces(outputs, letterbox, least, paddingRatio)) {
+          const box = boundsOfPoints(
+            cornersOf(face).map(([x, y]) => transformPointFromRotatedToOriginal(x, y, turn, width, height)),
+          );
+          if (slice.owns(centreYOf(box))) faces.push({ ...face, ...box, y: box.y + slice.top });
+        }
       }
     }
     return nms(faces, nmsIoU);

@@ -43,13 +43,20 @@ export interface DocxMaskStats {
   image_redactions?: number;
   /** Pictures that went out as they are without anybody having read them. */
   images_unexamined?: number;
-  /** Pictures that the run itself has read, for the confirmed texts and nothing else. */
-  images_searched?: number;
+  /** The other pictures that are large enough to say something. The run looks in them for confirmed texts at most. */
+  images_shown?: ShownPicture[];
   hidden_data_removed?: HiddenDataKind[];
   /** Embedded files that could not be searched and lost their content for it. */
   files_emptied?: number;
   /** Places that were to stay readable and could not be found. */
   kept_places_missed?: number;
+}
+
+export interface ShownPicture {
+  /** The archive entry. */
+  path: string;
+  /** The run has read it and found no text worth a review. */
+  isTextless?: boolean;
 }
 
 /** What no page shows, and so nobody reviews. */

@@ -1,5 +1,8 @@
 // The pictures inside a Word file, as detection reports them to the review.
 
+/** A picture with fewer characters gets no line in the document's text. */
+export const MIN_PICTURE_TEXT_LENGTH = 6;
+
 export interface DocxImageCandidate {
   path: string;
   /** In bytes. */

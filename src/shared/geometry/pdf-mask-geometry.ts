@@ -78,6 +78,12 @@ export function hasUnverifiedLocation({ meta }: PIIMatch): boolean {
   return meta.anchorStatus === 'approximate' && !!meta.anchorReason?.includes(DEFAULT_BOX_REASON);
 }
 
+/** For an export that nobody has reviewed: what has no certain box isn't painted, and would leave readable. */
+export function assertMasksPlaced(matches: readonly PIIMatch[]): void {
+  const open = matches.find((match) => hasUnverifiedLocation(match) || placedBoxesOf(match).length === 0);
+  if (open) throw pdfMaskGeometryError(open.pageNumber ?? open.meta?.pageNumber);
+}
+
 function placedBoxesOf(match: PIIMatch, pageCount = Number.POSITIVE_INFINITY): MaskBox[] {
   const { meta } = match;
   const boxes = { bbox: meta?.bbox ?? match.bbox, bboxes: meta?.bboxes ?? match.bboxes };

@@ -191,6 +191,9 @@ function imagesOf({ index, name, args }: PdfOperator, current: PdfMatrix, pageNu
       ? `${kind}:${objectId}`
       : `${kind}:inline:p${pageNumber}:op${index}`;
   switch (name) {
+    case 'setFillColorN':
+      // A tile has operators of its own, and shows its pictures and texts wherever something is filled with it.
+      return args[0] === 'TilingPattern' ? [UNCERTAIN] : [];
     case 'paintImageXObject':
     case 'paintInlineImageXObject':
       return [{ matrix: current, sourceKey: sourceKey('image', args[0]) }];

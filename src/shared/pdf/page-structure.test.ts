@@ -23,6 +23,30 @@ async function analyse(draw: (tools: PdfTools) => void, options = {}): Promise<P
 const rolesOf = (structure: PdfPageStructure): string[][] =>
   structure.items.map((item) => [item.str, item.role]);
 
+it('what only a bare list field or a tile shows is planned for OCR', async () => {
+  const list = await analyse((tools) =>
+    addAnnotation(tools, {
+      Subtype: 'Widget',
+      FT: 'Ch',
+      Opt: [pdfText('13800000004')],
+      Rect: [50, 500, 300, 530],
+    }),
+  );
+  expect(list.imagePlan?.regions).toMatchObject([{ x: 50, y: 270, width: 250, height: 30 }]);
+
+  const tiled = await analyse((tools) => {
+    const { context } = tools.document;
+    drawChinese(tools, '甲方', { x: 50, y: 700 });
+    const tile = context.stream('600 0 0 600 0 0 cm /I Do', {
+      ...{ PatternType: 1, PaintType: 1, TilingType: 1, BBox: [0, 0, 600, 600], XStep: 600, YStep: 600 },
+      Resources: { XObject: { I: tools.picture.ref } },
+    });
+    tools.page.node.Resources()!.set(context.obj('Pattern'), context.obj({ P: context.register(tile) }));
+    tools.page.node.addContentStream(context.register(context.stream('/Pattern cs /P scn 0 0 600 600 re f')));
+  });
+  expect(tiled.imagePlan?.mode).toBe('full-page');
+});
+
 describe('text of a page', () => {
   it('is body text where a reader sees it, and needs no OCR', async () => {
     const structure = await analyse((tools) => {

@@ -216,6 +216,10 @@ function annotationTexts(
   });
 }
 
+/** A form field that brings no appearance gets one from the library, with its value or its whole list of choices. */
+const isDrawn = ({ hasAppearance, fieldType }: PdfPageAnnotation): boolean =>
+  hasAppearance !== false || fieldType === 'Tx' || fieldType === 'Ch';
+
 /** What an annotation shows is drawn by its appearance and can be read by OCR only. */
 function annotationRegions(
   annotations: readonly PdfPageAnnotation[],
@@ -224,7 +228,8 @@ function annotationRegions(
   toViewport: Readonly<PdfMatrix>,
 ): TextPdfImageRegion[] {
   return annotations
-    .flatMap(({ rect, hasAppearance }) => (rect && rect.length >= 4 && hasAppearance !== false ? [rect] : []))
+    .filter(isDrawn)
+    .flatMap(({ rect }) => (rect && rect.length >= 4 ? [rect] : []))
     .map((rect, index) => {
       const id = `p${pageNumber}:annotation${index}`;
       const box = clipRect(rectOnPage(rect, toViewport), viewport.width, viewport.height);

@@ -30,6 +30,7 @@ export interface VectorTableCell {
 
 export interface AssembledMember extends Rect {
   text: string;
+  advances?: number[];
 }
 
 export interface PdfTextBlock extends Rect {
@@ -49,6 +50,8 @@ export interface PdfTextBlock extends Rect {
   /** Text group of a watermark piece. */
   sourceGroup?: number;
   sourceCharBoxes?: SourceCharBox[];
+  /** Of a single piece of native text: for each character, its part of the width. */
+  advances?: number[];
   /** The text items that line assembly joined into this block. */
   assembledItemCount?: number;
   assembledMembers?: AssembledMember[];

@@ -1,6 +1,6 @@
 // Where a stretch of text stands on its page.
 
-import { boundsOfPoints } from '../geometry/box-math.ts';
+import { boundsOfPoints, cornersOf } from '../geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from './page-geometry.ts';
@@ -8,7 +8,16 @@ import type { PdfSourcePage, PdfTextBlock } from './source-page.ts';
 
 /** What locating a span needs of a text block. */
 export type LocatableBlock = Rect &
-  Pick<PdfTextBlock, 'text' | 'qualitySource' | 'sourceRole' | 'sourceDirection' | 'sourceCharBoxes'>;
+  Pick<
+    PdfTextBlock,
+    | 'text'
+    | 'qualitySource'
+    | 'sourceRole'
+    | 'sourceDirection'
+    | 'sourceCharBoxes'
+    | 'advances'
+    | 'assembledMembers'
+  >;
 
 export interface LocatedSpan {
   /** One for each block of the span, or none when some block could not tell. */
@@ -19,7 +28,7 @@ export interface LocatedSpan {
 
 // Character boxes may stick out of their line's box by this much.
 const BOX_TOLERANCE = 2;
-const LEVEL_TEXT = 0.01;
+export const LEVEL_TEXT = 0.01;
 
 export function locateSourceBlockSpan(block: LocatableBlock, start: number, end: number): Rect | undefined {
   const { text } = block;
@@ -33,6 +42,8 @@ export function locateSourceBlockSpan(block: LocatableBlock, start: number, end:
   if (block.qualitySource === 'ocr') return undefined;
   const slanted = Math.abs(block.sourceDirection?.[1] ?? 0) > LEVEL_TEXT;
   if (block.sourceRole === 'watermark' || slanted) return whole;
+  const drawn = characterBounds({ ...block, sourceCharBoxes: glyphBoxes(block) }, start, end);
+  if (drawn) return drawn;
 
   const unit = block.width / Math.max(1, displayWeight(text));
   return {
@@ -41,6 +52,24 @@ export function locateSourceBlockSpan(block: LocatableBlock, start: number, end:
     width: Math.max(1, displayWeight(text.slice(start, end)) * unit),
     height: block.height,
   };
+}
+
+/** Of level native text, by the widths of its font and the places of its pieces; none where those aren't known. */
+export function glyphBoxes(block: LocatableBlock): SourceCharBox[] {
+  const { y, height } = block;
+  const isUpsideDown = (block.sourceDirection?.[0] ?? 1) < 0;
+  return (block.assembledMembers ?? [block]).flatMap(({ text, x, width, advances }) => {
+    const characters = [...text];
+    if (advances?.length !== characters.length) return [];
+    const scale = width / advances.reduce((sum, advance) => sum + advance, 0);
+    let passed = 0;
+    return characters.map((char, index) => {
+      const own = advances[index] * scale;
+      const left = x + (isUpsideDown ? width - passed - own : passed);
+      passed += own;
+      return { char, bbox: cornersOf({ x: left, y, width: own, height }) };
+    });
+  });
 }
 
 /** Chinese characters are twice as wide as Latin ones. */

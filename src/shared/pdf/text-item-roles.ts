@@ -4,6 +4,7 @@
 import { boundsOfPoints, intersectionArea } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
+import { advancesOf } from './glyph-advances.ts';
 import { applyTransform, multiplyPdfMatrices, type PdfMatrix, readTransform6 } from './page-geometry.ts';
 import type { ImageBox, TextRun } from './text-runs.ts';
 
@@ -20,6 +21,8 @@ export interface PdfStructureItem {
   transform: PdfMatrix;
   width: number;
   height: number;
+  /** For each character of visible text, how much of the width is its own. */
+  advances?: number[];
   fontName: string;
   sourceId: string;
   /** The text object that draws the item, or -1. */
@@ -98,6 +101,13 @@ export function assignItemRoles(input: {
       item.angle = first.angle;
       item.textGroup = first.textObject;
       item.sourceId = `p${pageNumber}:op${first.operator}:item${items.length}`;
+      if (item.role === 'body') {
+        const steps = drawnBy.flatMap(({ run, start: from }) =>
+          run.steps?.length === run.text.length ? run.steps.slice(Math.max(0, start - from), end - from) : [],
+        );
+        const fontSize = Math.hypot(transform[0], transform[1]);
+        if (steps.length === text.length) item.advances = advancesOf(item.str, steps, fontSize, item.width);
+      }
       if (item.role === 'watermark') {
         for (const { run, start: runStart, end: runEnd } of drawnBy) {
           const overlap = Math.min(end, runEnd) - Math.max(start, runStart);

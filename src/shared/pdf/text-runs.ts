@@ -3,6 +3,7 @@
 
 import type { Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
+import { type GlyphStep, glyphSteps } from './glyph-advances.ts';
 import {
   matrixArgument,
   namedOperators,
@@ -23,6 +24,7 @@ export type TextRunRole = 'body' | 'hidden_ocr' | 'watermark' | 'annotation' | '
 /** What one text-showing operator draws. */
 export interface TextRun {
   text: string;
+  steps?: GlyphStep[];
   role: TextRunRole;
   /** In degrees. */
   angle: number;
@@ -71,6 +73,7 @@ interface GraphicsState {
   strokeColour: Colour;
   unsafeFont: boolean;
   fontSize: number;
+  charSpacing?: number;
 }
 
 const INITIAL_STATE: Readonly<GraphicsState> = {
@@ -146,6 +149,7 @@ export function readPageContent(
       case 'nextLineSetSpacingShowText':
         runs.push({
           text: compactText(glyphText(args[args.length - 1])),
+          steps: glyphSteps(args[args.length - 1], (state.charSpacing ?? 0) / (state.fontSize || 1)),
           operator: index,
           textObject,
           ...classifyRun(state, toViewport, viewport, annotationDepth > 0),
@@ -181,6 +185,9 @@ function changeState(
       break;
     case 'setTextRenderingMode':
       state.renderingMode = Number(args[0]);
+      break;
+    case 'setCharSpacing':
+      state.charSpacing = Number(args[0]) || 0;
       break;
     case 'setFont':
       state.unsafeFont = unsafeFontIds.has(String(args[0]));

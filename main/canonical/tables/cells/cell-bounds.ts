@@ -190,7 +190,16 @@ function boundMatch(
 
   const holder = text && holderOf(text, boxes, [...touched.values()]);
   const clipped = holder ? clipMatchToTableCell(match, holder.cell) : undefined;
-  return clipped ?? (isOrganisation && isRepeatedHeader(text) ? match : undefined);
+  if (clipped) return clipped;
+  return isWrapped(text, boxes, [...touched.values()]) || (isOrganisation && isRepeatedHeader(text))
+    ? match
+    : undefined;
+}
+
+/** Without ruled lines, the lines of a paragraph in a column pass for cells. What wraps there is one finding still. */
+function isWrapped(text: string, boxes: readonly PageBox[], touched: readonly PlacedCell[]): boolean {
+  const isWholeCells = touched.every((placed) => text.includes(placed.text));
+  return !isWholeCells && boxes.some((box) => verticalOverlapRatio(box, boxes[0]) < COMMON_HEIGHT);
 }
 
 /** Of the cells with the text, the one that holds most of the match. */

@@ -222,6 +222,18 @@ describe('bounding matches by cells', () => {
     expect(constrainMatchesToTableCells([header(1)], []).matches).toEqual([header(1)]);
   });
 
+  it('keeps a name that wraps between two lines that were taken for cells', () => {
+    const [first] = cellsOf(['本院查明，原告欧阳']);
+    const second = {
+      ...first,
+      text: '建国已经到庭。',
+      rowIndex: first.rowIndex + 1,
+      bbox: box(0, 20, 100, 20),
+    };
+    const name = found('name_cn', '欧阳\n建国', undefined, { bboxes: [box(80, 5, 20), box(0, 25, 20)] });
+    expect(constrainMatchesToTableCells([name], [first, second]).matches).toEqual([name]);
+  });
+
   it('drops what a proven match or the kind of a company contradicts', () => {
     const cells = cellsOf(['住所', '深圳市南山区一路1号', '企业类型', '有限责任公司']);
     const whole = inTable('address', '深圳市南山区一路1号', box(105, 5, 90), {

@@ -16,6 +16,7 @@ import {
   mergeMaskRegions,
 } from '#main/pipelines/pictures/image-masking.ts';
 import type { VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
+import { assertMasksPlaced } from '#main/visual/masks/pdf-mask-geometry.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { rectsShouldMerge } from '#shared/geometry/box-math.ts';
@@ -37,11 +38,10 @@ export async function scanPages(
   reader: ScannedPageReader,
   dpi: number,
 ): Promise<ScannedPage[]> {
-  const { cancelSignal } = run.options;
-  const checks = run.visual.checks.startVisualCheckTask({
-    docId: `vc_${run.bufferHash}`,
-    parentSignal: cancelSignal,
-  });
+  const { cancelSignal, skipVisualChecks } = run.options;
+  const checks = skipVisualChecks
+    ? undefined
+    : run.visual.checks.startVisualCheckTask({ docId: `vc_${run.bufferHash}`, parentSignal: cancelSignal });
   const images = renderPageImages(run.bytes, {
     pageNumbers: run.targetPages,
     dpi,
@@ -56,7 +56,7 @@ export async function scanPages(
     }
     return pages;
   } finally {
-    checks.finish();
+    checks?.finish();
   }
 }
 
@@ -78,7 +78,7 @@ async function* oneAhead<Item>(source: AsyncGenerator<Item, void, undefined>): A
 
 async function scanPage(
   run: ScannedRun,
-  { reader, checks }: { reader: ScannedPageReader; checks: VisualCheckHandle },
+  { reader, checks }: { reader: ScannedPageReader; checks: VisualCheckHandle | undefined },
   image: PdfPageImage,
   earlier: readonly ScannedPage[],
 ): Promise<ScannedPage> {
@@ -120,7 +120,7 @@ async function scanPage(
     meta: { ...match.meta, ocrTextStart: match.position.start, ocrTextEnd: match.position.end },
   }));
   // Also on a page without text: it may be a photograph, or hold nothing but a seal.
-  const visualMatches = await detectPageMarks(run, checks, image, context);
+  const visualMatches = checks ? await detectPageMarks(run, checks, image, context) : [];
   const regions = [
     ...matchesToMaskRegions(matches, image).regions,
     ...mergeMaskRegions(markRegions(visualMatches, image), rectsShouldMerge),
@@ -129,6 +129,7 @@ async function scanPage(
   const page: ScannedPage = { pageNumber, text, matches, visualMatches, context, record };
   if (run.isExport) {
     if (matches.some(isPartlyCovered)) throw new Error(`跨行实体${EXPORT_STOPPED}`);
+    assertMasksPlaced(matches);
     reportPageStage(run, ordinal, 'render', `渲染遮挡（第 ${pageNumber} 页）`);
     page.output = await masked(image, regions);
   }

@@ -24,8 +24,9 @@ import {
   shareWithin,
 } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
-import { speltLine } from '#tests/helpers/ocr-lines.ts';
+import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { drawSheet, portrait, qrCode, signature } from '#tests/helpers/visual-marks.ts';
 import { ScannedPdfPipeline } from './scanned-pdf-pipeline.ts';
 
 const SIDE = 1000;
@@ -155,8 +156,15 @@ describe('boxes', () => {
 });
 
 describe('a document', () => {
-  const twoPages = async () =>
-    pdfOf(await drawScan(['附件清单：星河贸易往来账册一本']), await drawScan(LINES));
+  const drawn = Promise.all([drawScan(['附件清单：星河贸易往来账册一本']), drawScan(LINES)]).then((scans) =>
+    pdfOf(...scans),
+  );
+  const twoPages = async () => (await drawn).slice();
+  const answer = (text: string) => ({
+    ...failedOcrResult('', ''),
+    success: true,
+    texts: [speltLine(text, 100, 100)],
+  });
 
   it.each(['0', '1'])('is read once for any resolution (prewarm %s)', async (prewarm) => {
     vi.stubEnv('MORVEK_SCANNED_PREWARM', prewarm);
@@ -180,11 +188,6 @@ describe('a document', () => {
   });
 
   it('gives an early page a name that only a later one shows to be one', async () => {
-    const answer = (text: string) => ({
-      ...failedOcrResult('', ''),
-      success: true,
-      texts: [speltLine(text, 100, 100)],
-    });
     vi.spyOn(ocr.runner, 'recognizeImage')
       .mockResolvedValueOnce(answer('当日的万里云层很厚，航班延误。'))
       .mockResolvedValueOnce(answer('原告：万里云，男，汉族。'));
@@ -222,8 +225,59 @@ describe('a document', () => {
     ]);
   });
 
+  it('marks a finding that has no place, and makes no export that would show it', async () => {
+    const block = {
+      ...plainLine('电话13812345678', 0, 0),
+      bbox: cornersOf({ x: 0, y: 0, width: SIDE, height: SIDE }),
+    };
+    vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue({ ...answer(''), texts: [block] });
+    const pdf = await pdfOf(await drawScan(LINES));
+    expect((await scan(pdf)).matches).toMatchObject([{ meta: { anchorStatus: 'missing' } }]);
+    expect((await scan(pdf, { mode: 'export' })).error).toContain('第 1 页遮盖范围无法定位');
+  });
+
+  it('keeps the record of its visual checks when review has a page read', async () => {
+    vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer('附件清单'));
+    const pdf = await twoPages();
+    const docId = visualCheckId(pdf);
+    visual.checks.startVisualCheckTask({ docId }).failed('seal', 2);
+    const before = visual.checks.getVisualCheckMatrix(docId);
+    const read = await new DesensitizationEngine({ ocr, visual }).processPdfWithForcedOcr(
+      pdf,
+      'a.pdf',
+      undefined,
+      [1],
+    );
+    expect(read.originalText).toBe('附件清单');
+    expect(visual.checks.getVisualCheckMatrix(docId)).toEqual(before);
+  });
+
+  it('has its faces, signatures and QR codes found and painted over', async () => {
+    const places = {
+      signature: { x: 500, y: 700, width: 240, height: 90 },
+      face: { x: 100, y: 100, width: 260, height: 340 },
+      qr_code: { x: 650, y: 120, width: 200, height: 200 },
+    };
+    const marks = [signature(places.signature), portrait(places.face), qrCode(places.qr_code)];
+    const pdf = await pdfOf({ png: await drawSheet(marks, { width: SIDE, height: SIDE }) });
+    vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue({ ...answer(''), texts: [] });
+    const { matches, pdfBuffer } = await scan(pdf, { mode: 'export' }, pipelineFor(true));
+    for (const [type, place] of Object.entries(places)) {
+      const found = matches.filter((match) => match.type === type).flatMap(boxesOf);
+      expect(
+        found.some((box) => holdsCentre(box, place)),
+        type,
+      ).toBe(true);
+    }
+    const page = execFileSync('pdftoppm', ['-r', '150', '-png', '-singlefile', '-'], { input: pdfBuffer });
+    expect([await visual.faceDetector.detect(page), await visual.qrCodeDetector.detect(page)]).toEqual([
+      [],
+      [],
+    ]);
+  });
+
   it('stops at a page that cannot be read, or names it when told to go on', async () => {
-    const recognize = vi.spyOn(ocr.runner, 'recognizeImage');
+    const recognize = vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer('附件清单'));
     recognize.mockRejectedValueOnce(new Error('超时')).mockResolvedValueOnce(failedOcrResult('', '引擎退出'));
     const pdf = await twoPages();
     const stopped = await scan(pdf);
@@ -240,6 +294,7 @@ describe('a document', () => {
   });
 
   it('answers a cancellation and pages that it does not have', async () => {
+    vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer('附件清单'));
     const cancel = new AbortController();
     const pdf = await twoPages();
     const onPageProcessed = ({ phase }: PipelinePageEvent) => void (phase === 'page' && cancel.abort());
@@ -252,7 +307,8 @@ describe('a document', () => {
 });
 
 describe('seals', () => {
-  const sealed = async () => pdfOf(await drawScan([]), await drawScan([], 0, true));
+  const drawn = Promise.all([drawScan([]), drawScan([], 0, true)]).then((scans) => pdfOf(...scans));
+  const sealed = async () => (await drawn).slice();
   const middle = { x: 336, y: 336, width: 0, height: 0 };
 
   it('are found on a page without text, in points at any resolution', async () => {

@@ -57,12 +57,21 @@ function recognizedPagesOf({ pageRecognitionSource }: StructuredExtraction): Set
 }
 
 /** A page that could not be recognised has ended the run, so every page here is complete. */
-function resultFieldsOf({ pageTexts, stats }: StructuredExtraction): CompletedReading['resultFields'] {
+function resultFieldsOf({
+  pageTexts,
+  stats,
+  outcome: { failures },
+}: StructuredExtraction): CompletedReading['resultFields'] {
   const read = pageTexts.map(({ pageNumber }) => pageNumber);
+  const failed = new Set(failures.map(({ pageNumber }) => pageNumber));
   return {
     pages_total: stats.pages,
     pdfSourceStats: stats,
-    pdfOcrOutcome: { targetPageNumbers: read, completedPageNumbers: [...read], failures: [] },
+    pdfOcrOutcome: {
+      targetPageNumbers: read,
+      completedPageNumbers: read.filter((page) => !failed.has(page)),
+      failures,
+    },
     ocrRepeatedImageGroups: [],
   };
 }

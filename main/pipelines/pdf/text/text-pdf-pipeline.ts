@@ -11,6 +11,7 @@ import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { EngineServices } from '#main/pipelines/engine-services.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { persistCanonicalDocumentSidecar } from '#main/pipelines/sidecar-debug.ts';
+import { assertMasksPlaced } from '#main/visual/masks/pdf-mask-geometry.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { detectInDocumentText } from './detection/document-detection.ts';
@@ -91,6 +92,8 @@ export class TextPdfPipeline {
 
     let pdfBuffer: Uint8Array | undefined;
     if (options.mode !== 'detect-only') {
+      assertAllPagesRead(completed.resultFields.pdfOcrOutcome);
+      assertMasksPlaced(matches);
       announce(80, 'render', '正在绘制遮盖');
       // As pictures on both roads: a mask that is drawn into the original leaves the text under it in the file.
       pdfBuffer = await renderSecure(bytes, matches, { removeSourceWatermarks: true, cancelSignal });
@@ -114,6 +117,16 @@ export class TextPdfPipeline {
     announce(100, 'finalize', '处理完成', { type: 'done' });
     return result;
   }
+}
+
+/** Without a review nobody is told of such a page, and it would leave as it is. */
+function assertAllPagesRead(outcome: PdfResult['pdfOcrOutcome']): void {
+  const pages = outcome?.failures.map(({ pageNumber }) => pageNumber) ?? [];
+  if (pages.length === 0) return;
+  throw codedError(
+    'PDF_SOURCE_OCR_INCOMPLETE',
+    `第 ${pages.join('、')} 页图片识别未完成，已停止导出，请重试`,
+  );
 }
 
 /** Reading the pages takes the bar past where the stages after it begin. */

@@ -3,21 +3,32 @@ import type { DocxNotices } from '#bridge/contract/export.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { type ConfirmedFinding, findUnmaskedInText } from '#main/office/masking/unmasked-findings.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
-import type { DocxMaskStats } from '#shared/docx/masking-run.ts';
+import type { DocxMaskStats, ShownPicture } from '#shared/docx/masking-run.ts';
 import { countUnmasked, DOCX_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
+/** What tells which pictures the review has seen the text of. */
+interface PictureEvidence {
+  /** Known only as long as the detection's copy of the document lives. */
+  readPictures?: readonly string[];
+  reviewedText?: string;
+}
+
 export async function collectDocxNotices(
-  { picturesWereRead, ...files }: { bytes: Uint8Array; output: Uint8Array; picturesWereRead: boolean },
+  { bytes, output, ...evidence }: { bytes: Uint8Array; output: Uint8Array } & PictureEvidence,
   matches: readonly PIIMatch[],
   stats: Partial<DocxMaskStats> = {},
   signal?: AbortSignal,
 ): Promise<DocxNotices> {
   const findings = confirmedFindings(matches);
-  const { unmaskedFindings, unexaminedContent } = await runDocxTask('audit', { ...files, findings }, signal);
+  const { unmaskedFindings, unexaminedContent } = await runDocxTask(
+    'audit',
+    { bytes, output, findings },
+    signal,
+  );
   // A name that stands only in a picture is found by detection or not at all.
   const uncheckedImages =
-    (stats.images_unexamined ?? 0) + (picturesWereRead ? 0 : (stats.images_searched ?? 0));
+    (stats.images_unexamined ?? 0) + countUnreadPictures(stats.images_shown ?? [], evidence);
   return {
     ...(unmaskedFindings.length > 0 && { unmaskedFindings }),
     ...(Object.values(unexaminedContent).some(Boolean) && { unexaminedContent }),
@@ -26,6 +37,17 @@ export async function collectDocxNotices(
     ...(stats.kept_places_missed && { unsparedPlaces: stats.kept_places_missed }),
     ...(stats.hidden_data_removed?.length && { removedHiddenData: stats.hidden_data_removed }),
   };
+}
+
+function countUnreadPictures(
+  shown: readonly ShownPicture[],
+  { readPictures, reviewedText = '' }: PictureEvidence,
+): number {
+  const telling = shown.filter(({ isTextless }) => !isTextless);
+  if (readPictures) return telling.filter(({ path }) => !readPictures.includes(path)).length;
+  // A reopened review has only its text, with one line for each picture in which something was read.
+  const readCount = reviewedText.match(/^\[图片OCR\] /gm)?.length ?? 0;
+  return readCount === 0 ? shown.length : Math.max(0, telling.length - readCount);
 }
 
 /** For the plain document that is written when the layout can't be kept. */

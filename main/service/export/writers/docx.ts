@@ -17,7 +17,7 @@ import {
 import type { TempDocx } from '#main/office/masking/temp-files.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
-import { tempDocxImageInfos } from '#main/service/sources/docx-copies.ts';
+import { tempDocxImageInfos, tempDocxReadPictures } from '#main/service/sources/docx-copies.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
@@ -258,7 +258,8 @@ async function preserveLayout(
           const files = {
             bytes: copy.buffer,
             output: docx,
-            picturesWereRead: tempDocxImageInfos.has(copy.path),
+            readPictures: tempDocxReadPictures.get(copy.stalePath ?? copy.path),
+            reviewedText: task.request.reviewDocumentText,
           };
           const notices = await collectDocxNotices(files, matches, answer.stats, signal);
           return { docx, error: null, errorType: null, notices };

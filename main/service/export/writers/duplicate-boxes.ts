@@ -3,13 +3,19 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boxOverlapRatio, isValidRect, shareWithin } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
+import { isRejectedMatch } from '#shared/geometry/mask-geometry.ts';
 
 const MANUAL_COVERS = 0.65;
 const SAME_TEXT_COVERS = 0.35;
+const MARK_COVERS = 0.98;
+/** All marks of a kind have one name, so that says nothing about two that overlap, as seals often do. */
+const MARK_TYPES = new Set(['seal', 'face', 'qr_code']);
 
-function boxesOf({ meta }: PIIMatch): PageBox[] {
+function boxesOf({ meta }: PIIMatch, page: number): PageBox[] {
   const boxes = meta?.bboxes?.length ? meta.bboxes : [meta?.bbox];
-  return boxes.filter((box): box is PageBox => isValidRect(box));
+  return boxes
+    .filter((box): box is PageBox => isValidRect(box))
+    .map((box) => ({ ...box, pageNumber: box.pageNumber ?? page }));
 }
 
 function isManual({ meta }: PIIMatch): boolean {
@@ -32,11 +38,12 @@ export function dropDuplicateBoxes(matches: readonly PIIMatch[]): PIIMatch[] {
   for (const match of ordered) {
     const page = match.pageNumber ?? match.meta?.pageNumber ?? 1;
     const text = (match.original || match.text || '').replace(/\s+/g, '');
-    const item: BoxedMatch = { match, boxes: boxesOf(match), isManual: isManual(match), text };
+    const item: BoxedMatch = { match, boxes: boxesOf(match, page), isManual: isManual(match), text };
     const onPage = keptByPage.get(page) ?? [];
     keptByPage.set(page, onPage);
     if (onPage.some((other) => isCoveredBy(item, other))) continue;
-    onPage.push(item);
+    // One that isn't painted covers nothing.
+    if (!isRejectedMatch(match)) onPage.push(item);
     kept.push(match);
   }
   return kept;
@@ -47,7 +54,13 @@ function isCoveredBy(item: BoxedMatch, other: BoxedMatch): boolean {
   const overridden = other.isManual && !item.isManual;
   const least = item.text === other.text ? SAME_TEXT_COVERS : overridden ? MANUAL_COVERS : undefined;
   if (least === undefined || item.boxes.length === 0) return false;
+  if (!overridden && MARK_TYPES.has(item.match.type)) return coversAll(other, item, shareWithin, MARK_COVERS);
   // A smaller box for the same text is a correction; for another text it is another finding inside this one.
-  const shareOf = item.text === other.text ? boxOverlapRatio : shareWithin;
-  return item.boxes.every((box) => other.boxes.some((otherBox) => shareOf(box, otherBox) >= least));
+  return coversAll(other, item, item.text === other.text ? boxOverlapRatio : shareWithin, least);
+}
+
+function coversAll(cover: BoxedMatch, item: BoxedMatch, shareOf: typeof shareWithin, least: number): boolean {
+  return item.boxes.every((box) =>
+    cover.boxes.some((other) => other.pageNumber === box.pageNumber && shareOf(box, other) >= least),
+  );
 }

@@ -78,6 +78,17 @@ describe('boxes that cover one another', () => {
       [drawn(0), { ...found(0), meta: { bbox: { ...box(0), width: 90 } } }],
       undefined,
     ],
+    ['two seals that overlap are two', [0, 5].map((x) => ({ ...found(x), type: 'seal' })), undefined],
+    [
+      'a rejected one covers nothing',
+      [{ ...found(0), meta: { bbox: box(0), reviewState: { status: 'rejected' } } }, found(1)],
+      undefined,
+    ],
+    [
+      'nor does a box on another page',
+      [found(0), { ...found(0), meta: { bboxes: [box(0), box(0, 2)] } }],
+      undefined,
+    ],
     ['other pages are other places', [found(0), { ...found(0), pageNumber: 2 }], undefined],
   ])('%s', (_case, matches, kept) => expect(dropDuplicateBoxes(matches)).toEqual(kept ?? matches));
 });

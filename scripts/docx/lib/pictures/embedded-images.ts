@@ -7,7 +7,13 @@ import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
 import { attribute, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
-import type { DocxMaskEntity, DocxMaskStats, OcrFallbackReport } from '#shared/docx/masking-run.ts';
+import type {
+  DocxMaskEntity,
+  DocxMaskStats,
+  OcrFallbackReport,
+  ShownPicture,
+} from '#shared/docx/masking-run.ts';
+import { MIN_PICTURE_TEXT_LENGTH } from '#shared/docx/pictures.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CornerBox, Point, Rect } from '#shared/geometry/boxes.ts';
 import { createLookup, findHits, type LiteralLookup } from '../literals/literal-lookup.ts';
@@ -65,7 +71,6 @@ export async function redactEmbeddedImages(
   { imageRecords: records, ocr, allowOcrFallbackSkip }: ImagePassOptions,
 ): Promise<OcrFallbackReport | undefined> {
   const texts = new EntityTexts(entities);
-  if (texts.isEmpty && ![...records.values()].some((lines) => lines.length > 0)) return undefined;
   const pictures = picturesOf(parts);
   if (pictures.length === 0) return undefined;
 
@@ -78,7 +83,7 @@ export async function redactEmbeddedImages(
   stats.images_processed = pass.processed;
   stats.image_redactions = pass.redactions;
   stats.images_unexamined = pass.otherFormat + pass.ocrFailed;
-  if (pass.searched > 0) stats.images_searched = pass.searched;
+  if (pass.shown.length > 0) stats.images_shown = pass.shown;
 
   const report = { unavailable: ocr.reason !== null, failedImages: pass.ocrFailed, reason: ocr.reason };
   if (!report.unavailable || report.failedImages === 0) return report;
@@ -214,7 +219,7 @@ class ImagePass {
   tooSmall = 0;
   ocrFailed = 0;
   noMatch = 0;
-  searched = 0;
+  readonly shown: ShownPicture[] = [];
   readonly #texts: EntityTexts;
   readonly #records: ImageRecords;
   readonly #ocr: PictureOcr;
@@ -254,6 +259,8 @@ class ImagePass {
       this.tooSmall += 1;
       return;
     }
+    if (lines ? lines.length > 0 : this.#texts.isEmpty) this.shown.push({ path: part.name });
+    if (!lines && this.#texts.isEmpty) return;
     this.processed += 1;
 
     if (lines) this.#coverKnownLines(drawing, canvas, lines);
@@ -303,7 +310,8 @@ class ImagePass {
       if (!result.success) throw new Error(result.error ?? 'no reason given');
       const lines = await inStoredPixels(result.texts, part.data);
       const selected = this.#texts.select(lines.map(({ text }) => text));
-      this.searched += 1;
+      const isTextless = lines.map(({ text }) => text).join(' ').length < MIN_PICTURE_TEXT_LENGTH;
+      this.shown.push({ path: part.name, isTextless });
       if (selected.size === 0) {
         this.noMatch += 1;
         return false;

@@ -1,5 +1,6 @@
 // Long images in slices, and the lines of an image in the order in which they are read.
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import { splitIntoColumns } from '#shared/geometry/text-columns.ts';
 import { median } from '#shared/numbers.ts';
 import type { TurnedLine } from './line-reading.ts';
 
@@ -56,10 +57,14 @@ export function joinSlices<Line extends OcrLine>(slices: readonly Line[][]): Lin
 }
 
 /** The page is taken to lie as most of its characters do: on its side or head, and askew. */
-function angleOfPage(lines: readonly TurnedLine[]): number {
+export function quartersOfPage(lines: readonly TurnedLine[]): number {
   const votes = [0, 0, 0, 0];
   for (const { quarters, text } of lines) votes[quarters] += text.length;
-  const turn = votes.indexOf(Math.max(...votes));
+  return votes.indexOf(Math.max(...votes));
+}
+
+function angleOfPage(lines: readonly TurnedLine[]): number {
+  const turn = quartersOfPage(lines);
   const skews = lines.flatMap(({ bbox, text }) => {
     const [from, to] = [bbox[turn], bbox[(turn + 1) % 4]];
     const angle = Math.atan2(to[1] - from[1], to[0] - from[0]) - (turn * Math.PI) / 2;
@@ -71,7 +76,15 @@ function angleOfPage(lines: readonly TurnedLine[]): number {
 /** Rows are those of the page as it was written, so that a name which wraps stays in one piece. */
 export function inReadingOrder(lines: readonly TurnedLine[]): OcrLine[] {
   const angle = angleOfPage(lines);
-  const extents = lines.map(({ quarters: _, ...line }) => extentOf(line, angle));
+  const pieces = lines.map(({ quarters: _, ...line }) => {
+    const extent = extentOf(line, angle);
+    const { left, right, top, height } = extent;
+    return { extent, text: line.text, rect: { x: left, y: top, width: right - left, height } };
+  });
+  return splitIntoColumns(pieces).flatMap((column) => rowByRow(column.map(({ extent }) => extent)));
+}
+
+function rowByRow(extents: ReturnType<typeof extentOf>[]): OcrLine[] {
   const rows: ReturnType<typeof extentOf>[][] = [];
   for (const item of extents.sort((a, b) => a.centre - b.centre || a.left - b.left)) {
     const row = rows.at(-1) ?? [];

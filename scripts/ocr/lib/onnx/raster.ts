@@ -20,6 +20,18 @@ export function rowsOf({ data, width }: Raster, top: number, bottom: number): Ra
   return { data: data.subarray(top * width * 3, bottom * width * 3), width, height: bottom - top };
 }
 
+/** Turned clockwise by a quarter. */
+export function turnedRaster({ data, width, height }: Raster): Raster {
+  const out = new Uint8Array(data.length);
+  for (let y = 0, from = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const to = (x * height + height - 1 - y) * 3;
+      for (let channel = 0; channel < 3; channel++) out[to + channel] = data[from++];
+    }
+  }
+  return { data: out, width: height, height: width };
+}
+
 export function sizeOfQuad([a, b, c, d]: readonly Point[]): Size {
   return {
     width: Math.trunc(Math.max(distance(a, b), distance(d, c))),

@@ -9,18 +9,22 @@ import type { Tuning } from './tuning.ts';
 const STEP_DEGREES = 3;
 const SECTOR_DEGREES = 45;
 const RING_RADII = [0.88, 0.92, 0.96, 1, 1.04];
+const OUTER_RADII = [1.15, 1.2, 1.25, 1.3, 1.35];
+/** A rim that is inked nearly all the way round is a seal's, whatever stands beside it. */
+const WHOLE_RIM = 0.85;
+const MAX_OUTER_SHARE = 0.25;
 
 function squareAround({ x, y }: Circle, half: number): Rect {
   return { x: x - half, y: y - half, width: 2 * half, height: 2 * half };
 }
 
-function measureRing({ data, width, height }: RgbImage, circle: Circle) {
+function measureRing({ data, width, height }: RgbImage, circle: Circle, radii = RING_RADII) {
   const inkedAngles: number[] = [];
   let [samples, inked] = [0, 0];
   for (let degrees = 0; degrees < 360; degrees += STEP_DEGREES) {
     const angle = (degrees * Math.PI) / 180;
     const before = inked;
-    for (const ratio of RING_RADII) {
+    for (const ratio of radii) {
       const x = Math.trunc(circle.x + circle.radius * ratio * Math.cos(angle));
       const y = Math.trunc(circle.y + circle.radius * ratio * Math.sin(angle));
       if (x < 0 || y < 0 || x >= width || y >= height) continue;
@@ -35,6 +39,7 @@ function measureRing({ data, width, height }: RgbImage, circle: Circle) {
   );
   return {
     density: inked / Math.max(1, samples),
+    inkedShare: (inkedAngles.length * STEP_DEGREES) / 360,
     sectors: new Set(inkedAngles.map((degrees) => Math.floor(degrees / SECTOR_DEGREES))).size,
     widestGap: gaps.length > 0 ? Math.max(...gaps) : 360,
   };
@@ -44,6 +49,9 @@ export function sealOfCircle(image: RgbImage, circle: Circle, tuning: Tuning): S
   const { radius } = circle;
   const ring = measureRing(image, circle);
   if (ring.sectors < tuning.minSectors) return undefined;
+  // A seal's ink ends at its rim. That of a red letterhead goes on beyond any circle that is laid through it.
+  const goesOn = measureRing(image, circle, OUTER_RADII).density > MAX_OUTER_SHARE * ring.density;
+  if (goesOn && ring.inkedShare < WHOLE_RIM) return undefined;
   const isBig = radius > 0.12 * Math.min(image.width, image.height);
   const isBroken = tuning.maxBigGapDegrees > 0 && ring.widestGap > tuning.maxBigGapDegrees;
   if (isBig && (ring.density < tuning.minBigDensity || isBroken)) return undefined;

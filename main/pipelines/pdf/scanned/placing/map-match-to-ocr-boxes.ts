@@ -72,8 +72,12 @@ function mapMatchToOcrBoxes(match: PIIMatch, page: PageGeometry): PIIMatch {
   }
   if (isWrappedName(match, context)) return mapScannedPositionMatch(match, context);
   const { boxes, notes } = place(match, page);
-  const bboxMappingStatus = boxes.length > 0 ? 'mapped' : 'missing';
-  return { ...match, pageNumber, meta: { ...meta, ...notes, ...boxFields(boxes), bboxMappingStatus } };
+  // Review and export know a finding without a place by its anchor status.
+  const status =
+    boxes.length > 0
+      ? { bboxMappingStatus: 'mapped' }
+      : { bboxMappingStatus: 'missing', anchorStatus: 'missing' as const };
+  return { ...match, pageNumber, meta: { ...meta, ...notes, ...boxFields(boxes), ...status } };
 }
 
 function inPicture(box: Rect, { coordinateWidth, coordinateHeight }: ScannedPageContext): Rect {

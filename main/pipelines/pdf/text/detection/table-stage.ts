@@ -12,7 +12,10 @@ import {
 } from '#main/canonical/tables/visual/visual-table-entities.ts';
 import type { VisualTableCell } from '#main/canonical/tables/visual/visual-table-records.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { glyphBoxes, LEVEL_TEXT } from '#shared/pdf/span-location.ts';
 import { groupByPage, locateTextPdfMatches, type PdfText, pageNumberOf } from '../pdf-text.ts';
 import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 
@@ -43,6 +46,13 @@ export async function runTableStage(
   }
 }
 
+/** Only Latin letters and digits differ in width, so other text is spared the work. */
+function drawnCharBoxes(block: PdfTextBlock): SourceCharBox[] | undefined {
+  const isLevel = Math.abs(block.sourceDirection?.[1] ?? 0) < LEVEL_TEXT;
+  const boxes = isLevel && /[A-Za-z\d]/.test(block.text) ? glyphBoxes(block) : [];
+  return boxes.length === [...block.text].length ? boxes : undefined;
+}
+
 function layoutTokensOf({ pages, index }: PdfText): LayoutToken[] {
   const tokens: LayoutToken[] = [];
   pages.forEach(({ pageNumber, textBlocks }, pageIndex) => {
@@ -57,8 +67,8 @@ function layoutTokensOf({ pages, index }: PdfText): LayoutToken[] {
         text,
         bbox: { x, y, width, height },
         confidence: 1,
-        // Without them the box of a finding in a scanned cell is guessed from widths, and may miss its last digit.
-        charBoxes: block.sourceCharBoxes,
+        // Without them the box of a finding in a cell is guessed from widths, and may miss its last digit.
+        charBoxes: block.sourceCharBoxes ?? drawnCharBoxes(block),
         ...(textStart !== undefined && {
           globalTextStart: offset + textStart,
           globalTextEnd: offset + (textEnd ?? textStart + text.length),

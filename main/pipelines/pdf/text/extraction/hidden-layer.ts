@@ -1,11 +1,18 @@
 // A scanner may have recognised a page already, and laid the text invisibly over its picture.
+import { imageLibrary } from '#main/base/image-library.ts';
 import { type PdfOcrLine, pdfTextItemToBlock } from '#main/canonical/pdf/source-pages.ts';
 import { isLikelyCorruptHiddenPdfText } from '#main/engine/finishing/text-masking.ts';
 import { areaOf, intersectionArea } from '#shared/geometry/box-math.ts';
-import type { Rect } from '#shared/geometry/boxes.ts';
+import type { PixelRect, Rect } from '#shared/geometry/boxes.ts';
+import { clamp } from '#shared/numbers.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 
 const MIN_SHARE_IN_REGION = 0.5;
+const INK_BELOW = 200;
+/** Of a line's height: a layer's letters lie only roughly over the printed ones. */
+const LINE_MARGIN = 0.3;
+/** In square points; about the ink of one character. */
+const MAX_STRAY_INK = 30;
 
 /**
  * For each region the layer's lines in it, in the space of the page; nothing for a region that has to be recognised.
@@ -31,4 +38,30 @@ export function readHiddenLayer(
     ),
   );
   return byRegion.some((found) => found.length > 0) ? byRegion : byRegion.slice(0, -1);
+}
+
+/**
+ * A layer may hold the scanner's footer and nothing else, or lack what was written by hand. It stands in for
+ * recognition only where nothing is printed outside its lines.
+ * @param scale Pixels for a point.
+ */
+export async function accountsForInk(
+  lines: readonly PdfOcrLine[],
+  png: Uint8Array,
+  region: PixelRect,
+  scale: number,
+): Promise<boolean> {
+  const grey = await imageLibrary(png).extract(region).removeAlpha().greyscale().raw().toBuffer();
+  const column = (x: number) => clamp(Math.round(x * scale) - region.left, 0, region.width);
+  const row = (y: number) => clamp(Math.round(y * scale) - region.top, 0, region.height);
+  for (const { bbox } of lines) {
+    const margin = LINE_MARGIN * Math.min(bbox.width, bbox.height);
+    const [left, right] = [column(bbox.x - margin), column(bbox.x + bbox.width + margin)];
+    for (let y = row(bbox.y - margin); y < row(bbox.y + bbox.height + margin); y++) {
+      grey.fill(255, y * region.width + left, y * region.width + right);
+    }
+  }
+  let ink = 0;
+  for (let index = 0; index < grey.length; index++) if (grey[index] < INK_BELOW) ink++;
+  return ink <= MAX_STRAY_INK * scale ** 2;
 }

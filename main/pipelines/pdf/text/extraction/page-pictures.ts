@@ -12,7 +12,7 @@ import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { turnSize } from '../upright-pages.ts';
-import { readHiddenLayer } from './hidden-layer.ts';
+import { accountsForInk, readHiddenLayer } from './hidden-layer.ts';
 import { textLineCache } from './text-line-cache.ts';
 
 const OCR_DPI = 150;
@@ -44,6 +44,8 @@ export async function timed<T>(stats: PdfSourceStats, timer: Timer, work: () => 
 /** Of one extraction. */
 export class PagePictures {
   readonly sources = new Map<number, RecognitionSource>();
+  /** Pages with a picture that could not be decoded, and so was not read. */
+  readonly incompletePages = new Set<number>();
   readonly #client: PdfRenderer;
   readonly #recognizer: RegionRecognizer;
   readonly #stats: PdfSourceStats;
@@ -67,21 +69,23 @@ export class PagePictures {
     const regions = plan.mode === 'regions' ? plan.regions : [{ x: 0, y: 0, width, height }];
     const layer = rotation === 0 ? readHiddenLayer(structure, regions) : [];
     const lines: PdfOcrLine[] = [];
-    let image: PdfPageImage | undefined;
+    const image = await this.#render(structure);
+    if (image.lacksPicture) this.incompletePages.add(pageNumber);
     for (const [index, region] of regions.entries()) {
+      const box =
+        plan.mode === 'regions'
+          ? mapTextPdfImageRegionToPixels(plan, region, image.width, image.height)
+          : { left: 0, top: 0, width: image.width, height: image.height };
       // What a layer says is not kept by pixels: it need not be true of another page that looks the same.
-      const ofLayer = layer[index];
+      const offered = layer[index];
+      const ofLayer =
+        offered && (await accountsForInk(offered, image.buffer, box, image.width / width)) && offered;
       this.sources.set(pageNumber, ofLayer ? 'text-layer' : 'engine');
       if (ofLayer) {
         this.#stats.ocrCalls += 1;
         lines.push(...ofLayer);
         continue;
       }
-      image ??= await this.#render(structure);
-      const box =
-        plan.mode === 'regions'
-          ? mapTextPdfImageRegionToPixels(plan, region, image.width, image.height)
-          : { left: 0, top: 0, width: image.width, height: image.height };
       const upright = turnSize(image, rotation);
       for (const line of await this.#readRegion(image, box, rotation)) {
         lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));

@@ -1,6 +1,8 @@
+import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
+import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
 import {
   analysePages,
   drawChinese,
@@ -36,12 +38,14 @@ beforeEach(() => {
 });
 
 /** Every page is drawn as the same picture. */
-async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions = {}) {
+async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions = {}, image = {}) {
   const bytes = await makePdf(...pages);
   const structures = await analysePages(bytes);
   const request = async ({ method, pageNumber }: { method: string; pageNumber: number }) => {
     if (method === 'open') return pages.length;
-    return method === 'analyze' ? structures[pageNumber - 1] : { pageNumber, buffer: png, ...IMAGE };
+    return method === 'analyze'
+      ? structures[pageNumber - 1]
+      : { pageNumber, buffer: png, ...IMAGE, ...image };
   };
   return extractStructuredPdf(
     { bytes, options, report() {} },
@@ -70,6 +74,49 @@ test('neither an invisible layer nor a fallback engine answers for another page'
   expect([...pageRecognitionSource.values()]).toEqual(['text-layer', 'engine']);
   await extract([scan]);
   expect(recognize).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['under its line', 180, 'Zhang San'],
+  ['elsewhere', 900, '张三'],
+])('an invisible layer answers only for a page whose ink it covers: ink %s', async (_, top, expected) => {
+  const ink = { create: { width: 80, height: 20, channels: 3 as const, background: 'black' } };
+  const buffer = await sharp(png)
+    .composite([{ input: ink, left: 104, top }])
+    .png()
+    .toBuffer();
+  expect((await extract([scanWithLayer], {}, { buffer })).pageTexts[0].text).toBe(expected);
+});
+
+test('a page whose picture could not be decoded is a failure, and the others are read', async () => {
+  const { outcome } = await extract([scan, text], {}, { lacksPicture: true });
+  expect(outcome).toMatchObject({
+    completedPageNumbers: [],
+    failures: [{ pageNumber: 1, reason: 'render' }],
+  });
+  expect(handedOut).toEqual([1, 2]);
+});
+
+test('a span of native text lies where its glyphs are drawn', async () => {
+  const { pageTexts } = await extract([
+    // The digits of this font are as wide as its Chinese characters.
+    (tools) => drawChinese(tools, '电话12345张三到庭', { x: 50, y: 700, size: 10 }),
+    (tools) => {
+      drawChinese(tools, '原告', { x: 50, y: 700, size: 10 });
+      drawChinese(tools, '张三到庭', { x: 95, y: 700, size: 10 });
+    },
+    ({ page, latin }) => page.drawText('will fill it WM', { x: 50, y: 700, size: 10, font: latin }),
+  ]);
+  const edges = ['张三', '张三', 'WM'].map((name, index) => {
+    const start = pageTexts[index].text.indexOf(name);
+    const [{ x, width }] = locatePdfSourceSpan(pageTexts[index], start, start + 2)!.rects;
+    return [Math.round(x), Math.round(x + width)];
+  });
+  expect(edges).toEqual([
+    [120, 140],
+    [95, 115],
+    [87, 104],
+  ]);
 });
 
 test('only pages that the document has are read, each once', async () => {

@@ -107,7 +107,11 @@ async function extractPages(
   recordNormalisation(fusedPages, pageTexts, stats);
   // A page that could not be recognised has ended the extraction.
   const recognized = imagePlans.map(({ pageNumber }) => pageNumber);
-  const outcome = { targetPageNumbers: recognized, completedPageNumbers: [...recognized], failures: [] };
+  const outcome: PdfOcrOutcome = {
+    targetPageNumbers: recognized,
+    completedPageNumbers: recognized.filter((pageNumber) => !pictures.incompletePages.has(pageNumber)),
+    failures: [...pictures.incompletePages].map((pageNumber) => ({ pageNumber, reason: 'render' })),
+  };
   return { pageTexts, stats, outcome, pageRecognitionSource: pictures.sources, imagePlans };
 }
 

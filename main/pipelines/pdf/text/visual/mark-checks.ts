@@ -88,14 +88,14 @@ export class MarkChecks {
       this.#signatureCount += 1;
       this.matches.push(withPagePicture({ ...match, original: signatureLabel(this.#signatureCount) }, image));
     }
-    this.#addReviewSeals(image, marks, { faces, textBoxes, width });
+    this.#addSeals(image, marks, { faces, textBoxes, width });
     return signatures.length;
   }
 
-  /** On a page that the seal check will not look at again, the model's doubts about seals are worth a look. */
-  #addReviewSeals(
+  /** On a page that the seal check will not look at again, the seals that the model saw count: a photocopy has no red. */
+  #addSeals(
     image: PdfPageImage,
-    { sealsReview = [] }: DetectedMarks,
+    { seals, sealsReview = [] }: DetectedMarks,
     page: Parameters<typeof filterSealReview>[1],
   ): void {
     const { switches, visual } = this.#stage;
@@ -108,9 +108,10 @@ export class MarkChecks {
       return;
     const dpi = 72 * imageScaleOf(this.#stage, image).x;
     const boxes = filterSealReview(sealsReview, page);
-    this.matches.push(
+    this.#seals.addWithoutInk(pageNumber, [
+      ...visual.signatureDetector.sealBoxesToMatches(seals, pageNumber, dpi),
       ...visual.signatureDetector.sealBoxesToMatches(boxes, pageNumber, dpi, { review: true }),
-    );
+    ]);
   }
 
   /** In pixels of the picture. */

@@ -58,6 +58,13 @@ export class SealSearch {
     };
   }
 
+  /** Of a page that the look for ink has passed. One that it has not seen gets its seals from a later request. */
+  addWithoutInk(pageNumber: number, matches: readonly PIIMatch[]): void {
+    if (!this.#checked.has(pageNumber)) return;
+    this.matches.push(...matches);
+    this.#stage.task.ok('seal', pageNumber, matches.length);
+  }
+
   /** What is left undone can be taken up by a later request, so it doesn't cost the document its other findings. */
   giveUp(): void {
     this.#hasFailed = true;

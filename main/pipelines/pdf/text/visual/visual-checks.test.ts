@@ -9,6 +9,7 @@ import { runVisualChecks } from './visual-checks.ts';
 
 const bytes = new Uint8Array([1]);
 const BOX = { x: 100, y: 100, width: 100, height: 40, confidence: 0.9 };
+const SEAL = { ...BOX, subclass: 'seal' as const };
 const PRINT = [100, 120].map((y) => ({ text: '正文', x: 100, y, width: 100, height: 20 }));
 const pages = [1, 2, 3].map(
   (pageNumber) => ({ pageNumber, pageWidth: 600, pageHeight: 800, textBlocks: PRINT }) as PdfSourcePage,
@@ -25,7 +26,7 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
   vi.spyOn(visual.qrCodeDetector, 'detect').mockResolvedValue([]);
   const marks = vi
     .spyOn(visual.signatureDetector, 'detectDetailed')
-    .mockResolvedValue({ signatures: [BOX], seals: [{ ...BOX, subclass: 'seal' }] });
+    .mockImplementation(async ([page]) => ({ signatures: [BOX], seals: page === 2 ? [SEAL] : [] }));
   const switches = {
     sealDetectionEnabled: wanted.includes('seal'),
     faceDetectionEnabled: wanted.includes('face'),
@@ -63,6 +64,13 @@ test('seals are searched where there is ink; a signature over print counts only 
     [0, 1, 0],
   ]);
   expect(sealTask.snapshot(true).status).toBe('complete');
+});
+
+test('a seal that the model is sure of counts on a page without coloured ink too', async () => {
+  const { run, statusOf, marks } = setUp(['seal', 'signature']);
+  marks.mockResolvedValue({ signatures: [], seals: [SEAL] });
+  expect((await run()).map(({ pageNumber }) => pageNumber).sort()).toEqual([1, 2, 3]);
+  expect(statusOf('seal')).toEqual([1, 1, 1]);
 });
 
 test('a failed seal check pauses the seals, and the other checks go on', async () => {

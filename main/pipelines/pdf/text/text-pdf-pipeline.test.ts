@@ -1,0 +1,82 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { disposeNerService } from '#main/engine/ner/ner-service.ts';
+import { failedOcrResult, type OcrLine } from '#main/ocr/ocr-result.ts';
+import { createOcrServices } from '#main/ocr/ocr-services.ts';
+import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
+import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
+import type { PdfOptions } from '#main/pipelines/document-options.ts';
+import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
+import { createVisualServices } from '#main/visual/visual-services.ts';
+import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
+import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { textLineCache } from './extraction/text-line-cache.ts';
+import { TextPdfPipeline } from './text-pdf-pipeline.ts';
+
+const PHONE = '13812345678';
+const CALL = `联系电话：${PHONE}`;
+const folder = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
+const ocr = createOcrServices({ userDataPath: folder, setup: resolveOcrSetup(false) });
+const services = { ocr, visual: createVisualServices() };
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  textLineCache.clear();
+});
+afterAll(async () => {
+  await ocr.stop();
+  disposeNerService();
+  rmSync(folder, { recursive: true });
+});
+
+const written = (text: string) => (tools: PdfTools) => drawChinese(tools, text, { x: 50, y: 700 });
+const scanned = ({ page, picture }: PdfTools) => page.drawImage(picture, page.getSize());
+const answer = (...texts: OcrLine[]) => ({ ...failedOcrResult('', ''), success: true, texts });
+
+async function run(pdf: Uint8Array, options: PdfOptions = { mode: 'detect-only' }) {
+  const engine = new DesensitizationEngine(services);
+  for (const id of engine.getAllRuleIds()) engine.setRuleEnabled(id, false);
+  const events: PipelinePageEvent[] = [];
+  const result = await new TextPdfPipeline(engine, services).processTextPdf(pdf, 'a.pdf', undefined, {
+    onPageProcessed: (event) => void events.push(event),
+    ...options,
+  });
+  return { ...result, events };
+}
+
+test.each(['mineru', 'cpu_paddle'])(
+  'the coarse blocks of %s are read again only if it needs that',
+  async (engine) => {
+    vi.spyOn(ocr.engine, 'resolveDispatchEngine').mockResolvedValue({ engine } as never);
+    vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer(plainLine(CALL, 100, 100)));
+    vi.spyOn(ocr.runner, 'recognizeImages').mockResolvedValue([answer(speltLine(CALL, 3, 3))]);
+    const { matches, events } = await run(await makePdf(scanned));
+    const bboxSource = engine === 'mineru' ? 'line-refined' : 'block-proportional';
+    const found = [{ original: PHONE, meta: { bboxSource } }];
+    expect([matches, events.at(-1)?.matches]).toMatchObject([found, found]);
+  },
+);
+
+test('the old road shows the first pages of a long document early, and each page once', async () => {
+  vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
+  const filler = '本页没有其他内容，特此说明，请继续阅读下一页的内容。';
+  const texts = Array.from({ length: 40 }, (_, at) => (at === 1 ? `${filler}${CALL}` : filler));
+  const { events, originalText } = await run(await makePdf(...texts.map(written)));
+  const pages = events.filter(({ phase }) => phase === 'page');
+  expect(pages.map(({ pageNumber }) => pageNumber)).toEqual(texts.map((_, at) => at + 1));
+  expect(pages[1]).toMatchObject({
+    streamStatusText: '已显示第 2 页首批高亮，正在继续识别全文',
+    matches: [{ pageNumber: 2, position: { start: originalText!.indexOf(PHONE) } }],
+  });
+});
+
+test('an export without review is made of a whole reading only', async () => {
+  vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
+  vi.spyOn(ocr.runner, 'recognizeImage').mockRejectedValue(new Error('timeout'));
+  vi.spyOn(ocr.runner, 'recognizeImagesBatch').mockRejectedValue(new Error('timeout'));
+  expect((await run(await makePdf(written(CALL)), {})).pdfBuffer).toBeDefined();
+  await expect(run(await makePdf(written(CALL), scanned), {})).rejects.toThrow('第 2 页图片识别未完成');
+});

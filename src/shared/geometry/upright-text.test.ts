@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { boundsOfPoints, cornersOf } from './box-math.ts';
+import type { Point } from './boxes.ts';
+import { uprightColumns } from './upright-text.ts';
+
+type Line = [text: string, x: number, y: number];
+
+/** The parts of a page of characters ten wide and high, which lies turned by `degrees`. */
+function partsOf(lines: Line[], degrees = 0): string[] {
+  const [cos, sin] = [Math.cos, Math.sin].map((of) => of((degrees * Math.PI) / 180));
+  const turned = ([x, y]: Point): Point => [x * cos - y * sin, x * sin + y * cos];
+  const items = lines.map(([text, x, y]) => {
+    const characters = [...text].map((_, at) =>
+      cornersOf({ x: x + 10 * at, y, width: 10, height: 10 }).map(turned),
+    );
+    return { text, characters, rect: boundsOfPoints(characters.flat()) };
+  });
+  return uprightColumns(items.toReversed()).map((part) =>
+    part
+      .sort((a, b) => Math.round(a.rect.y - b.rect.y) || a.rect.x - b.rect.x)
+      .map(({ text }) => text)
+      .join(''),
+  );
+}
+
+const TITLE = '本院于本月公开开庭审理了本案，现已审理终结，查明如下';
+
+test.each([
+  [0, 0],
+  [0, 7],
+  [3, 0],
+  [90, 0],
+  [182, 7],
+])('columns are read one after the other: turned by %i, the right one %i lower', (degrees, lower) => {
+  const page: Line[] = [
+    [TITLE, 0, 0],
+    ['双方约定按期，原告欧阳', 0, 15],
+    ['建国已经到庭。', 0, 30],
+    ['货物已经验收，证人李秀', 130, 15 + lower],
+    ['兰陈述属实。', 130, 30 + lower],
+    [TITLE, 0, 55],
+  ];
+  expect(partsOf(page, degrees)).toEqual([
+    TITLE,
+    '双方约定按期，原告欧阳建国已经到庭。',
+    '货物已经验收，证人李秀兰陈述属实。',
+    TITLE,
+  ]);
+});
+
+test('a table keeps its rows, and a cell that wraps stays in one piece', () => {
+  const table: Line[] = [
+    ['杭州明远贸易有限公司', 0, 0],
+    ['浙江省杭州市西湖区', 130, 0],
+    ['上海星河贸易有限公司', 0, 15],
+    ['上海市浦东新区张江路', 130, 15],
+  ];
+  expect(partsOf(table)).toHaveLength(1);
+  const wrapped: Line[] = [
+    ['在场的还有证人司', 0, 30],
+    ['13812345678', 130, 30],
+    ['徒浩然', 0, 45],
+  ];
+  expect(partsOf([...table, ...wrapped]).slice(1)).toEqual(['在场的还有证人司徒浩然', '13812345678']);
+});
