@@ -18,7 +18,7 @@ import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { NOTHING_READ, type PageReading } from './page-reading.ts';
 
 /** The kinds that have an entry in `kinds/document-kinds.ts`. */
-export type ReviewableKind = 'docx' | 'markdown' | 'pdf';
+export type ReviewableKind = 'docx' | 'markdown' | 'pdf' | 'image';
 export type ReviewDraft = TextReviewDraft | MarkdownReviewDraft | PageReviewDraft;
 
 export type DetectStatus =

@@ -8,7 +8,8 @@ import { WORD } from './word.ts';
 
 export const DOCUMENT_KINDS: Readonly<Record<ReviewableKind, DocumentKind>> = {
   docx: WORD,
-  pdf: PDF, image: IMAGE,
+  pdf: PDF,
+  image: IMAGE,
   markdown: MARKDOWN,
 };
 

@@ -1,5 +1,5 @@
-import type { Component } from 'vue';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import ImageReview from '#renderer/views/image-review/ImageReview.vue';
 import { IMAGE_READER } from '../detection/readers/image-reader.ts';
 import { IMAGE_EXPORT } from '../export/plan/page-kinds.ts';
 import type { DocumentKind } from './document-kind.ts';
@@ -12,7 +12,7 @@ import {
 } from './pages/page-kind.ts';
 import { restoreImageDocument, storeImageDocument } from './stored/pages.ts';
 
-export const imageKind = (view: Component): DocumentKind<PageReviewDraft> => ({
+export const IMAGE: DocumentKind<PageReviewDraft> = {
   label: '图片',
   extensions: ['.jpg', '.jpeg', '.png'],
   icon: 'image',
@@ -25,7 +25,7 @@ export const imageKind = (view: Component): DocumentKind<PageReviewDraft> => ({
   withFindings: withPageFindings,
   listed: listedPageEntities,
 
-  view,
+  view: ImageReview,
   showsSourceBytes: true,
   viewProps: (item) => ({
     ...pageViewProps(item),
@@ -35,4 +35,4 @@ export const imageKind = (view: Component): DocumentKind<PageReviewDraft> => ({
 
   toStored: storeImageDocument,
   fromStored: async (document) => restoreImageDocument(document),
-});
+};

@@ -38,7 +38,7 @@ export interface ModeSection {
 
 const TEXT_MODES: ExportMode[] = ['custom_pseudonym', 'selective_pseudonym', 'default_star', 'full_star'];
 
-export const SCOPE_OF_KIND: Record<ReviewableKind | 'image', ModeScope> = {
+export const SCOPE_OF_KIND: Record<ReviewableKind, ModeScope> = {
   docx: 'docx',
   pdf: 'visual',
   image: 'visual',

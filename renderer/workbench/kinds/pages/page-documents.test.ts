@@ -204,7 +204,9 @@ test('a turned page is detected again while another document is on screen, and k
 });
 
 test('findings that cannot be painted stop the export until the user has decided, and are then not sent', async () => {
-  const page = startPage({ 'desensitization:select-save-path': () => ({ filePath: '/出/扫描.pdf' }) });
+  const page = startPage({
+    'desensitization:select-save-path': () => ({ canceled: false, filePath: '/出/扫描.pdf' }),
+  });
   const guess = { anchorStatus: 'approximate', anchorReason: '回退默认框' };
   const item = await detectedScan(page, [
     found('张三', 1),
