@@ -16,7 +16,7 @@ import {
   mergeMaskRegions,
 } from '#main/pipelines/pictures/image-masking.ts';
 import type { VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
-import { assertMasksPlaced } from '#main/visual/masks/pdf-mask-geometry.ts';
+import { assertMasksPlaced } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { rectsShouldMerge } from '#shared/geometry/box-math.ts';

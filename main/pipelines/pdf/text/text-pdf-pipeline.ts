@@ -11,7 +11,7 @@ import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { EngineServices } from '#main/pipelines/engine-services.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { persistCanonicalDocumentSidecar } from '#main/pipelines/sidecar-debug.ts';
-import { assertMasksPlaced } from '#main/visual/masks/pdf-mask-geometry.ts';
+import { assertMasksPlaced } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { detectInDocumentText } from './detection/document-detection.ts';

@@ -30,7 +30,8 @@ export function usePictureZoom({ scroller, sheet, zoom, setZoom }: Needs): void 
 
   useEventListener(document, 'keydown', (event) => {
     const steps = KEY_STEPS[event.key];
-    if (steps === undefined || !(event.ctrlKey || event.metaKey) || document.querySelector('[aria-modal="true"]')) return;
+    if (steps === undefined || !(event.ctrlKey || event.metaKey)) return;
+    if (!scroller.value?.checkVisibility() || document.querySelector('[aria-modal="true"]')) return;
     event.preventDefault();
     if (steps === 0) setZoom(1);
     else zoomBy(steps);

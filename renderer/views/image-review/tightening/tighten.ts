@@ -10,7 +10,6 @@ import type { PixelReader } from './pixels.ts';
 
 /** Their outline is more than their dark pixels. */
 const LOOSE_TYPES = new Set(['portrait', 'face', 'seal', 'signature_seal']);
-const MARKS = { ocrTightenedV1: true, ocrTightenedV2: true, ocrTightenedV3: true, ocrTightenedV4: true };
 const LEAST_SIDE = 10;
 const INK_CONTRAST = 42;
 const LEAST_ALPHA = 10;
@@ -91,5 +90,5 @@ export function tightenDetectedBoxes(entities: readonly ReviewEntity[], picture:
     return { entity, boxes: boxes.map((box) => ({ ...box, ...tightenBoxToInk(box, picture, read) })) };
   });
   separateStackedLines(treated.flatMap(({ boxes }) => boxes), picture, read);
-  return treated.map(({ entity, boxes }) => withPageBoxes({ ...entity, meta: { ...entity.meta, ...MARKS } }, boxes));
+  return treated.map(({ entity, boxes }) => withPageBoxes({ ...entity, meta: { ...entity.meta, ocrTightenedV4: true } }, boxes));
 }

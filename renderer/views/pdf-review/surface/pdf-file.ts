@@ -1,6 +1,6 @@
 // An open PDF: the one place in the page that speaks to the PDF library. Pages are only painted; their scripts,
 // forms and links get no layer and so stay inert.
-import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import type { PDFDocumentProxy, PDFPageProxy, PDFWorker } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
 import type { PageMetrics } from '#renderer/review/pages/surface-contract.ts';
 import { withTimeLimit } from '#renderer/review/pages/time-limit.ts';
@@ -18,6 +18,8 @@ import { measureText } from './text/text-layer.ts';
 
 const LOAD_LIMIT_MS = 45_000;
 const PAGE_LIMIT_MS = 20_000;
+const CLOSE_LIMIT_MS = 3000;
+const SPARE_AFTER_MS = 1000;
 const MOST_PIXELS = 2 ** 24;
 const LONGEST_EDGE = 16_000;
 const LOAD_TIMED_OUT = 'PDF 首次加载超过 45 秒，已停止本轮预览；可重试预览，人工审查结果未清除';
@@ -31,6 +33,9 @@ export interface PageDrawing {
   signal?: AbortSignal;
 }
 
+/** Starting a worker takes longer than drawing a page, so one waits for the next document. Each serves only one. */
+let spareWorker: PDFWorker | undefined;
+
 const besidePage = (folder: string) => new URL(`${folder}/`, document.baseURI).href;
 
 /** The file is open until the signal ends. Rejects with a text for the user. */
@@ -40,7 +45,12 @@ export async function openPdfFile(bytes: Uint8Array | ArrayBuffer, signal: Abort
   });
   throwIfAborted(signal);
   library.GlobalWorkerOptions.workerSrc = workerUrl;
+  const startWorker = () => library.PDFWorker.create({ verbosity: library.VerbosityLevel.ERRORS });
+  const worker = spareWorker ?? startWorker();
+  spareWorker = undefined;
+  setTimeout(() => (spareWorker ??= startWorker()), SPARE_AFTER_MS);
   const task = library.getDocument({
+    worker,
     // The library takes the bytes that it gets away from their owner.
     data: bytes instanceof Uint8Array ? new Uint8Array(bytes) : bytes.slice(0),
     cMapUrl: besidePage('pdfjs-cmaps'),
@@ -53,7 +63,11 @@ export async function openPdfFile(bytes: Uint8Array | ArrayBuffer, signal: Abort
     isEvalSupported: false,
     verbosity: library.VerbosityLevel.ERRORS,
   });
-  signal.addEventListener('abort', () => void task.destroy().catch(() => {}));
+  signal.addEventListener('abort', () => {
+    // A worker that is stuck in a bad file never answers.
+    const end = () => worker.destroy();
+    withTimeLimit(task.destroy(), CLOSE_LIMIT_MS, PAGE_TIMED_OUT).then(end, end);
+  });
   const opening = task.promise.catch((cause: Error) => {
     throw new Error(cause.name === 'PasswordException' ? '文件受密码保护' : '文件已损坏或不是有效的 PDF', {
       cause,

@@ -29,7 +29,7 @@ import {
 const PAGE_META = [
   ...PLACE_META,
   ...['pdfSourceVersion', 'pdfSourceOccurrenceId', 'pdfSourceRole', 'pdfUserReviewed', 'manual'],
-  ...['forceDetectUnanchored', 'forceDetectPatternKey', 'textAnchorStatus', 'bboxSource'],
+  ...['forceDetectUnanchored', 'forceDetectPatternKey', 'textAnchorStatus', 'bboxSource', 'ocrTightenedV4'],
   ...['regionAmountBatchId', 'regionAmountStatus', 'regionAmountSourceBbox'],
 ];
 const SEALS_UNCHECKED = 'seal_manual_review_required';
