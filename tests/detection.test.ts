@@ -97,7 +97,7 @@ test('a table in Markdown gives findings that lie in their cells', async () => {
   expect(result.markdownSource).toBe(source);
 });
 
-test('a document that nothing can read yet is answered in plain words', async () => {
+test('a document that can not be read is answered in plain words', async () => {
   const answer = await detect(await register('扫描件.pdf', '%PDF-1.4'), 'pdf');
   expect(answer).toMatchObject({ success: false, error: expect.stringMatching(/PDF/) });
   const workbook = await detect(await register('账目.csv', 'a'), 'csv');

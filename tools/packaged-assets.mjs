@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 
 const ALL = ['win', 'mac-x64', 'mac-arm64', 'linux'];
+const VISUAL = 'support/models/visual-sensitive-v1';
 
 /**
  * Files that a damaged installation can lose. "exact" takes size and digest from the file as it is now; a number
@@ -15,6 +16,9 @@ const ASSETS = [
   { id: 'ner-cn-v3-int8pc', path: 'support/models/ner-cn-v3/model_int8pc.onnx', contract: 'exact' },
   { id: 'ner-cn-v3-vocab', path: 'support/models/ner-cn-v3/vocab.txt', contract: 'exact' },
   { id: 'ner-base-bert-vocab', path: 'support/models/ner_base_bert/vocab.txt', contract: 'exact' },
+  { id: 'visual-face-yunet', path: `${VISUAL}/face_yunet.onnx`, contract: 'exact' },
+  { id: 'visual-signature-seal', path: `${VISUAL}/rtdetr_signature.onnx`, contract: 'exact' },
+  { id: 'visual-model-metadata', path: `${VISUAL}/model_metadata.json`, contract: 'present' },
   {
     id: 'redaction-runtime-surnames',
     path: 'support/redaction-runtime/data/seed/cn_surnames_basic.txt',
@@ -60,3 +64,12 @@ const manifest = {
 };
 
 writeFileSync('config/packaged-assets.manifest.json', `${JSON.stringify(manifest, null, 2)}\n`);
+
+// The face detector holds its model to this record before it loads it.
+const models = Object.fromEntries(
+  ['face_yunet.onnx', 'rtdetr_signature.onnx'].map((name) => {
+    const { sizeBytes, sha256 } = contractOf({ id: name, path: `${VISUAL}/${name}`, contract: 'exact' });
+    return [name, { fileSizeBytes: sizeBytes, sha256 }];
+  }),
+);
+writeFileSync(`${VISUAL}/model_metadata.json`, `${JSON.stringify({ models }, null, 2)}\n`);

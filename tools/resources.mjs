@@ -9,7 +9,19 @@ const POWERSHELL_SCRIPTS = readdirSync(new URL('../scripts/docx', import.meta.ur
   .filter((name) => name.endsWith('.ps1'))
   .map((name) => `scripts/docx/${name}`);
 
-export const RESOURCES = ['config', 'support', 'templates', 'logo02.png', ...POWERSHELL_SCRIPTS];
+/** These run in a Python that the user installs. */
+const PYTHON_SCRIPTS = readdirSync(new URL('../scripts/ocr', import.meta.url))
+  .filter((name) => name.endsWith('.py'))
+  .map((name) => `scripts/ocr/${name}`);
+
+export const RESOURCES = [
+  'config',
+  'support',
+  'templates',
+  'logo02.png',
+  ...POWERSHELL_SCRIPTS,
+  ...PYTHON_SCRIPTS,
+];
 
 /** @param {string} outDir */
 export function buildResources(outDir) {

@@ -49,6 +49,7 @@ const TO_TEST = [
       '/opt/libreoffice/program/libsclo.so',
     ],
   },
+  { packageName: 'poppler-utils', what: 'pdftotext', anyOf: ['pdftotext'] },
   { packageName: 'xvfb', what: 'Xvfb', anyOf: ['Xvfb'] },
   { packageName: 'gnome-keyring', what: 'GNOME Keyring', anyOf: ['gnome-keyring-daemon'] },
   { packageName: 'dbus', what: 'D-Bus', anyOf: ['dbus-run-session'] },

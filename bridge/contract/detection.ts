@@ -4,9 +4,10 @@ import type { DocxImageScan, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
-import type { OcrPage } from '#shared/ocr-page.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
+import type { RepeatedImageGroup } from '#shared/workspace/documents.ts';
+import type { OcrWorkProgress, PdfOcrOutcome, PdfPageEventFields } from './pdf-detection.ts';
 import type { SourceRef } from './sources.ts';
 
 interface EngineRequest {
@@ -64,10 +65,14 @@ export interface DetectOnlyResult extends DetectionDiagnostics {
   canonicalDocument?: CanonicalDocumentSidecar;
 
   // PDF
-  pdfOcrOutcome?: unknown;
+  pdfOcrOutcome?: PdfOcrOutcome;
   sealProgress?: SealProgress;
-  ocrRepeatedImageGroups?: unknown;
-  ocrWorkProgress?: unknown;
+  ocrRepeatedImageGroups?: RepeatedImageGroup[];
+  ocrWorkProgress?: OcrWorkProgress;
+
+  // Pictures
+  /** These checks failed: the user has to look for such marks himself. */
+  uncheckedVisualTypes?: ('seal' | 'signature')[];
 
   // Word
   hasHeaderFooter?: boolean;
@@ -218,6 +223,18 @@ export interface DetectionRequests {
   'desensitization:get-resource-diagnostics'(): ResourceDiagnostics;
 }
 
+/** In pixels of the upright picture. */
+export interface ImagePreviewBox {
+  id: string;
+  type: string;
+  text: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  source: 'progress';
+}
+
 /** How far a long request is. Pipelines add fields of their own. */
 export interface DesensitizationProgressEvent {
   requestId?: string;
@@ -229,6 +246,9 @@ export interface DesensitizationProgressEvent {
   currentPage?: number;
   totalPages?: number;
   etaSeconds?: number;
+
+  /** Long pictures: what was found in the part that was read last. */
+  previewBBoxes?: ImagePreviewBox[];
 
   // Exports
   sequence?: number;
@@ -245,7 +265,7 @@ export interface DesensitizationProgressEvent {
 }
 
 /** The findings of one page or stage while the rest is still being read. */
-export interface PageProcessedEvent {
+export interface PageProcessedEvent extends PdfPageEventFields {
   requestId?: string;
   fileName: string;
   pageNumber: number;
@@ -253,8 +273,7 @@ export interface PageProcessedEvent {
   totalPages?: number;
   ocrText?: string;
   phase?: string;
-  ocrCompleted?: boolean;
-  ocrCachePage?: OcrPage;
+  processingTime?: number;
   [field: string]: unknown;
 }
 

@@ -1,3 +1,16 @@
+import type {
+  OcrComponentProgress,
+  OcrComponentView,
+  OcrInstallAnswer,
+  OcrUninstallAnswer,
+} from './ocr-components.ts';
+import type {
+  OcrEngineCapabilities,
+  OcrEngineResolution,
+  OcrPackageView,
+  OcrQualityPlan,
+} from './ocr-engines.ts';
+
 export interface OcrFailure {
   ok: false;
   errorCode: string;
@@ -12,16 +25,25 @@ export interface OcrResourceStatus {
   setting: string;
   /** What holds on this machine. */
   tier: string;
-  resolvedFrom: { basis: string; demotedByDisk?: boolean };
-  minimum: { ok: boolean; reasonCode?: string };
-  extensionPackages: readonly unknown[];
+  resolvedFrom: {
+    tier: string;
+    basis: string;
+    at: string;
+    facts: { totalMemBytes: number; cores: number; freeDiskBytes?: number };
+    demotedByDisk?: boolean;
+    envVar?: string;
+  };
+  minimum: { ok: boolean; reasonCode?: string; message?: string };
+  gate: { mode: 'full' | 'text-layer-only'; reasonCode?: string; message?: string };
+  params: { processThreads: number; batchConcurrency: number; highAccuracyModel: boolean };
+  extensionPackages: readonly OcrPackageView[];
 }
 
 export interface OcrEngineStatus {
   setting: string;
   effective: string;
-  resolution: unknown;
-  capabilities: unknown;
+  resolution: OcrEngineResolution;
+  capabilities: OcrEngineCapabilities;
 }
 
 export interface OcrEngineFallback {
@@ -35,8 +57,10 @@ export interface OcrQualityTierStatus {
   setting: string;
   effective: string;
   basis: string;
-  plan: unknown;
-  capabilities: unknown;
+  /** The environment variable that overrides the user's choice. */
+  envVar?: string;
+  plan: OcrQualityPlan;
+  capabilities: OcrEngineCapabilities;
 }
 
 /** Where the optional components are installed. */
@@ -46,30 +70,47 @@ export interface OcrComponentRootView {
   isDefault: boolean;
   basis: 'env-override' | 'manual' | 'default';
   /** The environment variable that overrides the user's choice. */
-  envVar: string;
+  envVar?: string;
+}
+
+export interface OcrAvailability {
+  available: boolean;
+  diagnosticSummary?: string;
+}
+
+export interface OcrDiagnostic {
+  filePath: string;
+  summary: string;
+}
+
+export interface OcrDaemonStatus {
+  state: 'ready' | 'initializing' | 'unavailable';
+  startupElapsedMs?: number;
 }
 
 /** The arguments are what the page sends, not what it should send: the services check them. */
 export interface OcrRequests {
-  'ocr:health-check'(): unknown;
-  'ocr:collect-diagnostic'(request: unknown): unknown;
-  'ocr:daemon-status'(): unknown;
-  'ocr:daemon-warmup'(): unknown;
+  'ocr:health-check'(): OcrAvailability;
+  'ocr:collect-diagnostic'(
+    reason?: unknown,
+  ): ({ success: true } & OcrDiagnostic) | { success: false; error: string };
+  'ocr:daemon-status'(): OcrDaemonStatus;
+  'ocr:daemon-warmup'(): OcrDaemonStatus;
   'ocr:engine:get'(): OcrAnswer<{
     status: OcrEngineStatus;
     recentEngineFallbacks: readonly OcrEngineFallback[];
   }>;
   'ocr:engine:set'(engine: unknown): OcrAnswer<{ status: OcrEngineStatus }>;
-  'ocr:engine:detect'(force?: unknown): OcrAnswer<{ capabilities: unknown }>;
+  'ocr:engine:detect'(force?: unknown): OcrAnswer<{ capabilities: OcrEngineCapabilities }>;
   'ocr:quality:get'(): OcrAnswer<{ status: OcrQualityTierStatus }>;
   'ocr:quality:set'(tier: unknown): OcrAnswer<{ status: OcrQualityTierStatus }>;
   'ocr:engine-override:get'(): OcrAnswer<{ value: string }>;
   'ocr:engine-override:set'(value: unknown): OcrAnswer<object>;
-  'ocr:component:list'(): OcrAnswer<{ components: readonly unknown[] }>;
-  'ocr:component:download'(id: unknown): OcrAnswer<object>;
-  'ocr:component:cancel'(id: unknown): OcrAnswer<object>;
-  'ocr:component:import-offline'(packagePath: unknown): OcrAnswer<object>;
-  'ocr:component:uninstall'(id: unknown): OcrAnswer<object>;
+  'ocr:component:list'(): OcrAnswer<{ components: OcrComponentView[] }>;
+  'ocr:component:download'(id: unknown): OcrInstallAnswer;
+  'ocr:component:cancel'(id: unknown): OcrAnswer<{ id: string }>;
+  'ocr:component:import-offline'(packagePath: unknown): OcrInstallAnswer;
+  'ocr:component:uninstall'(id: unknown): OcrUninstallAnswer;
   'ocr:component:root:get'(): OcrAnswer<{ view: OcrComponentRootView }>;
   'ocr:component:root:choose'(): OcrAnswer<{ view: OcrComponentRootView }>;
   'ocr:component:root:reset'(): OcrAnswer<{ view: OcrComponentRootView }>;
@@ -82,6 +123,5 @@ export interface OcrRequests {
 }
 
 export interface OcrEvents {
-  /** Beside the component's id every field of its progress record. */
-  'ocr:component:progress': { id: string } & Record<string, unknown>;
+  'ocr:component:progress': { id: string } & OcrComponentProgress;
 }

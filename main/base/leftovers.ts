@@ -1,4 +1,5 @@
 // What every sweep of temporary folders needs.
+import { rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { codeOf } from '#shared/errors.ts';
@@ -6,6 +7,9 @@ import { sleep } from '#shared/sleep.ts';
 
 const REMOVAL_PAUSES_MS = [150, 300];
 const PROTECTED_FOLDER = '案例';
+
+/** They may hold pictures of pages, so they get a last try at the end. */
+const unremoved = new Set<string>();
 
 /** Case material that somebody keeps below a temporary folder is never ours to delete. */
 export function isProtectedPath(path: string): boolean {
@@ -18,10 +22,25 @@ export async function removeFolder(path: string): Promise<boolean> {
     try {
       await rm(path, { recursive: true });
       return true;
-    } catch {
+    } catch (error) {
       const pause = REMOVAL_PAUSES_MS[attempt];
-      if (pause === undefined) return false;
+      if (pause === undefined) {
+        if (codeOf(error) !== 'ENOENT') unremoved.add(path);
+        return false;
+      }
       await sleep(pause);
+    }
+  }
+}
+
+/** For the end of the process: the folders that `removeFolder` had to give up. */
+export function removeLeftoverFoldersSync(): void {
+  for (const path of unremoved) {
+    try {
+      rmSync(path, { recursive: true, force: true });
+      unremoved.delete(path);
+    } catch {
+      // Still held; the others may be free.
     }
   }
 }

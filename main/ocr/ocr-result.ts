@@ -1,4 +1,5 @@
 // What recognition answers for one image, whichever engine read it, and what a caller may ask of it.
+import type { OcrEngineFallback } from '#bridge/contract/ocr.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 
 /** Four corners in pixels of the image: top left, top right, bottom right, bottom left. */
@@ -33,6 +34,8 @@ export interface OcrResultMeta {
   qualityTier?: string;
   qualityDpi?: number;
   qualityLayout?: boolean;
+  mineruMode?: 'image';
+  mineruTier?: string;
 }
 
 export interface OcrImageResult {
@@ -43,6 +46,8 @@ export interface OcrImageResult {
   meta: OcrResultMeta;
   error?: string;
   error_type?: string;
+  /** The chosen engine failed, and the built-in one read the image: such a result is not cached. */
+  engineFallback?: OcrEngineFallback;
 }
 
 export interface OcrProgress {

@@ -2,12 +2,11 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
+import { DetectionResultCache, lookupOcrPagesForBuffer } from '#main/ocr/pages/detection-result-cache.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { DesensitizationEngine } from './desensitization-engine.ts';
-import { DetectionResultCache, lookupOcrPagesForBuffer } from './detection-result-cache.ts';
-import { assertHasRoad } from './document-roads.ts';
 import { EngineFactory } from './engine-factory.ts';
 
 vi.mock('#main/office/docx-thread.ts', { spy: true });
@@ -204,7 +203,7 @@ describe('the route of a file', () => {
       success: true,
       route: { type: 'other', hint: 'screenshot' },
     });
-    expect(await routeOf('a.pdf')).toMatchObject({ success: false, error: '当前版本还不能处理 PDF 文件。' });
+    expect(await routeOf('a.pdf')).toMatchObject({ success: false, errorCode: 'FILE_READ_FAILED' });
   });
 
   test.each([
@@ -230,13 +229,6 @@ describe('the route of a file', () => {
       processingTime: expect.any(Number),
     });
   });
-});
-
-test('a document kind without a road is refused with a code and a text for the user', () => {
-  expect(() => assertHasRoad('docx')).not.toThrow();
-  expect(() => assertHasRoad('image')).toThrow(
-    expect.objectContaining({ code: 'DOCUMENT_KIND_UNAVAILABLE', message: '当前版本还不能处理图片文件。' }),
-  );
 });
 
 test('recognised pages are found by the bytes and the OCR engine in use', () => {

@@ -1,3 +1,4 @@
+import type { SealCheckResult, SealProgress } from '#bridge/contract/detection.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { type LanguageAdapter, TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
@@ -14,12 +15,22 @@ import {
   RuntimeRules,
   type RuntimeRuleUpdate,
 } from '#main/engine/user-rules/runtime-rules.ts';
+import { resolveOcrCacheScopeSuffix } from '#main/ocr/engines/engine-service.ts';
+import { lookupOcrPagesForBuffer } from '#main/ocr/pages/detection-result-cache.ts';
+import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
+import { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { DocxOptions } from './document-options.ts';
-import type { DocxResult } from './document-results.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
+import type { DocxOptions, ImageOptions } from './document-options.ts';
+import type { DocxResult, ImageResult, PdfResult } from './document-results.ts';
+import type { EngineServices } from './engine-services.ts';
+import { type PdfTask, processPdf, processPdfWithForcedOcr } from './pdf/pdf-entry.ts';
+import { createPdfRoads, type TaskPdfRoads } from './pdf/pdf-roads.ts';
+import { createImagePipeline, type ImagePipeline } from './pictures/image-pipeline.ts';
+import { restoreCompletedSealPages } from './pictures/visual-marks.ts';
+import type { PipelinePageCallback } from './pipeline-events.ts';
 import { detectRouteOnly, type RouteAnswer } from './route-detection.ts';
 import { DocxPipeline } from './word/docx-pipeline.ts';
-import type { PictureOcr } from './word/pictures.ts';
 
 export interface PseudonymizationOptions {
   enabled: boolean;
@@ -63,15 +74,23 @@ export class DesensitizationEngine {
   sealDetectionEnabled = true;
   signatureDetectionEnabled = true;
   qrCodeDetectionEnabled = false;
+  readonly sealTask = new SealCheckTask();
 
   readonly #runtimeRules = new RuntimeRules();
   readonly #ready = Promise.resolve();
   readonly #textChain = new TextCorePipeline(this);
   readonly #docx: DocxPipeline;
+  readonly #image: ImagePipeline;
+  readonly #services: EngineServices | null;
+  #pdf: TaskPdfRoads | undefined;
 
-  constructor(pictureOcr: PictureOcr | null) {
-    // Nothing in this version searches pictures for faces or codes.
-    this.#docx = new DocxPipeline(this, { pictureOcr: pictureOcr ?? undefined, pictureSearch: undefined });
+  constructor(services: EngineServices | null) {
+    this.#services = services;
+    this.#docx = new DocxPipeline(this, {
+      pictureOcr: services?.ocr.runner,
+      pictureSearch: services ? { ...services.visual, readImageHeaderSize } : undefined,
+    });
+    this.#image = createImagePipeline(this, services);
     const legal = new LegalDocumentStrategy();
     this.router = new StrategyRouter(
       {
@@ -120,6 +139,59 @@ export class DesensitizationEngine {
 
   processDocx(bytes: Uint8Array, fileName?: string, options: DocxOptions = {}): Promise<DocxResult> {
     return this.#docx.processDocx(bytes, fileName, options);
+  }
+
+  processImage(
+    bytes: Uint8Array,
+    useOcr?: boolean,
+    fileName?: string,
+    options?: ImageOptions,
+  ): Promise<ImageResult> {
+    return this.#image.processImage(bytes, useOcr, fileName, options);
+  }
+
+  async processPdf(task: PdfTask): Promise<PdfResult> {
+    return processPdf(this.#pdfRoads(), task);
+  }
+
+  async processPdfWithForcedOcr(
+    bytes: Uint8Array,
+    fileName?: string,
+    onPageProcessed?: PipelinePageCallback,
+    pageNumbers?: number[],
+  ): Promise<PdfResult> {
+    return processPdfWithForcedOcr(this.#pdfRoads(), bytes, fileName, onPageProcessed, pageNumbers);
+  }
+
+  async lookupOcrPagesForBuffer(bytes: Uint8Array): Promise<OcrPage[] | null> {
+    const ocr = this.#services?.ocr;
+    return lookupOcrPagesForBuffer(bytes, ocr && (await resolveOcrCacheScopeSuffix(ocr.engine)));
+  }
+
+  #pdfRoads(): TaskPdfRoads {
+    if (!this.#services) throw new Error('此任务未启用文字识别和图片检查，无法处理 PDF 文件。');
+    this.#pdf ??= createPdfRoads(this, this.#services);
+    return this.#pdf;
+  }
+
+  // Seals of a PDF
+
+  async detectPdfSealsOnly(
+    ...request: Parameters<TaskPdfRoads['detectPdfSealsOnly']>
+  ): Promise<SealCheckResult> {
+    return this.#pdfRoads().detectPdfSealsOnly(...request);
+  }
+
+  restoreCompletedSealPages(pageNumbers: readonly number[]): void {
+    restoreCompletedSealPages(this.sealTask.completedPages, pageNumbers);
+  }
+
+  pauseSealDetection(): void {
+    this.sealTask.pause();
+  }
+
+  getSealProgress(): SealProgress {
+    return this.sealTask.snapshot(this.sealDetectionEnabled);
   }
 
   // Rules of the task

@@ -1,6 +1,9 @@
+import type { InputDocumentKind } from '#main/engine/routing/material-route.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PipelinePageCallback, PipelineProgressCallback } from './pipeline-events.ts';
+
+export type DocumentKind = Exclude<InputDocumentKind, 'unsupported'>;
 
 export interface DocumentOptions {
   cancelSignal?: AbortSignal;
@@ -10,6 +13,10 @@ export interface DocumentOptions {
   enablePseudonymization?: boolean;
   exportMapping?: boolean;
   mappingOutputPath?: string;
+}
+
+export interface ImageOptions extends DocumentOptions {
+  onProgress?: PipelineProgressCallback;
 }
 
 export interface DocxOptions extends DocumentOptions {

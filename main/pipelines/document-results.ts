@@ -1,3 +1,4 @@
+import type { OcrWorkProgress, PdfOcrOutcome } from '#bridge/contract/pdf-detection.ts';
 import type { CanonicalSidecarSummary } from '#main/canonical/sidecar/sidecar-builder.ts';
 import type { MaterialRoute } from '#main/engine/routing/material-route.ts';
 import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
@@ -5,6 +6,7 @@ import type { DocxImageScan, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { RepeatedImageGroup } from '#shared/workspace/documents.ts';
 
 export interface CanonicalSidecarDebug {
   cachePath: string;
@@ -29,6 +31,29 @@ export interface DocumentResult {
 export interface ImageResult extends DocumentResult {
   /** The masked picture as PNG, under the field name that all masked files share. */
   pdfBuffer?: Uint8Array;
+  /** These checks failed, so the picture may hold such marks although none was found. */
+  uncheckedVisualTypes?: ('seal' | 'signature')[];
+}
+
+/** The work that went into reading the pages of a PDF. */
+export interface PdfSourceStats {
+  version: string;
+  pages: number;
+  analyzedPages: number;
+  sampledPages: number;
+  ocrPages: number;
+  /** Regions that no cache knew, whoever answered them. */
+  ocrCalls: number;
+  reusedRegions: number;
+  hiddenItems: number;
+  watermarkItems: number;
+  annotations: number;
+  signatures: number;
+  analysisMs: number;
+  rasterMs: number;
+  ocrMs: number;
+  fusionMs: number;
+  canonicalFallbacks: number;
 }
 
 export interface PdfResult extends DocumentResult {
@@ -38,10 +63,10 @@ export interface PdfResult extends DocumentResult {
   dpi_used?: number;
   signature_seal_count?: number;
   ocr_similarity?: number;
-  ocrRepeatedImageGroups?: unknown;
-  ocrWorkProgress?: unknown;
-  pdfOcrOutcome?: unknown;
-  pdfSourceStats?: unknown;
+  ocrRepeatedImageGroups?: RepeatedImageGroup[];
+  ocrWorkProgress?: OcrWorkProgress;
+  pdfOcrOutcome?: PdfOcrOutcome;
+  pdfSourceStats?: PdfSourceStats;
 }
 
 export interface DocxResult extends DocumentResult {

@@ -1,17 +1,17 @@
 import { DesensitizationEngine } from './desensitization-engine.ts';
-import type { PictureOcr } from './word/pictures.ts';
+import type { EngineServices } from './engine-services.ts';
 
-/** Every task gets an engine of its own; engines share only the process-wide caches and the NER client. */
+/** Every task gets an engine of its own; engines share only the services, the caches and the NER client. */
 export class EngineFactory {
-  readonly #pictureOcr: PictureOcr | null;
+  readonly #services: EngineServices | null;
 
-  /** null: for work that reads no pictures; they count as not examined. */
-  constructor(pictureOcr: PictureOcr | null) {
-    this.#pictureOcr = pictureOcr;
+  /** null: for work on texts alone. Pictures in a Word file then count as not examined, and a PDF is refused. */
+  constructor(services: EngineServices | null) {
+    this.#services = services;
   }
 
   async forTask(): Promise<DesensitizationEngine> {
-    const engine = new DesensitizationEngine(this.#pictureOcr);
+    const engine = new DesensitizationEngine(this.#services);
     await engine.whenReady();
     return engine;
   }

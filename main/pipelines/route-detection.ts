@@ -7,9 +7,12 @@ import {
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
+import { PdfProcessor } from '#main/pdf/text/pdf-processor.ts';
+import { PdfTypeClassifier } from '#main/pdf/text/pdf-type-classifier.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import { messageOf } from '#shared/errors.ts';
-import { assertHasRoad, type DocumentKind } from './document-roads.ts';
+import type { DocumentKind } from './document-options.ts';
+import { readPdfRouteText } from './pdf/pdf-entry.ts';
 
 export type RouteErrorCode = 'FILE_ENCRYPTED' | 'TEXT_EMPTY' | 'FILE_INVALID' | 'FILE_READ_FAILED';
 
@@ -25,9 +28,15 @@ async function readRouteText(kind: DocumentKind, bytes: Uint8Array, fileName: st
   if (kind === 'docx') return runDocxTask('routeText', { bytes });
   if (kind === 'markdown')
     return (await readMarkdownDocument(fileName, bytes)).scanText.slice(0, MAX_ROUTE_CHARS);
-  // A picture is routed by its name alone, which needs no road.
-  if (kind !== 'image') assertHasRoad(kind);
-  return '';
+  // A picture is routed by its name alone.
+  if (kind === 'image') return '';
+  const processor = new PdfProcessor();
+  const extractTextOnly = processor.extractTextOnly.bind(processor);
+  return readPdfRouteText(
+    { pdfClassifier: new PdfTypeClassifier(), extractTextOnly },
+    bytes,
+    MAX_ROUTE_CHARS,
+  );
 }
 
 /** Answers the document type of a file without detecting anything in it. */
@@ -73,6 +82,6 @@ function readErrorCode(error: unknown, message: string, isUnreadableZip: boolean
     if (docxCode === 'ENCRYPTED') return 'FILE_ENCRYPTED';
     return docxCode === 'TEXT_EMPTY' ? 'TEXT_EMPTY' : 'FILE_INVALID';
   }
-  if (/password|encrypted/i.test(message)) return 'FILE_ENCRYPTED';
+  if (/password|encrypted|加密/i.test(message)) return 'FILE_ENCRYPTED';
   return isUnreadableZip ? 'FILE_INVALID' : 'FILE_READ_FAILED';
 }

@@ -4,7 +4,7 @@
 import type { ResourceDiagnostics } from '#bridge/contract/detection.ts';
 import { handle } from '#main/base/channels.ts';
 import { getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
-import { DetectionResultCache } from '#main/pipelines/detection-result-cache.ts';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';

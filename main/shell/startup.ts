@@ -2,20 +2,27 @@
 
 import { basename, join } from 'node:path';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
+import { removeLeftoverFoldersSync } from '#main/base/leftovers.ts';
 import { getFeedbackPath, getUserDataPath } from '#main/base/paths.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import { type FeedbackStore, getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
 import { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
-import { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
+import { getOcrPerfSetup } from '#main/ocr/engines/resource-tiers.ts';
+import { createOcrServices, type OcrServices } from '#main/ocr/ocr-services.ts';
 import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import { disposeAllPdfRenderClients } from '#main/pdf/render/pdf-render-client.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { registerDesensitizationIpc } from '#main/service/channel-registry.ts';
 import { registerRestoreChannels } from '#main/service/restore/restore-channels.ts';
+import { registerReviewChannels } from '#main/service/review/review-channels.ts';
+import { registerVisualCheckChannels } from '#main/service/review/visual-check-channels.ts';
+import { createSourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { cancelRequests, type RequestRegistry } from '#main/service/tasks/long-tasks.ts';
 import type { BackgroundTaskCanceller } from '#main/service/tasks/task-cancellation.ts';
+import { createVisualServices } from '#main/visual/visual-services.ts';
 import { app } from '#platform/app.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
 import { allWindows } from '#platform/windows.ts';
@@ -25,11 +32,11 @@ import {
   registerDiagnosticChannels,
 } from './channels/app-channels.ts';
 import { registerImageAnnotationChannels } from './channels/image-annotation-channels.ts';
-import { registerOcrChannels, WITHOUT_OCR } from './channels/ocr-channels.ts';
+import { registerOcrChannels } from './channels/ocr-channels.ts';
 import { registerOpenPathChannel } from './channels/open-path.ts';
 import { registerTaskPower } from './channels/power-channels.ts';
 import { runStartupAssetSelfCheck } from './health/asset-check.ts';
-import { reportEnvironment } from './health/environment-report.ts';
+import { type EnvironmentServices, reportEnvironment } from './health/environment-report.ts';
 import { runHousekeeping } from './health/housekeeping.ts';
 import { sweepPackagedProcesses } from './health/process-sweep.ts';
 import { startPasswords } from './passwords.ts';
@@ -97,7 +104,7 @@ async function openMainWindow(services: MainWindowServices): Promise<void> {
 }
 
 /** Each service is built before those that need it, and handed to them. */
-async function startServices(): Promise<void> {
+async function startServices(ocr: OcrServices): Promise<void> {
   const updater = new SoftwareUpdater();
   const updates = new UpdateRestart(updater);
   const sources = new SourceRegistry();
@@ -125,15 +132,13 @@ async function startServices(): Promise<void> {
   );
   const passwords = await step('passwords', startPasswords);
   await step('task power', registerTaskPower);
-  // No optional engine can be chosen yet, so there is nothing to dispatch to.
-  const ocrRunner = await step(
-    'text recognition',
-    () => new OcrRunner(resolveOcrSetup(app.isPackaged), null),
-  );
+  const visual = await step('visual detectors', createVisualServices);
   const stopHelpers = [
-    () => void ocrRunner.stopDaemon(),
+    () => void ocr.stop(),
     disposeNerService,
+    disposeAllPdfRenderClients,
     () => legacyOffice.cancelAll(),
+    removeLeftoverFoldersSync,
     () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
   ];
   await step('shut-down', () => registerShutdown({ cancelBackgroundTasks, sources, stopHelpers }));
@@ -145,6 +150,7 @@ async function startServices(): Promise<void> {
   await optionalStep('capabilities', () => capabilities.initialize());
   await optionalStep('software updates', () => startUpdater(updater, updates));
 
+  const sourceOcr = createSourceOcrServices(ocr.engine);
   const documents = await step('document channels', () =>
     registerDesensitizationIpc(
       {
@@ -153,12 +159,14 @@ async function startServices(): Promise<void> {
         ruleSets,
         capabilities,
         legacyOffice,
-        engines: new EngineFactory(ocrRunner),
-        ocr: null,
+        engines: new EngineFactory({ ocr, visual }),
+        ocr: sourceOcr,
       },
       passwords.tables,
     ),
   );
+  await step('visual checks', () => registerVisualCheckChannels(visual));
+  await step('review channels', () => registerReviewChannels(documents, sourceOcr, ocr.runner));
   await step('restore', () => registerRestoreChannels(passwords, legacyOffice));
   Object.assign(
     windowServices,
@@ -168,15 +176,27 @@ async function startServices(): Promise<void> {
   void optionalStep('housekeeping', () => runHousekeeping(legacyOffice));
   await step('diagnostics', registerDiagnosticChannels);
   await step('open path', registerOpenPathChannel);
-  await step('text recognition settings', () => registerOcrChannels(WITHOUT_OCR));
+  await step('text recognition settings', () => registerOcrChannels(ocr));
   await step('main window', () => openMainWindow(windowServices));
   // Last, since loading its models would take the processor from the window that opens.
-  void optionalStep('text recognition daemon', () => ocrRunner.startDaemon());
+  void optionalStep('text recognition daemon', () => ocr.runner.startDaemon());
 }
 
 export async function runStartupSequence(): Promise<void> {
-  const failure = await startServices().catch((error: unknown) => error);
-  const report = () => void reportEnvironment({ getSharedNerService });
+  const environment: EnvironmentServices = { getSharedNerService };
+  const start = async () => {
+    const ocr = await step('text recognition', () =>
+      createOcrServices({ userDataPath: getUserDataPath(), setup: resolveOcrSetup(app.isPackaged) }),
+    );
+    environment.ocrReport = {
+      scriptPath: ocr.runner.getRuntimeInfo().scriptPath,
+      getOcrPerfSetup,
+      getStatus: () => ocr.resources.getStatus(),
+    };
+    await startServices(ocr);
+  };
+  const failure = await start().catch((error: unknown) => error);
+  const report = () => void reportEnvironment(environment);
   if (!failure) {
     setTimeout(report, PAGE_FIRST_MS);
     return;

@@ -127,7 +127,8 @@ function readEntry(record: Buffer, { checkName }: ZipLimits): ZipEntry {
   if (name === '' || LEAVES_THE_ARCHIVE.test(name)) throw new ZipError('ZIP_UNSAFE_NAME', name);
   if (record.readUInt16LE(8) & ENCRYPTION_FLAGS) throw new ZipError('ZIP_ENCRYPTED', name);
   const method = record.readUInt16LE(10);
-  if (method !== STORED && method !== DEFLATED) throw new ZipError('ZIP_UNSUPPORTED_METHOD', name);
+  if (method !== STORED && method !== DEFLATED)
+    throw new ZipError('ZIP_UNSUPPORTED_METHOD', name, { cause: { method } });
 
   // The ZIP64 field holds those of the three numbers that didn't fit, in this order.
   let wide = findZip64Field(record.subarray(nameEnd, nameEnd + record.readUInt16LE(30)));

@@ -16,35 +16,9 @@ import {
   isOcrTextEquivalent,
   mergeOcrLinesIntoPdfPage,
   type PdfOcrLine,
-  type PdfPageLayout,
   pdfTextItemToBlock,
   rotateOcrLinesToPage,
 } from './source-pages.ts';
-import { arrangeTextRows } from './text-rows.ts';
-
-// The PDF subsystem joins neighbouring items into lines first; here each item stays a block.
-const layout: PdfPageLayout = {
-  assemblePdfTextLines: (blocks) => blocks,
-  groupPdfTextRows(blocks) {
-    let text = '';
-    const ranges: { block: PdfTextBlock }[] = [];
-    const pieces = blocks.map((block) => ({ block, text: block.text, rect: block }));
-    for (const { item, separator } of arrangeTextRows(pieces)) {
-      const { block } = item;
-      text += separator + block.text;
-      block.textStart = text.length - block.text.length;
-      block.textEnd = text.length;
-      ranges.push({ block });
-    }
-    return { text, ranges };
-  },
-  buildPageWatermarkFingerprint: ({ pageNumber, watermarkOperators: operators }) => ({
-    pageNumber,
-    operators,
-    texts: [],
-    textItemKeys: [],
-  }),
-};
 
 async function structureOf(draw: (tools: PdfTools) => void): Promise<PdfPageStructure> {
   const [structure] = await analysePages(await makePdf(draw));
@@ -71,17 +45,15 @@ describe('a PDF page fused with OCR', () => {
       drawWatermark(tools, 'SECRET', { x: 100, y: 300 });
       addAnnotation(tools, { Subtype: 'Text', Rect: [400, 400, 420, 420], Contents: pdfText('a note') });
     });
-    const page = mergeOcrLinesIntoPdfPage(
-      structure,
-      [
-        ocrLine('ACC0UNT 6222', 50, 700, 80),
-        ocrLine('second sign', 50, 650, 60),
-        ocrLine('stamp text', 300, 500, 80),
-        ocrLine('stamp text', 301, 500, 80),
-        ocrLine('  ', 300, 450, 80),
-      ],
-      layout,
-    );
+    // A watermark that is left out of the drawn page is no text of it; one that can't be left out is.
+    expect(mergeOcrLinesIntoPdfPage(structure, []).text).not.toContain('SECRET');
+    const page = mergeOcrLinesIntoPdfPage({ ...structure, watermarkOperators: [] }, [
+      ocrLine('ACC0UNT 6222', 50, 700, 80),
+      ocrLine('second sign', 50, 650, 60),
+      ocrLine('stamp text', 300, 500, 80),
+      ocrLine('stamp text', 301, 500, 80),
+      ocrLine('  ', 300, 450, 80),
+    ]);
     expect(page.sourceSegments.map(({ role, text }) => [role, text])).toEqual([
       ['body', 'ACCOUNT 6222\nsecond line\nstamp text'],
       ['watermark', 'SECRET'],
@@ -104,7 +76,7 @@ describe('a PDF page fused with OCR', () => {
       tools.page.drawText('wide space', { x: 50, y: 600, size: 12, font: tools.latin });
     });
     structure.items[2].str = 'wide  space';
-    const fused = mergeOcrLinesIntoPdfPage(structure, [], layout);
+    const fused = mergeOcrLinesIntoPdfPage(structure, []);
     const { page, conformancePassed } = assemblePdfPageLayoutAware(fused);
     expect(conformancePassed).toBe(true);
     expect(page.text).toBe('ACCOUNT 6222\nsecond line\nwide space');
@@ -129,7 +101,7 @@ describe('a PDF page fused with OCR', () => {
   });
 
   it('fails the check, and is not replaced, when a box is not finite', async () => {
-    const fused = mergeOcrLinesIntoPdfPage(await structureOf(twoLines), [], layout);
+    const fused = mergeOcrLinesIntoPdfPage(await structureOf(twoLines), []);
     fused.textBlocks[0].x = Number.NaN;
     expect(assemblePdfPageLayoutAware(fused).conformancePassed).toBe(false);
   });

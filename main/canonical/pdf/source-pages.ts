@@ -16,13 +16,15 @@ import {
 } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type {
-  PageWatermarkFingerprint,
   PdfSourcePage,
   PdfSourceRole,
   PdfSourceSegment,
   PdfTextBlock,
 } from '#shared/pdf/source-page.ts';
 import type { PdfStructureItem } from '#shared/pdf/text-item-roles.ts';
+import { buildPageWatermarkFingerprint } from '#shared/pdf/watermark-fingerprint.ts';
+import { assemblePdfTextLines } from './line-assembly.ts';
+import { groupPdfTextRows } from './text-rows.ts';
 
 /** A line that OCR read, in the space of the page. */
 export interface PdfOcrLine {
@@ -192,19 +194,9 @@ function looseWatermarks(structure: PdfPageStructure, knownKeys: ReadonlySet<str
   return [...groups.values()];
 }
 
-/** Page layout and watermark records, which the PDF and visual subsystems above this one own. */
-export interface PdfPageLayout {
-  /** Joins the text items that continue one another on a line. */
-  assemblePdfTextLines(blocks: PdfTextBlock[]): PdfTextBlock[];
-  /** Joins blocks into the page text and writes their textStart and textEnd. */
-  groupPdfTextRows(blocks: PdfTextBlock[]): { text: string; ranges: { block: PdfTextBlock }[] };
-  buildPageWatermarkFingerprint(structure: PdfPageStructure): PageWatermarkFingerprint;
-}
-
 export function mergeOcrLinesIntoPdfPage(
   structure: PdfPageStructure,
   ocrLines: readonly PdfOcrLine[],
-  { assemblePdfTextLines, groupPdfTextRows, buildPageWatermarkFingerprint }: PdfPageLayout,
 ): PdfSourcePage {
   const { pageNumber } = structure;
   const watermarks = buildPageWatermarkFingerprint(structure);

@@ -1,5 +1,6 @@
 // Rows of a page, rebuilt from the positions of its text pieces.
 import type { Rect } from '#shared/geometry/boxes.ts';
+import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
 
 export interface PositionedText {
   text: string;
@@ -44,6 +45,22 @@ export function* arrangeTextRows<T extends PositionedText>(items: readonly T[]):
     yield { item, separator: previous ? separatorBetween(previous, item, rowOf) : '' };
     previous = item;
   }
+}
+
+/** Joins blocks into the page text, and writes into each block where it stands in that text. */
+export function groupPdfTextRows(blocks: readonly PdfTextBlock[]): {
+  text: string;
+  ranges: { block: PdfTextBlock; start: number; end: number }[];
+} {
+  const pieces = blocks.filter((block) => block.text).map((block) => ({ text: block.text, rect: block }));
+  let text = '';
+  const ranges = Array.from(arrangeTextRows(pieces), ({ item: { rect: block }, separator }) => {
+    text += separator + block.text;
+    block.textStart = text.length - block.text.length;
+    block.textEnd = text.length;
+    return { block, start: block.textStart, end: block.textEnd };
+  });
+  return { text, ranges };
 }
 
 function groupIntoRows(sorted: readonly PositionedText[]): Map<PositionedText, TextRow> {

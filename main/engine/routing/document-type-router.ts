@@ -20,7 +20,7 @@ export interface PageTypeDetection {
   confidence: number;
 }
 
-function emptyScores(scores: Partial<DocumentTypeScores> = {}): DocumentTypeScores {
+export function emptyScores(scores: Partial<DocumentTypeScores> = {}): DocumentTypeScores {
   return { complaint: 0, reply: 0, judgment: 0, contract: 0, official_letter: 0, other: 0, ...scores };
 }
 

@@ -10,8 +10,8 @@ const MIN_DISK_BYTES = 2 * GIB;
 /** With less free room for page images an automatic tier drops one step. */
 const AMPLE_DISK_BYTES = 8 * GIB;
 
-const RESOURCE_TIER_VARIABLE = 'MVK_OCR_RESOURCE_TIER';
-const RESOURCE_TIERS = ['low', 'standard', 'high'] as const;
+export const RESOURCE_TIER_VARIABLE = 'MVK_OCR_RESOURCE_TIER';
+export const RESOURCE_TIERS = ['low', 'standard', 'high'] as const;
 const PERF_TIERS = ['low', 'mid', 'high'] as const;
 const PERF_TIER_OF = { low: 'low', standard: 'mid', high: 'high' } as const;
 const PERF_PARAMS: Record<OcrPerfTier, OcrPerfParams> = {
@@ -89,13 +89,13 @@ export function collectOcrPerfFacts(): OcrPerfFacts {
 }
 
 export function collectOcrResourceFacts(): OcrResourceFacts {
-  const freeDiskBytes = measureFreeDisk();
+  const freeDiskBytes = measureFreeDisk(tmpdir());
   return { ...collectOcrPerfFacts(), ...(freeDiskBytes !== undefined && { freeDiskBytes }) };
 }
 
-function measureFreeDisk(): number | undefined {
+export function measureFreeDisk(folder: string): number | undefined {
   try {
-    const { bavail, bsize } = statfsSync(tmpdir());
+    const { bavail, bsize } = statfsSync(folder);
     const bytes = bavail * bsize;
     return Number.isFinite(bytes) && bytes >= 0 ? bytes : undefined;
   } catch {
@@ -149,7 +149,7 @@ function findShortage({ totalMemBytes, freeDiskBytes }: OcrResourceFacts): Short
   return { reasonCode: 'OCR_INSUFFICIENT_DISK', message: describe('可用磁盘', MIN_DISK_BYTES, free) };
 }
 
-function inGigabytes(bytes: number): string {
+export function inGigabytes(bytes: number): string {
   return `${(bytes / GIB).toFixed(1)}GB`;
 }
 

@@ -1,8 +1,10 @@
 // The resident process that keeps the models loaded. All that belongs to one child stands in its own record, so a
 // retired child can change nothing that concerns its successor.
+
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Writable } from 'node:stream';
+import type { OcrDaemonStatus } from '#bridge/contract/ocr.ts';
 import { type ProcessResult, startProcess } from '#main/base/child-process.ts';
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { clearTaskTimeout, setTaskTimeout } from '#main/base/task-power-state.ts';
@@ -18,11 +20,6 @@ import { MAX_ANSWER_BYTES } from './script-run.ts';
 const START_LIMIT_MS = 40_000;
 const EXIT_WAIT_MS = 2000;
 const GRACE_MS = 3000;
-
-export interface OcrDaemonStatus {
-  state: 'ready' | 'initializing' | 'unavailable';
-  startupElapsedMs?: number;
-}
 
 interface Daemon {
   startedAt: number;

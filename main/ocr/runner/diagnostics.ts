@@ -1,7 +1,9 @@
 // Whether the engine in use can be loaded, and a report for support that holds no path and no document text.
+
 import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import type { OcrDiagnostic } from '#bridge/contract/ocr.ts';
 import { type ProcessResult, runProcess } from '#main/base/child-process.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
@@ -13,16 +15,6 @@ import {
   type OcrProgram,
   type OcrSetup,
 } from './runner-setup.ts';
-
-export interface OcrDiagnostic {
-  filePath: string;
-  summary: string;
-}
-
-export interface OcrAvailability {
-  available: boolean;
-  diagnosticSummary?: string;
-}
 
 const PLAIN_REASON = /^[a-z0-9_-]{1,64}$/i;
 const RUNTIME_DLLS = [

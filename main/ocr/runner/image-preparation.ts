@@ -20,7 +20,7 @@ export interface PreparedOcrImage extends Size {
 }
 
 /** A size of zero is measured from the image. */
-export async function prepareImageForOcr(
+export function prepareImageForOcr(
   sourcePath: string,
   outputPath: string,
   width: number,
@@ -28,19 +28,30 @@ export async function prepareImageForOcr(
   maxLongEdge = 2200,
   maxPixels = 4_000_000,
 ): Promise<PreparedOcrImage> {
+  return writeOcrInput(sourcePath, outputPath, { width, height }, { maxLongEdge, maxPixels }, (source) => {
+    const scale = scaleFor(source, maxLongEdge, maxPixels);
+    const scaled = (length: number) => Math.max(1, Math.floor(length * scale + 1e-6));
+    return scale < 0.999 ? { width: scaled(source.width), height: scaled(source.height) } : undefined;
+  });
+}
+
+export async function writeOcrInput(
+  sourcePath: string,
+  outputPath: string,
+  { width, height }: Size,
+  { maxLongEdge, maxPixels }: Pick<PreparedOcrImage, 'maxLongEdge' | 'maxPixels'>,
+  /** Nothing keeps the size. */
+  sizeFor: (upright: Size) => Size | undefined,
+): Promise<PreparedOcrImage> {
   const image = await openUprightImage(await readFile(sourcePath));
   const stored = await image.metadata();
   // A header tells the size before the EXIF turn, and the boxes are found after it.
   const isStoredSize = width === stored.width && height === stored.height;
   const source = isStoredSize || !width || !height ? stored.autoOrient : { width, height };
-  const scale = scaleFor(source, maxLongEdge, maxPixels);
-  const resized = scale < 0.999;
+  const target = sizeFor(source);
   if (await isLowContrastImage(image)) image.normalise();
   image.greyscale().sharpen();
-  if (resized) {
-    const scaled = (length: number) => Math.max(1, Math.floor(length * scale + 1e-6));
-    image.resize(scaled(source.width), scaled(source.height), { fit: 'inside', withoutEnlargement: true });
-  }
+  if (target) image.resize(target.width, target.height, { fit: 'inside' });
   const written = await image.png({ compressionLevel: 6 }).toFile(outputPath);
   return {
     path: outputPath,
@@ -50,11 +61,11 @@ export async function prepareImageForOcr(
     scaleY: source.height / written.height,
     maxLongEdge,
     maxPixels,
-    resized,
+    resized: target !== undefined,
   };
 }
 
-function scaleFor({ width, height }: Size, maxLongEdge: number, maxPixels: number): number {
+export function scaleFor({ width, height }: Size, maxLongEdge: number, maxPixels: number): number {
   const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / (width * height)) : 1;
   // A long screenshot keeps a legible width; the script cuts it into slices.
   if (height > LONG_IMAGE_HEIGHT && height / width >= LONG_IMAGE_RATIO) {

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import type { OcrAvailability, OcrDaemonStatus, OcrDiagnostic } from '#bridge/contract/ocr.ts';
 import {
   collectOcrResourceFacts,
   evaluateOcrResourceGate,
@@ -6,13 +7,8 @@ import {
 } from '../engines/resource-tiers.ts';
 import { failedOcrResult, type OcrImageResult, type OcrRecognizeOptions } from '../ocr-result.ts';
 import { completeWithFallback, type PrimaryOutcome, runOcrBatchParallel } from './batch-run.ts';
-import { OcrDaemonClient, type OcrDaemonStatus } from './daemon-client.ts';
-import {
-  canLoadAnyEngine,
-  collectDiagnosticInfo,
-  type OcrAvailability,
-  type OcrDiagnostic,
-} from './diagnostics.ts';
+import { OcrDaemonClient } from './daemon-client.ts';
+import { canLoadAnyEngine, collectDiagnosticInfo } from './diagnostics.ts';
 import { rethrowCancellation, throwIfOcrAborted } from './ocr-abort.ts';
 import { isUsableResult, resourceGateFailureResult } from './result-checks.ts';
 import {

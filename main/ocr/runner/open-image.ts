@@ -1,4 +1,4 @@
-import type { Sharp } from 'sharp';
+import type { Sharp, SharpOptions } from 'sharp';
 import { imageLibrary } from '#main/base/image-library.ts';
 import { readImageHeaderSize } from './image-header-size.ts';
 
@@ -7,8 +7,12 @@ const MAX_PIXELS = 16_383 ** 2;
 
 /** Upright by its EXIF orientation, and on white where it is transparent. */
 export async function openUprightImage(bytes: Buffer): Promise<Sharp> {
-  const image = bytes.toString('latin1', 0, 2) === 'BM' ? await openBitmap(bytes) : imageLibrary(bytes);
-  return image.rotate().flatten({ background: '#ffffff' });
+  return (await openStoredImage(bytes)).rotate().flatten({ background: '#ffffff' });
+}
+
+/** With its pixels as they are stored. */
+export async function openStoredImage(bytes: Buffer, options: SharpOptions = {}): Promise<Sharp> {
+  return bytes.toString('latin1', 0, 2) === 'BM' ? openBitmap(bytes) : imageLibrary(bytes, options);
 }
 
 /** The image library has no reader for BMP; the canvas has. */

@@ -1,15 +1,11 @@
-import { PDFDocument } from '@cantoo/pdf-lib';
-import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
-  getPdfTargetPageNumbers,
   type PdfRoads,
   type PdfTask,
   processPdf,
   processPdfWithForcedOcr,
   readPdfRouteText,
   rememberOcrAvailability,
-  tryGetPdfPermissions,
 } from './pdf-entry.ts';
 
 const bytes = new Uint8Array([1]);
@@ -17,7 +13,6 @@ const processTextPdf = vi.fn();
 const processScannedPdf = vi.fn();
 const classify = vi.fn();
 const checkAvailability = vi.fn();
-const opener = { loadPdfLibrary: async () => ({ getDocument }), getPdfDecoderFolder: () => undefined };
 let roads: PdfRoads;
 
 const send = (fileName: string, onProgress: PdfTask['onProgress'], options: PdfTask['options']) =>
@@ -100,29 +95,5 @@ describe('a PDF', () => {
       options,
       'scanned',
     ]);
-  });
-});
-
-describe('without reading its pages, a PDF tells', () => {
-  const createPdf = async (encrypt: boolean) => {
-    const document = await PDFDocument.create();
-    for (let page = 0; page < 3; page++) document.addPage();
-    if (encrypt) document.encrypt({ ownerPassword: 'owner', permissions: { printing: 'highResolution' } });
-    return document.save({ useObjectStreams: false });
-  };
-
-  test('which of the wanted pages it has', async () => {
-    const pdf = await createPdf(false);
-    expect(await getPdfTargetPageNumbers(opener, pdf, [5, 1, 5, 1.5])).toEqual([1]);
-    expect(await getPdfTargetPageNumbers(opener, pdf, [])).toEqual([1, 2, 3]);
-    // The caller's bytes are still there.
-    expect(await getPdfTargetPageNumbers(opener, pdf)).toEqual([1, 2, 3]);
-  });
-
-  test('what it allows', async () => {
-    expect(await tryGetPdfPermissions(opener, await createPdf(false))).toEqual({});
-    const limited = await tryGetPdfPermissions(opener, await createPdf(true));
-    expect(limited?.permissions?.length).toBeGreaterThan(0);
-    expect(await tryGetPdfPermissions(opener, bytes)).toBeNull();
   });
 });

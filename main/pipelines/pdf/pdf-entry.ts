@@ -1,22 +1,12 @@
-// Which way a PDF goes, and what can be asked of one without reading its pages.
+// Which way a PDF goes.
 
 import { basename } from 'node:path';
+import type { PdfTypeClassification, PdfTypeClassifier } from '#main/pdf/text/pdf-type-classifier.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
-import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { normalizeRotation } from '#shared/geometry/rotation.ts';
 import type { PdfOptions } from '../document-options.ts';
 import type { PdfResult } from '../document-results.ts';
 import type { PipelinePageCallback, PipelineProgressCallback } from '../pipeline-events.ts';
-import { askPdf, type PdfOpener } from './pdf-document.ts';
-
-export interface PdfClassification {
-  type: 'text' | 'scanned' | 'hybrid';
-  details: { totalPages: number };
-}
-
-export interface PdfTypeClassifier {
-  classify(bytes: Uint8Array): Promise<PdfClassification>;
-}
 
 /** The two ways that a PDF can go, and what decides between them. */
 export interface PdfRoads {
@@ -77,7 +67,7 @@ async function processPdfByClass(roads: PdfRoads, task: PdfTask): Promise<PdfRes
 }
 
 function announce(
-  pdfType: PdfClassification['type'],
+  pdfType: PdfTypeClassification['type'],
   totalPages: number,
   fileName: string | undefined,
   onProgress: PipelineProgressCallback | undefined,
@@ -155,33 +145,4 @@ export async function readPdfRouteText(
   const { type } = await reader.pdfClassifier.classify(bytes);
   if (type !== 'text') return '';
   return (await reader.extractTextOnly(bytes, { maxPages: 1, maxChars })).fullText ?? '';
-}
-
-/** The wanted pages that the document has, or all of them when none is named. */
-export function chooseTargetPages(pageCount: number, pageNumbers?: readonly number[] | null): number[] {
-  if (pageNumbers?.length) return normalizePageNumberList(pageNumbers, pageCount);
-  return Array.from({ length: pageCount }, (_, index) => index + 1);
-}
-
-export function getPdfTargetPageNumbers(
-  opener: PdfOpener,
-  bytes: Uint8Array,
-  pageNumbers?: number[] | null,
-): Promise<number[]> {
-  return askPdf(opener, bytes, ({ numPages }) => chooseTargetPages(numPages, pageNumbers));
-}
-
-/** What the author of a PDF allows, or null when the file can't tell. */
-export async function tryGetPdfPermissions(
-  opener: PdfOpener,
-  bytes: Uint8Array,
-): Promise<{ permissions?: number[] } | null> {
-  try {
-    return await askPdf(opener, bytes, async (document) => {
-      const permissions = await document.getPermissions().catch(() => null);
-      return permissions ? { permissions } : {};
-    });
-  } catch {
-    return null;
-  }
 }

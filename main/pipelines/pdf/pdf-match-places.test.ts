@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { buildPdfPageMappingIndex } from '#main/canonical/pdf/page-offsets.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
@@ -8,7 +8,7 @@ import { isPdfSpanWithinSameCell, mapMatchesToPdfPages } from './pdf-match-place
 /** What the search on a page without source places finds. */
 let found: PageBox[] = [];
 
-const search = () => found;
+vi.mock('#main/pdf/location/find-bbox-in-page.ts', () => ({ findBboxForMatchInPage: () => found }));
 
 function page(pageNumber: number, texts: string[], fields: Partial<PdfSourcePage> = {}): PdfSourcePage {
   let offset = 0;
@@ -46,7 +46,7 @@ const box = (x: number, y: number, width: number, height: number): PageBox => ({
 function place(found_: PageBox[], original = '甲乙', pageFields: Partial<PdfSourcePage> = {}): PIIMatch {
   found = found_;
   const pages = [page(1, ['第一页']), page(7, ['甲乙丙'], pageFields)];
-  return mapMatchesToPdfPages([match(4, original)], '第一页\n甲乙丙', pages, search)[0];
+  return mapMatchesToPdfPages([match(4, original)], '第一页\n甲乙丙', pages)[0];
 }
 
 describe('a match of the text', () => {
@@ -56,7 +56,6 @@ describe('a match of the text', () => {
       [match(4, '甲'), match(5, '乙丙')],
       '第一页\n甲乙丙丁',
       pages,
-      search,
     );
     expect(one).toMatchObject({
       bbox: box(10, 0, 10, 12),
@@ -99,12 +98,7 @@ test('a match of a table in a picture keeps its cell', () => {
   const cells = [box(1, 2, 3, 4), box(1, 6, 3, 4)];
   const meta = { visualTableBBox: cells[0], visualTableBboxes: cells, pageNumber: 1 };
   const pages = [page(1, ['甲乙'], { sourceVersion: 'pdf-sources-v1' })];
-  const [onText, offText] = mapMatchesToPdfPages(
-    [match(0, '甲', meta), match(9, '甲', meta)],
-    '甲乙',
-    pages,
-    search,
-  );
+  const [onText, offText] = mapMatchesToPdfPages([match(0, '甲', meta), match(9, '甲', meta)], '甲乙', pages);
   const common = { anchorStatus: 'ok', bbox: cells[0], bboxes: cells, pdfSourceRole: 'body' };
   expect(onText!.meta).toMatchObject({ ...common, pdfSourceOccurrenceId: 's0:0:1', region: 'image_ocr' });
   expect(offText!.meta).toMatchObject(common);

@@ -3,12 +3,14 @@
 import { createHash } from 'node:crypto';
 import type { PdfPageMappingIndex } from '#main/canonical/pdf/page-offsets.ts';
 import { buildPdfPageMappingIndex, findPdfPageIndexForOffset } from '#main/canonical/pdf/page-offsets.ts';
+import { findBboxForMatchInPage } from '#main/pdf/location/find-bbox-in-page.ts';
+import { APPROXIMATE_BOX_NOTES } from '#main/pdf/location/reanchor-approximate-boxes.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { generateDefaultBboxForPage } from '#shared/geometry/default-box.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
-import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
+import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { type LocatedSpan, locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
 
 /** Nothing that is masked in a text takes more of a page; a larger box comes from a wrong place. */
@@ -25,20 +27,8 @@ const LETTERHEAD_RISE = 8;
 const REASONS = {
   locatedParts: 'PDF 来源定位已按实体偏移拆分为多个框',
   located: 'PDF 来源定位已按实体偏移裁切',
-  estimatedParts: 'PDF 图片层/OCR 按行裁切并拆成多个近似框',
-  estimated: 'PDF 图片层/OCR 按行宽比例裁切得到近似框',
-  unknown: 'PDF 图片层/OCR 未找到可靠文本块，回退默认框',
+  ...APPROXIMATE_BOX_NOTES,
 };
-
-/** Estimates the boxes of a match on a page whose blocks don't say where they come from. */
-export type BoxSearch = (
-  start: number,
-  end: number,
-  text: string,
-  blocks: PdfTextBlock[],
-  pageText: string,
-  type: string,
-) => PageBox[];
 
 /** A match with the page that it starts on. */
 interface PagePlace {
@@ -74,7 +64,6 @@ export function mapMatchesToPdfPages(
   matches: readonly PIIMatch[],
   text: string,
   pages: PdfSourcePage[],
-  findBboxForMatchInPage: BoxSearch,
   index?: PdfPageMappingIndex,
 ): PIIMatch[] {
   if (pages.length === 0) return [];
@@ -94,11 +83,7 @@ export function mapMatchesToPdfPages(
       const place = pageIndex === undefined ? undefined : placeOn(pageIndex, match);
       return placeTableMatch(match, pageNumber, tableBox, place);
     }
-    return placeTextMatch(
-      match,
-      placeOn(findPdfPageIndexForOffset(match.position.start, mapping), match),
-      findBboxForMatchInPage,
-    );
+    return placeTextMatch(match, placeOn(findPdfPageIndexForOffset(match.position.start, mapping), match));
   });
 }
 
@@ -146,9 +131,9 @@ function ocrPlace({ page, span }: PagePlace): Partial<PIIMatchMeta> {
   };
 }
 
-function placeTextMatch(match: PIIMatch, place: PagePlace, search: BoxSearch): PIIMatch {
+function placeTextMatch(match: PIIMatch, place: PagePlace): PIIMatch {
   const { page, located } = place;
-  const { boxes, anchorReason } = boxesOnPage(match, place, search);
+  const { boxes, anchorReason } = boxesOnPage(match, place);
   const raised = raiseLetterhead(match.original, boxes);
   const boxFields = raised.length > 1 ? { bboxes: raised } : { bbox: raised[0] };
   const { pageNumber } = page;
@@ -177,10 +162,10 @@ function placeTextMatch(match: PIIMatch, place: PagePlace, search: BoxSearch): P
 function boxesOnPage(
   { original, type }: PIIMatch,
   { page, span, located }: PagePlace,
-  search: BoxSearch,
 ): { boxes: PageBox[]; anchorReason: string } {
   const { textBlocks, text } = page;
-  const candidates = located?.rects ?? search(span.start, span.end, original, textBlocks, text, type);
+  const candidates =
+    located?.rects ?? findBboxForMatchInPage(span.start, span.end, original, textBlocks, text, type) ?? [];
   const boxes = candidates.flatMap((box) => fitIntoPage(box, page) ?? []);
   if (boxes.length === 0) {
     const box = generateDefaultBboxForPage(original, textBlocks);

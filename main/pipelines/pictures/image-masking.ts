@@ -2,10 +2,10 @@
 
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { PixelRect } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
-import type { PdfPageImage } from '../pdf/page-images.ts';
 
 /** In pixels of a page image. */
 export interface MaskRegion extends PixelRect {

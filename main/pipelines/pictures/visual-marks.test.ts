@@ -1,8 +1,9 @@
 import { strToU8, zipSync } from 'fflate';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { PdfPageImage } from '../pdf/page-images.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import { runDocxAdapterShadow } from '../word/adapter-shadow.ts';
 import { detectDocxFaces, detectDocxQrCodes } from '../word/picture-marks.ts';
 import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './image-ocr-text.ts';
@@ -11,7 +12,6 @@ import {
   detectSealMatchesViaModel,
   filterImageCertificateSealFalsePositives,
   restoreCompletedSealPages,
-  type SealModelBox,
   suppressSealMatchesInsideQrCodes,
 } from './visual-marks.ts';
 
@@ -38,7 +38,7 @@ const detectors = {
   sealDetector: { detectHoughSeals },
   signatureDetector: {
     detectDetailed,
-    sealBoxesToMatches: (boxes: SealModelBox[], _page: number, _dpi: number, options = {}) =>
+    sealBoxesToMatches: (boxes: readonly Rect[], _page: number, _dpi: number, options = {}) =>
       boxes.map(({ x, y, width, height }) => ({ ...mark('seal', [x, y, width, height]), ...options })),
   },
   faceDetector: { detect: detectFaces },
@@ -76,6 +76,14 @@ describe('seals', () => {
   const filter = (matches: PIIMatch[], text: string, fileName = 'a.jpg') =>
     filterImageCertificateSealFalsePositives(matches, text, 1000, 1000, fileName);
   const lowerRight = mark('seal', [750, 750, 100, 100]);
+
+  test.each([
+    '甲方（盖章） 法定代表人：张三 身份证号码： 统一社会信用代码：',
+    `${'本院经审理查明。'.repeat(30)}公民身份号码 营业执照`,
+  ])('stay on a document that only uses the words of a certificate (%#)', (text) => {
+    const left = mark('seal', [100, 700, 250, 250]);
+    expect(filter([left], text)).toEqual([left]);
+  });
 
   test.each<[string, string, PIIMatch[], string?]>([
     ['an identity card has none', '公民 身份 号码', []],

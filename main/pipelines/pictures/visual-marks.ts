@@ -1,35 +1,22 @@
 // Seals and signatures: found on page images, and what has to go because it is something else.
 
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import type { SignatureSealDetector } from '#main/visual/models/signature-seal-detector.ts';
+import type { QrCodeDetector } from '#main/visual/qr-code-detector.ts';
+import type { SealDetector } from '#main/visual/seals/seal-detector.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { shareWithin } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import type { PdfPageImage } from '../pdf/page-images.ts';
-import type { QrCodeDetector } from './detectors.ts';
 
 const POINTS_PER_INCH = 72;
 /** Of a name's box: from here on the name is what the signature spells. */
 const SIGNATURE_SHARE = 0.6;
 
-export interface SealModelBox extends Rect {
-  confidence: number;
-  subclass?: string;
-}
-
 export interface SealDetectors {
-  signatureDetector: {
-    detectDetailed(
-      image: Uint8Array,
-    ): Promise<{ seals: SealModelBox[]; sealsReview?: SealModelBox[]; modelDegraded?: boolean }>;
-    sealBoxesToMatches(
-      boxes: SealModelBox[],
-      pageNumber: number,
-      dpi: number,
-      options?: { review?: boolean },
-    ): PIIMatch[];
-  };
-  sealDetector: { detectHoughSeals(page: PdfPageImage, dpi: number): Promise<PIIMatch[]> };
-  qrCodeDetector: QrCodeDetector;
+  signatureDetector: Pick<SignatureSealDetector, 'detectDetailed' | 'sealBoxesToMatches'>;
+  sealDetector: Pick<SealDetector, 'detectHoughSeals'>;
+  qrCodeDetector: Pick<QrCodeDetector, 'isAvailable' | 'detect'>;
 }
 
 /** Pages of this document whose seals an earlier run found. */
@@ -37,6 +24,22 @@ export function restoreCompletedSealPages(completedPages: Set<number>, pageNumbe
   for (const pageNumber of pageNumbers) {
     if (Number.isInteger(pageNumber) && pageNumber > 0) completedPages.add(pageNumber);
   }
+}
+
+/** The boxes are measured on this picture of the page. */
+export function withPagePicture(match: PIIMatch, page: PdfPageImage): PIIMatch {
+  return {
+    ...match,
+    meta: {
+      ...match.meta,
+      ocrImageWidth: page.width,
+      ocrImageHeight: page.height,
+      ocrCropBoxX: page.cropBoxX,
+      ocrCropBoxY: page.cropBoxY,
+      ocrCropWidthPts: page.cropBoxWidthPts,
+      ocrCropHeightPts: page.cropBoxHeightPts,
+    },
+  };
 }
 
 function boxOf({ bbox, meta }: PIIMatch): PageBox | undefined {
@@ -108,16 +111,12 @@ export function dedupTextMatchesInsideSignature(matches: PIIMatch[]): PIIMatch[]
   });
 }
 
-const ID_CARD_WORDS = ['公民身份号码', '居民身份证', '身份证号码'];
+const ID_CARD_WORDS = ['公民身份号码', '居民身份证'];
 const ID_CARD_FIELDS = ['姓名', '性别', '民族', '出生', '住址'];
-const LICENCE_WORDS = [
-  '营业执照',
-  '统一社会信用代码',
-  '社会信用代码',
-  '法定代表人',
-  '登记机关',
-  '市场监督管理局',
-];
+// Contracts and judgments use the words of both, and their seals are real. A card has little text, and a licence
+// its title at the top.
+const MAX_ID_CARD_LENGTH = 200;
+const LICENCE_TITLE = /^.{0,60}营业执照/;
 const LICENCE_FILE_NAME = /business.*license|营业执照/;
 
 /** The emblems and ornaments of identity cards and business licences look like seals. */
@@ -131,10 +130,10 @@ export function filterImageCertificateSealFalsePositives(
   if (matches.length === 0 || !(imageWidth > 0 && imageHeight > 0)) return matches;
   const text = withoutSpace(ocrText);
   const hasWord = (word: string) => text.includes(word);
-  if (ID_CARD_WORDS.some(hasWord) || ID_CARD_FIELDS.every(hasWord)) {
+  if (text.length <= MAX_ID_CARD_LENGTH && (ID_CARD_WORDS.some(hasWord) || ID_CARD_FIELDS.every(hasWord))) {
     return matches.filter(({ meta }) => !meta?.bbox);
   }
-  if (!LICENCE_WORDS.some(hasWord) && !LICENCE_FILE_NAME.test(fileName.toLowerCase())) return matches;
+  if (!LICENCE_TITLE.test(text) && !LICENCE_FILE_NAME.test(fileName.toLowerCase())) return matches;
   return matches.filter(({ meta }) => !meta?.bbox || isLicenceSeal(meta.bbox, imageWidth, imageHeight));
 }
 

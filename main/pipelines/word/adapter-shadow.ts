@@ -1,6 +1,6 @@
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
-import { DetectionResultCache } from '../detection-result-cache.ts';
 
 export interface DocxAdapterShadow {
   docxAdapterShadow?: { conformance: boolean; units: number; elapsedMs: number; textDelta: 0 | 1 };

@@ -1,9 +1,13 @@
 // Faces and QR codes in the pictures of a Word file.
 
+import { imageLibrary } from '#main/base/image-library.ts';
+import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
+import type { FaceBox, FaceDetector } from '#main/visual/models/face-detector.ts';
+import type { QrCodeBox, QrCodeDetector } from '#main/visual/qr-code-detector.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { messageOf } from '#shared/errors.ts';
-import type { FaceBox, FaceDetector, QrCodeBox, QrCodeDetector } from '../pictures/detectors.ts';
+import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
 
 /** "word/media/image1.png" */
 const PICTURE_PART = /^word\/media\/.*\.(?:png|jpg|jpeg|bmp|tiff|gif)$/;
@@ -16,8 +20,8 @@ interface PictureSizeReader {
 }
 
 export interface PictureSearch extends PictureSizeReader {
-  faceDetector: FaceDetector;
-  qrCodeDetector: QrCodeDetector;
+  faceDetector: Pick<FaceDetector, 'detect'>;
+  qrCodeDetector: Pick<QrCodeDetector, 'isAvailable' | 'detect'>;
 }
 
 interface PictureScanOptions {
@@ -46,13 +50,38 @@ export interface PictureWithQrCodes {
   qrCodes: QrCodeBox[];
 }
 
+function metadataOf(picture: Uint8Array) {
+  return imageLibrary(picture)
+    .metadata()
+    .catch(() => undefined);
+}
+
+/** The model knows upright faces only, and a phone stores its photos lying, with a note on how to turn them. */
+async function findFaces(detector: PictureSearch['faceDetector'], picture: Uint8Array): Promise<FaceBox[]> {
+  const metadata = await metadataOf(picture);
+  if ((metadata?.orientation ?? 1) === 1) return detector.detect(picture);
+  const upright = await imageLibrary(picture, { failOn: 'none' })
+    .rotate()
+    .png({ compressionLevel: 1 })
+    .toBuffer();
+  const faces = (await detector.detect(upright)).map((face) => ({ ...face, bbox: cornersOf(face) }));
+  const stored = await inStoredPixels(faces, picture);
+  return stored.map(({ bbox, confidence }) => ({ ...boundsOfPoints(bbox), confidence }));
+}
+
 export async function detectDocxFaces(
   search: PictureSearch,
   bytes: Uint8Array,
   options: PictureScanOptions = {},
 ): Promise<PictureWithFaces[]> {
   const { faceDetector } = search;
-  const found = await scanPictures(search, bytes, FACES, (picture) => faceDetector.detect(picture), options);
+  const found = await scanPictures(
+    search,
+    bytes,
+    FACES,
+    (picture) => findFaces(faceDetector, picture),
+    options,
+  );
   return found.map(({ boxes: faces, ...picture }) => ({ ...picture, faces }));
 }
 
@@ -93,7 +122,8 @@ async function scanPictures<Box>(
     try {
       const picture = docx.read(path);
       if (!picture) throw new Error('图片过大，无法检查');
-      const size = sizes.readImageHeaderSize(picture);
+      // The quick reader knows neither GIF nor TIFF.
+      const size = sizes.readImageHeaderSize(picture) ?? (await metadataOf(picture));
       if (!size?.width || !size.height) continue;
       const boxes = await detect(picture);
       if (boxes.length > 0) found.push({ path, width: size.width, height: size.height, boxes });

@@ -7,9 +7,9 @@ import {
   mergeCanonicalDocumentsByPage,
 } from '#main/canonical/sidecar/canonical-merge.ts';
 import { CanonicalDocumentBuilder } from '#main/canonical/sidecar/sidecar-builder.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { ServiceState } from '../service-state.ts';
-import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
 
 export interface CanonicalRun {
   document: CanonicalDocumentSidecar | undefined;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DetectOnlyRequest, DetectOnlyResult } from '#bridge/contract/detection.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import type { DocxOptions } from '#main/pipelines/document-options.ts';
 import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
@@ -14,7 +15,6 @@ import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import type { ServiceState } from '../service-state.ts';
 import { tempDocxImageInfos } from '../sources/docx-copies.ts';
-import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
 import { cancelRequest } from '../tasks/long-tasks.ts';
 import { DETECTION_RUNS, detectOnly } from './detect-request.ts';
 import { recognizeDocxImages } from './docx-images.ts';
@@ -244,7 +244,6 @@ describe('a PDF', () => {
 });
 
 it.each([
-  ['a.pdf', {}, { error: '当前版本还不能处理 PDF 文件。', errorCode: 'DOCUMENT_KIND_UNAVAILABLE' }],
   ['a.xlsx', {}, { error: expect.stringContaining('不支持该文件格式') }],
   ['a.docx', { sealsOnly: true }, { error: '印章补检仅支持 PDF' }],
   ['a.docx', { ruleSetSnapshot: {} as never }, { error: 'RuleSetV1.schemaVersion must be 1' }],

@@ -14,7 +14,6 @@ import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
 import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { toMinimalDetectionEntity } from '#main/entities/matches/minimal-entity.ts';
-import { withoutRoad } from '#main/pipelines/document-roads.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -32,16 +31,18 @@ import { newRequest, prepareEngine, routeKeyOf, TaskEvents, whileRegistered } fr
 import { integrityDocumentKind } from './integrity-kind.ts';
 import type { DetectionRunResult, DetectionRuns, DetectionTask } from './runs/detection-run.ts';
 import { detectDocx } from './runs/docx.ts';
+import { detectImage } from './runs/image.ts';
 import { detectMarkdown } from './runs/markdown.ts';
+import { detectMissingSeals, detectPdf } from './runs/pdf.ts';
 
 type DetectOnlyAnswer = DetectOnlyResult | SealCheckResult | DetectionFailure;
 
 export const DETECTION_RUNS: DetectionRuns = {
   docx: detectDocx,
   markdown: detectMarkdown,
-  pdf: withoutRoad('pdf'),
-  missingSeals: withoutRoad('pdf'),
-  image: withoutRoad('image'),
+  pdf: (task) => detectPdf(task, task.engine),
+  missingSeals: (task) => detectMissingSeals(task, task.engine),
+  image: (task) => detectImage(task, task.engine),
 };
 
 const UNSUPPORTED =
@@ -167,6 +168,7 @@ function detailsOf({ result, markdown, tempDocxPath }: DetectionRunResult) {
     docxStructuredInput: result.docxStructuredInput as DetectOnlyResult['docxStructuredInput'],
     docxImageScan: result.docxImageScan,
     unexaminedContent: result.unexaminedContent,
+    uncheckedVisualTypes: result.uncheckedVisualTypes,
     _tempDocxPath: tempDocxPath,
     markdownSource: markdown?.source,
     markdownSourceSidecar: markdown?.sidecar,

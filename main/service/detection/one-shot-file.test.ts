@@ -15,7 +15,7 @@ const processDocx = vi.fn();
 const processTextPdf = vi.fn();
 const runs: OneShotRuns = {
   ...ONE_SHOT_RUNS,
-  pdf: (task) => processPdfFile(task, { processPdf: processTextPdf, tryGetPdfPermissions: async () => null }),
+  pdf: (task) => processPdfFile(task, { processPdf: processTextPdf }),
 };
 
 beforeEach(() => {

@@ -11,11 +11,13 @@ import type {
 import { sendToPage } from '#main/base/channels.ts';
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
+import { tryGetPdfPermissions } from '#main/pdf/library/pdf-document.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import type { DocumentResult, ImageResult, PdfResult } from '#main/pipelines/document-results.ts';
-import { withoutRoad } from '#main/pipelines/document-roads.ts';
 import type { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
+import type { ImagePipeline } from '#main/pipelines/pictures/image-pipeline.ts';
+import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { allWindows } from '#platform/windows.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -27,7 +29,6 @@ import { handleLongTask } from '../tasks/long-tasks.ts';
 import { logChannelFailure } from './detect-request.ts';
 import { switchRules } from './detection-task.ts';
 import { integrityDocumentKind } from './integrity-kind.ts';
-import type { ImageDetector } from './runs/image.ts';
 
 type FileResult = DocumentResult &
   Pick<PdfResult, 'dpi_used'> &
@@ -45,8 +46,8 @@ export type OneShotRuns = Record<'docx' | 'pdf' | 'image', (task: OneShotTask) =
 
 export const ONE_SHOT_RUNS: OneShotRuns = {
   docx: processDocxFile,
-  pdf: withoutRoad('pdf'),
-  image: withoutRoad('image'),
+  pdf: (task) => processPdfFile(task, task.engine),
+  image: (task) => processImageFile(task, task.engine),
 };
 
 const RUN_OF_EXTENSION: ReadonlyMap<string, keyof OneShotRuns> = new Map([
@@ -59,7 +60,6 @@ const RUN_OF_EXTENSION: ReadonlyMap<string, keyof OneShotRuns> = new Map([
 
 export interface OneShotPdfRoad {
   processPdf(task: PdfTask): Promise<PdfResult>;
-  tryGetPdfPermissions(bytes: Uint8Array): Promise<{ permissions?: number[] | null } | null>;
 }
 
 export async function processFile(
@@ -88,19 +88,14 @@ export async function processFile(
   }
 }
 
-async function findRestriction(pdf: OneShotPdfRoad, bytes: Uint8Array): Promise<Restriction['reason']> {
+async function findRestriction(bytes: Uint8Array): Promise<Restriction['reason']> {
   try {
     const { PDFDocument } = await import('@cantoo/pdf-lib');
     await PDFDocument.load(bytes);
   } catch {
     return 'encrypted';
   }
-  try {
-    const { permissions } = (await pdf.tryGetPdfPermissions(bytes)) ?? {};
-    return permissions?.length ? 'permission-limited' : 'none';
-  } catch {
-    return 'none';
-  }
+  return (await tryGetPdfPermissions(bytes))?.permissions?.length ? 'permission-limited' : 'none';
 }
 
 function optionsOf(request: ProcessFileRequest) {
@@ -125,7 +120,7 @@ export async function processPdfFile(
   pdf: OneShotPdfRoad,
 ): Promise<FileResult> {
   const { filePath, enableOCR = true } = request;
-  const reason = await findRestriction(pdf, bytes);
+  const reason = await findRestriction(bytes);
   // These callers know no request ids; they listen to whatever the first window gets.
   const page = allWindows()[0]?.page;
   const found = await pdf.processPdf({
@@ -146,10 +141,7 @@ export async function processPdfFile(
   return { ...found, __restricted: { detected, reason, strategy, dpi_used: found.dpi_used } };
 }
 
-export function processImageFile(
-  { bytes, request }: OneShotTask,
-  image: Pick<ImageDetector, 'processImage'>,
-): Promise<FileResult> {
+export function processImageFile({ bytes, request }: OneShotTask, image: ImagePipeline): Promise<FileResult> {
   const { filePath, enableOCR = true } = request;
   return image.processImage(bytes, enableOCR, basename(filePath), optionsOf(request));
 }
@@ -190,7 +182,10 @@ async function writeMasked(result: ProcessedFile, outputDir: string): Promise<vo
       : result.pdfBuffer;
   if (!content) return;
   const name = `${basename(result.fileName, extension)}_已脱敏${extension}`;
-  await writeFileWithFallbackName(join(outputDir, MASKED_FOLDER, name), content);
+  const wanted = join(outputDir, MASKED_FOLDER, name);
+  const isPicture = RUN_OF_EXTENSION.get(extension.toLowerCase()) === 'image';
+  const { path, bytes } = isPicture ? await inKindOfName(content, wanted) : { path: wanted, bytes: content };
+  await writeFileWithFallbackName(path, bytes);
 }
 
 export function registerOneShotFileChannel(runs: OneShotRuns, engines: EngineFactory): void {

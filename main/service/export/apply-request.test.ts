@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PDFDocument } from '@cantoo/pdf-lib';
+import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
@@ -11,6 +13,7 @@ import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { makeDocx, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
 import { createTestTables } from '#tests/helpers/pseudonym-tables.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import type { ServiceState } from '../service-state.ts';
@@ -21,8 +24,7 @@ import { applyDocument } from './apply-request.ts';
 import { type ExportKind, type ExportRoads, exportRoads } from './export-roads.ts';
 import { outputReceipts, sourceIdentityOf } from './output/output-receipts.ts';
 import { prepareLegacyWord } from './writers/docx.ts';
-import { prepareImage } from './writers/image.ts';
-import { preparePdf, preparePdfAsDocx } from './writers/pdf.ts';
+import { preparePdfAsDocx } from './writers/pdf.ts';
 import type { ExportWriter } from './writers/task.ts';
 
 const MAIN_PART = 'word/document.xml';
@@ -233,8 +235,8 @@ it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
   ['合同.docx', 'unseen pseudonyms', { enablePseudonymization: true }, 'PSEUDONYM_PREVIEW_REQUIRED'],
   ['合同.docx', 'a readable table', { exportMapping: true }, 'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED'],
   ['合同.docx', 'no writer for Markdown', { _exportAsMarkdown: true }, 'EXPORT_SERVICE_MISSING'],
-  ['合同.pdf', 'no writer for PDF', {}, 'EXPORT_SERVICE_MISSING'],
-  ['合同.png', 'no writer for pictures', {}, 'EXPORT_SERVICE_MISSING'],
+  ['合同.pdf', 'bytes that are no PDF', {}, 'EXPORT_FAILED'],
+  ['合同.png', 'bytes that are no picture', {}, 'IMAGE_RENDER_FAILED'],
   ['合同.txt', 'an unknown kind', {}, 'EXPORT_FAILED'],
   ['合同.docx', 'an unknown source', { sourceRef: { id: 'x', fileName: '' } }, 'SOURCE_REF_EXPIRED'],
 ])('refuses %s with %s and writes nothing', async (fileName, _reason, more, errorCode) => {
@@ -252,23 +254,27 @@ describe('exporting pages and pictures', () => {
     ...match(TEXT, '张三', '张*', { bbox: box(pageNumber) }),
     pageNumber,
   }));
-  const written = Buffer.from('masked');
 
   it('masks the pages that are left of a PDF', async () => {
-    const renderSecure = vi.fn(async () => written);
-    addWriter('pdf', (task) => preparePdf(task, { renderSecure }));
-    const { sourceRef } = await register('合同.pdf', 'pdf');
-    const request = { sourceRef, matches: onPages, outputDir, deletedPageNumbers: [2, 2] };
+    const blank = () => undefined;
+    const { sourceRef } = await register('合同.pdf', Buffer.from(await makePdf(blank, blank)));
+    const wrapped = { ...match(TEXT, '李四', '李*', { bboxes: [box(2), box(1)] }), pageNumber: 2 };
+    const request = { sourceRef, matches: [...onPages, wrapped], outputDir, deletedPageNumbers: [2, 2] };
     const answer = await applyDocument(page, request, state, roads);
-    expect(answer).toMatchObject({ success: true, result: { matches: [onPages[0]] } });
-    expect(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.pdf'))).toEqual(written);
-    const options = expect.objectContaining({ deletedPageNumbers: [2], addWatermark: false });
-    expect(renderSecure).toHaveBeenCalledWith(Buffer.from('pdf'), [onPages[0]], options);
+    expect(answer).toMatchObject({ success: true, result: { matches: [onPages[0], wrapped] } });
+    const output = await PDFDocument.load(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.pdf')));
+    expect(output.getPageCount()).toBe(1);
 
-    renderSecure.mockRejectedValueOnce(new Error('第 1 页过大'));
-    expect(await applyDocument(page, request, state, roads)).toMatchObject({
-      success: false,
-      error: '安全 PDF 生成失败，已停止导出，未生成保留文本层的文件。原因：第 1 页过大',
+    expect(await applyDocument(page, { ...request, deletedPageNumbers: [1, 2] }, state, roads)).toMatchObject(
+      {
+        error: expect.stringContaining(
+          '安全 PDF 生成失败，已停止导出，未生成保留文本层的文件。原因：PDF 至少保留一页',
+        ),
+      },
+    );
+    const guessed = match(TEXT, '李四', '李*', { bbox: box(1), ocrSpanCoverage: { complete: false } });
+    expect(await applyDocument(page, { ...request, matches: [guessed] }, state, roads)).toMatchObject({
+      error: 'PDF 第 1 页遮盖范围无法定位，请重新校准后再导出。',
     });
     const unlocated = match(TEXT, '李四', '李*', { anchorStatus: 'missing' });
     expect(await applyDocument(page, { ...request, matches: [unlocated] }, state, roads)).toMatchObject({
@@ -299,19 +305,16 @@ describe('exporting pages and pictures', () => {
     expect(readDocx(output).text(MAIN_PART)).toContain(sanitized.document.text);
   });
 
-  it('masks what has a place on a picture', async () => {
-    const applyMasksToImage = vi.fn(async () => written);
-    const applyMasksToImageWithPseudonyms = vi.fn(async () => written);
-    addWriter('image', (task) => prepareImage(task, { applyMasksToImage, applyMasksToImageWithPseudonyms }));
-    const { sourceRef } = await register('合同.JPG', 'jpg');
-    const matches = [onPages[0], match(TEXT, '李四', '李*')];
-    const request = { sourceRef, matches, outputDir, maskStyle: 'white' as const };
-    expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: true });
-    expect(await readFile(join(outputDir, '已脱敏', '合同_已脱敏.jpg'))).toEqual(written);
-    const mask = { x: 1, y: 2, width: 3, height: 4, shape: 'rect', type: 'name_cn' };
-    const options = expect.objectContaining({ maskStyle: 'white' });
-    expect(applyMasksToImage).toHaveBeenCalledWith(Buffer.from('jpg'), [mask], options);
-    expect(applyMasksToImageWithPseudonyms).not.toHaveBeenCalled();
+  it.each([
+    ['合同.JPG', '合同_已脱敏.jpg', 'jpeg'],
+    ['合同.bmp', '合同_已脱敏.bmp.png', 'png'],
+  ])('writes the picture %s in the kind that its name says', async (name, outputName, format) => {
+    const png = sharp({ create: { width: 9, height: 9, channels: 3, background: 'white' } }).png();
+    const { sourceRef } = await register(name, await png.toBuffer());
+    const outputPath = join(outputDir, '已脱敏', outputName);
+    const answer = await applyDocument(page, { sourceRef, matches: [onPages[0]], outputDir }, state, roads);
+    expect(answer).toMatchObject({ success: true, outputPath });
+    expect(await sharp(outputPath).metadata()).toMatchObject({ format });
   });
 });
 

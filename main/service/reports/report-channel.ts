@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { DesensitizationReport, FileResult, ReportMeta } from '#bridge/contract/reports.ts';
 import { getNetworkStats } from '#main/base/network-stats.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
+import { getQrReaderVersion } from '#main/visual/qr-code-detector.ts';
 import { app } from '#platform/app.ts';
 import { MASKED_FOLDER } from '../export/export-channels.ts';
 import { writeFileWithFallbackName } from '../export/output/output-file.ts';
@@ -35,6 +36,7 @@ export async function writeReports(results: FileResult[], outputDir: string): Pr
   const report = generateReport(results, {
     engine_version: app.version,
     ruleset_hash: engine.computeRulesetHash(),
+    qr_detector_version: getQrReaderVersion(),
     ocr_sample_rate: 0.2,
     ocr_similarity_threshold: 0.85,
     network_out_bytes: getNetworkStats().bytesOut,

@@ -1,8 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import type { ServiceState } from '../service-state.ts';
 import { releaseSources } from '../sources/source-channels.ts';
-import type { SourceOcrServices, StoredOcrPage } from '../sources/source-ocr-pages.ts';
+import type { SourceOcrServices } from '../sources/source-ocr-pages.ts';
 import { getOcrPage, type ImageReviewState, readRegion, searchPages } from './image-review.ts';
 
 const recognizePdf = vi.fn<ImageReviewState['recognizePdf']>();
@@ -16,7 +17,7 @@ beforeEach(() => {
   const remove = (key: string) => stored.delete(key);
   const ocr = {
     pages: { get: (key: string) => stored.get(key), put, delete: remove },
-    clearResults: () => 0,
+    results: { clear: () => 0 },
   } as unknown as SourceOcrServices;
   state = { ...serviceStateWith(), ocr, recognizePdf };
 });

@@ -10,11 +10,12 @@ import type {
   OcrSearchRequest,
 } from '#bridge/contract/image-review.ts';
 import { handle } from '#main/base/channels.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { PipelinePageCallback, PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
 import type { ServiceState } from '../service-state.ts';
-import { type SourceOcrServices, type StoredOcrPage, sourceIdOfKey } from '../sources/source-ocr-pages.ts';
+import { type SourceOcrServices, sourceIdOfKey } from '../sources/source-ocr-pages.ts';
 import { toBuffer } from '../sources/source-registry.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { readOcrRegion } from './ocr-region-text.ts';

@@ -1,10 +1,10 @@
 // Reads the recognised text under a rectangle.
 
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point } from '#shared/geometry/boxes.ts';
 import type { OcrPageLine } from '#shared/ocr-page.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
 
 interface TextPiece {
   text: string;

@@ -2,9 +2,9 @@
 // widths either will do.
 
 import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { OcrPageLine } from '#shared/ocr-page.ts';
-import type { StoredOcrPage } from '../sources/source-ocr-pages.ts';
 
 const BLANK = /[\s\u00a0\u00ad\u1680\u2000-\u200d\u202f\u205f\u2060\u3000\ufeff]/;
 const FOLDED: ReadonlyMap<string, string> = new Map([

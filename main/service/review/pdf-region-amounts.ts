@@ -10,7 +10,9 @@ import {
   resolveRegionAmountCandidates,
 } from '#main/canonical/pdf/region-amounts.ts';
 import { pdfTextItemToBlock } from '#main/canonical/pdf/source-pages.ts';
-import type { PdfPageImage, PdfRenderClient } from '#main/pipelines/pdf/page-images.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
+import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
@@ -27,7 +29,7 @@ import {
   validRegionRect,
 } from '#shared/pdf/region-amount-rules.ts';
 import type { ServiceState } from '../service-state.ts';
-import { type StoredOcrPage, sourceIdOfKey } from '../sources/source-ocr-pages.ts';
+import { sourceIdOfKey } from '../sources/source-ocr-pages.ts';
 import { toBuffer } from '../sources/source-registry.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { createTaskCancelledError } from '../tasks/task-cancellation.ts';
@@ -51,7 +53,7 @@ const UNAVAILABLE = /unavailable|not found|ENOENT|未安装|不存在|不可用|
 const KEPT_CODES = new Set<unknown>(['PDF_LOAD_FAILED', 'PDF_RENDER_FAILED', 'PDF_TIMEOUT']);
 
 export interface RegionAmountState extends Pick<ServiceState, 'registry' | 'ocr' | 'regionAmountTasks'> {
-  createRenderClient(cancelSignal: AbortSignal): PdfRenderClient;
+  createRenderClient(cancelSignal: AbortSignal): PdfRenderer;
   recognizeImage: RecognizeImage;
 }
 
@@ -196,7 +198,7 @@ async function searchRegion(
 }
 
 async function analyzePage(
-  client: PdfRenderClient,
+  client: PdfRenderer,
   bytes: Buffer,
   { pageNumber, watermarkHints }: RegionAmountRequest,
 ): Promise<PdfPageStructure> {

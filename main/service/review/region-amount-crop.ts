@@ -5,7 +5,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import type { RegionTextLine } from '#main/canonical/pdf/region-amounts.ts';
-import type { PdfPageImage } from '#main/pipelines/pdf/page-images.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { codedError } from '#shared/errors.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, Size, SourceCharBox } from '#shared/geometry/boxes.ts';

@@ -1,48 +1,33 @@
+import { PDFDocument } from '@cantoo/pdf-lib';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import type { VisualCheckMatrix, VisualType } from '#bridge/contract/visual-check.ts';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
+import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
+import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
 import {
   cancelVisualTypes,
   getVisualMatrix,
-  type PageSearch,
   retryVisualCheck,
   retryVisualTypes,
-  type VisualCheckServices,
-  visualCheckId,
   visualTypesOf,
 } from './visual-check-channels.ts';
 
 const pdf = new Uint8Array([1, 2, 3]);
 const docId = visualCheckId(pdf);
 
-let matrix: VisualCheckMatrix;
-let stopped: Set<VisualType>;
-const recorded: string[] = [];
-
-/** No request here gets as far as a page. */
-const search = {} as PageSearch;
-
-const checks: VisualCheckServices = {
-  getVisualCheckMatrix: (id) => (id === docId ? matrix : undefined),
-  liveVisualCheckMatrix: (id) => (id === docId ? matrix : undefined),
-  isVisualCheckActive: () => true,
-  visualCheckTypeSignal: (_id, type) => (stopped.has(type) ? AbortSignal.abort() : undefined),
-  resetVisualCheckType: (_id, type) => void stopped.delete(type),
-  cancelVisualCheckTypes: (id, types) =>
-    id === docId
-      ? { success: true, aborted: types }
-      : { success: false as const, aborted: [], notFound: true as const },
-  recordVisualPageStatus: (_matrix, type, page, { status, hits }) =>
-    void recorded.push(`${type} ${page} ${status} ${hits}`),
-  replaceVisualMatchesOnPages: (previous, fresh) => [...previous, ...fresh],
-  toMatches: () => [],
-};
+const visual = createVisualServices();
+const { checks } = visual;
 
 beforeEach(() => {
-  matrix = { docId, types: {} };
-  stopped = new Set();
-  recorded.length = 0;
+  checks.startVisualCheckTask({ docId });
 });
+
+function recorded(): string[] {
+  return Object.entries(checks.getVisualCheckMatrix(docId)!.types).flatMap(([type, { pages }]) =>
+    Object.entries(pages).map(([page, { status, hits }]) => `${type} ${page} ${status} ${hits}`),
+  );
+}
 
 it('knows four types, each once', () => {
   expect(visualTypesOf(['qr', 'seal', 'qr', 'text', 3])).toEqual(['qr', 'seal']);
@@ -58,13 +43,15 @@ describe('searching pages again', () => {
   const retry = { docId, types: ['seal', 'face'] as VisualType[], pages: [1, 3], detectors, render };
 
   beforeEach(() => {
-    for (const detector of Object.values(detectors)) detector.mockReset().mockResolvedValue([finding]);
+    for (const detector of Object.values(detectors)) {
+      detector.mockReset().mockImplementation(async ({ pageNumber }) => [{ ...finding, pageNumber }]);
+    }
   });
 
   it('goes on with the other types when one is stopped, though it was stopped before', async () => {
-    stopped.add('seal');
+    checks.cancelVisualCheckTypes(docId, ['seal']);
     detectors.seal.mockImplementationOnce(async () => {
-      stopped.add('seal');
+      checks.cancelVisualCheckTypes(docId, ['seal']);
       return [];
     });
     expect(await retryVisualCheck(checks, retry)).toMatchObject({
@@ -73,13 +60,33 @@ describe('searching pages again', () => {
       renderedPages: [1, 3],
       mergedMatches: [{ meta: { ocrImageWidth: 10, ocrImageHeight: 20 } }, {}],
     });
-    expect(recorded).toEqual(['seal 1 ok 0', 'face 1 ok 1', 'seal 3 skipped 0', 'face 3 ok 1']);
+    expect(recorded()).toEqual(['seal 1 ok 0', 'seal 3 skipped 0', 'face 1 ok 1', 'face 3 ok 1']);
   });
 
   it('ends with the first detector that fails', async () => {
     detectors.face.mockRejectedValue(new Error('人脸检测不可用'));
     await expect(retryVisualCheck(checks, retry)).rejects.toThrow('人脸检测不可用');
-    expect(recorded).toEqual(['seal 1 ok 1', 'face 1 failed 0']);
+    expect(recorded()).toEqual(['seal 1 ok 1', 'face 1 failed 0']);
+  });
+});
+
+it('draws a page again and finds all four kinds on it', async () => {
+  const sheet = await drawSheet([
+    seal({ x: 800, y: 1300, width: 250, height: 250 }),
+    signature({ x: 200, y: 1400, width: 220, height: 80 }),
+    portrait({ x: 400, y: 60, width: 260, height: 280 }),
+    qrCode({ x: 60, y: 100, width: 200, height: 200 }),
+  ]);
+  const document = await PDFDocument.create();
+  const page = document.addPage();
+  page.drawImage(await document.embedPng(sheet), page.getSize());
+  const pdfBuffer = await document.save();
+  const task = checks.startVisualCheckTask({ docId: visualCheckId(pdfBuffer) });
+  const types: VisualType[] = ['seal', 'signature', 'face', 'qr'];
+  expect(await retryVisualTypes(visual, { docId: task.docId, types, pages: [1], pdfBuffer })).toMatchObject({
+    success: true,
+    mergedMatches: ['印章', '签名001', '人脸', '二维码'].map((original) => ({ original })),
+    matrix: { types: { qr: { pages: { 1: { status: 'ok', hits: 1 } } } } },
   });
 });
 
@@ -90,7 +97,7 @@ it.each([
   [{ pdfBuffer: new Uint8Array([9]) }, 'VISUAL_CHECK_DOC_MISMATCH'],
 ])('refuses a retry with %j', async (fields, errorCode) => {
   const request = { docId, types: ['seal'], pages: [1], pdfBuffer: pdf, ...fields };
-  expect(await retryVisualTypes(checks, search, request as never)).toMatchObject({
+  expect(await retryVisualTypes(visual, request as never)).toMatchObject({
     success: false,
     errorCode,
   });
@@ -99,7 +106,7 @@ it.each([
 it('says so when the document was never searched', async () => {
   const text = expect.stringContaining('需先完成一次检测');
   expect(
-    await retryVisualTypes({ ...checks, getVisualCheckMatrix: () => undefined }, search, {
+    await retryVisualTypes(createVisualServices(), {
       docId,
       types: ['seal'],
       pages: [1],
@@ -114,5 +121,5 @@ it('says so when the document was never searched', async () => {
   expect(cancelVisualTypes(checks, { docId: 'vc_other', types: ['seal'] })).toEqual(notFound);
   expect(cancelVisualTypes(checks, { docId: ' ' })).toMatchObject({ error: '缺少 docId' });
   expect(getVisualMatrix(checks, { docId: 'vc_other' })).toMatchObject({ success: true, found: false });
-  expect(getVisualMatrix(checks, { docId })).toMatchObject({ found: true, active: true, matrix });
+  expect(getVisualMatrix(checks, { docId })).toMatchObject({ found: true, active: true, matrix: { docId } });
 });

@@ -2,7 +2,6 @@
 // these searches, and has pages searched again.
 
 import type {
-  VisualCheckMatrix,
   VisualCheckRequests,
   VisualPageStatus,
   VisualRetryAnswer,
@@ -10,54 +9,28 @@ import type {
   VisualType,
 } from '#bridge/contract/visual-check.ts';
 import { handle } from '#main/base/channels.ts';
-import { sha256 } from '#main/base/sha256.ts';
-import type { PdfPageImage } from '#main/pipelines/pdf/page-images.ts';
-import type { FaceDetector, QrCodeDetector } from '#main/pipelines/pictures/detectors.ts';
+import { renderPageImages } from '#main/pdf/render/page-images.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import {
+  detectSealMatchesViaModel,
+  suppressSealMatchesInsideQrCodes,
+  withPagePicture,
+} from '#main/pipelines/pictures/visual-marks.ts';
+import {
+  isPageNumber,
+  recordVisualPageStatus,
+  replaceVisualMatchesOnPages,
+  VISUAL_CHECK_TYPES,
+  visualCheckId,
+} from '#main/visual/checks/visual-check-matrix.ts';
+import type { VisualCheckRegistry } from '#main/visual/checks/visual-check-registry.ts';
+import { signatureLabel } from '#main/visual/visual-matches.ts';
+import { isSealModelActive, type VisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { CodedError, messageOf } from '#shared/errors.ts';
-import type { Rect } from '#shared/geometry/boxes.ts';
-import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { isOneOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { toBuffer } from '../sources/source-registry.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
-
-/** What the search of the last detection left, by document. */
-export interface VisualCheckServices {
-  /** A copy. */
-  getVisualCheckMatrix(docId: string): VisualCheckMatrix | undefined;
-  /** The one into which the search writes. */
-  liveVisualCheckMatrix(docId: string): VisualCheckMatrix | undefined;
-  isVisualCheckActive(docId: string): boolean;
-  visualCheckTypeSignal(docId: string, type: VisualType): AbortSignal | undefined;
-  resetVisualCheckType(docId: string, type: VisualType): void;
-  cancelVisualCheckTypes(
-    docId: string,
-    types: VisualType[],
-  ): { success: boolean; aborted: VisualType[]; notFound?: true };
-  recordVisualPageStatus(
-    matrix: VisualCheckMatrix,
-    type: VisualType,
-    pageNumber: number,
-    status: VisualPageStatus,
-  ): void;
-  replaceVisualMatchesOnPages(
-    previous: readonly PIIMatch[],
-    fresh: readonly PIIMatch[],
-    scope: { type: VisualType; pages: number[] },
-  ): PIIMatch[];
-  /** Turns the boxes that a detector found in the picture of a page into findings. */
-  toMatches(type: 'signature' | 'face' | 'qr', boxes: readonly Rect[], page: PdfPageImage): PIIMatch[];
-}
-
-/** What draws pages and searches them. */
-export interface PageSearch {
-  faceDetector: FaceDetector;
-  qrCodeDetector: QrCodeDetector;
-  detectSignatures(image: Uint8Array): Promise<Rect[]>;
-  detectSeals(page: PdfPageImage, dpi: number): Promise<PIIMatch[]>;
-  renderPages(pdf: Uint8Array, pageNumbers: number[], dpi: number): AsyncIterable<PdfPageImage>;
-}
-
-const VISUAL_TYPES: readonly unknown[] = ['seal', 'signature', 'face', 'qr'] satisfies VisualType[];
 
 /** Seals and codes need more detail than signatures and faces. */
 const FINE_DPI = 150;
@@ -68,21 +41,17 @@ const DETECT_ERROR: VisualPageStatus = { status: 'failed', reasonCode: 'detect-e
 
 export function visualTypesOf(value: unknown): VisualType[] {
   if (!Array.isArray(value)) return [];
-  return [...new Set(value)].filter((type): type is VisualType => VISUAL_TYPES.includes(type));
+  return [...new Set(value)].filter((type): type is VisualType => isOneOf(type, VISUAL_CHECK_TYPES));
 }
 
 function pagesOf(value: unknown): number[] {
   if (!Array.isArray(value)) return [];
-  const pages: number[] = value.filter((page) => Number.isInteger(page) && page > 0);
+  const pages: number[] = value.filter(isPageNumber);
   return [...new Set(pages)].sort((a, b) => a - b);
 }
 
 function docIdOf(request: { docId?: unknown } | null | undefined): string {
   return trimmedTextOf(request?.docId);
-}
-
-export function visualCheckId(pdf: Uint8Array): string {
-  return `vc_${sha256(pdf).slice(0, 16)}`;
 }
 
 export class VisualCheckTaskNotFoundError extends CodedError<'VISUAL_CHECK_TASK_NOT_FOUND'> {
@@ -95,42 +64,28 @@ export class VisualCheckTaskNotFoundError extends CodedError<'VISUAL_CHECK_TASK_
 
 type Detector = (page: PdfPageImage) => Promise<PIIMatch[]>;
 
-function createDetectors(
-  search: PageSearch,
-  { toMatches }: VisualCheckServices,
-  dpi: number,
-): Record<VisualType, Detector> {
-  let signatures = 0;
+function createDetectors(visual: VisualServices, dpi: number): Record<VisualType, Detector> {
+  const { faceDetector, qrCodeDetector, signatureDetector, sealDetector } = visual;
+  let signatureCount = 0;
   return {
-    face: async (page) => toMatches('face', await search.faceDetector.detect(page.buffer), page),
-    qr: async (page) => {
-      if (!search.qrCodeDetector.isAvailable()) throw new Error('二维码检测不可用');
-      return toMatches('qr', await search.qrCodeDetector.detect(page.buffer), page);
+    face: async ({ buffer, pageNumber, width, height }) =>
+      faceDetector.toMatches(await faceDetector.detect(buffer), pageNumber, width, height),
+    qr: async ({ buffer, pageNumber, width, height }) => {
+      if (!qrCodeDetector.isAvailable()) throw new Error('二维码检测不可用');
+      return qrCodeDetector.toMatches(await qrCodeDetector.detect(buffer), pageNumber, width, height);
     },
-    signature: async (page) => {
-      const found = await search.detectSignatures(page.buffer);
-      return toMatches('signature', found, page).map((match) => {
-        signatures += 1;
-        return { ...match, original: `签名${String(signatures).padStart(3, '0')}` };
-      });
+    signature: async ({ buffer, pageNumber, width, height }) => {
+      const { signatures, modelDegraded } = await signatureDetector.detectDetailed(buffer);
+      // Nothing else finds signatures: without the model the page is unchecked, not clean.
+      if (modelDegraded || !signatureDetector.isAvailable()) throw new Error('签名检测不可用');
+      return signatureDetector
+        .toMatches(signatures, pageNumber, width, height)
+        .map((match) => ({ ...match, original: signatureLabel(++signatureCount) }));
     },
-    seal: (page) => search.detectSeals(page, dpi),
-  };
-}
-
-/** The boxes are measured on this picture of the page. */
-function withPagePicture(match: PIIMatch, page: PdfPageImage): PIIMatch {
-  return {
-    ...match,
-    meta: {
-      ...match.meta,
-      ocrImageWidth: page.width,
-      ocrImageHeight: page.height,
-      ocrCropBoxX: page.cropBoxX,
-      ocrCropBoxY: page.cropBoxY,
-      ocrCropWidthPts: page.cropBoxWidthPts,
-      ocrCropHeightPts: page.cropBoxHeightPts,
-    },
+    seal: async (page) =>
+      isSealModelActive(visual)
+        ? detectSealMatchesViaModel(visual, page, dpi)
+        : suppressSealMatchesInsideQrCodes(visual, await sealDetector.detectHoughSeals(page, dpi), page, dpi),
   };
 }
 
@@ -142,7 +97,7 @@ export interface VisualRetry {
   render(pages: number[]): AsyncIterable<PdfPageImage>;
 }
 
-export async function retryVisualCheck(checks: VisualCheckServices, retry: VisualRetry) {
+export async function retryVisualCheck(checks: VisualCheckRegistry, retry: VisualRetry) {
   const { docId, types, pages, detectors } = retry;
   const matrix = checks.liveVisualCheckMatrix(docId);
   if (!matrix) throw new VisualCheckTaskNotFoundError(docId);
@@ -155,8 +110,7 @@ export async function retryVisualCheck(checks: VisualCheckServices, retry: Visua
     const { pageNumber } = page;
     renderedPages.push(pageNumber);
     for (const type of types) {
-      const record = (status: VisualPageStatus) =>
-        checks.recordVisualPageStatus(matrix, type, pageNumber, status);
+      const record = (status: VisualPageStatus) => recordVisualPageStatus(matrix, type, pageNumber, status);
       if (checks.visualCheckTypeSignal(docId, type)?.aborted) {
         record(TYPE_CANCELLED);
         continue;
@@ -173,7 +127,7 @@ export async function retryVisualCheck(checks: VisualCheckServices, retry: Visua
     }
   }
   const mergedMatches = [...found].flatMap(([type, fresh]) =>
-    checks.replaceVisualMatchesOnPages([], fresh, { type, pages }),
+    replaceVisualMatchesOnPages([], fresh, { type, pages }),
   );
   const newCandidateCount = [...found.values()].reduce((sum, { length }) => sum + length, 0);
   return { newCandidateCount, mergedMatches, detectorCalls, renderedPages };
@@ -184,10 +138,10 @@ function refusal(errorCode: string, error: string): Extract<VisualRetryAnswer, {
 }
 
 export async function retryVisualTypes(
-  checks: VisualCheckServices,
-  search: PageSearch,
+  visual: VisualServices,
   request: Partial<VisualRetryRequest>,
 ): Promise<VisualRetryAnswer> {
+  const { checks } = visual;
   const docId = docIdOf(request);
   const types = visualTypesOf(request.types);
   const pages = pagesOf(request.pages);
@@ -204,8 +158,8 @@ export async function retryVisualTypes(
   try {
     if (!checks.getVisualCheckMatrix(docId)) throw new VisualCheckTaskNotFoundError(docId);
     const dpi = types.includes('qr') || types.includes('seal') ? FINE_DPI : COARSE_DPI;
-    const detectors = createDetectors(search, checks, dpi);
-    const render = (pageNumbers: number[]) => search.renderPages(bytes, pageNumbers, dpi);
+    const detectors = createDetectors(visual, dpi);
+    const render = (pageNumbers: number[]) => renderPageImages(bytes, { pageNumbers, dpi });
     const result = await retryVisualCheck(checks, { docId, types, pages, detectors, render });
     return { success: true, matrix: checks.getVisualCheckMatrix(docId)!, ...result };
   } catch (error) {
@@ -217,7 +171,7 @@ export async function retryVisualTypes(
 }
 
 export function cancelVisualTypes(
-  checks: VisualCheckServices,
+  checks: VisualCheckRegistry,
   request: { docId?: unknown; types?: unknown } | null | undefined,
 ): ReturnType<VisualCheckRequests['visual-check:cancel-type']> {
   const docId = docIdOf(request);
@@ -229,7 +183,7 @@ export function cancelVisualTypes(
 }
 
 export function getVisualMatrix(
-  checks: VisualCheckServices,
+  checks: VisualCheckRegistry,
   request: { docId?: unknown } | null | undefined,
 ): ReturnType<VisualCheckRequests['visual-check:matrix:get']> {
   const docId = docIdOf(request);
@@ -239,10 +193,8 @@ export function getVisualMatrix(
   return { success: true, found: true, active: checks.isVisualCheckActive(docId), matrix };
 }
 
-export function registerVisualCheckChannels(visualChecks: VisualCheckServices, search: PageSearch): void {
-  handle('visual-check:matrix:get', (_page, request) => getVisualMatrix(visualChecks, request));
-  handle('visual-check:cancel-type', (_page, request) => cancelVisualTypes(visualChecks, request));
-  handleLongTask('visual-check:retry', (_page, request) =>
-    retryVisualTypes(visualChecks, search, request ?? {}),
-  );
+export function registerVisualCheckChannels(visual: VisualServices): void {
+  handle('visual-check:matrix:get', (_page, request) => getVisualMatrix(visual.checks, request));
+  handle('visual-check:cancel-type', (_page, request) => cancelVisualTypes(visual.checks, request));
+  handleLongTask('visual-check:retry', (_page, request) => retryVisualTypes(visual, request ?? {}));
 }

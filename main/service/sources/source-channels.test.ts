@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
+import { OcrDataCache } from '#main/ocr/pages/ocr-data-cache.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
 import { readSourceForTask, registerSource, releaseSources, type SourceServices } from './source-channels.ts';
-import type { OcrResultEntry, SourceOcrServices, StoredOcrPage } from './source-ocr-pages.ts';
 import { SourceRegistry } from './source-registry.ts';
 
 let rootPath: string;
@@ -77,32 +78,19 @@ describe('registering', () => {
 });
 
 describe('recognised pages', () => {
-  const pages = new Map<string, StoredOcrPage[]>();
-  const results = new Map<string, OcrResultEntry>();
-  const cleared: string[][] = [];
+  let pages: OcrDataCache;
+  let results: DetectionResultCache;
   let engine: string | undefined;
 
   beforeEach(() => {
-    pages.clear();
-    results.clear();
+    pages = new OcrDataCache();
+    results = new DetectionResultCache();
     engine = undefined;
     services.ocr = {
-      pages: {
-        get: (key) => pages.get(key),
-        set: (key, list) => void pages.set(key, list),
-        put: () => undefined,
-        delete: (key) => void pages.delete(key),
-        estimateBytes: () => 1024,
-        stats: () => ({ files: pages.size, estimatedBytes: 0, maxBytes: 0 }),
-      },
-      results: {
-        generateKey: (hash, suffix = 'paddle:default') => `${hash}:${suffix}`,
-        get: (key) => results.get(key),
-        set: (key, entry) => void results.set(key, entry),
-      },
-      cacheScope: () => (engine ? { engine, keySuffix: `${engine}:1` } : undefined),
-      clearResults: (hashes) => cleared.push(hashes),
-    } satisfies SourceOcrServices;
+      pages,
+      results,
+      cacheScope: async () => (engine ? { engine, keySuffix: `${engine}:1` } : null),
+    };
   });
 
   const register = async (fileName: string) => {
@@ -118,15 +106,16 @@ describe('recognised pages', () => {
     const sourceRef = await register('scan.pdf');
     engine = 'other';
     await readSourceForTask({ sourceRef }, services);
-    expect(results.size).toBe(0);
+    expect(results.stats().files).toBe(0);
     engine = 'cpu_paddle';
     await readSourceForTask({ sourceRef }, services);
-    expect([...results.keys()]).toEqual([expect.stringMatching(/^[0-9a-f]{16}:cpu_paddle:1$/)]);
-    expect([...results.values()][0].pages[0]).toMatchObject({
+    const hash = results.calculateBufferHash(Buffer.from('scan.pdf'));
+    expect(results.get(`${hash}:cpu_paddle:1`)?.pages[0]).toMatchObject({
       ocrText: '甲\n乙',
       pageWidth: 0,
       lines: [{ confidence: 0, bbox: { x: 0, y: 0, width: 0, height: 0 } }, { confidence: 0 }],
     });
+    expect(await releaseSources([sourceRef.id], services)).toMatchObject({ removedEngineCaches: 1 });
   });
 
   it('go with their source, those under the bare name with the last source of that name', async () => {
@@ -135,9 +124,10 @@ describe('recognised pages', () => {
     const second = await register('scan.pdf');
     services.unlockedSourcePaths.set(first.id, '/locked.pdf');
     expect(await releaseSources([first.id, first.id, '', 7], services)).toMatchObject({ released: 1 });
-    expect([...pages.keys()]).toEqual(['scan.pdf', `source:${second.id}`]);
+    const keys = ['scan.pdf', `source:${first.id}`, `source:${second.id}`];
+    expect(keys.map((key) => pages.get(key)?.length)).toEqual([1, undefined, 1]);
     expect(services.unlockedSourcePaths.size).toBe(0);
     await releaseSources([second.id], services);
-    expect(pages.size).toBe(0);
+    expect(pages.stats().files).toBe(0);
   });
 });

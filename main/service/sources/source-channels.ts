@@ -15,10 +15,11 @@ import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-serv
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { convertVmlPicturesToDrawing } from '#main/office/legacy/vml-pictures.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
+import { textLineCache } from '#main/pipelines/pdf/text/extraction/text-line-cache.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { removeDocxCopy } from './docx-copies.ts';
-import { ocrPagesKey, type SourceOcrServices, seedOcrResults, shortHash } from './source-ocr-pages.ts';
+import { ocrPagesKey, type SourceOcrServices, seedOcrResults } from './source-ocr-pages.ts';
 import { type ResolvedSource, type SourceRegistry, toBuffer } from './source-registry.ts';
 
 /** What export needs to know of a source that came as ".doc" or ".wps". */
@@ -157,7 +158,10 @@ export async function releaseSources(
         ocr?.pages.delete(key);
         services.ocrLoads.delete(key);
       }
-      if (ocr && record.bufferHash) removedEngineCaches += ocr.clearResults([shortHash(record.bufferHash)]);
+      // Its lines are kept by their pixels, so those of one document can't be told from the others.
+      textLineCache.clear();
+      if (ocr && record.bufferHash)
+        removedEngineCaches += ocr.results.clear({ bufferHashes: [record.bufferHash] });
     }
   }
   return { success: true, released, removedEngineCaches };
@@ -170,7 +174,7 @@ export async function readSourceForTask(
 ): Promise<ResolvedSource> {
   const source = await registry.resolve(request);
   try {
-    if (ocr) seedOcrResults(source, ocr);
+    if (ocr) await seedOcrResults(source, ocr);
   } catch {
     // Without the stored pages the document is recognised again.
   }

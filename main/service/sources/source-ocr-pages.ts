@@ -2,53 +2,26 @@
 // engine's own cache when the source is read for a task.
 
 import { sha256 } from '#main/base/sha256.ts';
-import type { OcrPage } from '#shared/ocr-page.ts';
+import { type OcrEngineService, resolveActiveOcrCacheScope } from '#main/ocr/engines/engine-service.ts';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
+import { estimateOcrPagesBytes, OcrDataCache, type StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { ResolvedSource } from './source-registry.ts';
 
-/** A page is kept as it was reported, which may be without lines. */
-export interface StoredOcrPage extends Partial<OcrPage> {
-  pageNumber: number;
-}
-
-export interface CacheStats {
-  files: number;
-  estimatedBytes: number;
-  maxBytes: number;
-}
-
-/** Recognised pages by source, or by file name for what was recognised without one. */
-export interface OcrPageStore {
-  get(key: string): StoredOcrPage[] | undefined;
-  set(key: string, pages: StoredOcrPage[]): void;
-  /** Adds one page, or replaces the one with its number. */
-  put(key: string, page: StoredOcrPage): void;
-  delete(key: string): void;
-  estimateBytes(pages: StoredOcrPage[]): number;
-  stats(): CacheStats;
-}
-
-/** The engine's results by content and recognising engine. */
-export interface OcrResultCache {
-  generateKey(bufferHash: string, scopeSuffix?: string): string;
-  get(key: string): unknown;
-  set(key: string, entry: OcrResultEntry): void;
-}
-
-export interface OcrResultEntry {
-  bufferHash: string;
-  fileName: string;
-  pages: ReturnType<typeof toResultPage>[];
-  cachedAt: number;
-  estimatedBytes: number;
-}
-
 export interface SourceOcrServices {
-  pages: OcrPageStore;
-  results: OcrResultCache;
-  /** The recognising engine in use; none before it exists. */
-  cacheScope(): { engine: string; keySuffix: string } | undefined;
-  /** Drops the engine's results of these contents and answers how many there were. */
-  clearResults(bufferHashes: string[]): number;
+  /** Recognised pages by source, or by file name for what was recognised without one. */
+  pages: OcrDataCache;
+  /** The engine's results by content and recognising engine. */
+  results: DetectionResultCache;
+  /** The recognising engine in use; null when that can't be told. */
+  cacheScope(): Promise<{ engine: string; keySuffix: string } | null>;
+}
+
+export function createSourceOcrServices(engine: OcrEngineService): SourceOcrServices {
+  return {
+    pages: new OcrDataCache(),
+    results: DetectionResultCache.shared(),
+    cacheScope: () => resolveActiveOcrCacheScope(engine),
+  };
 }
 
 const BUILT_IN_ENGINE = 'cpu_paddle';
@@ -93,13 +66,13 @@ function toResultPage(page: StoredOcrPage) {
   };
 }
 
-export function seedOcrResults(source: ResolvedSource, ocr: SourceOcrServices): void {
+export async function seedOcrResults(source: ResolvedSource, ocr: SourceOcrServices): Promise<void> {
   if (!source.sourceRefId || !source.fileName || source.buffer.length === 0) return;
-  const scope = ocr.cacheScope();
-  // Pages of the built-in engine must not pass for the work of another one.
-  if (scope && scope.engine !== BUILT_IN_ENGINE) return;
   const stored = ocr.pages.get(ocrPagesKey(source.sourceRefId));
   if (!stored?.length) return;
+  const scope = await ocr.cacheScope();
+  // Pages of the built-in engine must not pass for the work of another one.
+  if (scope && scope.engine !== BUILT_IN_ENGINE) return;
   const bufferHash = shortHash(sha256(source.buffer));
   const key = ocr.results.generateKey(bufferHash, scope?.keySuffix);
   if (ocr.results.get(key)) return;
@@ -108,6 +81,6 @@ export function seedOcrResults(source: ResolvedSource, ocr: SourceOcrServices): 
     fileName: source.fileName,
     pages: stored.map(toResultPage),
     cachedAt: Date.now(),
-    estimatedBytes: ocr.pages.estimateBytes(stored),
+    estimatedBytes: estimateOcrPagesBytes(stored),
   });
 }

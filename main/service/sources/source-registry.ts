@@ -1,6 +1,6 @@
 // Every document that the page works with is registered here once and named by its id from then on. A file given
 // by path gets a private copy, so that review and export go on when the user moves or changes the original.
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { constants, createReadStream, rmSync } from 'node:fs';
 import { access, copyFile, mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join, normalize } from 'node:path';
@@ -12,7 +12,7 @@ import type {
   SourceRef,
 } from '#bridge/contract/sources.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
-import { sha256 } from '#main/base/sha256.ts';
+import { hashFile, sha256 } from '#main/base/sha256.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 
 export const SOURCE_REGISTRY_FOLDER = 'morvek-source-registry';
@@ -71,12 +71,6 @@ function isMissingFile(error: unknown): boolean {
 function toSourceRef(record: SourceRecord): SourceRef {
   const { id, fileName, legacyOffice } = record;
   return legacyOffice ? { id, fileName, legacyOffice: { ...legacyOffice } } : { id, fileName };
-}
-
-export async function hashFile(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer);
-  return hash.digest('hex');
 }
 
 /** The visible bytes of whatever form a caller hands over. */

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getAppRoot, getConfigPath } from '#main/base/paths.ts';
-import { hashFile } from '#main/service/sources/source-registry.ts';
+import { hashFile } from '#main/base/sha256.ts';
 import { app } from '#platform/app.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
 import { buildFolder } from '#platform/run-mode.ts';

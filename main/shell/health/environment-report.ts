@@ -1,8 +1,8 @@
 // Tests at every start what document processing can't do without, writes it to "diagnostics.log" for support, and
 // tells the user at once when a component failed to load.
-import { statSync, writeFileSync } from 'node:fs';
+import { existsSync, statSync, writeFileSync } from 'node:fs';
 import { arch, release, totalmem } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { getCanvasLoadError, getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
 import { getAppRoot, getUserDataPath } from '#main/base/paths.ts';
 import { findRedactionRuntimeDir } from '#main/base/redaction-runtime.ts';
@@ -23,10 +23,11 @@ const MODEL_FOLDER = ['support', 'models'];
 const NER_MODEL = [...MODEL_FOLDER, 'ner-cn-v3', 'model_int8pc.onnx'];
 const NER_VOCABULARY = [...MODEL_FOLDER, 'ner_base_bert', 'vocab.txt'];
 const NER_TOKENIZER = [...MODEL_FOLDER, 'ner_base_bert', 'tokenizer.json'];
-const OCR_SCRIPT = ['scripts', 'ocr', 'paddle_ocr.py'];
 
 /** What the text recognition says about this machine. */
 export interface OcrReport {
+  /** The script of the built-in engine that is in use. */
+  scriptPath: string;
   getOcrPerfSetup(): {
     tier: string;
     params: { processThreads: number; batchConcurrency: number };
@@ -52,7 +53,7 @@ export interface ComponentFailure {
   detail: string;
 }
 
-export function ocrLines({ getOcrPerfSetup, getStatus }: OcrReport): string[] {
+export function ocrLines({ getOcrPerfSetup, getStatus }: Omit<OcrReport, 'scriptPath'>): string[] {
   const { tier, params, facts } = getOcrPerfSetup();
   const memory = Math.round(facts.totalMemBytes / 1024 / MIB);
   const status = getStatus();
@@ -152,15 +153,16 @@ function nerFileLines(failures: ComponentFailure[]): string[] {
   ];
 }
 
-function packageLines(): string[] {
+function ocrScriptLine({ scriptPath }: OcrReport): string {
+  const state = existsSync(scriptPath) ? '✅' : '\u26A0\uFE0F 缺失（扫描件OCR不可用）';
+  return `OCR脚本(${basename(scriptPath)}): ${state}`;
+}
+
+function runtimeLine(): string {
   const runtime = findRedactionRuntimeDir();
   const manifest = runtime && join(runtime, 'manifest.redaction-runtime.json');
   const hasManifest = !!manifest && !!statSync(manifest, { throwIfNoEntry: false });
-  const hasScript = fileSize(OCR_SCRIPT) !== undefined;
-  return [
-    `OCR脚本(paddle_ocr.py): ${hasScript ? '✅' : '\u26A0\uFE0F 缺失（扫描件OCR不可用）'}`,
-    `redaction-runtime: ${hasManifest ? '✅' : '\u26A0\uFE0F 缺失'}`,
-  ];
+  return `redaction-runtime: ${hasManifest ? '✅' : '\u26A0\uFE0F 缺失'}`;
 }
 
 export function runtimeWarning(failures: readonly ComponentFailure[]): MessageBoxOptions {
@@ -213,7 +215,8 @@ export async function writeReport(
     `packaged: ${app.isPackaged}`,
     ...componentLines,
     ...modelLines,
-    ...packageLines(),
+    ...(ocrReport ? [ocrScriptLine(ocrReport)] : []),
+    runtimeLine(),
   ];
   try {
     writeFileSync(join(getUserDataPath(), 'diagnostics.log'), lines.map((line) => `${line}\n`).join(''));

@@ -11,8 +11,11 @@ import { pruneStaleOfficeJobDirs, pseudonymRestoreTempRoot } from '#main/office/
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { cleanupExpiredTempFiles } from '#main/office/masking/temp-files.ts';
 import { SOURCE_REGISTRY_FOLDER } from '#main/service/sources/source-registry.ts';
+import { SEAL_FOLDER_PREFIX } from '#main/visual/seals/seal-detector.ts';
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
+/** A running seal check writes into its folder far more often. */
+const SEAL_FOLDER_MAX_AGE_MS = 60 * 60 * 1000;
 const IMAGE_TEMP_FOLDER = 'tavrix-tmp';
 const CACHE_FOLDER = '.morvek-cache';
 
@@ -86,6 +89,17 @@ async function sweepCache(): Promise<void> {
   }
 }
 
+/** Removes the page images of seal checks that were cut off. */
+async function sweepSealFolders(): Promise<void> {
+  const root = resolve(getSafeTempDir());
+  if (isProtectedPath(root)) return;
+  for (const { name } of await list(root)) {
+    if (!name.startsWith(SEAL_FOLDER_PREFIX)) continue;
+    const status = await lstat(join(root, name)).catch(() => undefined);
+    if (status && Date.now() - status.mtimeMs > SEAL_FOLDER_MAX_AGE_MS) await removeFolder(join(root, name));
+  }
+}
+
 export async function runHousekeeping(
   legacyOffice: Pick<LegacyOfficeService, 'sweepStaleJobs'>,
 ): Promise<void> {
@@ -96,4 +110,5 @@ export async function runHousekeeping(
   taskMetrics.recordT47StartupScan({ staleDirsRemoved });
   await sweepStaleImageTempFiles();
   await sweepCache();
+  await sweepSealFolders();
 }

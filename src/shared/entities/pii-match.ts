@@ -97,6 +97,9 @@ export interface PIIMatchMeta {
   canonicalSpan?: TextSpan;
   anchorStatus?: string;
   anchorReason?: string;
+  /** How the box was obtained; the review page still locates "default" and "block-proportional" ones. */
+  bboxSource?: 'default' | 'text-layer' | 'block-proportional' | 'line-refined' | 'block';
+  blockType?: 'table' | 'text';
   pdfSourceVersion?: string;
   pdfSourceOccurrenceId?: string;
   pdfSourceRole?: string;

@@ -1,5 +1,5 @@
 // Measuring, joining and comparing rectangles. All arguments of one call are in the same space.
-import type { Point, Rect, SourceCharBox } from './boxes.ts';
+import type { PixelRect, Point, Rect, SourceCharBox } from './boxes.ts';
 
 export const centreXOf = ({ x, width }: Rect): number => x + width / 2;
 export const centreYOf = ({ y, height }: Rect): number => y + height / 2;
@@ -132,4 +132,11 @@ export function holdsCentre(region: Rect, box: Rect): boolean {
 
 export function byTopThenLeft(a: { bbox: Rect }, b: { bbox: Rect }): number {
   return a.bbox.y - b.bbox.y || a.bbox.x - b.bbox.x;
+}
+
+/** Whether two masks stand on one line and at most `tolerance` apart. */
+export function rectsShouldMerge(first: PixelRect, second: PixelRect, tolerance = 0): boolean {
+  const [a, b] = [first, second].map(({ left, top, width, height }) => ({ x: left, y: top, width, height }));
+  const gap = Math.max(0, b.x - rightOf(a), a.x - rightOf(b));
+  return gap <= tolerance && verticalOverlapRatio(a, b) >= 0.35;
 }

@@ -1,6 +1,6 @@
 import type { DetectOnlyRequest, DetectOnlyResult, SealCheckResult } from '#bridge/contract/detection.ts';
-import type { DocumentResult, DocxResult, PdfResult } from '#main/pipelines/document-results.ts';
-import type { DocumentKind } from '#main/pipelines/document-roads.ts';
+import type { DocumentKind } from '#main/pipelines/document-options.ts';
+import type { DocumentResult, DocxResult, ImageResult, PdfResult } from '#main/pipelines/document-results.ts';
 import type { SourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
 import type { RunningRequest } from '#main/service/tasks/long-tasks.ts';
 import type { DocumentType } from '#shared/document-type.ts';
@@ -22,7 +22,7 @@ export interface DetectionTask extends PreparedEngine {
 }
 
 export type EngineResult = DocumentResult &
-  Partial<Omit<PdfResult & DocxResult, keyof DocumentResult | 'docxStructuredInput'>> &
+  Partial<Omit<PdfResult & DocxResult & ImageResult, keyof DocumentResult | 'docxStructuredInput'>> &
   Pick<DocxResult, 'docxStructuredInput'>;
 
 export interface DetectionRunResult {

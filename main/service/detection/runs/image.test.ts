@@ -1,20 +1,20 @@
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
+import type { ImagePipeline } from '#main/pipelines/pictures/image-pipeline.ts';
 import type { DetectionTask } from './detection-run.ts';
-import { detectImage, estimateImagePages, type ImageDetector } from './image.ts';
+import { detectImage, estimateImagePages } from './image.ts';
 
 it('tells of a long screenshot how many pages are done', async () => {
   const image = { width: 1, height: 9000, channels: 3, background: 'white' } as const;
   const sent: DesensitizationProgressEvent[] = [];
-  const detector: ImageDetector = {
-    processImage: async (_bytes, _ocr, _name, { onProgress }) => {
+  const detector: ImagePipeline = {
+    processImage: async (_bytes, _ocr, _name, { onProgress } = {}) => {
       onProgress?.({ type: 'page', percent: 0 });
       onProgress?.({ type: 'page', percent: 50 });
       onProgress?.({ type: 'page', percent: 60, currentPage: 3.7, totalPages: 5.2 });
       return {} as never;
     },
-    lookupOcrPagesForBuffer: async () => null,
   };
   await detectImage(
     {

@@ -1,30 +1,16 @@
-import type { DocumentOptions } from '#main/pipelines/document-options.ts';
-import type { ImageResult } from '#main/pipelines/document-results.ts';
-import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
-import type { StoredOcrPage } from '#main/service/sources/source-ocr-pages.ts';
+import { lookupOcrPagesForBuffer } from '#main/ocr/pages/detection-result-cache.ts';
+import type { ImagePipeline } from '#main/pipelines/pictures/image-pipeline.ts';
+import { countImageParts } from '#main/pipelines/pictures/reading/long-image-progress.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
 import { clamp } from '#shared/numbers.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
 const SECONDS_PER_PAGE = 10;
-/** A picture taller than this is a scroll of pages. */
-const MAX_SINGLE_PAGE_HEIGHT = 4_000;
-const SCROLLED_PAGE_HEIGHT = 2_920;
 
 const isCount = (value: unknown, least: number): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= least;
 
-/** The road of one picture, around the engine of its task. */
-export interface ImageDetector {
-  processImage(
-    bytes: Uint8Array,
-    useOcr: boolean,
-    fileName: string,
-    options: DocumentOptions & { onProgress?: PipelineProgressCallback },
-  ): Promise<ImageResult>;
-  lookupOcrPagesForBuffer(bytes: Uint8Array): Promise<StoredOcrPage[] | null>;
-}
-
-export async function detectImage(task: DetectionTask, image: ImageDetector): Promise<DetectionRunResult> {
+export async function detectImage(task: DetectionTask, image: ImagePipeline): Promise<DetectionRunResult> {
   const { events, fileName, bytes, ocr, ocrPagesKey } = task;
   const estimatedPages = await estimateImagePages(bytes);
   const etaSeconds = Math.max(1, SECONDS_PER_PAGE * estimatedPages);
@@ -49,9 +35,11 @@ export async function detectImage(task: DetectionTask, image: ImageDetector): Pr
       events.progress({ ...progress, fileName, etaSeconds, totalPages, currentPage });
     },
   });
+  // The road answers a cancellation as a failure.
+  throwIfAborted(task.cancelSignal);
   events.progress({ fileName, type: 'done', stage: 'finalize', percent: 100, message: '图片分析完成' });
   try {
-    const pages = await image.lookupOcrPagesForBuffer(bytes);
+    const pages = lookupOcrPagesForBuffer(bytes, (await ocr?.cacheScope())?.keySuffix);
     if (pages?.length) ocr?.pages.set(ocrPagesKey, pages);
   } catch {
     // Review then recognises the picture once more.
@@ -67,8 +55,7 @@ function pageAt(percent: number, totalPages: number): number {
 export async function estimateImagePages(bytes: Uint8Array): Promise<number> {
   try {
     const { default: sharp } = await import('sharp');
-    const { width = 0, height = 0 } = await sharp(bytes).metadata();
-    return width > 0 && height > MAX_SINGLE_PAGE_HEIGHT ? Math.ceil(height / SCROLLED_PAGE_HEIGHT) : 1;
+    return countImageParts((await sharp(bytes).metadata()).autoOrient.height);
   } catch {
     return 1;
   }

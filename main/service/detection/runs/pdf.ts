@@ -1,11 +1,10 @@
 import type { DetectOnlyResult, SealCheckResult } from '#bridge/contract/detection.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
-import type { StoredOcrPage } from '#main/service/sources/source-ocr-pages.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { normalizeRotation } from '#shared/geometry/rotation.ts';
-import type { OcrPage } from '#shared/ocr-page.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
 /** The road of one PDF, around the engine of its task. */
@@ -53,7 +52,7 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
       },
     },
   });
-  const { failures } = (result.pdfOcrOutcome ?? {}) as { failures?: unknown[] };
+  const failures = result.pdfOcrOutcome?.failures;
   events.progress({
     fileName,
     type: 'done',
@@ -67,7 +66,7 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
 
 function passPageOn(task: DetectionTask, event: PipelinePageEvent, recognizedPages: Set<number>): void {
   const { rules, events, fileName, ocr, ocrPagesKey } = task;
-  const { ocrCachePage, ...page } = event as PipelinePageEvent & { ocrCachePage?: OcrPage };
+  const { ocrCachePage, ...page } = event;
   const matches = rules.applyToStreamed(page.matches);
   if (ocrCachePage && page.ocrMode === 'required') {
     const pageNumber = Number(page.pageNumber ?? ocrCachePage.pageNumber);

@@ -46,6 +46,35 @@ it('covers the characters of a reviewed text, and no more of the line', () => {
   ]);
 });
 
+it.each([
+  [
+    'twice in a line',
+    '张三',
+    ['张三付给张三'],
+    [
+      [0, 20],
+      [40, 60],
+    ],
+  ],
+  ['in other brackets', '华砺(上海)', ['甲华砺（上海）'], [[10, 70]]],
+  [
+    'over two lines',
+    '张 三丰',
+    ['付款人张', '三丰收'],
+    [
+      [30, 40],
+      [0, 20],
+    ],
+  ],
+])('covers a text that stands %s', (_name, text, texts, spans) => {
+  const lines = texts.map((line) => ({
+    text: line,
+    charBoxes: [...line].map((char, index) => ({ char, bbox: square(10 * index) })),
+  }));
+  const [info] = narrowToReviewedTexts([{ path: 'word/media/image1.png', lines }], [match(text, {})]);
+  expect(info!.lines).toMatchObject(spans.map(([left, right]) => ({ bbox: rectangle(left, right) })));
+});
+
 it('covers every place that the review marked, also several of one entity', () => {
   const imagePath = '\\word\\media\\image1.png';
   const at = (x: number) => ({ imagePath, entityId: 'e1', imageBbox: { x, y: 0, width: 10, height: 10 } });

@@ -4,7 +4,6 @@ import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point, Rect } from '#shared/geometry/boxes.ts';
-import { locateTextLoosely } from '#shared/text-location.ts';
 import { numberOf } from '#shared/unknown-values.ts';
 
 /** A shorter text would be found all over a picture. */
@@ -30,6 +29,14 @@ interface RecognisedLine {
 interface CharBox {
   char: string;
   bbox: unknown;
+}
+
+interface SearchableCharacter {
+  folded: string;
+  line: RecognisedLine;
+  /** Among the characters of its line. */
+  index: number;
+  lineLength: number;
 }
 
 interface ReviewedText {
@@ -60,7 +67,7 @@ function reviewedTexts(matches: readonly PIIMatch[]): ReviewedText[] {
   return [...texts].map(([text, match]) => ({ text, match }));
 }
 
-/** Keeps of the recognised lines what the review covers, each text with the box of its characters. */
+/** Keeps of the recognised lines what the review covers, every occurrence with a box in each of its lines. */
 export function narrowToReviewedTexts(
   infos: readonly DocxImageOcrInfo[],
   matches: readonly PIIMatch[],
@@ -68,20 +75,49 @@ export function narrowToReviewedTexts(
   const texts = reviewedTexts(matches);
   return infos.flatMap((info) => {
     const found = new Map<string, ImageLine>();
-    for (const line of info.lines as RecognisedLine[]) {
-      const characters = charBoxesOf(line);
-      const lineText =
-        characters.length > 0 ? characters.map(({ char }) => char).join('') : String(line.text ?? '');
-      for (const { text, match } of texts) {
-        const span = locateTextLoosely(lineText, text);
-        if (!span) continue;
-        const bbox = boxOfSpan(line, characters, lineText, span);
-        const key = JSON.stringify([text, bbox]);
-        if (!found.has(key)) found.set(key, { text, bbox, ...maskOf(match), source: 'auto_ocr' });
+    const characters = (info.lines as RecognisedLine[]).flatMap(searchableCharactersOf);
+    const searchable = characters.map(({ folded }) => folded).join('');
+    for (const { text, match } of texts) {
+      for (const run of occurrencesOf(fold(text), searchable, characters)) {
+        const boxes = [...new Set(run.map(({ line }) => line))].map((line) =>
+          boxOfCharacters(run.filter((character) => character.line === line)),
+        );
+        // The pseudonym stands once, on the widest piece; the others are only covered.
+        const widths = boxes.map((box) => boundsOfPoints(box).width);
+        const widest = widths.indexOf(Math.max(...widths));
+        for (const [index, bbox] of boxes.entries()) {
+          const { pseudonym: _pseudonym, masked: _masked, ...cover } = maskOf(match);
+          const mask = index === widest ? maskOf(match) : cover;
+          const key = JSON.stringify([text, bbox]);
+          if (!found.has(key)) found.set(key, { text, bbox, ...mask, source: 'auto_ocr' });
+        }
       }
     }
     return found.size > 0 ? [{ ...info, lines: [...found.values()] }] : [];
   });
+}
+
+/** OCR tells neither blanks nor the two widths of brackets, digits and letters apart. */
+function fold(text: string): string {
+  return text.normalize('NFKC').replace(/\s/g, '');
+}
+
+/** One entry for each code unit of the folded line. */
+function searchableCharactersOf(line: RecognisedLine): SearchableCharacter[] {
+  const boxes = charBoxesOf(line);
+  const characters = boxes.length > 0 ? boxes.map(({ char }) => char) : [...String(line.text ?? '')];
+  return characters.flatMap((character, index) =>
+    fold(character)
+      .split('')
+      .map((folded) => ({ folded, line, index, lineLength: characters.length })),
+  );
+}
+
+function* occurrencesOf(wanted: string, searchable: string, characters: readonly SearchableCharacter[]) {
+  if (!wanted) return;
+  for (let at = searchable.indexOf(wanted); at >= 0; at = searchable.indexOf(wanted, at + 1)) {
+    yield characters.slice(at, at + wanted.length);
+  }
 }
 
 function maskOf(match: PIIMatch): Pick<ImageLine, 'type' | 'entityId' | 'pseudonym' | 'masked'> {
@@ -108,20 +144,18 @@ function pointsOf(box: unknown): Point[] {
   return isValidRect(rect) ? cornersOf(rect) : [];
 }
 
-function boxOfSpan(
-  line: RecognisedLine,
-  characters: readonly CharBox[],
-  lineText: string,
-  { start, end }: { start: number; end: number },
-): Point[] {
-  if (characters.length >= end) {
-    const points = characters.slice(start, end).flatMap(({ bbox }) => pointsOf(bbox));
-    if (points.length >= 4) return cornersOf(boundsOfPoints(points));
-  }
+/** The characters follow each other in one line. */
+function boxOfCharacters(run: readonly SearchableCharacter[]): Point[] {
+  const { line, index: start, lineLength } = run[0];
+  const end = run[run.length - 1].index + 1;
+  const corners = charBoxesOf(line)
+    .slice(start, end)
+    .flatMap(({ bbox }) => pointsOf(bbox));
+  if (corners.length >= 4) return cornersOf(boundsOfPoints(corners));
   const points = pointsOf(line.bbox);
-  if (points.length < 4 || !lineText) return points;
+  if (points.length < 4) return points;
   const bounds = boundsOfPoints(points);
-  const step = bounds.width / lineText.length;
+  const step = bounds.width / lineLength;
   return cornersOf({ ...bounds, x: bounds.x + start * step, width: (end - start) * step });
 }
 

@@ -1,7 +1,7 @@
 // Review can leave the box of a detector under the one that the user drew over it. Only one of them is masked.
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { boxOverlapRatio, isValidRect } from '#shared/geometry/box-math.ts';
+import { boxOverlapRatio, isValidRect, shareWithin } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 
 const MANUAL_COVERS = 0.65;
@@ -42,12 +42,12 @@ export function dropDuplicateBoxes(matches: readonly PIIMatch[]): PIIMatch[] {
   return kept;
 }
 
+/** Each of its boxes has to be: a mask over one line of a wrapped name says nothing about the other. */
 function isCoveredBy(item: BoxedMatch, other: BoxedMatch): boolean {
-  const overlap = Math.max(
-    0,
-    ...item.boxes.flatMap((box) => other.boxes.map((otherBox) => boxOverlapRatio(box, otherBox))),
-  );
-  if (overlap === 0) return false;
-  if (other.isManual && !item.isManual && overlap >= MANUAL_COVERS) return true;
-  return item.text === other.text && overlap >= SAME_TEXT_COVERS;
+  const overridden = other.isManual && !item.isManual;
+  const least = item.text === other.text ? SAME_TEXT_COVERS : overridden ? MANUAL_COVERS : undefined;
+  if (least === undefined || item.boxes.length === 0) return false;
+  // A smaller box for the same text is a correction; for another text it is another finding inside this one.
+  const shareOf = item.text === other.text ? boxOverlapRatio : shareWithin;
+  return item.boxes.every((box) => other.boxes.some((otherBox) => shareOf(box, otherBox) >= least));
 }

@@ -1,38 +1,18 @@
+import {
+  applyMasksToImage,
+  applyMasksToImageWithPseudonyms,
+  type ImageMaskOptions,
+  maskRegionsOf,
+} from '#main/visual/masks/image-masks.ts';
+import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { Rect } from '#shared/geometry/boxes.ts';
 import { assertEntitiesLocated } from '../export-prechecks.ts';
 import type { MarkdownConverter } from './markdown-converter.ts';
 import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
 import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
 import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
 
-export interface ImageMaskBox extends Rect {
-  shape: 'circle' | 'rect';
-  type?: string;
-}
-
-export interface ImageMaskOptions {
-  maskStyle?: string;
-  cancelSignal?: AbortSignal;
-  emptyIntersectionContext?: { route?: string; session?: string };
-}
-
-/** Both answer a PNG. */
-export interface ImageMaskServices {
-  applyMasksToImage(
-    image: Uint8Array,
-    boxes: readonly ImageMaskBox[],
-    options: ImageMaskOptions,
-  ): Promise<Uint8Array>;
-  applyMasksToImageWithPseudonyms(
-    image: Uint8Array,
-    matches: readonly PIIMatch[],
-    options: ImageMaskOptions,
-  ): Promise<Uint8Array>;
-}
-
-export async function prepareImage(task: ApplyTask, images: ImageMaskServices): Promise<PreparedOutput> {
+export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
   const { request, fileName, source, signal } = task;
   task.report({
     fileName,
@@ -49,8 +29,8 @@ export async function prepareImage(task: ApplyTask, images: ImageMaskServices): 
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
   const writesPseudonyms = request.enablePseudonymization || matches.some(hasPseudonym);
   const masked = writesPseudonyms
-    ? await images.applyMasksToImageWithPseudonyms(source.buffer, matches, options)
-    : await images.applyMasksToImage(source.buffer, maskBoxes(matches), {
+    ? await applyMasksToImageWithPseudonyms(source.buffer, matches, options)
+    : await applyMasksToImage(source.buffer, matches.flatMap(maskRegionsOf), {
         ...options,
         emptyIntersectionContext,
       });
@@ -68,19 +48,18 @@ export async function prepareImage(task: ApplyTask, images: ImageMaskServices): 
     matches,
     pseudonymTable,
     async write(outputPath) {
-      if (!masked?.length) throw new Error('图片遮盖失败：未生成maskedImageBuffer');
-      return { outputPath: await writeOutput(task, outputPath, masked, '正在写入脱敏图片…') };
+      const { bytes, path } = await inKindOfName(masked, outputPath);
+      return { outputPath: await writeOutput(task, path, bytes, '正在写入脱敏图片…') };
     },
   };
 }
 
 export async function prepareImageAsMarkdown(
   task: ApplyTask,
-  images: ImageMaskServices,
   converter: MarkdownConverter,
 ): Promise<PreparedOutput> {
   const { request, source } = task;
-  const picture = await prepareImage(task, images);
+  const picture = await prepareImage(task);
   if ('failure' in picture) return picture;
   const input = {
     sourceKind: 'image' as const,
@@ -96,12 +75,4 @@ export async function prepareImageAsMarkdown(
         ? exportAsMarkdown(task, outputPath, input, converter)
         : picture.write(outputPath),
   };
-}
-
-function maskBoxes(matches: readonly PIIMatch[]): ImageMaskBox[] {
-  return matches.flatMap(({ meta, type }) => {
-    if (!meta?.bbox) return [];
-    const { x, y, width, height, shape } = meta.bbox;
-    return [{ x, y, width, height, shape: shape === 'circle' ? 'circle' : 'rect', type }];
-  });
 }

@@ -72,6 +72,12 @@ describe('boxes that cover one another', () => {
     ['with little in common both stay', [found(5), drawn(0)], [drawn(0), found(5)]],
     ['one text needs one box', [found(5), drawn(0, 'a')], [drawn(0, 'a')]],
     ['marks without text are alike', [found(0, ''), found(6, '')], [found(0, '')]],
+    ['a second line stays', [drawn(0), { ...found(0), meta: { bboxes: [box(0), box(50)] } }], undefined],
+    [
+      'a box around a drawn one stays',
+      [drawn(0), { ...found(0), meta: { bbox: { ...box(0), width: 90 } } }],
+      undefined,
+    ],
     ['other pages are other places', [found(0), { ...found(0), pageNumber: 2 }], undefined],
   ])('%s', (_case, matches, kept) => expect(dropDuplicateBoxes(matches)).toEqual(kept ?? matches));
 });

@@ -2,11 +2,14 @@
 // Word or Markdown file.
 
 import { selectRichestCanonicalDocument } from '#main/canonical/sidecar/canonical-merge.ts';
+import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
 import type { DocumentResult } from '#main/pipelines/document-results.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
+import { hasUnverifiedLocation } from '#main/visual/masks/pdf-mask-geometry.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { assertEntitiesLocated, assertPdfTextAnchors, type TextSanitizer } from '../export-prechecks.ts';
@@ -24,29 +27,6 @@ import {
   wrongExtension,
 } from './task.ts';
 
-export interface SecurePdfOptions {
-  dpi?: number;
-  adaptiveDpi?: boolean;
-  pdfType?: string;
-  pageRotations?: Record<number, number>;
-  deletedPageNumbers?: number[];
-  addWatermark?: boolean;
-  removeSourceWatermarks?: boolean;
-  enablePseudonymization?: boolean;
-  maskStyle?: string;
-  onProgress?: PipelineProgressCallback;
-  cancelSignal?: AbortSignal;
-}
-
-export interface SecurePdfServices {
-  /** A new PDF of page pictures with the masks painted in. */
-  renderSecure(
-    bytes: Uint8Array,
-    matches: readonly PIIMatch[],
-    options: SecurePdfOptions,
-  ): Promise<Uint8Array>;
-}
-
 /** Reads the text of a PDF whose review brings none. */
 export type ReadPdfText = (
   bytes: Uint8Array,
@@ -60,18 +40,26 @@ interface ReviewedPdf {
   matches: PIIMatch[];
 }
 
-export async function preparePdf(task: ApplyTask, renderer: SecurePdfServices): Promise<PreparedOutput> {
+export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
   const matches = withPseudonyms(task, start(task, false).matches);
   assertEntitiesLocated(matches, 'PDF 导出');
+  assertLocationsVerified(matches);
   const pseudonymTable = await savePseudonymTable(task, matches);
-  const pdf = await renderSecurePdf(task, matches, renderer);
+  const pdf = await renderSecurePdf(task, matches);
   return {
     matches,
     pseudonymTable,
-    write: async (outputPath) => ({
-      outputPath: await writeOutput(task, outputPath, pdf, '安全 PDF 已生成，正在写入文件…'),
-    }),
+    async write(outputPath) {
+      if (!outputPath.toLowerCase().endsWith('.pdf')) throw wrongExtension('.pdf');
+      return { outputPath: await writeOutput(task, outputPath, pdf, '安全 PDF 已生成，正在写入文件…') };
+    },
   };
+}
+
+/** A box that is only a guess isn't painted, and its text would leave readable without anybody being told. */
+function assertLocationsVerified(matches: readonly PIIMatch[]): void {
+  const guessed = matches.find((match) => !isRejectedMatch(match) && hasUnverifiedLocation(match));
+  if (guessed) throw pdfMaskGeometryError(matchPageNumbers(guessed)[0]);
 }
 
 export function preparePdfAsDocx(
@@ -129,8 +117,11 @@ function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: bo
     const remaining = withoutDeletedPages(document, text, matches, deletedPages);
     return { text: remaining.document.text, ...remaining };
   }
-  const isOnDeletedPage = (match: PIIMatch) =>
-    deletedPages.includes(match.pageNumber ?? match.meta?.pageNumber ?? match.meta?.bbox?.pageNumber ?? 0);
+  // One that goes on over a page that stays has to be masked there.
+  const isOnDeletedPage = (match: PIIMatch) => {
+    const pages = matchPageNumbers(match);
+    return pages.length > 0 && pages.every((page) => deletedPages.includes(page));
+  };
   return { text, document, matches: matches.filter((match) => !isOnDeletedPage(match)) };
 }
 
@@ -159,14 +150,10 @@ async function prepareText(
   return { matches, pseudonymTable, write: (outputPath) => write(outputPath, { text, document, matches }) };
 }
 
-async function renderSecurePdf(
-  task: ApplyTask,
-  matches: PIIMatch[],
-  renderer: SecurePdfServices,
-): Promise<Uint8Array> {
+async function renderSecurePdf(task: ApplyTask, matches: PIIMatch[]): Promise<Uint8Array> {
   const { request, fileName, source, signal } = task;
   try {
-    const pdf = await renderer.renderSecure(source.buffer, matches, {
+    const pdf = await renderSecure(source.buffer, matches, {
       dpi: 150,
       adaptiveDpi: true,
       ...(request.pdfType && { pdfType: request.pdfType }),
@@ -174,7 +161,6 @@ async function renderSecurePdf(
       deletedPageNumbers: request.deletedPageNumbers,
       addWatermark: false,
       removeSourceWatermarks: request.removeSourceWatermarks === true,
-      enablePseudonymization: request.enablePseudonymization,
       maskStyle: request.maskStyle,
       onProgress: (progress) => task.report({ ...progress, fileName }),
       cancelSignal: signal,

@@ -93,6 +93,6 @@ export async function writeOutput(
   return finalPath;
 }
 
-export function wrongExtension(wanted: '.docx' | '.md'): Error {
+export function wrongExtension(wanted: '.docx' | '.md' | '.pdf'): Error {
   return new Error(`导出的文件需要以 ${wanted} 为扩展名，请重新选择文件名`);
 }

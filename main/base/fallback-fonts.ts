@@ -1,0 +1,41 @@
+// For a font that a PDF doesn't embed, the library names a family such as "serif". A browser finds Chinese
+// characters elsewhere by itself; the native canvas looks only in the families that it is told, and draws empty boxes.
+import type { SKRSContext2D } from '@napi-rs/canvas';
+import { lazily } from './lazily.ts';
+import { getCanvasModule } from './native-canvas.ts';
+
+const SERIF = ['SimSun', '宋体', 'Songti SC', 'Noto Serif CJK SC', 'Source Han Serif SC', 'AR PL UMing CN'];
+const SANS_SERIF = [
+  'Microsoft YaHei',
+  '微软雅黑',
+  'SimHei',
+  'PingFang SC',
+  'Heiti SC',
+  'Noto Sans CJK SC',
+  'Source Han Sans SC',
+  'WenQuanYi Micro Hei',
+  'WenQuanYi Zen Hei',
+];
+// The generic family at the end of: normal normal 16px "g_d0_f1", serif
+const GENERIC_FAMILY = /(?:sans-serif|serif|monospace)$/;
+
+const installedFamilies = lazily(() => {
+  const { GlobalFonts } = getCanvasModule();
+  const list = (families: string[]) =>
+    families.flatMap((family) => (GlobalFonts.has(family) ? `, "${family}"` : [])).join('');
+  return { serif: list([...SERIF, ...SANS_SERIF]), other: list([...SANS_SERIF, ...SERIF]) };
+});
+
+function withFallback(font: string): string {
+  const generic = GENERIC_FAMILY.exec(font)?.[0];
+  return generic ? font + installedFamilies()[generic === 'serif' ? 'serif' : 'other'] : font;
+}
+
+export function addChineseFallbackFonts(context: SKRSContext2D): SKRSContext2D {
+  const native: object = Object.getPrototypeOf(context);
+  return Object.defineProperty(context, 'font', {
+    configurable: true,
+    get: () => Reflect.get(native, 'font', context),
+    set: (font: string) => void Reflect.set(native, 'font', withFallback(font), context),
+  });
+}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { assemblePdfTextLines } from './line-assembly.ts';
+import { groupPdfTextRows } from './text-rows.ts';
+
+const block = (text: string, x: number, fields: Partial<PdfTextBlock> = {}): PdfTextBlock => ({
+  text,
+  x,
+  y: 10.1,
+  width: 10.1,
+  height: 10,
+  pageNumber: 1,
+  ...fields,
+});
+
+test('a line that is drawn letter by letter becomes one block that knows its letters', () => {
+  const letters = [...'原告张三诉被告李四'].map((text, index) => block(text, 0.3 + 10.7 * index));
+  const [line, ...rest] = assemblePdfTextLines(letters);
+  expect(rest).toEqual([]);
+  expect(line).toMatchObject({
+    text: '原告张三诉被告李四',
+    x: 0.3,
+    width: expect.closeTo(95.7),
+    assembledItemCount: 9,
+  });
+  expect(line.assembledMembers?.map(({ x }) => x)).toEqual(letters.map(({ x }) => x));
+});
+
+test.each<Partial<PdfTextBlock>>([
+  { fontName: 'other' },
+  { x: 41 },
+  { x: 9 },
+  { y: 16 },
+  { fontHeight: 15 },
+  { sourceRole: 'watermark' },
+  { qualitySource: 'ocr' },
+  { sourceGroup: 0 },
+  { sourceDirection: [0, 1] },
+  { vectorTableCell: { tableId: 0, rowIndex: 0, colIndex: 1 } },
+])('a neighbour with %o stays apart', (fields) => {
+  expect(
+    assemblePdfTextLines([block('甲', 0, { sourceDirection: [1, 0] }), block('乙', 12, fields)]),
+  ).toHaveLength(2);
+});
+
+test('a block that disagrees with its members is refused', () => {
+  const wrong = block('甲', 0, { assembledMembers: [block('甲', 5)] });
+  expect(() => assemblePdfTextLines([wrong, block('乙', 200)])).toThrow('成员几何并集与组装块 bbox 不一致');
+});
+
+test('each block learns its place in the page text', () => {
+  const blocks = [block('丁', 0, { y: 40 }), block('甲', 0), block('乙', 50), block('丙', 100)];
+  expect(groupPdfTextRows(blocks).text).toBe('甲 乙 丙\n丁');
+  expect(blocks.map(({ textStart }) => textStart)).toEqual([6, 0, 2, 4]);
+});

@@ -1,0 +1,67 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { setUserDataPath } from '#main/base/paths.ts';
+import { installStandIn, standInEngineService } from '#tests/helpers/ocr-stand-ins.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { createOcrServices } from '../ocr-services.ts';
+import { resolveOcrSetup } from '../runner/runner-setup.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+async function withEngine(engine: 'rapidocr_torch' | 'glm_ocr') {
+  const folder = await temporaryFolder();
+  await installStandIn(folder, engine === 'glm_ocr' ? 'glm-ocr' : 'rapidocr-torch');
+  const made = standInEngineService(folder);
+  await made.service.setEngine(engine);
+  return { folder, ...made };
+}
+
+test('hands on what the chosen engine read, and no text for a blank page', async () => {
+  const { folder, dispatch } = await withEngine('rapidocr_torch');
+  await writeFile(join(folder, 'empty.png'), Buffer.alloc(5000));
+  const [page, blank] = await dispatch(['页.png', 'empty.png']);
+  expect(page.meta).toMatchObject({ total_chars: 40, effectiveEngine: 'rapidocr_torch', qualityDpi: 150 });
+  expect(page.engineFallback).toBeUndefined();
+  expect(blank.texts).toEqual([]);
+});
+
+test.each([
+  ['rapidocr_torch', 'exit', /^EXIT_NONZERO exit=3$/],
+  ['rapidocr_torch', 'hang', /^TIMEOUT$/],
+  ['rapidocr_torch', 'lost', /^OTHER$/],
+  ['rapidocr_torch', 'boxless', /^OTHER$/],
+  ['rapidocr_torch', 'empty', /^GPU_ZERO_RESULTS/],
+  ['glm_ocr', 'failed', /^GLMOCR_ZERO_RESULTS/],
+  ['glm_ocr', 'paragraph', /^批次第 2 张页图有成段未分行的文字（约 3 行）/],
+] as const)('%s, %s: the built-in engine reads the whole batch', async (engine, image, reason) => {
+  const { folder, service, dispatch } = await withEngine(engine);
+  await writeFile(join(folder, image), 'ink'.repeat(1000));
+  const results = await dispatch(['good', image], image === 'hang' ? { timeoutMs: 200 } : {});
+  const [fallback] = service.recentEngineFallbacks();
+  expect(fallback).toMatchObject({ from: engine, reason: expect.stringMatching(reason) });
+  expect(
+    results.map(({ meta, engineFallback }) => [meta.effectiveEngine, meta.qualityTier, engineFallback]),
+  ).toEqual(Array(2).fill(['cpu_paddle', undefined, fallback]));
+});
+
+test('a cancellation ends the engine, and is no fallback', async () => {
+  const { service, dispatch } = await withEngine('glm_ocr');
+  await expect(dispatch(['hang'], { cancelSignal: AbortSignal.timeout(200) })).rejects.toMatchObject({
+    code: 'TASK_CANCELLED',
+  });
+  expect(service.recentEngineFallbacks()).toEqual([]);
+});
+
+test('the runner of the services goes through the dispatch, whose log keeps the last twenty', async () => {
+  const userDataPath = await temporaryFolder();
+  setUserDataPath(userDataPath);
+  const setup = { ...resolveOcrSetup(true, {}), packagedOcrUnavailable: '缺少模型' };
+  const { runner, resources, engine } = createOcrServices({ userDataPath, setup, env: {} });
+  expect((await runner.recognizeImage('a.png')).meta).toMatchObject({ effectiveEngine: 'cpu_paddle' });
+  resources.persistEngineSetting('gpu_paddle');
+  for (let round = 0; round < 21; round++) {
+    expect((await runner.recognizeImage('a.png')).engineFallback?.reason).toMatch(/^GPU_ENGINE_RETIRED: GPU/);
+  }
+  expect(engine.recentEngineFallbacks()).toHaveLength(20);
+});

@@ -1,0 +1,111 @@
+// Runs a batch on the chosen engine. An optional engine never fails a task: whenever it can't be used or believed,
+// the built-in one reads the whole batch, and every result says why.
+import type { OcrEngineId, OcrQualityPlan } from '#bridge/contract/ocr-engines.ts';
+import type { OcrImageResult, OcrRecognizeOptions } from '../ocr-result.ts';
+import { rethrowCancellation, unlessCancelled } from '../runner/ocr-abort.ts';
+import { MineruChannelRejection, OcrCommandError } from './command-runner.ts';
+import { type OcrEngineService, resolveActiveOcrQualityPlan } from './engine-service.ts';
+
+export const MINERU_MIN_CHARS_PER_MP = 8;
+export const MINERU_MIN_MP_FLOOR = 0.25;
+const DEFAULT_TIMEOUT_MS = 60_000;
+
+interface Channel {
+  run: 'runRapidOcrChannel' | 'runGlmOcrChannel' | 'runMinerUChannel';
+  /** Whether so little text can't be right for an image with ink. */
+  isTooLittle(
+    result: OcrImageResult,
+    imagePath: string,
+    service: OcrEngineService,
+  ): boolean | Promise<boolean>;
+  guardText: string;
+}
+
+const CHANNELS: Partial<Record<OcrEngineId, Channel>> = {
+  rapidocr_torch: {
+    run: 'runRapidOcrChannel',
+    isTooLittle: isEmpty,
+    guardText:
+      'GPU_ZERO_RESULTS: 页面有墨迹但 RapidOCR-torch 通道 0 框（复用 R14-658 守卫；R14-674），已回退 CPU 内置引擎',
+  },
+  glm_ocr: {
+    run: 'runGlmOcrChannel',
+    isTooLittle: isEmpty,
+    guardText:
+      'GLMOCR_ZERO_RESULTS: 页面有墨迹但 GLM-OCR 通道 0 框（复用 R14-658 守卫；R14-680），已回退 CPU 内置引擎',
+  },
+  mineru: {
+    run: 'runMinerUChannel',
+    isTooLittle: isSparse,
+    guardText:
+      'MINERU_LOW_QUALITY: 页面有墨迹但 MinerU 通道 0 条目或文本量低于面积阈值（R14-659 守卫），已回退 CPU 内置引擎',
+  },
+};
+
+export async function dispatchOcrEngineBatch(
+  service: OcrEngineService,
+  imagePaths: string[],
+  { timeoutMs = DEFAULT_TIMEOUT_MS, cancelSignal }: OcrRecognizeOptions,
+  recognizeWithCpu: () => Promise<OcrImageResult[]>,
+): Promise<OcrImageResult[]> {
+  if (imagePaths.length === 0) return recognizeWithCpu();
+  const { engine, correctedFrom, reasonCode, message } = await unlessCancelled(
+    service.resolveDispatchEngine(),
+    cancelSignal,
+  );
+  const fallBack = async (from: OcrEngineId, reason: string) => {
+    const engineFallback = service.recordEngineFallback(from, reason);
+    return annotate(await recognizeWithCpu(), 'cpu_paddle', null).map((result) => ({
+      ...result,
+      engineFallback,
+    }));
+  };
+  if (correctedFrom)
+    return fallBack(correctedFrom, `${reasonCode ?? 'OCR_ENGINE_UNAVAILABLE'}: ${message ?? ''}`);
+  const plan = await resolveActiveOcrQualityPlan(service);
+  const channel = CHANNELS[engine];
+  if (!channel) return annotate(await recognizeWithCpu(), engine, plan);
+
+  let results: OcrImageResult[];
+  try {
+    results = await service[channel.run](imagePaths, timeoutMs, cancelSignal);
+  } catch (error) {
+    rethrowCancellation(error, cancelSignal);
+    return fallBack(engine, diagnosticOf(error));
+  }
+  for (const [index, result] of results.entries()) {
+    const path = imagePaths[index];
+    const isDoubtful = (await channel.isTooLittle(result, path, service)) && (await service.pageHasInk(path));
+    if (isDoubtful || !result.success) return fallBack(engine, channel.guardText);
+  }
+  return annotate(results, engine, plan);
+}
+
+function isEmpty({ texts }: OcrImageResult): boolean {
+  return texts.length === 0;
+}
+
+async function isSparse(
+  { texts }: OcrImageResult,
+  imagePath: string,
+  service: OcrEngineService,
+): Promise<boolean> {
+  const size = await service.imagePixelSize(imagePath).catch(() => undefined);
+  if (!size) return true;
+  const megapixels = Math.max(MINERU_MIN_MP_FLOOR, (size.width * size.height) / 1_000_000);
+  return texts.reduce((sum, { text }) => sum + text.length, 0) < MINERU_MIN_CHARS_PER_MP * megapixels;
+}
+
+function annotate(results: OcrImageResult[], effectiveEngine: OcrEngineId, plan: OcrQualityPlan | null) {
+  const quality = plan && { qualityTier: plan.tier, qualityDpi: plan.dpi, qualityLayout: plan.layout };
+  return results.map((result) => ({ ...result, meta: { ...result.meta, effectiveEngine, ...quality } }));
+}
+
+/** Never an outside program's own words: they may quote the document, and this text is shown and kept. */
+function diagnosticOf(error: unknown): string {
+  if (error instanceof MineruChannelRejection) return error.diagnostic;
+  if (error instanceof OcrCommandError) {
+    return error.exitCode === null ? error.failureCode : `${error.failureCode} exit=${error.exitCode}`;
+  }
+  return `OTHER:${error instanceof Error ? error.name : 'unknown'}`;
+}

@@ -1,0 +1,152 @@
+import { spawnSync } from 'node:child_process';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import { failedOcrResult } from '../ocr-result.ts';
+import { CharLevelOcrProcessor } from './char-level-ocr.ts';
+import { ocrLinesToLayoutTokens } from './layout-tokens.ts';
+import { checkAddressBoxCapacity, mapScannedPositionMatch, matchesToMaskRegions } from './match-location.ts';
+import { OcrDataCache } from './ocr-data-cache.ts';
+import { mergeAdjacentOrgFragments } from './org-fragments.ts';
+import { isBlankPage, prepareOcrInputImage, recognizePdfRegionForTools } from './page-recognition.ts';
+import { buildOcrCachePage, transformOcrCachePageFromRotatedToOriginal } from './page-records.ts';
+import { buildScannedPdfOcrPageText } from './page-text.ts';
+
+const row = (y: number, ...cells: string[]) => cells.map((cell, at) => plainLine(cell, 200 * at, y));
+
+it.each([
+  ['张三丰', [plainLine('张三', 0, 0), plainLine('', 0, 0), plainLine('丰', 0, 40)]],
+  ['Li Wei\nLtd', [...row(0, 'Li', 'Wei'), plainLine('Ltd', 0, 40)]],
+  ['租金 1,200.50\n合计', [...row(0, '租金', '1,200', '.50'), plainLine('合计', 0, 40)]],
+])('joins items to the page text %j', (expected, items) => {
+  const { text, ranges } = buildScannedPdfOcrPageText(items);
+  expect(text).toBe(expected);
+  for (const { itemIndex, start, end } of ranges) expect(text.slice(start, end)).toBe(items[itemIndex].text);
+});
+
+it('joins pieces of an organisation unless another finding stands between them', () => {
+  const text = '上海星河口贸易有限公司';
+  const pieces = ['上海星河', '贸易有限公司'].map((piece) => lastMatch(text, piece, 'org_name'));
+  expect(mergeAdjacentOrgFragments(pieces, text)).toMatchObject([{ original: text }]);
+  expect(mergeAdjacentOrgFragments([...pieces, lastMatch(text, '口')], text)).toHaveLength(3);
+});
+
+it('cuts a line into tokens at a wide gap', () => {
+  const charBoxes = [speltLine('姓名', 0, 0), speltLine('张三', 140, 0)].flatMap((line) => line.charBoxes!);
+  const line = { ...plainLine('姓名张三', 0, 0, 180), charBoxes };
+  expect(ocrLinesToLayoutTokens([line], 3, 'pdf-ocr', [{ itemIndex: 0, start: 10, end: 14 }])).toMatchObject([
+    { id: 'pdf-ocr-3-0-0', text: '姓名' },
+    { text: '张三', bbox: { x: 140, width: 40 }, globalTextStart: 12, globalTextEnd: 14 },
+  ]);
+});
+
+describe('location by offsets', () => {
+  it('covers a wrapped name with and without character boxes', () => {
+    const context = pageContext(speltLine('原告欧阳', 100, 100), plainLine('明华诉称', 100, 140));
+    const placed = mapScannedPositionMatch(lastMatch(context.text, '欧阳明华'), context);
+    expect(matchesToMaskRegions([placed], { width: 160, height: 1400 }).regions).toMatchObject([
+      { left: 137, top: 100, width: 23, height: 20 },
+      { left: 97, top: 140, width: 46, height: 20 },
+    ]);
+  });
+
+  it.each([
+    ['unsupported_line_geometry', '张三', [plainLine('张三한', 0, 0)]],
+    ['ambiguous_line_geometry', '张三', [plainLine('张三丰', 0, 0, 300)]],
+    ['layout_boundary', 'Li\nWei', [speltLine('Li', 0, 0), speltLine('Wei', 0, 40)]],
+    ['text_position_mismatch', '李四', [speltLine('张三', 0, 0)]],
+    ['box_outside_page', '张三', [speltLine('张三', 990, 0)]],
+  ])('draws nothing for %s', (reason, name, items) => {
+    const context = pageContext(...items);
+    const { meta } = mapScannedPositionMatch(lastMatch(context.text, name), context);
+    expect([meta.ocrSpanCoverage, meta.bbox]).toMatchObject([{ complete: false, reason }, undefined]);
+  });
+
+  it('tells a box that is too narrow for its address', () => {
+    const fits = (width: number) =>
+      checkAddressBoxCapacity(`住址：${'路'.repeat(20)}`, [{ x: 0, y: 0, width, height: 20 }]).valid;
+    expect([fits(200), fits(100)]).toEqual([true, false]);
+  });
+});
+
+it('takes the record of a turned page back', () => {
+  const turned = buildOcrCachePage(
+    { pageNumber: 1, width: 1000, height: 800 },
+    [speltLine('张三', 100, 50)],
+    '',
+  );
+  const [line] = transformOcrCachePageFromRotatedToOriginal(turned, 90, 800, 1000).lines;
+  expect(line.bbox).toEqual({ x: 50, y: 860, width: 20, height: 40 });
+  expect(line.charBoxes![0].bbox[0]).toEqual([50, 900]);
+});
+
+it('keeps pages in order, and drops the document that was written first', () => {
+  const cache = new OcrDataCache();
+  for (const pageNumber of [3, 1, 2, 2]) cache.put('first', { pageNumber });
+  for (let key = 0; key < 49; key++) cache.set(`${key}`, []);
+  expect(cache.get('first')).toEqual([{ pageNumber: 1 }, { pageNumber: 2 }, { pageNumber: 3 }]);
+  cache.set('last', []);
+  expect([cache.get('first'), cache.stats().estimatedBytes]).toEqual([undefined, 50 * 1024]);
+});
+
+describe('pictures', () => {
+  it.each([
+    [600, 400, 1200, 800],
+    [3000, 4000, 1650, 2200],
+    [1000, 5000, 900, 4500],
+  ])('of %i × %i are read at %i × %i', async (width, height, ...expected) => {
+    const path = join(await temporaryFolder(), 'page.png');
+    await writeFile(path, drawTextPicture({ width, height }, []).png);
+    const prepared = await prepareOcrInputImage(path, `${path}.png`, width, height);
+    expect([prepared.width, prepared.height]).toEqual(expected);
+  });
+
+  it('are not blank with one small name at the foot', async () => {
+    const blank = (text: string) =>
+      isBlankPage(drawTextPicture({ width: 1240, height: 1754 }, [{ text, x: 900, y: 1700, size: 16 }]).png);
+    expect([await blank(''), await blank('张三')]).toEqual([true, false]);
+  });
+
+  it('of regions are tried twice, and their boxes scaled back', async () => {
+    const failed = failedOcrResult('', 'no');
+    const answers = [failed, { ...failed, success: true, texts: [plainLine('12', 40, 20)] }];
+    const runner = { recognizeImage: async () => answers.shift()! };
+    const { png } = drawTextPicture({ width: 200, height: 100 }, []);
+    expect(await recognizePdfRegionForTools(runner, png, 200, 100)).toMatchObject([
+      { bbox: { x: 20, width: 20 } },
+    ]);
+  });
+});
+
+it.each([
+  ['三四五', 40],
+  ['一二三四万', 0],
+  ['三四口六七', 40],
+  ['甲乙丙', undefined],
+])('finds %s among single characters', (text, left) => {
+  const { charBoxes } = speltLine('一二三四五六七八', 0, 0);
+  expect(new CharLevelOcrProcessor().matchEntityBBox(text, charBoxes!)?.[0][0]).toBe(left);
+});
+
+it.skipIf(spawnSync('python3', ['--version']).status !== 0)(
+  'gives the characters of a region in pixels of the whole picture',
+  async () => {
+    const folder = await temporaryFolder();
+    const standIns = {
+      numpy: 'uint8 = None\ndef fromfile(path, dtype): return path',
+      cv2: 'IMREAD_COLOR = 1\nclass Image:\n  def __getitem__(self, at): return self\ndef imdecode(path, mode): return Image() if path == "a.png" else None',
+      paddleocr:
+        'class PaddleOCR:\n  def __init__(self, **options): print("loading")\n  def predict(self, image): return [{"rec_texts": ["张三"], "rec_scores": [0.9], "rec_polys": [[[0, 0], [40, 0], [40, 20], [0, 20]]]}]',
+    };
+    for (const [name, code] of Object.entries(standIns)) await writeFile(join(folder, `${name}.py`), code);
+    vi.stubEnv('PYTHONPATH', folder);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const processor = new CharLevelOcrProcessor('python3');
+    const { chars } = await processor.recognizeRegion('a.png', plainLine('张三', 100.7, 50).bbox);
+    expect(chars).toMatchObject(speltLine('张三', 100, 50).charBoxes!);
+    await expect(processor.recognizeRegion('b.png')).rejects.toThrow('Cannot read image: b.png');
+  },
+);

@@ -1,0 +1,111 @@
+// One page as a picture with its masks painted in.
+import type { SKRSContext2D } from '@napi-rs/canvas';
+import { drawCentredText, drawReviewMaskShape } from '#main/visual/masks/mask-drawing.ts';
+import { type MaskStyle, resolveMaskStyle } from '#main/visual/masks/mask-styles.ts';
+import {
+  type MaskBox,
+  normalizeMaskBoxes,
+  type PageMask,
+  type PageMetrics,
+  pageBoxToCanvasBox,
+} from '#main/visual/masks/pdf-mask-geometry.ts';
+import type { PageBox, Size } from '#shared/geometry/boxes.ts';
+import { addRotations, normalizeRotation } from '#shared/geometry/rotation.ts';
+import { drawPdfPage } from '../library/draw-page.ts';
+import type { PdfPage } from '../library/pdf-library.ts';
+import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
+
+const JPEG_QUALITY = 92;
+/** A JPEG can't have a longer edge. */
+const MAX_EDGE = 65_000;
+const TEXT_WIDTH_SHARE = 0.9;
+
+export interface PageLook {
+  /** Pixels for a point, unless the page would then have more than `maxPixels`. */
+  scale: number;
+  maxPixels: number;
+  maskStyle?: string;
+  /** Degrees clockwise, in addition to the page's own rotation. */
+  turn?: number;
+  omittedOperators?: readonly number[];
+}
+
+/** Both sizes are in points. */
+export interface MaskedPage {
+  jpeg: Uint8Array;
+  pageSize: Size;
+  pictureSize: Size;
+}
+
+export interface LabelledBox extends PageBox {
+  /** Empty unless the match leaves as a pseudonym. */
+  label: string;
+}
+
+/** The boxes of a page's masks in points from the top left of the page as it is shown. */
+export function boxesOnPage(
+  masks: readonly PageMask[],
+  pageNumber: number,
+  metrics: PageMetrics,
+): LabelledBox[] {
+  return normalizeMaskBoxes(masks, { pageMetrics: { [pageNumber]: metrics } }).flatMap(({ meta }) =>
+    (meta.bboxes as MaskBox[]).map((box) => ({
+      ...box,
+      shape: box.shape ?? (meta.shape as string | undefined),
+      label: meta.pseudonym === true ? (box.pseudonymFragment ?? '') : '',
+    })),
+  );
+}
+
+export async function drawMaskedPage(
+  page: PdfPage,
+  masks: readonly PageMask[],
+  look: PageLook,
+): Promise<MaskedPage> {
+  const shown = page.getViewport({ scale: 1 });
+  const { width, height } = shown;
+  const byPixels = Math.sqrt(look.maxPixels / Math.max(1, width * height));
+  const scale = Math.min(look.scale, byPixels, MAX_EDGE / Math.max(width, height));
+  const rotation = normalizeRotation(look.turn);
+  const viewport = page.getViewport({ scale, rotation: addRotations(page.rotate, rotation) });
+  const pixels = { width: Math.ceil(viewport.width), height: Math.ceil(viewport.height) };
+  const boxes = boxesOnPage(masks, page.pageNumber, shown).map((box) => ({
+    ...box,
+    ...pageBoxToCanvasBox(box, { width, height, scale, rotation }),
+  }));
+
+  const canvases = new RoundingCanvasFactory();
+  const sheet = canvases.create(pixels.width, pixels.height);
+  try {
+    sheet.context.fillStyle = '#ffffff';
+    sheet.context.fillRect(0, 0, pixels.width, pixels.height);
+    await drawPdfPage(page, sheet.context, viewport, look.omittedOperators);
+    paintMasks(sheet.context, boxes, resolveMaskStyle(look.maskStyle), scale);
+    return {
+      jpeg: await sheet.canvas.encode('jpeg', JPEG_QUALITY),
+      pageSize: { width: viewport.width / scale, height: viewport.height / scale },
+      pictureSize: { width: pixels.width / scale, height: pixels.height / scale },
+    };
+  } finally {
+    canvases.destroy(sheet);
+  }
+}
+
+function paintMasks(context: SKRSContext2D, boxes: LabelledBox[], style: MaskStyle, scale: number): void {
+  for (const box of boxes) drawReviewMaskShape(context, box, style);
+  // After all masks, so that none covers the pseudonym of its neighbour.
+  for (const box of boxes) {
+    const size = secureTextFontSize(box, box.label, scale);
+    if (!box.label || size === 0) continue;
+    const maxWidth = TEXT_WIDTH_SHARE * box.width;
+    drawCentredText(context, box.label, box, { font: `700 ${size}px`, colour: style.text, maxWidth });
+  }
+}
+
+/** A tiny box gets a tiny text: one that stood out of its mask would cover the neighbouring words. */
+export function secureTextFontSize({ width, height }: Size, text: string, scale: number): number {
+  const unitsOf = (character: string) => (/\d/.test(character) ? 0.62 : /\s/.test(character) ? 0.5 : 1);
+  const units = [...text].reduce((sum, character) => sum + unitsOf(character), 0);
+  const size = Math.min(28 * scale, 0.7 * height, (TEXT_WIDTH_SHARE * width) / Math.max(1, units));
+  return size > 0 ? Math.floor(size * 10) / 10 : 0;
+}

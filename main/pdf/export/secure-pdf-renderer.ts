@@ -1,0 +1,161 @@
+// The masked PDF that leaves no text behind: every page is drawn as a picture, the masks are painted into it, and a
+// new file is made of the pictures. No object of the source gets into that file.
+import type { PDFDocument } from '@cantoo/pdf-lib';
+import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
+import { getForcedGc } from '#main/base/forced-gc.ts';
+import { clearCanvasCache } from '#main/base/native-canvas.ts';
+import { groupMasksByPage } from '#main/visual/masks/pdf-mask-geometry.ts';
+import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { normalizePageNumberList, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
+import { askPdf, chooseTargetPages } from '../library/pdf-document.ts';
+import type { PdfDocument } from '../library/pdf-library.ts';
+import { drawMaskedPage, type MaskedPage } from './masked-page.ts';
+import { addWatermark } from './pdf-lettering.ts';
+import { SourceWatermarkScanner } from './source-watermarks.ts';
+
+const DEFAULT_DPI = 150;
+const POINTS_PER_INCH = 72;
+const PAGE_PIXELS = { usual: 16_000_000, least: 1_000_000 };
+const DPI_BY_LENGTH = [
+  { above: 120, dpi: 110 },
+  { above: 60, dpi: 120 },
+  { above: 30, dpi: 135 },
+];
+const DPI_BY_TYPE: ReadonlyMap<string | undefined, number> = new Map([
+  ['scanned', 120],
+  ['hybrid', 135],
+]);
+const PAGES_PER_COLLECTION = 8;
+const SAVE_TICK_MS = 4000;
+const OPEN_FAILURES = {
+  encrypted: 'PDF 已加密，请先输入密码解锁',
+  damaged: '无法加载 PDF，请确认文件未损坏：',
+};
+
+export interface SecurePdfRenderOptions {
+  deletedPageNumbers?: readonly number[];
+  dpi?: number;
+  /** Unless false, long and scanned documents get a lower resolution. */
+  adaptiveDpi?: boolean;
+  pdfType?: string;
+  maxPagePixels?: number;
+  /** By page number, clockwise, in addition to the page's own. */
+  pageRotations?: Readonly<Record<number, number>>;
+  removeSourceWatermarks?: boolean;
+  maskStyle?: string;
+  addWatermark?: boolean;
+  watermarkText?: string;
+  onProgress?: (progress: DesensitizationProgressEvent) => void;
+  cancelSignal?: AbortSignal;
+}
+
+type Report = (progress: DesensitizationProgressEvent) => void;
+
+export function renderSecure(
+  bytes: Uint8Array,
+  matches: readonly PIIMatch[],
+  options: SecurePdfRenderOptions = {},
+): Promise<Uint8Array> {
+  return askPdf(bytes, (source) => renderSecurePdf(source, matches, options), OPEN_FAILURES);
+}
+
+export function resolveExportDpi(pageCount: number, options: SecurePdfRenderOptions): number {
+  const base = options.dpi || DEFAULT_DPI;
+  if (options.adaptiveDpi === false) return base;
+  const byLength = DPI_BY_LENGTH.find(({ above }) => pageCount > above)?.dpi;
+  return Math.min(base, byLength ?? base, DPI_BY_TYPE.get(options.pdfType) ?? base);
+}
+
+async function renderSecurePdf(
+  source: PdfDocument,
+  matches: readonly PIIMatch[],
+  options: SecurePdfRenderOptions,
+): Promise<Uint8Array> {
+  const { cancelSignal } = options;
+  const deleted = new Set(normalizePageNumberList(options.deletedPageNumbers, source.numPages));
+  const kept = chooseTargetPages(source.numPages).filter((pageNumber) => !deleted.has(pageNumber));
+  const total = kept.length;
+  if (total === 0) throw new Error('PDF 至少保留一页，不能导出全部页面均已删除的文档');
+  const report = reporter(total, options);
+  report({ type: 'start', currentPage: 0, percent: 0, stage: 'render', message: `正在准备生成 ${total} 页` });
+
+  const masks = groupMasksByPage(matches);
+  const beyond = [...masks.keys()].find((pageNumber) => pageNumber > source.numPages);
+  if (beyond) throw pdfMaskGeometryError(beyond);
+  const watermarks = options.removeSourceWatermarks ? new SourceWatermarkScanner(source) : undefined;
+  // Loaded here: the library is large, and most tasks write no PDF.
+  const { PDFDocument } = await import('@cantoo/pdf-lib');
+  const output = await PDFDocument.create({ updateMetadata: false });
+  const look = {
+    scale: resolveExportDpi(total, options) / POINTS_PER_INCH,
+    maxPixels: Math.max(PAGE_PIXELS.least, options.maxPagePixels || PAGE_PIXELS.usual),
+    maskStyle: options.maskStyle,
+  };
+
+  for (const [done, pageNumber] of kept.entries()) {
+    throwIfAborted(cancelSignal);
+    const percent = Math.floor((done / total) * 90);
+    const message = `正在生成 ${done + 1}/${total} 页`;
+    report({ type: 'page', currentPage: done + 1, percent, stage: 'render', message });
+    const page = await source.getPage(pageNumber);
+    const picture = await drawMaskedPage(page, masks.get(pageNumber) ?? [], {
+      ...look,
+      turn: options.pageRotations?.[pageNumber],
+      omittedOperators: await watermarks?.page(pageNumber),
+    });
+    throwIfAborted(cancelSignal);
+    await addPicturePage(output, picture);
+    page.cleanup();
+    clearCanvasCache();
+    if (pageNumber % PAGES_PER_COLLECTION === 0) getForcedGc()?.();
+  }
+  if (options.addWatermark) await addWatermark(output, options.watermarkText);
+  return save(output, report, cancelSignal);
+}
+
+function reporter(totalPages: number, { onProgress }: SecurePdfRenderOptions): Report {
+  return (progress) => {
+    try {
+      onProgress?.({ fileName: 'document.pdf', currentPage: totalPages, totalPages, ...progress });
+    } catch {
+      // The file doesn't depend on who watches.
+    }
+  };
+}
+
+/** The picture is a fraction of a pixel larger than the page; that hangs over the right and the bottom edge. */
+async function addPicturePage(
+  output: PDFDocument,
+  { jpeg, pageSize, pictureSize }: MaskedPage,
+): Promise<void> {
+  const safe = (value: number, label: string) => pdfSafeNumber(value, `SecurePdfRenderer.${label}`);
+  const page = output.addPage([
+    safe(pageSize.width, 'addPage:width'),
+    safe(pageSize.height, 'addPage:height'),
+  ]);
+  // A copy: the library reads from the start of the memory that the bytes lie in.
+  page.drawImage(await output.embedJpg(new Uint8Array(jpeg)), {
+    x: 0,
+    y: safe(pageSize.height - pictureSize.height, 'drawImage:y'),
+    width: safe(pictureSize.width, 'drawImage:width'),
+    height: safe(pictureSize.height, 'drawImage:height'),
+  });
+}
+
+async function save(output: PDFDocument, report: Report, cancelSignal?: AbortSignal): Promise<Uint8Array> {
+  const message = `正在写入PDF（${output.getPageCount()}页，请耐心等待）…`;
+  let percent = 95;
+  const tick = () => report({ type: 'page', percent: Math.min(99, percent++), stage: 'finalize', message });
+  tick();
+  const timer = setInterval(tick, SAVE_TICK_MS);
+  try {
+    throwIfAborted(cancelSignal);
+    const bytes = await output.save();
+    report({ type: 'done', percent: 100, stage: 'finalize', message: 'PDF 生成完成' });
+    return bytes;
+  } finally {
+    clearInterval(timer);
+  }
+}

@@ -1,0 +1,23 @@
+import { analyzePdfPage } from '../library/analyze-page.ts';
+import type { PdfDocument } from '../library/pdf-library.ts';
+import { sampleWatermarks } from '../render/page-images.ts';
+
+/** Finds the watermarks of an open document, so that an export can leave them out. */
+export class SourceWatermarkScanner {
+  readonly #document: PdfDocument;
+  #hints: Promise<string[]> | undefined;
+
+  constructor(document: PdfDocument) {
+    this.#document = document;
+  }
+
+  /** The places of the watermarks in the page's operator list. */
+  async page(pageNumber: number): Promise<number[]> {
+    this.#hints ??= sampleWatermarks((sample) => this.#analyze(sample), this.#document.numPages);
+    return (await this.#analyze(pageNumber, await this.#hints)).watermarkOperators;
+  }
+
+  async #analyze(pageNumber: number, hints?: string[]) {
+    return analyzePdfPage(await this.#document.getPage(pageNumber), hints);
+  }
+}

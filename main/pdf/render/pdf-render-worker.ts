@@ -1,0 +1,130 @@
+// Inside a render process: one document, of which one page at a time is analysed or drawn.
+import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
+import { analyzePdfPage } from '../library/analyze-page.ts';
+import { drawPdfPage } from '../library/draw-page.ts';
+import { openPdfDocument } from '../library/pdf-document.ts';
+import { getPdfDecoderFolder, type PdfDocument, type PdfPage } from '../library/pdf-library.ts';
+import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
+import type { AnalyzedPdfPage, PdfPageImage, PdfRenderReply, PdfRenderRequest } from './render-protocol.ts';
+
+const POINTS_PER_INCH = 72;
+const MAX_DPI = 600;
+/** A4 at 600 dpi fits, A3 doesn't. */
+const MAX_PIXELS = 64_000_000;
+
+/** The clean-up of the document also drops its fonts, and reading those again costs more than analysing a page. */
+const ANALYSES_PER_CLEANUP = 50;
+
+export interface RenderParent {
+  postMessage(reply: PdfRenderReply): void;
+  onMessage(listener: (message: unknown) => void): unknown;
+}
+
+class RenderedDocument {
+  readonly #document: PdfDocument;
+  #analyzed: { page: PdfPage; watermarkOperators: number[] } | undefined;
+  #analyses = 0;
+
+  constructor(document: PdfDocument) {
+    this.#document = document;
+  }
+
+  async analyze(pageNumber: number, watermarkHints?: string[]): Promise<AnalyzedPdfPage> {
+    const start = performance.now();
+    const page = await this.#page(pageNumber);
+    if (this.#analyzed && this.#analyzed.page !== page) {
+      await this.#release(this.#analyzed.page, ++this.#analyses % ANALYSES_PER_CLEANUP === 0);
+    }
+    this.#analyzed = { page, watermarkOperators: [] };
+    const structure = await analyzePdfPage(page, watermarkHints);
+    this.#analyzed.watermarkOperators = structure.watermarkOperators;
+    const diagnostics = { elapsedMs: performance.now() - start, rssBytes: process.memoryUsage.rss() };
+    return { ...structure, diagnostics };
+  }
+
+  async render(pageNumber: number, dpi: number, omitWatermarks?: boolean): Promise<PdfPageImage> {
+    const start = performance.now();
+    const page = await this.#page(pageNumber);
+    if (!(Number.isFinite(dpi) && dpi > 0 && dpi <= MAX_DPI)) throw new RangeError('No such resolution.');
+    const viewport = page.getViewport({ scale: dpi / POINTS_PER_INCH });
+    const width = Math.ceil(viewport.width);
+    const height = Math.ceil(viewport.height);
+    if (!(width >= 1 && height >= 1 && width * height <= MAX_PIXELS)) throw new RangeError('No such size.');
+
+    const canvases = new RoundingCanvasFactory();
+    const sheet = canvases.create(width, height);
+    try {
+      sheet.context.fillStyle = '#ffffff';
+      sheet.context.fillRect(0, 0, width, height);
+      const analyzed = omitWatermarks === true && this.#analyzed?.page === page ? this.#analyzed : undefined;
+      await drawPdfPage(page, sheet.context, viewport, analyzed?.watermarkOperators);
+      const [left, bottom, right, top] = page.view;
+      return {
+        pageNumber,
+        buffer: await sheet.canvas.encode('png'),
+        width,
+        height,
+        cropBoxX: left,
+        cropBoxY: bottom,
+        cropBoxWidthPts: right - left,
+        cropBoxHeightPts: top - bottom,
+        renderElapsedMs: performance.now() - start,
+      };
+    } finally {
+      canvases.destroy(sheet);
+      await this.#release(page, true);
+    }
+  }
+
+  #page(pageNumber: number): Promise<PdfPage> {
+    if (!Number.isInteger(pageNumber) || pageNumber < 1 || pageNumber > this.#document.numPages) {
+      throw new RangeError('No such page.');
+    }
+    return this.#document.getPage(pageNumber);
+  }
+
+  async #release(page: PdfPage, withDocument: boolean): Promise<void> {
+    try {
+      page.cleanup();
+      if (withDocument) await this.#document.cleanup();
+    } catch {
+      // What stays behind goes with the process.
+    }
+  }
+}
+
+/** Answers the parent's requests strictly in the order of their arrival. */
+export function startPdfRenderWorker(parent: RenderParent | undefined): void {
+  if (!parent) throw new Error('PDF renderer requires a parent process');
+  let opened: RenderedDocument | undefined;
+
+  const serve = async (request: PdfRenderRequest): Promise<unknown> => {
+    if (request.method === 'open') {
+      if (opened) throw new Error('A document is open already.');
+      getCanvasModule();
+      if (!isCanvasAvailable() || !getPdfDecoderFolder()) throw new Error('Pages cannot be drawn here.');
+      const document = await openPdfDocument(request.buffer);
+      opened = new RenderedDocument(document);
+      return document.numPages;
+    }
+    if (!opened) throw new Error('No document is open.');
+    return request.method === 'analyze'
+      ? opened.analyze(request.pageNumber, request.watermarkHints)
+      : opened.render(request.pageNumber, request.dpi, request.omitWatermarks);
+  };
+
+  let queue = Promise.resolve();
+  parent.onMessage((message) => {
+    const request = message as PdfRenderRequest & { id: number };
+    const { id, method } = request;
+    queue = queue.then(async () => {
+      try {
+        parent.postMessage({ type: 'result', id, result: await serve(request) });
+      } catch {
+        const code = method === 'open' ? 'PDF_LOAD_FAILED' : 'PDF_RENDER_FAILED';
+        parent.postMessage({ type: 'error', id, code });
+      }
+    });
+  });
+  parent.postMessage({ type: 'ready' });
+}

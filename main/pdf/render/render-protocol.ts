@@ -1,0 +1,37 @@
+// What the back end and a render process say to each other.
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+
+export interface PdfPageImage {
+  pageNumber: number;
+  /** PNG */
+  buffer: Uint8Array;
+  width: number;
+  height: number;
+  cropBoxX: number;
+  cropBoxY: number;
+  cropBoxWidthPts: number;
+  cropBoxHeightPts: number;
+  renderElapsedMs?: number;
+}
+
+export interface AnalyzedPdfPage extends PdfPageStructure {
+  diagnostics: { elapsedMs: number; rssBytes: number };
+}
+
+export type PdfRenderRequest =
+  | { method: 'open'; buffer: Uint8Array }
+  | { method: 'analyze'; pageNumber: number; watermarkHints?: string[] }
+  | { method: 'render'; pageNumber: number; dpi: number; omitWatermarks?: boolean };
+
+export interface PdfRenderResults {
+  /** The page count. */
+  open: number;
+  analyze: AnalyzedPdfPage;
+  render: PdfPageImage;
+}
+
+/** A failure carries no reason: the library's messages may quote the document. */
+export type PdfRenderReply =
+  | { type: 'ready' }
+  | { type: 'result'; id: number; result: unknown }
+  | { type: 'error'; id: number; code: 'PDF_LOAD_FAILED' | 'PDF_RENDER_FAILED' };

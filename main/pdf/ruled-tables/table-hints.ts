@@ -1,0 +1,125 @@
+// Tables that are drawn with ruled lines. A block that knows its cell is not joined with the text of the next one.
+import { areaOf, bottomOf, boundingBoxOfBoxes, intersectionOf, rightOf } from '#shared/geometry/box-math.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import type { PdfMatrix } from '#shared/pdf/page-geometry.ts';
+import type { VectorTableCell } from '#shared/pdf/source-page.ts';
+import type { PdfLibrary, PdfPage } from '../library/pdf-library.ts';
+import { clusterCoordinates, findGridCells, nearestIndex } from './grid-cells.ts';
+import { readRuleLines } from './rule-lines.ts';
+
+/** A larger rectangle is a frame around the page. */
+const MAX_PAGE_SHARE = 0.98;
+const PAGE_SLACK = 2;
+const EDGE_TOLERANCE = 1.75;
+const MIN_COMMON_EDGE = 2;
+const MIN_CELLS = 4;
+const MIN_BOUNDARIES = 3;
+const CELL_SLACK = 1.5;
+const MIN_WIDTH_COVERAGE = 0.8;
+const MIN_HEIGHT_COVERAGE = 0.55;
+
+export type VectorTableHint = Required<VectorTableCell>;
+
+export async function extractVectorTableHints(
+  page: PdfPage,
+  { OPS }: Pick<PdfLibrary, 'OPS'>,
+): Promise<VectorTableHint[]> {
+  const viewport = page.getViewport({ scale: 1 });
+  const rules = readRuleLines(await page.getOperatorList(), OPS, viewport.transform as PdfMatrix);
+  // Each cell has a corner of its own in the grid, so there are no duplicates to remove.
+  const cells = findGridCells(rules).filter((cell) => fitsPage(cell, viewport));
+  return connectedGroups(cells)
+    .map(withBoundaries)
+    .filter(
+      ({ cells, xs, ys }) => cells.length >= MIN_CELLS && Math.min(xs.length, ys.length) >= MIN_BOUNDARIES,
+    )
+    .flatMap(describeTable);
+}
+
+function fitsPage(cell: Rect, { width, height }: Size): boolean {
+  return (
+    cell.width <= MAX_PAGE_SHARE * width &&
+    cell.height <= MAX_PAGE_SHARE * height &&
+    Math.min(cell.x, cell.y, width - rightOf(cell), height - bottomOf(cell)) >= -PAGE_SLACK
+  );
+}
+
+export function cellsTouch(a: Rect, b: Rect): boolean {
+  const commonWidth = Math.min(rightOf(a), rightOf(b)) - Math.max(a.x, b.x);
+  const commonHeight = Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y);
+  const meet = (common: number) => Math.abs(common) <= EDGE_TOLERANCE || common > MIN_COMMON_EDGE;
+  return (
+    (commonHeight > MIN_COMMON_EDGE && meet(commonWidth)) ||
+    (commonWidth > MIN_COMMON_EDGE && meet(commonHeight))
+  );
+}
+
+function connectedGroups(cells: readonly Rect[]): Rect[][] {
+  const remaining = new Set(cells);
+  const groups: Rect[][] = [];
+  for (const first of remaining) {
+    remaining.delete(first);
+    const group = [first];
+    for (const member of group) {
+      for (const other of remaining) {
+        if (!cellsTouch(member, other)) continue;
+        remaining.delete(other);
+        group.push(other);
+      }
+    }
+    groups.push(group);
+  }
+  return groups;
+}
+
+function withBoundaries(cells: Rect[]) {
+  const xs = clusterCoordinates(cells.flatMap((cell) => [cell.x, rightOf(cell)]));
+  const ys = clusterCoordinates(cells.flatMap((cell) => [cell.y, bottomOf(cell)]));
+  return { cells, xs, ys };
+}
+
+function describeTable(
+  { cells, xs, ys }: ReturnType<typeof withBoundaries>,
+  tableId: number,
+): VectorTableHint[] {
+  const table = {
+    tableId,
+    rowCount: ys.length - 1,
+    colCount: xs.length - 1,
+    tableBBox: boundingBoxOfBoxes(cells),
+  };
+  return cells.map((bbox) => {
+    const [colIndex, colSpan] = indexAndSpan(xs, bbox.x, rightOf(bbox));
+    const [rowIndex, rowSpan] = indexAndSpan(ys, bbox.y, bottomOf(bbox));
+    return { ...table, rowIndex, colIndex, rowSpan, colSpan, bbox };
+  });
+}
+
+function indexAndSpan(boundaries: number[], from: number, to: number): [index: number, span: number] {
+  const index = Math.min(boundaries.length - 2, nearestIndex(boundaries, from));
+  return [index, Math.max(1, nearestIndex(boundaries, to) - index)];
+}
+
+/** The cell that holds most of the block; of two such, the smaller. */
+export function pickVectorTableCell(
+  block: Rect,
+  hints: readonly VectorTableHint[],
+): VectorTableHint | undefined {
+  let best: { hint: VectorTableHint; area: number } | undefined;
+  for (const hint of hints) {
+    const { x, y, width, height } = hint.bbox;
+    const common = intersectionOf(block, {
+      x: x - CELL_SLACK,
+      y: y - CELL_SLACK,
+      width: width + 2 * CELL_SLACK,
+      height: height + 2 * CELL_SLACK,
+    });
+    if (!common || common.width / Math.max(1, block.width) < MIN_WIDTH_COVERAGE) continue;
+    if (common.height / Math.max(1, block.height) < MIN_HEIGHT_COVERAGE) continue;
+    const area = areaOf(common);
+    if (!best || area > best.area || (area === best.area && areaOf(hint.bbox) < areaOf(best.hint.bbox))) {
+      best = { hint, area };
+    }
+  }
+  return best?.hint;
+}

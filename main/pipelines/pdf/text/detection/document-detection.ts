@@ -1,0 +1,89 @@
+// The search in the whole text of a PDF: evidence fields, tables, completion, and at last the boxes.
+import { constrainMatchesToTableCells } from '#main/canonical/tables/cells/cell-bounds.ts';
+import type { VisualTableCell } from '#main/canonical/tables/visual/visual-table-records.ts';
+import type { StrategySelection } from '#main/engine/routing/document-type-router.ts';
+import {
+  addedDocumentEntityOccurrences,
+  completeDocumentEntityOccurrences,
+  type DocumentEntityRegistry,
+  registerDocumentEntitySeeds,
+} from '#main/entities/document-occurrences.ts';
+import type { StructuredTextOptions } from '#main/entities/must-redact/options.ts';
+import { dropDuplicatesOfOcrMatches } from '#main/pdf/location/ocr-duplicates.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { locateTextPdfMatches, type PdfText } from '../pdf-text.ts';
+import { type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
+import { applyEvidenceScreenshotPatterns } from './evidence-patterns.ts';
+import { runMaskStage } from './mask-stage.ts';
+import { runTableStage } from './table-stage.ts';
+
+/** A document as one of the two roads has read it. */
+export interface PdfReading {
+  pdf: PdfText;
+  /** Their text layer is garbled; nothing that is found in it counts. */
+  corruptPages: ReadonlySet<number>;
+  /** The strategy's findings in the whole text. */
+  firstMatches(selection: StrategySelection): Promise<PIIMatch[]>;
+}
+
+export interface TextFindings extends StrategySelection {
+  /** With their pages and boxes. */
+  matches: PIIMatch[];
+  unlocated: PIIMatch[];
+  cells: VisualTableCell[];
+  /** The document was read as a form or a payment record. */
+  hinted: boolean;
+}
+
+export function layoutContextOf({ index, isWithinSameCell }: PdfText): StructuredTextOptions {
+  return { pageStarts: index.pageOffsets, canJoinStructuredValue: isWithinSameCell };
+}
+
+export async function detectInDocumentText(run: TextPdfRun, reading: PdfReading): Promise<TextFindings> {
+  const { engine, fileName, options } = run;
+  const { pdf, corruptPages } = reading;
+  const selection = engine.router.selectStrategy(pdf.text, fileName, options.overrideDocType);
+  const { detection } = selection;
+  const evidence = applyEvidenceScreenshotPatterns(
+    pdf.text,
+    await reading.firstMatches(selection),
+    detection,
+    {
+      structuredLayoutContext: layoutContextOf(pdf),
+      hint: options.hint,
+    },
+  );
+  throwIfCancelled(run);
+  const { matches: withTables, cells } = await runTableStage(run, pdf, evidence.matches, corruptPages);
+  const unlocated = await runMaskStage(run, pdf, withTables, detection.type);
+  const totalPages = pdf.pages.length;
+  const message = '正在校验文字与表格的高亮位置，图片检查尚未开始';
+  run.report({ totalPages, currentPage: totalPages, percent: 70, stage: 'bbox', message });
+  const { matches } = constrainMatchesToTableCells(locateTextPdfMatches(unlocated, pdf), cells);
+  return { ...selection, matches, unlocated, cells, hinted: evidence.hinted };
+}
+
+/** What the pictures name is looked for in the text too; where both say the same, the picture's box stays. */
+export function mergeSupplementMatches(
+  { engine }: TextPdfRun,
+  pdf: PdfText,
+  { matches, unlocated }: Pick<TextFindings, 'matches' | 'unlocated'>,
+  inPictures: readonly PIIMatch[],
+): PIIMatch[] {
+  if (inPictures.length === 0) return matches;
+  const registry: DocumentEntityRegistry = new Map();
+  registerDocumentEntitySeeds(inPictures, registry);
+  const completed = engine.applyWorkspaceForceSkip(
+    completeDocumentEntityOccurrences(pdf.text, unlocated, {
+      registry,
+      canPropagateSpan: pdf.isWithinSameCell,
+    }),
+  );
+  const keyOf = ({ type, position }: PIIMatch) => `${type}:${position.start}:${position.end}`;
+  const replaced = new Set(addedDocumentEntityOccurrences(completed, unlocated).map(keyOf));
+  const inText = [
+    ...matches.filter((match) => !replaced.has(keyOf(match))),
+    ...locateTextPdfMatches(addedDocumentEntityOccurrences(unlocated, completed), pdf),
+  ];
+  return [...dropDuplicatesOfOcrMatches(inText, inPictures), ...inPictures];
+}

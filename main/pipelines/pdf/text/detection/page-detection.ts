@@ -1,0 +1,116 @@
+// Searches each page as soon as it is read, so that review can begin before the last one is.
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
+import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
+import type { PdfSourcePage, PdfSourceSegment } from '#shared/pdf/source-page.ts';
+import { joinPdfPages, locateTextPdfMatches, shiftMatch } from '../pdf-text.ts';
+import { elapsedOf, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
+import { runStrategy } from './run-strategy.ts';
+
+const MAX_CACHED_WATERMARKS = 64;
+
+/** The findings of watermark texts, which stand on every page. Oldest first. */
+export type WatermarkSegmentCache = Map<string, PIIMatch[]>;
+
+/** The positions count from the beginning of the page. */
+export async function detectStructuredPdfPage(
+  run: TextPdfRun,
+  page: PdfSourcePage,
+  watermarks: WatermarkSegmentCache,
+): Promise<PIIMatch[]> {
+  const { text, sourceSegments, pageNumber } = page;
+  const segments =
+    sourceSegments.length > 0 ? sourceSegments : [{ role: 'body', start: 0, end: text.length, text }];
+  const matches: PIIMatch[] = [];
+  for (const segment of segments) {
+    if (segment.text.trim() === '') continue;
+    throwIfCancelled(run);
+    const source = { pdfSourceVersion: PDF_SOURCE_PIPELINE_VERSION, pdfSourceRole: segment.role };
+    for (const found of await detectSegment(run, segment, pageNumber, watermarks)) {
+      const match = shiftMatch(found, segment.start);
+      // A watermark's findings may come from another page.
+      const page = match.pageNumber === undefined ? {} : { pageNumber };
+      const metaPage = match.meta?.pageNumber === undefined ? {} : { pageNumber };
+      matches.push({ ...match, ...page, meta: { ...match.meta, ...metaPage, ...source } });
+    }
+  }
+  return run.engine.applyWorkspaceForceSkip(matches);
+}
+
+async function detectSegment(
+  run: TextPdfRun,
+  { role, text }: PdfSourceSegment,
+  pageNumber: number,
+  watermarks: WatermarkSegmentCache,
+): Promise<PIIMatch[]> {
+  const { engine, fileName, options } = run;
+  const { strategy, detection } = engine.router.selectStrategy(text, fileName, options.overrideDocType);
+  const key = role === 'watermark' ? `${strategy.name}\0${text}` : undefined;
+  const known = key && watermarks.get(key);
+  if (known) return known;
+  const found = await runStrategy(run, strategy, text, {
+    pageNumber,
+    documentType: detection.type,
+    canJoinStructuredValue: (start, end) => start >= 0 && end <= text.length,
+  });
+  const matches = engine.applyLearnedWhitelist(text, found);
+  if (key) {
+    watermarks.set(key, matches);
+    if (watermarks.size > MAX_CACHED_WATERMARKS) watermarks.delete(watermarks.keys().next().value!);
+  }
+  return matches;
+}
+
+export class PageDetection {
+  /** Of the pages so far, with positions in the text of the document. */
+  readonly matches: PIIMatch[] = [];
+  readonly #run: TextPdfRun;
+  readonly #watermarks: WatermarkSegmentCache = new Map();
+  #pagesDone = 0;
+
+  constructor(run: TextPdfRun) {
+    this.#run = run;
+  }
+
+  async add(page: PdfSourcePage, pageCount: number, offset: number, wasRecognized: boolean): Promise<void> {
+    const run = this.#run;
+    const { pageNumber } = page;
+    throwIfCancelled(run);
+    const found = await detectStructuredPdfPage(run, page, this.#watermarks);
+    throwIfCancelled(run);
+    const matches = wasRecognized
+      ? found.map((match) => ({ ...match, meta: { ...match.meta, ocrSource: 'engine' } }))
+      : found;
+    for (const match of matches) this.matches.push(shiftMatch(match, offset));
+    this.#pagesDone += 1;
+    await run.options.onPageProcessed?.({
+      pageNumber,
+      totalPages: pageCount,
+      watermarks: { version: 1, format: 'pdf', pages: page.watermarks ? [page.watermarks] : [] },
+      ocrText: page.text,
+      matches: locateTextPdfMatches(matches, joinPdfPages([page])).map((match) => shiftMatch(match, offset)),
+      processingTime: elapsedOf(run),
+      phase: 'page',
+      streamKind: 'page',
+      streamProcessedPages: this.#pagesDone,
+      streamTotalPages: run.options.pageNumbers?.length || pageCount,
+      ocrMode: 'required',
+      ocrCompleted: true,
+      ocrDocumentTotalPages: pageCount,
+      ocrCachePage: toOcrPage(page),
+      streamStatusText: page.sourceWarnings.includes('native_visual_text_conflict')
+        ? `第 ${pageNumber} 页存在文字识别差异，请对照原页核对；正在继续处理`
+        : `已完成第 ${this.#pagesDone} 页，正在继续识别和整理`,
+    });
+  }
+}
+
+function toOcrPage({ pageNumber, text, pageWidth, pageHeight, textBlocks }: PdfSourcePage): OcrPage {
+  const lines = textBlocks.map(({ text, x, y, width, height, sourceCharBoxes }) => ({
+    text,
+    confidence: 1,
+    bbox: { x, y, width, height },
+    ...(sourceCharBoxes && { charBoxes: sourceCharBoxes }),
+  }));
+  return { pageNumber, ocrText: text, pageWidth, pageHeight, lines, words: [] };
+}

@@ -1,0 +1,152 @@
+// Reads the text in the pictures of a page, and never the same pixels twice.
+import { createHash } from 'node:crypto';
+import { imageLibrary } from '#main/base/image-library.ts';
+import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-plan.ts';
+import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
+import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
+import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import type { PixelRect, Point, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
+import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
+import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import { turnSize } from '../upright-pages.ts';
+import { readHiddenLayer } from './hidden-layer.ts';
+import { textLineCache } from './text-line-cache.ts';
+
+const OCR_DPI = 150;
+/** A photo that was made a page, a pixel for a point, is too large to be drawn at the usual resolution. */
+const MAX_PAGE_PIXELS = 32_000_000;
+const MAX_OWN_REGIONS = 32;
+
+/** Who read the last region of a page. */
+export type RecognitionSource = 'text-layer' | 'engine';
+
+export interface RegionRecognizer {
+  /** Tells apart the engines and models whose lines may differ; empty when that is not known. */
+  cacheNamespace(): Promise<string>;
+  /** `isFallback`: another engine than the chosen one read it. */
+  recognize(png: Uint8Array, size: Size): Promise<{ lines: PdfOcrLine[]; isFallback: boolean }>;
+}
+
+type Timer = 'analysisMs' | 'rasterMs' | 'ocrMs' | 'fusionMs';
+
+export async function timed<T>(stats: PdfSourceStats, timer: Timer, work: () => T | Promise<T>): Promise<T> {
+  const startedAt = Date.now();
+  try {
+    return await work();
+  } finally {
+    stats[timer] += Date.now() - startedAt;
+  }
+}
+
+/** Of one extraction. */
+export class PagePictures {
+  readonly sources = new Map<number, RecognitionSource>();
+  readonly #client: PdfRenderer;
+  readonly #recognizer: RegionRecognizer;
+  readonly #stats: PdfSourceStats;
+  /** Oldest first. */
+  readonly #regions = new Map<string, PdfOcrLine[]>();
+  #namespace: Promise<string> | undefined;
+
+  constructor(client: PdfRenderer, recognizer: RegionRecognizer, stats: PdfSourceStats) {
+    this.#client = client;
+    this.#recognizer = recognizer;
+    this.#stats = stats;
+  }
+
+  /** The lines in the space of the structure, which `rotation` has turned upright. A turned page is read whole. */
+  async read(
+    structure: PdfPageStructure,
+    plan: TextPdfImageOcrPlan,
+    rotation: number,
+  ): Promise<PdfOcrLine[]> {
+    const { pageNumber, width, height } = structure;
+    const regions = plan.mode === 'regions' ? plan.regions : [{ x: 0, y: 0, width, height }];
+    const layer = rotation === 0 ? readHiddenLayer(structure, regions) : [];
+    const lines: PdfOcrLine[] = [];
+    let image: PdfPageImage | undefined;
+    for (const [index, region] of regions.entries()) {
+      // What a layer says is not kept by pixels: it need not be true of another page that looks the same.
+      const ofLayer = layer[index];
+      this.sources.set(pageNumber, ofLayer ? 'text-layer' : 'engine');
+      if (ofLayer) {
+        this.#stats.ocrCalls += 1;
+        lines.push(...ofLayer);
+        continue;
+      }
+      image ??= await this.#render(structure);
+      const box =
+        plan.mode === 'regions'
+          ? mapTextPdfImageRegionToPixels(plan, region, image.width, image.height)
+          : { left: 0, top: 0, width: image.width, height: image.height };
+      const upright = turnSize(image, rotation);
+      for (const line of await this.#readRegion(image, box, rotation)) {
+        lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));
+      }
+    }
+    return lines;
+  }
+
+  async #render({ pageNumber, width, height }: PdfPageStructure): Promise<PdfPageImage> {
+    const dpi = Math.min(OCR_DPI, 72 * Math.sqrt(MAX_PAGE_PIXELS / (width * height)));
+    const image = await timed(this.#stats, 'rasterMs', () =>
+      this.#client.request({ method: 'render', pageNumber, dpi, omitWatermarks: true }),
+    );
+    if (!image.buffer?.length || !(image.width > 0 && image.height > 0)) throw new Error('PDF 页面图像无效');
+    return image;
+  }
+
+  async #readRegion(image: PdfPageImage, box: PixelRect, rotation: number): Promise<PdfOcrLine[]> {
+    const png = await cropRegion(image, box, rotation);
+    this.#namespace ??= this.#recognizer.cacheNamespace();
+    const namespace = await this.#namespace;
+    const key = createHash('sha256')
+      .update(`${PDF_SOURCE_PIPELINE_VERSION}${namespace}${rotation}`)
+      .update(png)
+      .digest('hex');
+    const known = this.#regions.get(key) ?? (namespace ? textLineCache.get(key) : undefined);
+    if (known) {
+      this.#stats.reusedRegions += 1;
+      return known;
+    }
+    const size = turnSize(box, rotation);
+    const read = await timed(this.#stats, 'ocrMs', () => this.#recognizer.recognize(png, size));
+    this.#stats.ocrCalls += 1;
+    if (read.lines.some(({ text, bbox }) => text.trim() !== '' && !isValidRect(bbox))) {
+      throw new Error('图片识别定位不完整');
+    }
+    const lines = read.lines.map(withSoundCharBoxes);
+    this.#regions.set(key, lines);
+    if (this.#regions.size > MAX_OWN_REGIONS) this.#regions.delete(this.#regions.keys().next().value!);
+    if (namespace && !read.isFallback) textLineCache.set(key, lines);
+    return lines;
+  }
+}
+
+async function cropRegion(image: PdfPageImage, box: PixelRect, rotation: number): Promise<Uint8Array> {
+  const isWhole = box.width === image.width && box.height === image.height;
+  const crop = isWhole ? image.buffer : await imageLibrary(image.buffer).extract(box).png().toBuffer();
+  return rotation === 0 ? crop : imageLibrary(crop).rotate(rotation).png().toBuffer();
+}
+
+function isSoundCharBox({ char, bbox }: SourceCharBox): boolean {
+  const isPoint = (point: Point) => Number.isFinite(point?.[0]) && Number.isFinite(point?.[1]);
+  return typeof char === 'string' && Array.isArray(bbox) && bbox.length >= 4 && bbox.every(isPoint);
+}
+
+function withSoundCharBoxes({ charBoxes, ...line }: PdfOcrLine): PdfOcrLine {
+  return charBoxes?.every(isSoundCharBox) ? { ...line, charBoxes } : line;
+}
+
+function toPageSpace(line: PdfOcrLine, { left, top }: PixelRect, scaleX: number, scaleY: number): PdfOcrLine {
+  const { bbox, charBoxes } = line;
+  const toPage = ([x, y]: Point): Point => [(x + left) * scaleX, (y + top) * scaleY];
+  return {
+    ...line,
+    bbox: scaleRect({ ...bbox, x: bbox.x + left, y: bbox.y + top }, scaleX, scaleY),
+    ...(charBoxes && { charBoxes: charBoxes.map(({ char, bbox }) => ({ char, bbox: bbox.map(toPage) })) }),
+  };
+}

@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import type { PdfOptions } from '#main/pipelines/document-options.ts';
+import {
+  analysePages,
+  drawChinese,
+  drawHiddenText,
+  makePdf,
+  type PdfTools,
+} from '#tests/helpers/pdf-fixtures.ts';
+import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
+import type { RegionRecognizer } from './page-pictures.ts';
+import { extractStructuredPdf } from './structured-extraction.ts';
+import { TextLineCache, textLineCache } from './text-line-cache.ts';
+
+const IMAGE = { width: 1200, height: 1600 };
+const { png } = drawTextPicture(IMAGE, []);
+const LINE = { text: '张三', bbox: { x: 100, y: 200, width: 80, height: 40 } };
+
+const text = (tools: PdfTools) => drawChinese(tools, '本院认为', { x: 50, y: 700 });
+const scan = ({ page, picture }: PdfTools) => page.drawImage(picture, { width: 600, height: 800 });
+const scanWithLayer = (tools: PdfTools) => {
+  scan(tools);
+  drawHiddenText(tools, 'Zhang San', { x: 50, y: 700 });
+};
+
+const recognize = vi.fn<RegionRecognizer['recognize']>();
+const dispose = vi.fn();
+const handedOut: number[] = [];
+
+beforeEach(() => {
+  textLineCache.clear();
+  recognize.mockReset().mockResolvedValue({ lines: [LINE], isFallback: false });
+  dispose.mockClear();
+  handedOut.length = 0;
+});
+
+/** Every page is drawn as the same picture. */
+async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions = {}) {
+  const bytes = await makePdf(...pages);
+  const structures = await analysePages(bytes);
+  const request = async ({ method, pageNumber }: { method: string; pageNumber: number }) => {
+    if (method === 'open') return pages.length;
+    return method === 'analyze' ? structures[pageNumber - 1] : { pageNumber, buffer: png, ...IMAGE };
+  };
+  return extractStructuredPdf(
+    { bytes, options, report() {} },
+    {
+      recognizer: { recognize, cacheNamespace: async () => 'engine' },
+      createRenderClient: () => ({ request, dispose }) as PdfRenderer,
+      onPageExtracted: async ({ pageNumber }) => void handedOut.push(pageNumber),
+    },
+  );
+}
+
+test('the same pixels are recognised once, also across documents, and placed in points', async () => {
+  const { pageTexts, stats, outcome } = await extract([text, scan, scan]);
+  expect(pageTexts.map((page) => page.text)).toEqual(['本院认为', '张三', '张三']);
+  expect(pageTexts[2].textBlocks).toMatchObject([{ x: 50, y: 100, width: 40, height: 20, pageNumber: 3 }]);
+  expect(stats).toMatchObject({ ocrPages: 2, ocrCalls: 1, reusedRegions: 1 });
+  expect(outcome.completedPageNumbers).toEqual([2, 3]);
+  expect((await extract([scan])).pageRecognitionSource.get(1)).toBe('engine');
+  expect(recognize).toHaveBeenCalledTimes(1);
+});
+
+test('neither an invisible layer nor a fallback engine answers for another page', async () => {
+  recognize.mockResolvedValue({ lines: [LINE], isFallback: true });
+  const { pageTexts, pageRecognitionSource } = await extract([scanWithLayer, scan]);
+  expect(pageTexts.map((page) => page.text)).toEqual(['Zhang San', '张三']);
+  expect([...pageRecognitionSource.values()]).toEqual(['text-layer', 'engine']);
+  await extract([scan]);
+  expect(recognize).toHaveBeenCalledTimes(2);
+});
+
+test('only pages that the document has are read, each once', async () => {
+  await extract([text, text, text], { pageNumbers: [3, 3, 0, 99] });
+  expect(handedOut).toEqual([3]);
+  await expect(extract([text], { pageNumbers: [0, 99] })).rejects.toThrow('未找到可处理的 PDF 页面');
+  await expect(extract([text], { manualPageRotations: { 1: 45 } })).rejects.toThrow('PDF 页面旋转角度无效');
+});
+
+test.each([
+  ['the engine fails', () => Promise.reject(new Error('killed')), 0],
+  [
+    'a line has no box',
+    async () => ({ lines: [{ ...LINE, bbox: { ...LINE.bbox, width: 0 } }], isFallback: false }),
+    0,
+  ],
+  ['a turned page loses its text', async () => ({ lines: [], isFallback: false }), -90],
+])('a page does not pass for empty when %s', async (_, answer, rotation) => {
+  recognize.mockImplementation(answer);
+  const extraction = extract([text, rotation ? text : scan, text], { manualPageRotations: { 2: rotation } });
+  await expect(extraction).rejects.toMatchObject({ code: 'PDF_SOURCE_OCR_INCOMPLETE', pageNumber: 2 });
+  expect(handedOut).toEqual([1]);
+  expect(dispose).toHaveBeenCalled();
+});
+
+test('a cancellation during recognition is no failure of the page', async () => {
+  const task = new AbortController();
+  recognize.mockImplementation(async () => {
+    task.abort();
+    throw new Error('killed');
+  });
+  await expect(extract([scan], { cancelSignal: task.signal })).rejects.toMatchObject({
+    code: 'TASK_CANCELLED',
+  });
+});
+
+test('the line cache drops what was used least recently', () => {
+  const cache = new TextLineCache();
+  const large = [{ ...LINE, text: 'x'.repeat(12 * 1024 * 1024) }];
+  cache.set('a', large);
+  cache.set('b', large);
+  cache.get('a');
+  cache.set('c', large);
+  expect(['a', 'b', 'c'].filter((key) => cache.get(key))).toEqual(['a', 'c']);
+});

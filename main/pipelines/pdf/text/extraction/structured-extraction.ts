@@ -1,0 +1,239 @@
+// Reads a PDF page by page: its own text, and the text in its pictures, as one record for each page.
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { PdfOcrOutcome } from '#bridge/contract/pdf-detection.ts';
+import { runNormalizationDualRunShadow } from '#main/canonical/normalization-dual-run.ts';
+import { assemblePdfPageLayoutAware } from '#main/canonical/pdf/page-assembly.ts';
+import { mergeOcrLinesIntoPdfPage, type PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
+import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { chooseTargetPages } from '#main/pdf/library/pdf-document.ts';
+import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
+import { codedError } from '#shared/errors.ts';
+import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
+import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
+import { asUprightPicture, manualRotationOf } from '../upright-pages.ts';
+import { PagePictures, type RecognitionSource, type RegionRecognizer, timed } from './page-pictures.ts';
+
+const MIN_WATERMARK_SIGHTINGS = 2;
+
+type ExtractionRun = Pick<TextPdfRun, 'bytes' | 'options' | 'report'>;
+
+export interface ExtractionTools {
+  recognizer: RegionRecognizer;
+  /** Awaited before the next page is read. `offset`: of the page in the joined text. */
+  onPageExtracted?(
+    page: PdfSourcePage,
+    pageCount: number,
+    offset: number,
+    source?: RecognitionSource,
+  ): Promise<void>;
+  createRenderClient?: typeof createPdfRenderClient;
+}
+
+export interface StructuredExtraction {
+  /** A page that the user has turned stands upright here. */
+  pageTexts: PdfSourcePage[];
+  stats: PdfSourceStats;
+  outcome: PdfOcrOutcome;
+  pageRecognitionSource: ReadonlyMap<number, RecognitionSource>;
+  /** Where the pages have pictures. */
+  imagePlans: TextPdfImageOcrPlan[];
+}
+
+export const isCanonicalAssemblyOff = (): boolean => process.env.MORVEK_PDF_CANONICAL === 'off';
+
+export async function extractStructuredPdf(
+  run: ExtractionRun,
+  tools: ExtractionTools,
+): Promise<StructuredExtraction> {
+  const client = (tools.createRenderClient ?? createPdfRenderClient)(run.options.cancelSignal);
+  try {
+    const pageCount = await client.request({ method: 'open', buffer: run.bytes });
+    if (!Number.isInteger(pageCount) || pageCount < 1) throw new Error('无法读取 PDF 页面');
+    return await extractPages(run, tools, client, pageCount);
+  } finally {
+    client.dispose();
+  }
+}
+
+async function extractPages(
+  run: ExtractionRun,
+  { recognizer, onPageExtracted }: ExtractionTools,
+  client: PdfRenderer,
+  pageCount: number,
+): Promise<StructuredExtraction> {
+  const targets = chooseTargetPages(pageCount, run.options.pageNumbers);
+  if (targets.length === 0) throw new Error('未找到可处理的 PDF 页面');
+  await announcePlan(run, pageCount, targets);
+  const stats = newStats(pageCount);
+  const pictures = new PagePictures(client, recognizer, stats);
+  const watermarkHints = await timed(stats, 'analysisMs', () => sampleWatermarks(run, client, stats));
+  const fusedPages: PdfSourcePage[] = [];
+  const pageTexts: PdfSourcePage[] = [];
+  const imagePlans: TextPdfImageOcrPlan[] = [];
+  let offset = 0;
+  for (const pageNumber of targets) {
+    throwIfCancelled(run);
+    run.report({
+      currentPage: pageNumber,
+      totalPages: pageCount,
+      stage: 'ocr-plan',
+      percent: Math.floor((pageNumber / pageCount) * 65),
+      message: `正在分析并识别第 ${pageNumber} / ${pageCount} 页`,
+    });
+    const analysis = await timed(stats, 'analysisMs', () =>
+      client.request({ method: 'analyze', pageNumber, watermarkHints }),
+    );
+    countAnalysis(analysis, pageNumber, stats);
+    const rotation = manualRotationOf(run.options, pageNumber);
+    const structure = rotation === 0 ? analysis : asUprightPicture(analysis, rotation);
+    const lines = await recognizePictures(run, pictures, { analysis, structure, rotation });
+    if (structure.imagePlan) imagePlans.push(structure.imagePlan);
+    const page = await timed(stats, 'fusionMs', () => {
+      const fused = mergeOcrLinesIntoPdfPage(structure, lines);
+      fusedPages.push(fused);
+      return assemble(fused, stats);
+    });
+    pageTexts.push(page);
+    throwIfCancelled(run);
+    await onPageExtracted?.(page, pageCount, offset, pictures.sources.get(pageNumber));
+    offset += page.text.length + 1;
+    await nextTurn();
+  }
+  stats.ocrPages = imagePlans.length;
+  recordNormalisation(fusedPages, pageTexts, stats);
+  // A page that could not be recognised has ended the extraction.
+  const recognized = imagePlans.map(({ pageNumber }) => pageNumber);
+  const outcome = { targetPageNumbers: recognized, completedPageNumbers: [...recognized], failures: [] };
+  return { pageTexts, stats, outcome, pageRecognitionSource: pictures.sources, imagePlans };
+}
+
+async function announcePlan({ options }: ExtractionRun, pageCount: number, targets: number[]): Promise<void> {
+  await options.onPageProcessed?.({
+    pageNumber: 1,
+    totalPages: pageCount,
+    matches: [],
+    ocrText: '',
+    processingTime: 0,
+    watermarks: { version: 1, format: 'pdf', pages: [] },
+    phase: 'ocr_plan',
+    ocrMode: 'required',
+    ocrTargetPageNumbers: targets,
+    ocrDocumentTotalPages: pageCount,
+    streamKind: 'page',
+    streamProcessedPages: 0,
+    streamTotalPages: targets.length,
+    streamStatusText: '正在分析页面内容，已完成页面将逐页显示',
+  });
+}
+
+function newStats(pages: number): PdfSourceStats {
+  return {
+    version: PDF_SOURCE_PIPELINE_VERSION,
+    pages,
+    analyzedPages: 0,
+    sampledPages: 0,
+    ocrPages: 0,
+    ocrCalls: 0,
+    reusedRegions: 0,
+    hiddenItems: 0,
+    watermarkItems: 0,
+    annotations: 0,
+    signatures: 0,
+    analysisMs: 0,
+    rasterMs: 0,
+    ocrMs: 0,
+    fusionMs: 0,
+    canonicalFallbacks: 0,
+  };
+}
+
+/** What looks like a watermark and repeats, on one of the sample pages or across them. */
+async function sampleWatermarks(
+  run: ExtractionRun,
+  client: PdfRenderer,
+  stats: PdfSourceStats,
+): Promise<string[]> {
+  const sightings = new Map<string, number>();
+  for (const pageNumber of new Set([1, Math.floor(stats.pages / 2) + 1, stats.pages])) {
+    try {
+      const { watermarkEvidence } = await client.request({ method: 'analyze', pageNumber });
+      for (const { fingerprint } of watermarkEvidence)
+        sightings.set(fingerprint, (sightings.get(fingerprint) ?? 0) + 1);
+      stats.sampledPages += 1;
+    } catch (error) {
+      passOnCancellation(run, error);
+    }
+  }
+  return [...sightings].flatMap(([fingerprint, count]) =>
+    count >= MIN_WATERMARK_SIGHTINGS ? [fingerprint] : [],
+  );
+}
+
+function countAnalysis(analysis: PdfPageStructure, pageNumber: number, stats: PdfSourceStats): void {
+  const isValid =
+    analysis?.version === PDF_SOURCE_PIPELINE_VERSION &&
+    analysis.pageNumber === pageNumber &&
+    Array.isArray(analysis.items);
+  if (!isValid) throw new Error('PDF 页面结构分析结果无效');
+  stats.analyzedPages += 1;
+  stats.hiddenItems += analysis.hiddenItemCount;
+  stats.watermarkItems += analysis.items.filter(({ role }) => role === 'watermark').length;
+  stats.annotations += analysis.annotationCount;
+  stats.signatures += analysis.signatureCount;
+}
+
+async function recognizePictures(
+  run: ExtractionRun,
+  pictures: PagePictures,
+  {
+    analysis,
+    structure,
+    rotation,
+  }: { analysis: PdfPageStructure; structure: PdfPageStructure; rotation: number },
+): Promise<PdfOcrLine[]> {
+  const { pageNumber, imagePlan, hiddenItemCount, items } = structure;
+  if (!imagePlan) return [];
+  try {
+    const lines = await pictures.read(structure, imagePlan, rotation);
+    throwIfCancelled(run);
+    const lostItsText =
+      rotation !== 0 && analysis.items.some(({ role, str }) => role === 'body' && str.trim() !== '');
+    const hasOnlyHiddenText = hiddenItemCount > 0 && !items.some(({ role }) => role === 'body');
+    if (lines.length === 0 && (lostItsText || hasOnlyHiddenText)) throw new Error('扫描文字未得到视觉确认');
+    return lines;
+  } catch (cause) {
+    passOnCancellation(run, cause);
+    const text = `第 ${pageNumber} 页图片识别未完成，已保留此前处理结果，请重试该页`;
+    throw codedError('PDF_SOURCE_OCR_INCOMPLETE', text, { pageNumber, cause });
+  }
+}
+
+/** The page in the reading order of its layout, unless that would change what it says. */
+function assemble(fused: PdfSourcePage, stats: PdfSourceStats): PdfSourcePage {
+  if (isCanonicalAssemblyOff()) return fused;
+  try {
+    const { page, conformancePassed } = assemblePdfPageLayoutAware(fused);
+    if (conformancePassed) return page;
+  } catch {
+    // Counted below.
+  }
+  stats.canonicalFallbacks += 1;
+  return fused;
+}
+
+function recordNormalisation(fused: PdfSourcePage[], final: PdfSourcePage[], stats: PdfSourceStats): void {
+  try {
+    const { totals, conformancePassed } = runNormalizationDualRunShadow(
+      fused,
+      isCanonicalAssemblyOff() ? undefined : final,
+    );
+    const canonicalFallbackPages = stats.canonicalFallbacks;
+    taskMetrics.recordNormalizationDualRun({ ...totals, conformancePassed, canonicalFallbackPages });
+  } catch {
+    // Only the counters miss it.
+  }
+}

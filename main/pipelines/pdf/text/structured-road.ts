@@ -1,0 +1,68 @@
+// The default road: a page comes with its pictures recognised, and is searched before the next one is read.
+import type { OcrServices } from '#main/ocr/ocr-services.ts';
+import { refineBlockBoxes } from './block-refinement.ts';
+import { buildCanonicalDocument, withPageSources } from './canonical-document.ts';
+import { PageDetection } from './detection/page-detection.ts';
+import { createRegionRecognizer } from './extraction/region-recognizer.ts';
+import { extractStructuredPdf, type StructuredExtraction } from './extraction/structured-extraction.ts';
+import { joinPdfPages } from './pdf-text.ts';
+import { type CompletedReading, plansOfRequestedPages, type RoadReading } from './road-reading.ts';
+import type { TextPdfRun } from './text-pdf-run.ts';
+import { manualRotationOf, UprightPages } from './upright-pages.ts';
+
+export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise<RoadReading> {
+  const { options } = run;
+  const send = options.onPageProcessed;
+  const upright = new UprightPages();
+  const searchRun: TextPdfRun = {
+    ...run,
+    options: { ...options, onPageProcessed: send && ((event) => send(upright.turnEventBack(event))) },
+  };
+  const detection = new PageDetection(searchRun);
+  const extraction = await extractStructuredPdf(run, {
+    recognizer: createRegionRecognizer(ocr, options.cancelSignal),
+    onPageExtracted: (page, pageCount, offset, source) => {
+      upright.note(page, manualRotationOf(options, page.pageNumber));
+      return detection.add(page, pageCount, offset, source === 'engine');
+    },
+  });
+  return {
+    searchRun,
+    pdf: joinPdfPages(extraction.pageTexts),
+    corruptPages: new Set(),
+    firstMatches: async () => detection.matches,
+    complete: async ({ matches }, bufferHash) => {
+      const pdf = joinPdfPages(extraction.pageTexts.map((page) => upright.turnPageBack(page)));
+      const plans = plansOfRequestedPages(extraction.imagePlans, pdf, options.pageNumbers);
+      const document = buildCanonicalDocument(run.fileName, pdf, plans.length > 0);
+      return {
+        pdf,
+        plans,
+        matches: await refineBlockBoxes(
+          run,
+          ocr,
+          pdf,
+          upright.turnMatchesBack(matches),
+          recognizedPagesOf(extraction),
+        ),
+        canonicalDocument: withPageSources(document, pdf.pages, bufferHash),
+        resultFields: resultFieldsOf(extraction),
+      };
+    },
+  };
+}
+
+function recognizedPagesOf({ pageRecognitionSource }: StructuredExtraction): Set<number> {
+  return new Set([...pageRecognitionSource].flatMap(([page, source]) => (source === 'engine' ? [page] : [])));
+}
+
+/** A page that could not be recognised has ended the run, so every page here is complete. */
+function resultFieldsOf({ pageTexts, stats }: StructuredExtraction): CompletedReading['resultFields'] {
+  const read = pageTexts.map(({ pageNumber }) => pageNumber);
+  return {
+    pages_total: stats.pages,
+    pdfSourceStats: stats,
+    pdfOcrOutcome: { targetPageNumbers: read, completedPageNumbers: [...read], failures: [] },
+    ocrRepeatedImageGroups: [],
+  };
+}

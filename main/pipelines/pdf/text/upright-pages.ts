@@ -1,0 +1,126 @@
+// A page that the user has turned is read and searched upright, since lines, columns and tables are told by their
+// direction. Everybody else knows the page as it stands in the file, so what leaves the search is turned back.
+import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';
+import { transformOcrCachePageFromRotatedToOriginal } from '#main/ocr/pages/page-records.ts';
+import type { PdfOptions } from '#main/pipelines/document-options.ts';
+import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
+import { applyTransform, multiplyPdfMatrices, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
+import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { pageNumberOf } from './pdf-text.ts';
+import { unplannedPage } from './road-reading.ts';
+
+/** Clockwise, with the size of the page as it stands in the file. */
+interface Turn extends Size {
+  rotation: number;
+}
+
+export function manualRotationOf({ manualPageRotations }: PdfOptions, pageNumber: number): number {
+  const rotation = ((Number(manualPageRotations?.[pageNumber] ?? 0) % 360) + 360) % 360;
+  if (rotation % 90 !== 0) throw new Error('PDF 页面旋转角度无效');
+  return rotation;
+}
+
+export function turnSize({ width, height }: Size, rotation: number): Size {
+  return rotation % 180 === 0 ? { width, height } : { width: height, height: width };
+}
+
+/** Its own text does not run in reading order, so all of it is to be recognised anew. */
+export function asUprightPicture(analysis: PdfPageStructure, rotation: number): PdfPageStructure {
+  const { pageNumber, width, height, items, annotationTexts, viewportTransform } = analysis;
+  const turns: Record<number, PdfMatrix> = {
+    90: [0, 1, -1, 0, height, 0],
+    180: [-1, 0, 0, -1, width, height],
+    270: [0, -1, 1, 0, 0, width],
+  };
+  const turn = turns[rotation];
+  const turnBox = (box: Rect) => boundsOfPoints(cornersOf(box).map(([x, y]) => applyTransform(turn, x, y)));
+  return {
+    ...analysis,
+    ...turnSize(analysis, rotation),
+    viewportTransform: multiplyPdfMatrices(turn, viewportTransform as PdfMatrix),
+    items: items.filter(({ role }) => role !== 'body'),
+    annotationTexts: annotationTexts.map((annotation) => ({ ...annotation, bbox: turnBox(annotation.bbox) })),
+    imagePlan: unplannedPage(pageNumber),
+  };
+}
+
+export class UprightPages {
+  readonly #turns = new Map<number, Turn>();
+
+  note({ pageNumber, pageWidth: width, pageHeight: height }: PdfSourcePage, rotation: number): void {
+    if (rotation !== 0) this.#turns.set(pageNumber, { rotation, ...turnSize({ width, height }, rotation) });
+  }
+
+  turnPageBack(page: PdfSourcePage): PdfSourcePage {
+    const turn = this.#turns.get(page.pageNumber);
+    if (!turn) return page;
+    const textBlocks = page.textBlocks.map((block) => turnBlockBack(block, turn));
+    return { ...page, pageWidth: turn.width, pageHeight: turn.height, textBlocks };
+  }
+
+  turnMatchesBack(matches: readonly PIIMatch[]): PIIMatch[] {
+    return matches.map((match) => {
+      const turn = this.#turns.get(pageNumberOf(match));
+      if (!turn) return match;
+      const meta = turnFieldsBack(match.meta, turn);
+      const size = meta.ocrImageWidth ? { ocrImageWidth: turn.width, ocrImageHeight: turn.height } : {};
+      return { ...turnFieldsBack(match, turn), meta: { ...meta, ...size } };
+    });
+  }
+
+  turnEventBack(event: PipelinePageEvent): PipelinePageEvent {
+    const { ocrCachePage: page } = event;
+    const turn = page && this.#turns.get(page.pageNumber);
+    return {
+      ...event,
+      matches: this.turnMatchesBack(event.matches),
+      ...(turn && {
+        ocrCachePage: transformOcrCachePageFromRotatedToOriginal(
+          page,
+          turn.rotation,
+          turn.width,
+          turn.height,
+        ),
+      }),
+    };
+  }
+}
+
+const BOX_FIELDS = ['bbox', 'tableCellBBox', 'visualTableBBox'];
+const BOX_LIST_FIELDS = ['bboxes', 'visualTableBboxes', 'assembledMembers'];
+
+function turnBoxBack<Box extends Rect>(box: Box, { rotation, width, height }: Turn): Box {
+  return { ...box, ...transformBoxFromRotatedToOriginal(box, rotation, width, height) };
+}
+
+function turnFieldsBack<T extends object>(record: T, turn: Turn): T {
+  const fields = Object.entries(record).map(([name, value]) => {
+    if (value && BOX_FIELDS.includes(name)) return [name, turnBoxBack(value, turn)];
+    if (value && BOX_LIST_FIELDS.includes(name))
+      return [name, value.map((box: Rect) => turnBoxBack(box, turn))];
+    return [name, value];
+  });
+  return Object.fromEntries(fields);
+}
+
+function turnBlockBack(block: PdfTextBlock, turn: Turn): PdfTextBlock {
+  const { rotation, width, height } = turn;
+  const { sourceCharBoxes, sourceDirection } = block;
+  return {
+    ...turnFieldsBack(turnBoxBack(block, turn), turn),
+    ...(sourceDirection && {
+      sourceDirection: transformPointFromRotatedToOriginal(...sourceDirection, rotation, 0, 0),
+    }),
+    ...(sourceCharBoxes && {
+      sourceCharBoxes: sourceCharBoxes.map(({ char, bbox }) => ({
+        char,
+        bbox: bbox.map(([x, y]) => transformPointFromRotatedToOriginal(x, y, rotation, width, height)),
+      })),
+    }),
+  };
+}

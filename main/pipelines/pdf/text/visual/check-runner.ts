@@ -1,0 +1,86 @@
+// One pass over the pictures of the pages, in which every check looks at each.
+import type { VisualType } from '#bridge/contract/visual-check.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import type { SkipReason, VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
+import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
+
+export interface VisualCheck {
+  label: string;
+  type: VisualType;
+  /** Answers its hits on the page, or nothing when it keeps its own record. */
+  run(image: PdfPageImage): Promise<number | undefined>;
+  /** What it throws ends the pass. */
+  onError?(error: unknown): void;
+}
+
+type CheckRun = Pick<TextPdfRun, 'options' | 'report'>;
+
+/** A page that a check has not seen is recorded as such; only the seal check, which goes on later, may stay open. */
+export async function runPageChecks(
+  run: CheckRun,
+  task: VisualCheckHandle,
+  checks: readonly VisualCheck[],
+  images: AsyncIterable<PdfPageImage>,
+  pageNumbers: readonly number[],
+): Promise<void> {
+  const disabled = new Set<VisualCheck>();
+  const skipReasonOf = (check: VisualCheck): SkipReason | undefined => {
+    if (disabled.has(check)) return 'check-disabled';
+    return task.signalFor(check.type)?.aborted ? 'type-cancelled' : undefined;
+  };
+  const unseen = new Set(pageNumbers);
+  const totalPages = pageNumbers.length;
+  try {
+    for await (const image of oneAhead(images)) {
+      const { pageNumber } = image;
+      const percent = 72 + Math.floor(Math.min(1, pageNumber / Math.max(1, totalPages)) * 16);
+      for (const check of checks) {
+        throwIfCancelled(run);
+        const reason = skipReasonOf(check);
+        if (reason) {
+          task.skipped(check.type, pageNumber, reason);
+          continue;
+        }
+        const message = `正在检查${check.label}：第 ${pageNumber} / ${totalPages} 页`;
+        run.report({ totalPages, currentPage: pageNumber, percent, stage: 'finalize', message });
+        try {
+          const hits = await check.run(image);
+          if (hits !== undefined) task.ok(check.type, pageNumber, hits);
+        } catch (error) {
+          passOnCancellation(run, error);
+          task.failed(check.type, pageNumber);
+          disabled.add(check);
+          check.onError?.(error);
+        }
+      }
+      unseen.delete(pageNumber);
+      if (checks.every(skipReasonOf)) break;
+    }
+  } finally {
+    for (const check of checks) {
+      const reason = skipReasonOf(check);
+      for (const pageNumber of unseen) {
+        if (task.hasRecorded(check.type, pageNumber)) continue;
+        if (reason) task.skipped(check.type, pageNumber, reason);
+        else if (check.type !== 'seal') task.failed(check.type, pageNumber);
+      }
+    }
+  }
+}
+
+/** The next page is drawn while this one is looked at. */
+async function* oneAhead<T>(source: AsyncIterable<T>): AsyncGenerator<T, void, undefined> {
+  const items = source[Symbol.asyncIterator]();
+  try {
+    let next = await items.next();
+    while (!next.done) {
+      const coming = items.next();
+      // Its failure counts when its turn comes, and not at all when the pass ends before.
+      coming.catch(() => undefined);
+      yield next.value;
+      next = await coming;
+    }
+  } finally {
+    await items.return?.().catch(() => undefined);
+  }
+}

@@ -1,0 +1,131 @@
+// Faces, QR codes and signatures on the picture of a page.
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import { withPagePicture } from '#main/pipelines/pictures/visual-marks.ts';
+import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
+import {
+  filterSealReview,
+  filterSealReviewByFaceOverlap,
+  filterSealReviewByPrintCover,
+  suppressSignatureFalsePositives,
+} from '#main/visual/review-filters.ts';
+import { signatureLabel } from '#main/visual/visual-matches.ts';
+import { isSealModelActive } from '#main/visual/visual-services.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { scaleRect } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import type { VisualCheck } from './check-runner.ts';
+import type { SealSearch } from './seal-search.ts';
+import { boxesOf, imageScaleOf, type VisualStage } from './visual-stage.ts';
+
+interface BoxDetector<Box> {
+  detect(image: Uint8Array): Promise<Box[]>;
+  toMatches(boxes: Box[], pageNumber: number, imageWidth: number, imageHeight: number): PIIMatch[];
+}
+
+export class MarkChecks {
+  readonly matches: PIIMatch[] = [];
+  readonly #stage: VisualStage;
+  readonly #seals: SealSearch;
+  readonly #faces = new Map<number, Rect[]>();
+  #signatureCount = 0;
+
+  constructor(stage: VisualStage, seals: SealSearch) {
+    this.#stage = stage;
+    this.#seals = seals;
+  }
+
+  /** Faces come before signatures, which are held against them. */
+  checks(): VisualCheck[] {
+    const { switches, visual } = this.#stage;
+    const checks: VisualCheck[] = [];
+    if (switches.faceDetectionEnabled) checks.push(this.#boxCheck('人脸', 'face', visual.faceDetector));
+    if (switches.qrCodeDetectionEnabled) checks.push(this.#boxCheck('二维码', 'qr', visual.qrCodeDetector));
+    if (switches.signatureDetectionEnabled && visual.signatureDetector.isAvailable()) {
+      checks.push({ label: '签名', type: 'signature', run: (image) => this.#findSignatures(image) });
+    }
+    return checks;
+  }
+
+  #boxCheck<Box>(label: string, type: 'face' | 'qr', detector: BoxDetector<Box>): VisualCheck {
+    return {
+      label,
+      type,
+      run: async (image) => {
+        const { buffer, pageNumber, width, height } = image;
+        const found = detector.toMatches(await detector.detect(buffer), pageNumber, width, height);
+        if (type === 'face') this.#faces.set(pageNumber, boxesOf(found));
+        this.matches.push(...found.map((match) => withPagePicture(match, image)));
+        return found.length;
+      },
+      onError: (cause) => {
+        throw new Error(`${label}检测不可用，已停止识别`, { cause });
+      },
+    };
+  }
+
+  async #findSignatures(image: PdfPageImage): Promise<number> {
+    const { pageNumber, width, height } = image;
+    const { signatureDetector } = this.#stage.visual;
+    const marks = await signatureDetector.detectDetailed(image.buffer);
+    if (marks.modelDegraded) throw new Error('签名检测不可用');
+    const { isScan, ...around } = this.#surroundingsOf(image);
+    const faces = this.#faces.get(pageNumber) ?? [];
+    // On a scan handwriting is read as text too, so there text says nothing against a mark.
+    const textBoxes = isScan ? [] : around.textRects;
+
+    const sure = suppressSignatureFalsePositives(marks.signatures, around).kept;
+    const doubtful = suppressSignatureFalsePositives(
+      marks.signaturesReview ?? [],
+      isScan ? { sealRects: around.sealRects } : around,
+    ).kept;
+    const besideFaces = filterSealReviewByFaceOverlap(doubtful, faces).kept;
+    const toReview = filterSealReviewByPrintCover(besideFaces, textBoxes, width).kept;
+    const signatures = [
+      ...signatureDetector.toMatches(sure, pageNumber, width, height),
+      ...signatureDetector.toMatches(toReview, pageNumber, width, height, { review: true }),
+    ];
+    for (const match of signatures) {
+      this.#signatureCount += 1;
+      this.matches.push(withPagePicture({ ...match, original: signatureLabel(this.#signatureCount) }, image));
+    }
+    this.#addReviewSeals(image, marks, { faces, textBoxes, width });
+    return signatures.length;
+  }
+
+  /** On a page that the seal check will not look at again, the model's doubts about seals are worth a look. */
+  #addReviewSeals(
+    image: PdfPageImage,
+    { sealsReview = [] }: DetectedMarks,
+    page: Parameters<typeof filterSealReview>[1],
+  ): void {
+    const { switches, visual } = this.#stage;
+    const { pageNumber } = image;
+    if (
+      !switches.sealDetectionEnabled ||
+      !isSealModelActive(visual) ||
+      this.#seals.candidates.has(pageNumber)
+    )
+      return;
+    const dpi = 72 * imageScaleOf(this.#stage, image).x;
+    const boxes = filterSealReview(sealsReview, page);
+    this.matches.push(
+      ...visual.signatureDetector.sealBoxesToMatches(boxes, pageNumber, dpi, { review: true }),
+    );
+  }
+
+  /** In pixels of the picture. */
+  #surroundingsOf(image: PdfPageImage) {
+    const { pageNumber, width, height } = image;
+    const scale = imageScaleOf(this.#stage, image);
+    const toPixels = (rects: readonly Rect[]) => rects.map((rect) => scaleRect(rect, scale.x, scale.y));
+    const plan = this.#stage.plans.get(pageNumber);
+    const blocks = this.#stage.pages.get(pageNumber)?.textBlocks ?? [];
+    const isScan = plan?.mode === 'full-page';
+    return {
+      isScan,
+      textRects: toPixels(blocks.filter(({ text }) => text.trim() !== '')),
+      sealRects: toPixels(boxesOf(this.#seals.embedded.get(pageNumber) ?? [])),
+      imageRects: isScan ? [{ x: 0, y: 0, width, height }] : toPixels(plan?.regions ?? []),
+    };
+  }
+}

@@ -1,0 +1,158 @@
+// Seals in three steps: those that the file holds as pictures, a quick look for ink, a close look where there is some.
+import { detectFromPdfBuffer } from '#main/pdf/embedded-seals.ts';
+import { detectSealMatchesViaModel } from '#main/pipelines/pictures/visual-marks.ts';
+import { isSealModelActive } from '#main/visual/visual-services.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { groupByPage } from '../pdf-text.ts';
+import { passOnCancellation, throwIfCancelled } from '../text-pdf-run.ts';
+import type { VisualCheck } from './check-runner.ts';
+import { imageScaleOf, type VisualStage } from './visual-stage.ts';
+
+const FINE_DPI = 150;
+
+export class SealSearch {
+  readonly matches: PIIMatch[] = [];
+  /** Pages with ink that could be a seal's. */
+  readonly candidates = new Set<number>();
+  /** The seals that stand in the file as pictures, by page. */
+  embedded = new Map<number, PIIMatch[]>();
+  readonly #stage: VisualStage;
+  /** In this run; the task also knows those of earlier ones. */
+  readonly #checked = new Set<number>();
+  #hasFailed = false;
+
+  constructor(stage: VisualStage) {
+    this.#stage = stage;
+  }
+
+  async prescreen(): Promise<void> {
+    const { run, switches, visual, pages } = this.#stage;
+    const { sealTask } = switches;
+    if (sealTask.paused || isSealModelActive(visual)) return;
+    const found = await detectFromPdfBuffer(run.bytes, run.options.cancelSignal, {
+      shouldPause: () => sealTask.paused,
+      skipPages: sealTask.completedPages,
+      targetPages: new Set(pages.keys()),
+    });
+    this.matches.push(...found);
+    this.embedded = groupByPage(found);
+    for (const pageNumber of this.embedded.keys()) this.#complete(pageNumber);
+  }
+
+  inkCheck(): VisualCheck {
+    const { switches, visual, task } = this.#stage;
+    return {
+      label: '印章初筛',
+      type: 'seal',
+      run: async ({ pageNumber, buffer }) => {
+        if (this.embedded.has(pageNumber)) return undefined;
+        if (switches.sealTask.paused) task.skipped('seal', pageNumber, 'seal-paused');
+        else if (await visual.sealDetector.mayContainSealInk(buffer)) this.candidates.add(pageNumber);
+        else {
+          this.#complete(pageNumber);
+          return 0;
+        }
+        return undefined;
+      },
+      onError: () => switches.sealTask.pause(),
+    };
+  }
+
+  /** What is left undone can be taken up by a later request, so it doesn't cost the document its other findings. */
+  giveUp(): void {
+    this.#hasFailed = true;
+    this.#stage.switches.sealTask.pause();
+  }
+
+  async checkCandidates(): Promise<void> {
+    const { run, switches, visual } = this.#stage;
+    const count = this.candidates.size;
+    if (count === 0 || switches.sealTask.paused || this.#isCancelled()) return;
+    const message = `正在精检 ${count} 个印章候选页`;
+    run.report({
+      totalPages: this.#stage.pages.size,
+      currentPage: 0,
+      percent: 88,
+      stage: 'finalize',
+      message,
+    });
+    try {
+      await (isSealModelActive(visual) ? this.#checkByModel() : this.#checkByRules());
+    } catch (error) {
+      passOnCancellation(run, error);
+      this.giveUp();
+    }
+  }
+
+  /** Only a page that was searched to the end counts as checked. */
+  recordPages(): void {
+    const { task, pages, switches } = this.#stage;
+    const byPage = groupByPage(this.matches);
+    for (const pageNumber of pages.keys()) {
+      if (task.hasRecorded('seal', pageNumber)) continue;
+      if (this.#checked.has(pageNumber)) task.ok('seal', pageNumber, byPage.get(pageNumber)?.length ?? 0);
+      else if (this.#hasFailed) task.failed('seal', pageNumber);
+      else task.skipped('seal', pageNumber, switches.sealTask.paused ? 'seal-paused' : 'type-cancelled');
+    }
+  }
+
+  async *#candidateImages() {
+    const { switches, render, run } = this.#stage;
+    const images = render({ pageNumbers: [...this.candidates], dpi: FINE_DPI });
+    for await (const image of switches.sealTask.whileActive(images)) {
+      throwIfCancelled(run);
+      if (this.#isCancelled()) return;
+      yield image;
+    }
+  }
+
+  async #checkByModel(): Promise<void> {
+    const stage = this.#stage;
+    const total = this.candidates.size;
+    let done = 0;
+    for await (const image of this.#candidateImages()) {
+      // A very large page is drawn coarser than asked.
+      const dpi = 72 * imageScaleOf(stage, image).x;
+      this.matches.push(...(await detectSealMatchesViaModel(stage.visual, image, dpi)));
+      this.#complete(image.pageNumber);
+      done += 1;
+      this.#report('精检', 88, 12, image.pageNumber, done, total);
+    }
+  }
+
+  async #checkByRules(): Promise<void> {
+    const { run, visual } = this.#stage;
+    await visual.sealDetector.detectSealsBatch(this.#candidateImages(), FINE_DPI, {
+      cancelSignal: run.options.cancelSignal,
+      totalPages: this.candidates.size,
+      onPageComplete: (pageNumber, matches) => {
+        this.matches.push(...matches);
+        this.#complete(pageNumber);
+      },
+      onPrepared: (...progress) => {
+        throwIfCancelled(run);
+        this.#report('准备', 88, 4, ...progress);
+      },
+      onProgress: (...progress) => this.#report('精检', 92, 6, ...progress),
+    });
+  }
+
+  #report(doing: string, from: number, span: number, pageNumber: number, done: number, total: number): void {
+    this.#stage.run.report({
+      totalPages: total,
+      currentPage: done,
+      percent: from + Math.floor((done / Math.max(1, total)) * span),
+      stage: 'finalize',
+      message: `正在${doing}印章候选页：第 ${pageNumber} 页（${done}/${total}）`,
+    });
+  }
+
+  #complete(pageNumber: number): void {
+    this.#checked.add(pageNumber);
+    this.#stage.switches.sealTask.completedPages.add(pageNumber);
+  }
+
+  #isCancelled(): boolean {
+    return this.#stage.task.signalFor('seal')?.aborted ?? false;
+  }
+}

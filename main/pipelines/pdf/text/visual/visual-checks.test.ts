@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
+import { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
+import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
+import { createVisualServices } from '#main/visual/visual-services.ts';
+import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import { unplannedPage } from '../road-reading.ts';
+import { runVisualChecks } from './visual-checks.ts';
+
+const bytes = new Uint8Array([1]);
+const BOX = { x: 100, y: 100, width: 100, height: 40, confidence: 0.9 };
+const PRINT = [100, 120].map((y) => ({ text: '正文', x: 100, y, width: 100, height: 20 }));
+const pages = [1, 2, 3].map(
+  (pageNumber) => ({ pageNumber, pageWidth: 600, pageHeight: 800, textBlocks: PRINT }) as PdfSourcePage,
+);
+
+/** The picture of a page is its number. Page 2 is a scan, and has ink. */
+function setUp(wanted: VisualType[], undrawablePage = 0) {
+  const visual = createVisualServices();
+  vi.spyOn(visual.signatureDetector, 'isAvailable').mockReturnValue(true);
+  const ink = vi
+    .spyOn(visual.sealDetector, 'mayContainSealInk')
+    .mockImplementation(async ([page]) => page === 2);
+  const faces = vi.spyOn(visual.faceDetector, 'detect').mockResolvedValue([]);
+  vi.spyOn(visual.qrCodeDetector, 'detect').mockResolvedValue([]);
+  const marks = vi
+    .spyOn(visual.signatureDetector, 'detectDetailed')
+    .mockResolvedValue({ signatures: [BOX], seals: [{ ...BOX, subclass: 'seal' }] });
+  const switches = {
+    sealDetectionEnabled: wanted.includes('seal'),
+    faceDetectionEnabled: wanted.includes('face'),
+    qrCodeDetectionEnabled: false,
+    signatureDetectionEnabled: wanted.includes('signature'),
+    sealTask: new SealCheckTask(),
+  };
+  const run = () =>
+    runVisualChecks(
+      { run: { bytes, options: {}, report() {} }, switches, visual, pages, plans: [unplannedPage(2)] },
+      async function* (_bytes, { pageNumbers, dpi }) {
+        for (const pageNumber of pageNumbers ?? []) {
+          if (pageNumber === undrawablePage) throw new Error('killed');
+          const size = { width: (600 * dpi) / 72, height: (800 * dpi) / 72 };
+          const crop = { cropBoxX: 0, cropBoxY: 0, cropBoxWidthPts: 600, cropBoxHeightPts: 800 };
+          yield { pageNumber, buffer: new Uint8Array([pageNumber]), ...size, ...crop };
+        }
+      },
+    );
+  const statusOf = (type: VisualType) =>
+    Object.values(visual.checks.getVisualCheckMatrix(visualCheckId(bytes))?.types[type]?.pages ?? {}).map(
+      (page) => (page.status === 'ok' ? page.hits : page.reasonCode),
+    );
+  return { run, statusOf, ink, faces, marks, sealTask: switches.sealTask, visual };
+}
+
+test('seals are searched where there is ink; a signature over print counts only on a scan', async () => {
+  const { run, statusOf, sealTask } = setUp(['seal', 'signature']);
+  expect(await run()).toMatchObject([
+    { original: '签名001', pageNumber: 2, meta: { ocrImageWidth: 600 } },
+    { type: 'seal', pageNumber: 2, meta: { bbox: { x: expect.closeTo(48) } } },
+  ]);
+  expect([statusOf('seal'), statusOf('signature')]).toEqual([
+    [0, 1, 0],
+    [0, 1, 0],
+  ]);
+  expect(sealTask.snapshot(true).status).toBe('complete');
+});
+
+test('a failed seal check pauses the seals, and the other checks go on', async () => {
+  const { run, statusOf, ink, sealTask } = setUp(['seal', 'signature']);
+  ink.mockResolvedValueOnce(false).mockRejectedValueOnce(new Error('broken'));
+  await run();
+  expect(statusOf('seal')).toEqual([0, 'detect-error', 'check-disabled']);
+  expect(statusOf('signature')).toEqual([0, 1, 0]);
+  expect(sealTask.snapshot(true)).toEqual({ status: 'deferred', completedPageNumbers: [1] });
+});
+
+test('pages that could not be drawn, or that the model could not look at, are not clean', async () => {
+  const undrawn = setUp(['seal', 'signature'], 2);
+  await undrawn.run();
+  for (const type of ['seal', 'signature'] as const) {
+    expect(undrawn.statusOf(type)).toEqual([0, 'detect-error', 'detect-error']);
+  }
+  const degraded = setUp(['signature']);
+  degraded.marks.mockResolvedValue({ signatures: [], seals: [], modelDegraded: true });
+  await degraded.run();
+  expect(degraded.statusOf('signature')).toEqual(['detect-error', 'check-disabled', 'check-disabled']);
+});
+
+test('pages that the user spared the seal check are recorded as skipped', async () => {
+  const paused = setUp(['seal']);
+  paused.ink.mockImplementation(async () => {
+    paused.sealTask.pause();
+    return true;
+  });
+  expect(await paused.run()).toEqual([]);
+  expect(paused.statusOf('seal')).toEqual(Array(3).fill('seal-paused'));
+
+  const cancelled = setUp(['seal', 'face']);
+  cancelled.faces.mockImplementation(async () => {
+    cancelled.visual.checks.cancelVisualCheckTypes(visualCheckId(bytes), ['seal']);
+    return [];
+  });
+  await cancelled.run();
+  expect(cancelled.statusOf('seal')).toEqual([0, 'type-cancelled', 'type-cancelled']);
+  expect(cancelled.statusOf('face')).toEqual([0, 0, 0]);
+});
+
+test('a face check that fails ends the run', async () => {
+  const { run, faces, visual } = setUp(['face']);
+  faces.mockRejectedValue(new Error('no model'));
+  await expect(run()).rejects.toThrow('视觉检查未完成，已停止识别，请重试');
+  expect(visual.checks.isVisualCheckActive(visualCheckId(bytes))).toBe(false);
+});

@@ -1,0 +1,84 @@
+// Looks at the pages of a PDF for seals, faces, QR codes and signatures, and records how that went for each page.
+import { renderPageImages } from '#main/pdf/render/page-images.ts';
+import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
+import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import { passOnCancellation } from '../text-pdf-run.ts';
+import { runPageChecks } from './check-runner.ts';
+import { MarkChecks } from './mark-checks.ts';
+import { SealSearch } from './seal-search.ts';
+import type { VisualStage, VisualSwitches } from './visual-stage.ts';
+
+export interface VisualCheckRequest extends Pick<VisualStage, 'run' | 'switches' | 'visual'> {
+  pages: readonly PdfSourcePage[];
+  plans: readonly TextPdfImageOcrPlan[];
+}
+
+export async function runVisualChecks(
+  { run, switches, visual, pages, plans }: VisualCheckRequest,
+  renderImages = renderPageImages,
+): Promise<PIIMatch[]> {
+  const { cancelSignal, pageNumbers } = run.options;
+  const task = visual.checks.startVisualCheckTask({
+    docId: visualCheckId(run.bytes),
+    parentSignal: cancelSignal,
+  });
+  const wanted = new Set(pageNumbers);
+  const byNumber = <T extends { pageNumber: number }>(items: readonly T[]) =>
+    new Map(items.map((item) => [item.pageNumber, item]));
+  try {
+    return await checkPages({
+      run,
+      switches,
+      visual,
+      task,
+      pages: byNumber(pages.filter(({ pageNumber }) => wanted.size === 0 || wanted.has(pageNumber))),
+      plans: byNumber(plans),
+      render: (request) => renderImages(run.bytes, { ...request, cancelSignal }),
+    });
+  } finally {
+    task.finish();
+  }
+}
+
+/** The lowest that the wanted checks can work with. */
+function resolutionFor({ qrCodeDetectionEnabled, faceDetectionEnabled }: VisualSwitches): number {
+  if (qrCodeDetectionEnabled) return 150;
+  return faceDetectionEnabled ? 96 : 72;
+}
+
+async function checkPages(stage: VisualStage): Promise<PIIMatch[]> {
+  const { run, switches, task } = stage;
+  const { sealDetectionEnabled, sealTask } = switches;
+  const pageNumbers = [...stage.pages.keys()];
+  const message = sealDetectionEnabled ? '正在快速筛查印章页面' : '正在检查视觉信息';
+  run.report({ totalPages: pageNumbers.length, currentPage: 0, percent: 72, stage: 'finalize', message });
+  sealTask.setTargets(pageNumbers);
+
+  const seals = new SealSearch(stage);
+  const marks = new MarkChecks(stage, seals);
+  const markChecks = marks.checks();
+  const checks = sealDetectionEnabled ? [seals.inkCheck(), ...markChecks] : markChecks;
+  if (checks.length === 0 || pageNumbers.length === 0) return [];
+  if (sealDetectionEnabled) await seals.prescreen();
+  try {
+    // Pausing the seals must not take pages from the other checks.
+    const images = sealTask.whileActive(
+      stage.render({ pageNumbers, dpi: resolutionFor(switches) }),
+      markChecks.length > 0,
+    );
+    await runPageChecks(run, task, checks, images, pageNumbers);
+  } catch (cause) {
+    passOnCancellation(run, cause);
+    if (switches.faceDetectionEnabled || switches.qrCodeDetectionEnabled) {
+      throw new Error('视觉检查未完成，已停止识别，请重试', { cause });
+    }
+    seals.giveUp();
+  }
+  if (sealDetectionEnabled) {
+    await seals.checkCandidates();
+    seals.recordPages();
+  }
+  return [...marks.matches, ...seals.matches];
+}

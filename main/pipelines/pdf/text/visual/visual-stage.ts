@@ -1,0 +1,41 @@
+// What the visual checks of one document work with.
+import type { PageImageRequest } from '#main/pdf/render/page-images.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import type { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
+import type { VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
+import type { VisualServices } from '#main/visual/visual-services.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
+import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import type { TextPdfRun } from '../text-pdf-run.ts';
+
+/** What the task wants found in pictures. The user may pause its seal check at any time. */
+export interface VisualSwitches {
+  readonly sealDetectionEnabled: boolean;
+  readonly faceDetectionEnabled: boolean;
+  readonly qrCodeDetectionEnabled: boolean;
+  readonly signatureDetectionEnabled: boolean;
+  readonly sealTask: SealCheckTask;
+}
+
+export interface VisualStage {
+  run: Pick<TextPdfRun, 'bytes' | 'options' | 'report'>;
+  switches: VisualSwitches;
+  visual: VisualServices;
+  task: VisualCheckHandle;
+  /** Both by page number. */
+  pages: ReadonlyMap<number, PdfSourcePage>;
+  plans: ReadonlyMap<number, TextPdfImageOcrPlan>;
+  render(request: Pick<PageImageRequest, 'pageNumbers' | 'dpi'>): AsyncIterable<PdfPageImage>;
+}
+
+/** Pixels of the picture for a point of its page. The crop box would not do: it doesn't turn with the page. */
+export function imageScaleOf({ pages }: VisualStage, image: PdfPageImage): { x: number; y: number } {
+  const page = pages.get(image.pageNumber);
+  return {
+    x: image.width / (page?.pageWidth || image.cropBoxWidthPts),
+    y: image.height / (page?.pageHeight || image.cropBoxHeightPts),
+  };
+}
+
+export const boxesOf = (matches: readonly PIIMatch[]) => matches.flatMap(({ meta }) => meta.bbox ?? []);

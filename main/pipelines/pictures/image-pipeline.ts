@@ -1,0 +1,145 @@
+// The road of one JPG or PNG file: upright, read, searched for text findings and for marks.
+import { fromImageCanonicalText } from '#main/canonical/sidecar/from-image.ts';
+import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
+import type { DocumentTypeDetection } from '#main/engine/routing/document-type-router.ts';
+import { buildMaterialRoute, type MaterialRoute } from '#main/engine/routing/material-route.ts';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
+import { setOcrCache } from '#main/ocr/pages/page-cache.ts';
+import { buildOcrCachePage } from '#main/ocr/pages/page-records.ts';
+import { throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
+import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
+import { renderMaskedImage } from '#main/visual/masks/image-preview.ts';
+import { hasUnverifiedLocation } from '#main/visual/masks/pdf-mask-geometry.ts';
+import { openPicture } from '#main/visual/masks/picture-canvas.ts';
+import { messageOf } from '#shared/errors.ts';
+import type { ImageOptions } from '../document-options.ts';
+import type { ImageResult } from '../document-results.ts';
+import type { EngineServices } from '../engine-services.ts';
+import { persistCanonicalDocumentSidecar } from '../sidecar-debug.ts';
+import { cleanImageOcrEntityText } from './image-ocr-text.ts';
+import { findPictureMarks, type VisualSwitches } from './picture-marks.ts';
+import {
+  detectPictureText,
+  type PictureTextEngine,
+  type PictureTextFindings,
+} from './picture-text-detector.ts';
+import { ImageProcessor, type UprightPicture } from './reading/image-processor.ts';
+
+const NO_SCORES = { complaint: 0, reply: 0, judgment: 0, contract: 0, official_letter: 0, other: 0 };
+
+const TEXTS = {
+  ocrOff: '未启用OCR，图片已标记但未识别文字',
+  ocrUnavailable: 'PaddleOCR不可用，请先安装 paddleocr 和 paddlepaddle',
+  plainTable: '明文假名表导出已停用',
+  unlocated: '存在已识别但未定位的实体，已停止图片导出；请先在审查页补框或取消该实体。',
+  failed: '图片处理失败',
+};
+
+export type ImageEngine = PictureTextEngine & VisualSwitches;
+
+export interface ImagePipeline {
+  /** Never fails outright: every failure, also a cancellation, is a result without success. */
+  processImage(
+    bytes: Uint8Array,
+    useOcr?: boolean,
+    fileName?: string,
+    options?: ImageOptions,
+  ): Promise<ImageResult>;
+}
+
+type Findings = Omit<ImageResult, 'fileName' | 'fileType' | 'success' | 'processingTime'>;
+
+/** Without services there is no OCR. */
+export function createImagePipeline(engine: ImageEngine, services: EngineServices | null): ImagePipeline {
+  return {
+    async processImage(bytes, useOcr = true, fileName = 'image.jpg', options = {}) {
+      const startedAt = Date.now();
+      const resultOf = (success: boolean, findings: Findings): ImageResult => ({
+        fileName,
+        fileType: 'image',
+        success,
+        ...findings,
+        processingTime: Date.now() - startedAt,
+      });
+      try {
+        throwIfOcrAborted(options.cancelSignal);
+        if (!useOcr) return resultOf(true, { matches: [], error: TEXTS.ocrOff });
+        if (options.enablePseudonymization && (options.exportMapping || options.mappingOutputPath)) {
+          throw new Error(TEXTS.plainTable);
+        }
+        if (!services || !(await services.ocr.runner.checkAvailability()))
+          throw new Error(TEXTS.ocrUnavailable);
+        return resultOf(true, await examine(engine, services, bytes, fileName, options));
+      } catch (error) {
+        return resultOf(false, { matches: [], error: messageOf(error) || TEXTS.failed });
+      }
+    },
+  };
+}
+
+async function examine(
+  engine: ImageEngine,
+  { ocr, visual }: EngineServices,
+  bytes: Uint8Array,
+  fileName: string,
+  options: ImageOptions,
+): Promise<Findings> {
+  const { cancelSignal } = options;
+  const picture = await uprightPictureOf(bytes);
+  const pseudonymizer = options.enablePseudonymization ? new Pseudonymizer() : undefined;
+  // Parts of a long picture are searched first, the whole text last.
+  let latest: PictureTextFindings | undefined;
+  const detect = async (text: string) => {
+    latest = await detectPictureText(engine, text, fileName, options);
+    return pseudonymizer?.apply(latest.matches) ?? latest.matches;
+  };
+  const read = await new ImageProcessor(ocr.runner).processImage(picture, detect, options);
+  const { canonicalText } = read;
+  const [page] = canonicalText.pages;
+  const marks = await findPictureMarks(visual, engine, picture, { page, fileName, cancelSignal });
+  throwIfOcrAborted(cancelSignal);
+
+  const bufferHash = DetectionResultCache.shared().calculateBufferHash(bytes);
+  if (page.lines.length > 0 && !read.ocrEngineFallback) {
+    const ocrText = page.lines.map(({ text }) => text).join('\n');
+    const record = buildOcrCachePage({ pageNumber: 1, ...picture }, page.lines, ocrText);
+    // Without it, review reads the picture once more.
+    await setOcrCache(ocr.engine, bufferHash, fileName, [record]).catch(() => undefined);
+  }
+
+  const matches = cleanImageOcrEntityText(finalizeOutputMatches([...read.matches, ...marks.matches]));
+  const isExport = options.mode !== 'detect-only';
+  if (isExport && matches.some(hasUnverifiedLocation)) throw new Error(TEXTS.unlocated);
+  const canonicalDocument = fromImageCanonicalText({ fileName, canonicalText });
+  return {
+    matches,
+    originalText: page.fullText,
+    desensitizedText: page.fullText,
+    // Nobody looks at the masked picture of a detection, and painting it costs seconds for a photo.
+    ...(isExport && { pdfBuffer: await renderMaskedImage(picture.bytes, matches) }),
+    route: routeOf(latest, fileName, options),
+    canonicalDocument,
+    canonicalDocumentDebug: await persistCanonicalDocumentSidecar(canonicalDocument, bufferHash),
+    ...(marks.unchecked.length > 0 && { uncheckedVisualTypes: marks.unchecked }),
+  };
+}
+
+async function uprightPictureOf(bytes: Uint8Array): Promise<UprightPicture> {
+  const { image, width, height } = await openPicture(bytes);
+  const { orientation = 1 } = await image.metadata();
+  return { width, height, bytes: orientation > 1 ? await image.jpeg({ quality: 95 }).toBuffer() : bytes };
+}
+
+function routeOf(
+  findings: PictureTextFindings | undefined,
+  fileName: string,
+  { overrideDocType, hint }: ImageOptions,
+): MaterialRoute {
+  const { type = overrideDocType ?? 'other', confidence = 0 } = findings?.detection ?? {};
+  const detection: DocumentTypeDetection = { type, confidence, scores: { ...NO_SCORES, [type]: 1 } };
+  return buildMaterialRoute(detection, {
+    fileName,
+    overrideDocType,
+    hint: findings?.isScreenshot ? 'screenshot' : hint,
+  });
+}

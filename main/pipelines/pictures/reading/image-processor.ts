@@ -1,0 +1,156 @@
+// From a picture to the matches on its text, each with its boxes in the picture's pixels.
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { removeFolder } from '#main/base/leftovers.ts';
+import { getSafeTempDir } from '#main/base/paths.ts';
+import { sha256 } from '#main/base/sha256.ts';
+import { OcrTextDocument, type OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
+import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
+import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
+import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
+import type { OcrImageResult, OcrLine, OcrProgress } from '#main/ocr/ocr-result.ts';
+import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
+import { prepareOcrInputImage } from '#main/ocr/pages/page-recognition.ts';
+import { rescaleOcrBoxes } from '#main/ocr/runner/image-preparation.ts';
+import { rethrowCancellation, throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
+import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
+import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
+import type { PipelineProgress, PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { Size } from '#shared/geometry/boxes.ts';
+import { countImageParts, LongImageProgress } from './long-image-progress.ts';
+import { mapMatchesToBBox } from './match-boxes.ts';
+
+/** Start-up empties it of what a crash left. */
+const CACHE_FOLDER = '.morvek-cache';
+const FULL = { name: 'ocr.png', maxLongEdge: 2200, maxPixels: 4_000_000, charBoxes: true };
+/** Asks less, for pictures that were too much for the engine. */
+const LITE = { name: 'ocr-lite.png', maxLongEdge: 1600, maxPixels: 2_560_000, charBoxes: false };
+
+export interface UprightPicture extends Size {
+  bytes: Uint8Array;
+}
+
+/** Answers matches whose positions index the text. */
+export type TextDetector = (text: string) => Promise<PIIMatch[]>;
+
+export interface ImageProcessingOptions {
+  cancelSignal?: AbortSignal;
+  onProgress?: PipelineProgressCallback;
+}
+
+export interface ImageProcessingResult {
+  canonicalText: OcrTextDocument;
+  matches: PIIMatch[];
+  /** The chosen engine failed, and the built-in one read the picture. */
+  ocrEngineFallback: boolean;
+}
+
+export class ImageProcessor {
+  readonly #ocr: Pick<OcrRunner, 'recognizeImage'>;
+
+  constructor(ocr: Pick<OcrRunner, 'recognizeImage'>) {
+    this.#ocr = ocr;
+  }
+
+  async processImage(
+    picture: UprightPicture,
+    detect: TextDetector,
+    { cancelSignal, onProgress }: ImageProcessingOptions = {},
+  ): Promise<ImageProcessingResult> {
+    const send = (progress: PipelineProgress) => {
+      try {
+        onProgress?.(progress);
+      } catch {
+        // The reading doesn't depend on who watches.
+      }
+    };
+    throwIfOcrAborted(cancelSignal);
+    send({ type: 'start', stage: 'warmup', percent: 0, message: '正在启动OCR引擎，首次识别可能稍慢…' });
+
+    const fileId = sha256(picture.bytes).slice(0, 32);
+    const textOf = (texts: OcrLine[]) => ocrTextOf(texts, fileId, picture);
+    const preview = async (lines: OcrLine[]) => {
+      const text = textOf(lines);
+      const matches = await detectOnPage(text.pages[0], detect);
+      return cancelSignal?.aborted ? [] : mapMatchesToBBox(matches, text);
+    };
+    const parts = countImageParts(picture.height);
+    const long = parts > 1 ? new LongImageProgress(parts, send, preview) : undefined;
+    const read = await this.#recognize(picture, cancelSignal, long).finally(() => long?.finish());
+    throwIfOcrAborted(cancelSignal);
+    if (!read.success) throw new Error(`OCR识别失败: ${read.error}`);
+    if (!long) send({ type: 'page', stage: 'ocr', percent: 55, message: 'OCR完成，正在识别敏感实体…' });
+
+    const canonicalText = textOf(read.texts);
+    const [page] = canonicalText.pages;
+    const ocrEngineFallback = read.engineFallback !== undefined;
+    if (!page.fullText) return { canonicalText, matches: [], ocrEngineFallback };
+    const matches = await withTableMatches(await detectOnPage(page, detect), page);
+    throwIfOcrAborted(cancelSignal);
+    send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
+    return { canonicalText, matches: mapMatchesToBBox(matches, canonicalText), ocrEngineFallback };
+  }
+
+  /** The engines read files: the copies stand in a folder that only the user can open, and go with it. */
+  async #recognize(
+    { bytes, width, height }: UprightPicture,
+    cancelSignal: AbortSignal | undefined,
+    long: LongImageProgress | undefined,
+  ): Promise<OcrImageResult> {
+    const cache = join(getSafeTempDir(), CACHE_FOLDER);
+    await mkdir(cache, { recursive: true });
+    const folder = await mkdtemp(join(cache, 'picture-'));
+    const source = join(folder, 'source');
+    const attempt = async ({ name, maxLongEdge, maxPixels, charBoxes }: typeof FULL) => {
+      const prepared = await prepareOcrInputImage(
+        source,
+        join(folder, name),
+        width,
+        height,
+        maxLongEdge,
+        maxPixels,
+      );
+      const inSource = <Read extends { texts: OcrLine[] }>(read: Read) =>
+        rescaleOcrBoxes(read, prepared.scaleX, prepared.scaleY);
+      const onProgress = (progress: OcrProgress) => long?.onOcrProgress(inSource({ texts: [], ...progress }));
+      const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height);
+      const options = { lang: 'ch', charBoxes, timeoutMs, cancelSignal, ...(long && { onProgress }) };
+      return inSource(await this.#ocr.recognizeImage(prepared.path, options));
+    };
+    try {
+      await writeFile(source, bytes);
+      return await attempt(FULL).catch((error: unknown) => {
+        rethrowCancellation(error, cancelSignal);
+        return attempt(LITE);
+      });
+    } finally {
+      await removeFolder(folder);
+    }
+  }
+}
+
+function ocrTextOf(texts: OcrLine[], fileId: string, { width, height }: Size): OcrTextDocument {
+  const text = OcrTextDocument.fromOCR([{ success: true, texts }], fileId);
+  text.pages[0].bbox = { width, height, scaleX: 1, scaleY: 1 };
+  return text;
+}
+
+async function detectOnPage(page: OcrTextPage, detect: TextDetector): Promise<PIIMatch[]> {
+  const { fullText, normalizedText, offsetMap } = page;
+  const text = normalizedText || fullText;
+  if (!text.trim()) return [];
+  return mapNormalizedMatchesToRawText(await detect(text), fullText, normalizedText, offsetMap, 'image');
+}
+
+async function withTableMatches(matches: PIIMatch[], { lines, fullText }: OcrTextPage): Promise<PIIMatch[]> {
+  try {
+    const ranges = lines.map(({ charOffsets: [start, end] }, itemIndex) => ({ itemIndex, start, end }));
+    const tokens = ocrLinesToLayoutTokens(lines, 1, 'image', ranges);
+    return mergeVisualTableMatches(matches, await detectVisualTableEntities(tokens, fullText, 'image'))
+      .matches;
+  } catch {
+    // Tables only add to what the text gave.
+    return matches;
+  }
+}

@@ -1,0 +1,119 @@
+import { expect, it } from 'vitest';
+import { OcrTextDocument, type OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
+import { refineMatchesWithCharLevelOCR } from './char-level-refinement.ts';
+import { calculateSubstringBBoxWithPolygon } from './line-boxes.ts';
+import { mapMatchesToBBox } from './match-boxes.ts';
+
+const box = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
+
+/** Characters of 20 pixels from x = 100, each `slant` lower than the one before. */
+function line(text: string, y: number, slant = 0): OcrTextItem {
+  const charBoxes = [...text].map((char, at) => ({
+    char,
+    bbox: cornersOf(box(100 + 20 * at, y + slant * at, 20, 20)),
+  }));
+  const bbox = cornersOf(box(100, y, 20 * text.length, 20 + slant * text.length));
+  return { text, confidence: 1, bbox, charBoxes: charBoxes.filter(({ char }) => char !== ' ') };
+}
+
+function textOf(...texts: OcrTextItem[]): OcrTextDocument {
+  const text = OcrTextDocument.fromOCR([{ success: true, texts }], 'id');
+  text.pages[0].bbox = { width: 1587, height: 1019 };
+  return text;
+}
+
+const found = (original: string, start: number, type = 'custom'): PIIMatch => ({
+  type,
+  original,
+  masked: '*',
+  position: { start, end: start + original.length },
+  confidence: 1,
+  meta: {},
+});
+const unboxed = (text: string, height = 20) => ({
+  text,
+  confidence: 1,
+  bbox: cornersOf(box(100, 50, 80, height)),
+});
+
+it.each<[string, OcrTextItem[], PIIMatch, object]>([
+  ['behind a blank without a box', [line('甲 方张三', 50)], found('张三', 3), { bbox: box(156, 47, 48, 26) }],
+  ['of an identifier', [line('号码1234', 50)], found('1234', 2, 'id_card'), { bbox: box(138, 48, 84, 24) }],
+  ['on a slanted line', [line('甲方乙方张三', 50, 8)], found('张三', 4), { bbox: box(176, 79, 48, 34) }],
+  [
+    'without character boxes',
+    [unboxed('甲方张三')],
+    found('张三', 2),
+    { anchorStatus: 'approximate', bbox: box(136, 47, 48, 26) },
+  ],
+  [
+    'in a block of several lines',
+    [unboxed('甲方张三', 90)],
+    found('张三', 2),
+    { anchorStatus: 'missing', ocrSpanCoverage: { complete: false } },
+  ],
+  [
+    'that is wrapped',
+    [line('甲方张', 50), line('三说', 75)],
+    found('张 三', 2),
+    { anchorStatus: 'ok', bboxes: [box(136, 47, 28, 26), box(96, 72, 28, 26)] },
+  ],
+  [
+    'that begins with a comma',
+    [line('甲方，', 50), line('张三', 75)],
+    found('， 张三', 2),
+    { bbox: { y: 72 } },
+  ],
+  [
+    'with a lost span',
+    [line('甲方张三', 50)],
+    found('张三', 90),
+    { bboxAnchorRecovered: true, ocrTextStart: 2 },
+  ],
+  [
+    'with a lost span and two places',
+    [line('张三和张三', 50)],
+    found('张三', 90),
+    { anchorStatus: 'missing' },
+  ],
+])('places a match %s', (_name, lines, match, meta) => {
+  expect(mapMatchesToBBox([match], textOf(...lines)).at(-1)).toMatchObject({ meta });
+});
+
+it('covers both places of an address that a line holds twice, and no label', () => {
+  const matches = [found('地址', 0), found('li@a.cn', 2, 'email'), found('li@a.cn', 10, 'email')];
+  const placed = mapMatchesToBBox(matches, textOf(line('地址li@a.cn或li@a.cn', 50)));
+  expect(placed.map(({ meta }) => meta.bbox?.x)).toEqual([138, 298]);
+});
+
+it('follows the slant of a line without character boxes', () => {
+  const polygon: [number, number][] = [
+    [0, 20],
+    [100, 0],
+    [100, 30],
+    [0, 50],
+  ];
+  expect(calculateSubstringBBoxWithPolygon({ ...box(0, 0, 100, 50), polygon }, 0, 0.5)).toEqual(
+    box(0, 10, 50, 40),
+  );
+});
+
+it('tightens each box within its own line, and keeps it when the reading fails', async () => {
+  const text = textOf(line('甲方张三', 50), line('乙方张三', 200));
+  const matches = mapMatchesToBBox([found('张三', 2), found('张三', 7)], text);
+  const refined = await refineMatchesWithCharLevelOCR(
+    {
+      recognizeRegion: async (_path, region) =>
+        region![0][1] < 100
+          ? Promise.reject(new Error('crashed'))
+          : { success: true, chars: [], totalChars: 0 },
+      matchEntityBBox: () => cornersOf(box(141, 201, 38, 18)),
+    },
+    'a.png',
+    matches,
+    text,
+  );
+  expect(refined.map(({ meta }) => meta.bbox)).toEqual([matches[0].meta.bbox, box(141, 201, 38, 18)]);
+});

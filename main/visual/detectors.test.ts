@@ -1,0 +1,108 @@
+// The real models and the real reader, on drawn pages.
+import { appendFileSync, copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { areaOf, intersectionArea } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
+import { FaceDetector } from './models/face-detector.ts';
+import { SignatureSealDetector } from './models/signature-seal-detector.ts';
+import { qrBoxOf } from './qr-code-detector.ts';
+import { createVisualServices } from './visual-services.ts';
+
+const { faceDetector, signatureDetector, qrCodeDetector } = createVisualServices();
+
+const SEAL = { x: 800, y: 1300, width: 250, height: 250 };
+const SIGNATURE = { x: 200, y: 1400, width: 220, height: 80 };
+const PHOTO = { x: 850, y: 150, width: 260, height: 280 };
+const FACE = { x: 930, y: 240, width: 100, height: 115 };
+const CODE = { x: 150, y: 150, width: 200, height: 200 };
+
+function expectCover(boxes: readonly Rect[], mark: Rect): void {
+  const covering = boxes.filter((box) => intersectionArea(box, mark) >= 0.85 * areaOf(mark));
+  expect(covering, JSON.stringify({ mark, boxes })).toHaveLength(1);
+  expect(areaOf(covering[0])).toBeLessThan(2.5 * areaOf(mark));
+}
+
+test.each([
+  { kind: 'a page', height: 1754, down: 0 },
+  { kind: 'a long screenshot', height: 7000, down: 3100 },
+])('each mark on $kind gets a box that covers it', async ({ height, down }) => {
+  const moved = (box: Rect) => ({ ...box, y: box.y + down });
+  const marks = [seal(moved(SEAL)), signature(moved(SIGNATURE)), portrait(moved(PHOTO)), qrCode(moved(CODE))];
+  const page = await drawSheet(marks, { width: 1240, height });
+  const { seals, signatures } = await signatureDetector.detectDetailed(page);
+  expectCover(seals, moved(SEAL));
+  expectCover(signatures, moved(SIGNATURE));
+  expectCover(await faceDetector.detect(page), moved(FACE));
+  expectCover(await qrCodeDetector.detect(page), moved(CODE));
+});
+
+test('an empty page has no marks', async () => {
+  const page = await drawSheet([]);
+  expect(await signatureDetector.detectDetailed(page)).toMatchObject({ seals: [], signatures: [] });
+  expect(await faceDetector.detect(page)).toEqual([]);
+  expect(await qrCodeDetector.detect(page)).toEqual([]);
+});
+
+test('a QR code is found in grey and on a transparent ground, and its content stays out of the finding', async () => {
+  const size = { width: 500, height: 500 };
+  const page = await drawSheet([qrCode(CODE)], size);
+  const alpha = await sharp(page).removeAlpha().negate().extractChannel(0).png().toBuffer();
+  const black = sharp({ create: { ...size, channels: 3, background: '#000' } });
+  for (const image of [sharp(page).toColourspace('b-w'), black.joinChannel(alpha)]) {
+    const boxes = await qrCodeDetector.detect(await image.png().toBuffer());
+    expectCover(boxes, CODE);
+    const matches = qrCodeDetector.toMatches(boxes, 2, 500, 500);
+    expect(matches).toMatchObject([{ type: 'qr_code', pageNumber: 2, meta: { coordinateSpace: 'image' } }]);
+    expect(JSON.stringify(matches)).not.toContain('example');
+  }
+  expect(qrCodeDetector.getRuntimeVersion()).toMatch(/^\d+\.\d+/);
+});
+
+test('the box of a QR code needs four corners and is rounded outwards', () => {
+  const three = {
+    topLeft: { x: 10.4, y: 20.6 },
+    topRight: { x: 110.2, y: 21 },
+    bottomLeft: { x: 11, y: 120.9 },
+  };
+  expect(qrBoxOf(three)).toBeUndefined();
+  expect(qrBoxOf({ ...three, bottomRight: { x: 110, y: 120 } })).toMatchObject({
+    x: 9,
+    y: 19,
+    width: 103,
+    height: 103,
+  });
+});
+
+test.each<[string, (model: string, metadata: string) => void]>([
+  ['期望 232589 bytes，实际 232590 bytes', (model) => appendFileSync(model, 'x')],
+  ['SHA256 校验失败', (model) => writeFileSync(model, readFileSync(model).reverse())],
+  ['人脸检测模型缺失', (model) => rmSync(model)],
+  ['元数据不可读', (_model, metadata) => rmSync(metadata)],
+  ['缺少有效的', (_model, metadata) => writeFileSync(metadata, '{}')],
+])('a damaged face model is refused: %s', async (text, damage) => {
+  const detector = new FaceDetector(join(await temporaryFolder(), 'face_yunet.onnx'));
+  copyFileSync(faceDetector.modelPath, detector.modelPath);
+  copyFileSync(faceDetector.metadataPath, detector.metadataPath);
+  expect(detector.isAvailable()).toBe(true);
+  damage(detector.modelPath, detector.metadataPath);
+  expect(detector.isAvailable()).toBe(false);
+  await expect(detector.detect(Buffer.from('x'))).rejects.toMatchObject({
+    code: 'FACE_MODEL_UNAVAILABLE',
+    message: expect.stringContaining(text),
+  });
+});
+
+test('what cannot be looked at does not pass for clean', async () => {
+  const noImage = Buffer.from('no image');
+  await expect(faceDetector.detect(noImage)).rejects.toThrow();
+  await expect(qrCodeDetector.detect(noImage)).rejects.toThrow();
+  expect(await signatureDetector.detectDetailed(noImage)).toMatchObject({ modelDegraded: true });
+  const broken = new SignatureSealDetector(join(await temporaryFolder(), 'model.onnx'));
+  expect(broken.isAvailable()).toBe(false);
+  writeFileSync(broken.modelPath, 'no model');
+  expect(await broken.detectDetailed(await drawSheet([]))).toMatchObject({ modelDegraded: true });
+});

@@ -1,0 +1,138 @@
+// The masks of a reviewed picture. Boxes are in pixels of the upright picture.
+import type { SKRSContext2D } from '@napi-rs/canvas';
+import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { attachExportErrorCode } from '#shared/export-gate/error-codes.ts';
+import { bottomOf, clipRect, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
+import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
+import { maskShapeOf, matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import { median } from '#shared/numbers.ts';
+import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape } from './mask-drawing.ts';
+import { resolveMaskStyle } from './mask-styles.ts';
+import { paintOnPicture } from './picture-canvas.ts';
+
+/** The heights of ordinary lines of text. */
+const LINE_HEIGHT = { least: 10, most: 42 };
+const MAX_GROWTH = 0.45;
+
+export interface ImageMaskRegion extends PageBox {
+  /** Of its match; only counted. */
+  type?: string;
+}
+
+export interface ImageMaskOptions {
+  maskStyle?: string;
+  cancelSignal?: AbortSignal;
+  emptyIntersectionContext?: { route?: string; session?: string };
+}
+
+/** Every box of a match: one that is wrapped has a box for each line. */
+export function maskRegionsOf(match: PIIMatch): ImageMaskRegion[] {
+  return matchBoxes(match).map((box) => {
+    const { x, y, width, height } = box;
+    return {
+      x,
+      y,
+      width,
+      height,
+      shape: maskShapeOf(box, { shape: match.meta.bbox?.shape }),
+      type: match.type,
+    };
+  });
+}
+
+export function pseudonymOf({ masked, meta }: PIIMatch): string {
+  return meta?.pseudonym === true ? (masked ?? '') : '';
+}
+
+/** Answers a PNG. */
+export function applyMasksToImage(
+  image: Uint8Array,
+  regions: readonly ImageMaskRegion[],
+  options: ImageMaskOptions = {},
+): Promise<Uint8Array> {
+  const style = resolveMaskStyle(options.maskStyle);
+  const uniformHeight = resolveUniformMaskHeight(regions);
+  return render(image, options, (context, size) => {
+    for (const region of regions) {
+      if (!isValidRect(region as unknown)) throw new Error('待脱敏区域缺少有效图片坐标');
+      const clipped = clipRect(region, size.width, size.height);
+      if (clipped.width > 0 && clipped.height > 0) {
+        // An ellipse in the clipped rectangle would be another, and leave open what the user's covers.
+        const box = region.shape === 'circle' ? region : clipped;
+        drawReviewMaskShape(context, normalizeMaskRect(box, uniformHeight), style);
+      } else {
+        const side = sideOutside(region, size);
+        taskMetrics.recordImageMaskEmptyIntersection(
+          region.type ?? '',
+          side,
+          options.emptyIntersectionContext,
+        );
+      }
+    }
+  });
+}
+
+/** Answers a PNG. */
+export function applyMasksToImageWithPseudonyms(
+  image: Uint8Array,
+  matches: readonly PIIMatch[],
+  options: ImageMaskOptions = {},
+): Promise<Uint8Array> {
+  const style = resolveMaskStyle(options.maskStyle);
+  const regions = matches.map(maskRegionsOf);
+  const uniformHeight = resolveUniformMaskHeight(regions.flat());
+  return render(image, options, (context, { width, height }) => {
+    const isOnPicture = (box: Rect) => isValidRect(box) && isValidRect(clipRect(box, width, height));
+    const masks = regions.map((boxes) => {
+      if (boxes.length === 0 || !boxes.every(isOnPicture)) throw new Error('待脱敏实体缺少有效图片坐标');
+      return boxes.map((box) => normalizeMaskRect(box, uniformHeight));
+    });
+    for (const box of masks.flat()) drawReviewMaskShape(context, box, style);
+    // After all masks, so that none covers the pseudonym of its neighbour.
+    for (const [index, match] of matches.entries()) {
+      drawPseudonymSplitAcrossBboxes(context, pseudonymOf(match), masks[index], style.text);
+    }
+  });
+}
+
+async function render(
+  image: Uint8Array,
+  { cancelSignal }: ImageMaskOptions,
+  paint: (context: SKRSContext2D, size: Size) => void,
+): Promise<Uint8Array> {
+  const check = () => throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
+  try {
+    check();
+    const png = await paintOnPicture(image, (context, size) => {
+      check();
+      paint(context, size);
+    });
+    check();
+    return png;
+  } catch (error) {
+    throw isAbortError(error) ? error : attachExportErrorCode(error, 'IMAGE_RENDER_FAILED', 'render');
+  }
+}
+
+function resolveUniformMaskHeight(boxes: readonly Rect[]): number {
+  const heights = boxes.map(({ height }) => height);
+  return median(heights.filter((height) => height >= LINE_HEIGHT.least && height <= LINE_HEIGHT.most));
+}
+
+/** Masks a little lower than the usual one grow to its height. None shrinks: it would lay bare what it was to cover. */
+function normalizeMaskRect(box: PageBox, uniformHeight: number): PageBox {
+  const growth = uniformHeight - box.height;
+  if (box.height < LINE_HEIGHT.least || growth <= 0 || growth > MAX_GROWTH * uniformHeight) return box;
+  return { ...box, y: box.y - growth / 2, height: uniformHeight };
+}
+
+function sideOutside(region: Rect, { width, height }: Size): string {
+  const [isLeft, isAbove] = [rightOf(region) <= 0, bottomOf(region) <= 0];
+  const [isRight, isBelow] = [region.x >= width, region.y >= height];
+  if ((isLeft || isRight) && (isAbove || isBelow)) return 'full';
+  if (isLeft || isAbove) return 'neg';
+  if (isRight) return 'right';
+  return isBelow ? 'bottom' : 'other';
+}

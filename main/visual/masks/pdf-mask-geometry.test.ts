@@ -1,0 +1,54 @@
+import { expect, it } from 'vitest';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { groupMasksByPage, normalizeMaskBoxes, toPageTopBox } from './pdf-mask-geometry.ts';
+import { pdfSafeNumber } from './pdf-safe-number.ts';
+
+const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
+const BOX = { x: 100, y: 100, width: 60, height: 30 };
+
+const match = (meta: PIIMatchMeta) => ({ masked: '【姓名001】', pageNumber: 1, meta }) as PIIMatch;
+
+it.each<[PIIMatchMeta, number[]]>([
+  [{ bboxCoordinateSpace: 'pdf-page-top', ocrImageWidth: 1, verticalOffset: 9 }, [100, 100, 60, 30]],
+  [{ bboxCoordinateSpace: 'pdf-bottom', verticalOffset: 2 }, [100, 672, 60, 30]],
+  [{ ocrImageWidth: 1200, ocrImageHeight: 1600, verticalOffset: 10 }, [50, 55, 30, 15]],
+  [{ __bboxUnits: 'viewport', bboxViewportScale: 2 }, [50, 50, 30, 15]],
+  [{ bboxCoordinateSpace: 'page-top', userAdjusted: true }, [100, 100, 60, 30]],
+  [{ userAdjusted: true }, [98, 74.5, 60, 30]],
+  [{ rangeAdjusted: true, userAdjusted: true }, [98, 82.5, 60, 30]],
+])('brings a box with %o to the top of the page', (meta, [x, y, width, height]) => {
+  expect(toPageTopBox(BOX, meta, PAGE)).toEqual({ x, y, width, height });
+});
+
+it.each<[PIIMatchMeta, number]>([
+  [{ ocrImageWidth: 0, ocrImageHeight: 10 }, 0],
+  [{ bboxCoordinateSpace: 'viewport' }, 0],
+  [{ bbox: { ...BOX, x: 600 } }, 0],
+  [{ bbox: { ...BOX, pageNumber: 3 } }, 0],
+  [{ ocrSpanCoverage: { complete: false } }, 0],
+  [{ ocrSpanCoverage: { complete: false }, userAdjusted: true }, 1],
+])('keeps of a match with %o %i', (meta, count) => {
+  const options = { pageCount: 2, pageMetrics: { 1: PAGE } };
+  expect(normalizeMaskBoxes([match({ bbox: BOX, ...meta })], options)).toHaveLength(count);
+});
+
+it('gives each page its own boxes and its part of the pseudonym', () => {
+  const bboxes = [
+    { ...BOX, pageNumber: 2 },
+    { ...BOX, width: 40, pageNumber: 3 },
+  ];
+  const pages = groupMasksByPage([
+    match({ bboxes }),
+    null,
+    match({ bbox: BOX, reviewState: { status: 'rejected' } }),
+  ]);
+  expect([...pages]).toMatchObject([
+    [2, [{ pageNumber: 2, meta: { bboxes: [{ pseudonymFragment: '【姓名0' }] } }]],
+    [3, [{ pageNumber: 3, meta: { bboxes: [{ pseudonymFragment: '01】' }] } }]],
+  ]);
+});
+
+it('lets no number into a PDF that needs an exponent', () => {
+  expect([0.0000004, 12.345678].map((value) => pdfSafeNumber(value))).toEqual([0, 12.3457]);
+  for (const value of [Number.NaN, -Infinity, 1e21]) expect(() => pdfSafeNumber(value, 'x')).toThrow('] x: ');
+});

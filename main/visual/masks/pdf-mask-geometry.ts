@@ -1,0 +1,155 @@
+// The boxes of a PDF's matches come in several spaces. Here they are checked, brought into points from the top left
+// of the page as it is shown, and sorted by page.
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
+import {
+  isRejectedMatch,
+  matchBoxes,
+  PDF_PAGE_TOP_ORIGIN,
+  pdfMaskGeometryError,
+} from '#shared/geometry/mask-geometry.ts';
+
+/** Boxes that review moved and that name no space are measured from a point beside the page's corner. */
+const UNMARKED_SHIFT = { x: -2, y: -17.5, tallY: -8, tallFrom: 24 };
+const DEFAULT_BOX_REASON = '回退默认框';
+
+/** The viewport of a page at scale 1. */
+export interface PageMetrics extends Size {
+  transform?: readonly number[];
+}
+
+export interface MaskBox extends PageBox {
+  pageNumber: number;
+  /** The part of the match's pseudonym that this box shows. */
+  pseudonymFragment?: string;
+}
+
+/** A match with its boxes of one page. */
+export interface PageMask extends PIIMatch {
+  meta: PIIMatchMeta & { bbox: MaskBox; bboxes: MaskBox[] };
+}
+
+export interface MaskBoxOptions {
+  pageCount?: number;
+  pageMetrics?: Readonly<Record<number, PageMetrics>>;
+}
+
+type Matches = readonly (PIIMatch | null | undefined)[];
+
+const isPositive = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
+
+export function groupMasksByPage(matches: Matches): Map<number, PageMask[]> {
+  const pages = new Map<number, PageMask[]>();
+  for (const match of normalizeMaskBoxes(matches.filter((match) => match && !isRejectedMatch(match)))) {
+    const placed = match.meta.bboxes as MaskBox[];
+    const fragments = splitPseudonymByBoxWidths(match.masked ?? '', placed);
+    const boxes = placed.map((box, index) => ({ ...box, pseudonymFragment: fragments[index] }));
+    for (const pageNumber of new Set(boxes.map((box) => box.pageNumber))) {
+      const bboxes = boxes.filter((box) => box.pageNumber === pageNumber);
+      const masks = pages.get(pageNumber) ?? [];
+      masks.push({ ...match, pageNumber, meta: { ...match.meta, bbox: bboxes[0], bboxes } });
+      pages.set(pageNumber, masks);
+    }
+  }
+  return pages;
+}
+
+/** Leaves out what has no certain place; converts the boxes of a match when all their pages are measured. */
+export function normalizeMaskBoxes(matches: Matches, options: MaskBoxOptions = {}): PIIMatch[] {
+  return matches.flatMap((match) => {
+    if (!match) return [];
+    if (isRejectedMatch(match)) return [match];
+    if (hasUnverifiedLocation(match)) return [];
+    const placed = placedBoxesOf(match, options.pageCount);
+    const { pageMetrics = {} } = options;
+    const converts = placed.every(({ pageNumber }) => pageMetrics[pageNumber]);
+    const bboxes = converts
+      ? placed.flatMap((box) => convertedBox(box, match.meta ?? {}, pageMetrics[box.pageNumber]) ?? [])
+      : placed;
+    if (bboxes.length === 0) return [];
+    const { _splitBboxes, ...rest } = match as PIIMatch & { _splitBboxes?: unknown };
+    const space = converts && { bboxCoordinateSpace: PDF_PAGE_TOP_ORIGIN, verticalOffset: 0 };
+    return [{ ...rest, meta: { ...match.meta, bbox: bboxes[0], bboxes, ...space } }];
+  });
+}
+
+/** Its box is a guess that nobody has corrected. */
+export function hasUnverifiedLocation({ meta }: PIIMatch): boolean {
+  if (!meta || meta.rangeAdjusted === true || meta.userAdjusted === true) return false;
+  if ((meta.ocrSpanCoverage as { complete?: boolean } | undefined)?.complete === false) return true;
+  return meta.anchorStatus === 'approximate' && !!meta.anchorReason?.includes(DEFAULT_BOX_REASON);
+}
+
+function placedBoxesOf(match: PIIMatch, pageCount = Number.POSITIVE_INFINITY): MaskBox[] {
+  const { meta } = match;
+  const boxes = { bbox: meta?.bbox ?? match.bbox, bboxes: meta?.bboxes ?? match.bboxes };
+  return matchBoxes({ ...match, meta: boxes }).flatMap((box) => {
+    const pageNumber = Number(box?.pageNumber ?? match.pageNumber ?? meta?.pageNumber);
+    const isOnPage = Number.isInteger(pageNumber) && pageNumber >= 1 && pageNumber <= pageCount;
+    return isValidRect(box) && isOnPage ? [{ ...box, pageNumber }] : [];
+  });
+}
+
+export function toPageTopBox<Box extends PageBox>(box: Box, meta: PIIMatchMeta, page: PageMetrics): Box {
+  const converted = convertedBox(box, meta, page);
+  if (!converted) throw pdfMaskGeometryError(box.pageNumber);
+  return converted;
+}
+
+function convertedBox<Box extends PageBox>(box: Box, meta: PIIMatchMeta, page: PageMetrics): Box | undefined {
+  const rect = inPageTopSpace(box, meta, page);
+  if (!isValidRect(rect)) return undefined;
+  const { x, y, width, height } = rect;
+  const isOnPage = x < page.width && y < page.height && x + width > 0 && y + height > 0;
+  return isOnPage ? { ...box, x, y, width, height } : undefined;
+}
+
+function inPageTopSpace(box: Rect, meta: PIIMatchMeta, page: PageMetrics): Rect | undefined {
+  const { bboxCoordinateSpace: space, ocrImageWidth, ocrImageHeight, bboxViewportScale } = meta;
+  const lowered = (rect: Rect): Rect => ({ ...rect, y: rect.y + (Number(meta.verticalOffset) || 0) });
+  if (space === PDF_PAGE_TOP_ORIGIN) return box;
+  if (space === 'pdf-bottom') {
+    if (page.transform?.length !== 6) return undefined;
+    const [a, b, c, d, e, f] = page.transform;
+    return lowered(boundsOfPoints(cornersOf(box).map(([x, y]) => [a * x + c * y + e, b * x + d * y + f])));
+  }
+  if ((ocrImageWidth ?? ocrImageHeight ?? null) !== null) {
+    if (!isPositive(ocrImageWidth) || !isPositive(ocrImageHeight)) return undefined;
+    return scaleRect(lowered(box), page.width / ocrImageWidth, page.height / ocrImageHeight);
+  }
+  if (space === 'viewport' || meta.__bboxUnits === 'viewport') {
+    if (!isPositive(bboxViewportScale)) return undefined;
+    return scaleRect(lowered(box), 1 / bboxViewportScale, 1 / bboxViewportScale);
+  }
+  const rect = lowered(box);
+  if (space === 'page-top' || (meta.rangeAdjusted !== true && meta.userAdjusted !== true)) return rect;
+  const isTall = meta.rangeAdjusted !== true && box.height >= UNMARKED_SHIFT.tallFrom;
+  const shiftY = UNMARKED_SHIFT.y + (isTall ? UNMARKED_SHIFT.tallY : 0);
+  return { ...rect, x: rect.x + UNMARKED_SHIFT.x, y: rect.y + shiftY };
+}
+
+/** `rotation` is the turn that the user added to the page's own; the size is that before it. */
+export function pageBoxToCanvasBox(box: Rect, page: Size & { scale: number; rotation?: number }): Rect {
+  const { x, y, width, height } = scaleRect(box, page.scale, page.scale);
+  const fromRight = page.width * page.scale - x - width;
+  const fromBottom = page.height * page.scale - y - height;
+  if (page.rotation === 90) return { x: fromBottom, y: x, width: height, height: width };
+  if (page.rotation === 180) return { x: fromRight, y: fromBottom, width, height };
+  if (page.rotation === 270) return { x: y, y: fromRight, width: height, height: width };
+  return { x, y, width, height };
+}
+
+export function splitPseudonymByBoxWidths(text: string, boxes: readonly { width: number }[]): string[] {
+  const characters = [...text];
+  const widths = boxes.map(({ width }) => (isPositive(width) ? width : 1));
+  const total = widths.reduce((sum, width) => sum + width, 0);
+  let passed = 0;
+  let end = 0;
+  return widths.map((width) => {
+    const start = end;
+    passed += width;
+    end = Math.round((characters.length * passed) / total);
+    return characters.slice(start, end).join('');
+  });
+}

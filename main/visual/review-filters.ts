@@ -1,0 +1,92 @@
+// What the model takes for a seal or a signature, but is a face, print or a patch of colour. Boxes are in the pixels
+// of one page image.
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { boxCoverage, isEdgeBox, isValidBox, overlapOverSmaller } from './box-overlap.ts';
+import { readFractionSetting } from './fraction-setting.ts';
+
+export interface Filtered<Box> {
+  kept: Box[];
+  dropped: number;
+}
+
+function keep<Box>(boxes: readonly Box[], stays: (box: Box) => boolean): Filtered<Box> {
+  const kept = boxes.filter(stays);
+  return { kept, dropped: boxes.length - kept.length };
+}
+
+export function filterSealReviewByFaceOverlap<Box extends Rect>(
+  boxes: readonly Box[],
+  faces: readonly Rect[],
+  threshold = readFractionSetting('MORVEK_SEAL_REVIEW_FACE_IOM', 0.3),
+): Filtered<Box> {
+  return keep(boxes, (box) => faces.every((face) => overlapOverSmaller(box, face) < threshold));
+}
+
+/** A slice of a seal at the page's edge is often read as text, so there print says nothing. */
+export function filterSealReviewByPrintCover<Box extends Rect>(
+  boxes: readonly Box[],
+  textBoxes: readonly Rect[],
+  pageWidth = 0,
+  threshold = readFractionSetting('MORVEK_SEAL_REVIEW_PRINT_COVER', 0.6),
+): Filtered<Box> {
+  return keep(
+    boxes,
+    (box) => (pageWidth > 0 && isEdgeBox(box, pageWidth)) || boxCoverage(box, textBoxes).ratio < threshold,
+  );
+}
+
+export function filterSealReviewByDarkRatio<Box extends Rect & { darkRatio?: number }>(
+  boxes: readonly Box[],
+  threshold = readFractionSetting('MORVEK_SEAL_REVIEW_DARK_MAX', 0.2),
+): Filtered<Box> {
+  return keep(boxes, ({ darkRatio = 0 }) => darkRatio < threshold);
+}
+
+export function filterSealReviewByColorCeiling<Box extends Rect & { colorRatio?: number }>(
+  boxes: readonly Box[],
+  threshold = readFractionSetting('MORVEK_SEAL_REVIEW_COLOR_CEIL', 0.58),
+): Filtered<Box> {
+  return keep(boxes, ({ colorRatio = 0 }) => colorRatio < threshold);
+}
+
+/** All four filters, in their order. */
+export function filterSealReview<Box extends Rect & { darkRatio?: number; colorRatio?: number }>(
+  boxes: readonly Box[],
+  page: { faces: readonly Rect[]; textBoxes: readonly Rect[]; width: number },
+): Box[] {
+  const besideFaces = filterSealReviewByFaceOverlap(boxes, page.faces).kept;
+  const besidePrint = filterSealReviewByPrintCover(besideFaces, page.textBoxes, page.width).kept;
+  return filterSealReviewByColorCeiling(filterSealReviewByDarkRatio(besidePrint).kept).kept;
+}
+
+export interface SignatureSurroundings {
+  sealRects?: readonly Rect[];
+  imageRects?: readonly Rect[];
+  textRects?: readonly Rect[];
+}
+
+export interface SuppressedSignatures<Box> {
+  kept: Box[];
+  suppressedBySeal: number;
+  suppressedByPrintedText: number;
+  suppressedPrintedTextBoxes: Box[];
+}
+
+export function suppressSignatureFalsePositives<Box extends Rect>(
+  boxes: readonly Box[],
+  { sealRects = [], imageRects = [], textRects = [] }: SignatureSurroundings = {},
+): SuppressedSignatures<Box> {
+  const isPrint = (box: Box) => {
+    if (boxCoverage(box, imageRects).ratio >= 0.5) return false;
+    const text = boxCoverage(box, textRects);
+    return text.count >= 2 && text.ratio >= 0.18;
+  };
+  const besideSeals = keep(boxes.filter(isValidBox), (box) => boxCoverage(box, sealRects).ratio < 0.3);
+  const print = besideSeals.kept.filter(isPrint);
+  return {
+    kept: besideSeals.kept.filter((box) => !print.includes(box)),
+    suppressedBySeal: besideSeals.dropped,
+    suppressedByPrintedText: print.length,
+    suppressedPrintedTextBoxes: print,
+  };
+}
