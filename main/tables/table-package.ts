@@ -16,6 +16,7 @@ import { type CellQueues, type RestoreMappings, restoredTable } from './output/r
 import { TABLE_CANCELLED_TEXT } from './table-limits.ts';
 import {
   type CellBlock,
+  NO_PARTS,
   type PackageParts,
   publicCell,
   type SourceBytes,
@@ -139,10 +140,7 @@ async function openCsv(
       if (book.cellCount > MAX_CELLS) throw csvFormatError(CSV_CELL_LIMIT_TEXT);
     },
   });
-  const entryStream = (name: string): never => {
-    throw new Error(`A CSV file has no part ${name}`);
-  };
-  return { ...coding, formulaNames: [], entries: new Map(), entryStream };
+  return { ...coding, ...NO_PARTS, formulaNames: [] };
 }
 
 async function openXlsx(

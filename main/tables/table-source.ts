@@ -50,6 +50,13 @@ export interface PackageParts {
   entryStream(name: string): AsyncIterable<Uint8Array>;
 }
 
+export const NO_PARTS: PackageParts = {
+  entries: new Map(),
+  entryStream(name) {
+    throw new Error(`A CSV file has no part ${name}`);
+  },
+};
+
 export interface TableSource extends SourceBytes, PackageParts {
   /** The cells of its sheets are not read. */
   book: TableBook;
