@@ -28,7 +28,7 @@ test('members put exactly the payload of their channel on the line', async () =>
   const { client, calls } = fakeClient();
   const { pelno, ipc, hostBridge } = createBridgeObjects(client);
   const pdf = new Uint8Array([1]);
-  const batch = { inputPaths: ['a.xlsx', 'b.xlsx'] };
+  const batch = { authToken: 't', mappingPath: 'm', inputPaths: ['a.xlsx', 'b.xlsx'] };
 
   expect(await pelno.clipboard.writeText('甲')).toBe('answer to app:write-clipboard-text');
   // A click handler passes its event: a member without argument must not send it.

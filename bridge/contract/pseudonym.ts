@@ -6,6 +6,7 @@ import type {
   SavedPseudonymTable,
 } from '#shared/pseudonym-table.ts';
 import type { Failure } from './envelope.ts';
+import type { TableRestoreAnswer, TableRestoreRequest } from './excel.ts';
 import type { LegacyOfficeOrigin } from './sources.ts';
 
 export interface SaveMappingRequest {
@@ -89,7 +90,7 @@ export interface RestoreProgress {
 }
 
 export interface PseudonymRequests {
-  'pseudonym:restore-excel'(request: unknown): unknown;
+  'pseudonym:restore-excel'(request: TableRestoreRequest): TableRestoreAnswer;
   'pseudonym:list-mappings'(): ListMappingsAnswer;
   'pseudonym:select-input-files'(): PickedFiles;
   'pseudonym:select-input-docx'(): PickedFile;

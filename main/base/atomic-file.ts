@@ -96,11 +96,16 @@ export async function createFileAtomically(
 ): Promise<void> {
   await writeNewFile(temporary, data);
   try {
-    // Memory sticks and some network drives have no links.
-    await link(temporary, path).catch(() => moveToNewName(temporary, path));
+    await placeNewFile(temporary, path);
   } finally {
     await rm(temporary, { force: true }).catch(() => undefined);
   }
+}
+
+/** Fails with "EEXIST" when the name is taken. The temporary file may stay, for the caller to remove. */
+export async function placeNewFile(temporary: string, path: string): Promise<void> {
+  // Memory sticks and some network drives have no links.
+  await link(temporary, path).catch(() => moveToNewName(temporary, path));
 }
 
 /** Takes the name with an empty file first, so that no other file is in the way of the move. */

@@ -1,5 +1,6 @@
 import { getWorkspacePath } from '#main/base/paths.ts';
 import type { SourceServices } from '#main/service/sources/source-channels.ts';
+import type { ReviewFiles } from '#main/service/tables/table-review-files.ts';
 import { registerWorkspaceIpc } from '#main/service/workspace/workspace-channels.ts';
 import { createWorkspaces } from '#main/service/workspace/workspaces.ts';
 import type { KeyHierarchy } from '#main/storage/keys/key-hierarchy.ts';
@@ -10,7 +11,9 @@ import type { MainWindowServices } from './window/main-window.ts';
 export async function startReviewFiles(
   keys: KeyHierarchy,
   sources: SourceServices,
-): Promise<Pick<MainWindowServices, 'markSessionClean' | 'runningWorkspaceWrites'>> {
+): Promise<
+  Pick<MainWindowServices, 'markSessionClean' | 'runningWorkspaceWrites'> & { reviewFiles: ReviewFiles }
+> {
   const { service, recovery, transfer } = createWorkspaces({
     folder: getWorkspacePath(),
     keys,
@@ -18,8 +21,10 @@ export async function startReviewFiles(
     appVersion: app.version,
   });
   await recovery.beginSession();
+  const { runningWorkspaceWrites, save } = registerWorkspaceIpc(service, recovery, transfer);
   return {
-    ...registerWorkspaceIpc(service, recovery, transfer),
+    reviewFiles: { open: (filePath) => service.open(filePath), save },
+    runningWorkspaceWrites,
     markSessionClean: () => recovery.markSessionClean(),
   };
 }

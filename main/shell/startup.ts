@@ -20,6 +20,7 @@ import { registerReviewChannels } from '#main/service/review/review-channels.ts'
 import { registerVisualCheckChannels } from '#main/service/review/visual-check-channels.ts';
 import { createSourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
+import { registerExcelIpc } from '#main/service/tables/table-channels.ts';
 import { cancelRequests, type RequestRegistry } from '#main/service/tasks/long-tasks.ts';
 import type { BackgroundTaskCanceller } from '#main/service/tasks/task-cancellation.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
@@ -168,10 +169,11 @@ async function startServices(ocr: OcrServices): Promise<void> {
   await step('visual checks', () => registerVisualCheckChannels(visual));
   await step('review channels', () => registerReviewChannels(documents, sourceOcr, ocr.runner));
   await step('restore', () => registerRestoreChannels(passwords, legacyOffice));
-  Object.assign(
-    windowServices,
-    await step('review files', () => startReviewFiles(passwords.keys, documents)),
+  const { reviewFiles, ...forWindow } = await step('review files', () =>
+    startReviewFiles(passwords.keys, documents),
   );
+  Object.assign(windowServices, forWindow);
+  await step('spreadsheets', () => registerExcelIpc(documents, passwords, reviewFiles));
   await step('image annotations', () => registerImageAnnotationChannels(sources));
   void optionalStep('housekeeping', () => runHousekeeping(legacyOffice));
   await step('diagnostics', registerDiagnosticChannels);

@@ -105,9 +105,9 @@ export async function prepareEngine(
   return { engine, rules: new UserRules(ruleSet, routeKey, request) };
 }
 
-async function chooseRuleSet(
+export async function chooseRuleSet(
   ruleSets: ServiceParts['ruleSets'],
-  request: EngineRequest,
+  request: Pick<EngineRequest, 'ruleSetSnapshot'>,
   routeKey: string,
 ): Promise<RuleSetV1 | null> {
   const { ruleSetSnapshot } = request;

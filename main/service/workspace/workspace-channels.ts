@@ -39,15 +39,21 @@ async function withPath<Data>(
   return filePath === null ? null : use(filePath);
 }
 
+export interface WorkspaceSaving {
+  runningWorkspaceWrites(): number;
+  /** A save that counts among them, so that the window waits for it. */
+  save: WorkspaceService['save'];
+}
+
 export function registerWorkspaceIpc(
   service: WorkspaceService,
   recovery: WorkspaceRecoveryStore,
   transfer: QavTransferService,
-): { runningWorkspaceWrites(): number } {
+): WorkspaceSaving {
   registerOpening(service);
   registerRecovery(recovery);
   registerTransfer(service, transfer);
-  return { runningWorkspaceWrites: registerSaving(service) };
+  return registerSaving(service);
 }
 
 function registerOpening(service: WorkspaceService): void {
@@ -93,8 +99,7 @@ function registerOpening(service: WorkspaceService): void {
   );
 }
 
-/** Answers what tells how many saves are running. */
-function registerSaving(service: WorkspaceService): () => number {
+function registerSaving(service: WorkspaceService): WorkspaceSaving {
   const receipts = new SaveReceipts();
   let running = 0;
   async function trackWorkspaceWrite(request: WorkspaceSaveRequest) {
@@ -120,7 +125,7 @@ function registerSaving(service: WorkspaceService): () => number {
       ),
     ),
   );
-  return () => running;
+  return { runningWorkspaceWrites: () => running, save: trackWorkspaceWrite };
 }
 
 function registerRecovery(recovery: WorkspaceRecoveryStore): void {

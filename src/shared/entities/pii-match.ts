@@ -80,6 +80,8 @@ export interface PIIMatchMeta {
   label?: string;
   amountKind?: string;
   accountType?: string;
+  /** In a spreadsheet: the field of its cell, or its check digit, proves it. */
+  excelFieldEvidence?: boolean;
   generalFallback?: boolean;
   addressProvincePrefixRepaired?: boolean;
   wechatId?: string;

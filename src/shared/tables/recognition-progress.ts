@@ -33,7 +33,16 @@ export interface RecognitionCheckpointChunk {
   /** The position of its range. */
   index: number;
   /** Offsets into the chunk's text. */
-  matches: { type: string; text: string; start: number; end: number; confidence?: number; source?: string }[];
+  matches: {
+    type: string;
+    text: string;
+    start: number;
+    end: number;
+    confidence?: number;
+    source?: string;
+    /** The name model's score, where it was sure: only then is a name of odd shape looked for in other cells. */
+    sureScore?: number;
+  }[];
 }
 
 export interface RecognitionCheckpoint {

@@ -147,6 +147,14 @@ export interface ExcelExportState extends ExportState<'excel'> {
   exportMarkdown?: boolean;
 }
 
+export const EXCEL_SNAPSHOT_EXPORT_STATE: Readonly<ExcelExportState> = {
+  kind: 'excel',
+  pseudonym: true,
+  fullMask: false,
+  exportMarkdown: false,
+  pseudonymTableName: '',
+};
+
 interface DocumentOf<Draft extends { kind: string }, Export> {
   /** Also the name of its folder in a review file. */
   id: string;

@@ -1,0 +1,157 @@
+import { appendFile } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import type { OrCanceled, TableExportRequest, TableExportResult } from '#bridge/contract/excel.ts';
+import { getUserDataPath } from '#main/base/paths.ts';
+import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
+import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import type { AppPage } from '#platform/types.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { codeOf } from '#shared/errors.ts';
+import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { excelSourceFormat } from '#shared/tables/table-format.ts';
+import type { TableOutputFormat } from '#shared/tables/workbook.ts';
+import { isOneOf, isRecord, trimmedTextOf } from '#shared/unknown-values.ts';
+import { outputReceipts } from '../export/output/output-receipts.ts';
+import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
+import {
+  askTablePath,
+  type TableExtension,
+  type TableTarget,
+  tableTarget,
+  writeTableFile,
+} from './table-file.ts';
+import type { TableTask } from './table-operations.ts';
+import type { TableSession, TableSessions } from './table-sessions.ts';
+
+const CANCELLED = '已取消导出';
+/** These say nothing of the document, and may be logged. */
+const EXCEL_USER_ERROR_CODES = [
+  'EXCEL_ENTITY_OFFSET_INVALID',
+  'EXCEL_ENTITY_TEXT_MISMATCH',
+  'EXCEL_ENTITY_OVERLAP',
+  'EXCEL_ENTITY_TARGET_MISSING',
+  'EXCEL_COMPLEX_OUTPUT',
+  'EXCEL_VALUE_CACHE_MISSING',
+  'EACCES',
+  'EPERM',
+  'ENOSPC',
+  'ENOENT',
+  'CSV_FORMAT_INVALID',
+  'CSV_ENCODING_UNREPRESENTABLE',
+];
+
+type ExportStage = 'load-source' | 'validate' | 'choose-output' | 'write-output' | 'save-mapping';
+
+export async function exportTable(
+  page: AppPage,
+  request: TableExportRequest,
+  task: TableTask,
+  { sessions, tables }: { sessions: TableSessions; tables: PseudonymMappingStore },
+): Promise<OrCanceled<TableExportResult>> {
+  const startedAt = Date.now();
+  let stage: ExportStage = 'load-source';
+  try {
+    const session = sessions.require(page, request.sessionId);
+    const { table, fileName, sourcePath } = session;
+    const format = outputFormatOf(request, fileName);
+    const { entities, reviewedPseudonymPlan: plan, tableName } = request;
+    const consent = request.formulaConsent === true;
+
+    stage = 'validate';
+    // Without its marks the table would leave as it is.
+    if (!Array.isArray(entities)) throw new Error('缺少审查结果，请返回审查后重新导出');
+    task.onProgress({ stage: '正在检查导出内容' });
+    await table.validateOutput(entities, format, consent, task);
+    const matches = tablePseudonymMatches(entities);
+    if (plan) assertReviewedPseudonymPlan(plan, matches, false);
+    else if (matches.length > 0) throw new Error('请先核对假名预览，再导出表格');
+
+    stage = 'choose-output';
+    const target = await chooseTarget(page, request, session, format === 'values' ? 'xlsx' : format);
+    if (!target) return { canceled: true };
+
+    const { receipt, mapping, ...written } = await writeTableFile(target, async (temporary) => {
+      stage = 'write-output';
+      task.onProgress({ stage: '正在生成文件' });
+      const { leftovers } = await table.writeOutput(
+        temporary,
+        entities,
+        format,
+        consent,
+        request.csvUtf8 === true,
+        task,
+      );
+      throwIfAborted(task.signal, CANCELLED);
+      const receipt = request.recordReceipt
+        ? await outputReceipts.prepareFile(temporary, sourcePath)
+        : undefined;
+
+      // Before the file gets its name: without its pseudonym table it could never be restored.
+      stage = 'save-mapping';
+      task.onProgress({ stage: '正在保存文件' });
+      const needsTable = matches.length > 0 && request.skipMapping !== true;
+      const mapping = needsTable
+        ? await savePseudonymMapping(tables, { matches, sourceFile: fileName, tableName })
+        : undefined;
+      stage = 'write-output';
+      throwIfAborted(task.signal, CANCELLED);
+      return { leftovers, receipt, mapping };
+    });
+    task.committed = true;
+    outputReceipts.recordPrepared(written.outputPath, receipt);
+    return {
+      ...written,
+      mappingPath: mapping?.filePath,
+      mappingCount: mapping?.mappingCount ?? 0,
+      replaced: selectedExcelEntities(entities).length,
+    };
+  } catch (error) {
+    await logExportFailure(request, stage, error, Math.max(0, Date.now() - startedAt));
+    throw error;
+  }
+}
+
+function outputFormatOf({ format }: TableExportRequest, fileName: string): TableOutputFormat {
+  const own = excelSourceFormat(fileName);
+  if (format === 'values' && own === 'csv')
+    throw new Error('仅值 XLSX 适用于 Excel 工作簿；CSV 请使用原格式导出');
+  return format === 'values' || format === 'md' ? format : own;
+}
+
+async function chooseTarget(
+  page: AppPage,
+  { outputPath, outputDir }: TableExportRequest,
+  { fileName, sourcePath }: TableSession,
+  extension: TableExtension,
+): Promise<TableTarget | undefined> {
+  const { name } = parse(fileName);
+  const folder = trimmedTextOf(outputDir);
+  const given = trimmedTextOf(outputPath) || (folder && join(folder, `${name}_已脱敏.${extension}`));
+  const path = given || (await askTablePath(page, '保存脱敏表格', `${name}_脱敏.${extension}`, extension));
+  return path ? tableTarget({ path, replaces: !given }, extension, sourcePath) : undefined;
+}
+
+async function logExportFailure(
+  { format, entities }: TableExportRequest,
+  stage: ExportStage,
+  error: unknown,
+  elapsedMs: number,
+): Promise<void> {
+  const code = codeOf(error);
+  const all = Array.isArray(entities) ? entities.filter((entity): boolean => isRecord(entity)) : [];
+  const record = {
+    event: 'excel-export-failed',
+    at: new Date().toISOString(),
+    stage,
+    failureCode: isOneOf(code, EXCEL_USER_ERROR_CODES) ? code : 'EXCEL_EXPORT_FAILED',
+    format: format === 'md' || format === 'csv' ? format : 'xlsx',
+    elapsedMs,
+    entityCount: all.length,
+    selectedCount: selectedExcelEntities(all).length,
+  };
+  // The user has to hear of the export's failure, not of the log's.
+  await appendFile(join(getUserDataPath(), 'diagnostics.log'), `${JSON.stringify(record)}\n`).catch(
+    () => undefined,
+  );
+}

@@ -1,0 +1,113 @@
+import type {
+  RestoredTable,
+  TableRestoreAnswer,
+  TableRestoreOutcome,
+  TableRestoreRequest,
+} from '#bridge/contract/excel.ts';
+import { buildRestoreMapping, type RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import { TABLE_CANCELLED_TEXT } from '#main/tables/table-limits.ts';
+import type { AppPage } from '#platform/types.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { excelSourceFormat, isExcelInput } from '#shared/tables/table-format.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { restoredPathOf } from '../restore/output-names.ts';
+import type { RestoreServices } from '../restore/restore-requests.ts';
+import { tableFailureOf } from './table-failures.ts';
+import { askTablePath, tableTarget, writeTableFile } from './table-file.ts';
+import type { TableTask } from './table-operations.ts';
+import type { TableSessions } from './table-sessions.ts';
+
+interface Restore {
+  page: AppPage;
+  request: TableRestoreRequest;
+  task: TableTask;
+  sessions: TableSessions;
+  mappingData: RestoreMapping;
+}
+
+/** A file that fails doesn't stop the others, and what is written stays. */
+export async function restoreTables(
+  page: AppPage,
+  request: TableRestoreRequest,
+  task: TableTask,
+  { sessions, passwords }: { sessions: TableSessions; passwords: RestoreServices },
+): Promise<TableRestoreAnswer> {
+  if (!passwords.sessions.consumeAuthSessionToken(page.id, request.authToken)) {
+    return { success: false, error_type: 'AUTH_REQUIRED', error: '请先验证还原密码' };
+  }
+  const { mappingData } = buildRestoreMapping(await passwords.tables.readByPath(request.mappingPath));
+  const inputs = request.inputPaths ?? [request.inputPath ?? ''];
+  if (inputs.length === 0 || !inputs.every(trimmedTextOf))
+    throw new Error('请选择需要回填的 XLSX 或 CSV 文件');
+
+  const results: RestoredTable[] = [];
+  for (const inputPath of inputs) {
+    try {
+      results.push(await restoreFile(inputPath, { page, request, task, sessions, mappingData }));
+    } catch (error) {
+      results.push({ success: false, inputPath, error: tableFailureOf(error, '此表格未完成回填').error });
+    }
+  }
+  return { ...outcomeOf(results), outputDir: request.outputDir };
+}
+
+async function restoreFile(
+  inputPath: string,
+  { page, request, task, sessions, mappingData }: Restore,
+): Promise<RestoredTable> {
+  throwIfAborted(task.signal, TABLE_CANCELLED_TEXT);
+  if (!isExcelInput(inputPath)) throw new Error('此还原入口支持 XLSX 和 CSV');
+  const session = await sessions.openFile(page, { filePath: inputPath }, { task });
+  try {
+    const extension = excelSourceFormat(inputPath);
+    const path =
+      (request.outputDir ? restoredPathOf(inputPath, request.outputDir) : request.outputPath) ||
+      (await askTablePath(page, '保存假名回填后的表格', restoredPathOf(inputPath), extension));
+    if (!path) return { success: false, canceled: true, inputPath };
+    const replaces = !request.inputPaths && !request.preserveExistingOutput;
+    const { mappings, excelCellQueues: cellQueues, _meta } = mappingData;
+    const written = await writeTableFile(
+      await tableTarget({ path, replaces }, extension, inputPath),
+      (temporary) => session.table.writeRestore(temporary, mappings, { cellQueues }),
+    );
+    // The user must learn of a file with originals in it, also after cancelling.
+    task.committed = true;
+    const stats = {
+      total_replacements: written.replacements,
+      restore_fallbacks: [..._meta.restoreFallbacks, ...written.restoreFallbacks],
+      excel_cell_queued_replacements: written.cellQueuedReplacements,
+      excel_cell_fallbacks: written.restoreFallbacks.length,
+    };
+    return { success: true, inputPath, outputPath: written.outputPath, stats };
+  } finally {
+    await sessions.close(session);
+  }
+}
+
+function outcomeOf(results: RestoredTable[]): TableRestoreOutcome {
+  const restored = results.filter((result) => result.success);
+  const errors = results.flatMap((result) => (result.success ? [] : (result.error ?? [])));
+  const cancelled = results.length - restored.length - errors.length;
+  const total = (count: 'total_replacements' | 'excel_cell_queued_replacements' | 'excel_cell_fallbacks') =>
+    restored.reduce((sum, { stats }) => sum + stats[count], 0);
+  return {
+    success: restored.length === results.length,
+    partial: restored.length > 0 && restored.length < results.length,
+    canceled: cancelled === results.length,
+    ...(errors.length > 0 && {
+      error: results.length === 1 ? errors[0] : `${errors.length} 份表格未完成回填；已完成文件已保留。`,
+    }),
+    outputPath: restored.at(0)?.outputPath,
+    results,
+    stats: {
+      total_files: results.length,
+      total_replacements: total('total_replacements'),
+      successful_files: restored.length,
+      failed_files: errors.length,
+      canceled_files: cancelled,
+      restore_fallbacks: restored.flatMap(({ stats }) => stats.restore_fallbacks),
+      excel_cell_queued_replacements: total('excel_cell_queued_replacements'),
+      excel_cell_fallbacks: total('excel_cell_fallbacks'),
+    },
+  };
+}

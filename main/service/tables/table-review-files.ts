@@ -1,0 +1,160 @@
+// Review files that hold spreadsheets alone.
+import { randomUUID } from 'node:crypto';
+import type {
+  OpenedTableWorkspace,
+  OrCanceled,
+  TableWorkspaceOpenRequest,
+  TableWorkspaceSaveRequest,
+} from '#bridge/contract/excel.ts';
+import type { SourceRef } from '#bridge/contract/sources.ts';
+import type {
+  OpenedWorkspace,
+  WorkspaceSaveRequest,
+  WorkspaceSaveResult,
+} from '#bridge/contract/workspace.ts';
+import { showOpenDialog, showSaveDialog } from '#platform/dialogs.ts';
+import type { AppPage } from '#platform/types.ts';
+import { excelSourceFormat } from '#shared/tables/table-format.ts';
+import { EXCEL_SNAPSHOT_EXPORT_STATE, type WorkspaceDocument } from '#shared/workspace/documents.ts';
+import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import type { SourceRegistry } from '../sources/source-registry.ts';
+import { openAllOrNone } from './import-tables.ts';
+import { withExtension } from './table-file.ts';
+import type { TableTask } from './table-operations.ts';
+import { sessionInfoOf, type TableSession, type TableSessions } from './table-sessions.ts';
+
+const filters = [{ name: '脱敏审查进度', extensions: ['qav'] }];
+
+export interface ReviewFiles {
+  open(filePath: string): Promise<OpenedWorkspace>;
+  save(request: WorkspaceSaveRequest): Promise<WorkspaceSaveResult>;
+}
+
+interface Services {
+  sessions: TableSessions;
+  reviewFiles: ReviewFiles;
+  registry: SourceRegistry;
+}
+
+function withDelimiter(draft: ExcelReviewDraft, { table }: TableSession): ExcelReviewDraft {
+  const { csvDelimiter } = table.book;
+  return csvDelimiter ? { ...draft, csvDelimiter } : draft;
+}
+
+function documentOf(session: TableSession, draft: ExcelReviewDraft): WorkspaceDocument {
+  const { id, fileName } = session;
+  return {
+    id,
+    fileName,
+    fileKind: 'excel',
+    sourceEntry: `documents/${id}/source.${excelSourceFormat(fileName)}`,
+    route: { selectedKey: 'general', systemKey: 'general', systemConfidence: null },
+    detection: { entities: [], bboxes: [] },
+    review: withDelimiter(draft, session),
+    exportState: { ...EXCEL_SNAPSHOT_EXPORT_STATE },
+  };
+}
+
+export async function saveTableWorkspace(
+  page: AppPage,
+  request: TableWorkspaceSaveRequest,
+  task: TableTask,
+  { sessions, reviewFiles }: Services,
+): Promise<OrCanceled<WorkspaceSaveResult>> {
+  const tables = (request.documents ?? []).map(({ sessionId, draft }) => ({
+    session: sessions.require(page, sessionId),
+    draft,
+  }));
+  if (tables.length === 0) throw new Error('没有可保存的表格');
+  const defaultPath = request.filePath || '表格审查.qav';
+  const { filePath } = await showSaveDialog({
+    title: '保存表格审查进度',
+    defaultPath,
+    filters,
+    parent: page.window,
+  });
+  if (!filePath) return { canceled: true };
+
+  const now = new Date().toISOString();
+  const snapshot: WorkspaceSnapshotV2 = {
+    schemaVersion: 2,
+    projectId: request.projectId || randomUUID(),
+    projectName: '表格审查',
+    createdAt: request.createdAt || now,
+    updatedAt: now,
+    activeDocumentId: request.activeSessionId || tables[0].session.id,
+    contentRevision: 1,
+    documents: tables.map(({ session, draft }) => documentOf(session, draft)),
+    rulesetSnapshot: null,
+    profileSnapshot: null,
+    projectModeSnapshot: null,
+    reviewDecisionEvents: [],
+    workspaceCorrections: [],
+  };
+  const sourceRefs: Record<string, SourceRef> = {};
+  for (const { session } of tables) sourceRefs[session.id] = await sessions.liveSourceRef(session);
+  const saved = await reviewFiles.save({
+    projectId: snapshot.projectId,
+    filePath: withExtension(filePath, 'qav'),
+    revision: 1,
+    snapshot,
+    sources: {},
+    sourceRefs,
+    format: 'v2',
+  });
+  task.committed = true;
+  for (const { session } of tables) session.sourceRef = saved.sourceRefs?.[session.id] ?? session.sourceRef;
+  return saved;
+}
+
+export async function openTableWorkspace(
+  page: AppPage,
+  request: TableWorkspaceOpenRequest,
+  task: TableTask,
+  { sessions, reviewFiles, registry }: Services,
+): Promise<OrCanceled<OpenedTableWorkspace>> {
+  if (request.opened) return openDocuments(page, request.opened, task, sessions);
+  const { filePaths } = await showOpenDialog({ filters, parent: page.window });
+  if (filePaths.length === 0) return { canceled: true };
+  const workspace = await reviewFiles.open(filePaths[0]);
+  try {
+    return await openDocuments(page, workspace, task, sessions);
+  } finally {
+    await registry.release(Object.values(workspace.sourceRefs).map(({ id }) => id));
+  }
+}
+
+async function openDocuments(
+  page: AppPage,
+  { snapshot, sources, sourceRefs, filePath }: NonNullable<TableWorkspaceOpenRequest['opened']>,
+  task: TableTask,
+  sessions: TableSessions,
+): Promise<OpenedTableWorkspace> {
+  const tables = snapshot.documents.filter((document) => document.fileKind === 'excel');
+  const all = await openAllOrNone(sessions, task, async (opened) => {
+    for (const { id, fileName, review } of tables) {
+      const [sourceRef, fileBuffer] = [sourceRefs?.[id], sources?.[id]];
+      if (!sourceRef && !fileBuffer) throw new Error('审查文件中缺少表格原件');
+      const options = { csvDelimiter: review.csvDelimiter, task };
+      opened.push(
+        await (sourceRef
+          ? sessions.open(page, sourceRef, options)
+          : sessions.openFile(page, { fileName, fileBuffer }, options)),
+      );
+    }
+  });
+  return {
+    documents: all.map((session, index) => ({
+      ...sessionInfoOf(session),
+      draft: withDelimiter(tables[index].review, session),
+      sourceDocId: tables[index].id,
+    })),
+    failures: snapshot.documents
+      .filter(({ fileKind }) => fileKind !== 'excel')
+      .map(({ fileName }) => ({ fileName, error: '此入口仅打开表格审查进度' })),
+    filePath,
+    projectId: snapshot.projectId,
+    activeDocumentId: snapshot.activeDocumentId,
+  };
+}

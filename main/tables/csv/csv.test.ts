@@ -1,0 +1,107 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import iconv from 'iconv-lite';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { markOn } from '#tests/helpers/xlsx-fixtures.ts';
+import { writeTableOutput } from '../output/write-output.ts';
+import { isSizeRefusal, openTablePackage } from '../table-package.ts';
+import { parseCsvRows } from './csv-parser.ts';
+
+const open = (text: string | Buffer) => openTablePackage('a.csv', Buffer.from(text));
+
+test.each([
+  ['a,b,', 'A1=a B1=b C1='],
+  ['a\r\n\r\nb\r', 'A1=a A2= A3=b'],
+  ['sep=;\na,b;"c""\n;d"\n', 'A1=a,b B1=c"\n;d'],
+  ['\ufeff', 'A1='],
+  ['a\tb\nc\td;e\nf\tg', 'A1=a B1=b A2=c B2=d;e A3=f B3=g'],
+  ['a;b,"c"', 'A1=a;b B1=c'],
+])('reads %j', async (text, cells) => {
+  const { book } = await open(text);
+  expect(book.sheets[0].cells.map(({ ref, text }) => `${ref}=${text}`).join(' ')).toBe(cells);
+});
+
+test.each(['utf8', 'utf16be', 'gb18030'] as const)(
+  'finds the same fields wherever chunks end, in %s',
+  async (encoding) => {
+    const bytes = iconv.encode('张,"三""\r\n𠮷"\r\n,\r\n""\rx,', encoding);
+    const fail = (fault: string): never => {
+      throw new Error(fault);
+    };
+    const rowsOf = async (chunks: Buffer[]) =>
+      (
+        await Readable.from(
+          parseCsvRows(Readable.from(chunks), { encoding, delimiter: ',', start: 0, fail }),
+        ).toArray()
+      ).flat();
+    const whole = await rowsOf([bytes]);
+    expect(whole).toHaveLength(4);
+    expect(await rowsOf([...bytes].map((byte) => Buffer.of(byte)))).toEqual(whole);
+  },
+);
+
+test.each([
+  ['', '文件为空'],
+  ['a,"b', '引号未闭合'],
+  ['a,b"c', '成对转义'],
+  ['"a" ,b', '引号后的分隔符'],
+  ['a,\0', '非文本内容'],
+  ['a,b;c\nd,e;f', '存在歧义'],
+  [Buffer.of(0xef, 0xbb, 0xbf, 0xd5, 0xc5), '编码无效'],
+  [Buffer.of(0x61, 0xff, 0xff), '无法可靠识别'],
+])('refuses %j', async (text, message) => {
+  await expect(open(text)).rejects.toThrow(message);
+});
+
+test('leaves a file with too many cells to the streamed road', async () => {
+  expect(isSizeRefusal(await open(`${','.repeat(999)}\n`.repeat(201)).catch((error) => error))).toBe(true);
+});
+
+test.each([
+  ['utf8', '\ufeff'],
+  ['gb18030', ''],
+  ['utf16le', '\ufeff'],
+  ['utf16be', '\ufeff'],
+])('changes only the masked fields, and restores them, in %s', async (encoding, mark) => {
+  const textWith = (name: string, number: string) => `sep=;\r\n"姓名";号码\r\n"${name}";${number}\n李四;007`;
+  const source = iconv.encode(mark + textWith('张三', '0012'), encoding);
+  const table = await open(source);
+  const entities = [
+    markOn(table.book, 'A2', '张三', '【姓名1】'),
+    markOn(table.book, 'B2', '0012', '【号;1】'),
+  ];
+  const folder = await temporaryFolder();
+  const written = async (asUtf8: boolean) => {
+    await writeTableOutput(table, join(folder, `${asUtf8}`), entities, 'csv', false, asUtf8);
+    return readFile(join(folder, `${asUtf8}`));
+  };
+  const masked = await written(false);
+  expect(masked).toEqual(iconv.encode(mark + textWith('【姓名1】', '"【号;1】"'), encoding));
+  expect((await written(true)).toString()).toBe(`\ufeff${textWith('【姓名1】', '"【号;1】"')}`);
+  await expect(written(true)).rejects.toMatchObject({ code: 'EEXIST' });
+  const { buffer } = await (await open(masked)).restore({ '【姓名1】': '张三', '【号;1】': '0012' });
+  expect(buffer).toEqual(iconv.encode(mark + textWith('张三', '"0012"'), encoding));
+});
+
+test('restores each cell from its own queue, and from the mapping where the queue no longer fits', async () => {
+  const { buffer, ...counts } = await (await open('甲1甲1,甲1甲12,*')).restore(
+    { 甲1: '全称', 甲12: '长', '*': '星' },
+    { cellQueues: { 'csv:A1': { 甲1: ['一', '二'] }, 'csv:B1': { 甲1: ['三', '四'] } } },
+  );
+  expect(buffer.toString()).toBe('一二,全称长,*');
+  expect(counts).toEqual({
+    replacements: 4,
+    cellQueuedReplacements: 2,
+    restoreFallbacks: [
+      {
+        reason: 'excel-cell-count-mismatch',
+        token: '甲1',
+        cellKey: 'csv:B1',
+        documentCount: 1,
+        mappingCount: 2,
+      },
+    ],
+  });
+});

@@ -1,0 +1,132 @@
+import { buffer } from 'node:stream/consumers';
+import { codedError, codeOf } from '#shared/errors.ts';
+import { excelAddress, MAX_SHEET_ROWS } from '#shared/tables/cell-address.ts';
+import { type CsvDelimiter, emptySheet, type TableBook } from '#shared/tables/workbook.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
+import { CSV_DELIMITERS } from '#shared/workspace/drafts.ts';
+import { tableFormatError, tableLimit } from '../table-limits.ts';
+import { isStreamed, type RowSink, type SourceBytes, type StoredRow } from '../table-source.ts';
+import { likelyDelimiters } from './csv-delimiter.ts';
+import { type CsvCoding, decodeCsv, detectCsvEncoding, encodeCsv } from './csv-encoding.ts';
+import { type CsvField, parseCsvRows } from './csv-parser.ts';
+
+const HEAD_BYTES = 65_536;
+/** sep=; on a line of its own */
+const DECLARATION = /^sep=([,;\t])(?:\r\n|\r|\n)/i;
+export const CSV_CELL_LIMIT_TEXT = 'CSV 超过首期 20 万个单元格或 16384 列上限';
+
+const MEMORY_TEXTS = {
+  brokenEncoding: 'CSV 编码无效，请重新保存为 UTF-8 CSV 后导入',
+  unknownEncoding: '无法可靠识别 CSV 编码，请重新保存为 UTF-8 CSV 后导入',
+  notText: 'CSV 包含非文本内容或编码不受支持，请保存为 UTF-8 CSV 后导入',
+  delimiter: 'CSV 分隔符无效',
+  unclosedQuote: 'CSV 引号未闭合，请检查文件格式后重新导入',
+  textAfterQuote: 'CSV 引号后的分隔符无效，请检查文件格式',
+  strayQuote: 'CSV 字段中的双引号需要成对转义，请检查文件格式',
+  tooManyColumns: CSV_CELL_LIMIT_TEXT,
+  rowTooLong: 'CSV 单行超过 8 MiB，请拆分后导入',
+};
+const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
+  ...MEMORY_TEXTS,
+  brokenEncoding: 'CSV UTF-8 编码无效',
+  notText: 'CSV 包含非文本内容或编码不受支持',
+  unclosedQuote: 'CSV 引号未闭合，请检查格式',
+  textAfterQuote: 'CSV 引号后的分隔符无效',
+  strayQuote: 'CSV 字段中的双引号需要成对转义',
+  tooManyColumns: 'CSV 超过 16384 列，请拆分后导入',
+};
+
+type Fault = keyof typeof MEMORY_TEXTS;
+
+export function csvFormatError(text: string): Error {
+  return codedError('CSV_FORMAT_INVALID', text);
+}
+
+/** Fills in the book, all but its cells and their count. */
+export async function readCsv(
+  source: SourceBytes,
+  book: TableBook,
+  { delimiter: chosen, onRows }: { delimiter?: string; onRows: RowSink },
+): Promise<CsvCoding> {
+  const fail: (fault: Fault) => never = isStreamed({ book }) ? failStreamed : failInMemory;
+  const head = await buffer(source.sourceChunks(0, Math.min(HEAD_BYTES, source.size)));
+  const coding = await detectCsvEncoding(source, head);
+  if (typeof coding === 'string') fail(coding);
+  const { csvEncoding: encoding, csvBom } = coding;
+  const headText = decodeCsv(head, encoding, csvBom);
+  const [declaration = '', declared] = DECLARATION.exec(headText) ?? [];
+  const start = csvBom + encodeCsv(declaration, encoding).length;
+  const rowsWith = (delimiter: string) =>
+    parseCsvRows(source.sourceChunks(start), { encoding, delimiter, start, fail });
+
+  const delimiter =
+    chosen ?? declared ?? (await detectCsvDelimiter(headText, head.length === source.size, rowsWith));
+  if (!isOneOf(delimiter, CSV_DELIMITERS)) fail('delimiter');
+  const sheet = emptySheet('csv', 'CSV', 'source.csv');
+  book.sourceFormat = 'csv';
+  book.csvDelimiter = delimiter;
+  book.sheets.push(sheet);
+
+  let count = 0;
+  for await (const found of rowsWith(delimiter)) {
+    if (found.length === 0) continue;
+    const rows = found.map((fields) => storedRow(fields, count++));
+    if (count > MAX_SHEET_ROWS) tableLimit('CSV 超过 1048576 行，请拆分为多份表格');
+    sheet.rows = count;
+    for (const fields of found) sheet.cols = Math.max(sheet.cols, fields.length);
+    await onRows(sheet, rows);
+  }
+  return coding;
+}
+
+function failInMemory(fault: Fault): never {
+  throw csvFormatError(MEMORY_TEXTS[fault]);
+}
+
+function failStreamed(fault: Fault): never {
+  if (fault === 'tooManyColumns' || fault === 'rowTooLong') tableLimit(STREAMED_TEXTS[fault]);
+  throw tableFormatError(STREAMED_TEXTS[fault]);
+}
+
+/** Among delimiters that look equally likely, one with which the quotes make no sense is out. */
+async function detectCsvDelimiter(
+  head: string,
+  isWhole: boolean,
+  rowsWith: (delimiter: string) => AsyncIterable<unknown>,
+): Promise<CsvDelimiter> {
+  const { close, best } = likelyDelimiters(head, isWhole);
+  if (close.length <= 1) return best;
+  const candidates: CsvDelimiter[] = [];
+  for (const delimiter of close) {
+    try {
+      for await (const _rows of rowsWith(delimiter));
+      candidates.push(delimiter);
+    } catch (error) {
+      if (!isOneOf(codeOf(error), ['CSV_FORMAT_INVALID', 'TABLE_STREAM_FORMAT', 'TABLE_STREAM_LIMIT']))
+        throw error;
+    }
+  }
+  if (candidates.length <= 1) return candidates[0] ?? best;
+  throw codedError('CSV_DELIMITER_REQUIRED', 'CSV 的列分隔符存在歧义，请确认后继续', { candidates });
+}
+
+function storedRow(fields: CsvField[], row: number): StoredRow {
+  return {
+    cells: fields.map(({ value, start, end, quoted }, col) => ({
+      ref: excelAddress(row, col),
+      row,
+      col,
+      text: value,
+      display: value,
+      type: 'str',
+      styleId: 0,
+      hasCachedResult: true,
+      css: {},
+      literals: [],
+      sourceStart: start,
+      sourceEnd: end,
+      quoted,
+    })),
+    weight: fields[fields.length - 1].end - fields[0].start,
+  };
+}

@@ -1,0 +1,59 @@
+import iconv from 'iconv-lite';
+import type { TableMasks } from '../output/table-masks.ts';
+import type { TableSource } from '../table-source.ts';
+import { encodeCsv, KEEP_MARK, UTF8_MARK } from './csv-encoding.ts';
+
+/** The source with only its masked fields rewritten: in its own encoding, or wholly in UTF-8 with a mark. */
+export async function* csvChunks(
+  source: TableSource,
+  masks: TableMasks,
+  asUtf8 = false,
+  signal?: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  if (masks.live.some(({ target }) => target !== 'value')) throw new Error('CSV 仅支持单元格文本标记');
+  const { csvEncoding = 'utf8', csvBom = 0, book } = source;
+  const decoder = asUtf8 && csvEncoding !== 'utf8' ? iconv.getDecoder(csvEncoding, KEEP_MARK) : undefined;
+  const bytes = forwardReader(source, asUtf8 ? csvBom : 0);
+  async function* copyTo(end: number): AsyncGenerator<Uint8Array> {
+    for await (const piece of bytes.upTo(end))
+      yield decoder ? Buffer.from(decoder.write(Buffer.from(piece))) : piece;
+  }
+  try {
+    if (asUtf8) yield UTF8_MARK;
+    for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
+      for (const cell of cells) {
+        const text = masks.maskedText(sheetId, cell) ?? cell.text;
+        if (text === cell.text) continue;
+        const needsQuotes = cell.quoted || /["\r\n]/.test(text) || text.includes(book.csvDelimiter ?? ',');
+        yield* copyTo(cell.sourceStart as number);
+        yield encodeCsv(
+          needsQuotes ? `"${text.replaceAll('"', '""')}"` : text,
+          asUtf8 ? 'utf8' : csvEncoding,
+        );
+        for await (const _replaced of bytes.upTo(cell.sourceEnd as number));
+      }
+    }
+    yield* copyTo(source.size);
+  } finally {
+    await bytes.close();
+  }
+}
+
+/** Reads the source once, however many fields change: a read may be a call to another thread. */
+function forwardReader(source: TableSource, start: number) {
+  const chunks = source.sourceChunks(start)[Symbol.asyncIterator]();
+  let position = start;
+  let held: Uint8Array = new Uint8Array();
+  return {
+    async *upTo(end: number): AsyncGenerator<Uint8Array> {
+      while (position < end) {
+        if (held.length === 0) held = (await chunks.next()).value;
+        const piece = held.subarray(0, end - position);
+        held = held.subarray(piece.length);
+        position += piece.length;
+        yield piece;
+      }
+    },
+    close: () => chunks.return?.(),
+  };
+}

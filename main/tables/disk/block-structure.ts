@@ -1,0 +1,73 @@
+// The regions of a sheet that is seen one block at a time. The header rows of a region that reaches a block's end are
+// set above the next block, so that it is analysed as their continuation.
+import { isDeepStrictEqual } from 'node:util';
+import { groupBy } from '#shared/group-by.ts';
+import { excelAddress } from '#shared/tables/cell-address.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { analyzeExcelSheetStructure } from '../recognition/sheet-structure.ts';
+import { tableLimit } from '../table-limits.ts';
+
+const MAX_REGIONS = 10_000;
+
+const rowsOf = (cells: readonly SheetCell[]) =>
+  [...new Set(cells.map(({ row }) => row))].sort((a, b) => a - b);
+
+export class BlockStructure {
+  readonly regions: SheetRegion[] = [];
+  readonly #sheetId: string;
+  readonly #mergesByRow: Map<number, CellRange[]>;
+  #carried: SheetCell[] = [];
+  #lastRow = -2;
+
+  constructor(sheetId: string, merges: readonly CellRange[]) {
+    this.#sheetId = sheetId;
+    this.#mergesByRow = groupBy(merges, ({ r1 }) => r1);
+  }
+
+  add(cells: readonly SheetCell[]): void {
+    const [first, last] = [cells[0].row, cells[cells.length - 1].row];
+    const carried = first > this.#lastRow + 1 ? [] : this.#carried;
+    const carryOn = new Set<SheetCell>();
+    for (const region of this.#analyse(carried, cells)) {
+      const { r2, c1, c2 } = region.range;
+      if (r2 < first) continue;
+      const ownHeaders = region.headerRows.filter((row) => row >= first);
+      const hasOwnHeader = ownHeaders.length > 0;
+      if (r2 === last) {
+        const headers = hasOwnHeader ? cells.filter(({ row }) => ownHeaders.includes(row)) : carried;
+        for (const cell of headers) if (c1 <= cell.col && cell.col <= c2) carryOn.add(cell);
+      }
+      if (!hasOwnHeader && region.headerRows.length > 0) region.headerRows = rowsOf(carried);
+      region.range.r1 = Math.max(region.range.r1, first);
+      this.#enter(region, hasOwnHeader);
+    }
+    this.#carried = [...carryOn].sort((a, b) => a.row - b.row || a.col - b.col);
+    this.#lastRow = last;
+    if (this.regions.length > MAX_REGIONS) tableLimit('工作表区域超过 10000 个，请分拆文件');
+  }
+
+  #analyse(carried: readonly SheetCell[], cells: readonly SheetCell[]): SheetRegion[] {
+    const carriedRows = rowsOf(carried);
+    const moved = (row: number) => cells[0].row - carriedRows.length + carriedRows.indexOf(row);
+    const mergesOn = (row: number) => this.#mergesByRow.get(row) ?? [];
+    return analyzeExcelSheetStructure({
+      id: this.#sheetId,
+      cells: carried
+        .map((cell) => ({ ...cell, row: moved(cell.row), ref: excelAddress(moved(cell.row), cell.col) }))
+        .concat(cells),
+      merges: carriedRows
+        .flatMap(mergesOn)
+        .map((merge) => ({ ...merge, r1: moved(merge.r1), r2: moved(merge.r1) + merge.r2 - merge.r1 }))
+        .concat(this.#mergesByRow.size > 0 ? rowsOf(cells).flatMap(mergesOn) : []),
+    });
+  }
+
+  #enter(region: SheetRegion, hasOwnHeader: boolean): void {
+    const { r1, r2, c1, c2 } = region.range;
+    const above = this.regions.findLast(({ range }) => range.c1 === c1 && range.c2 === c2);
+    if (above?.range.r2 === r1 - 1 && !hasOwnHeader && isDeepStrictEqual(above.headers, region.headers))
+      above.range.r2 = r2;
+    else this.regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
+  }
+}

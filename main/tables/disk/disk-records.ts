@@ -1,0 +1,73 @@
+// An append-only file of encrypted values. It blocks, which only the table worker may: a record is small, and waiting
+// for the thread pool would cost more than reading it.
+import { closeSync, openSync, readSync, writeFileSync } from 'node:fs';
+import { deflateRawSync, inflateRawSync } from 'node:zlib';
+import { FILE_CUT_TEXT, PieceCipher } from './piece-cipher.ts';
+
+export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请重新导入';
+
+export class DiskRecords<Value> {
+  readonly #cipher = new PieceCipher();
+  readonly #file: number;
+  /** Record n lies between offsets n and n + 1. */
+  readonly #offsets = [0];
+  /** The least recently used first. */
+  readonly #cache = new Map<number, { value: Value; bytes: number }>();
+  #cacheRoom: number;
+  #isClosed = false;
+
+  /** Never replaces a file. The cache is measured in bytes of JSON. */
+  constructor(path: string, cacheBytes: number) {
+    this.#file = openSync(path, 'wx+', 0o600);
+    this.#cacheRoom = cacheBytes;
+  }
+
+  /** Answers the record's number. */
+  append(value: Value): number {
+    const number = this.#offsets.length - 1;
+    const record = this.#cipher.seal(number, deflateRawSync(JSON.stringify(value), { level: 1 }));
+    writeFileSync(this.#file, record);
+    this.#offsets.push(this.#offsets[number] + record.length);
+    return number;
+  }
+
+  /** Callers share the value, and must not change it. */
+  get(number: number): Value {
+    const cached = this.#cache.get(number);
+    const entry = cached ?? this.#read(number);
+    if (cached) this.#cache.delete(number);
+    else this.#makeRoom(entry.bytes);
+    this.#cache.set(number, entry);
+    return entry.value;
+  }
+
+  close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#cache.clear();
+    this.#cipher.wipe();
+    closeSync(this.#file);
+  }
+
+  #read(number: number): { value: Value; bytes: number } {
+    const length = this.#offsets[number + 1] - this.#offsets[number];
+    if (this.#isClosed || Number.isNaN(length)) throw new Error(INVALID_INDEX_TEXT);
+    const record = Buffer.allocUnsafe(length);
+    for (let done = 0; done < length; ) {
+      const read = readSync(this.#file, record, done, length - done, this.#offsets[number] + done);
+      if (read === 0) throw new Error(FILE_CUT_TEXT);
+      done += read;
+    }
+    const json = inflateRawSync(this.#cipher.unseal(number, record));
+    return { value: JSON.parse(json.toString()), bytes: json.length };
+  }
+
+  #makeRoom(needed: number): void {
+    this.#cacheRoom -= needed;
+    for (const [number, { bytes }] of this.#cache) {
+      if (this.#cacheRoom >= 0) return;
+      this.#cache.delete(number);
+      this.#cacheRoom += bytes;
+    }
+  }
+}

@@ -1,0 +1,87 @@
+// Search, audit and recognition of a table on disk: what is done to a whole book in memory is done to each block.
+import { sha256 } from '#main/base/sha256.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { codedError } from '#shared/errors.ts';
+import type { RecognitionRange } from '#shared/tables/recognition-progress.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import type { TableScope } from '#shared/tables/table-queries.ts';
+import type { TableSheet } from '#shared/tables/workbook.ts';
+import {
+  detectExcelChunkSource,
+  RECOGNITION_CANCELLED_TEXT,
+  type RecognitionContext,
+  type RecognitionHooks,
+  type Recognize,
+  recognitionTiming,
+} from '../recognition/detect-table.ts';
+import { buildExcelRecognitionChunks, recognitionRangeOf } from '../recognition/recognition-chunks.ts';
+import { RECOGNITION_LIMIT } from '../recognition/run-findings.ts';
+import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { progressReporter, type TableOperationTask } from '../table-task.ts';
+import type { DiskTableSession } from './disk-table.ts';
+import { isBlockInScope } from './read-cells.ts';
+
+const MAX_RANGES = 200_000;
+const TOO_MANY_RANGES = '识别范围超过 20 万块，请拆分文件或人工审查；原件和人工修改未改变';
+
+async function* blocksAsSheets({ book, store }: DiskTableSession, scope?: TableScope, signal?: AbortSignal) {
+  const sheets = new Map(book.sheets.map((sheet) => [sheet.id, sheet]));
+  for await (const { sheetId, cells } of store.iterate((block) => isBlockInScope(block, scope), signal))
+    yield { ...(sheets.get(sheetId) as TableSheet), cells };
+}
+
+export async function collectHits<Hit>(
+  table: DiskTableSession,
+  hitsIn: (book: { sheets: TableSheet[] }) => Hit[],
+  scope: TableScope | undefined,
+  { signal, onProgress }: TableOperationTask,
+): Promise<Hit[]> {
+  const report = progressReporter('正在检查表格', onProgress);
+  const hits: Hit[] = [];
+  let seen = 0;
+  for await (const sheet of blocksAsSheets(table, scope, signal)) {
+    seen += sheet.cells.length;
+    report(seen);
+    for (const hit of hitsIn({ sheets: [sheet] })) hits.push(hit);
+    if (hits.length > TABLE_STREAM_LIMITS.matches)
+      tableLimit('匹配超过 20 万处，请输入更精确的内容后检查；未修改任何内容');
+  }
+  return hits;
+}
+
+export async function detectOnDisk(
+  table: DiskTableSession,
+  enabledTypes: readonly string[],
+  recognize: Recognize,
+  signal: AbortSignal,
+  context: RecognitionContext,
+  hooks: RecognitionHooks,
+): Promise<TableEntity[]> {
+  const startedAt = performance.now();
+  async function* chunks() {
+    for await (const sheet of blocksAsSheets(table)) {
+      throwIfAborted(signal, RECOGNITION_CANCELLED_TEXT);
+      yield* buildExcelRecognitionChunks({ sheets: [sheet] });
+    }
+  }
+  const ranges: RecognitionRange[] = [];
+  for await (const chunk of chunks()) {
+    if (ranges.push(recognitionRangeOf(chunk)) > MAX_RANGES)
+      throw codedError(RECOGNITION_LIMIT, TOO_MANY_RANGES);
+  }
+  const structures = table.book.sheets.map(({ structure }) => structure);
+  const fingerprint = sha256(`disk-chunks-v1${JSON.stringify(ranges)}${JSON.stringify(structures)}`);
+  const cells = ranges.reduce((sum, { cellCount }) => sum + cellCount, 0);
+  hooks.onTiming?.(recognitionTiming('prepare', startedAt, { index: ranges.length, cells }));
+  return detectExcelChunkSource(
+    table.book,
+    ranges,
+    chunks,
+    fingerprint,
+    enabledTypes,
+    recognize,
+    signal,
+    context,
+    hooks,
+  );
+}

@@ -1,0 +1,204 @@
+// A formula that reads a masked cell would compute something else after the export, or show what was masked.
+import { sha256 } from '#main/base/sha256.ts';
+import { excelPosition, rangeArea, tableCellKey } from '#shared/tables/cell-address.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
+import { MAX_COVERED_CELLS } from '#shared/tables/validate-entities.ts';
+import type { FormulaPlan, SheetCell, TableSheet } from '#shared/tables/workbook.ts';
+import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { isStreamed, type TableSource } from '../table-source.ts';
+import { createFormulaReferenceResolver, rangeOrNothing } from './formula-references.ts';
+import { SparseCellIndex } from './sparse-cell-index.ts';
+
+/** A pass over cells on disk is dear. */
+const MAX_STREAMED_PASSES = 64;
+const OTHER_FORMATS = '可改用仅值 XLSX 或 Markdown；需要保留公式时，请先在 Excel/WPS 整理副本。';
+const ARRAY_TEXT = '数组公式与本次脱敏范围关联。请改用仅值 XLSX 或 Markdown，或先在 Excel/WPS 整理副本。';
+/** After the cell's name; and without it, for a workbook that may have a million such cells. */
+const BLOCKERS = {
+  unknown: [`的公式关联暂无法可靠确定。${OTHER_FORMATS}`, `存在暂无法可靠确定关联的公式。${OTHER_FORMATS}`],
+  array: [`的${ARRAY_TEXT}`, ARRAY_TEXT],
+  unsaved: [
+    '缺少可用的已保存计算结果，请先在 Excel/WPS 计算并保存。',
+    '受影响公式缺少可用的已保存结果，请先在 Excel/WPS 中计算并保存',
+  ],
+};
+
+interface SheetMarks {
+  sheet: TableSheet;
+  order: number;
+  /** Cells whose value changes. */
+  dirty: SparseCellIndex<true>;
+  /** Marked cells that no formula was yet seen to read. */
+  unread: SparseCellIndex<TableEntity>;
+}
+
+interface Formula {
+  marks: SheetMarks;
+  cell: SheetCell;
+  reads: { marks: SheetMarks; range: CellRange }[];
+  isUnknown: boolean;
+}
+
+/** The check before an export and its writer ask for the same plan. */
+const lastPlans = new WeakMap<TableSource, { digest: string; plan: FormulaPlan }>();
+
+export function lacksSavedResult(cell: SheetCell): boolean {
+  return cell.formula !== undefined && (!cell.hasCachedResult || cell.type === 'e');
+}
+
+/** Only of the array's first cell, which holds its formula. */
+export function arrayFormulaRange({ formulaKind, formulaRange, row, col }: SheetCell): CellRange | undefined {
+  const range = formulaKind === 'array' && formulaRange ? rangeOrNothing(formulaRange) : undefined;
+  return range?.r1 === row && range.c1 === col ? range : undefined;
+}
+
+export async function formulaPlan(
+  source: TableSource,
+  entities: readonly TableEntity[],
+  signal?: AbortSignal,
+): Promise<FormulaPlan> {
+  const live = selectedExcelEntities(entities);
+  if (live.length === 0 || !source.book.hasFormulas) return { affected: [], sources: [], blockers: [] };
+  const places = live.map(({ sheetId, cellRef, target, range }) =>
+    JSON.stringify([sheetId, cellRef, target, range]),
+  );
+  const digest = sha256(places.sort().join('\n'));
+  const last = lastPlans.get(source);
+  if (last?.digest === digest) return last.plan;
+  const plan = await workOutPlan(source, live, signal);
+  lastPlans.set(source, { digest, plan });
+  return plan;
+}
+
+async function workOutPlan(
+  source: TableSource,
+  live: TableEntity[],
+  signal?: AbortSignal,
+): Promise<FormulaPlan> {
+  const streamed = isStreamed(source);
+  const marksById = markedSheets(source.book.sheets, live);
+  const affected = new Map<string, Pick<Formula, 'marks' | 'cell'>>();
+  const read = new Set<TableEntity>();
+  const blockers = new Set<string>();
+  const block = (kind: keyof typeof BLOCKERS, { marks, cell }: Formula) =>
+    blockers.add(streamed ? BLOCKERS[kind][1] : `${marks.sheet.name}!${cell.ref}${BLOCKERS[kind][0]}`);
+
+  const examine = (formula: Formula): void => {
+    const { marks, cell, reads } = formula;
+    const key = tableCellKey(marks.sheet.id, cell.ref);
+    if (affected.has(key)) return;
+    if (formula.isUnknown) block('unknown', formula);
+    for (const { marks, range } of reads) {
+      marks.unread.visit(range, true, (entities) => {
+        for (const entity of entities) read.add(entity);
+        return false;
+      });
+    }
+    const own = { marks, range: { r1: cell.row, r2: cell.row, c1: cell.col, c2: cell.col } };
+    if (![own, ...reads].some(({ marks, range }) => marks.dirty.visit(range, false, () => true))) return;
+    affected.set(key, { marks, cell });
+    marks.dirty.add(cell.row, cell.col, true);
+    if (cell.formulaKind === 'array') block('array', formula);
+    if (lacksSavedResult(cell)) block('unsaved', formula);
+  };
+  const answer = (formulas: Pick<Formula, 'marks' | 'cell'>[]): FormulaPlan => {
+    const sources = live
+      .filter((entity) => read.has(entity))
+      .map(({ sheetId, cellRef }) => [tableCellKey(sheetId, cellRef), { sheetId, cellRef }] as const);
+    return {
+      affected: formulas
+        .sort((a, b) => a.marks.order - b.marks.order || a.cell.row - b.cell.row || a.cell.col - b.cell.col)
+        .map(({ marks, cell }) => ({ sheetId: marks.sheet.id, cellRef: cell.ref, result: cell.display })),
+      sources: [...new Map(sources).values()],
+      blockers: [...blockers],
+    };
+  };
+
+  const kept: Formula[] = [];
+  for (let pass = 0, before = -1; affected.size > Math.max(before, 0) || pass === 0; pass++) {
+    before = affected.size;
+    if (!streamed && pass > 0) {
+      // To and fro, so that a chain that runs upwards takes one pass too.
+      kept.reverse().forEach(examine);
+      continue;
+    }
+    if (pass === MAX_STREAMED_PASSES) {
+      blockers.add('公式依赖层级超过 64 层，请使用仅值 XLSX 导出或整理副本后重试');
+      break;
+    }
+    for await (const formulas of formulaBlocks(source, marksById, signal)) {
+      formulas.forEach(examine);
+      if (!streamed) kept.push(...formulas);
+      else if (affected.size > TABLE_STREAM_LIMITS.matches) {
+        blockers.add('受影响公式超过 20 万处，请使用仅值 XLSX 导出');
+        return answer([]);
+      }
+    }
+  }
+  return answer([...affected.values()]);
+}
+
+function markedSheets(sheets: readonly TableSheet[], live: readonly TableEntity[]): Map<string, SheetMarks> {
+  const marksById = new Map<string, SheetMarks>(
+    sheets.map((sheet, order) => [
+      sheet.id,
+      { sheet, order, dirty: new SparseCellIndex(), unread: new SparseCellIndex() },
+    ]),
+  );
+  demandFewCovers(live);
+  for (const entity of live) {
+    const { row, col } = excelPosition(entity.cellRef);
+    const { r1, c1, r2, c2 } = (entity.target === 'image' && entity.range) || {
+      r1: row,
+      r2: row,
+      c1: col,
+      c2: col,
+    };
+    const marks = marksById.get(entity.sheetId);
+    for (let r = r1; marks && r <= r2; r++) {
+      for (let c = c1; c <= c2; c++) {
+        marks.dirty.add(r, c, true);
+        marks.unread.add(r, c, entity);
+      }
+    }
+  }
+  return marksById;
+}
+
+export function demandFewCovers(live: readonly TableEntity[]): void {
+  const covered = live.reduce(
+    (sum, { target, range }) => sum + (target === 'image' && range ? Math.abs(rangeArea(range)) : 0),
+    0,
+  );
+  if (covered > MAX_COVERED_CELLS) tableLimit('图片覆盖总量超过 20 万格，请拆分文件');
+}
+
+async function* formulaBlocks(
+  source: TableSource,
+  marksById: ReadonlyMap<string, SheetMarks>,
+  signal?: AbortSignal,
+): AsyncGenerator<Formula[]> {
+  const resolve = createFormulaReferenceResolver(source.formulaNames);
+  const marksByName = new Map(
+    [...marksById.values()].map((marks) => [marks.sheet.name.toLowerCase(), marks]),
+  );
+  for (const [sheetId, marks] of marksById) {
+    for await (const { cells } of source.iterate(sheetId, signal)) {
+      yield cells
+        .filter(({ formula }) => formula !== undefined)
+        .map((cell) => {
+          const { refs, unsupported } = resolve(cell.formula ?? '', marks.sheet.name);
+          const reads = refs.flatMap(({ sheet, range }) => {
+            const named = marksByName.get(sheet.toLowerCase());
+            return named ? [{ marks: named, range }] : [];
+          });
+          const array = arrayFormulaRange(cell);
+          if (array) reads.push({ marks, range: array });
+          const isUnknown =
+            unsupported || cell.formulaKind === 'dataTable' || (cell.formulaKind === 'array' && !array);
+          return { marks, cell, reads, isUnknown };
+        });
+    }
+  }
+}

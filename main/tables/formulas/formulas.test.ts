@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import { excelRange } from '#shared/tables/cell-address.ts';
+import { markOn, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { openTablePackage } from '../table-package.ts';
+import { formulaPlan } from './formula-plan.ts';
+import { createFormulaReferenceResolver } from './formula-references.ts';
+import { shiftedFormula } from './formula-text.ts';
+
+const resolve = createFormulaReferenceResolver([
+  { name: '税率', formula: 'T!$A$1:$A$9' },
+  { name: 'loose', formula: 'T!A1' },
+  { name: 'bare', formula: '$A$1' },
+  { name: 'ring', formula: 'ring+1' },
+]);
+
+test.each([
+  ['SUM(a1:$B$2)*1.5e3&"C3"', ['S', 'A1:B2']],
+  ["IF(TRUE,'我''的'!B3,LOG10(2))", ["我'的", 'B3']],
+  ['INDIRECT("名单!B3")', ['名单', 'B3']],
+  ['SUM(B:C)', ['S', 'B1:C1048576']],
+  ['税率*2', ['T', 'A1:A9']],
+])('%s reads %j', (formula, [sheet, range]) => {
+  expect(resolve(formula, 'S')).toEqual({ refs: [{ sheet, range: excelRange(range) }], unsupported: false });
+});
+
+test.each([
+  'INDIRECT(A1)',
+  'OFFSET(A1,1,1)',
+  'SUM(1:1)',
+  'SUM(T!1:1)',
+  'SUM(A1:INDEX(C1:C9,2))',
+  'SUM(S:T!A1)',
+  'T[x]',
+  '{1,2}',
+  'loose',
+  'bare',
+  'ring',
+  'unknown',
+])('%s is beyond analysis', (formula) => expect(resolve(formula, 'S').unsupported).toBe(true));
+
+test.each([
+  ['A1+$B$2+Sheet2!C3&"A1"+LOG10(A$1)', 'B3', 'A2+$B$2+Sheet2!C4&"A1"+LOG10(A$1)'],
+  ["'Q1 A1'!A1+SUM(A:$B)", 'C2', "'Q1 A1'!B1+SUM(B:$B)"],
+  ['T!A1', 'A1', '#REF!'],
+])('shifts %s from B2 to %s', (formula, to, shifted) => {
+  expect(shiftedFormula(formula, 'B2', to)).toBe(shifted);
+});
+
+test('follows a chain that runs upwards: to its end in memory, for 64 passes on disk', async () => {
+  const chain = Array.from(
+    { length: 70 },
+    (_, row) => `<row r="${row + 1}"><c r="A${row + 1}"><f>A${row + 2}</f><v>55</v></c></row>`,
+  );
+  const rows = `${chain.join('')}<row r="71"><c r="A71"><v>55</v></c><c r="B71"><f>C1</f><v>0</v></c></row>`;
+  const table = await openTablePackage('a.xlsx', workbookOf({ rows }));
+  const entities = [markOn(table.book, 'A71', '55', '*')];
+  const plan = await table.formulaPlan(entities);
+  expect(plan.affected.map(({ cellRef }) => cellRef)).toEqual(chain.map((_, row) => `A${row + 1}`));
+  expect(plan).toMatchObject({ sources: [{ sheetId: '1', cellRef: 'A71' }], blockers: [] });
+  const onDisk = await formulaPlan({ ...table, book: { ...table.book, storage: 'disk' } }, entities);
+  expect(onDisk.blockers).toEqual([expect.stringContaining('64 层')]);
+});
+
+test('names what blocks an export, but only when something is masked', async () => {
+  const rows =
+    '<row r="1"><c r="A1"><v>55</v></c><c r="B1"><f>OFFSET(C9,1,1)</f><v>1</v></c><c r="C1" t="e"><f>A1/0</f><v>#DIV/0!</v></c>' +
+    '<c r="D1"><f t="array" ref="D1:D2">A1:A2</f><v>55</v></c></row>';
+  const table = await openTablePackage('a.xlsx', workbookOf({ rows }));
+  expect((await table.formulaPlan([])).blockers).toEqual([]);
+  const { blockers } = await table.formulaPlan([markOn(table.book, 'A1', '55', '*')]);
+  expect(blockers.map((text) => text.slice(0, 9))).toEqual([
+    '名单!B1的公式关',
+    '名单!C1缺少可用',
+    '名单!D1的数组公',
+  ]);
+});

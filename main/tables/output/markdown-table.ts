@@ -1,0 +1,80 @@
+import { excelColumn } from '#shared/tables/cell-address.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { validateTableEntities } from '#shared/tables/validate-entities.ts';
+import type { SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
+import { lacksSavedResult } from '../formulas/formula-plan.ts';
+import { tableLimit } from '../table-limits.ts';
+import { isStreamed, type TableSource } from '../table-source.ts';
+import { TableMasks } from './table-masks.ts';
+
+const MAX_MEMORY_AREA = 1_000_000;
+const MAX_STREAMED_AREA = 20_000_000;
+const SPECIAL = /\r\n|[&<|\r\n\\*_`]/g;
+const NAMED: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '\r\n': '<br>',
+  '\r': '<br>',
+  '\n': '<br>',
+};
+
+/** Of a book that holds all its cells. */
+export function tableMarkdown(book: TableBook, entities: readonly TableEntity[] = []): string {
+  validateTableEntities(book, entities);
+  const masks = new TableMasks(entities);
+  const sheets = book.sheets.map((sheet) => {
+    const table = markdownTable(book, sheet, masks);
+    return [table.head, ...table.rowsOf(sheet.cells), ...table.rest()].join('');
+  });
+  return `${sheets.join('\n\n')}\n`;
+}
+
+export async function* tableMarkdownChunks(
+  source: TableSource,
+  masks: TableMasks,
+  signal?: AbortSignal,
+): AsyncGenerator<string> {
+  for (const [index, sheet] of source.book.sheets.entries()) {
+    const table = markdownTable(source.book, sheet, masks);
+    yield (index > 0 ? '\n\n' : '') + table.head;
+    for await (const { cells } of source.iterate(sheet.id, signal)) yield* table.rowsOf(cells);
+    yield* table.rest();
+  }
+  yield '\n';
+}
+
+function markdownTable(book: TableBook, sheet: TableSheet, masks: TableMasks) {
+  const area = sheet.rows * sheet.cols;
+  if (!isStreamed({ book }) && area > MAX_MEMORY_AREA) {
+    throw new Error('工作表有效矩形过大，无法导出 Markdown；请在副本中整理离散的远端单元格');
+  }
+  if (area > MAX_STREAMED_AREA) tableLimit('Markdown 有效矩形超过 2000 万格，请分表导出');
+  const letters = Array.from({ length: sheet.cols }, (_, col) => excelColumn(col));
+  let row = 0;
+  let texts: string[] = [];
+
+  function* rowsBefore(end: number): Generator<string> {
+    for (; row < end; row++) {
+      const cells = letters.map((_, col) =>
+        escapeCell(masks.coverText(sheet.id, row, col) ?? texts[col] ?? ''),
+      );
+      yield `\n| ${row + 1} | ${cells.join(' | ')} |`;
+      texts = [];
+    }
+  }
+  return {
+    head: `## ${sheet.name.replace(/[\r\n]/g, ' ')}\n\n| 行 | ${letters.join(' | ')} |\n| --- |${' --- |'.repeat(sheet.cols)}`,
+    *rowsOf(cells: readonly SheetCell[]): Generator<string> {
+      for (const cell of cells) {
+        if (lacksSavedResult(cell)) throw new Error(`${sheet.name}!${cell.ref} 缺少可输出的计算结果`);
+        if (cell.row > row) yield* rowsBefore(cell.row);
+        texts[cell.col] = masks.maskedText(sheet.id, cell) ?? cell.display;
+      }
+    },
+    rest: () => rowsBefore(sheet.rows),
+  };
+}
+
+function escapeCell(text: string): string {
+  return text.replace(SPECIAL, (found) => NAMED[found] ?? `&#${found.charCodeAt(0)};`);
+}

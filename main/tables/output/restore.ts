@@ -1,0 +1,94 @@
+// Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
+import { tableCellKey } from '#shared/tables/cell-address.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import type { CellRestoreFallback, TableRestoreCounts } from '#shared/tables/workbook.ts';
+import { csvChunks } from '../csv/write-csv.ts';
+import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { isStreamed, type TableSource } from '../table-source.ts';
+import { TEXT_TYPES, xlsxChunks } from '../xlsx/write-xlsx.ts';
+import { TableMasks } from './table-masks.ts';
+import { textFinder } from './text-finder.ts';
+
+/** From token to original. */
+export type RestoreMappings = Readonly<Record<string, string>>;
+/** By cell key and token, the originals in their order in the cell. */
+export type CellQueues = Readonly<Record<string, Record<string, string[]>>>;
+
+export interface CellRestorePlan {
+  replacements: string[];
+  fallbacks: CellRestoreFallback[];
+  queued: number;
+}
+
+/** A cell that was edited so that one of its queues no longer fits takes all its originals from the mappings. */
+export function planExcelCellRestore(
+  cellKey: string,
+  found: readonly { token: string }[],
+  mappings: RestoreMappings,
+  cellQueues?: CellQueues,
+): CellRestorePlan {
+  const queues = Object.entries(cellQueues?.[cellKey] ?? {});
+  const fallbacks = queues.flatMap(([token, queue]): CellRestoreFallback[] => {
+    const documentCount = found.filter((one) => one.token === token).length;
+    const isValid =
+      Array.isArray(queue) && queue.length > 0 && queue.every((text) => typeof text === 'string' && text);
+    if (!isValid)
+      return [{ reason: 'excel-cell-queue-invalid', token, cellKey, documentCount, mappingCount: 0 }];
+    if (queue.length === documentCount) return [];
+    return [
+      { reason: 'excel-cell-count-mismatch', token, cellKey, documentCount, mappingCount: queue.length },
+    ];
+  });
+  const waiting = new Map(fallbacks.length > 0 ? [] : queues.map(([token, queue]) => [token, [...queue]]));
+  return {
+    replacements: found.map(({ token }) => waiting.get(token)?.shift() ?? mappings[token] ?? ''),
+    fallbacks,
+    queued: found.filter(({ token }) => waiting.has(token)).length,
+  };
+}
+
+/** Only text cells without a formula change, and they stay text, so long numbers and leading zeros survive. */
+export async function restoredTable(
+  source: TableSource,
+  mappings: RestoreMappings,
+  { cellQueues, signal }: { cellQueues?: CellQueues; signal?: AbortSignal } = {},
+): Promise<{ counts: TableRestoreCounts; chunks: AsyncIterable<Uint8Array> }> {
+  const find = textFinder(
+    Object.keys(mappings).filter((token) => token.trim() && /[^*]/.test(token) && mappings[token]),
+  );
+  const counts: TableRestoreCounts = { replacements: 0, restoreFallbacks: [], cellQueuedReplacements: 0 };
+  const entities: TableEntity[] = [];
+  for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
+    for (const cell of cells) {
+      const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
+      if (found.length === 0) continue;
+      const tokens = found.map(({ text }) => ({ token: text }));
+      const plan = planExcelCellRestore(tableCellKey(sheetId, cell.ref), tokens, mappings, cellQueues);
+      counts.restoreFallbacks.push(...plan.fallbacks);
+      counts.cellQueuedReplacements += plan.queued;
+      for (const [index, span] of found.entries()) {
+        entities.push({
+          ...span,
+          id: `restore-${counts.replacements++}`,
+          sheetId,
+          cellRef: cell.ref,
+          type: 'other',
+          target: 'value',
+          replacement: plan.replacements[index],
+          action: 'pseudonym',
+          selected: true,
+          deleted: false,
+          manual: false,
+        });
+      }
+    }
+    if (isStreamed(source) && entities.length > TABLE_STREAM_LIMITS.matches)
+      tableLimit('回填内容超过 20 万处，请分文件回填');
+  }
+  const masks = new TableMasks(entities);
+  const isCsv = source.book.sourceFormat === 'csv';
+  return {
+    counts,
+    chunks: isCsv ? csvChunks(source, masks, false, signal) : xlsxChunks(source, masks, 'restore', signal),
+  };
+}

@@ -1,0 +1,79 @@
+import { codedError } from '#shared/errors.ts';
+import { groupBy } from '#shared/group-by.ts';
+import {
+  excelRedactedCellText,
+  selectedExcelEntities,
+  type TableEntity,
+  withCellIssue,
+} from '#shared/tables/table-entities.ts';
+import { validateTableEntities } from '#shared/tables/validate-entities.ts';
+import type { CellAddress, SheetCell, TableOutputFormat } from '#shared/tables/workbook.ts';
+import { demandFewCovers, formulaPlan, lacksSavedResult } from '../formulas/formula-plan.ts';
+import { isStreamed, type TableSource } from '../table-source.ts';
+
+/** xl/charts/chart1.xml */
+const CACHE_PART = /(?:^|\/)(?:pivotCache|charts)\//i;
+
+const MEMORY_TEXTS = {
+  unsaved: '存在缺少已保存结果的公式，请在 Excel/WPS 计算并保存后重试',
+  caches: '工作簿含图表或透视缓存，首期不能保证本次替换同步清除缓存；请先在副本中移除这些对象后重试',
+};
+const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
+  unsaved: '存在缺少已保存结果的公式，请在 Excel/WPS 中计算并保存后重试',
+  caches: '工作簿含图表或透视缓存，请选择仅值 XLSX 导出，或在副本中移除这些对象',
+};
+
+/** Refuses before any file exists. `consent` is the user's word that affected formulas may become their results. */
+export async function validateTableOutput(
+  source: TableSource,
+  entities: readonly TableEntity[],
+  format: TableOutputFormat,
+  consent: boolean,
+  signal?: AbortSignal,
+): Promise<void> {
+  const texts = isStreamed(source) ? STREAMED_TEXTS : MEMORY_TEXTS;
+  const live = selectedExcelEntities(entities);
+  const { marked, unsaved } = await markedCells(source, live, signal);
+  validateTableEntities(source.book, live, (sheet, ref) => marked.get(sheet.id)?.get(ref)?.cell);
+  demandFewCovers(live);
+  for (const [sheetId, cells] of marked) {
+    for (const [cellRef, { cell, own }] of cells) {
+      try {
+        excelRedactedCellText(cell, own);
+      } catch (error) {
+        throw withCellIssue(error, { sheetId, cellRef });
+      }
+    }
+  }
+  if (unsaved && (format === 'md' || format === 'values')) {
+    throw codedError('EXCEL_VALUE_CACHE_MISSING', texts.unsaved, { issue: unsaved });
+  }
+  if (format !== 'xlsx') return;
+
+  const { affected, blockers } = await formulaPlan(source, live, signal);
+  if (blockers.length > 0) throw codedError('EXCEL_COMPLEX_OUTPUT', blockers.join('\n'));
+  if (affected.length > 0 && !consent)
+    throw new Error('本次脱敏有关联公式，请先确认将受影响公式固定为当前已保存结果');
+  if (live.length > 0 && [...source.entries.keys()].some((name) => CACHE_PART.test(name)))
+    throw new Error(texts.caches);
+}
+
+/** One pass finds the cells that carry entities, and the first formula without a result. */
+async function markedCells(source: TableSource, live: TableEntity[], signal?: AbortSignal) {
+  const bySheet = groupBy(live, ({ sheetId }) => sheetId);
+  const marked = new Map<string, Map<string, { cell: SheetCell; own: TableEntity[] }>>();
+  let unsaved: CellAddress | undefined;
+  for (const { id: sheetId } of source.book.sheets) {
+    if (!bySheet.has(sheetId) && !source.book.hasFormulas) continue;
+    const byRef = groupBy(bySheet.get(sheetId) ?? [], ({ cellRef }) => cellRef);
+    marked.set(sheetId, new Map());
+    for await (const { cells } of source.iterate(sheetId, signal)) {
+      for (const cell of cells) {
+        const own = byRef.get(cell.ref);
+        if (own) marked.get(sheetId)?.set(cell.ref, { cell, own });
+        if (lacksSavedResult(cell)) unsaved ??= { sheetId, cellRef: cell.ref };
+      }
+    }
+  }
+  return { marked, unsaved };
+}

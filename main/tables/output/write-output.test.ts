@@ -1,0 +1,228 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import type { TableOutputFormat } from '#shared/tables/workbook.ts';
+import { entriesWith, readDocx as unzip } from '#tests/helpers/docx-fixtures.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import {
+  MAIN,
+  markOn,
+  RELATED,
+  relationships,
+  savedByOffice,
+  workbookOf,
+} from '#tests/helpers/xlsx-fixtures.ts';
+import { openTablePackage, type TablePackage } from '../table-package.ts';
+import { tableMarkdown } from './markdown-table.ts';
+import { writeTableOutput } from './write-output.ts';
+
+const OFFICE = { timeout: 120_000 };
+const SHEET = 'xl/worksheets/sheet1.xml';
+const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
+const ID = '110101199003071234';
+const open = (bytes: Uint8Array) => openTablePackage('a.xlsx', bytes);
+
+async function exported(
+  table: TablePackage,
+  entities: TableEntity[],
+  format: TableOutputFormat,
+  consent = true,
+) {
+  const path = join(await temporaryFolder(), 'out');
+  const { leftovers } = await writeTableOutput(table, path, entities, format, consent);
+  return { bytes: await readFile(path), leftovers };
+}
+
+const PEOPLE = {
+  strings: [
+    '<t>张三（已删）</t>',
+    '<r><t>原告张</t></r><r><rPr><b/></rPr><t>三等</t></r><rPh sb="2" eb="4"><t>zhangsan</t></rPh>',
+    `<t>${ID}</t>`,
+    '<t>a|b</t>',
+  ],
+  rows:
+    '<row r="1"><c r="A1" t="s"><v>1</v></c><c r="B1" t="s"><v>2</v></c><c r="C1" t="str"><f t="shared" si="0" ref="C1:C2">A1&amp;"!"</f><v>原告张三等!</v></c>' +
+    '<c r="D1"><f>LEN(B1)</f><v>18</v></c></row>' +
+    '<row r="2"><c r="A2" t="s"><v>3</v></c><c r="B2" s="1"><v>45292</v></c><c r="C2" t="str"><f t="shared" si="0"/><v>a|b!</v></c></row>',
+};
+const marksOn = ({ book }: TablePackage) => [
+  markOn(book, 'A1', '张三', '【姓名1】'),
+  markOn(book, 'B1', ID, '【号1】'),
+];
+const MASKED_CSV = '原告【姓名1】等,【号1】,原告【姓名1】等!,18\na|b,2024-01-01,a|b!,\n';
+
+test('masks cells, unused strings and saved results, and keeps runs and the other formulas', async () => {
+  const source = workbookOf({ ...PEOPLE, parts: { 'xl/calcChain.xml': '<calcChain/>' } });
+  const table = await open(source);
+  expect((await exported(table, [], 'xlsx')).bytes.equals(source)).toBe(true);
+  await expect(exported(table, marksOn(table), 'xlsx', false)).rejects.toThrow('请先确认');
+  const { bytes, leftovers } = await exported(table, marksOn(table), 'xlsx');
+  expect([
+    ...['张三', ID, 'zhangsan', 'calcChain'].flatMap((text) => entriesWith(text, bytes)),
+    ...leftovers,
+  ]).toEqual([]);
+  expect(unzip(bytes).text(SHEET)).toMatch(/原告【姓名1】<\/t><\/r><r><rPr><b><\/b><\/rPr><t [^>]*>等</);
+  const masked = await open(bytes);
+  expect(
+    masked.book.sheets[0].cells.slice(3).map(({ text, type, formula }) => [text, type, formula]),
+  ).toEqual([
+    ['18', 'n', undefined],
+    ['a|b', 's', undefined],
+    ['45292', 'n', undefined],
+    ['a|b!', 'str', 'A2&"!"'],
+  ]);
+  const { buffer } = await masked.restore({ '【姓名1】': '张三', '【号1】': ID });
+  const texts = ({ book }: TablePackage) => book.sheets[0].cells.map(({ text }) => text);
+  expect(texts(await open(buffer))).toEqual(texts(table));
+});
+
+test('masks a workbook that LibreOffice wrote, and LibreOffice reads both forms', OFFICE, async () => {
+  const dated = unzip(workbookOf(PEOPLE))
+    .text('xl/styles.xml')
+    .replace('"14"', '"164"')
+    .replace('<fonts>', '<numFmts><numFmt numFmtId="164" formatCode="yyyy-mm-dd"/></numFmts>$&');
+  const table = await open(
+    await savedByOffice(workbookOf({ ...PEOPLE, parts: { 'xl/styles.xml': dated } }), 'xlsx'),
+  );
+  await Promise.all(
+    (['xlsx', 'values'] as const).map(async (format) => {
+      const { bytes, leftovers } = await exported(table, marksOn(table), format);
+      expect([...entriesWith('张三', bytes), ...entriesWith(ID, bytes), ...leftovers]).toEqual([]);
+      expect((await savedByOffice(bytes, 'csv')).toString()).toBe(MASKED_CSV);
+    }),
+  );
+});
+
+test('writes Markdown, the same as a file and as a text', async () => {
+  const table = await open(workbookOf(PEOPLE));
+  const text =
+    '## 名单\n\n| 行 | A | B | C | D |\n| --- | --- | --- | --- | --- |\n' +
+    '| 1 | 原告【姓名1】等 | 【号1】 | 原告【姓名1】等! | 18 |\n| 2 | a&#124;b | 2024-01-01 | a&#124;b! |  |\n';
+  expect((await exported(table, marksOn(table), 'md')).bytes.toString()).toBe(text);
+  expect(tableMarkdown(table.book, marksOn(table))).toBe(text);
+  const unsaved = await open(workbookOf({ rows: '<row r="1"><c r="A1"><f>1</f></c></row>' }));
+  await expect(exported(unsaved, [], 'md')).rejects.toMatchObject({
+    code: 'EXCEL_VALUE_CACHE_MISSING',
+    issue: { cellRef: 'A1' },
+  });
+});
+
+test('says where a masked text stays outside the cells', async () => {
+  const table = await open(
+    workbookOf({
+      ...PEOPLE,
+      rows: `${PEOPLE.rows}<row r="3"><c r="A3" t="str"><f>"张三"</f><v>张三</v></c></row>`,
+      after: '<headerFooter><oddHeader>&amp;C张三</oddHeader></headerFooter>',
+      names: '<definedName name="张三的">名单!$A$1</definedName>',
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(
+          ['comments', '../comments1.xml'],
+          ['hyperlink', `https://a.example/${encodeURI('张三')}`],
+        ),
+        'xl/comments1.xml':
+          '<comments><comment><text><r><t>张</t></r><r><rPr><b/></rPr><t>三</t></r></text></comment></comments>',
+        'docProps/core.xml': `<p><title>${ID}</title></p>`,
+      },
+    }),
+  );
+  const { leftovers } = await exported(table, marksOn(table), 'xlsx');
+  expect(
+    leftovers.map(({ sheetName = '', place, texts }) => `${sheetName} ${place} ${texts}`.trim()),
+  ).toEqual([
+    '定义名称 张三',
+    '名单 页眉页脚 张三',
+    '名单 链接 张三',
+    '名单 批注 张三',
+    `文档属性 ${ID}`,
+    '名单 保留的公式 张三',
+  ]);
+});
+
+test('rewrites a prefixed sheet that is longer than a chunk', async () => {
+  const rows = Array.from(
+    { length: 3000 },
+    (_, row) => `<x:row r='${row + 1}'><x:c t='s' r='A${row + 1}'><x:v>${2 + (row % 2)}</x:v></x:c></x:row>`,
+  );
+  const sheet = `<x:worksheet xmlns:x="${MAIN}"><x:sheetData>${rows.join('\n')}</x:sheetData></x:worksheet>`;
+  const table = await open(workbookOf({ ...PEOPLE, parts: { [SHEET]: sheet } }));
+  const entities = rows.flatMap((_, row) => (row % 2 ? [] : markOn(table.book, `A${row + 1}`, ID, '<1>')));
+  const { bytes } = await exported(table, entities, 'xlsx');
+  expect(entriesWith(ID, bytes)).toEqual([]);
+  expect(unzip(bytes).text(SHEET)).not.toMatch(/<(?!\/?x:)/);
+  expect((await open(bytes)).book.sheets[0].cells.map(({ text }) => text)).toEqual(
+    rows.map((_, row) => (row % 2 ? 'a|b' : '<1>')),
+  );
+});
+
+function withDrawing(
+  content: string,
+  target: [string, string],
+  parts: Record<string, string | Uint8Array>,
+  rows: string,
+) {
+  return workbookOf({
+    strings: ['<t>张三</t>', '<t>李四</t>'],
+    rows,
+    after: '<drawing r:id="rId1"/>',
+    parts: {
+      'xl/worksheets/_rels/sheet1.xml.rels': relationships(['drawing', '../drawings/drawing1.xml']),
+      'xl/drawings/drawing1.xml': `<wsDr xmlns="${DRAWING}/spreadsheetDrawing" xmlns:r="${RELATED}">${content}</wsDr>`,
+      'xl/drawings/_rels/drawing1.xml.rels': relationships(target),
+      ...parts,
+    },
+  });
+}
+
+test('removes a masked picture and blacks out its cells, stored or not', OFFICE, async () => {
+  const anchor =
+    '<oneCellAnchor><from><col>1</col><row>1</row></from><ext cx="1200000" cy="609600"/><pic><blipFill><blip r:embed="rId1"/></blipFill></pic></oneCellAnchor>';
+  const png = await sharp({ create: { width: 2, height: 2, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer();
+  const rows = '<row r="2"><c r="C2" t="s"><v>0</v></c><c r="D2" t="s"><v>1</v></c></row>';
+  const table = await open(withDrawing(anchor, ['image', '../media/a.png'], { 'xl/media/a.png': png }, rows));
+  const [{ id, range, dataUrl }] = table.book.sheets[0].images;
+  expect([range, dataUrl]).toEqual([
+    { r1: 1, c1: 1, r2: 2, c2: 2 },
+    `data:image/png;base64,${png.toString('base64')}`,
+  ]);
+  const cover: TableEntity = {
+    ...markOn(table.book, 'B2', '', '【图】'),
+    target: 'image',
+    range,
+    imageIds: [id],
+  };
+  await Promise.all(
+    (['xlsx', 'values'] as const).map(async (format) => {
+      const { bytes } = await exported(table, [cover], format);
+      expect([...entriesWith('a.png', bytes), ...entriesWith('张三', bytes)]).toEqual([]);
+      const [{ cells, images }] = (await open(await savedByOffice(bytes, 'xlsx'))).book.sheets;
+      expect(images).toEqual([]);
+      const black = cells.filter(({ css }) => css.backgroundColor === '#000000');
+      expect(black.map(({ ref, text }) => ref + text)).toEqual(['B2【图】', 'C2', 'B3', 'C3']);
+    }),
+  );
+});
+
+test('refuses to keep a chart with its cache, and draws it anew from the masked values', OFFICE, async () => {
+  const chart =
+    '<chartSpace><chart><plotArea><barChart><ser><cat><strRef><f>名单!$A$1:$A$2</f><strCache><v>张三</v></strCache></strRef></cat>' +
+    "<val><numRef><f>'名单'!$B$1:$B$2</f></numRef></val></ser></barChart></plotArea></chart></chartSpace>";
+  const rows =
+    '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1"><v>7531</v></c></row><row r="2"><c r="A2" t="s"><v>1</v></c><c r="B2"><v>42</v></c></row>';
+  const table = await open(
+    withDrawing('', ['chart', '../charts/chart1.xml'], { 'xl/charts/chart1.xml': chart }, rows),
+  );
+  const entities = [markOn(table.book, 'A1', '张三', '某甲'), markOn(table.book, 'B1', '7531', '**')];
+  await expect(exported(table, entities, 'xlsx')).rejects.toThrow('图表或透视缓存');
+  const { bytes } = await exported(table, entities, 'values');
+  expect([...entriesWith('张三', bytes), ...entriesWith('7531', bytes)]).toEqual([]);
+  expect(unzip(bytes).text('xl/charts/chart1.xml')).toContain(
+    '<c:ptCount val="2"/><c:pt idx="1"><c:v>42</c:v></c:pt></c:numLit>',
+  );
+  expect(unzip(await savedByOffice(bytes, 'xlsx')).text('xl/charts/chart1.xml')).toMatch(
+    /barChart.*某甲.*李四.*42/s,
+  );
+});

@@ -1,0 +1,66 @@
+import { open } from 'node:fs/promises';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import type { TableOutputFormat, TableOutputResult } from '#shared/tables/workbook.ts';
+import { csvChunks } from '../csv/write-csv.ts';
+import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
+import type { TableSource } from '../table-source.ts';
+import { valueWorkbookChunks } from '../values/value-workbook.ts';
+import { xlsxChunks } from '../xlsx/write-xlsx.ts';
+import { leftoversInPackage, leftoversInSheetNames } from './leftovers.ts';
+import { tableMarkdownChunks } from './markdown-table.ts';
+import { TableMasks } from './table-masks.ts';
+import { validateTableOutput } from './validate-output.ts';
+
+const WRITE_BYTES = 64 * 1024;
+
+/** Never replaces a file. After a failure a part of the new one may be left, for the caller to remove. */
+export async function writeTableOutput(
+  source: TableSource,
+  path: string,
+  entities: readonly TableEntity[],
+  format: TableOutputFormat,
+  consent: boolean,
+  csvUtf8 = false,
+  signal?: AbortSignal,
+): Promise<TableOutputResult> {
+  const isCsv = source.book.sourceFormat === 'csv';
+  const keepsFormat = format !== 'md' && format !== 'values';
+  // A workbook must not get past the checks of its format by being asked for as "csv".
+  await validateTableOutput(source, entities, keepsFormat && !isCsv ? 'xlsx' : format, consent, signal);
+  const masks = new TableMasks(entities);
+  const chunks = () => {
+    if (format === 'md') return tableMarkdownChunks(source, masks, signal);
+    if (format === 'values') return valueWorkbookChunks(source, masks, signal);
+    return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, 'export', signal);
+  };
+  await writeNewFile(path, chunks(), signal);
+  return {
+    leftovers: keepsFormat
+      ? await leftoversInPackage(source, masks, signal)
+      : leftoversInSheetNames(source.book, masks),
+  };
+}
+
+export async function writeNewFile(
+  path: string,
+  chunks: AsyncIterable<string | Uint8Array>,
+  signal?: AbortSignal,
+): Promise<void> {
+  const file = await open(path, 'wx');
+  try {
+    const held: Uint8Array[] = [];
+    let length = 0;
+    for await (const chunk of chunks) {
+      throwIfAborted(signal, TABLE_CANCELLED_TEXT);
+      held.push(typeof chunk === 'string' ? Buffer.from(chunk) : chunk);
+      length += chunk.length;
+      if (length < WRITE_BYTES) continue;
+      await file.writeFile(Buffer.concat(held.splice(0)));
+      length = 0;
+    }
+    await file.writeFile(Buffer.concat(held));
+  } finally {
+    await file.close();
+  }
+}

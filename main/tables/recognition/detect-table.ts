@@ -1,0 +1,314 @@
+// Recognition of a workbook, chunk by chunk. Each finished chunk goes into the progress record, so that a later run of
+// the same input goes on where this one was stopped.
+import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { sha256 } from '#main/base/sha256.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { ENTITY_TYPE_OPTIONS } from '#shared/entities/entity-type.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
+import {
+  type ExcelRecognitionProgress,
+  MAX_CHECKPOINT_MATCHES,
+  type RecognitionCheckpointChunk,
+  type RecognitionRange,
+  type RecognitionUpdate,
+} from '#shared/tables/recognition-progress.ts';
+import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import type { TableBook } from '#shared/tables/workbook.ts';
+import {
+  type CheckpointMatch,
+  fromCheckpointMatch,
+  isReusable,
+  offeredMatches,
+  toCheckpointMatch,
+} from './checkpoint.ts';
+import { ModelResultCache } from './model-cache.ts';
+import {
+  buildExcelRecognitionChunks,
+  type RecognitionChunk,
+  recognitionRangeOf,
+} from './recognition-chunks.ts';
+import type { UserRuleContext } from './reconcile.ts';
+import { RECOGNITION_LIMIT, RunFindings, TOO_MANY_MARKS } from './run-findings.ts';
+
+export const RECOGNITION_CANCELLED_TEXT = '表格识别已取消';
+
+const MAX_CHUNK_TEXT = 2_000_000;
+const MAX_CHECKPOINT_BYTES = 25_165_824;
+const ROW_TOO_LONG = '单行文本超过自动识别上限，请人工审查并补录敏感内容';
+const CHECKPOINT_FULL = '识别断点达到 24 MiB 保护上限，请拆分文件或继续人工审查；已完成范围和人工修改可保存';
+
+export type Recognize = (text: string) => Promise<{ matches: PIIMatch[] }>;
+
+export interface RecognitionContext extends UserRuleContext {
+  resumeProgress?: ExcelRecognitionProgress;
+  incrementalProgress?: boolean;
+}
+
+export interface RecognitionTiming {
+  phase: 'prepare' | 'chunk' | 'complete' | 'failed' | 'canceled';
+  index: number;
+  cells: number;
+  characters: number;
+  entities: number;
+  cache: 'checkpoint' | 'identical' | 'none';
+  recognizeMs: number;
+  reconcileMs: number;
+  publishMs: number;
+  totalMs: number;
+  modelCharacters?: number;
+  reusedCells?: number;
+  ruleCells?: number;
+}
+
+export interface RecognitionHooks {
+  onProgress?(update: RecognitionUpdate, entities: TableEntity[]): void;
+  onTiming?(timing: RecognitionTiming): void;
+}
+
+/** Gives the chunks in the order of their ranges, anew at each call. */
+export type ChunkSource = () => AsyncIterable<RecognitionChunk> | Iterable<RecognitionChunk>;
+
+export function recognitionTiming(
+  phase: RecognitionTiming['phase'],
+  startedAt: number,
+  figures: Partial<RecognitionTiming>,
+): RecognitionTiming {
+  const none = {
+    index: 0,
+    cells: 0,
+    characters: 0,
+    entities: 0,
+    recognizeMs: 0,
+    reconcileMs: 0,
+    publishMs: 0,
+  };
+  return { phase, ...none, cache: 'none', totalMs: performance.now() - startedAt, ...figures };
+}
+
+const cellsOf = (ranges: readonly RecognitionRange[]) =>
+  ranges.reduce((sum, { cellCount }) => sum + cellCount, 0);
+
+/** For a book that holds all its cells. */
+export async function detectExcelEntities(
+  book: TableBook,
+  enabledTypes: Iterable<string>,
+  recognize: Recognize,
+  signal?: AbortSignal,
+  context: RecognitionContext = {},
+  hooks: RecognitionHooks = {},
+): Promise<TableEntity[]> {
+  const startedAt = performance.now();
+  const chunks = buildExcelRecognitionChunks(book);
+  const ranges = chunks.map(recognitionRangeOf);
+  const hash = createHash('sha256');
+  for (const chunk of chunks) hash.update(JSON.stringify(chunk));
+  hooks.onTiming?.(recognitionTiming('prepare', startedAt, { index: chunks.length, cells: cellsOf(ranges) }));
+  const source = () => chunks;
+  return detectExcelChunkSource(
+    book,
+    ranges,
+    source,
+    hash.digest('hex'),
+    enabledTypes,
+    recognize,
+    signal,
+    context,
+    hooks,
+  );
+}
+
+/** The answer is the whole list: what an update has brought may since have given way to a longer finding. */
+export async function detectExcelChunkSource(
+  book: Pick<TableBook, 'sourceFingerprint' | 'storage'>,
+  ranges: readonly RecognitionRange[],
+  chunks: ChunkSource,
+  chunkFingerprint: string,
+  enabledTypes: Iterable<string>,
+  recognize: Recognize,
+  signal?: AbortSignal,
+  context: RecognitionContext = {},
+  hooks: RecognitionHooks = {},
+): Promise<TableEntity[]> {
+  throwIfAborted(signal, RECOGNITION_CANCELLED_TEXT);
+  const types = new Set(
+    [...enabledTypes].filter((type) => ENTITY_TYPE_OPTIONS.some(({ value }) => value === type)),
+  );
+  const rules = { rules: context.ruleSetSnapshot ?? null, corrections: context.workspaceCorrections ?? [] };
+  const fingerprint = sha256(
+    [
+      'excel-recognition-v4',
+      JSON.stringify([...types].sort()),
+      book.sourceFingerprint,
+      JSON.stringify(rules),
+      chunkFingerprint,
+    ].join(''),
+  );
+  const storage = book.storage ?? 'memory';
+  return new RecognitionRun({ ranges, fingerprint, storage, types, recognize, signal, context, hooks }).run(
+    chunks,
+  );
+}
+
+interface RunInput {
+  ranges: readonly RecognitionRange[];
+  fingerprint: string;
+  storage: 'memory' | 'disk';
+  types: ReadonlySet<string>;
+  recognize: Recognize;
+  signal?: AbortSignal;
+  context: RecognitionContext;
+  hooks: RecognitionHooks;
+}
+
+class RecognitionRun {
+  readonly #input: RunInput;
+  readonly #progress: ExcelRecognitionProgress;
+  readonly #publisher: RecognitionPublisher<TableEntity>;
+  readonly #findings: RunFindings;
+  readonly #offered: Map<number, CheckpointMatch[]>;
+  readonly #stored: RecognitionCheckpointChunk[] = [];
+  readonly #cache = new ModelResultCache();
+  #storedMatches = 0;
+  #storedBytes = 0;
+
+  constructor(input: RunInput) {
+    const { ranges, fingerprint, storage, context, hooks } = input;
+    this.#input = input;
+    this.#progress = {
+      schemaVersion: 1,
+      status: 'running',
+      processedCells: 0,
+      totalCells: cellsOf(ranges),
+      ranges: ranges.map((range) => ({ ...range, status: 'pending' })),
+      checkpoint: { fingerprint, chunks: this.#stored },
+    };
+    this.#publisher = new RecognitionPublisher(this.#progress, {
+      storage,
+      incrementalProgress: context.incrementalProgress === true,
+      onProgress: (update, entities) => hooks.onProgress?.(update, entities),
+    });
+    this.#findings = new RunFindings(input.types, context);
+    this.#offered = offeredMatches(context.resumeProgress, fingerprint, ranges.length);
+  }
+
+  async run(chunks: ChunkSource): Promise<TableEntity[]> {
+    const startedAt = performance.now();
+    const report = (phase: RecognitionTiming['phase'], entities: number) => {
+      const figures = { index: this.#stored.length, cells: this.#progress.processedCells, entities };
+      this.#input.hooks.onTiming?.(recognitionTiming(phase, startedAt, figures));
+    };
+    try {
+      this.#publisher.publishRecognitionProgress([], true);
+      await this.#forEach(chunks, (chunk, index) => this.#recogniseChunk(chunk, index));
+      // Once more, so that what a later chunk has shown reaches the earlier ones.
+      const result: TableEntity[] = [];
+      await this.#forEach(chunks, (chunk, index) => {
+        const own = this.#stored[index].matches.map(fromCheckpointMatch);
+        const found = this.#findings.withOrganisations(chunk, own, index);
+        for (const entity of this.#findings.toTableEntities(chunk, found)) result.push(entity);
+      });
+      this.#progress.status = 'complete';
+      const late = result.filter(({ id }) => !this.#publisher.publishedIds.has(id));
+      this.#publisher.publishRecognitionProgress(late, true);
+      report('complete', result.length);
+      return result;
+    } catch (error) {
+      report(this.#publishFailure(error), this.#findings.entityCount);
+      throw error;
+    }
+  }
+
+  async #forEach(
+    chunks: ChunkSource,
+    work: (chunk: RecognitionChunk, index: number) => void | Promise<void>,
+  ) {
+    let index = 0;
+    for await (const chunk of chunks()) {
+      throwIfAborted(this.#input.signal, RECOGNITION_CANCELLED_TEXT);
+      await work(chunk, index++);
+      await nextTurn();
+    }
+  }
+
+  async #recogniseChunk(chunk: RecognitionChunk, index: number): Promise<void> {
+    const startedAt = performance.now();
+    this.#setStatus(index, 'running');
+    this.#publisher.publishRecognitionProgress();
+    if (chunk.text.length > MAX_CHUNK_TEXT) throw codedError(RECOGNITION_LIMIT, ROW_TOO_LONG);
+    const { found, ...figures } = await this.#read(chunk, index);
+    throwIfAborted(this.#input.signal, RECOGNITION_CANCELLED_TEXT);
+    const readAt = performance.now();
+
+    const own = this.#findings.settle(chunk, found);
+    // What it adds waits for the second pass, when all organisations are known.
+    this.#findings.withOrganisations(chunk, own, index);
+    const entities = this.#findings.toTableEntities(chunk, own);
+    this.#store({ index, matches: own.map(toCheckpointMatch) });
+    const settledAt = performance.now();
+
+    const { cellCount } = this.#progress.ranges[index];
+    this.#setStatus(index, 'complete');
+    this.#progress.processedCells += cellCount;
+    this.#publisher.publishRecognitionProgress(entities, index === 0);
+    this.#input.hooks.onTiming?.(
+      recognitionTiming('chunk', startedAt, {
+        ...figures,
+        index,
+        cells: cellCount,
+        characters: chunk.text.length,
+        entities: entities.length,
+        recognizeMs: readAt - startedAt,
+        reconcileMs: settledAt - readAt,
+        publishMs: performance.now() - settledAt,
+      }),
+    );
+  }
+
+  /** From the checkpoint, from an equal text of this run, or from the engine. */
+  async #read(
+    chunk: RecognitionChunk,
+    index: number,
+  ): Promise<{ found: PIIMatch[] } & Partial<RecognitionTiming>> {
+    const { types, recognize } = this.#input;
+    const offered = this.#offered.get(index);
+    if (offered && isReusable(chunk, offered, types)) {
+      const found = offered.map(fromCheckpointMatch);
+      return { found, cache: 'checkpoint', modelCharacters: 0, reusedCells: 0, ruleCells: 0 };
+    }
+    const { text, map, ...counts } = this.#findings.memo.prepare(chunk, types);
+    const cached = this.#cache.get(text);
+    if (cached) return { ...counts, found: map(cached), cache: 'identical', modelCharacters: 0 };
+    const matches = text.trim() ? (await recognize(text)).matches : [];
+    this.#cache.add(text, matches);
+    return { ...counts, found: map(matches), modelCharacters: text.length };
+  }
+
+  #store(chunk: RecognitionCheckpointChunk): void {
+    this.#storedMatches += chunk.matches.length;
+    if (this.#storedMatches > MAX_CHECKPOINT_MATCHES) throw codedError(RECOGNITION_LIMIT, TOO_MANY_MARKS);
+    this.#storedBytes += Buffer.byteLength(JSON.stringify(chunk));
+    if (this.#storedBytes > MAX_CHECKPOINT_BYTES) throw codedError(RECOGNITION_LIMIT, CHECKPOINT_FULL);
+    this.#stored.push(chunk);
+  }
+
+  #setStatus(index: number, status: RecognitionRange['status']): void {
+    this.#progress.ranges[index].status = status;
+    this.#publisher.markRangeChanged(index);
+  }
+
+  #publishFailure(error: unknown): 'canceled' | 'failed' {
+    const isCancelled = this.#input.signal?.aborted;
+    const status = isCancelled ? 'canceled' : 'failed';
+    const isMarkLimit = [TOO_MANY_MARKS, CHECKPOINT_FULL].includes(messageOf(error));
+    const code = isMarkLimit ? 'TABLE_MARK_LIMIT' : (codeOf(error) ?? 'TABLE_MODEL_FAILED');
+    this.#progress.status = status;
+    this.#progress.failureCode = isCancelled ? 'TASK_CANCELLED' : code;
+    const running = this.#progress.ranges.findIndex((range) => range.status === 'running');
+    if (running >= 0) this.#setStatus(running, isCancelled ? 'pending' : 'failed');
+    this.#publisher.publishRecognitionProgress([], true);
+    return status;
+  }
+}

@@ -1,0 +1,123 @@
+// Columns repeat themselves. What a run has settled once, or what a rule settles, is kept from the model.
+import { registerDocumentEntitySeeds } from '#main/entities/document-occurrences.ts';
+import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { asFieldEvidence, foldTableEntityType, shifted } from './field-evidence.ts';
+import { TABLE_FIELD_ENTITY_TYPES, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { type RecognitionSpan, SPAN_SEPARATOR } from './recognition-text.ts';
+
+const KNOWN_BYTES = 4_194_304;
+const STRUCTURED_BYTES = 1_048_576;
+const LEARNED_CONFIDENCE = 0.9;
+const NAME_TYPES = ['name_cn', 'org_name'];
+
+export interface ModelInput {
+  text: string;
+  reusedCells: number;
+  ruleCells: number;
+  /** From the model's findings in `text` to all findings in the chunk. */
+  map(findings: PIIMatch[]): PIIMatch[];
+}
+
+/** Stops remembering when its budget is spent. */
+class BudgetMap<Value> {
+  readonly #values = new Map<string, Value>();
+  #left: number;
+
+  constructor(bytes: number) {
+    this.#left = bytes;
+  }
+
+  get(key: string): Value | undefined {
+    return this.#values.get(key);
+  }
+
+  add(key: string, value: Value): void {
+    const cost = 2 * key.length + 256;
+    if (cost > this.#left || this.#values.has(key)) return;
+    this.#left -= cost;
+    this.#values.set(key, value);
+  }
+}
+
+const keyOf = ({ target, field, value }: RecognitionSpan) => `${target}\0${field}\0${value}`;
+
+function wholeValue(match: PIIMatch, { value, start, end }: RecognitionSpan): PIIMatch {
+  return { ...match, original: value, position: { start, end }, meta: { ...match.meta } };
+}
+
+export class TableFieldMemo {
+  readonly #known = new BudgetMap<PIIMatch>(KNOWN_BYTES);
+  readonly #structured = new BudgetMap<PIIMatch | null>(STRUCTURED_BYTES);
+
+  prepare(chunk: RecognitionChunk, enabledTypes: ReadonlySet<string>): ModelInput {
+    const settled: PIIMatch[] = [];
+    const sent: { start: number; end: number; offset: number }[] = [];
+    let text = '';
+    let reusedCells = 0;
+    for (const span of chunk.spans) {
+      const isAmount =
+        span.target === 'value' && span.field === '金额' && TABLE_NUMERIC_TEXT_PATTERN.test(span.value);
+      if (isAmount && !enabledTypes.has('contract_amount')) continue;
+      const known = this.#known.get(keyOf(span));
+      const found = known ?? this.#byRule(chunk, span, enabledTypes);
+      if (known) reusedCells += 1;
+      if (found) {
+        settled.push(wholeValue(found, span));
+        continue;
+      }
+      const offset = span.contextStart - text.length;
+      sent.push({ start: span.start - offset, end: span.end - offset, offset });
+      text += chunk.text.slice(span.contextStart, span.end) + SPAN_SEPARATOR;
+    }
+    const counts = { reusedCells, ruleCells: chunk.spans.length - sent.length - reusedCells };
+    if (sent.length === chunk.spans.length)
+      return { ...counts, text: chunk.text, map: (findings) => findings };
+    const inChunk = (match: PIIMatch) => {
+      const value = match.position && spanAround(sent, match.position);
+      return value ? [shifted(match, value.offset)] : [];
+    };
+    return { ...counts, text, map: (findings) => [...settled, ...findings.flatMap(inChunk)] };
+  }
+
+  #byRule(
+    chunk: RecognitionChunk,
+    span: RecognitionSpan,
+    enabledTypes: ReadonlySet<string>,
+  ): PIIMatch | null {
+    const type = TABLE_FIELD_ENTITY_TYPES.get(span.field);
+    if (span.target !== 'value' || !type || NAME_TYPES.includes(type) || !enabledTypes.has(type)) return null;
+    const line = chunk.text.slice(span.contextStart, span.end);
+    const key = `${type}\0${line}`;
+    const remembered = this.#structured.get(key);
+    if (remembered !== undefined) return remembered;
+    const match = detectStructuredPiiMatches(line).find(
+      ({ type: found, original, position }) =>
+        foldTableEntityType(found) === type && original === span.value && position.end === line.length,
+    );
+    const evidence = match ? asFieldEvidence(match) : null;
+    this.#structured.add(key, evidence);
+    return evidence;
+  }
+
+  /** Keeps the confident names that fill a whole cell of a column of names. */
+  learn(chunk: RecognitionChunk, findings: readonly PIIMatch[]): void {
+    const names = findings.filter(
+      ({ type, confidence }) => NAME_TYPES.includes(type) && confidence >= LEARNED_CONFIDENCE,
+    );
+    const seeds = new Map<string, PIIMatch>();
+    registerDocumentEntitySeeds(names, seeds);
+    const accepted = new Set([...seeds.values()].map(({ type, original }) => `${type}\0${original}`));
+    for (const match of names) {
+      const span = spanAround(chunk.spans, match.position);
+      const fillsItsField =
+        span?.target === 'value' &&
+        span.value === match.original &&
+        TABLE_FIELD_ENTITY_TYPES.get(span.field) === match.type;
+      if (fillsItsField && accepted.has(`${match.type}\0${match.original}`)) {
+        this.#known.add(keyOf(span), wholeValue(match, span));
+      }
+    }
+  }
+}

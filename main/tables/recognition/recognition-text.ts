@@ -1,0 +1,108 @@
+// A cell alone rarely says what it holds, so the engine reads each value behind its field: "联系电话：138…".
+import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
+import { classifyHeaderField, isPhoneOrAccount, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import { type AnalysedSheet, analyzeExcelSheetStructure } from './sheet-structure.ts';
+
+export const SPAN_SEPARATOR = '\n；\n';
+
+/** "元" and \- in a number format */
+const FORMAT_TEXTS = /"[^"]*"|\\./g;
+/** #,##0.00 */
+const FINANCIAL_FORMAT = /[%￥¥$€£]|[0#?],[0#?]|\.[0#?]/;
+/** 1,200 */
+const FINANCIAL_DISPLAY = /[%￥¥$€£]|\d[,.]\d/;
+
+/** One value of a cell, or one string of its formula. */
+export interface RecognitionSpan {
+  cellRef: string;
+  target: 'value' | 'formula';
+  /** Where its label begins. */
+  contextStart: number;
+  start: number;
+  end: number;
+  value: string;
+  field?: string;
+  financialFormat: boolean;
+}
+
+export interface RecognitionText {
+  sheetId: string;
+  text: string;
+  /** In the order of the text. */
+  spans: RecognitionSpan[];
+}
+
+export type RecognisedSheet = AnalysedSheet & Pick<TableSheet, 'structure'>;
+
+function hasFinancialFormat({ numberFormat = '', text, display }: SheetCell): boolean {
+  return (
+    FINANCIAL_FORMAT.test(numberFormat.split(';', 1)[0].replace(FORMAT_TEXTS, '')) ||
+    (display !== text && FINANCIAL_DISPLAY.test(display))
+  );
+}
+
+/** For cells that come row by row. */
+function regionFinder(regions: readonly SheetRegion[]): (cell: SheetCell) => SheetRegion | undefined {
+  const waiting = regions.toSorted((a, b) => a.range.r1 - b.range.r1);
+  let next = 0;
+  let active: SheetRegion[] = [];
+  let activeRow = -1;
+  let at = 0;
+  return ({ row, col }) => {
+    if (row !== activeRow) {
+      while (next < waiting.length && waiting[next].range.r1 <= row) active.push(waiting[next++]);
+      active = active.filter(({ range }) => range.r2 >= row).sort((a, b) => a.range.c1 - b.range.c1);
+      activeRow = row;
+      at = 0;
+    }
+    while (at < active.length && active[at].range.c2 < col) at++;
+    return at < active.length && active[at].range.c1 <= col ? active[at] : undefined;
+  };
+}
+
+function* cellsWithFields(sheet: RecognisedSheet) {
+  const regionOf = regionFinder(sheet.structure ?? analyzeExcelSheetStructure(sheet));
+  let previous: { cell: SheetCell; region?: SheetRegion; label?: string } | undefined;
+  // A label speaks for all numbers to its right: "金额 | 100 | 200".
+  let fieldOfNumbers: string | undefined;
+  for (const cell of sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col)) {
+    const region = regionOf(cell);
+    const inRow = previous?.cell.row === cell.row ? previous : undefined;
+    if (!inRow || inRow.region !== region) fieldOfNumbers = undefined;
+    const label = classifyHeaderField(cell.text);
+    const isLabel = label !== undefined && cell.formula === undefined;
+    const left = inRow?.cell.col === cell.col - 1 ? inRow.label : undefined;
+    const column = region?.headerRows.includes(cell.row) ? undefined : region?.fields[cell.col];
+    const ofNumber =
+      fieldOfNumbers && TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? fieldOfNumbers : undefined;
+    yield { cell, isLabel, field: isPhoneOrAccount(column) ? column : (left ?? column ?? ofNumber) };
+    if (isLabel) fieldOfNumbers = label === '金额' || isPhoneOrAccount(label) ? label : undefined;
+    previous = { cell, region, label };
+  }
+}
+
+/** A sheet that carries its `structure` is not analysed again. */
+export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
+  let text = '';
+  const spans: RecognitionSpan[] = [];
+  for (const { cell, isLabel, field } of cellsWithFields(sheet)) {
+    const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
+      if (!value.trim()) return;
+      const start = text.length + prefix.length;
+      spans.push({
+        cellRef: cell.ref,
+        target,
+        contextStart: text.length,
+        start,
+        end: start + value.length,
+        value,
+        field,
+        financialFormat: target === 'value' && hasFinancialFormat(cell),
+      });
+      text += prefix + value + SPAN_SEPARATOR;
+    };
+    add('value', cell.text, field && !isLabel ? `${field}：` : '');
+    for (const literal of cell.literals) add('formula', literal.text);
+  }
+  return { sheetId: sheet.id, text, spans };
+}

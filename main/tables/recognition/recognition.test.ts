@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { excelAddress, excelRange } from '#shared/tables/cell-address.ts';
+import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
+import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { emptySheet, type TableBook } from '#shared/tables/workbook.ts';
+import { detectExcelEntities, type RecognitionTiming } from './detect-table.ts';
+import { classifyHeaderField } from './header-fields.ts';
+import { buildExcelRecognitionChunks } from './recognition-chunks.ts';
+import { reconcileChunkMatches } from './reconcile.ts';
+
+const TYPES = ['name_cn', 'org_name', 'phone', 'bank_card', 'uscc'];
+const PHONE = '13812345678';
+
+function bookOf(rows: string[][], merges: string[] = []): TableBook {
+  const plain = { type: 's', styleId: 0, hasCachedResult: true, css: {}, literals: [] };
+  const cells = rows.flatMap((texts, row) =>
+    texts.map((text, col) => ({ ...plain, ref: excelAddress(row, col), row, col, text, display: text })),
+  );
+  const sheet = { ...emptySheet('1', '名单', ''), cells, merges: merges.map(excelRange) };
+  return { sourceFingerprint: 'f', sheets: [sheet], warnings: [], cellCount: cells.length };
+}
+
+function matchIn(text: string, original: string, type: string, meta = {}): PIIMatch {
+  const start = text.indexOf(original);
+  return {
+    type,
+    original,
+    masked: '',
+    position: { start, end: start + original.length },
+    confidence: 0.99,
+    meta,
+  };
+}
+
+test.each([
+  ['手机号码（本人）', '联系电话'],
+  ['姓 名：', '姓名'],
+  ['本期发生额合计', '金额'],
+  ['合同金额', '合同金额'],
+  ['工资', '金额'],
+  ['工资卡', '银行账号'],
+  ['EMAIL', '电子邮箱'],
+  ['备注', undefined],
+])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
+
+test.each([
+  {
+    name: 'a second header begins a new table',
+    rows: [
+      ['姓名', '手机'],
+      ['甲', '1'],
+      ['单位', '账号'],
+      ['乙', '2'],
+    ],
+    labelled: ['姓名：甲', '联系电话：1', '机构名称：乙', '银行账号：2'],
+  },
+  {
+    name: 'a phone column wins over the label to the left',
+    rows: [
+      ['备注', '电话'],
+      ['姓名', '1'],
+    ],
+    labelled: ['联系电话：1'],
+  },
+  {
+    name: 'a label speaks for the numbers to its right',
+    rows: [['金额', '1', '2', '无']],
+    labelled: ['金额：1', '金额：2'],
+  },
+  {
+    name: 'a tall header reaches the rows under it',
+    rows: [['姓名', '电话'], [], ['甲', '1']],
+    merges: ['A1:A2', 'B1:B2'],
+    labelled: ['姓名：甲', '联系电话：1'],
+  },
+])('$name', ({ rows, merges, labelled }) => {
+  const [{ text }] = buildExcelRecognitionChunks(bookOf(rows, merges));
+  expect(text.split('\n').filter((line) => line.includes('：'))).toEqual(labelled);
+});
+
+test.each([
+  ['电话', PHONE, true],
+  ['金额', PHONE, false],
+  ['金额', PHONE, true, { source: 'workspace_correction_force_detect' }],
+  ['证照编号', PHONE, false],
+  ['证照编号', `电话：${PHONE}`, true],
+  ['备注', `+86${PHONE}`, true],
+  ['备注', `A${PHONE}`, false],
+  ['备注', `${PHONE}元`, false],
+  ['电话', `${PHONE},13912345678`, true],
+])('a phone number under %s in "%s" stays: %s', (header, value, stays, meta: object = {}) => {
+  const [chunk] = buildExcelRecognitionChunks(
+    bookOf([
+      ['单位', header],
+      ['甲', value],
+    ]),
+  );
+  const found = reconcileChunkMatches(chunk, [matchIn(chunk.text, PHONE, 'phone', meta)], new Set(TYPES));
+  expect(found).toHaveLength(stays ? 1 : 0);
+});
+
+test('a credit code and a labelled account are found without the engine', async () => {
+  const book = bookOf([['91350100M000100Y43', '工资卡：6222021234567890128；其他']]);
+  const found = await detectExcelEntities(book, TYPES, async () => ({ matches: [] }));
+  expect(found).toMatchObject([
+    { cellRef: 'A1', type: 'uscc' },
+    { cellRef: 'B1', type: 'bank_card', start: 4, end: 23 },
+  ]);
+});
+
+test('a stopped run resumes to the same findings, and a late name reaches the early rows', async () => {
+  // No rule takes this for a name: it spreads only because the model is sure of it.
+  const name = '买买提艾力江';
+  const rows = Array.from({ length: 700 }, (_, row) => [`第${row}项`, `138${10_000_000 + row}`]);
+  rows[0] = ['备注', '电话'];
+  rows[1][0] = `转交${name}`;
+  rows[300][0] = `证人${name}`;
+  const book = bookOf(rows);
+  const run = async (resumeProgress?: ExcelRecognitionProgress, stopAt?: number, types = TYPES) => {
+    const controller = new AbortController();
+    const texts: string[] = [];
+    const caches: RecognitionTiming['cache'][] = [];
+    let progress: ExcelRecognitionProgress | undefined;
+    const recognize = async (text: string) => {
+      if (texts.push(text) === stopAt) controller.abort();
+      const sure = matchIn(text, name, 'name_cn', { ner: { type: 'name_cn', score: 0.99 } });
+      return { matches: text.includes('证人') ? [sure] : [] };
+    };
+    const entities = await detectExcelEntities(
+      book,
+      types,
+      recognize,
+      controller.signal,
+      { resumeProgress, incrementalProgress: true },
+      {
+        onProgress(update) {
+          progress = mergeRecognitionProgress(progress, update);
+        },
+        onTiming: ({ phase, cache }) => phase === 'chunk' && caches.push(cache),
+      },
+    ).catch((): TableEntity[] => []);
+    return { texts, caches, progress, found: entities.map(({ cellRef, text }) => `${cellRef} ${text}`) };
+  };
+
+  const whole = await run();
+  expect(whole.found).toHaveLength(701);
+  expect(whole.found).toContain(`A2 ${name}`);
+  expect(whole.texts.join()).not.toContain('13810');
+
+  const { progress } = await run(undefined, 3);
+  expect(progress).toMatchObject({ status: 'canceled', processedCells: 800 });
+  const resumed = await run(progress);
+  expect(resumed.caches).toEqual(['checkpoint', 'checkpoint', 'none', 'none']);
+  expect(resumed.found).toEqual(whole.found);
+  expect((await run(progress, undefined, ['phone'])).caches).not.toContain('checkpoint');
+});

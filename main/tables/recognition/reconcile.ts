@@ -1,0 +1,213 @@
+// The engine reads a chunk as prose. Here its findings are fitted back into cells, and judged by what the column means.
+import { createSpanCover } from '#main/entities/matches/span-cover.ts';
+import { CORRECTION_SOURCE } from '#main/entities/user-rules/correction-placement.ts';
+import {
+  applyUserRulePrecedenceToFinalMatches,
+  isRuleSetForceDetectMatch,
+} from '#main/entities/user-rules/user-rule-precedence.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
+import {
+  findLabelledBankAccounts,
+  foldTableEntityType,
+  isValidUsccCheckCode,
+  shifted,
+} from './field-evidence.ts';
+import { isPhoneOrAccount } from './header-fields.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+
+export const TABLE_ROUTE = 'general';
+
+const NUMBERED_TYPES = new Set([
+  'phone',
+  'bank_card',
+  'cert_no',
+  'securities_account',
+  'patent_no',
+  'filing_no',
+  'id_card',
+  'uscc',
+]);
+/** "1,200.50 万元" */
+const NUMBER_TOKEN = /[+-]?\d[\d,]*(?:\.\d+)?(?:[eE][+-]?\d+)?(?:\s*(?:[%％元]|[亿万美港]元|人民币))?/g;
+const QUANTITY_SIGN = /[.%％eE元币]/;
+const INTEGER = /^\s*[+-]?\d[\d,]*\s*$/;
+const MOBILE = /^1\d{10}$/;
+const COUNTRY_CODE = /^\s*\+?86$/;
+const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
+const PHONE_LABEL = /(?:手机(?:号码?)?|座机|电话)[：:]?\s*$/;
+const SHORT_LANDLINE = /^\d{7,8}$/;
+const ORGANISATION_LABEL = /(?:公司|机构|单位|权利人|申请人|运营主体|服务商)(?:名称)?[：:]\s*$/;
+
+export interface UserRuleContext {
+  ruleSetSnapshot?: RuleSetV1 | null;
+  workspaceCorrections?: WorkspaceCorrection[];
+}
+
+/** A finding in its cell. */
+interface Placed {
+  match: PIIMatch;
+  span: RecognitionSpan;
+  /** The cell's value on either side of it. */
+  before: string;
+  after: string;
+  chunk: RecognitionChunk;
+  creditCodes: readonly TextSpan[];
+}
+
+const overlaps = (a: TextSpan, b: TextSpan) => a.start < b.end && b.start < a.end;
+const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
+
+/** A finding stays only when it passes all of them, unless the user has asked for it. */
+const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
+  function isNoQuantity({ match: { type, position }, span }) {
+    return (
+      !NUMBERED_TYPES.has(type) ||
+      passesNumericIdentifierGuard(span, position.start - span.start, position.end - span.start)
+    );
+  },
+  function isNoPartOfCode({ match: { type, original, position }, span, before, after, creditCodes }) {
+    if (type !== 'phone' && type !== 'bank_card') return true;
+    if (isValidUsccCheckCode(span.value.trim()) || creditCodes.some((code) => overlaps(code, position)))
+      return false;
+    const followsCountryCode = type === 'phone' && MOBILE.test(original) && COUNTRY_CODE.test(before);
+    return (
+      (followsCountryCode || !LETTER_OR_DIGIT.test(before.slice(-1))) &&
+      !LETTER_OR_DIGIT.test(after.charAt(0))
+    );
+  },
+  function isNoLicenceNumber({ match: { type, original, meta }, span: { field }, before }) {
+    if (type !== 'phone' || field === '联系电话' || PHONE_LABEL.test(before)) return true;
+    return (
+      field !== '证照编号' && !(meta?.source === 'english_pii:landline' && SHORT_LANDLINE.test(original))
+    );
+  },
+  function isNoProduct({ match, span, before }) {
+    return match.type !== 'org_name' || span.field !== '产品名称' || ORGANISATION_LABEL.test(before);
+  },
+  // The label that the engine has seen near it may be that of another cell.
+  function hasItsOwnAccountLabel({ match, span, chunk }) {
+    if (match.type !== 'bank_card' || match.meta?.accountType !== 'contextual_bypass') return true;
+    return findLabelledBankAccounts(chunk, span).some(
+      ({ original, position }) =>
+        original.trim() === match.original && position.start === match.position.start,
+    );
+  },
+];
+
+/** The offsets are those in the span's value. */
+export function passesNumericIdentifierGuard(
+  { value, field, financialFormat }: RecognitionSpan,
+  start: number,
+  end: number,
+): boolean {
+  for (const { 0: token, index } of value.matchAll(NUMBER_TOKEN)) {
+    if (index <= start && end <= index + token.length && QUANTITY_SIGN.test(token)) return false;
+  }
+  if (!INTEGER.test(value)) return true;
+  if (field === '金额' || (financialFormat && !isPhoneOrAccount(field))) return false;
+  const [before, text, after] = [
+    value.slice(0, start).trim(),
+    value.slice(start, end),
+    value.slice(end).trim(),
+  ];
+  if (!after && (!before || (MOBILE.test(text) && COUNTRY_CODE.test(before)))) return true;
+  // Too long for a group of thousands: one of several numbers, as in "13812345678,13912345678".
+  return /^\d{7,}$/.test(text) && (!before || before.endsWith(',')) && (!after || after.startsWith(','));
+}
+
+function priorityOf(match: PIIMatch): number {
+  if (match.meta?.source === CORRECTION_SOURCE) return 3;
+  if (isRuleSetForceDetectMatch(match)) return 2;
+  return match.meta?.excelFieldEvidence === true ? 1 : 0;
+}
+
+/** With its folded type and without blanks at its ends; nothing for one that isn't where it says. */
+function tidied(text: string, match: PIIMatch, enabledTypes: ReadonlySet<string>): PIIMatch | undefined {
+  const type = foldTableEntityType(match.type);
+  if (!enabledTypes.has(type) || (type === 'other' && match.type !== 'other')) return undefined;
+  const { start, end } = match.position ?? {};
+  if (!Number.isInteger(start) || !Number.isInteger(end) || start < 0 || start >= end) return undefined;
+  const found = text.slice(start, end);
+  const original = found.trim();
+  if (!original || removeEntityTextSpaces(found) !== removeEntityTextSpaces(match.original)) return undefined;
+  const from = start + found.length - found.trimStart().length;
+  return { ...match, type, original, position: { start: from, end: from + original.length } };
+}
+
+/** The answer is ordered by start, and nothing in it overlaps. */
+export function reconcileChunkMatches(
+  chunk: RecognitionChunk,
+  findings: readonly PIIMatch[],
+  enabledTypes: ReadonlySet<string>,
+): PIIMatch[] {
+  const creditCodes = findings
+    .filter(({ type, original, position }) => type === 'uscc' && position && isValidUsccCheckCode(original))
+    .map(({ position }) => position);
+  const fitting = findings.flatMap((finding) => {
+    const match = tidied(chunk.text, finding, enabledTypes);
+    const span = match && spanAround(chunk.spans, match.position);
+    if (!match || !span) return [];
+    const before = chunk.text.slice(span.start, match.position.start);
+    const after = chunk.text.slice(match.position.end, span.end);
+    const placed = { match, span, before, after, chunk, creditCodes };
+    return priorityOf(match) >= 2 || CELL_TESTS.every((test) => test(placed)) ? [placed] : [];
+  });
+
+  const taken = createSpanCover(chunk.text.length);
+  const kept: PIIMatch[] = [];
+  for (const inCell of groupBy(fitting, ({ span }) => span).values()) {
+    const matches = inCell.map(({ match }) => match);
+    const ranked = matches
+      .filter((match) => !matches.some((other) => swallows(other, match)))
+      .sort(
+        (a, b) =>
+          priorityOf(b) - priorityOf(a) ||
+          (b.confidence ?? 0) - (a.confidence ?? 0) ||
+          lengthOf(b) - lengthOf(a),
+      );
+    for (const match of ranked) {
+      if (taken.touches(match.position)) continue;
+      taken.add(match.position);
+      kept.push(match);
+    }
+  }
+  return kept.sort((a, b) => a.position.start - b.position.start);
+}
+
+function swallows(outer: PIIMatch, inner: PIIMatch): boolean {
+  return (
+    outer.position.start <= inner.position.start &&
+    inner.position.end <= outer.position.end &&
+    outer.type === inner.type &&
+    lengthOf(outer) > lengthOf(inner) &&
+    priorityOf(outer) >= priorityOf(inner)
+  );
+}
+
+/** Cell by cell, so that no rule finds its text in a label or across two cells. */
+export function applyRulesPerCell(
+  chunk: RecognitionChunk,
+  findings: readonly PIIMatch[],
+  { ruleSetSnapshot, workspaceCorrections }: UserRuleContext,
+): PIIMatch[] {
+  const bySpan = groupBy(findings, ({ position }) => spanAround(chunk.spans, position));
+  const hasRules = Boolean(ruleSetSnapshot?.entries.length || workspaceCorrections?.length);
+  return chunk.spans.flatMap((span) => {
+    const own = bySpan.get(span) ?? [];
+    if (!hasRules) return own;
+    const inValue = own.map((match) => shifted(match, -span.start));
+    return applyUserRulePrecedenceToFinalMatches(
+      inValue,
+      span.value,
+      ruleSetSnapshot,
+      TABLE_ROUTE,
+      workspaceCorrections,
+    )
+      .filter(({ position }) => position && position.start >= 0 && position.end <= span.value.length)
+      .map((match) => shifted(match, span.start));
+  });
+}

@@ -1,0 +1,100 @@
+// What one run of recognition knows across its chunks: a name that one cell proves is marked in all the others.
+import { randomUUID } from 'node:crypto';
+import {
+  completeDocumentEntityOccurrences,
+  registerDocumentEntitySeeds,
+} from '#main/entities/document-occurrences.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
+import { MAX_CHECKPOINT_MATCHES } from '#shared/tables/recognition-progress.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { collectTableFieldEvidence } from './field-evidence.ts';
+import { TableFieldMemo } from './field-memo.ts';
+import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import type { RecognitionSpan } from './recognition-text.ts';
+import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
+import { OrganisationIndex, SeedPresenceIndex } from './seed-presence.ts';
+
+export const RECOGNITION_LIMIT = 'TABLE_RECOGNITION_TEXT_LIMIT';
+export const TOO_MANY_MARKS = '敏感标记超过 20 万处，请按文件拆分审查；已完成范围和人工修改可保存';
+
+export class RunFindings {
+  readonly memo = new TableFieldMemo();
+  readonly #seeds = new SeedPresenceIndex();
+  readonly #organisations = new OrganisationIndex();
+  readonly #ids = new Map<string, string>();
+  readonly #types: ReadonlySet<string>;
+  readonly #rules: UserRuleContext;
+
+  constructor(enabledTypes: ReadonlySet<string>, rules: UserRuleContext) {
+    this.#types = enabledTypes;
+    this.#rules = rules;
+  }
+
+  get entityCount(): number {
+    return this.#ids.size;
+  }
+
+  /** The chunk's own findings, from what the engine or a checkpoint says. */
+  settle(chunk: RecognitionChunk, found: readonly PIIMatch[]): PIIMatch[] {
+    const reconciled = reconcileChunkMatches(
+      chunk,
+      [...found, ...collectTableFieldEvidence(chunk)],
+      this.#types,
+    );
+    this.memo.learn(chunk, reconciled);
+    return this.#underUserRules(chunk, reconciled);
+  }
+
+  /** Also teaches the run the chunk's organisations. */
+  withOrganisations(chunk: RecognitionChunk, findings: PIIMatch[], index: number): PIIMatch[] {
+    if (!this.#types.has('org_name')) return findings;
+    return this.#organisations.supplement(chunk.text, findings, index + 1);
+  }
+
+  /** With the other places of all that the run has found so far. A finding keeps its id throughout the run. */
+  toTableEntities(chunk: RecognitionChunk, findings: PIIMatch[]): TableEntity[] {
+    registerDocumentEntitySeeds(findings, this.#seeds);
+    const completed = completeDocumentEntityOccurrences(chunk.text, findings, {
+      registry: this.#seeds.present(chunk.text),
+      canPropagateSpan: (start, end) => spanAround(chunk.spans, { start, end }) !== undefined,
+    });
+    const entities = new Map<string, TableEntity>();
+    for (const { type, original: text, position } of this.#underUserRules(chunk, completed)) {
+      const { cellRef, target, start: offset } = spanAround(chunk.spans, position) as RecognitionSpan;
+      const [start, end] = [position.start - offset, position.end - offset];
+      const key = [chunk.sheetId, cellRef, target, start, end, type].join(':');
+      // Two strings of one formula can have a finding each at the same offsets.
+      const id = this.#idOf(target === 'formula' ? `${key}:${text}` : key);
+      entities.set(id, {
+        id,
+        sheetId: chunk.sheetId,
+        cellRef,
+        target,
+        type,
+        text,
+        start,
+        end,
+        replacement: '',
+        action: 'pseudonym',
+        deleted: false,
+        selected: true,
+        manual: false,
+      });
+    }
+    return [...entities.values()];
+  }
+
+  #underUserRules(chunk: RecognitionChunk, findings: readonly PIIMatch[]): PIIMatch[] {
+    return reconcileChunkMatches(chunk, applyRulesPerCell(chunk, findings, this.#rules), this.#types);
+  }
+
+  #idOf(key: string): string {
+    const known = this.#ids.get(key);
+    if (known) return known;
+    if (this.#ids.size >= MAX_CHECKPOINT_MATCHES) throw codedError(RECOGNITION_LIMIT, TOO_MANY_MARKS);
+    const id = randomUUID();
+    this.#ids.set(key, id);
+    return id;
+  }
+}

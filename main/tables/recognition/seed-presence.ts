@@ -1,0 +1,73 @@
+// A run learns up to 200,000 names and numbers. Each chunk is given only those that stand in it, so that its cost
+// doesn't grow with their number.
+import type { DocumentEntityRegistry } from '#main/entities/document-occurrences.ts';
+import {
+  type ScannedOrgEntry,
+  type ScannedOrgRegistry,
+  supplementScannedOrgConsistency,
+} from '#main/entities/organisations/document-org-consistency.ts';
+import { legalFormStem } from '#main/entities/organisations/org-surface-tiers.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+
+/** No seed is shorter. */
+const START_LENGTH = 2;
+
+/** A trie would do the same, with a node for every digit of every phone number. */
+class KeysByText {
+  readonly #lengthsByStart = new Map<string, Set<number>>();
+  readonly #entries = new Map<string, { key: string; order: number }[]>();
+  #count = 0;
+
+  add(written: string, key: string): void {
+    const text = removeEntityTextSpaces(written);
+    const start = text.slice(0, START_LENGTH);
+    this.#lengthsByStart.set(start, (this.#lengthsByStart.get(start) ?? new Set<number>()).add(text.length));
+    this.#entries.set(text, [...(this.#entries.get(text) ?? []), { key, order: this.#count++ }]);
+  }
+
+  /** In the order in which they were added. */
+  presentIn(written: string): string[] {
+    const text = removeEntityTextSpaces(written);
+    const found = new Set<{ key: string; order: number }>();
+    for (let at = 0; at < text.length; at++) {
+      for (const length of this.#lengthsByStart.get(text.slice(at, at + START_LENGTH)) ?? []) {
+        for (const entry of this.#entries.get(text.slice(at, at + length)) ?? []) found.add(entry);
+      }
+    }
+    return [...found].sort((a, b) => a.order - b.order).map(({ key }) => key);
+  }
+}
+
+export class SeedPresenceIndex extends Map<string, PIIMatch> {
+  readonly #keys = new KeysByText();
+
+  override set(key: string, seed: PIIMatch): this {
+    if (!this.has(key)) this.#keys.add(seed.original, key);
+    return super.set(key, seed);
+  }
+
+  present(text: string): DocumentEntityRegistry {
+    return new Map(this.#keys.presentIn(text).map((key) => [key, this.get(key) as PIIMatch]));
+  }
+}
+
+export class OrganisationIndex {
+  readonly #all: ScannedOrgRegistry = new Map();
+  readonly #surfaces = new KeysByText();
+
+  /** Learns the organisations of a text, and adds the mentions of known ones. */
+  supplement(text: string, findings: PIIMatch[], pageNumber: number): PIIMatch[] {
+    const present: ScannedOrgRegistry = new Map(
+      this.#surfaces.presentIn(text).map((surface) => [surface, this.#all.get(surface) as ScannedOrgEntry]),
+    );
+    const supplemented = supplementScannedOrgConsistency(text, findings, present, pageNumber);
+    for (const [surface, entry] of present) {
+      if (this.#all.has(surface)) continue;
+      this.#all.set(surface, entry);
+      // By its stem, since a text that has only that may teach a short form.
+      this.#surfaces.add(legalFormStem(surface) ?? surface, surface);
+    }
+    return supplemented;
+  }
+}

@@ -1,0 +1,126 @@
+// Finds the tables within a sheet: their header rows, and the field that each column holds.
+import { groupBy } from '#shared/group-by.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
+import { classifyHeaderField } from './header-fields.ts';
+
+const TALLEST_HEADER = 17;
+/** "1,200.50%" */
+const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
+const GENERIC_HEADER =
+  /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注|单位|币种|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
+
+export type AnalysedSheet = Pick<TableSheet, 'id' | 'cells' | 'merges'>;
+
+/** The merged areas that start at a cell. */
+type MergesAt = (cell: SheetCell) => readonly CellRange[];
+
+function mergeIndex(merges: readonly CellRange[]): MergesAt {
+  const byCorner = groupBy(merges, ({ r1, c1 }) => `${r1}:${c1}`);
+  return ({ row, col }) => (merges.length > 0 && byCorner.get(`${row}:${col}`)) || [];
+}
+
+const hasLabel = ({ text }: SheetCell) => classifyHeaderField(text) !== undefined;
+
+/** `cells` are those of one row that are not blank. */
+export function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
+  if (cells.length === 1) return mergesAt(cells[0]).some(({ c1, c2 }) => c2 > c1) && hasLabel(cells[0]);
+  if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
+  return (
+    cells.filter(hasLabel).length + cells.filter(({ text }) => GENERIC_HEADER.test(text.trim())).length >= 2
+  );
+}
+
+/** First and last of each stretch without a gap. */
+function runsOf(numbers: Iterable<number>): [number, number][] {
+  const runs: [number, number][] = [];
+  for (const number of [...new Set(numbers)].sort((a, b) => a - b)) {
+    const last = runs.at(-1);
+    if (last?.[1] === number - 1) last[1] = number;
+    else runs.push([number, number]);
+  }
+  return runs;
+}
+
+export function analyzeExcelSheetStructure(sheet: AnalysedSheet): SheetRegion[] {
+  const mergesAt = mergeIndex(sheet.merges);
+  const filled = sheet.cells.filter(({ text }) => text.trim());
+  const rows = groupBy(filled, ({ row }) => row);
+  // The empty rows under a tall header keep it together with its table.
+  for (const { r1, r2 } of filled.flatMap(mergesAt)) {
+    if (r2 - r1 >= TALLEST_HEADER) continue;
+    for (let row = r1 + 1; row <= r2; row++) if (!rows.has(row)) rows.set(row, []);
+  }
+  return runsOf(rows.keys()).flatMap(([r1, r2]) => {
+    const block = Array.from({ length: r2 - r1 + 1 }, (_, offset) => rows.get(r1 + offset) ?? []);
+    const wide = block.filter((cells) => cells.length > 1);
+    const runs = runsOf((wide.length > 0 ? wide : block).flat().map(({ col }) => col));
+    const runOfColumn = new Map<number, number>();
+    for (const [c1, c2] of runs) for (let col = c1; col <= c2; col++) runOfColumn.set(col, c1);
+    const byRun = groupBy(block.flat(), ({ col }) => runOfColumn.get(col));
+    return runs.flatMap(([c1, c2]) =>
+      regionsIn(
+        sheet.id,
+        { r1, r2, c1, c2 },
+        groupBy(byRun.get(c1) ?? [], ({ row }) => row),
+        mergesAt,
+      ),
+    );
+  });
+}
+
+/** A header that follows rows of data begins a new region. */
+function regionsIn(
+  sheetId: string,
+  area: CellRange,
+  rows: ReadonlyMap<number, SheetCell[]>,
+  mergesAt: MergesAt,
+): SheetRegion[] {
+  const regions: SheetRegion[] = [];
+  let r1 = area.r1;
+  let headerRows = new Set<number>();
+  let hasData = false;
+  const close = (r2: number) => {
+    const region: SheetRegion = {
+      id: `${sheetId}:${r1}:${area.c1}`,
+      range: { ...area, r1, r2 },
+      headerRows: [...headerRows].sort((a, b) => a - b),
+      headers: {},
+      fields: {},
+    };
+    for (const cell of region.headerRows.flatMap((row) => rows.get(row) ?? [])) {
+      addHeader(region, cell, Math.min(area.c2, mergesAt(cell).at(0)?.c2 ?? cell.col));
+    }
+    regions.push(region);
+  };
+
+  for (const [row, cells] of rows) {
+    if (!isHeaderRow(cells, mergesAt)) {
+      hasData ||= headerRows.size > 0;
+      continue;
+    }
+    if (hasData) {
+      close(row - 1);
+      r1 = row;
+      headerRows = new Set();
+      hasData = false;
+    }
+    headerRows.add(row);
+    const lowest = Math.min(area.r2, Math.max(row, ...cells.flatMap(mergesAt).map(({ r2 }) => r2)));
+    for (let lower = row + 1; lower <= lowest; lower++) {
+      if ((rows.get(lower) ?? []).every(hasLabel)) headerRows.add(lower);
+    }
+  }
+  close(area.r2);
+  return regions;
+}
+
+function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn: number): void {
+  const text = cell.text.trim();
+  const label = classifyHeaderField(text);
+  for (let col = cell.col; col <= lastColumn; col++) {
+    headers[col] ??= [];
+    if (headers[col].at(-1) !== text) headers[col].push(text);
+    if (label) fields[col] = label;
+  }
+}

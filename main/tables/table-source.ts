@@ -1,0 +1,84 @@
+// What the checks and writers ask of an opened table, whether its cells lie in memory or on disk.
+import type { SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
+
+/** A cell with what only the writers need; it never leaves for the page. */
+export interface StoredCell extends SheetCell {
+  /** CSV: the bytes of the raw field, quotes included. */
+  sourceStart?: number;
+  sourceEnd?: number;
+  quoted?: boolean;
+  /** XLSX: the shared string that the value came from. */
+  sharedIndex?: number;
+  /** XLSX: the runs of a formatted text, as the content of an `is` element without prefixes. */
+  richXml?: string;
+}
+
+export interface StoredRow {
+  cells: StoredCell[];
+  /** About its size in the source. */
+  weight: number;
+}
+
+/** Takes the rows of a sheet as a reader finds them: ascending, and none without a cell. */
+export type RowSink = (sheet: TableSheet, rows: StoredRow[]) => void | Promise<void>;
+
+/** Whole rows of one sheet, ascending. */
+export interface CellBlock {
+  sheetId: string;
+  cells: StoredCell[];
+}
+
+export interface FormulaName {
+  name: string;
+  formula: string;
+  /** Of a name that is local to a sheet. */
+  sheetName?: string;
+}
+
+export type CsvEncoding = 'utf8' | 'utf16le' | 'utf16be' | 'gb18030';
+
+export interface SourceBytes {
+  size: number;
+  /** The whole source by default. */
+  sourceChunks(start?: number, end?: number): AsyncIterable<Uint8Array>;
+}
+
+/** The ZIP archive of a workbook; a CSV file has no entries. */
+export interface PackageParts {
+  /** By name, in archive order, with the unpacked size. */
+  entries: ReadonlyMap<string, { size: number }>;
+  entryStream(name: string): AsyncIterable<Uint8Array>;
+}
+
+export const NO_PARTS: PackageParts = {
+  entries: new Map(),
+  entryStream(name) {
+    throw new Error(`A CSV file has no part ${name}`);
+  },
+};
+
+export interface TableSource extends SourceBytes, PackageParts {
+  /** The cells of its sheets are not read. */
+  book: TableBook;
+  formulaNames: readonly FormulaName[];
+  csvEncoding?: CsvEncoding;
+  /** The length of the byte order mark. */
+  csvBom?: number;
+  /** Sheets in book order. Throws before the next block once the signal has fired. */
+  iterate(sheetId?: string, signal?: AbortSignal): AsyncIterable<CellBlock>;
+}
+
+export function publicCell({
+  sourceStart,
+  sourceEnd,
+  quoted,
+  sharedIndex,
+  richXml,
+  ...cell
+}: StoredCell): SheetCell {
+  return cell;
+}
+
+export function isStreamed({ book }: Pick<TableSource, 'book'>): boolean {
+  return book.storage === 'disk';
+}

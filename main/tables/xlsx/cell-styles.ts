@@ -1,0 +1,69 @@
+import type { XmlElement } from '#main/base/xml/xml-tree.ts';
+import { clamp } from '#shared/numbers.ts';
+import type { CellCss } from '#shared/tables/workbook.ts';
+import { child, children, isTrue } from './package-parts.ts';
+
+const BUILT_IN_FORMATS: Record<string, string> = {
+  1: '0',
+  2: '0.00',
+  3: '#,##0',
+  4: '#,##0.00',
+  9: '0%',
+  10: '0.00%',
+  14: 'yyyy-mm-dd',
+  22: 'yyyy-mm-dd hh:mm',
+};
+/** FF1F4E79, 1f4e79 */
+const RGB = /^[0-9a-f]{6,8}$/i;
+
+export interface CellStyle {
+  numberFormat: string;
+  css: CellCss;
+}
+
+/** By the index of a cell format. What the style sheet lacks takes the default. */
+export function cellStyles(styleSheet: XmlElement | undefined): (styleId: number) => CellStyle {
+  const formats = new Map(Object.entries(BUILT_IN_FORMATS));
+  for (const { attributes } of children(child(styleSheet, 'numFmts'), 'numFmt')) {
+    formats.set(attributes.numFmtId, attributes.formatCode);
+  }
+  const fonts = children(child(styleSheet, 'fonts'), 'font');
+  const fills = children(child(styleSheet, 'fills'), 'fill');
+  const styleOf = (format?: XmlElement): CellStyle => {
+    const { numFmtId = '0', fontId = '0', fillId = '0' } = format?.attributes ?? {};
+    return {
+      numberFormat: formats.get(numFmtId) ?? 'General',
+      css: cssOf(
+        fonts[Number(fontId)],
+        child(fills[Number(fillId)], 'patternFill'),
+        child(format, 'alignment'),
+      ),
+    };
+  };
+  const styles = children(child(styleSheet, 'cellXfs'), 'xf').map(styleOf);
+  const fallback = styleOf();
+  return (styleId) => styles[styleId] ?? fallback;
+}
+
+function cssOf(font?: XmlElement, pattern?: XmlElement, alignment?: XmlElement): CellCss {
+  const css: CellCss = {
+    color: colorOf(child(font, 'color')) ?? '#222222',
+    fontSize: `${clamp(Number(child(font, 'sz')?.attributes.val) || 11, 9, 32)}pt`,
+    whiteSpace: 'pre-wrap',
+  };
+  if (isOn(child(font, 'b'))) css.fontWeight = '700';
+  if (isOn(child(font, 'i'))) css.fontStyle = 'italic';
+  if (pattern?.attributes.patternType === 'solid')
+    css.backgroundColor = colorOf(child(pattern, 'fgColor')) ?? '#ffffff';
+  if (alignment?.attributes.horizontal) css.textAlign = alignment.attributes.horizontal;
+  return css;
+}
+
+function colorOf(color: XmlElement | undefined): string | undefined {
+  const rgb = color?.attributes.rgb ?? '';
+  return RGB.test(rgb) ? `#${rgb.slice(-6)}` : undefined;
+}
+
+function isOn(flag: XmlElement | undefined): boolean {
+  return flag !== undefined && isTrue(flag.attributes.val ?? '1');
+}

@@ -1,0 +1,86 @@
+// Rewrites a part of any size as text: what isn't changed passes as it was written.
+import { TextDecoder } from 'node:util';
+import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
+
+/** The attributes of a start tag, whose values may hold a ">". */
+export const ATTRIBUTES = String.raw`(?:\s+[^\s=<>/]+\s*=\s*(?:"[^"]*"|'[^']*'))*\s*`;
+/** "x:", or nothing. */
+export const ANY_PREFIX = String.raw`(?:[\w.-]+:)?`;
+
+export interface ElementRewrite {
+  /** Such as "sheetData". */
+  container: string;
+  /** Such as "row". */
+  element: string;
+  containerAttributes?(attributes: string): string;
+  rewrite(attributes: string, content: string, prefix: string): string;
+  /** What is added at the container's end. */
+  tail?(prefix: string): string;
+}
+
+/** Matches an element that never holds one of its own name: its prefix, its attributes, and any content. */
+export function elementPattern(local: string): RegExp {
+  return new RegExp(
+    String.raw`<(${ANY_PREFIX})${local}(${ATTRIBUTES})(?:/>|>([\s\S]*?)</\1${local}\s*>)`,
+    'g',
+  );
+}
+
+export function attributePattern(name: string, flags = ''): RegExp {
+  return new RegExp(String.raw`\s(?:${name})\s*=\s*["']([^"']*)["']`, flags);
+}
+
+export function writeElement(prefix: string, local: string, attributes: string, content: string): string {
+  return content
+    ? `<${prefix}${local}${attributes}>${content}</${prefix}${local}>`
+    : `<${prefix}${local}${attributes}/>`;
+}
+
+export async function* rewriteElements(
+  chunks: AsyncIterable<Uint8Array>,
+  job: ElementRewrite,
+): AsyncGenerator<string> {
+  const containerStart = new RegExp(`<(${ANY_PREFIX})${job.container}(${ATTRIBUTES})(/?)>`);
+  const containerEnd = new RegExp(String.raw`</${ANY_PREFIX}${job.container}\s*>`);
+  const elements = elementPattern(job.element);
+  const decoder = new TextDecoder('utf-8', { fatal: true });
+  let place: 'before' | 'inside' | 'after' = 'before';
+  let prefix = '';
+  let held = '';
+  const take = (length: number): string => {
+    const taken = held.slice(0, length);
+    held = held.slice(length);
+    return taken;
+  };
+
+  for await (const chunk of chunks) {
+    held += decoder.decode(chunk, { stream: true });
+    let out = '';
+    const start = place === 'before' && containerStart.exec(held);
+    if (start) {
+      const [tag, ownPrefix, attributes, isEmpty] = start;
+      prefix = ownPrefix;
+      out += `${take(start.index)}<${prefix}${job.container}${job.containerAttributes?.(attributes) ?? attributes}>`;
+      held = (isEmpty ? `</${prefix}${job.container}>` : '') + held.slice(tag.length);
+      place = 'inside';
+    }
+    if (place === 'inside') {
+      const end = held.search(containerEnd);
+      const open = end < 0 ? held : held.slice(0, end);
+      let done = 0;
+      for (const { 0: whole, 1: own, 2: attributes, 3: content = '', index } of open.matchAll(elements)) {
+        out += open.slice(done, index) + job.rewrite(attributes, content, own);
+        done = index + whole.length;
+      }
+      take(done);
+      if (end >= 0) {
+        out += take(end - done) + (job.tail?.(prefix) ?? '');
+        place = 'after';
+      }
+    }
+    if (place === 'after') out += take(held.length);
+    if (held.length > 2 * TABLE_STREAM_LIMITS.rowBytes) tableLimit('工作表单行 XML 超过输出上限');
+    yield out;
+  }
+  if (place !== 'after') throw tableFormatError('工作表缺少数据区域');
+}

@@ -1,0 +1,53 @@
+// Enough of number formats to show a value recognisably in the review; the file keeps its own format.
+
+const DAY_MS = 86_400_000;
+const EPOCH_1900 = Date.UTC(1899, 11, 30);
+const EPOCH_1904 = Date.UTC(1904, 0, 1);
+const MAX_DECIMALS = 8;
+const MAX_REMEMBERED_FORMATS = 1000;
+/** -1.5e3 */
+const DECIMAL = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
+
+type Formatter = (text: string, value: number, date1904: boolean) => string;
+
+const formatters = new Map<string, Formatter>();
+
+export function readsAsNumber(text: string): boolean {
+  return DECIMAL.test(text) && Number.isFinite(Number(text));
+}
+
+export function formatValue(text: string, type: string, format: string, date1904 = false): string {
+  if (type !== 'n' || format === 'General' || !readsAsNumber(text)) return text;
+  let formatter = formatters.get(format);
+  if (!formatter) {
+    if (formatters.size >= MAX_REMEMBERED_FORMATS) formatters.clear();
+    formatter = formatterFor(format.split(';')[0].replace(/\[[^[\]]*\]/g, ''));
+    formatters.set(format, formatter);
+  }
+  return formatter(text, Number(text), date1904);
+}
+
+function formatterFor(section: string): Formatter {
+  const asNumber = numberFormatter(section);
+  if (!/[yd]/i.test(section.replace(/"[^"]*"/g, '')) || /e[+-]/i.test(section)) return asNumber;
+  return (text, value, date1904) => {
+    const date = new Date((date1904 ? EPOCH_1904 : EPOCH_1900) + value * DAY_MS);
+    return Number.isNaN(date.getTime()) ? asNumber(text, value, date1904) : date.toISOString().split('T')[0];
+  };
+}
+
+function numberFormatter(section: string): Formatter {
+  const decimals = Math.min(/\.([0#]*)/.exec(section)?.[1].length ?? 0, MAX_DECIMALS);
+  if (section.includes('%')) return (_text, value) => `${(value * 100).toFixed(decimals)}%`;
+  if (!/[0#]/.test(section)) return (text) => text;
+  const { format } = new Intl.NumberFormat('en-US', {
+    minimumFractionDigits: decimals,
+    maximumFractionDigits: decimals,
+    useGrouping: section.includes(','),
+  });
+  const isPadded = /^0{2,}$/.test(section);
+  return (text, value) => {
+    if (!isPadded || !Number.isInteger(value)) return format(value);
+    return value < 0 ? `-${text.slice(1).padStart(section.length, '0')}` : text.padStart(section.length, '0');
+  };
+}

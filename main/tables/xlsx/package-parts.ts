@@ -1,0 +1,99 @@
+// The small parts of a workbook, read whole. Producers choose prefixes freely, so all goes by local names.
+import { posix } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { decodeXml, localName, XmlError } from '#main/base/xml/xml-reader.ts';
+import { isElement, parseXml, type XmlDocument, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
+import type { PackageParts } from '../table-source.ts';
+
+export const WORKBOOK_PART = 'xl/workbook.xml';
+export const CONTENT_TYPES_PART = '[Content_Types].xml';
+
+export interface PartRelationship {
+  id: string;
+  /** The part's path in the package, unless it is external. */
+  target: string;
+  type: string;
+  external: boolean;
+}
+
+export function partStream(parts: PackageParts, path: string): AsyncIterable<Uint8Array> {
+  if (!parts.entries.has(path)) throw tableFormatError('工作簿缺少必要的 XML 文件');
+  return parts.entryStream(path);
+}
+
+export async function readPackageXml(parts: PackageParts, path: string): Promise<XmlDocument> {
+  if ((parts.entries.get(path)?.size ?? 0) > TABLE_STREAM_LIMITS.metadataBytes) {
+    tableLimit('工作簿样式、关系或元数据过大，请整理副本后导入');
+  }
+  const bytes = await buffer(partStream(parts, path));
+  try {
+    return parseXml(decodeXml(bytes));
+  } catch (error) {
+    throw inUserWords(error);
+  }
+}
+
+/** The parser's own messages are English and may quote the file. */
+export function inUserWords(error: unknown): unknown {
+  if (!(error instanceof XmlError)) return error;
+  return tableFormatError(
+    error.code === 'XML_DOCTYPE'
+      ? '不支持含外部实体定义的工作簿'
+      : '工作簿 XML 无效，请在 Excel/WPS 中另存后重试',
+  );
+}
+
+export function relationshipsPath(part: string): string {
+  return posix.join(posix.dirname(part), '_rels', `${posix.basename(part)}.rels`);
+}
+
+export function resolveTarget(part: string, target: string): string {
+  const path = target.startsWith('/') ? target.slice(1) : posix.join(posix.dirname(part), target);
+  if (path.startsWith('../') || path.includes('\\')) throw tableFormatError('工作簿关系路径无效');
+  return path;
+}
+
+export async function readPartRelationships(parts: PackageParts, part: string): Promise<PartRelationship[]> {
+  const path = relationshipsPath(part);
+  if (!parts.entries.has(path)) return [];
+  const { root } = await readPackageXml(parts, path);
+  return children(root, 'Relationship').map(
+    ({ attributes: { Id = '', Type = '', Target = '', TargetMode } }) => {
+      const external = TargetMode === 'External';
+      return { id: Id, type: Type, external, target: external ? Target : resolveTarget(part, Target) };
+    },
+  );
+}
+
+/** The internal relationships of one kind, such as "drawing". */
+export function ofKind(relationships: readonly PartRelationship[], kind: string): PartRelationship[] {
+  return relationships.filter(({ external, type }) => !external && type.endsWith(`/${kind}`));
+}
+
+/** Where the workbook keeps such a part: most producers use the usual name, but only the relationship binds. */
+export async function workbookPart(
+  parts: PackageParts,
+  kind: 'sharedStrings' | 'styles' | 'calcChain',
+): Promise<string | undefined> {
+  const named = ofKind(await readPartRelationships(parts, WORKBOOK_PART), kind).map(({ target }) => target);
+  return [...named, `xl/${kind}.xml`].find((path) => parts.entries.has(path));
+}
+
+export function children(parent: XmlElement | undefined, local?: string): XmlElement[] {
+  return parent?.children.filter(isElement).filter(({ name }) => !local || localName(name) === local) ?? [];
+}
+
+/** The first element down a path of local names. */
+export function child(parent: XmlElement | undefined, ...path: string[]): XmlElement | undefined {
+  return path.reduce((element, local) => children(element, local).at(0), parent);
+}
+
+export function ownText(element: XmlElement | undefined): string {
+  return element?.children.filter((node) => !isElement(node)).join('') ?? '';
+}
+
+/** Both spellings are XML's; LibreOffice writes the word. */
+export function isTrue(value: string | undefined): boolean {
+  return value === '1' || value === 'true';
+}

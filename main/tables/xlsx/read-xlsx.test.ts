@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { MAIN, type WorkbookFixture, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { openTablePackage } from '../table-package.ts';
+import { formatValue } from './number-format.ts';
+
+const SHEET = 'xl/worksheets/sheet1.xml';
+
+test('reads cells and layout, whatever the prefix', async () => {
+  const sheet =
+    '<sheetViews><sheetView><pane ySplit="1" state="frozen"/></sheetView></sheetViews>' +
+    '<cols><col min="2" max="1000000" hidden="true" width="10"/></cols><sheetData>' +
+    '<row r="1" ht="30"><c r="A1" t="s"><v>0</v></c><c r="B1" s="1"><v>45292</v></c><c r="C1"><f t="shared" si="0"/></c></row>' +
+    '<row r="2" hidden="1"><c r="A2" t="inlineStr"><is><t>a&amp;<![CDATA[<b]]></t></is></c><c r="B2" t="b"><v>1</v></c>' +
+    '<c r="C2"><f t="shared" si="0" ref="C1:C2">A2&amp;"x"</f></c></row></sheetData><mergeCells><mergeCell ref="D4:E5"/></mergeCells>';
+  const prefixed = `<x:worksheet xmlns:x="${MAIN}">${sheet.replace(/<\/?(?=[a-z]+[ >/])/g, '$&x:')}</x:worksheet>`;
+  const strings = ['<r><t>张</t></r><r><t>三</t></r><rPh sb="0" eb="1"><t>zhang</t></rPh>'];
+  const { book } = await openTablePackage(
+    'a.xlsx',
+    workbookOf({ rows: '', strings, parts: { [SHEET]: prefixed } }),
+  );
+  expect(book.sheets[0]).toMatchObject({
+    rows: 5,
+    cols: 5,
+    freezeRows: 1,
+    hiddenRows: [1],
+    rowHeights: { 0: 40 },
+    colWidths: { 1: 75 },
+    hiddenCols: { length: 16_383 },
+    cells: [
+      { display: '张三' },
+      { display: '2024-01-01', css: { fontWeight: '700' } },
+      { formula: 'A1&"x"', literals: [{ text: 'x', start: 3, end: 6 }], hasCachedResult: false },
+      { display: 'a&<b' },
+      { display: 'TRUE' },
+      { ref: 'C2' },
+    ],
+  });
+  expect(book.sheets[0].cells[0]).not.toHaveProperty('richXml');
+  expect(book.warnings).toEqual([expect.stringContaining('名单 包含隐藏内容')]);
+});
+
+test.each<[Partial<WorkbookFixture>, string]>([
+  [{ parts: { 'xl/vbaProject.bin': '' } }, '含宏'],
+  [{ parts: { 'xl/../a': '' } }, '路径无效'],
+  [{ parts: { [SHEET]: '<!DOCTYPE a [<!ENTITY b "c">]><worksheet/>' } }, '外部实体'],
+  [{ rows: '<row r="1">' }, 'XML 无效'],
+  [{ rows: '<row r="1"><c r="A1"/><c r="A1"/></row>' }, '重复或无序'],
+  [{ rows: '<row r="1"><c r="ZZZ1"/></row>' }, '超出 XLSX 范围'],
+])('refuses %j', async (fixture, text) => {
+  await expect(openTablePackage('a.xlsx', workbookOf({ rows: '', ...fixture }))).rejects.toThrow(text);
+});
+
+test('refuses what is no archive', async () => {
+  await expect(openTablePackage('a.xlsx', Buffer.alloc(99))).rejects.toThrow('无法读取 XLSX');
+});
+
+test.each([
+  ['110101199003071234', 'yyyy-mm-dd', '110101199003071234'],
+  ['42', '000000', '000042'],
+  ['0.125', '0.0%', '12.5%'],
+  ['1234.5', '[Red]#,##0.00;0', '1,234.50'],
+  ['3', '0" day"', '3'],
+])('shows %s in the format %s', (text, format, shown) => {
+  expect(formatValue(text, 'n', format)).toBe(shown);
+});

@@ -1,0 +1,174 @@
+import { relationshipId, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { emptySheet, type TableBook, type TableSheet } from '#shared/tables/workbook.ts';
+import { formulaLiterals, shiftedFormula } from '../formulas/formula-text.ts';
+import { tableFormatError, tableLimit } from '../table-limits.ts';
+import {
+  type FormulaName,
+  isStreamed,
+  type PackageParts,
+  type RowSink,
+  type StoredCell,
+} from '../table-source.ts';
+import { type CellStyle, cellStyles } from './cell-styles.ts';
+import { formatValue } from './number-format.ts';
+import {
+  child,
+  children,
+  isTrue,
+  ofKind,
+  ownText,
+  partStream,
+  readPackageXml,
+  readPartRelationships,
+  WORKBOOK_PART,
+  workbookPart,
+} from './package-parts.ts';
+import { readInBatches, readSharedStrings, type SharedStringStore } from './shared-strings.ts';
+import { SheetParser } from './sheet-parser.ts';
+import { addPreviews, readPictures } from './sheet-pictures.ts';
+
+const MAX_FORMULA_GROUPS = 100_000;
+/** xl/comments1.xml, xl/charts/chart1.xml */
+const UNREVIEWED_PART =
+  /pivotCache|vmlDrawing|(?:externalLinks|richData|embeddings|charts)\/|comments\d*\.xml/i;
+
+const MEMORY_TEXTS = {
+  macros: '首期不支持含宏的工作簿',
+  unreviewed:
+    '包含外部链接、批注、透视缓存、新式图片或其他复杂对象；其内容未自动审查，原格式导出保留未处理对象。',
+  hidden: ' 包含隐藏内容，审查视图展开显示并标记原隐藏状态。',
+};
+const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
+  macros: '暂不支持含宏的工作簿',
+  unreviewed: '包含外部链接、批注、图表或其他复杂对象，其内容未自动审查；原格式导出按现有安全限制处理。',
+  hidden: ' 包含隐藏内容，审查视图展开显示。',
+};
+
+export interface XlsxReading {
+  strings: SharedStringStore;
+  onRows: RowSink;
+  onSheetRead?(sheet: TableSheet, read: number, declared: number): void | Promise<void>;
+}
+
+/** Fills in the book, all but its cells and their count, and answers the defined names. */
+export async function readXlsx(
+  parts: PackageParts,
+  book: TableBook,
+  reading: XlsxReading,
+): Promise<FormulaName[]> {
+  const texts = isStreamed({ book }) ? STREAMED_TEXTS : MEMORY_TEXTS;
+  if (parts.entries.has('xl/vbaProject.bin')) throw tableFormatError(texts.macros);
+  const { root: workbook } = await readPackageXml(parts, WORKBOOK_PART);
+  if (!child(workbook, 'sheets')) throw tableFormatError('XLSX 工作表清单无效');
+  if (isTrue(child(workbook, 'workbookPr')?.attributes.date1904)) book.date1904 = true;
+  if ([...parts.entries.keys()].some((name) => UNREVIEWED_PART.test(name)))
+    book.warnings.push(texts.unreviewed);
+
+  const stylesPath = await workbookPart(parts, 'styles');
+  const styleOf = cellStyles(stylesPath ? (await readPackageXml(parts, stylesPath)).root : undefined);
+  const stringsPath = await workbookPart(parts, 'sharedStrings');
+  if (stringsPath) await readSharedStrings(parts.entryStream(stringsPath), reading.strings);
+
+  const worksheets = ofKind(await readPartRelationships(parts, WORKBOOK_PART), 'worksheet');
+  const declared = children(child(workbook, 'sheets'), 'sheet');
+  for (const element of declared) {
+    const path = worksheets.find(({ id }) => id === relationshipId(element))?.target;
+    if (!path) {
+      book.warnings.push('有不支持的工作表载体，未进入审查。');
+      continue;
+    }
+    const { sheetId = '', name = '', state } = element.attributes;
+    // Marks name their sheet by its id, and the export by its part.
+    if (book.sheets.some((other) => other.id === sheetId || other.path === path))
+      throw tableFormatError('XLSX 工作表清单无效');
+    const sheet = emptySheet(sheetId, name, path, state === 'hidden' || state === 'veryHidden');
+    book.sheets.push(sheet);
+    await readSheet(partStream(parts, path), book, sheet, styleOf, reading);
+    await readPictures(parts, book, sheet);
+    if (sheet.hidden || sheet.hiddenRows.length > 0 || sheet.hiddenCols.length > 0)
+      book.warnings.push(name + texts.hidden);
+    await reading.onSheetRead?.(sheet, book.sheets.length, declared.length);
+  }
+  if (book.sheets.length === 0) throw tableFormatError('没有可审查的工作表');
+  await addPreviews(parts, book);
+  book.warnings = [...new Set(book.warnings)];
+  return readFormulaNames(workbook);
+}
+
+export function readFormulaNames(workbook: XmlElement): FormulaName[] {
+  const sheets = children(child(workbook, 'sheets'), 'sheet');
+  return children(child(workbook, 'definedNames'), 'definedName').flatMap((element) => {
+    const { name = '', localSheetId } = element.attributes;
+    const formula = ownText(element);
+    if (localSheetId === undefined) return [{ name, formula }];
+    const sheet = /^\d+$/.test(localSheetId) ? sheets[Number(localSheetId)] : undefined;
+    return sheet ? [{ name, formula, sheetName: sheet.attributes.name }] : [];
+  });
+}
+
+async function readSheet(
+  chunks: AsyncIterable<Uint8Array>,
+  book: TableBook,
+  sheet: TableSheet,
+  styleOf: (styleId: number) => CellStyle,
+  { strings, onRows }: XlsxReading,
+): Promise<void> {
+  const parser = new SheetParser(sheet, styleOf);
+  const formulas = sheetFormulas(isStreamed({ book }));
+  await readInBatches(chunks, parser, async () => {
+    const rows = parser.rows.splice(0);
+    const hasAdvanced = rows.length > 0 || parser.sawLayout;
+    parser.sawLayout = false;
+    for (const row of rows) {
+      for (const cell of row.cells) {
+        if (cell.type === 's') {
+          cell.sharedIndex = Number(cell.text);
+          const found = strings.get(cell.sharedIndex);
+          const record = found instanceof Promise ? await found : found;
+          cell.text = record?.value ?? '';
+          if (record?.xml) cell.richXml = record.xml;
+          row.weight += cell.text.length;
+        }
+        row.weight += cell.richXml?.length ?? 0;
+        cell.display = displayOf(cell, book);
+        if (cell.formula === undefined) continue;
+        book.hasFormulas = true;
+        formulas.complete(cell);
+      }
+    }
+    const filled = rows.filter(({ cells }) => cells.length > 0);
+    if (filled.length > 0) await onRows(sheet, filled);
+    return hasAdvanced;
+  });
+  formulas.finish();
+}
+
+function displayOf({ type, text, numberFormat = 'General' }: StoredCell, { date1904 }: TableBook): string {
+  if (type === 'b') return isTrue(text) ? 'TRUE' : 'FALSE';
+  return formatValue(text, type, numberFormat, date1904);
+}
+
+/** Gives each cell of a shared group its own formula. Cells that went to disk can't wait for a later master. */
+function sheetFormulas(cellsLeave: boolean) {
+  const masters = new Map<string | undefined, { formula: string; ref: string }>();
+  const waiting: StoredCell[] = [];
+  const inherit = (cell: StoredCell) => {
+    const master = masters.get(cell.formulaGroup);
+    cell.formula = master ? shiftedFormula(master.formula, master.ref, cell.ref) : '#REF!';
+    cell.literals = formulaLiterals(cell.formula);
+  };
+  return {
+    complete(cell: StoredCell): void {
+      const { formula = '', formulaKind, formulaGroup, ref } = cell;
+      if (formula || formulaKind !== 'shared') {
+        cell.literals = formulaLiterals(formula);
+        if (formulaKind === 'shared') masters.set(formulaGroup, { formula, ref });
+        if (cellsLeave && masters.size > MAX_FORMULA_GROUPS) tableLimit('共享公式组过多，请拆分工作簿');
+      } else if (masters.has(formulaGroup)) inherit(cell);
+      else if (cellsLeave)
+        throw tableFormatError('共享公式主单元格缺失或顺序不受支持，请在 Excel/WPS 中另存副本');
+      else waiting.push(cell);
+    },
+    finish: () => waiting.forEach(inherit),
+  };
+}

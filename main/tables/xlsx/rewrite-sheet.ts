@@ -1,0 +1,126 @@
+import { excelAddress, excelPosition } from '#shared/tables/cell-address.ts';
+import { shiftedFormula } from '../formulas/formula-text.ts';
+import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
+import { xmlEscape } from './xml-escape.ts';
+
+const CELLS = elementPattern('c');
+const VALUES = elementPattern('v');
+const FORMULAS = elementPattern('f');
+const [REF, TYPE, GROUP, STYLE] = ['r', 't', 'si', 's'].map((name) => attributePattern(name));
+/** The type, and the links to metadata of the old value. */
+const OF_OLD_VALUE = attributePattern('t|cm|vm', 'g');
+
+export interface CellEdit {
+  type: string;
+  /** Without prefixes. */
+  content: string;
+  /** Under a masked picture, where a cell may have to be added. */
+  coverStyle?: number;
+}
+
+export interface SheetEdits {
+  /** By row and column. */
+  rows: Map<number, Map<number, CellEdit>>;
+  /** The shared formula groups that lose their master. */
+  dissolved: Map<string, { formula: string; ref: string }>;
+}
+
+/** The shared string that a cell element names. */
+export function sharedIndexOf(attributes: string, content: string): number | undefined {
+  if (TYPE.exec(attributes)?.[1] !== 's') return undefined;
+  return Number(content.matchAll(VALUES).next().value?.[3] ?? 0);
+}
+
+export function rewriteSheet(
+  chunks: AsyncIterable<Uint8Array>,
+  { rows, dissolved }: SheetEdits,
+  renumber?: (sharedIndex: number) => number,
+): AsyncGenerator<string> {
+  const pending = [...rows].sort(([a], [b]) => b - a);
+
+  const keptCell = (whole: string, prefix: string, attributes: string, content = ''): string => {
+    let changed = content;
+    if (renumber && TYPE.exec(attributes)?.[1] === 's') {
+      changed = changed.replace(VALUES, (_, own, rest, index = '') =>
+        writeElement(own, 'v', rest, String(renumber(Number(index)))),
+      );
+    }
+    if (dissolved.size > 0) {
+      changed = changed.replace(FORMULAS, (formula, own, rest) => {
+        const master = dissolved.get(GROUP.exec(rest)?.[1] ?? '');
+        const ref = REF.exec(attributes)?.[1] ?? '';
+        return master
+          ? writeElement(own, 'f', '', xmlEscape(shiftedFormula(master.formula, master.ref, ref)))
+          : formula;
+      });
+    }
+    return changed === content ? whole : writeElement(prefix, 'c', attributes, changed);
+  };
+
+  const editedCells = (
+    row: number,
+    edits: Map<number, CellEdit>,
+    content: string,
+    prefix: string,
+  ): string => {
+    const cells = new Map<number, string>();
+    const rest = content.replace(CELLS, (whole, own, attributes, inner) => {
+      const { col } = excelPosition(REF.exec(attributes)?.[1] ?? '');
+      const edit = edits.get(col);
+      cells.set(col, edit ? editedCell(own, attributes, edit) : keptCell(whole, own, attributes, inner));
+      return '';
+    });
+    for (const [col, edit] of edits) {
+      if (cells.has(col)) continue;
+      // The reader saw this cell: if it can't be found here, its text would stay in the file.
+      if (edit.coverStyle === undefined) throw new Error('输出单元格与磁盘索引不一致，请重新导入');
+      cells.set(col, editedCell(prefix, ` r="${excelAddress(row, col)}"`, edit));
+    }
+    return (
+      [...cells]
+        .sort(([a], [b]) => a - b)
+        .map(([, xml]) => xml)
+        .join('') + rest
+    );
+  };
+
+  const addedRowsBefore = (end: number, prefix: string): string => {
+    let xml = '';
+    for (let next = pending.at(-1); next && next[0] < end; next = pending.at(-1)) {
+      pending.pop();
+      xml += writeElement(prefix, 'row', ` r="${next[0] + 1}"`, editedCells(...next, '', prefix));
+    }
+    return xml;
+  };
+
+  return rewriteElements(chunks, {
+    container: 'sheetData',
+    element: 'row',
+    rewrite(attributes, content, prefix) {
+      const row = Number(REF.exec(attributes)?.[1]) - 1;
+      const added = addedRowsBefore(row, prefix);
+      const own = pending.at(-1)?.[0] === row ? pending.pop() : undefined;
+      return (
+        added +
+        writeElement(
+          prefix,
+          'row',
+          attributes,
+          own ? editedCells(...own, content, prefix) : content.replace(CELLS, keptCell),
+        )
+      );
+    },
+    tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
+  });
+}
+
+function editedCell(prefix: string, attributes: string, { type, content, coverStyle }: CellEdit): string {
+  const kept = attributes.replace(OF_OLD_VALUE, '').trimEnd();
+  const styled = coverStyle === undefined ? kept : `${kept.replace(STYLE, '')} s="${coverStyle}"`;
+  return writeElement(
+    prefix,
+    'c',
+    `${styled} t="${xmlEscape(type)}"`,
+    prefix ? content.replace(/<\/?/g, `$&${prefix}`) : content,
+  );
+}

@@ -1,0 +1,109 @@
+import { localName, readXmlStream, type XmlAttributes, type XmlListener } from '#main/base/xml/xml-reader.ts';
+import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
+import { inUserWords } from './package-parts.ts';
+import { xmlEscape } from './xml-escape.ts';
+
+export const MAX_CELL_TEXT = 32_767;
+
+export interface SharedStringRecord {
+  value: string;
+  /** Only of a formatted text: see `StoredCell.richXml`. */
+  xml?: string;
+}
+
+/** The n-th string that is added has index n. Either may answer at once. */
+export interface SharedStringStore {
+  add(records: SharedStringRecord[]): void | Promise<void>;
+  get(index: number): SharedStringRecord | undefined | Promise<SharedStringRecord | undefined>;
+}
+
+/** Gathers the content of one `si` or `is` element from what stands inside it. */
+export class StringCollector {
+  #value = '';
+  #xml = '';
+  #hasRuns = false;
+  #inText = false;
+  #inPhonetics = false;
+
+  open(local: string, attributes: XmlAttributes): void {
+    if (local === 't') this.#inText = true;
+    else if (local === 'rPh') this.#inPhonetics = true;
+    else if (local === 'r' && !this.#hasRuns) {
+      // Most strings are plain, so the XML is only built from the first run on.
+      this.#hasRuns = true;
+      if (this.#value) this.#xml = `<t>${xmlEscape(this.#value)}</t>`;
+    }
+    if (!this.#hasRuns) return;
+    const own = Object.entries(attributes).filter(([name]) => name !== 'xmlns' && !name.includes(':'));
+    this.#xml += `<${local}${own.map(([name, value]) => ` ${name}="${xmlEscape(value)}"`).join('')}>`;
+  }
+
+  text(text: string): void {
+    if (!this.#inText) return;
+    if (!this.#inPhonetics) this.#value += text;
+    if (this.#hasRuns) this.#xml += xmlEscape(text);
+  }
+
+  close(local: string): void {
+    if (local === 't') this.#inText = false;
+    else if (local === 'rPh') this.#inPhonetics = false;
+    if (this.#hasRuns) this.#xml += `</${local}>`;
+  }
+
+  get record(): SharedStringRecord {
+    return this.#hasRuns ? { value: this.#value, xml: this.#xml } : { value: this.#value };
+  }
+}
+
+/**
+ * Reads a part of any size. After each chunk `handOver` passes on what the listener has finished, and answers whether
+ * there was anything; a part that goes on without finishing anything would fill the memory.
+ */
+export async function readInBatches(
+  chunks: AsyncIterable<Uint8Array>,
+  listener: XmlListener,
+  handOver: () => Promise<boolean>,
+): Promise<void> {
+  async function* paced() {
+    let unfinished = 0;
+    for await (const chunk of chunks) {
+      yield chunk;
+      unfinished = (await handOver()) ? 0 : unfinished + chunk.length;
+      if (unfinished > 2 * TABLE_STREAM_LIMITS.rowBytes) tableLimit('工作簿单行 XML 过大，请拆分后导入');
+    }
+  }
+  try {
+    await readXmlStream(paced(), listener, { maxLength: Number.POSITIVE_INFINITY });
+  } catch (error) {
+    throw inUserWords(error);
+  }
+  await handOver();
+}
+
+export async function readSharedStrings(
+  chunks: AsyncIterable<Uint8Array>,
+  store: SharedStringStore,
+): Promise<void> {
+  const finished: SharedStringRecord[] = [];
+  let current: StringCollector | undefined;
+  const listener: XmlListener = {
+    open(name, attributes) {
+      if (current) current.open(localName(name), attributes);
+      else if (localName(name) === 'si') current = new StringCollector();
+    },
+    text: (text) => current?.text(text),
+    close(name) {
+      if (!current) return;
+      if (localName(name) !== 'si') return current.close(localName(name));
+      const { record } = current;
+      if (record.value.length > MAX_CELL_TEXT) tableLimit('共享文本超过 Excel 单元格的 32767 字符上限');
+      finished.push(record);
+      current = undefined;
+    },
+  };
+  await readInBatches(chunks, listener, async () => {
+    if (finished.length === 0) return false;
+    await store.add(finished.splice(0));
+    return true;
+  });
+}

@@ -1,0 +1,203 @@
+// The source package with its masked cells rewritten. One pass over the cells settles every change; then the parts
+// stream through, and what no change touches stays as it was written.
+import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';
+import { tableCellKey } from '#shared/tables/cell-address.ts';
+import { applyCellReplacements } from '#shared/tables/table-entities.ts';
+import { formulaPlan } from '../formulas/formula-plan.ts';
+import type { TableMasks } from '../output/table-masks.ts';
+import type { StoredCell, TableSource } from '../table-source.ts';
+import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
+import { PackageEdit } from './package-edit.ts';
+import { relationshipsPath, WORKBOOK_PART, workbookPart } from './package-parts.ts';
+import { pictureStyles, removePictures } from './picture-covers.ts';
+import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
+import { replaceRichRuns } from './rich-text.ts';
+import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
+import { UsedStrings } from './used-strings.ts';
+import { textElement, xmlEscape } from './xml-escape.ts';
+
+export const TEXT_TYPES = ['s', 'str', 'inlineStr'];
+/** The time of the export is nobody's business. ZIP dates are local. */
+const ENTRY_DATE = new Date(2000, 0, 1);
+/** xl/worksheets/sheet9.xml, xl/macrosheets/sheet1.xml */
+const SHEET_PART = /^xl\/(?:work|macro)sheets\/[^/]+\.xml$/;
+const STRING_COUNTS = attributePattern('count|uniqueCount', 'g');
+const CELLS = elementPattern('c');
+
+export type PartContent = string | (() => AsyncIterable<string | Uint8Array>);
+
+export function workbookArchive(
+  parts: Iterable<[name: string, content: PartContent]>,
+): AsyncIterable<Uint8Array> {
+  async function* asBytes(pieces: AsyncIterable<string | Uint8Array>) {
+    for await (const piece of pieces) yield typeof piece === 'string' ? Buffer.from(piece) : piece;
+  }
+  return writeZip(
+    [...parts].map(
+      ([name, content]): NewZipEntry => ({
+        name,
+        modified: ENTRY_DATE,
+        data: typeof content === 'string' ? content : { open: () => asBytes(content()) },
+      }),
+    ),
+  );
+}
+
+/** A restore only puts texts in: formulas, shared strings and phonetic runs stay. */
+export async function* xlsxChunks(
+  source: TableSource,
+  masks: TableMasks,
+  purpose: 'export' | 'restore',
+  signal?: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  if (masks.live.length === 0) return yield* source.sourceChunks();
+  const isExport = purpose === 'export';
+  const edit = new PackageEdit(source);
+  const coverStyle = await coverPictures(source, masks, edit);
+  const affected = isExport ? (await formulaPlan(source, masks.live, signal)).affected : [];
+  const frozen = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
+  const used = new UsedStrings();
+  const sheets = new Map<string, SheetEdits>();
+  for (const { id, path } of source.book.sheets) {
+    sheets.set(path, await sheetEdits(id, { source, masks, frozen, used, coverStyle, isExport, signal }));
+  }
+
+  const rewritten = new Map<string, PartContent>();
+  const stringsPath = isExport ? await workbookPart(source, 'sharedStrings') : undefined;
+  if (stringsPath) {
+    for (const name of source.entries.keys()) {
+      if (!SHEET_PART.test(name) || sheets.has(name)) continue;
+      await noteStringsOf(source.entryStream(name), used);
+      sheets.set(name, { rows: new Map(), dissolved: new Map() });
+    }
+    rewritten.set(stringsPath, () => compactSharedStrings(source.entryStream(stringsPath), used));
+  }
+  const renumber = stringsPath ? used.renumbering() : undefined;
+  for (const [path, edits] of sheets)
+    rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
+  if (isExport) await dropCalculationChain(edit);
+
+  const names = [...edit.entries.keys()].filter((name) => !name.endsWith('/'));
+  yield* workbookArchive(names.map((name) => [name, rewritten.get(name) ?? (() => edit.entryStream(name))]));
+}
+
+async function coverPictures(
+  { book }: TableSource,
+  { live }: TableMasks,
+  edit: PackageEdit,
+): Promise<(styleId: number) => number> {
+  const covers = live.filter(({ target }) => target === 'image');
+  if (covers.length === 0) return (styleId) => styleId;
+  if (
+    covers.some(
+      ({ range }) =>
+        range && (range.r2 - range.r1 > MAX_PICTURE_ROWS || range.c2 - range.c1 > MAX_PICTURE_COLUMNS),
+    )
+  ) {
+    throw new Error('图片覆盖区域过大，首期无法处理');
+  }
+  const ids = new Set(covers.flatMap(({ imageIds = [] }) => imageIds));
+  await removePictures(
+    edit,
+    book.sheets.flatMap(({ images }) => images.filter(({ id }) => ids.has(id))),
+  );
+  return pictureStyles(edit);
+}
+
+interface Masking {
+  source: TableSource;
+  masks: TableMasks;
+  /** The keys of the formulas that become values. */
+  frozen: ReadonlySet<string>;
+  used: UsedStrings;
+  coverStyle(styleId: number): number;
+  isExport: boolean;
+  signal: AbortSignal | undefined;
+}
+
+async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits> {
+  const { source, masks, used, coverStyle, signal } = masking;
+  const rows: SheetEdits['rows'] = new Map();
+  const put = (row: number, col: number, edit: CellEdit) =>
+    rows.set(row, (rows.get(row) ?? new Map()).set(col, edit));
+  const coverOf = (row: number, col: number, styleId: number): CellEdit | undefined => {
+    const text = masks.coverText(sheetId, row, col);
+    return text === undefined
+      ? undefined
+      : { ...inlineString(textElement(text)), coverStyle: coverStyle(styleId) };
+  };
+  for (const row of masks.coveredRows(sheetId)) {
+    for (const col of masks.coveredColumns(sheetId, row)) put(row, col, coverOf(row, col, 0) as CellEdit);
+  }
+
+  const dissolved: SheetEdits['dissolved'] = new Map();
+  for await (const { cells } of source.iterate(sheetId, signal)) {
+    for (const cell of cells) {
+      const edit = coverOf(cell.row, cell.col, cell.styleId) ?? valueEdit(sheetId, cell, masking);
+      if (!edit) {
+        if (cell.sharedIndex !== undefined) used.add(cell.sharedIndex);
+        continue;
+      }
+      put(cell.row, cell.col, edit);
+      // The master, which alone names the group's range, holds the formula for all the others.
+      const { formulaKind, formulaRange, formulaGroup = '', formula = '', ref } = cell;
+      if (formulaKind === 'shared' && formulaRange) dissolved.set(formulaGroup, { formula, ref });
+    }
+  }
+  return { rows, dissolved };
+}
+
+function valueEdit(
+  sheetId: string,
+  cell: StoredCell,
+  { masks, frozen, isExport }: Masking,
+): CellEdit | undefined {
+  if (cell.formula !== undefined && !frozen.has(tableCellKey(sheetId, cell.ref))) return undefined;
+  const spans = masks.spansOn(sheetId, cell);
+  if (spans) {
+    return inlineString(
+      cell.richXml
+        ? replaceRichRuns(cell.richXml, spans, !isExport)
+        : textElement(applyCellReplacements(cell.text, spans)),
+    );
+  }
+  if (cell.formula === undefined) return undefined;
+  return TEXT_TYPES.includes(cell.type)
+    ? inlineString(textElement(cell.text))
+    : { type: cell.type, content: `<v>${xmlEscape(cell.text)}</v>` };
+}
+
+function inlineString(xml: string): CellEdit {
+  return { type: 'inlineStr', content: `<is>${xml}</is>` };
+}
+
+/** Of a sheet that isn't under review, but shares the strings. */
+async function noteStringsOf(chunks: AsyncIterable<Uint8Array>, used: UsedStrings): Promise<void> {
+  const rewrite = (_attributes: string, content: string) => {
+    for (const [, , attributes, inner = ''] of content.matchAll(CELLS))
+      used.add(sharedIndexOf(attributes, inner) ?? -1);
+    return '';
+  };
+  for await (const _nothing of rewriteElements(chunks, { container: 'sheetData', element: 'row', rewrite }));
+}
+
+/** A string that no cell uses any more would still be in the file for anyone to read. */
+function compactSharedStrings(chunks: AsyncIterable<Uint8Array>, used: UsedStrings): AsyncGenerator<string> {
+  let index = 0;
+  return rewriteElements(chunks, {
+    container: 'sst',
+    element: 'si',
+    containerAttributes: (attributes) =>
+      `${attributes.replace(STRING_COUNTS, '')} count="${used.count}" uniqueCount="${used.count}"`,
+    rewrite: (attributes, content, prefix) =>
+      used.has(index++) ? writeElement(prefix, 'si', attributes, content) : '',
+  });
+}
+
+/** It would name formulas that are gone, which a spreadsheet program takes for damage. */
+async function dropCalculationChain(edit: PackageEdit): Promise<void> {
+  const path = await workbookPart(edit, 'calcChain');
+  if (!path) return;
+  await edit.removePart(path);
+  await edit.removeChildren(relationshipsPath(WORKBOOK_PART), ({ Type = '' }) => Type.endsWith('/calcChain'));
+}

@@ -1,0 +1,59 @@
+import type { CellRange } from './recognition-progress.ts';
+
+export const MAX_SHEET_ROWS = 1_048_576;
+export const MAX_SHEET_COLUMNS = 16_384;
+
+/** B12, $b$12 */
+const ADDRESS = /^\$?[A-Za-z]{1,3}\$?[1-9]\d*$/;
+const DOLLAR = 36;
+const LETTER_A = 65;
+
+export function excelColumn(index: number): string {
+  let letters = '';
+  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) {
+    letters = String.fromCharCode(LETTER_A + ((rest - 1) % 26)) + letters;
+  }
+  return letters;
+}
+
+export function excelAddress(row: number, col: number): string {
+  return excelColumn(col) + (row + 1);
+}
+
+export function excelPosition(ref: string): { row: number; col: number } {
+  if (!ADDRESS.test(ref)) throw new Error('单元格地址无效');
+  let row = 0;
+  let col = 0;
+  // Runs once for every cell of a file, so it builds no strings.
+  for (let index = 0; index < ref.length; index++) {
+    const code = ref.charCodeAt(index);
+    if (code >= LETTER_A) col = col * 26 + (code & 31);
+    else if (code !== DOLLAR) row = row * 10 + (code & 15);
+  }
+  if (col > MAX_SHEET_COLUMNS || row > MAX_SHEET_ROWS) throw new Error('单元格地址超出 XLSX 范围');
+  return { row: row - 1, col: col - 1 };
+}
+
+/** "A1:C3" with its corners in any order, or one cell. */
+export function excelRange(ref: string): CellRange {
+  const [first, last = first] = ref.split(':').map(excelPosition);
+  return {
+    r1: Math.min(first.row, last.row),
+    c1: Math.min(first.col, last.col),
+    r2: Math.max(first.row, last.row),
+    c2: Math.max(first.col, last.col),
+  };
+}
+
+export function containsExcelCell({ r1, c1, r2, c2 }: CellRange, row: number, col: number): boolean {
+  return r1 <= row && row <= r2 && c1 <= col && col <= c2;
+}
+
+export function rangeArea({ r1, c1, r2, c2 }: CellRange): number {
+  return (r2 - r1 + 1) * (c2 - c1 + 1);
+}
+
+/** Pseudonym tables store cells under this key. */
+export function tableCellKey(sheetId: string, cellRef: string): string {
+  return `${sheetId}:${cellRef}`;
+}

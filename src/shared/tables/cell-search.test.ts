@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { buildExcelAuditState, findCellTextOccurrences } from './cell-audit.ts';
+import { collectExcelSearchMatches } from './cell-search.ts';
+import type { TableEntity } from './table-entities.ts';
+import type { SheetCell } from './workbook.ts';
+
+const cells = ['张三(Abc)', '张 三', '张三'].map(
+  (text, row) =>
+    ({ ref: `A${row + 1}`, row, col: 0, text, display: text, literals: [] }) as unknown as SheetCell,
+);
+const book = { sheets: [{ id: '1', name: '名单', cells }] };
+const mark = {
+  sheetId: '1',
+  target: 'value',
+  text: '张三',
+  start: 0,
+  end: 2,
+  replacement: '甲',
+  selected: true,
+};
+const entities = [
+  { ...mark, id: 'a', cellRef: 'A1', type: 'name_cn' },
+  { ...mark, id: 'b', cellRef: 'A3', type: 'org_name' },
+] as TableEntity[];
+
+test.each([
+  ['张三', false, ['A1 true', 'A3 true']],
+  ['三(aBC', false, ['A1 false']],
+  ['张三', true, []],
+  ['甲(', true, ['A1 false']],
+])('searching %s, in the preview: %s', (query, preview, expected) => {
+  const hits = collectExcelSearchMatches(book, entities, query, preview);
+  expect(hits.map(({ cellRef, insideHighlight }) => `${cellRef} ${insideHighlight}`)).toEqual(expected);
+});
+
+test('an audit sees through blanks and full-width forms, and tells how each place is marked', () => {
+  expect(buildExcelAuditState(book, { entities }, '张三', 'name_cn')).toMatchObject({
+    sameTypeCount: 1,
+    otherTypeMatches: [{ entityId: 'b' }],
+    uncoveredMatches: [{ location: '名单!A2', text: '张 三', normalized: true }],
+  });
+  const ranges = [{ r1: 1, r2: 1, c1: 0, c2: 0 }];
+  expect(buildExcelAuditState(book, { entities }, '张三', 'name_cn', { ranges }).totalCount).toBe(1);
+  expect(findCellTextOccurrences('ＡＡＡ', 'AA').map(({ start }) => start)).toEqual([0, 1]);
+});

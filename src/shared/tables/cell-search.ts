@@ -1,0 +1,134 @@
+// What a cell shows, in marked and unmarked pieces, and the search in it.
+import { groupBy } from '../group-by.ts';
+import { containsExcelCell, tableCellKey } from './cell-address.ts';
+import { anyRangeContainsCell } from './cell-ranges.ts';
+import {
+  excelRedactedCellText,
+  maskedSpans,
+  selectedExcelEntities,
+  type TableEntity,
+} from './table-entities.ts';
+import type { TableScope } from './table-queries.ts';
+import type { CellAddress, SheetCell, TableSheet } from './workbook.ts';
+
+const PATTERN_SIGNS = /[\\^$.*+?()[\]{}|]/g;
+
+export interface CellSegment {
+  text: string;
+  marked: boolean;
+  entityId?: string;
+  entityType?: string;
+}
+
+/** Its offsets are those in the text that the cell shows. */
+export interface ExcelSearchHit extends CellAddress {
+  start: number;
+  end: number;
+  text: string;
+  insideHighlight: boolean;
+}
+
+/** A workbook, or one block of its cells. */
+export interface SearchedBook {
+  sheets: readonly Pick<TableSheet, 'id' | 'name' | 'cells'>[];
+}
+
+/** `entities` are those of this cell. `raw`: an unmarked cell gives its stored text. */
+export function cellTextSegments(
+  cell: Pick<SheetCell, 'text' | 'display' | 'formula'>,
+  entities: readonly TableEntity[],
+  preview = false,
+  raw = false,
+): CellSegment[] {
+  if (preview) {
+    try {
+      return [{ text: excelRedactedCellText(cell, entities), marked: false }];
+    } catch {
+      // The export will refuse this cell; until then it stands out.
+      return [{ text: cell.text, marked: true }];
+    }
+  }
+  const own = cell.formula ? entities : entities.filter(({ target }) => target === 'value');
+  const marks = maskedSpans(cell, own).sort((a, b) => a.start - b.start);
+  if (marks.length === 0) return [{ text: raw ? cell.text : cell.display, marked: false }];
+  const segments: CellSegment[] = [];
+  let done = 0;
+  for (const { start, end, id, type } of marks) {
+    if (start < done) continue;
+    segments.push(
+      { text: cell.text.slice(done, start), marked: false },
+      { text: cell.text.slice(start, end), marked: true, entityId: id, entityType: type },
+    );
+    done = end;
+  }
+  return [...segments, { text: cell.text.slice(done), marked: false }];
+}
+
+export function* cellsInScope(book: SearchedBook, { sheetId, ranges }: TableScope = {}) {
+  for (const sheet of book.sheets) {
+    if (sheetId && sheet.id !== sheetId) continue;
+    for (const cell of sheet.cells) {
+      if (!ranges || anyRangeContainsCell(ranges, cell.row, cell.col)) yield { sheet, cell };
+    }
+  }
+}
+
+/** By `tableCellKey`. */
+export function liveEntitiesByCell(entities: readonly TableEntity[]): Map<string, TableEntity[]> {
+  return groupBy(selectedExcelEntities(entities), ({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef));
+}
+
+/** Indexes the entities once, for a workbook that is searched block by block. */
+export function excelSearcher(
+  entities: readonly TableEntity[],
+  query: string,
+  preview = false,
+  scope?: TableScope,
+): (book: SearchedBook) => ExcelSearchHit[] {
+  if (!query.trim()) return () => [];
+  const pattern = new RegExp(query.trim().replace(PATTERN_SIGNS, '\\$&'), 'gi');
+  const byCell = liveEntitiesByCell(entities);
+  const covers = groupBy(
+    selectedExcelEntities(entities).filter(({ target }) => preview && target === 'image'),
+    ({ sheetId }) => sheetId,
+  );
+  const segmentsOf = (sheetId: string, cell: SheetCell): CellSegment[] => {
+    const cover = covers
+      .get(sheetId)
+      ?.find(({ range }) => range && containsExcelCell(range, cell.row, cell.col));
+    if (cover) return [{ text: cover.cellRef === cell.ref ? cover.replacement : '', marked: false }];
+    return cellTextSegments(cell, byCell.get(tableCellKey(sheetId, cell.ref)) ?? [], preview);
+  };
+  return (book) => {
+    const hits: ExcelSearchHit[] = [];
+    for (const { sheet, cell } of cellsInScope(book, scope)) {
+      const segments = segmentsOf(sheet.id, cell);
+      const shown = segments.map(({ text }) => text).join('');
+      for (const { 0: text, index: start } of shown.matchAll(pattern)) {
+        const end = start + text.length;
+        const insideHighlight = isAllMarked(segments, start, end);
+        hits.push({ sheetId: sheet.id, cellRef: cell.ref, start, end, text, insideHighlight });
+      }
+    }
+    return hits;
+  };
+}
+
+function isAllMarked(segments: readonly CellSegment[], start: number, end: number): boolean {
+  let from = 0;
+  for (const { text, marked } of segments) {
+    if (text && !marked && from < end && start < from + text.length) return false;
+    from += text.length;
+  }
+  return true;
+}
+
+export function collectExcelSearchMatches(
+  book: SearchedBook,
+  entities: readonly TableEntity[],
+  query: string,
+  preview = false,
+  scope?: TableScope,
+): ExcelSearchHit[] {
+  return excelSearcher(entities, query, preview, scope)(book);
+}

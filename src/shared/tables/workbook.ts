@@ -1,0 +1,171 @@
+// The one record of a workbook that readers, writers, recognition and the page all see. Rows and columns count from 0.
+import type { CSV_DELIMITERS } from '../workspace/drafts.ts';
+import type { CellRange } from './recognition-progress.ts';
+import type { TableFormat } from './table-format.ts';
+
+export type CsvDelimiter = (typeof CSV_DELIMITERS)[number];
+
+export interface CellAddress {
+  sheetId: string;
+  cellRef: string;
+}
+
+/** Its offsets are those in the formula, quotes included. */
+export interface FormulaLiteral {
+  text: string;
+  start: number;
+  end: number;
+}
+
+export interface CellCss {
+  color?: string;
+  backgroundColor?: string;
+  fontSize?: string;
+  fontWeight?: string;
+  fontStyle?: string;
+  textAlign?: string;
+  whiteSpace?: string;
+}
+
+export interface SheetCell {
+  ref: string;
+  row: number;
+  col: number;
+  /** The stored value; of a formula, its saved result. */
+  text: string;
+  display: string;
+  /** As in the file: "n", "s", "str", "inlineStr", "b", "e" or "d". */
+  type: string;
+  styleId: number;
+  numberFormat?: string;
+  /** Without the equals sign. */
+  formula?: string;
+  /** "shared", "array" or "dataTable". */
+  formulaKind?: string;
+  formulaGroup?: string;
+  formulaRange?: string;
+  hasCachedResult: boolean;
+  /** Cells of one style share this record. */
+  css: CellCss;
+  literals: FormulaLiteral[];
+}
+
+export interface TableImage {
+  /** Sheet id, drawing path and the anchor's place in the drawing, joined by colons. */
+  id: string;
+  sheetId: string;
+  range: CellRange;
+  mediaPath: string;
+  drawingPath: string;
+  relationshipId: string;
+  /** Whether it can be masked. */
+  supported: boolean;
+  dataUrl?: string;
+}
+
+/** A table within a sheet, as the analysis of its structure finds it. */
+export interface SheetRegion {
+  id: string;
+  range: CellRange;
+  headerRows: number[];
+  /** By column, top to bottom. */
+  headers: Record<number, string[]>;
+  fields: Record<number, string>;
+}
+
+export interface TableSheet {
+  id: string;
+  name: string;
+  path: string;
+  hidden: boolean;
+  /** Row by row. */
+  cells: SheetCell[];
+  images: TableImage[];
+  merges: CellRange[];
+  hiddenRows: number[];
+  hiddenCols: number[];
+  /** In pixels, as are the widths. */
+  rowHeights: Record<number, number>;
+  colWidths: Record<number, number>;
+  /** The used extent, at least 1. */
+  rows: number;
+  cols: number;
+  freezeRows: number;
+  freezeCols: number;
+  structure?: SheetRegion[];
+}
+
+export interface TableBook {
+  /** SHA-256 of the source. */
+  sourceFingerprint: string;
+  /** Unset means XLSX. */
+  sourceFormat?: TableFormat;
+  csvDelimiter?: CsvDelimiter;
+  /** Dates count from 1904. */
+  date1904?: boolean;
+  sheets: TableSheet[];
+  warnings: string[];
+  cellCount: number;
+  hasFormulas?: boolean;
+  /** The lists of cells are an excerpt. */
+  paged?: boolean;
+  storage?: 'disk';
+}
+
+export interface FormulaPlan {
+  /** Formulas that will be written as their saved result. */
+  affected: (CellAddress & { result: string })[];
+  /** Masked cells that some formula reads. */
+  sources: CellAddress[];
+  /** Why the workbook can't be written with its formulas. */
+  blockers: string[];
+}
+
+export type TableOutputFormat = TableFormat | 'values' | 'md';
+
+/** A place outside the cells where a masked text still stands after an export. */
+export interface TableLeftover {
+  /** For the user: "批注", "页眉页脚". */
+  place: string;
+  sheetName?: string;
+  /** Empty for a picture of the sheet, which can't be searched. */
+  texts: string[];
+}
+
+export interface TableOutputResult {
+  leftovers: TableLeftover[];
+}
+
+export interface CellRestoreFallback {
+  reason: 'excel-cell-count-mismatch' | 'excel-cell-queue-invalid';
+  token: string;
+  cellKey: string;
+  documentCount: number;
+  mappingCount: number;
+}
+
+export interface TableRestoreCounts {
+  replacements: number;
+  restoreFallbacks: CellRestoreFallback[];
+  cellQueuedReplacements: number;
+}
+
+export function emptySheet(id: string, name: string, path: string, hidden = false): TableSheet {
+  return {
+    id,
+    name,
+    path,
+    hidden,
+    cells: [],
+    images: [],
+    merges: [],
+    hiddenRows: [],
+    hiddenCols: [],
+    rowHeights: {},
+    colWidths: {},
+    rows: 1,
+    cols: 1,
+    freezeRows: 0,
+    freezeCols: 0,
+  };
+}
