@@ -106,7 +106,6 @@ test('the settings of the recognition show the built-in engine and refuse what i
 test('boxes are drawn, moved and deleted on a photo that lies on its side', async () => {
   await user.presses('开始审查');
   await user.presses('进入精细审查');
-  await user.presses('进入人工审查');
   await user.waitsForReview();
   await seesBoxes('.entity-bbox', 3);
   await shot('1'); // SHOT
@@ -165,10 +164,25 @@ test('it is saved and opened again, and leaves masked as it was previewed', asyn
   expect(rounded(await boxesOf('.entity-mask'))).toEqual(rounded(masks));
 
   await user.presses('脱敏导出');
+  await user.sees('请核对当前预览');
+  await user.presses('脱敏导出');
   await shot('5'); // SHOT
   app.dialogs.answer([folder]);
   await user.presses('确认导出');
   await user.sees('导出成功');
   const masked = readdirSync(folder).find((name) => name.startsWith('收据_遮盖.'));
   expect(await differencesOf(pathOf(masked!))).toEqual({ leftOpen: 0, notPreviewed: 0 });
+});
+
+test('the window turns every kind of picture as the back end does', async () => {
+  for (const format of ['jpeg', 'png', 'webp'] as const) {
+    const file = await sharp(upright).withMetadata({ orientation: 6 }).toFormat(format).toBuffer();
+    const shown = await app.page.evaluate(async (base64) => {
+      const picture = new Image();
+      picture.src = `data:image/png;base64,${base64}`;
+      await picture.decode();
+      return { width: picture.naturalWidth, height: picture.naturalHeight };
+    }, file.toString('base64'));
+    expect.soft(shown, format).toEqual((await sharp(file).metadata()).autoOrient);
+  }
 });
