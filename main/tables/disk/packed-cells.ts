@@ -63,11 +63,11 @@ export function unpackCells({ kinds, numbers, texts, rare }: PackedCells): Store
       display,
       type,
       styleId,
-      numberFormat,
       hasCachedResult,
       css,
       literals: [],
     };
+    if (numberFormat !== undefined) cell.numberFormat = numberFormat;
     const sourceStart = numbers[at++];
     const lengthOrIndex = numbers[at++];
     if (sourceStart !== NONE)

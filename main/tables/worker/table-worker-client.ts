@@ -26,6 +26,8 @@ import { answeringPort } from './port-calls.ts';
 import type { SourceRange, TableCalls } from './table-calls.ts';
 
 const WORKER_EXIT = 'TABLE_WORKER_EXIT';
+/** Cells live for one block only, so a larger nursery would just hold garbage. */
+const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 24 } };
 
 type Entities = readonly TableEntity[];
 
@@ -202,7 +204,10 @@ export class TableWorkerClient {
     const end = async () => {
       if (this.#thread?.client === client) await this.#endThread();
     };
-    const client: Thread['client'] = new WorkerClient(this.#opening.workerPath, { onLost: end });
+    const client: Thread['client'] = new WorkerClient(this.#opening.workerPath, {
+      thread: THREAD,
+      onLost: end,
+    });
     const ready = this.#openIn(client, task).catch(async (error) => {
       await end();
       inTableWords(error, task?.signal);
