@@ -8,9 +8,13 @@ import DashboardView from './workbench/DashboardView.vue';
 export const router = createRouter({
   history: createWebHashHistory(),
   routes: [
-    { path: '/', name: 'dashboard', component: window.pelno ? DashboardView : NoBackEnd,
-// Inside the workbench, so that the review which it was opened from stays as it is.
-children: [{ path: 'annotation', name: ANNOTATION_ROUTE, component: ImageReviewWindow }] },
+    {
+      path: '/',
+      name: 'dashboard',
+      component: window.pelno ? DashboardView : NoBackEnd,
+      // Inside the workbench, so that the review which it was opened from stays as it is.
+      children: [{ path: 'annotation', name: ANNOTATION_ROUTE, component: ImageReviewWindow }],
+    },
     { path: '/:rest(.*)', redirect: '/' },
   ],
 });

@@ -145,7 +145,8 @@ test('a search leads to the next page, which is turned, deleted and restored', a
   await app.page.keyboard.press('Escape');
   await seesBoxes('.search-hit', 0);
 
-  await user.presses('删除本页');
+  // The second click would meet the next page.
+  await user.presses('删除本页', 2);
   await user.sees('已删除第 2 页');
   await seesTotal(5);
   await user.presses('恢复已删页');
@@ -166,6 +167,6 @@ test('a search leads to the next page, which is turned, deleted and restored', a
   expect(turned.height).toBeGreaterThan(3 * turned.width);
   await seesTotal(6);
 
-  await user.presses('预览');
+  await user.presses('预览', 2);
   await app.page.waitForSelector('.entity-mask');
 });

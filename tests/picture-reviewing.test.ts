@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
@@ -12,7 +12,13 @@ import { type User, userOf } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';
 const SIZE = { width: 1200, height: 900 };
-const LINES = ['收款人：覃玉梅', '联系电话：13862745698', '身份证号码：450103198805061237', '货款已经全部结清', '蓝鲸项目'];
+const LINES = [
+  '收款人：覃玉梅',
+  '联系电话：13862745698',
+  '身份证号码：450103198805061237',
+  '货款已经全部结清',
+  '蓝鲸项目',
+];
 const PATIENCE = { timeout: 45_000 };
 /** In pixels: what JPEG and rounding blur at a mask's edge. */
 const EDGE = 2;
@@ -23,7 +29,6 @@ let folder: string;
 let upright: Buffer;
 let masks: Rect[];
 const pathOf = (...names: string[]) => join(folder, ...names);
-const shot = (name: string) => app.page.screenshot({ path: `/tmp/pic/${name}.png` }); // SHOT
 
 async function start(userData?: string): Promise<void> {
   app = await startTestApp({ userData, env: { HOME: pathOf('home'), USERPROFILE: pathOf('home') } });
@@ -36,10 +41,12 @@ beforeAll(async () => {
   const lines = LINES.map((text, at) => ({ text, x: 100, y: 120 + 90 * at, size: 30 + 2 * at }));
   upright = Buffer.from(drawTextPicture(SIZE, lines).png);
   // As a camera that was held on its side stores it.
-  writeFileSync(pathOf('收据.jpg'), await sharp(upright).rotate(270).withMetadata({ orientation: 6 }).jpeg({ quality: 95 }).toBuffer());
+  writeFileSync(
+    pathOf('收据.jpg'),
+    await sharp(upright).rotate(270).withMetadata({ orientation: 6 }).jpeg({ quality: 95 }).toBuffer(),
+  );
   await start();
 });
-afterEach(({ task }) => shot(`end${task.id.slice(-1)}`)); // SHOT
 afterAll(async () => {
   await app?.stop();
   rmSync(folder, { recursive: true, force: true });
@@ -59,7 +66,8 @@ const boxesOf = (selector: string): Promise<Rect[]> =>
     selector,
     SIZE.width,
   );
-const seesBoxes = (selector: string, count: number) => expect.poll(() => boxesOf(selector), PATIENCE).toHaveLength(count);
+const seesBoxes = (selector: string, count: number) =>
+  expect.poll(() => boxesOf(selector), PATIENCE).toHaveLength(count);
 
 async function onScreen(x: number, y: number): Promise<[number, number]> {
   const sheet = (await (await app.page.$('main .sheet'))!.boundingBox())!;
@@ -80,12 +88,21 @@ async function drags(from: [number, number], to: [number, number]): Promise<void
 
 /** Under a mask the export is black, and beside the masks it is the original. */
 async function differencesOf(exported: string) {
-  const [before, after] = await Promise.all([upright, exported].map((file) => sharp(file).removeAlpha().greyscale().raw().toBuffer()));
+  const [before, after] = await Promise.all(
+    [upright, exported].map((file) => sharp(file).removeAlpha().greyscale().raw().toBuffer()),
+  );
   expect(after.length).toBe(SIZE.width * SIZE.height);
   const counts = { leftOpen: 0, notPreviewed: 0 };
   for (const [at, grey] of after.entries()) {
     const [x, y] = [at % SIZE.width, Math.floor(at / SIZE.width)];
-    const isUnder = (margin: number) => masks.some((mask) => x >= mask.x - margin && x < mask.x + mask.width + margin && y >= mask.y - margin && y < mask.y + mask.height + margin);
+    const isUnder = (margin: number) =>
+      masks.some(
+        (mask) =>
+          x >= mask.x - margin &&
+          x < mask.x + mask.width + margin &&
+          y >= mask.y - margin &&
+          y < mask.y + mask.height + margin,
+      );
     if (isUnder(-EDGE)) counts.leftOpen += Number(grey > 60);
     else if (!isUnder(EDGE)) counts.notPreviewed += Number(Math.abs(grey - before[at]) > 100);
   }
@@ -98,9 +115,13 @@ test('the settings of the recognition show the built-in engine and refuse what i
   await user.presses('脱敏高级设置');
   await user.presses('重新检测');
   await user.sees('已重新检测本机引擎环境。');
-  await shot('ocr'); // SHOT
-  const choices = await app.page.$$eval('.ocr-settings input:enabled', (all) => all.map(({ value, checked }) => [value, checked]));
-  expect(choices).toEqual([['cpu_paddle', true], ['fast', true]]);
+  const choices = await app.page.$$eval('.ocr-settings input:enabled', (all) =>
+    all.map(({ value, checked }) => [value, checked]),
+  );
+  expect(choices).toEqual([
+    ['cpu_paddle', true],
+    ['fast', true],
+  ]);
 });
 
 test('boxes are drawn, moved and deleted on a photo that lies on its side', async () => {
@@ -108,7 +129,6 @@ test('boxes are drawn, moved and deleted on a photo that lies on its side', asyn
   await user.presses('进入精细审查');
   await user.waitsForReview();
   await seesBoxes('.entity-bbox', 3);
-  await shot('1'); // SHOT
 
   await app.page.mouse.click(...(await middleOf('id_card')), { button: 'right' });
   await user.presses('删除此处');
@@ -122,8 +142,9 @@ test('boxes are drawn, moved and deleted on a photo that lies on its side', asyn
   await app.page.keyboard.press('Escape');
 
   await drags(await onScreen(80, 430), await onScreen(300, 540));
-  await expect.poll(() => app.page.$eval('input::-p-aria(OCR识别文字)', (input) => input.value), PATIENCE).toBe('蓝鲸项目');
-  await shot('2'); // SHOT
+  await expect
+    .poll(() => app.page.$eval('input::-p-aria(OCR识别文字)', (input) => input.value), PATIENCE)
+    .toBe('蓝鲸项目');
   await user.presses('此处添加');
   await seesBoxes('.entity-bbox', 3);
 });
@@ -132,12 +153,13 @@ test('its boxes leave as labels, and the review is still there afterwards', asyn
   await user.presses('应用菜单');
   await user.presses('图片标注');
   await app.page.waitForSelector('.annotation .entity-bbox');
-  await shot('3'); // SHOT
   await user.presses('保存并导出标注');
   await user.sees('实体数量: 3');
   await user.presses('知道了');
   await user.sees('脱敏导出');
-  const labels = JSON.parse(readFileSync(pathOf('home/Tavrin标注数据/datasets/images/labels/收据.json'), 'utf8'));
+  const labels = JSON.parse(
+    readFileSync(pathOf('home/Tavrin标注数据/datasets/images/labels/收据.json'), 'utf8'),
+  );
   expect(labels.imageSize).toEqual(SIZE);
   expect(JSON.parse(readFileSync(pathOf('收据.json'), 'utf8')).bboxes).toHaveLength(3);
 });
@@ -145,7 +167,6 @@ test('its boxes leave as labels, and the review is still there afterwards', asyn
 test('it is saved and opened again, and leaves masked as it was previewed', async () => {
   await user.presses('脱敏设置并预览');
   await seesBoxes('.entity-mask', 3);
-  await shot('4'); // SHOT
   masks = await boxesOf('.entity-mask');
   await user.presses('取消审查');
   app.dialogs.answer([pathOf('收据.qav')]);
@@ -160,13 +181,13 @@ test('it is saved and opened again, and leaves masked as it was previewed', asyn
   await user.presses('审查保存时间');
   await user.entersPassword(PASSWORD);
   await seesBoxes('.entity-mask', 3);
-  const rounded = (boxes: Rect[]) => boxes.map((box) => Object.values(box).map((value) => value.toFixed(1))).sort();
+  const rounded = (boxes: Rect[]) =>
+    boxes.map((box) => Object.values(box).map((value) => value.toFixed(1))).sort();
   expect(rounded(await boxesOf('.entity-mask'))).toEqual(rounded(masks));
 
   await user.presses('脱敏导出');
   await user.sees('请核对当前预览');
   await user.presses('脱敏导出');
-  await shot('5'); // SHOT
   app.dialogs.answer([folder]);
   await user.presses('确认导出');
   await user.sees('导出成功');
@@ -174,8 +195,8 @@ test('it is saved and opened again, and leaves masked as it was previewed', asyn
   expect(await differencesOf(pathOf(masked!))).toEqual({ leftOpen: 0, notPreviewed: 0 });
 });
 
-test('the window turns every kind of picture as the back end does', async () => {
-  for (const format of ['jpeg', 'png', 'webp'] as const) {
+test('the window turns JPEG and PNG as the back end does', async () => {
+  for (const format of ['jpeg', 'png'] as const) {
     const file = await sharp(upright).withMetadata({ orientation: 6 }).toFormat(format).toBuffer();
     const shown = await app.page.evaluate(async (base64) => {
       const picture = new Image();

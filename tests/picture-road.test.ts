@@ -128,6 +128,8 @@ test('bad files end in a text for the user, the next picture works, and no copy 
   });
   expect((await detect('坏图.png', Buffer.from('no picture'))).found.error).toContain('无法读取图片');
   expect((await detect('半张.png', code.subarray(0, code.length / 2))).found.error).toContain('无法读取图片');
+  const turned = await sharp(code).withMetadata({ orientation: 6 }).webp().toBuffer();
+  expect((await detect('网图.jpg', turned)).found.error).toContain('WebP');
   // A picture without any text still has its marks.
   expect((await detect('码.png', code)).found.matches).toMatchObject([{ type: 'qr_code' }]);
   expect(readdirSync(join(temp, '.morvek-cache')).filter((name) => name.startsWith('picture-'))).toEqual([]);

@@ -1,15 +1,15 @@
 import type {
-  OcrComponentProgress,
-  OcrComponentView,
-  OcrInstallAnswer,
-  OcrUninstallAnswer,
-} from './ocr-components.ts';
-import type {
   OcrEngineCapabilities,
   OcrEngineResolution,
   OcrPackageView,
   OcrQualityPlan,
 } from '#shared/ocr/engines.ts';
+import type {
+  OcrComponentProgress,
+  OcrComponentView,
+  OcrInstallAnswer,
+  OcrUninstallAnswer,
+} from './ocr-components.ts';
 
 export interface OcrFailure {
   ok: false;

@@ -1,4 +1,5 @@
-import type { Rect, SourceCharBox } from './geometry/boxes.ts';
+import { boundsOfPoints } from './geometry/box-math.ts';
+import type { Point, Rect, SourceCharBox } from './geometry/boxes.ts';
 
 export interface OcrPageLine {
   text: string;
@@ -15,4 +16,13 @@ export interface OcrPage {
   pageHeight?: number;
   lines: OcrPageLine[];
   words?: OcrPageLine[];
+}
+
+/** Along the nearest axis. A page that was read turned is kept as it stands in the file, so its lines run any way. */
+export function readingDirectionOf({ charBoxes = [] }: OcrPageLine): Point {
+  const placed = charBoxes.filter(({ bbox }) => bbox?.length);
+  if (placed.length < 2) return [1, 0];
+  const [first, last] = [placed[0], placed[placed.length - 1]].map(({ bbox }) => boundsOfPoints(bbox));
+  const [across, down] = [last.x - first.x, last.y - first.y];
+  return Math.abs(down) > Math.abs(across) ? [0, Math.sign(down)] : [across < 0 ? -1 : 1, 0];
 }

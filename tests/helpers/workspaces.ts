@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { RegisterSourceRequest } from '#bridge/contract/sources.ts';
 import type { OpenedProject, ProjectContent } from '#bridge/contract/workspace.ts';
+import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import { registerSourceRef } from '#main/service/sources/source-channels.ts';
 import type { SourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
 import { createWorkspaces } from '#main/service/workspace/workspaces.ts';
@@ -16,7 +17,7 @@ export async function createTestWorkspaces() {
   const folder = await temporaryFolder();
   const ocrPages = new Map<string, unknown>();
   const sources = serviceStateWith({
-    ocr: { pages: ocrPages, clearResults: () => 0 } as unknown as SourceOcrServices,
+    ocr: { pages: ocrPages, results: new DetectionResultCache() } as unknown as SourceOcrServices,
   });
   const { registry } = sources;
   onTestFinished(async () => void (await registry.release(registry.values().map(({ id }) => id))));

@@ -195,6 +195,7 @@ function toAssembledBlock(
     textStart: unit.globalStart,
     textEnd: unit.globalEnd,
   };
+  if (source?.advances && source.text !== unit.text) block.drawnText = source.drawnText ?? source.text;
   // Only what is missing is added: a copy of the source that then grows takes several times the memory.
   for (const key in source)
     if (!(key in block)) Object.assign(block, { [key]: source[key as keyof PdfTextBlock] });

@@ -102,6 +102,7 @@ function structureOf(page: PdfPageText, block: PdfTextBlock, blockIndex: number)
   if (block.sourceRole) pdf.sourceRole = block.sourceRole;
   if (block.sourceId) pdf.sourceId = block.sourceId;
   if (block.sourceCharBoxes) pdf.charBoxes = block.sourceCharBoxes;
+  if (block.sourceDirection && block.sourceDirection[0] < 1) pdf.direction = block.sourceDirection;
   // A number for each character would multiply the size of what is sent and stored.
   if (block.assembledMembers)
     pdf.assemblyMembers = block.assembledMembers.map(({ advances: _advances, ...member }) => member);

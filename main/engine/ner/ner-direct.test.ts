@@ -119,3 +119,13 @@ test('a missing model and a failed window fail the pass, a cancellation passes t
   };
   await expect(runNerDirectPass(long, cancel)).rejects.toMatchObject({ code: 'TASK_CANCELLED' });
 });
+
+test.each([
+  ['司\n徒浩然', '证人司\n徒浩然到庭', '司\n徒浩然'],
+  ['徒浩然', '证人司\n徒浩然到庭', '司\n徒浩然'],
+  ['张\n建国', '证人张\n建国到庭', '张\n建国'],
+  ['马明', '某某有限公司\n马明', '马明'],
+])('a surname that the end of a short line cuts off stays with its name: %j', async (marked, text, name) => {
+  useModel({ name_cn: [marked] });
+  expect((await runNerDirectPass(text)).map(({ original }) => original)).toEqual([name]);
+});

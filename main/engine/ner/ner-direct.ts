@@ -146,6 +146,9 @@ function linesOf(text: string, entity: NerSpan, shift: number): NerSpan[] {
     const at = entity.start + index;
     const line = text.slice(Math.max(0, at + shift - SHORTEST_WRAPPED_LINE), at + shift);
     if (!line.includes('\n') && line.length === SHORTEST_WRAPPED_LINE) continue;
+    // Cut off, a surname would be too short to count and would stay readable.
+    const head = text.slice(start + shift, at + shift);
+    if (entity.type === 'name_cn' && head.length === 1 && matchSurname(head, 'full')) continue;
     lines.push({ ...entity, start, end: at });
     start = at + 1;
   }
@@ -217,6 +220,10 @@ const START_OF_EMAIL = / [\w.-]+$/;
 
 function completeName(text: string, { type, score }: NerSpan, { start, end }: TextSpan): TextSpan {
   if (type !== 'name_cn') return { start, end };
+  // 证人司↵徒浩然, but not 有限公司↵马明
+  const mayBeWrapped = text[start - 1] === '\n' && text[start - 3] !== '公';
+  const wrapped = mayBeWrapped ? text.charAt(start - 2) + text[start] : '';
+  if (wrapped.length === 2 && matchSurname(wrapped, 'full') === wrapped) return { start: start - 2, end };
   if (text[end] === '@')
     return { start, end: end - (START_OF_EMAIL.exec(text.slice(start, end))?.[0].length ?? 0) };
   const isShortName =
@@ -237,6 +244,6 @@ const NO_WORDING = /[[\]]|^(.)\1{2,}$/;
 function hasShapeOfNoise(type: NerSpan['type'], text: string): boolean {
   if (NO_WORDING.test(text)) return true;
   if (type === 'name_cn')
-    return isPersonNameNoise(text) || (text.includes('\n') && !matchSurname(text, 'full'));
+    return isPersonNameNoise(text) || (text.includes('\n') && !matchSurname(withoutSpace(text), 'full'));
   return type === 'org_name' ? isOrgNameNoise(text) : isAddressNoise(text);
 }

@@ -1,7 +1,8 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, isValidRect } from '#shared/geometry/box-math.ts';
-import type { PageBox } from '#shared/geometry/boxes.ts';
-import { clamp } from '#shared/numbers.ts';
+import type { PageBox, Point } from '#shared/geometry/boxes.ts';
+import type { PdfUnitStructure } from '#shared/pdf/canonical-sidecar.ts';
+import { locateSourceBlockSpan } from '#shared/pdf/span-location.ts';
 
 interface CanonicalAnchor {
   pageNumber?: number;
@@ -14,7 +15,7 @@ export interface CanonicalRuleUnit {
   text?: string;
   pageNumber?: number;
   anchors?: readonly CanonicalAnchor[];
-  structure?: { ocr?: { charBoxes?: readonly { bbox?: readonly (readonly number[])[] }[] } };
+  structure?: { ocr?: { charBoxes?: readonly { bbox?: readonly (readonly number[])[] }[] }; pdf?: Pick<PdfUnitStructure, 'charBoxes' | 'direction'> };
 }
 
 /** What the user's rules read of a canonical document. */
@@ -32,15 +33,11 @@ export interface RuleTextLocation extends TextSpan {
   bboxes?: PageBox[];
 }
 
-const NARROWEST_SLICE = 0.5;
+const DOWN: Point = [0, 1];
 
 function boxAround(points: readonly (readonly number[])[]): PageBox | undefined {
   const box = boundsOfPoints(points.map(([x = Number.NaN, y = Number.NaN]) => [x, y]));
   return isValidRect(box) ? box : undefined;
-}
-
-function clampToUnit(value: number): number {
-  return clamp(value, 0, 1);
 }
 
 /** The rectangles of a part of a unit: by its characters where OCR gave them, else by its share of the line. */
@@ -50,15 +47,18 @@ function boxesOfPart(unit: CanonicalRuleUnit, part: TextSpan): PageBox[] {
   if (exact) return [exact];
 
   const rects = (unit.anchors ?? []).flatMap((anchor) => anchor.rects ?? []).filter(isValidRect);
-  const length = Math.max(1, unit.text?.length ?? unit.globalEnd - unit.globalStart);
-  const only = rects.length === 1 ? rects[0] : undefined;
-  if (!only || (part.start <= 0 && part.end >= length)) {
-    return rects.map(({ x, y, width, height }) => ({ x, y, width, height }));
-  }
-  const from = clampToUnit(part.start / length);
-  const to = Math.max(from, clampToUnit(part.end / length));
-  const width = Math.max(NARROWEST_SLICE, (to - from) * only.width);
-  return [{ x: only.x + from * only.width, y: only.y, width, height: only.height }];
+  const whole = rects.map(({ x, y, width, height }) => ({ x, y, width, height }));
+  if (whole.length !== 1) return whole;
+  const [line] = whole;
+  const { charBoxes: sourceCharBoxes, direction } = unit.structure?.pdf ?? {};
+  const block = {
+    ...line,
+    text: unit.text ?? '字'.repeat(unit.globalEnd - unit.globalStart),
+    sourceCharBoxes,
+    // A line that is higher than wide doesn't run across the page.
+    sourceDirection: direction ?? (line.height > line.width ? DOWN : undefined),
+  };
+  return [locateSourceBlockSpan(block, part.start, part.end) ?? line];
 }
 
 function pageOfUnit({ pageNumber, anchors }: CanonicalRuleUnit): number | undefined {

@@ -21,7 +21,7 @@ function pageOfMatch(match: PIIMatch): number | undefined {
 }
 
 function boxOfMatch(match: PIIMatch): PageBox | undefined {
-  const box = match.meta?.bbox ?? match.bbox;
+  const box = match.meta?.bbox ?? match.bbox ?? match.meta?.bboxes?.[0] ?? match.bboxes?.[0];
   return isValidRect(box) ? box : undefined;
 }
 
@@ -56,25 +56,44 @@ export function candidatePool(matches: readonly PIIMatch[], indices: readonly nu
     return best;
   };
 
-  const choose = ({ start, end, pageNumber, bbox }: RuleTextLocation): number | undefined => {
-    const exact = byOffsets.get(`${start}:${end}`)?.find((index) => {
+  const atOffsets = ({ start, end, pageNumber }: RuleTextLocation) =>
+    byOffsets.get(`${start}:${end}`)?.find((index) => {
       const page = pageOfMatch(matches[index]);
       return free.has(index) && (page === undefined || pageNumber === undefined || page === pageNumber);
     });
+  const groupOf = ({ pageNumber }: RuleTextLocation) =>
+    pageNumber === undefined ? free : (byPage.get(pageNumber) ?? new Set<number>());
+
+  const choose = (location: RuleTextLocation): number | undefined => {
+    const { pageNumber, bbox } = location;
+    const exact = atOffsets(location);
     if (exact !== undefined) return exact;
-    const group = pageNumber === undefined ? free : (byPage.get(pageNumber) ?? new Set<number>());
+    const group = groupOf(location);
     if (group.size > 1 && bbox) return nearest(group, bbox) ?? first(group);
     return first(group) ?? (pageNumber === undefined ? undefined : first(byPage.get(undefined)));
   };
   const first = (group: Set<number> | undefined): number | undefined => group?.values().next().value;
 
+  const gapOf = (location: RuleTextLocation): number => {
+    const { bbox } = location;
+    if (!bbox || atOffsets(location) !== undefined) return -1;
+    const index = nearest(groupOf(location), bbox);
+    return index === undefined ? Number.MAX_VALUE : distance(boxOfMatch(matches[index])!, bbox);
+  };
+
   return {
-    take(location: RuleTextLocation): number | undefined {
-      const index = choose(location);
-      if (index === undefined) return undefined;
-      free.delete(index);
-      byPage.get(pageOfMatch(matches[index]))?.delete(index);
-      return index;
+    /** A finding keeps its box, so the place where it stands must get it before another does and stays uncovered. */
+    assign(locations: readonly RuleTextLocation[]): Map<RuleTextLocation, number> {
+      const assigned = new Map<RuleTextLocation, number>();
+      const ranked = locations.map((location) => ({ location, gap: gapOf(location) }));
+      for (const { location } of ranked.sort((a, b) => a.gap - b.gap)) {
+        const index = choose(location);
+        if (index === undefined) continue;
+        free.delete(index);
+        byPage.get(pageOfMatch(matches[index]))?.delete(index);
+        assigned.set(location, index);
+      }
+      return assigned;
     },
   };
 }
@@ -85,8 +104,10 @@ export function forceByCorrection(
   location?: RuleTextLocation,
 ): PIIMatch {
   const pageNumber = location?.pageNumber ?? match.pageNumber;
-  const bbox = boxOfMatch(match) ?? location?.bbox;
-  const bboxes = [match.meta?.bboxes, match.bboxes, location?.bboxes].find((boxes) => boxes?.length);
+  const own = boxOfMatch(match);
+  const bbox = own ?? location?.bbox;
+  // The list outranks the single box, and the location's is only an estimate.
+  const bboxes = own ? [match.meta?.bboxes, match.bboxes].find((boxes) => boxes?.length) : location?.bboxes;
   const place = {
     ...(pageNumber !== undefined && { pageNumber }),
     ...(bbox && { bbox }),

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
@@ -165,6 +166,31 @@ describe('corrections of one document', () => {
     );
     expect(spans(result)).toEqual(['青禾@0', '青禾@13', '青禾@3']);
     expect(result.map(isWorkspaceCorrectionForceDetectMatch)).toEqual([true, false, true]);
+  });
+
+  test('on a turned page a found text keeps its own box, and only the missed place gets one along its line', () => {
+    const text = '青禾诉称青禾';
+    const rects = [{ x: 50, y: 100, width: 10, height: 60 }];
+    const charBoxes = [...text].map((char, at) => ({
+      char,
+      bbox: cornersOf({ x: 50, y: 100 + 10 * at, width: 10, height: 10 }),
+    }));
+    const bbox = { x: 50, y: 141, width: 10, height: 19 };
+    // Its offsets are those of a run over this page alone.
+    const second = { ...found(text, '青禾'), position: { start: 90, end: 92 }, pageNumber: 1 };
+    const boxesWith = (structure?: object) => {
+      const unit = { globalStart: 0, globalEnd: 6, text, pageNumber: 1, anchors: [{ rects }], structure };
+      return applyUserRulePrecedenceToFinalMatches(
+        [{ ...second, meta: { region: 'image_ocr', bbox } }],
+        text,
+        null,
+        'contract',
+        [correction('forceDetect', '青禾')],
+        { fileType: 'mixed', text, units: [unit] },
+      ).map(({ meta }) => meta.bboxes ?? [meta.bbox]);
+    };
+    expect(boxesWith({ pdf: { charBoxes } })).toEqual([[bbox], [{ x: 50, y: 100, width: 10, height: 20 }]]);
+    expect(boxesWith()).toEqual([[bbox], rects]);
   });
 
   test('on pages a text gets the page and the part of the line where it stands', () => {

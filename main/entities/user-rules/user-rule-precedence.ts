@@ -202,17 +202,19 @@ function applyCorrections(
   const forced = rules.filter(({ ruleType }) => ruleType === 'whitelist');
   if (forced.length === 0) return result;
 
-  const candidatesOf = new Map<string, number[]>(forced.map((rule) => [keyOf(rule), []]));
-  result.forEach((match, index) => {
-    if (match.meta.region === 'image_ocr' || match.meta.forceDetectUnanchored) return;
-    candidatesOf.get(valueKey(match.type, originalOf(match)))?.push(index);
-  });
-
   const places = correctionPlaces(
     forced.map(({ pattern }) => pattern),
     text,
     document,
   );
+  const candidatesOf = new Map<string, number[]>(forced.map((rule) => [keyOf(rule), []]));
+  result.forEach((match, index) => {
+    // The pictures of a Word file lie outside its text; on pages every finding may name this region.
+    const isOutsideText = !places.needsAnchor && match.meta.region === 'image_ocr';
+    if (isOutsideText || match.meta.forceDetectUnanchored) return;
+    candidatesOf.get(valueKey(match.type, originalOf(match)))?.push(index);
+  });
+
   for (const rule of forced) {
     const { correctionId, entityType, pattern } = rule;
     const candidates = candidatesOf.get(keyOf(rule))!;
@@ -227,9 +229,9 @@ function applyCorrections(
       }
       continue;
     }
-    const pool = candidatePool(result, candidates);
+    const assigned = candidatePool(result, candidates).assign(locations);
     for (const location of locations) {
-      const index = pool.take(location);
+      const index = assigned.get(location);
       if (index !== undefined) {
         result[index] = forceByCorrection(result[index], correctionId, location);
         continue;

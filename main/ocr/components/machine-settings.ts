@@ -1,4 +1,11 @@
 // The stored settings of this machine's text recognition. A damaged file is repaired field by field.
+
+import {
+  DEFAULT_OCR_ENGINE,
+  isOcrEngineId,
+  OCR_ENGINE_OVERRIDES,
+  OCR_QUALITY_TIERS,
+} from '#shared/ocr/engine-choice.ts';
 import type {
   OcrEngineId,
   OcrEngineOverride,
@@ -14,12 +21,6 @@ import {
   textOf,
   trimmedTextOf,
 } from '#shared/unknown-values.ts';
-import {
-  DEFAULT_OCR_ENGINE,
-  isOcrEngineId,
-  OCR_ENGINE_OVERRIDES,
-  OCR_QUALITY_TIERS,
-} from '#shared/ocr/engine-choice.ts';
 import {
   isAbsoluteSettingPath,
   type OcrResourceTierResolution,

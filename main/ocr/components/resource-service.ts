@@ -3,6 +3,8 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { OcrAnswer, OcrComponentRootView, OcrFailure, OcrResourceStatus } from '#bridge/contract/ocr.ts';
+import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
+import { messageOf } from '#shared/errors.ts';
 import type {
   OcrEngineId,
   OcrEngineOverride,
@@ -11,8 +13,6 @@ import type {
   OcrPackageView,
   OcrQualityTier,
 } from '#shared/ocr/engines.ts';
-import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
-import { messageOf } from '#shared/errors.ts';
 import { isOneOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import {
   type ComponentRootCheck,

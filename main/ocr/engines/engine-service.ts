@@ -6,22 +6,7 @@ import type {
   OcrEngineStatus,
   OcrQualityTierStatus,
 } from '#bridge/contract/ocr.ts';
-import type {
-  MineruCapability,
-  OcrEngineCapabilities,
-  OcrEngineId,
-  OcrEngineOverride,
-  OcrEngineResolution,
-  OcrQualityPlan,
-  OcrQualityTier,
-  OcrQualityTierBasis,
-} from '#shared/ocr/engines.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
-import { isOneOf, trimmedTextOf } from '#shared/unknown-values.ts';
-import type { OcrResourceService } from '../components/resource-service.ts';
-import type { OcrImageResult } from '../ocr-result.ts';
-import { type Detection, detectCapabilities } from './capability-detection.ts';
-import { createDefaultOcrCommandRunner, type OcrCommandRunner } from './command-runner.ts';
 import {
   buildOcrQualityPlan,
   DEFAULT_OCR_ENGINE,
@@ -34,6 +19,21 @@ import {
   OCR_QUALITY_TIERS,
   resolveOcrEngine,
 } from '#shared/ocr/engine-choice.ts';
+import type {
+  MineruCapability,
+  OcrEngineCapabilities,
+  OcrEngineId,
+  OcrEngineOverride,
+  OcrEngineResolution,
+  OcrQualityPlan,
+  OcrQualityTier,
+  OcrQualityTierBasis,
+} from '#shared/ocr/engines.ts';
+import { isOneOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import type { OcrResourceService } from '../components/resource-service.ts';
+import type { OcrImageResult } from '../ocr-result.ts';
+import { type Detection, detectCapabilities } from './capability-detection.ts';
+import { createDefaultOcrCommandRunner, type OcrCommandRunner } from './command-runner.ts';
 import { pageHasInk, readImagePixelSize } from './image-facts.ts';
 import { MineruChannel } from './mineru/channel.ts';
 import { MINERU_COMMAND } from './mineru/discovery.ts';

@@ -1,6 +1,6 @@
 // One page as a picture with its masks painted in.
 import type { SKRSContext2D } from '@napi-rs/canvas';
-import { drawCentredText, drawReviewMaskShape } from '#main/visual/masks/mask-drawing.ts';
+import { drawAlongMask, drawCentredText, drawReviewMaskShape } from '#main/visual/masks/mask-drawing.ts';
 import type { PageBox, Size } from '#shared/geometry/boxes.ts';
 import { type MaskStyle, resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import {
@@ -96,9 +96,12 @@ function paintMasks(context: SKRSContext2D, boxes: LabelledBox[], style: MaskSty
   for (const box of boxes) drawReviewMaskShape(context, box, style);
   // After all masks, so that none covers the pseudonym of its neighbour.
   for (const box of boxes) {
-    const size = secureTextFontSize(box, box.label, scale);
-    if (!box.label || size === 0) continue;
-    const maxWidth = TEXT_WIDTH_SHARE * box.width;
-    drawCentredText(context, box.label, box, { font: `700 ${size}px`, colour: style.text, maxWidth });
+    if (!box.label) continue;
+    drawAlongMask(context, box, (line) => {
+      const size = secureTextFontSize(line, box.label, scale);
+      if (size === 0) return;
+      const maxWidth = TEXT_WIDTH_SHARE * line.width;
+      drawCentredText(context, box.label, line, { font: `700 ${size}px`, colour: style.text, maxWidth });
+    });
   }
 }

@@ -77,6 +77,14 @@ it.each(['raster', 'vector'] as const)('%s masks show the pseudonym', async (kin
   expect(seen.black).toBeLessThan(3400);
 });
 
+it('writes a pseudonym along a mask that runs down the page, as large as on a level one', async () => {
+  const masks = [mask({ ...onSecret.meta, pseudonym: true })];
+  const pdf = await makePdf(drawPatches);
+  const level = await look(await renderSecure(pdf, masks));
+  const turned = await look(await renderSecure(pdf, masks, { pageRotations: { 1: 90 } }));
+  expect(Math.abs(turned.black - level.black)).toBeLessThan(250);
+});
+
 it('takes no text, metadata, attachment, note or deleted page along', async () => {
   const write = (tools: PdfTools) => {
     tools.page.drawText('Secret', { x: 50, y: 50, font: tools.latin });

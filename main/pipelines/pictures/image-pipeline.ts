@@ -9,9 +9,9 @@ import { buildOcrCachePage } from '#main/ocr/pages/page-records.ts';
 import { throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import { renderMaskedImage } from '#main/visual/masks/image-preview.ts';
-import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import { openPicture } from '#main/visual/masks/picture-canvas.ts';
 import { messageOf } from '#shared/errors.ts';
+import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { ImageOptions } from '../document-options.ts';
 import type { ImageResult } from '../document-results.ts';
 import type { EngineServices } from '../engine-services.ts';
@@ -32,6 +32,7 @@ const TEXTS = {
   ocrUnavailable: 'PaddleOCR不可用，请先安装 paddleocr 和 paddlepaddle',
   plainTable: '明文假名表导出已停用',
   unlocated: '存在已识别但未定位的实体，已停止图片导出；请先在审查页补框或取消该实体。',
+  turnedWebp: '这张图片实际是带旋转信息的 WebP 格式，请另存为 JPG、PNG 后重试',
   failed: '图片处理失败',
 };
 
@@ -126,7 +127,9 @@ async function examine(
 
 async function uprightPictureOf(bytes: Uint8Array): Promise<UprightPicture> {
   const { image, width, height } = await openPicture(bytes);
-  const { orientation = 1 } = await image.metadata();
+  const { orientation = 1, format } = await image.metadata();
+  // The window doesn't turn a WebP, whatever it is called: a box drawn there would be painted somewhere else.
+  if (orientation > 1 && format === 'webp') throw new Error(TEXTS.turnedWebp);
   return { width, height, bytes: orientation > 1 ? await image.jpeg({ quality: 95 }).toBuffer() : bytes };
 }
 

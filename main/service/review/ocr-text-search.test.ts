@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { transformOcrCachePageFromRotatedToOriginal } from '#main/ocr/pages/page-records.ts';
 import type { OcrPageLine } from '#shared/ocr-page.ts';
 import { readOcrRegion } from './ocr-region-text.ts';
 import { searchOcrPages } from './ocr-text-search.ts';
@@ -43,6 +44,21 @@ describe('searching recognised pages', () => {
         matchedLineSearchEnd: 6,
       },
     ]);
+  });
+
+  it('counts digits as half as wide as characters', () => {
+    const [hit] = searchOcrPages([page(line('12345678张三', 0, 0, 60))], '张三');
+    expect(hit).toMatchObject({ x: 40, width: 20 });
+  });
+
+  it.each([90, 180, 270])('covers a text, also a wrapped one, on a page that was read turned by %i°', (turn) => {
+    const upright = page(spelt('原告张三丰和李', 0, 0), spelt('四光到庭', 0, 15));
+    const turned = transformOcrCachePageFromRotatedToOriginal(upright, turn, 500, 500);
+    const sidesOf = (text: string) =>
+      searchOcrPages([turned], text)
+        .flatMap((hit) => hit.bboxes ?? [hit])
+        .map(({ width, height }) => (turn === 180 ? [width, height] : [height, width]).join('×'));
+    expect([sidesOf('张三丰'), sidesOf('李四光')]).toEqual([['50×10'], ['10×10', '30×10']]);
   });
 
   it('places a text by its characters where they are known', () => {

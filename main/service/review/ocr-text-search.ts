@@ -3,8 +3,10 @@
 
 import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
-import type { PageBox } from '#shared/geometry/boxes.ts';
-import type { OcrPageLine } from '#shared/ocr-page.ts';
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
+import type { PageBox, Point } from '#shared/geometry/boxes.ts';
+import { isWideChar } from '#shared/geometry/char-ranges.ts';
+import { type OcrPageLine, readingDirectionOf } from '#shared/ocr-page.ts';
 
 const BLANK = /[\s\u00a0\u00ad\u1680\u2000-\u200d\u202f\u205f\u2060\u3000\ufeff]/;
 const FOLDED: ReadonlyMap<string, string> = new Map([
@@ -58,16 +60,24 @@ function boxOf({ bbox }: OcrPageLine): PageBox {
   return { x: bbox?.x ?? 0, y: bbox?.y ?? 0, width: bbox?.width ?? 0, height: bbox?.height ?? 0 };
 }
 
-/** From the first to the last of some characters, in the height of both. */
+/** From the first to the last of some characters, whichever way the line runs. */
 function spanOfCharacters(line: OcrPageLine, first: number, last: number): PageBox | undefined {
   const corners = [line.charBoxes?.[first]?.bbox, line.charBoxes?.[last]?.bbox];
   const [start, end] = corners;
   if (!start?.length || !end?.length) return undefined;
-  const ys = [...start, ...end].map(([, y]) => y!);
-  const x = Math.min(...start.map(([value]) => value!));
-  const y = Math.min(...ys);
-  const right = Math.max(...end.map(([value]) => value!));
-  return { x, y, width: Math.max(1, right - x), height: Math.max(1, Math.max(...ys) - y) };
+  const { x, y, width, height } = boundsOfPoints([...start, ...end]);
+  return { x, y, width: Math.max(1, width), height: Math.max(1, height) };
+}
+
+/** In narrow letters. */
+function widthOf(text: string): number {
+  return [...text].reduce((sum, character) => sum + (isWideChar(character) ? 2 : 1), 0);
+}
+
+/** Where a line begins and ends in the direction in which lines follow one another. */
+function depthOf({ x, y, width, height }: PageBox, [across, down]: Point): { top: number; height: number } {
+  if (down === 0) return { top: across > 0 ? y : -y - height, height };
+  return { top: down < 0 ? x : -x - width, height: width };
 }
 
 /** A line that can be searched, with the box of each stretch of it. */
@@ -86,9 +96,12 @@ function toSearchLine(line: OcrPageLine): SearchLine {
     : undefined;
   const { text } = characters ?? toSearchText(raw);
   const sliceAt = (start: number, end: number): PageBox => {
-    if (start === 0 && end === text.length) return box;
-    const cell = box.width / Math.max(1, text.length);
-    return { ...box, x: box.x + start * cell, width: Math.max(1, (end - start) * cell) };
+    const [across] = readingDirectionOf(line);
+    if ((start === 0 && end === text.length) || across !== 1 || box.height > box.width) return box;
+    const drawn = [...(characters ? text : raw)].filter((character) => !BLANK.test(character)).join('');
+    const cell = box.width / Math.max(1, widthOf(drawn));
+    const x = box.x + widthOf(drawn.slice(0, start)) * cell;
+    return { ...box, x, width: Math.max(1, widthOf(drawn.slice(start, end)) * cell) };
   };
   return {
     raw,
@@ -134,13 +147,19 @@ function findInLine(line: OcrPageLine, needle: string): Hit[] {
 }
 
 function findAcrossLines(lines: readonly OcrPageLine[], needle: string): Hit[] {
-  const ordered = lines.map(toSearchLine).sort((a, b) => a.box.y - b.box.y);
+  if (lines.length < 2) return [];
+  const longest = lines.reduce((best, line) => (line.text?.length > best.text?.length ? line : best));
+  const direction = readingDirectionOf(longest);
+  const ordered = lines
+    .map(toSearchLine)
+    .map((line) => ({ ...line, ...depthOf(line.box, direction) }))
+    .sort((a, b) => a.top - b.top);
   const hits: Hit[] = [];
   for (let first = 0; first < ordered.length - 1; first += 1) {
     const window = [ordered[first]];
     for (const next of ordered.slice(first + 1, first + WINDOW_LINES)) {
-      const { box } = window.at(-1)!;
-      if (next.box.y - (box.y + box.height) > MAX_LINE_GAP * box.height) break;
+      const { top, height } = window.at(-1)!;
+      if (next.top - (top + height) > MAX_LINE_GAP * height) break;
       window.push(next);
       hits.push(...findInWindow(window, needle));
     }

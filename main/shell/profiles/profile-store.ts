@@ -322,7 +322,8 @@ function summarize(profile: DesensitizationProfileV1): ProfileSummary {
     description,
     source,
     readonly,
-    enabledEntityTypeCount: enabledEntityTypeIds.length,
+    // "other" is what the user adds by hand: it is no choice of the editor, which counts beside this list.
+    enabledEntityTypeCount: enabledEntityTypeIds.filter((type) => type !== 'other').length,
     docxDefaultMode: docx.defaultMode,
     pdfDefaultMode: pdf.defaultMode,
     imageDefaultMode: image.defaultMode,

@@ -7,9 +7,9 @@ import { attachExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { bottomOf, clipRect, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { normalizeMaskRect, resolveUniformMaskHeight } from '#shared/geometry/uniform-height.ts';
 import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape } from './mask-drawing.ts';
-import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { paintOnPicture } from './picture-canvas.ts';
 
 export interface ImageMaskRegion extends PageBox {

@@ -3,6 +3,7 @@ import type { SKRSContext2D } from '@napi-rs/canvas';
 import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
 import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
+import { labelFrameOf } from '#shared/geometry/pdf-mask-geometry.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { MaskStyle } from '#shared/geometry/mask-styles.ts';
 
@@ -52,10 +53,22 @@ export function drawCentredText(
   context.restore();
 }
 
+/** `draw` gets the mask as a level line, also where it runs down the page. */
+export function drawAlongMask(context: SKRSContext2D, mask: Rect, draw: (line: Rect) => void): void {
+  const frame = labelFrameOf(mask);
+  const [x, y] = [centreXOf(mask), centreYOf(mask)];
+  context.save();
+  if (frame.isTurned) context.transform(0, 1, -1, 0, x + y, y - x);
+  draw(frame);
+  context.restore();
+}
+
 function drawPseudonymOnMask(context: SKRSContext2D, text: string, rect: Rect, colour = WHITE): void {
   if (!text) return;
-  const size = clamp(Math.round(Math.min(0.7 * rect.height, rect.width / text.length)), 8, 32);
-  drawCentredText(context, text, rect, { font: `${size}px`, colour });
+  drawAlongMask(context, rect, (line) => {
+  const size = clamp(Math.round(Math.min(0.7 * line.height, line.width / text.length)), 8, 32);
+  drawCentredText(context, text, line, { font: `${size}px`, colour });
+  });
 }
 
 export function drawPseudonymSplitAcrossBboxes(

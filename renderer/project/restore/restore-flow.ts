@@ -1,26 +1,10 @@
+import { RESTORE_ROADS, type RestoredBatch, type RestoredFile, type RoadAnswer } from './restore-roads.ts';
 import { computed, ref, shallowRef } from 'vue';
-import type {
-  BatchRestoreAnswer,
-  BatchRestoreOutcome,
-  RestoreAnswer,
-  RestoreProgress,
-  RestoreSuccess,
-} from '#bridge/contract/pseudonym.ts';
+import type { RestoreProgress } from '#bridge/contract/pseudonym.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { RestoreAccess } from './restore-access.ts';
-import { kindOf, pickDefaultMappingTable, type RestoreKind } from './restore-inputs.ts';
+import { kindOf, pickDefaultMappingTable } from './restore-inputs.ts';
 import { restoreErrorText } from './restore-texts.ts';
-
-/** The members of the bridge by kind of document. A kind without an entry is refused in the first step. */
-const RESTORE_ROADS: Partial<
-  Record<
-    RestoreKind,
-    { one: 'restoreDocx' | 'restoreMarkdown'; batch: 'restoreDocxBatch' | 'restoreMarkdownBatch' }
-  >
-> = {
-  office: { one: 'restoreDocx', batch: 'restoreDocxBatch' },
-  markdown: { one: 'restoreMarkdown', batch: 'restoreMarkdownBatch' },
-};
 
 const FILES_STAY = '回填文件仍保留在刚才选定的保存位置，请在文件管理器中手动查看。';
 
@@ -37,7 +21,7 @@ export function createRestoreFlow(access: RestoreAccess) {
   const progress = shallowRef<RestoreProgress>({ percent: 0, message: '' });
   const message = ref('');
   const openFolderError = ref('');
-  const result = shallowRef<RestoreSuccess | BatchRestoreOutcome | null>(null);
+  const result = shallowRef<RestoredFile | RestoredBatch | null>(null);
   let isPicking = false;
 
   const isBatch = computed(() => inputPaths.value.length > 1);
@@ -46,11 +30,8 @@ export function createRestoreFlow(access: RestoreAccess) {
   const choice = computed(() => pickDefaultMappingTable(access.tables.value, inputPaths.value));
   const entries = computed(() => (result.value && 'results' in result.value ? result.value.results : []));
   const inputWarning = computed(() => {
-    const kinds = [...new Set(inputPaths.value.map(kindOf))];
-    if (kinds.length > 1) return '批量回填请按 Word/WPS、Excel、Markdown 分开选择，每次处理同一类格式。';
-    return kinds.every((kind) => RESTORE_ROADS[kind])
-      ? ''
-      : '本版本暂不支持回填表格，请选择 Word/WPS 或 Markdown 文档。';
+    const isMixed = new Set(inputPaths.value.map(kindOf)).size > 1;
+    return isMixed ? '批量回填请按 Word/WPS、Excel、Markdown 分开选择，每次处理同一类格式。' : '';
   });
 
   async function pickInputs(mode: 'replace' | 'append'): Promise<void> {
@@ -135,7 +116,6 @@ export function createRestoreFlow(access: RestoreAccess) {
   async function restore(): Promise<void> {
     const paths = inputPaths.value;
     const road = RESTORE_ROADS[kindOf(paths[0])];
-    if (!road) return goTo(1);
     const folder = isBatch.value
       ? await pelno()
           .desensitization.selectOutputDir()
@@ -150,16 +130,16 @@ export function createRestoreFlow(access: RestoreAccess) {
     const table = { mappingPath: mappingPath.value, authToken };
     judge(
       folder
-        ? await pelno().pseudonym[road.batch]({
+        ? await road.batch({
             ...table,
             inputPaths: [...paths],
             outputDir: folder.outputDir,
           })
-        : await pelno().pseudonym[road.one]({ ...table, inputPath: paths[0], preserveExistingOutput: false }),
+        : await road.one({ ...table, inputPath: paths[0], preserveExistingOutput: false }),
     );
   }
 
-  function judge(answer: RestoreAnswer | BatchRestoreAnswer): void {
+  function judge(answer: RoadAnswer): void {
     if ('canceled' in answer) {
       goTo(2);
       saveCanceled.value = true;

@@ -1,4 +1,4 @@
-import type { BatchRestoreOutcome, RestoreSuccess } from '#bridge/contract/pseudonym.ts';
+import type { RestoredBatch, RestoredFile } from './restore-roads.ts';
 import { fieldsOf, textOf } from '#shared/unknown-values.ts';
 
 const AUTH_CODE = /AUTH|KEY_HIERARCHY/;
@@ -55,7 +55,7 @@ export function restoreErrorText(failure: unknown): string {
     : '回填未完成。请核对输入文档、假名表和输出目录；已生成的文件会保留，确认结果后可重试。';
 }
 
-export function zeroReplacementNotice(result: RestoreSuccess | BatchRestoreOutcome): string {
+export function zeroReplacementNotice(result: RestoredFile | RestoredBatch): string {
   if (!('results' in result))
     return result.stats.total_replacements === 0 ? '已生成文件，本次未找到可替换的内容。' : '';
   const count = result.results.filter(

@@ -1,4 +1,5 @@
 // What one export of a reviewed document is to produce.
+import type { TableExportFormat, TableFormat } from '#shared/tables/table-format.ts';
 import type { MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 
 export type ExportOptionsMode = 'excel' | 'docx' | 'markdown' | 'pdf' | 'image';
@@ -6,8 +7,8 @@ export type ExportOptionsMode = 'excel' | 'docx' | 'markdown' | 'pdf' | 'image';
 /** What the review has settled before the dialog opens. */
 export interface ExportOptionsOffer {
   mode: ExportOptionsMode;
-  /** "csv", or anything else for XLSX. */
-  tableFormat?: string;
+  tableFormat?: TableFormat;
+  initialTableOutput?: TableExportFormat;
   hasSourceWatermarks?: boolean;
   maskStyle?: MaskStyle;
   /** Pseudonyms were chosen in the review; for Word and Markdown that settles the method. */
@@ -20,7 +21,7 @@ export interface ExportOptionsOffer {
 
 /** Every field is there in every mode; the caller reads those of its kind. */
 export interface ExportOptionsSelection {
-  tableValues: boolean;
+  tableOutput: TableExportFormat;
   retainSourceWatermarks: boolean;
   pseudonym: boolean;
   fullMask: boolean;
@@ -38,7 +39,7 @@ const isPainted = (mode: ExportOptionsMode) => mode === 'pdf' || mode === 'image
 export function openingSelection(offer: ExportOptionsOffer): ExportOptionsSelection {
   const pseudonym = offer.initialPseudonym ?? false;
   return {
-    tableValues: false,
+    tableOutput: offer.initialTableOutput ?? offer.tableFormat ?? 'xlsx',
     retainSourceWatermarks: false,
     pseudonym,
     fullMask: !pseudonym && (offer.initialFullMask ?? false),

@@ -30,15 +30,29 @@ function annotatedBoxesOf(entity: ReviewEntity): AnnotatedBox[] {
   });
 }
 
-export async function saveAnnotation(imagePath: string, { width, height }: Size, entities: readonly ReviewEntity[]): Promise<{ isDone: boolean; message: string }> {
+export async function saveAnnotation(
+  imagePath: string,
+  { width, height }: Size,
+  entities: readonly ReviewEntity[],
+): Promise<{ isDone: boolean; message: string }> {
   const bboxes = entities.flatMap(annotatedBoxesOf);
   const unsure = (message: string) => ({ isDone: false, message });
   try {
     const saved = await pelno().imageAnnotation.save({ imagePath, bboxes });
-    const labels = await pelno().imageAnnotation.exportLabels({ imagePath, imageWidth: width, imageHeight: height, bboxes });
-    if (!saved.success) return unsure('标注保存结果尚未确认；JSON 标注文件可能已生成，请核对输出位置和当前标注后再试。');
-    if (!labels.success) return unsure('标注已保存，但 JSON 标注文件未确认导出。请核对输出位置后再决定是否重试。');
-    return { isDone: true, message: `标注已保存并导出！\n导出路径: ${labels.outputPath}\n实体数量: ${labels.entityCount}` };
+    const labels = await pelno().imageAnnotation.exportLabels({
+      imagePath,
+      imageWidth: width,
+      imageHeight: height,
+      bboxes,
+    });
+    if (!saved.success)
+      return unsure('标注保存结果尚未确认；JSON 标注文件可能已生成，请核对输出位置和当前标注后再试。');
+    if (!labels.success)
+      return unsure('标注已保存，但 JSON 标注文件未确认导出。请核对输出位置后再决定是否重试。');
+    return {
+      isDone: true,
+      message: `标注已保存并导出！\n导出路径: ${labels.outputPath}\n实体数量: ${labels.entityCount}`,
+    };
   } catch {
     return unsure('保存或导出结果尚未确认，请核对当前标注和输出位置后再试。');
   }

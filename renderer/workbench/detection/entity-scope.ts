@@ -1,6 +1,8 @@
 // Which kinds of data are looked for: the profile's, until the user chooses others. Only that choice outlives the page.
+import { isSpreadsheet } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
 import { defineStore } from 'pinia';
-import { computed, shallowRef, watch } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import {
   DEFAULT_OFF_ENTITY_TYPES,
   ENTITY_SELECTION_STORAGE_KEY,
@@ -11,7 +13,9 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
 import { showToast } from '../documents/notices.ts';
-import { CHOICE_IDS, type ChoiceId, knownChoiceIds } from './entity-choices.ts';
+import { CHOICE_IDS, type ChoiceId, knownChoiceIds, VISUAL_TYPE_IDS } from './entity-choices.ts';
+
+const TABLE_CHOICE_IDS = CHOICE_IDS.filter((id) => !VISUAL_TYPE_IDS.includes(id));
 
 const isOnByDefault = (id: ChoiceId) => !DEFAULT_OFF_ENTITY_TYPES.has(id);
 
@@ -52,6 +56,7 @@ const typesOfProfile = ({ enabledEntityTypeIds, updatedAt }: DesensitizationProf
 
 export const useEntityScope = defineStore('workbench-entity-scope', () => {
   const profiles = useProfilesStore();
+  const documents = useDocuments();
 
   /** null: the profile's types hold. */
   const ownSelection = shallowRef<readonly ChoiceId[] | null>(readStoredSelection());
@@ -69,16 +74,34 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     { immediate: true, flush: 'sync' },
   );
 
-  const selectionOverridden = computed(() => ownSelection.value !== null);
+  const selectionOverridden = computed(() => ownSelection.value !== null || ownTableAmounts.value !== null);
   const selectedTypeIds = computed(
     () =>
       ownSelection.value ??
       (profile.value ? typesOfProfile(profile.value) : CHOICE_IDS.filter(isOnByDefault)),
   );
+
+  /** Most numbers of a table look like amounts, so these have a switch of their own. null: as the profile says. */
+  const ownTableAmounts = ref<boolean | null>(null);
+  const excelRecognizeAmounts = computed({
+    get: () => ownTableAmounts.value ?? profile.value?.excel?.recognizeAmounts === true,
+    set: (on) => {
+      ownTableAmounts.value = on;
+    },
+  });
+  const tableTypeIds = computed(() =>
+    TABLE_CHOICE_IDS.filter((id) => (id === 'contract_amount' ? excelRecognizeAmounts.value : selectedTypeIds.value.includes(id))),
+  );
+  const hasSpreadsheetUpload = computed(() => documents.batchItems.some(isSpreadsheet));
+  const spreadsheetOnlyUpload = computed(() => hasSpreadsheetUpload.value && documents.batchItems.every(isSpreadsheet));
+
+  /** What the picker lists for the imported documents, and what it ticks. */
+  const listedIds = computed(() => (spreadsheetOnlyUpload.value ? TABLE_CHOICE_IDS : CHOICE_IDS));
+  const tickedIds = computed(() => (spreadsheetOnlyUpload.value ? tableTypeIds.value : selectedTypeIds.value));
   const summary = computed(() => {
-    const count = selectedTypeIds.value.length;
+    const count = tickedIds.value.length;
     if (count === 0) return '未选择类型';
-    return count === CHOICE_IDS.length ? `全部 ${count} 类` : `已选 ${count} 类`;
+    return count === listedIds.value.length ? `全部 ${count} 类` : `已选 ${count} 类`;
   });
 
   function select(ids: readonly string[]): void {
@@ -88,7 +111,13 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
 
   function setTypeEnabled(id: ChoiceId, on: boolean): void {
     const others = selectedTypeIds.value.filter((other) => other !== id);
-    select(on ? [...others, id] : others);
+    if (id === 'contract_amount' && spreadsheetOnlyUpload.value) ownTableAmounts.value = on;
+    else select(on ? [...others, id] : others);
+  }
+
+  function setAllTypes(on: boolean): void {
+    for (const id of listedIds.value) setTypeEnabled(id, on);
+    if (hasSpreadsheetUpload.value) ownTableAmounts.value = on;
   }
 
   function enable(ids: readonly ChoiceId[]): void {
@@ -119,6 +148,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
       return false;
     }
     ownSelection.value = null;
+    ownTableAmounts.value = null;
     storeSelection(selectedTypeIds.value, false);
     return true;
   }
@@ -126,7 +156,14 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   return {
     selectedTypeIds,
     selectionOverridden,
+    excelRecognizeAmounts,
+    tableTypeIds,
+    hasSpreadsheetUpload,
+    spreadsheetOnlyUpload,
+    listedIds,
+    tickedIds,
     summary,
+    setAllTypes,
     select,
     setTypeEnabled,
     enable,

@@ -1,18 +1,21 @@
 // Documents are detected one at a time, in the order of the list, while the user reviews those that are done.
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { createEventHook } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import { createAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
+import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { detectOne } from './detect-one.ts';
 import { useEntityScope } from './entity-scope.ts';
-import { keptReviewFailure, recognitionFailureText } from './failure-texts.ts';
+import { keptReviewFailure, recognitionFailureText, userTextOf } from './failure-texts.ts';
 import { useOcrTrouble } from './ocr-trouble/ocr-trouble.ts';
 import { useDetectionRequests } from './requests.ts';
 
@@ -48,7 +51,8 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     try {
       for (let item = nextQueuedItem(); item; item = nextQueuedItem()) {
         const controller = new AbortController();
-        current = { item, controller, ended: detect(item, controller.signal) };
+        const run = isSpreadsheet(item) ? detectSpreadsheetItem : detect;
+        current = { item, controller, ended: run(item, controller.signal) };
         await current.ended;
       }
     } finally {
@@ -67,7 +71,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
   }
 
   async function detect(item: BatchItem, signal: AbortSignal): Promise<void> {
-    const reader = DOCUMENT_KINDS[item.fileKind].detection;
+    const reader = textKindOf(item).detection;
     item.detectStatus = 'detecting';
     item.streamStage = 'init';
     item.streamMessage = reader.startMessage;
@@ -98,6 +102,33 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       if (signal.aborted) return;
       if (reader.keepsPartialResult?.(item)) finishPartly(item);
       else fail(item, error);
+    }
+  }
+
+  async function detectSpreadsheetItem(item: BatchItem, signal: AbortSignal): Promise<void> {
+    item.detectStatus = 'detecting';
+    item.streamMessage = '正在读取表格';
+    progress.value = 0;
+    try {
+      const failure = await DOCUMENT_KINDS.excel.recognise({
+        item,
+        request: requests.tableRequestFor(item),
+        enabledTypes: scope.tableTypeIds.map((id) => (id === 'name' ? 'name_cn' : id)),
+        amounts: amountDisplayOf(resolveItemProfile()),
+        signal,
+        edit: (change) => review.editSheet(item, change),
+        onViewable: () => {
+          item.detectStatus = 'streaming';
+          void review.offerDocument(item);
+        },
+        onPercent: (percent) => {
+          progress.value = percent;
+        },
+      });
+      setStatus(item, 'ready');
+      if (failure) showToast(`${item.file.name}：${userTextOf(failure, '表格识别未完成')}（已识别的内容已保留）`, 'warning');
+    } catch (error) {
+      if (!signal.aborted) fail(item, error);
     }
   }
 
@@ -145,8 +176,8 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     showToast(text, 'error', code, timeoutMs);
   }
 
-  /** The view's decisions are fetched first: with any of these states the view leaves the screen. */
-  function setStatus(item: BatchItem, status: 'queued' | 'error' | 'canceled', error = ''): void {
+  /** The view's decisions are fetched first: with most of these states the view leaves the screen. */
+  function setStatus(item: BatchItem, status: 'queued' | 'ready' | 'error' | 'canceled', error = ''): void {
     if (item === documents.activeBatchItem) review.syncActiveReviewIntoItem();
     item.detectStatus = status;
     item.detectError = error;
@@ -168,7 +199,11 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     await abortRunOf([item]);
   }
 
-  session.onRemove(abortRunOf);
+  session.onRemove(async (items) => {
+    // An import that is too late to cancel still opens its table.
+    await abortRunOf(items);
+    await Promise.all(items.map(releaseSpreadsheetSession));
+  });
 
   return { progress, enqueue, stop, onDetected: detected.on };
 });

@@ -63,7 +63,13 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
     };
   }
 
-  return { requestFor };
+  const tableRequestFor = (item: BatchItem) => ({
+    requestId: pageId('detectOnly_batch_excel', 12),
+    workspaceCorrections: [...reuse.corrections],
+    ruleSetSnapshot: ruleSetSnapshotForRoute(item.selectedRouteKey),
+  });
+
+  return { requestFor, tableRequestFor };
 });
 
 /**

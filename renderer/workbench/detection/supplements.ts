@@ -11,10 +11,10 @@ import { isRejectedEntity } from '#renderer/review/model/decisions/review-status
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PdfReviewEvents } from '#renderer/review/pages/page-review-contract.ts';
 import type { DocumentReviewProps } from '#renderer/views/document-review/review-contract.ts';
-import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
+import { type BatchItem, findingsDraftOf, isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useSession } from '../documents/session.ts';
-import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { textKindOf } from '../kinds/document-kinds.ts';
 import { type ChoiceId, choicesPresent, ENTITY_TYPE_CHOICES, VISUAL_TYPE_IDS } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
@@ -60,7 +60,7 @@ export const useSupplements = defineStore('workbench-supplements', () => {
   });
 
   function recognitionOf(item: BatchItem): RecognitionToolbarState | null {
-    const ownState = DOCUMENT_KINDS[item.fileKind].recognitionState;
+    const ownState = textKindOf(item).recognitionState;
     if (ownState) return isBeingDetected(item) || justCompleted.has(item) ? ownState(item) : null;
     if (isBeingDetected(item)) {
       const { fileKind, streamStage: stage, streamMessage: message } = item;
@@ -78,12 +78,12 @@ export const useSupplements = defineStore('workbench-supplements', () => {
   function viewProps(item: BatchItem): SupplementProps {
     const { count, status, recognized } = item.docxImageScan;
     const isReadingPictures = status === 'running';
-    const present = liveChoicesOf(item.reviewDraft?.entities);
+    const present = liveChoicesOf(findingsDraftOf(item)?.entities);
     const addTypeStatus = further.addTypeStatusOf(item);
     return {
       recognition: recognitionOf(item),
       processingBannerText: isReadingPictures ? '正在尝试识别图片文字' : item.streamMessage,
-      addTypeOptions: (DOCUMENT_KINDS[item.fileKind].findsVisualTypes
+      addTypeOptions: (textKindOf(item).findsVisualTypes
         ? ENTITY_TYPE_CHOICES
         : TEXT_TYPE_CHOICES
       ).filter(({ id }) => !present.has(id) || !scope.selectedTypeIds.includes(id)),

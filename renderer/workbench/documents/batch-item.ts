@@ -1,5 +1,7 @@
 // The workbench's record of one document. Fields are replaced, never edited in depth: the record is shallow.
 
+import type { ExcelReviewDocument, ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { shallowReactive } from 'vue';
 import type { SourceRef } from '#bridge/contract/sources.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
@@ -18,8 +20,10 @@ import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { NOTHING_READ, type PageReading } from './page-reading.ts';
 
 /** The kinds that have an entry in `kinds/document-kinds.ts`. */
-export type ReviewableKind = 'docx' | 'markdown' | 'pdf' | 'image';
-export type ReviewDraft = TextReviewDraft | MarkdownReviewDraft | PageReviewDraft;
+export type ReviewableKind = 'docx' | 'markdown' | 'pdf' | 'image' | 'excel';
+/** Of a document that is one text. The marks of a spreadsheet stand in cells instead. */
+export type FindingsDraft = TextReviewDraft | MarkdownReviewDraft | PageReviewDraft;
+export type ReviewDraft = FindingsDraft | ExcelReviewDraft;
 
 export type DetectStatus =
   | 'idle'
@@ -95,6 +99,11 @@ export interface BatchItem {
   pages: PageReading;
   retainSourceWatermarks: boolean;
 
+  excelDocument: ExcelReviewDocument | null;
+  /** null: as the profile says. */
+  excelOutputFormat: TableExportFormat | null;
+  excelCsvUtf8: boolean;
+
   /** Present from the moment at which the document can be looked at. */
   reviewDraft: ReviewDraft | null;
   pseudonymTableName: string;
@@ -151,6 +160,9 @@ export function createBatchItem(
     markdownSourceSidecar: null,
     pages: NOTHING_READ,
     retainSourceWatermarks: false,
+    excelDocument: null,
+    excelOutputFormat: null,
+    excelCsvUtf8: false,
     reviewDraft: null,
     pseudonymTableName: defaultPseudonymTableName(file.name),
   });
@@ -161,6 +173,16 @@ export const isBeingDetected = ({ detectStatus }: BatchItem): boolean =>
 
 export const isViewable = ({ detectStatus, reviewDraft }: BatchItem): boolean =>
   reviewDraft !== null && (detectStatus === 'ready' || detectStatus === 'streaming');
+
+export const isSpreadsheet = ({ fileKind }: BatchItem): boolean => fileKind === 'excel';
+
+export const isSheetDraft = (draft: ReviewDraft): draft is ExcelReviewDraft => 'activeSheetId' in draft;
+
+export const sheetDraftOf = ({ reviewDraft }: BatchItem): ExcelReviewDraft | null =>
+  reviewDraft && isSheetDraft(reviewDraft) ? reviewDraft : null;
+
+export const findingsDraftOf = ({ reviewDraft }: BatchItem): FindingsDraft | null =>
+  reviewDraft && !isSheetDraft(reviewDraft) ? reviewDraft : null;
 
 export const pageDraftOf = ({ reviewDraft }: BatchItem): PageReviewDraft | null =>
   reviewDraft && 'pageRotations' in reviewDraft ? reviewDraft : null;

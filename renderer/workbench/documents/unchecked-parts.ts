@@ -1,8 +1,12 @@
-// What detection has not looked at in a PDF file or a picture, so that a lack of findings there means nothing.
-import { type BatchItem, pageDraftOf } from './batch-item.ts';
+// What detection has not looked at in a PDF file, a picture or a spreadsheet, so that a lack of findings there means nothing.
+import { formatExcelRecognitionProgress } from '../tables/recognition-text.ts';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
+import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
 import { unreadPagesOf } from './page-reading.ts';
 
-const MARK_NAMES = { seal: '印章', signature: '手写签名' };
+const MARK_NAMES = { seal: '印章', signature: '手写签名', face: '人脸', qr: '二维码' };
 
 export const unreadKeptPagesOf = (item: BatchItem): number[] =>
   unreadPagesOf(item.pages, pageDraftOf(item)?.deletedPageNumbers);
@@ -14,8 +18,32 @@ function uncheckedPictureNoteOf({ pages }: BatchItem): string {
   return names && `${names}自动检查未完成，请以人工检查结果为准`;
 }
 
+/** The back end keeps this record, so it also knows of a document that was never shown and of a repeated check. */
+async function failedChecksOf(item: BatchItem): Promise<VisualType[]> {
+  const digest = item.fileKind === 'pdf' && item.canonicalDocument?.reviewSource?.sourceSha256;
+  if (!digest) return [];
+  const { matrix } = await pelno().desensitization.visualCheckMatrixGet({ docId: visualIdOfDigest(digest) });
+  const deleted = new Set(pageDraftOf(item)?.deletedPageNumbers);
+  return (Object.keys(MARK_NAMES) as VisualType[]).filter((type) =>
+    Object.entries(matrix?.types[type]?.pages ?? {}).some(
+      ([page, check]) =>
+        !deleted.has(Number(page)) &&
+        (check.status === 'failed' || (check.status === 'skipped' && check.reasonCode === 'check-disabled')),
+    ),
+  );
+}
+
+/** "印章、手写签名"; empty when every search for marks came to its end. */
+export async function uncheckedMarksOf(item: BatchItem): Promise<string> {
+  const types = new Set([...item.pages.uncheckedVisualTypes, ...(await failedChecksOf(item))]);
+  if (lacksSealCheck(item)) types.add('seal');
+  return [...types].map((type) => MARK_NAMES[type]).join('、');
+}
+
 /** Empty when all was looked at. */
 export function uncheckedNoteOf(item: BatchItem): string {
+  const sheet = sheetDraftOf(item);
+  if (sheet?.automaticDetectionIncomplete) return formatExcelRecognitionProgress(sheet);
   const unread = unreadKeptPagesOf(item).length;
   if (unread > 0) return `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
   return lacksSealCheck(item) ? '印章自动检查未完成，请以人工检查结果为准' : uncheckedPictureNoteOf(item);

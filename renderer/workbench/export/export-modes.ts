@@ -17,12 +17,14 @@ export function exportModeFlags(mode: ExportMode) {
 }
 
 export function exportModeFromDraft(
-  draft: (Omit<ModeSettings, 'exportMaskingMode'> & Partial<ModeSettings>) | null,
+  draft: (Pick<ModeSettings, 'enablePseudonymization'> & { pseudonymStyle: string; exportMaskingMode?: string; exportMode?: ExportMode }) | null,
 ): ExportMode {
   if (draft?.enablePseudonymization) {
     return draft.pseudonymStyle === 'selective' ? 'selective_pseudonym' : 'custom_pseudonym';
   }
-  return draft?.exportMaskingMode === 'full' ? 'full_star' : 'default_star';
+  // A spreadsheet's draft names its mode only.
+  const isFull = draft?.exportMaskingMode ? draft.exportMaskingMode === 'full' : draft?.exportMode === 'full_star';
+  return isFull ? 'full_star' : 'default_star';
 }
 
 export function modeSettingsOf(mode: ExportMode): ModeSettings {

@@ -1,6 +1,8 @@
 // From the export button to the result. One document and a batch differ in what is asked beforehand; what is
 // confirmed is then frozen as a plan, and written in the same way.
 
+import { confirmFormulas, confirmShownFormulas } from '../tables/formula-question.ts';
+import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useEventListener } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
@@ -10,7 +12,7 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
-import type { BatchItem } from '../documents/batch-item.ts';
+import { type BatchItem, findingsDraftOf, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useOrgExemptions } from '../documents/org-exemptions.ts';
@@ -18,15 +20,15 @@ import { usePasswordGate } from '../documents/password-gate.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { exportModeFlags, exportModeFromDraft } from './export-modes.ts';
 import { buildExportPlan, tokenCollisionsOf } from './plan/export-plan.ts';
 import { needsChecking } from './result/export-notices.ts';
-import { type BatchExportFailure, formatExportTime, MANIFEST_ID } from './result/export-result.ts';
+import { type BatchExportFailure, MANIFEST_ID } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
-import { materializeBatchPseudonyms, setPseudonymTableName } from './settings/document-settings.ts';
+import { materializeBatchPseudonyms, setExcelOutputFormat, setPseudonymTableName } from './settings/document-settings.ts';
 import {
   confirmSharedTokens,
   confirmUncheckedParts,
@@ -38,6 +40,7 @@ import { classifyExportFailure } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { folderOf } from './write/output-names.ts';
 import {
+  ASKED_LATER,
   chooseFolderOutput,
   chooseOutputDir,
   chooseSavePath,
@@ -106,13 +109,14 @@ export const useExport = defineStore('workbench-export', () => {
 
   function confirmedOf(
     item: BatchItem,
-    { draft, suffix }: Version = { draft: item.reviewDraft },
+    { draft, suffix }: Version = { draft: findingsDraftOf(item) },
   ): ConfirmedDocument {
+    if (isSpreadsheet(item)) return { item, plan: DOCUMENT_KINDS.excel.plan(item) };
     const settings = { profile: resolveItemProfile(), orgOverrides: useOrgExemptions().run };
     return {
       item,
       suffix,
-      plan: buildExportPlan(item, DOCUMENT_KINDS[item.fileKind].export, settings, draft),
+      plan: buildExportPlan(item, textKindOf(item).export, settings, draft),
     };
   }
 
@@ -128,15 +132,19 @@ export const useExport = defineStore('workbench-export', () => {
     savingSingle.value = true;
     try {
       if (hasPseudonyms) setPseudonymTableName(item, choice.pseudonymTableName);
+      if (isSpreadsheet(item)) {
+        setExcelOutputFormat(item, choice.tableOutput);
+        if (!(await confirmShownFormulas(item))) return;
+      }
       const confirmed = versionsOf(item, choice).map((version) => confirmedOf(item, version));
       // All versions mask the same places.
       if (!(await confirmUnlocated(confirmed.slice(0, 1)))) return;
       if (hasPseudonyms && !(await passwordGate.requireProtectionPassword())) return;
-      const target = await (confirmed.length > 1 ? chooseOutputDir() : chooseSavePath(item.file.name));
+      const target = await chooseSingleTarget(confirmed);
       // The system's dialog does not keep another review from being opened.
       if (!target || !documents.batchItems.includes(item)) return;
       const { items } = await exportTo(target, confirmed);
-      if (items.length > 0 && item.fileKind !== 'markdown') {
+      if (items.length > 0 && item.fileKind !== 'markdown' && item.fileKind !== 'excel') {
         // Only a default for the next export depends on it.
         useProfilesStore()
           .recordSuccessfulExport(item.fileKind, exportStateFromChoice(item, choice))
@@ -153,6 +161,7 @@ export const useExport = defineStore('workbench-export', () => {
     const items = batch.selection;
     if (!(await stage('检查审查结果', 'work', batch.checkSelection))) return null;
     if (!(await stage('等待图片识别提示确认', 'user', () => confirmUnrecognizedImages(items)))) return null;
+    if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, batch.close)))) return null;
     const confirmed: ConfirmedDocument[] = [];
     await stage('准备假名映射', 'work', async () => {
       materializeBatchPseudonyms(items);
@@ -249,6 +258,12 @@ export const useExport = defineStore('workbench-export', () => {
     stopPreparation,
   };
 });
+
+/** Several files of one document go into a folder. */
+async function chooseSingleTarget([{ item, plan }, ...others]: readonly ConfirmedDocument[]): Promise<OutputTarget | null> {
+  if ('formats' in plan) return plan.formats.length > 1 ? chooseOutputDir() : ASKED_LATER;
+  return others.length > 0 ? chooseOutputDir() : chooseSavePath(item.file.name);
+}
 
 /** Among many documents, a failure has to say whose it is. */
 function namingDocument<Result>(item: BatchItem, step: (item: BatchItem) => Result): Result {

@@ -1,14 +1,15 @@
 // The document on screen, and the traffic of drafts between its record and its view.
 
+import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { defineStore } from 'pinia';
 import { computed, nextTick, ref, shallowRef, watch } from 'vue';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
-import { type BatchItem, isViewable, type ReviewDraft } from '../documents/batch-item.ts';
+import { type BatchItem, type FindingsDraft, isSheetDraft, isViewable, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
-import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { defaultReviewDraft } from './default-draft.ts';
 import type { ReviewViewHandle } from './view-handle.ts';
 
@@ -60,14 +61,20 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     documents.markChanged(item);
   }
 
+  function editFindings(item: BatchItem, edit: (draft: FindingsDraft) => FindingsDraft): void {
+ editReview(item, (draft) => (isSheetDraft(draft) ? draft : edit(draft)));
+}
+
+  function editSheet(item: BatchItem, edit: (draft: ExcelReviewDraft) => ExcelReviewDraft): void {
+ editReview(item, (draft) => (isSheetDraft(draft) ? edit(draft) : draft));
+}
+
   function takeFindings(
     item: BatchItem,
     findings: readonly IncomingEntity[],
     { isFinal = false, pageNumbers }: { isFinal?: boolean; pageNumbers?: readonly number[] } = {},
   ): void {
-    editReview(item, (draft) =>
-      DOCUMENT_KINDS[item.fileKind].withFindings(item, draft, findings, isFinal, pageNumbers),
-    );
+    editFindings(item, (draft) => textKindOf(item).withFindings(item, draft, findings, isFinal, pageNumbers));
   }
 
   /** A failure leaves the previous document on screen. */
@@ -114,6 +121,8 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     attachView,
     syncActiveReviewIntoItem,
     editReview,
+    editFindings,
+    editSheet,
     takeFindings,
     showDocument,
     offerDocument,

@@ -1,3 +1,4 @@
+import type { SheetReviewHandle } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { PdfReviewHandle } from '#renderer/review/pages/page-review-contract.ts';
 import type { DocumentReviewHandle } from '#renderer/views/document-review/review-contract.ts';
 import type { ReviewDraft } from '../documents/batch-item.ts';
@@ -10,11 +11,13 @@ type OfEveryView =
   | 'preparePseudonymPreview'
   | 'focusMarkdownReviewTargets';
 type OfPages = 'focusFirstUnlocatedEntity' | 'markRotationRedetectComplete' | 'markRotationRedetectFailed';
+type OfSheets = 'locateAuditMatch' | 'recoverTable' | 'confirmFormulaExport';
 
 /** What the workbench asks of the view on screen. A view is only ever handed drafts of its own kind. */
 export interface ReviewViewHandle
   extends Pick<DocumentReviewHandle, OfEveryView>,
-    Partial<Pick<PdfReviewHandle, OfPages>> {
+    Partial<Pick<PdfReviewHandle, OfPages>>,
+ Partial<Pick<SheetReviewHandle, OfSheets>> {
   getReviewDraft(): ReviewDraft;
   applyReviewDraft(draft: ReviewDraft): void;
 }

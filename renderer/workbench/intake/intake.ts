@@ -141,7 +141,7 @@ export const useIntake = defineStore('workbench-intake', () => {
     if (!(await loadSettings())) return false;
     if (!profiles.current)
       showToast('暂时无法载入脱敏方案，请重新打开方案列表核对；本次尚未应用方案。', 'error');
-    const hasTypes = scope.selectedTypeIds.length > 0;
+    const hasTypes = scope.tickedIds.length > 0;
     if (hasTypes && useReuse().prepareStart()) return true;
     settingsOpen.value = true;
     if (!hasTypes) showToast('请选择至少一种实体类型再开始审查', 'warning');

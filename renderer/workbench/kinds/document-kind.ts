@@ -4,34 +4,22 @@ import type { UiIconName } from '#renderer/review/components/ui-icons.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { DetectionReader } from '../detection/readers/detection-reader.ts';
-import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
+import type { BatchItem, FindingsDraft, ReviewDraft } from '../documents/batch-item.ts';
 import type { KindExport } from '../export/plan/text-kinds.ts';
 import type { DraftDefaults } from './draft-defaults.ts';
+import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
+import type { TableRun } from '../tables/recognise-table.ts';
+import type { TablePlan } from '../tables/table-plan.ts';
 
-/** Everything in which one kind of document differs from another. */
-export interface DocumentKind<Draft extends ReviewDraft = ReviewDraft> {
+/** What every kind of document has its own of. */
+export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
   label: string;
   /** In lower case, with the dot; the usual one first. */
   extensions: readonly string[];
   icon: UiIconName;
 
-  detection: DetectionReader;
-  export: KindExport<Draft>;
-  /** Seals, faces, signatures and QR codes can be searched for in the review. */
-  findsVisualTypes: boolean;
-  /** Of a run that is going on or has just ended; without it the run is told in steps alone. */
-  recognitionState?(item: BatchItem): RecognitionToolbarState;
-
   /** A review without findings. */
   emptyDraft(item: BatchItem, defaults: DraftDefaults): Draft;
-  /** A final result replaces what was provisional, on `pageNumbers` or everywhere; what the user decided stays. */
-  withFindings(
-    item: BatchItem,
-    draft: Draft,
-    findings: readonly IncomingEntity[],
-    isFinal: boolean,
-    pageNumbers?: readonly number[],
-  ): Draft;
 
   /** Where the list of the view is not simply the live findings. */
   listed?(draft: Draft): readonly ReviewEntity[];
@@ -44,5 +32,32 @@ export interface DocumentKind<Draft extends ReviewDraft = ReviewDraft> {
 
   /** Also of a document that has not been read yet. null: the draft is of another kind. */
   toStored(item: BatchItem, draft: Draft, progress: RecognitionProgress): WorkspaceDocument | null;
-  fromStored(document: WorkspaceDocument, readSource: () => Promise<Uint8Array>): Promise<Partial<BatchItem>>;
+  fromStored(document: WorkspaceDocument, readSource: () => Promise<Uint8Array>, item: BatchItem): Promise<Partial<BatchItem>>;
+}
+
+/** A kind that the engine reads as one text. */
+export interface DocumentKind<Draft extends FindingsDraft = FindingsDraft> extends AnyKind<Draft> {
+  detection: DetectionReader;
+  export: KindExport<Draft>;
+  /** Seals, faces, signatures and QR codes can be searched for in the review. */
+  findsVisualTypes: boolean;
+  /** Of a run that is going on or has just ended; without it the run is told in steps alone. */
+  recognitionState?(item: BatchItem): RecognitionToolbarState;
+
+  /** A final result replaces what was provisional, on `pageNumbers` or everywhere; what the user decided stays. */
+  withFindings(
+    item: BatchItem,
+    draft: Draft,
+    findings: readonly IncomingEntity[],
+    isFinal: boolean,
+    pageNumbers?: readonly number[],
+  ): Draft;
+}
+
+/** Spreadsheets are read and written through channels of their own. */
+export interface TableKind extends AnyKind<ExcelReviewDraft> {
+  recognise(run: TableRun): Promise<unknown>;
+  plan(item: BatchItem): TablePlan;
+  /** Each mark carries its replacement, so a new mode changes all of them. */
+  withExportMode(draft: ExcelReviewDraft, settings: DraftDefaults): ExcelReviewDraft;
 }

@@ -1,5 +1,6 @@
 // Turns the project that the workspace store has just read into the workbench's documents.
 
+import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { defineStore } from 'pinia';
 import { nextTick } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
@@ -11,7 +12,7 @@ import { messageOf } from '#shared/errors.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
-import { type BatchItem, createBatchItem, isViewable } from '../documents/batch-item.ts';
+import { type BatchItem, createBatchItem, isViewable, sheetDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useOrgExemptions } from '../documents/org-exemptions.ts';
@@ -67,20 +68,21 @@ export const useOpening = defineStore('workbench-opening', () => {
     item.pseudonymTableName = exportState.pseudonymTableName || item.pseudonymTableName;
     return Object.assign(
       item,
-      await DOCUMENT_KINDS[fileKind].fromStored(document, () => readItemSource(item)),
+      await DOCUMENT_KINDS[fileKind].fromStored(document, () => readItemSource(item), item),
     );
   }
 
   /** Answers why the project cannot be shown, or the empty text. */
   async function openReceivedWorkspace(): Promise<string> {
     const project = workspace.snapshot;
+    const items: BatchItem[] = [];
     try {
       if (!project?.documents.length) throw new Error('脱敏审查文件缺少审查文档');
       await session.resetRunState();
-      const items: BatchItem[] = [];
       for (const document of project.documents) items.push(await batchItemFromWorkspaceDocument(document));
 
       if (project.entitySelection) entityScope.restoreSelection(project.entitySelection, project.updatedAt);
+      if (items.some((item) => sheetDraftOf(item)?.enabledTypes.includes('contract_amount'))) entityScope.excelRecognizeAmounts = true;
       inheritedPseudonymRegistry.set(project.inheritedPseudonymProfile ?? null);
       if (project.orgExemptions) orgExemptions.takeStored(project.orgExemptions);
       documents.add(items);
@@ -99,7 +101,7 @@ export const useOpening = defineStore('workbench-opening', () => {
     } catch (error) {
       const reason = messageOf(error, '打开审查文件失败');
       const sourceIds = Object.values(workspace.sourceRefs).map(({ id }) => id);
-      await session.resetToHome();
+      await Promise.all([session.resetToHome(), ...items.map(releaseSpreadsheetSession)]);
       await pelno().desensitization.releaseSources({ sourceIds });
       showToast(reason, 'error');
       return reason;

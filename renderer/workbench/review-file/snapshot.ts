@@ -19,7 +19,7 @@ import { useOrgExemptions } from '../documents/org-exemptions.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
-import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
+import { kindOf } from '../kinds/document-kinds.ts';
 import { useReuse } from './reuse.ts';
 import { buildRecognitionProgressRecord } from './stored-progress.ts';
 
@@ -38,6 +38,7 @@ const VIEW_STATE = new Set([
   'hasVisitedPreview',
   'selectedEntityId',
   'selectedBBoxId',
+  'activeSheetId',
 ]);
 
 const findingTexts = new WeakMap<object, string>();
@@ -86,7 +87,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     if (known && known.revision === revision && known.draft === draft && known.status === status)
       return known;
     const progress = buildRecognitionProgressRecord(item, now);
-    const document = DOCUMENT_KINDS[item.fileKind].toStored(
+    const document = kindOf(item).toStored(
       item,
       draft ?? defaultReviewDraft(item),
       progress,

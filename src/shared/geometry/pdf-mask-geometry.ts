@@ -9,6 +9,8 @@ import { isRejectedMatch, matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError 
 const UNMARKED_SHIFT = { x: -2, y: -17.5, tallY: -8, tallFrom: 24 };
 /** How much of its mask's width a pseudonym may take. */
 export const TEXT_WIDTH_SHARE = 0.9;
+/** Height to width: two characters one below the other are beyond it, a face is not. */
+const UPRIGHT_LINE = 1.6;
 const DEFAULT_BOX_REASON = '回退默认框';
 
 /** The viewport of a page at scale 1. */
@@ -159,6 +161,13 @@ export function splitPseudonymByBoxWidths(text: string, boxes: readonly { width:
     end = Math.round((characters.length * passed) / total);
     return characters.slice(start, end).join('');
   });
+}
+
+/** Where a mask's pseudonym is written: on a line that runs down the page, turned clockwise around its middle. */
+export function labelFrameOf({ x, y, width, height }: Rect): Rect & { isTurned: boolean } {
+  if (height <= UPRIGHT_LINE * width) return { x, y, width, height, isTurned: false };
+  const shift = (height - width) / 2;
+  return { x: x - shift, y: y + shift, width: height, height: width, isTurned: true };
 }
 
 /** A tiny box gets a tiny text: one that stood out of its mask would cover the neighbouring words. */

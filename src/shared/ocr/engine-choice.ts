@@ -1,4 +1,6 @@
 // Which engine may be chosen on a machine with given capabilities, and what each quality tier means there.
+
+import { isOneOf, trimmedTextOf } from '../unknown-values.ts';
 import type {
   MineruCapability,
   OcrEngineCapabilities,
@@ -10,7 +12,6 @@ import type {
   OcrUnavailableReason,
   TorchComponentCapability,
 } from './engines.ts';
-import { isOneOf, trimmedTextOf } from '../unknown-values.ts';
 
 const OCR_ENGINE_IDS: readonly OcrEngineId[] = [
   'cpu_paddle',

@@ -46,6 +46,8 @@ export interface PdfUnitStructure {
   sourceRole?: string;
   sourceId?: string;
   charBoxes?: SourceCharBox[];
+  /** Of a line that does not run from left to right. */
+  direction?: [number, number];
   regionAmountSpans?: RegionAmountSpan[];
   assemblyMembers?: AssembledMember[];
   rawTextLength?: number;

@@ -58,6 +58,8 @@ export interface PdfTextBlock extends Rect {
   /** Range in the page text. */
   textStart?: number;
   textEnd?: number;
+  /** The text of which `advances` speaks, where `text` has been cleaned of blanks since. */
+  drawnText?: string;
   /** From this text back to the text of the block that it was normalised from. */
   sourceOffsetMap?: OffsetMap;
 }

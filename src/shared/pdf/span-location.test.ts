@@ -61,3 +61,12 @@ it('gives no boxes for a page span when one of its blocks has none', () => {
   expect(locatePdfSourceSpan({ ...page, sourceVersion: 'older' }, 3, 8)).toBeUndefined();
   expect(locatePdfSourceSpan(page, 5, 6)).toBeUndefined();
 });
+
+it.each<[string, Partial<LocatableBlock>, object]>([
+  ['down', { sourceDirection: [0, 1], width: 12, height: 80 }, { x: 100, y: 50, width: 12, height: 20 }],
+  ['up', { sourceDirection: [0, -1], width: 12, height: 80 }, { x: 100, y: 110, width: 12, height: 20 }],
+  ['back, in an unknown font', { sourceDirection: [-1, 0], advances: undefined }, { x: 160, width: 20 }],
+])('finds the first character of a line that runs %s', (_way, more, expected) => {
+  const line = block('甲乙丙丁', { advances: [1, 1, 1, 1], ...more });
+  expect(locateSourceBlockSpan(line, 0, 1)).toMatchObject(expected);
+});

@@ -16,6 +16,7 @@ export type LocatableBlock = Rect &
     | 'sourceDirection'
     | 'sourceCharBoxes'
     | 'advances'
+    | 'drawnText'
     | 'assembledMembers'
   >;
 
@@ -40,34 +41,43 @@ export function locateSourceBlockSpan(block: LocatableBlock, start: number, end:
   const whole = { x: block.x, y: block.y, width: block.width, height: block.height };
   if (start === 0 && end === text.length) return whole;
   if (block.qualitySource === 'ocr') return undefined;
-  const slanted = Math.abs(block.sourceDirection?.[1] ?? 0) > LEVEL_TEXT;
+  const [across, down] = block.sourceDirection ?? [1, 0];
+  const slanted = Math.min(Math.abs(across), Math.abs(down)) > LEVEL_TEXT;
   if (block.sourceRole === 'watermark' || slanted) return whole;
   const drawn = characterBounds({ ...block, sourceCharBoxes: glyphBoxes(block) }, start, end);
   if (drawn) return drawn;
+  if (Math.abs(down) > LEVEL_TEXT) return whole;
 
   const unit = block.width / Math.max(1, displayWeight(text));
+  const toTheLeft = across < 0 ? text.slice(end) : text.slice(0, start);
   return {
-    x: block.x + displayWeight(text.slice(0, start)) * unit,
+    x: block.x + displayWeight(toTheLeft) * unit,
     y: block.y,
     width: Math.max(1, displayWeight(text.slice(start, end)) * unit),
     height: block.height,
   };
 }
 
-/** Of level native text, by the widths of its font and the places of its pieces; none where those aren't known. */
+/** Of native text that is not slanted, by the widths of its font and the places of its pieces; none where those aren't known. */
 export function glyphBoxes(block: LocatableBlock): SourceCharBox[] {
-  const { y, height } = block;
-  const isUpsideDown = (block.sourceDirection?.[0] ?? 1) < 0;
-  return (block.assembledMembers ?? [block]).flatMap(({ text, x, width, advances }) => {
+  const [across, down] = block.sourceDirection ?? [1, 0];
+  const isOnItsSide = Math.abs(down) > Math.abs(across);
+  const runsBack = (isOnItsSide ? down : across) < 0;
+  const pieces = block.assembledMembers ?? [{ ...block, text: block.drawnText ?? block.text }];
+  return pieces.flatMap(({ text, x, y, width, height, advances }) => {
     const characters = [...text];
     if (advances?.length !== characters.length) return [];
-    const scale = width / advances.reduce((sum, advance) => sum + advance, 0);
+    const length = isOnItsSide ? height : width;
+    const scale = length / advances.reduce((sum, advance) => sum + advance, 0);
     let passed = 0;
     return characters.map((char, index) => {
       const own = advances[index] * scale;
-      const left = x + (isUpsideDown ? width - passed - own : passed);
+      const from = runsBack ? length - passed - own : passed;
       passed += own;
-      return { char, bbox: cornersOf({ x: left, y, width: own, height }) };
+      const box = isOnItsSide
+        ? { x, y: y + from, width, height: own }
+        : { x: x + from, y: block.y, width: own, height: block.height };
+      return { char, bbox: cornersOf(box) };
     });
   });
 }

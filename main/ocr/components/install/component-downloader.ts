@@ -11,9 +11,9 @@ import type {
   OcrInstallAnswer,
   OcrUninstallAnswer,
 } from '#bridge/contract/ocr-components.ts';
-import type { OcrPackageState } from '#shared/ocr/engines.ts';
 import { hashFile } from '#main/base/sha256.ts';
 import { messageOf } from '#shared/errors.ts';
+import type { OcrPackageState } from '#shared/ocr/engines.ts';
 import { componentFolder, componentVersionFolder, stagingPath } from '../component-layout.ts';
 import {
   componentArchOf,

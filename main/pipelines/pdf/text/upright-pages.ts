@@ -110,12 +110,10 @@ function turnFieldsBack<T extends object>(record: T, turn: Turn): T {
 
 function turnBlockBack(block: PdfTextBlock, turn: Turn): PdfTextBlock {
   const { rotation, width, height } = turn;
-  const { sourceCharBoxes, sourceDirection } = block;
+  const { sourceCharBoxes, sourceDirection = [1, 0] } = block;
   return {
     ...turnFieldsBack(turnBoxBack(block, turn), turn),
-    ...(sourceDirection && {
-      sourceDirection: transformPointFromRotatedToOriginal(...sourceDirection, rotation, 0, 0),
-    }),
+    sourceDirection: transformPointFromRotatedToOriginal(...sourceDirection, rotation, 0, 0),
     ...(sourceCharBoxes && {
       sourceCharBoxes: sourceCharBoxes.map(({ char, bbox }) => ({
         char,

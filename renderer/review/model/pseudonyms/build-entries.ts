@@ -23,6 +23,9 @@ export interface EntryOptions {
 
 const MARK_LABELS: Record<string, string> = { seal: '印章', signature: '签名' };
 
+/** A document's own numbering names seals and signatures, which a table across documents doesn't. */
+export const documentTokenLabelOf = (type: string): string => MARK_LABELS[type] ?? pseudonymLabelOf(type);
+
 /**
  * Hands out the first of the wished tokens that is free, else the next free numbered one. A label's counter goes
  * up with every call, so that the numbers don't depend on who got a role token.
@@ -83,7 +86,7 @@ export function buildPseudonymEntries(
   for (const { key, first, count, aliases } of groupByEntryKey(live, (own) => entryKeys.get(own) ?? own)) {
     const newToken = () =>
       amountTextOf(first, options) ??
-      tokenFor(pseudonymLabelOf(first.type), ...[key, ...aliases].map((each) => proposals.get(each)));
+      tokenFor(documentTokenLabelOf(first.type), ...[key, ...aliases].map((each) => proposals.get(each)));
     // A full name that turns up later takes over the token of its short name.
     const ofAliases = aliases
       .flatMap((alias) => entries.get(alias) ?? [])
@@ -113,7 +116,7 @@ export function buildDocumentPseudonymEntries(
   return groupByEntryKey(entities.filter(takesPseudonym), (key) => key).flatMap(({ key, count }) => {
     const type = pseudonymEntryTypeOf({ key });
     if (type === 'other') return [];
-    const token = registry.tokenFor(key, tokenFor(MARK_LABELS[type] ?? pseudonymLabelOf(type)));
+    const token = registry.tokenFor(key, tokenFor(documentTokenLabelOf(type)));
     return {
       ...newPseudonymEntry(key, token, count),
       ...(withActions && { action: typeActionOf(typeActions, type) }),

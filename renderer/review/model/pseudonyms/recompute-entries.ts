@@ -1,10 +1,9 @@
 // The entries of the document on screen. Automatic tokens follow the findings; the user's own stay.
-import { pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
-import { amountTextOf, createNumbering, type EntryOptions, proposeTokens } from './build-entries.ts';
+import { amountTextOf, createNumbering, documentTokenLabelOf, type EntryOptions, proposeTokens } from './build-entries.ts';
 import { mapEntries, subjectKeyOf } from './entry-merge.ts';
 import { groupByEntryKey, type KeyGroup, takesPseudonym } from './key-groups.ts';
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
@@ -53,7 +52,7 @@ function keepsSavedToken(saved: PseudonymEntry, proposal: string | undefined): b
   if (locked || currentValue !== autoValue) return true;
   // A range, left from the semantic tier, would be restored as one amount for all that share it.
   if (entityType === 'contract_amount' && innerTextOf(autoValue) === null) return false;
-  return !(proposal && isNumberedLabelToken(autoValue, pseudonymLabelOf(entityType)));
+  return !(proposal && isNumberedLabelToken(autoValue, documentTokenLabelOf(entityType)));
 }
 
 /** The tokens that nobody else may be given: those that the user chose, and those that a draft holds. */
@@ -127,7 +126,7 @@ export function recomputeEntries(
     }
     const entry = newPseudonymEntry(
       key,
-      amountText ?? tokenFor(pseudonymLabelOf(first.type), kept, proposal),
+      amountText ?? tokenFor(documentTokenLabelOf(first.type), kept, proposal),
       count,
     );
     if (earlier) {

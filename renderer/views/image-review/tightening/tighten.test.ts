@@ -9,7 +9,8 @@ const rect = (x: number, y: number, width: number, height: number): Rect => ({ x
 const LOOSE = rect(10, 10, 200, 40);
 
 function pictureWith(strokes: Rect[], ink = 0, ground = 255): PixelReader {
-  const isInk = (x: number, y: number) => strokes.some((at) => x >= at.x && x < at.x + at.width && y >= at.y && y < at.y + at.height);
+  const isInk = (x: number, y: number) =>
+    strokes.some((at) => x >= at.x && x < at.x + at.width && y >= at.y && y < at.y + at.height);
   return ({ x, y, width, height }) =>
     Array.from({ length: width * height }, (_, at) => {
       const grey = isInk(x + (at % width), y + Math.floor(at / width)) ? ink : ground;
@@ -20,7 +21,11 @@ function pictureWith(strokes: Rect[], ink = 0, ground = 255): PixelReader {
 test.each([
   ['dark text', pictureWith([rect(30, 20, 100, 20)]), rect(29, 19, 102, 22)],
   ['light text on a dark screen', pictureWith([rect(30, 20, 100, 20)], 230, 20), rect(29, 19, 102, 22)],
-  ['a number in groups, whole', pictureWith([rect(20, 20, 30, 20), rect(70, 20, 120, 20)]), rect(19, 19, 172, 22)],
+  [
+    'a number in groups, whole',
+    pictureWith([rect(20, 20, 30, 20), rect(70, 20, 120, 20)]),
+    rect(19, 19, 172, 22),
+  ],
   ['nothing where the text is too pale', pictureWith([rect(30, 20, 100, 20)], 230), LOOSE],
   ['nothing for a speck', pictureWith([rect(30, 20, 2, 2)]), LOOSE],
 ])('a box shrinks to %s', (_name, read, expected) => {
@@ -38,7 +43,8 @@ test.each([
 
 test('only what detection placed is tightened, and only once', () => {
   const read = pictureWith([rect(30, 20, 100, 20)]);
-  const finding = (id: string, type: string, meta = {}) => toPageEntity({ type, original: id, pageNumber: 1, meta: { bbox: LOOSE, ...meta } }, id);
+  const finding = (id: string, type: string, meta = {}) =>
+    toPageEntity({ type, original: id, pageNumber: 1, meta: { bbox: LOOSE, ...meta } }, id);
   const treated = tightenDetectedBoxes(
     [
       finding('found', 'name_cn'),

@@ -1,8 +1,20 @@
 // Detection's boxes follow the lines of OCR and are loose. They shrink once to what is written in them.
 // What is cut away is always blank, or stays under another box: anything else would be readable in the export.
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { isApproximateFallbackBox, pageBoxesOf, storedBoxesOf, withPageBoxes } from '#renderer/review/pages/geometry/entity-boxes.ts';
-import { bottomOf, centreYOf, clipRect, intersectionOf, rightOf, shareWithin } from '#shared/geometry/box-math.ts';
+import {
+  isApproximateFallbackBox,
+  pageBoxesOf,
+  storedBoxesOf,
+  withPageBoxes,
+} from '#renderer/review/pages/geometry/entity-boxes.ts';
+import {
+  bottomOf,
+  centreYOf,
+  clipRect,
+  intersectionOf,
+  rightOf,
+  shareWithin,
+} from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { clamp, median } from '#shared/numbers.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
@@ -31,7 +43,9 @@ function inkWithin(window: Rect, read: PixelReader, fromRow = 0): Rect | undefin
   const data = read(window);
   const luminanceAt = (x: number, y: number) => {
     const at = 4 * (y * width + x);
-    return data[at + 3] < LEAST_ALPHA ? 255 : 0.2126 * data[at] + 0.7152 * data[at + 1] + 0.0722 * data[at + 2];
+    return data[at + 3] < LEAST_ALPHA
+      ? 255
+      : 0.2126 * data[at] + 0.7152 * data[at + 1] + 0.0722 * data[at + 2];
   };
   const step = Math.max(1, Math.floor(Math.min(width, height) / 10));
   const border: number[] = [];
@@ -49,7 +63,9 @@ function inkWithin(window: Rect, read: PixelReader, fromRow = 0): Rect | undefin
       bottom = y + 1;
     }
   }
-  return right > left ? { x: window.x + left, y: window.y + top, width: right - left, height: bottom - top } : undefined;
+  return right > left
+    ? { x: window.x + left, y: window.y + top, width: right - left, height: bottom - top }
+    : undefined;
 }
 
 export function tightenBoxToInk(box: Rect, picture: Size, read: PixelReader): Rect {
@@ -62,14 +78,22 @@ export function tightenBoxToInk(box: Rect, picture: Size, read: PixelReader): Re
 
 /** Shortens, in place, the boxes that reach into the box of the next line. */
 export function separateStackedLines(boxes: readonly Rect[], picture: Size, read: PixelReader): void {
-  const lines = boxes.filter(({ width, height }) => width > 6 && height > 6).sort((a, b) => centreYOf(a) - centreYOf(b));
+  const lines = boxes
+    .filter(({ width, height }) => width > 6 && height > 6)
+    .sort((a, b) => centreYOf(a) - centreYOf(b));
   const usual = median(lines.map(({ height }) => height));
   const gap = clamp(Math.round(0.12 * usual), 2, 10);
   for (const [index, upper] of lines.slice(0, -1).entries()) {
     const lower = lines[index + 1];
     const areLines = Math.max(upper.height, lower.height) <= 1.8 * usual;
     const height = Math.round(lower.y - gap - upper.y);
-    if (!areLines || centreYOf(lower) - centreYOf(upper) < 0.6 * usual || height < 2 || height >= upper.height) continue;
+    if (
+      !areLines ||
+      centreYOf(lower) - centreYOf(upper) < 0.6 * usual ||
+      height < 2 ||
+      height >= upper.height
+    )
+      continue;
     const bared = inkWithin(windowOf(upper, picture), read, height);
     if (!bared || shareWithin(bared, lower) >= 1) upper.height = height;
   }
@@ -82,13 +106,24 @@ function isEligible(entity: ReviewEntity): boolean {
 }
 
 /** Answers with the findings that were treated, marked so that it never happens again. */
-export function tightenDetectedBoxes(entities: readonly ReviewEntity[], picture: Size, read: PixelReader): ReviewEntity[] {
+export function tightenDetectedBoxes(
+  entities: readonly ReviewEntity[],
+  picture: Size,
+  read: PixelReader,
+): ReviewEntity[] {
   const treated = entities.filter(isEligible).flatMap((entity) => {
     const boxes = pageBoxesOf(entity, { 1: picture });
-    const isPlain = boxes.length === storedBoxesOf(entity).length && boxes.every(({ shape }) => shape === 'rect');
+    const isPlain =
+      boxes.length === storedBoxesOf(entity).length && boxes.every(({ shape }) => shape === 'rect');
     if (boxes.length === 0 || !isPlain) return [];
     return { entity, boxes: boxes.map((box) => ({ ...box, ...tightenBoxToInk(box, picture, read) })) };
   });
-  separateStackedLines(treated.flatMap(({ boxes }) => boxes), picture, read);
-  return treated.map(({ entity, boxes }) => withPageBoxes({ ...entity, meta: { ...entity.meta, ocrTightenedV4: true } }, boxes));
+  separateStackedLines(
+    treated.flatMap(({ boxes }) => boxes),
+    picture,
+    read,
+  );
+  return treated.map(({ entity, boxes }) =>
+    withPageBoxes({ ...entity, meta: { ...entity.meta, ocrTightenedV4: true } }, boxes),
+  );
 }

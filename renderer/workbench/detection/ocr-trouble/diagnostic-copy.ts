@@ -19,7 +19,9 @@ const PLAIN_CODE = /^[A-Z0-9_-]{1,64}$/;
 async function reportOf({ mode, diagnosticSummary }: OcrTrouble): Promise<[report: string, state: string]> {
   if (diagnosticSummary) return [diagnosticSummary, '已有诊断结果'];
   const reason = mode === 'health-check' ? 'user_copy_health_check' : 'user_copy_runtime_error';
-  const answer = await pelno().ocr.collectDiagnostic(reason).catch(() => undefined);
+  const answer = await pelno()
+    .ocr.collectDiagnostic(reason)
+    .catch(() => undefined);
   if (!answer?.success) return ['', '收集失败'];
   return [answer.summary, answer.summary ? '已收集' : '收集结果为空'];
 }

@@ -16,16 +16,26 @@ export const useOcrTrouble = defineStore('workbench-ocr-trouble', () => {
   const shown = shallowRef<OcrTrouble | null>(null);
 
   async function checkHealth(): Promise<void> {
-    const answer = await Promise.race([pelno().ocr.healthCheck(), sleep(HEALTH_CHECK_MS)]).catch(() => undefined);
+    const answer = await Promise.race([pelno().ocr.healthCheck(), sleep(HEALTH_CHECK_MS)]).catch(
+      () => undefined,
+    );
     if (!answer || answer.available) return;
-    shown.value = { mode: 'health-check', errorCode: 'OCR-INIT-PRECHECK', diagnosticSummary: answer.diagnosticSummary ?? '' };
+    shown.value = {
+      mode: 'health-check',
+      errorCode: 'OCR-INIT-PRECHECK',
+      diagnosticSummary: answer.diagnosticSummary ?? '',
+    };
   }
 
   /** false: the failure is of another kind. */
   function explain(error: unknown): boolean {
     const message = messageOf(error);
     if (!START_FAILURE.test(message)) return false;
-    shown.value = { mode: 'runtime-error', errorCode: START_CODE.exec(message)?.[0] ?? 'OCR-INIT-UNKNOWN', diagnosticSummary: '' };
+    shown.value = {
+      mode: 'runtime-error',
+      errorCode: START_CODE.exec(message)?.[0] ?? 'OCR-INIT-UNKNOWN',
+      diagnosticSummary: '',
+    };
     return true;
   }
 

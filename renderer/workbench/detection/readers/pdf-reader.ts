@@ -25,6 +25,14 @@ function update(item: BatchItem, changes: Partial<PageReading>): void {
   item.pages = { ...item.pages, ...changes };
 }
 
+/** An event tells of its own page only, and a run may end before its result tells of all. */
+function withWatermarks(known: PageReading['watermarks'], told: PageReading['watermarks']) {
+  if (!known || !told) return told ?? known;
+  const toldPages = new Set(told.pages.map(({ pageNumber }) => pageNumber));
+  const others = known.pages.filter(({ pageNumber }) => !toldPages.has(pageNumber));
+  return { ...told, pages: [...others, ...told.pages] };
+}
+
 /** A page that is read again takes the place of its earlier reading. */
 export function keepOcrPage(item: BatchItem, { ocrCachePage }: PageProcessedEvent): void {
   const [page] = serializeOcrCachePages([ocrCachePage]);
@@ -102,7 +110,7 @@ export const PDF_READER: DetectionReader = {
       targetPages: together(pages.targetPages, event.ocrTargetPageNumbers),
       completedPages: isRead ? together(pages.completedPages, [event.pageNumber]) : pages.completedPages,
       mode: event.ocrMode ?? pages.mode,
-      watermarks: event.watermarks ?? pages.watermarks,
+      watermarks: withWatermarks(pages.watermarks, event.watermarks),
       repeatedImageGroups: groups
         ? normalizeRepeatedImageGroups(groups, totalPages)
         : pages.repeatedImageGroups,

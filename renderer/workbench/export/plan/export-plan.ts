@@ -1,4 +1,6 @@
 // Everything that the export of one document will write, fixed at the moment at which the user confirms it.
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
@@ -15,7 +17,9 @@ import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmar
 import {
   type BatchItem,
   defaultPseudonymTableName,
+  findingsDraftOf,
   pageDraftOf,
+  sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -55,7 +59,7 @@ export function buildExportPlan(
   item: BatchItem,
   kind: KindExport,
   { profile, orgOverrides }: PlanSettings,
-  draft = item.reviewDraft,
+  draft = findingsDraftOf(item),
 ): ExportPlan {
   if (!draft) throw new Error('文档仍在识别中，请稍后再导出');
   const mode = exportModeFromDraft(draft);
@@ -104,12 +108,13 @@ export function buildExportPlan(
 
 /** Changes when what is to be masked changes; not with the order of the list or the place on screen. */
 export function findingsSignature(item: BatchItem): string {
-  const { detectStatus, reviewDraft } = item;
+  const { detectStatus } = item;
   const { pageRotations, deletedPageNumbers } = pageDraftOf(item) ?? {};
-  const live = reviewDraft?.entities.filter(isLiveReviewEntity) ?? [];
+  const live = findingsDraftOf(item)?.entities.filter(isLiveReviewEntity) ?? [];
   const places = live.map(
     ({ type, text, startOffset, endOffset }) => `${startOffset} ${endOffset} ${type} ${text}`,
   );
+  for (const mark of selectedExcelEntities(sheetDraftOf(item)?.entities ?? [])) places.push(excelMarkIdentityKey(mark));
   return [detectStatus, JSON.stringify([pageRotations, deletedPageNumbers]), ...places.sort()].join('\n');
 }
 

@@ -25,7 +25,7 @@ import {
   previewTextOf,
   replacementSources,
 } from '#renderer/views/document-review/text-surface/preview-text.ts';
-import type { ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import type { FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { hasMaskingAction } from '#shared/entities/pseudonym-marks.ts';
@@ -37,7 +37,7 @@ import { sanitizeExportMeta } from './export-meta.ts';
 export type ExportMatch = PIIMatch & { id: string };
 
 export interface ReviewedDocument {
-  draft: ReviewDraft;
+  draft: FindingsDraft;
   documentText: string;
   replacesByText: boolean;
   /** A mask carries the text of its entry, whatever that is, and without an entry none. */

@@ -9,11 +9,11 @@ import type {
   MarkdownReviewDraft,
   TextReviewDraft,
 } from '#renderer/views/document-review/review-contract.ts';
-import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 
-export interface KindExport<Draft extends ReviewDraft = ReviewDraft> {
+export interface KindExport<Draft extends FindingsDraft = FindingsDraft> {
   /** Masks are painted over the pages, in place of stars in the text. */
   paintsMasks: boolean;
   /** One text has one replacement, wherever it stands. */

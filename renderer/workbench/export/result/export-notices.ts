@@ -11,7 +11,7 @@ export interface ExportNotice {
   title: string;
   text: string;
   /** The texts that are still readable. They are shown, and never logged or stored. */
-  findings?: { text: string; place: string; count: number }[];
+  findings?: { text: string; place: string; count?: number }[];
 }
 
 const HIDDEN_DATA_NAMES: Record<HiddenDataKind, string> = {
@@ -89,7 +89,7 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
 }
 
 /** What the user chose to export in spite of. */
-export function pageNoticesOf(unlocatedCount: number, unreadPages: readonly number[]): ExportNotice[] {
+export function pageNoticesOf(unlocatedCount: number, unreadPages: readonly number[], uncheckedMarks: string): ExportNotice[] {
   const notices: ExportNotice[] = [];
   if (unlocatedCount > 0) {
     const text = '这些内容没有可靠位置，在导出文件中仍可读到。请打开导出文件核对。';
@@ -101,6 +101,10 @@ export function pageNoticesOf(unlocatedCount: number, unreadPages: readonly numb
       title: '部分页面未完成自动识别',
       text: incompletePagesNotice(unreadPages),
     });
+  }
+  if (uncheckedMarks) {
+    const text = '导出文件仅应用已有遮盖，请以人工检查结果为准。';
+    notices.push({ tone: 'warning', title: `${uncheckedMarks}自动检查未完成`, text });
   }
   return notices;
 }

@@ -1,4 +1,7 @@
 // What an export has brought about, for one document or many, and the headline that sums it up.
+import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts';
+import type { TableOperationFailure } from '#renderer/review/model/units/table-operation.ts';
+import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import type { MarkdownExportReport, MarkdownReviewTarget } from '#bridge/contract/export.ts';
 import type { FileResult } from '#bridge/contract/reports.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
@@ -36,6 +39,14 @@ export interface BatchExportFailure {
   diagnostic?: string;
   markdownReport?: MarkdownExportReport;
   markdownReviewTargets?: MarkdownReviewTarget[];
+  tableFailure?: TableOperationFailure;
+  tableFormat?: TableOutputFormat;
+  tableIssue?: TableFailure['issue'];
+  /** Of a write whose answer was lost. */
+  tableRequestId?: string;
+  tableHelp?: string;
+  /** Should that write turn out to have succeeded. */
+  rowOfReceipt?(receipt: TableExportResult): ExportedDocument;
 }
 
 export const MANIFEST_ID = 'folder-manifest';
@@ -109,9 +120,3 @@ export function batchHeadline({ items, failedItems }: ExportResult): Headline {
 
 export const headlineOf = (result: ExportResult, isBatch: boolean) =>
   isBatch ? batchHeadline(result) : singleHeadline(result);
-
-/** 2026年3月5日 09:07 */
-export function formatExportTime(date: Date): string {
-  const clock = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
-  return `${date.getFullYear()}年${date.getMonth() + 1}月${date.getDate()}日 ${clock}`;
-}

@@ -1,6 +1,9 @@
 // What the batch export dialog shows of the documents.
 
-import type { BatchItem, DetectStatus, ReviewableKind } from '#renderer/workbench/documents/batch-item.ts';
+import { excelOutputFormatOf } from '#renderer/workbench/tables/output-format.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
+import { type BatchItem, type DetectStatus, isSheetDraft, isSpreadsheet, type ReviewableKind } from '#renderer/workbench/documents/batch-item.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -21,6 +24,7 @@ export interface BatchExportRow {
   pseudonymTableName: string;
   hasSelectivePseudonymReady: boolean;
   recognitionNote?: string;
+  excelOutputFormat?: TableExportFormat;
 }
 
 export interface ModeOption {
@@ -40,6 +44,7 @@ const TEXT_MODES: ExportMode[] = ['custom_pseudonym', 'selective_pseudonym', 'de
 
 export const SCOPE_OF_KIND: Record<ReviewableKind, ModeScope> = {
   docx: 'docx',
+  excel: 'docx',
   pdf: 'visual',
   image: 'visual',
   markdown: 'markdown',
@@ -70,6 +75,7 @@ const LEFT_OUT_LABELS: Record<DetectStatus, string> = {
 };
 
 export function hasSelectivePseudonymReady({ reviewDraft: draft }: BatchItem): boolean {
+  if (draft && isSheetDraft(draft)) return selectedExcelEntities(draft.entities).some(({ action }) => action === 'pseudonym');
   return draft?.pseudonymStyle === 'selective' && draft.pseudonymEntries.length > 0;
 }
 
@@ -93,6 +99,7 @@ export function batchExportRowOf(item: BatchItem): BatchExportRow {
     retainSourceWatermarks: item.retainSourceWatermarks,
     pseudonymTableName: item.pseudonymTableName,
     hasSelectivePseudonymReady: hasSelectivePseudonymReady(item),
+    ...(isSpreadsheet(item) && { excelOutputFormat: excelOutputFormatOf(item) }),
     ...(recognitionNote && { recognitionNote }),
   };
 }
@@ -116,8 +123,9 @@ export function headerModeSections(rows: readonly BatchExportRow[]): ModeSection
   return (Object.keys(GROUPS) as ModeScope[]).flatMap((scope) => {
     const group = rows.filter(({ fileKind }) => SCOPE_OF_KIND[fileKind] === scope);
     const canMix = group.some((row) => row.hasSelectivePseudonymReady);
+    const title = group.some((row) => row.excelOutputFormat) ? '本批次全部 Word/Excel 文档' : GROUPS[scope].title;
     return group.length > 0
-      ? { scope, title: GROUPS[scope].title, options: optionsFor(scope, group, canMix) }
+      ? { scope, title, options: optionsFor(scope, group, canMix) }
       : [];
   });
 }

@@ -1,3 +1,4 @@
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 
@@ -19,7 +20,7 @@ import {
   SCOPE_OF_KIND,
   scopedModeLabel,
 } from './batch-rows.ts';
-import { materializeBatchPseudonyms, setItemExportMode, setPseudonymTableName } from './document-settings.ts';
+import { materializeBatchPseudonyms, setExcelOutputFormat, setItemExportMode, setPseudonymTableName } from './document-settings.ts';
 
 const modeLabelOf = (item: BatchItem) => batchExportRowOf(item).modeLabel;
 
@@ -106,6 +107,11 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     documents.markChanged(item);
   }
 
+  function setExcelFormatFromDialog({ id, format }: { id: string; format: TableExportFormat }): void {
+    const item = selected(id);
+    if (item) setExcelOutputFormat(item, format);
+  }
+
   function removeFromExport(id: string): void {
     selection.value = selection.value.filter((item) => item.id !== id);
   }
@@ -131,6 +137,7 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     applyExportModeToScope,
     setPseudonymTableNameFromDialog,
     setRetainSourceWatermarks,
+    setExcelFormatFromDialog,
     removeFromExport,
     close,
   };

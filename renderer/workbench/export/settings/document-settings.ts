@@ -1,4 +1,5 @@
 // Changes that the export dialogs make to a document. They go into its draft, so the preview shows them too.
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
@@ -12,11 +13,11 @@ import {
 } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
 import { typeActionOf } from '#renderer/review/policy/mask-actions.ts';
-import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, type FindingsDraft, findingsDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { DOCUMENT_KINDS } from '#renderer/workbench/kinds/document-kinds.ts';
+import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { exportModeFromDraft, modeSettingsOf } from '../export-modes.ts';
 
@@ -25,7 +26,8 @@ const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry
 export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
   if (exportModeFromDraft(item.reviewDraft) === mode) return;
   const activeReview = useActiveReview();
-  activeReview.editReview(item, (draft) => ({
+  activeReview.editSheet(item, (draft) => DOCUMENT_KINDS.excel.withExportMode(draft, { profile: resolveItemProfile(), mode }));
+  activeReview.editFindings(item, (draft) => ({
     ...draft,
     ...modeSettingsOf(mode),
     ...('exportMode' in draft && { exportMode: mode }),
@@ -39,7 +41,13 @@ export function setPseudonymTableName(item: BatchItem, name: string): void {
   useDocuments().markChanged(item);
 }
 
-function lacksEntries({ entities, pseudonymEntries, pseudonymStyle }: ReviewDraft): boolean {
+export function setExcelOutputFormat(item: BatchItem, format: TableExportFormat): void {
+  if (item.excelOutputFormat === format) return;
+  item.excelOutputFormat = format;
+  useDocuments().markChanged(item);
+}
+
+function lacksEntries({ entities, pseudonymEntries, pseudonymStyle }: FindingsDraft): boolean {
   const entries = byKey(pseudonymEntries);
   return entities.filter(takesPseudonym).some((entity) => {
     const key = entityPseudonymKey(entity);
@@ -58,9 +66,11 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
     seedSurnameTokenCounters(batchState, reviewDraft?.pseudonymEntries ?? []);
 
   for (const item of pseudonymous) {
-    if (!item.reviewDraft || !lacksEntries(item.reviewDraft)) continue;
-    const kind = DOCUMENT_KINDS[item.fileKind].export;
-    activeReview.editReview(item, (draft) => {
+    // The marks of a spreadsheet get their entries as they come.
+    const own = findingsDraftOf(item);
+    if (!own || !lacksEntries(own)) continue;
+    const kind = textKindOf(item).export;
+    activeReview.editFindings(item, (draft) => {
       const { pseudonymEntries: earlier, pseudonymTypeActions: actions } = draft;
       const built = buildPseudonymEntries(kind.findings(draft), earlier, {
         materialRoute: item.selectedRouteKey,

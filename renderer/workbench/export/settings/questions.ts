@@ -3,7 +3,7 @@ import { nextTick } from 'vue';
 import { summarizeUnlocatedEntities } from '#renderer/review/model/entities/pages/unlocated.ts';
 import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { lacksSealCheck, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { TokenCollision } from '../plan/export-plan.ts';
@@ -58,6 +58,9 @@ export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
     !(await ask('请确认已人工检查印章', sealText, '已检查，继续导出', '返回人工检查'))
   )
     return false;
+  if (sheetDraftOf(item)?.automaticDetectionIncomplete) {
+    return ask('表格未完成自动识别', '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。', '继续导出', '返回检查');
+  }
   const unread = unreadKeptPagesOf(item);
   return (
     unread.length === 0 ||

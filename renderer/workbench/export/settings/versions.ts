@@ -1,17 +1,17 @@
 // What the choice in the export options of one document comes to: which files, and from which draft each.
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
-import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, type FindingsDraft, findingsDraftOf, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
-import { DOCUMENT_KINDS } from '#renderer/workbench/kinds/document-kinds.ts';
+import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { exportModeFromChoice, exportModeFromDraft } from '../export-modes.ts';
 import { setItemExportMode } from './document-settings.ts';
 
 export interface Version {
-  draft: ReviewDraft | null;
+  draft: FindingsDraft | null;
   suffix?: string;
 }
 
-const paintsMasks = ({ fileKind }: BatchItem) => DOCUMENT_KINDS[fileKind].export.paintsMasks;
+const paintsMasks = (item: BatchItem) => !isSpreadsheet(item) && textKindOf(item).export.paintsMasks;
 
 export const wantsPseudonyms = (item: BatchItem, choice: ExportOptionsSelection): boolean =>
   paintsMasks(item) ? choice.redactPseudo : choice.pseudonym;
@@ -20,13 +20,13 @@ export const wantsPseudonyms = (item: BatchItem, choice: ExportOptionsSelection)
 export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Version[] {
   if (!paintsMasks(item)) {
     setItemExportMode(item, exportModeFromChoice(choice, exportModeFromDraft(item.reviewDraft)));
-    return [{ draft: item.reviewDraft }];
+    return [{ draft: findingsDraftOf(item) }];
   }
   if (item.retainSourceWatermarks !== choice.retainSourceWatermarks) {
     item.retainSourceWatermarks = choice.retainSourceWatermarks;
     useDocuments().markChanged(item);
   }
-  const draft = item.reviewDraft;
+  const draft = findingsDraftOf(item);
   const plain = draft && { ...draft, enablePseudonymization: false };
   if (!choice.redact || !choice.redactPseudo) return [{ draft: choice.redact ? plain : draft }];
   return [

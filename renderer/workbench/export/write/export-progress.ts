@@ -24,6 +24,7 @@ export const useExportProgress = defineStore('export-progress', () => {
   const silentSeconds = ref(0);
 
   let requestId: string | null = null;
+  let stopRequest: AbortController | null = null;
   let sequence = 0;
   let lastReportAt = 0;
 
@@ -48,6 +49,12 @@ export const useExportProgress = defineStore('export-progress', () => {
     if (event.type === 'heartbeat') return;
     if (event.stage === 'write') exportStepIndex.value = 1;
     stageText.value = exportProgressText(event);
+  }
+
+  /** For a write that reports on a channel of its own. */
+  function reportStage(text: string): void {
+    heardFromBackEnd();
+    stageText.value = text;
   }
 
   function beginDocument(next: BatchPosition | null): void {
@@ -76,12 +83,14 @@ export const useExportProgress = defineStore('export-progress', () => {
   }
 
   /** Gives one write its id, by which it is followed and can be cancelled. */
-  async function followRequest<Result>(write: (requestId: string) => Promise<Result>): Promise<Result> {
+  async function followRequest<Result>(write: (requestId: string, signal: AbortSignal) => Promise<Result>): Promise<Result> {
     requestId = pageId('apply', 12);
+    stopRequest = new AbortController();
+    if (cancelRequested.value) stopRequest.abort();
     sequence = 0;
     heardFromBackEnd();
     try {
-      return await write(requestId);
+      return await write(requestId, stopRequest.signal);
     } finally {
       requestId = null;
     }
@@ -90,6 +99,7 @@ export const useExportProgress = defineStore('export-progress', () => {
   function cancelExport(): void {
     if (!exportBusy.value || cancelRequested.value) return;
     cancelRequested.value = true;
+    stopRequest?.abort();
     // Should this not arrive, the document in hand is finished and the export stops after it.
     if (requestId) {
       pelno()
@@ -108,6 +118,7 @@ export const useExportProgress = defineStore('export-progress', () => {
     whileExporting,
     beginDocument,
     followRequest,
+    reportStage,
     cancelExport,
   };
 });

@@ -21,7 +21,8 @@ export type Outcomes = Pick<ExportResult, 'items' | 'failedItems'>;
 export interface OutputTarget {
   /** The folder that the user is shown afterwards; without it, that of the last file. */
   root?: string;
-  placeOf(item: BatchItem, suffix?: string): Promise<OutputPlace>;
+  /** `extension`, without its dot, is given for a spreadsheet, which may leave in another format than its own. */
+  placeOf(item: BatchItem, suffix?: string, extension?: string): Promise<OutputPlace>;
   writeManifest?(
     outcomes: Outcomes,
     all: readonly BatchItem[],
@@ -29,16 +30,19 @@ export interface OutputTarget {
   ): Promise<boolean>;
 }
 
+const MASKED_FOLDER = '已脱敏';
+
 const sourcePathOf = ({ file }: BatchItem) => file.relativePath || file.name;
 
 /** Null, here and below, when the user cancels the dialog. */
 export async function chooseSavePath(fileName: string): Promise<OutputTarget | null> {
-  const { filePath } = await pelno().desensitization.selectSavePath({
-    defaultFileName: defaultMaskedFileName(fileName),
-  });
+  const { filePath } = await pelno().desensitization.selectSavePath({ defaultFileName: defaultMaskedFileName(fileName) });
   if (!filePath) return null;
   return { placeOf: async () => ({ outputDir: folderOf(filePath), outputPath: filePath }) };
 }
+
+/** The back end asks where a spreadsheet goes, once it knows that the file can be written. */
+export const ASKED_LATER: OutputTarget = { placeOf: async () => ({}) };
 
 /** The back end names the files, in a subfolder of this one, unless they are versions of one document. */
 export async function chooseOutputDir(): Promise<OutputTarget | null> {
@@ -47,8 +51,9 @@ export async function chooseOutputDir(): Promise<OutputTarget | null> {
   const separator = outputDir.includes('/') ? '/' : '\\';
   const folder = outputDir.endsWith(separator) ? outputDir : outputDir + separator;
   return {
-    placeOf: async ({ file }, suffix) => ({
-      outputDir,
+    placeOf: async ({ file }, suffix, extension) => ({
+      // The channel for tables makes no subfolder by itself.
+      outputDir: extension && splitOutputPath(folder.slice(0, -1)).name !== MASKED_FOLDER ? folder + MASKED_FOLDER : outputDir,
       ...(suffix && { outputPath: folder + appendOutputSuffix(file.name, suffix) }),
     }),
   };
@@ -72,8 +77,9 @@ export async function chooseFolderOutput(
 
   return {
     root: outputRoot,
-    async placeOf(item) {
-      const relativePath = nameOf(sourcePathOf(item));
+    async placeOf(item, _suffix, extension) {
+      const { directory, base } = splitOutputPath(sourcePathOf(item));
+      const relativePath = nameOf(extension ? `${directory}${base}.${extension}` : sourcePathOf(item));
       const answer = await desensitization.resolveFolderOutputPath({ exportSessionId, relativePath });
       if (!answer.success) throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', answer.error);
       outputNames.set(item.id, relativePath);

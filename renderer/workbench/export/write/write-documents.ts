@@ -1,7 +1,9 @@
 // Writes confirmed documents one after the other. What goes wrong with one never stops the others.
+import type { TablePlan } from '#renderer/workbench/tables/table-plan.ts';
+import { writeTable } from '#renderer/workbench/tables/write-table.ts';
 import type { ApplyFailure, ApplySuccess } from '#bridge/contract/export.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { exportModeLabel } from '../export-modes.ts';
 import {
@@ -19,7 +21,7 @@ import { useUnconfirmedWrite, WRITE_UNCONFIRMED } from './unconfirmed-write.ts';
 
 export interface ConfirmedDocument {
   item: BatchItem;
-  plan: ExportPlan;
+  plan: ExportPlan | TablePlan;
   /** Tells apart the versions of one document that leave together. */
   suffix?: string;
 }
@@ -43,20 +45,23 @@ export async function writeDocuments(
     progress.beginDocument(route === 'batch' ? position : null);
     const startedAt = Date.now();
     try {
+      if ('tableRequest' in plan) {
+        assertUnchanged(item, plan);
+        const { items, failedItems, canceled } = await writeTable(item, plan, target);
+        outcomes.items.push(...items);
+        outcomes.failedItems.push(...failedItems);
+        if (canceled) return { ...outcomes, stoppedBy: 'cancel' };
+        continue;
+      }
       const place = await target.placeOf(item, suffix);
       if (progress.cancelRequested) return { ...outcomes, stoppedBy: 'cancel' };
-      if (findingsSignature(item) !== plan.signature) {
-        throw codedError(
-          'REVIEW_CHANGED',
-          '确认后审查内容或识别状态发生变化，本次未导出；请重新核对导出范围',
-        );
-      }
+      assertUnchanged(item, plan);
       // Saving the review gives its documents new references.
       const { sourceRef } = item.file;
       if (!sourceRef) throw codedError('SOURCE_INPUT_REQUIRED', `缺少 sourceRef: ${item.file.name}`);
       const request = { ...plan.request, ...place, sourceRef };
       const answer = await progress.followRequest((requestId) => applyOnce(request, requestId));
-      if (answer.success) outcomes.items.push(exportedRowOf(item, plan, answer, Date.now() - startedAt));
+      if (answer.success) outcomes.items.push(exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks));
       else if (answer.canceled) return { ...outcomes, stoppedBy: 'cancel' };
       else outcomes.failedItems.push(refusedRowOf(item, answer));
     } catch (error) {
@@ -67,6 +72,11 @@ export async function writeDocuments(
   return { ...outcomes, stoppedBy: null };
 }
 
+function assertUnchanged(item: BatchItem, { signature }: ConfirmedDocument['plan']): void {
+  if (findingsSignature(item) === signature) return;
+  throw codedError('REVIEW_CHANGED', '确认后审查内容或识别状态发生变化，本次未导出；请重新核对导出范围');
+}
+
 const nameOf = ({ file }: BatchItem) => file.relativePath ?? file.name;
 
 function exportedRowOf(
@@ -74,6 +84,7 @@ function exportedRowOf(
   plan: ExportPlan,
   { result, outputPath }: ApplySuccess,
   processingTime: number,
+  uncheckedMarks: string,
 ): ExportedDocument {
   const { uncheckedImages, unmaskedFindings, markdownReport } = result;
   return {
@@ -85,7 +96,7 @@ function exportedRowOf(
     paintsMasks: plan.paintsMasks,
     sensitiveCount: plan.matches.length,
     entityStats: entityStatsOf(plan.matches),
-    notices: [...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item)), ...exportNoticesOf(result)],
+    notices: [...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), uncheckedMarks), ...exportNoticesOf(result)],
     markdownReport,
     starMaskedNonCoveredNotice: plan.paintsMasks ? undefined : nonCoveredMaskNotice(plan.matches),
     report: {

@@ -4,7 +4,7 @@ import { shallowRef } from 'vue';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { withinTime } from '#renderer/workbench/documents/within-time.ts';
@@ -29,9 +29,10 @@ const isEncryptedFailure = ({ errorCode, error = '' }: DetectRouteAnswer) =>
   errorCode === 'FILE_ENCRYPTED' || SAYS_LOCKED.test(error);
 
 /** Never fails: a failure is an answer too. */
-async function detectFileRoute({ file }: BatchItem): Promise<DetectRouteAnswer> {
-  const { sourceRef, name: fileName, needsPassword } = file;
+async function detectFileRoute(item: BatchItem): Promise<DetectRouteAnswer> {
+  const { sourceRef, name: fileName, needsPassword } = item.file;
   if (needsPassword) return LOCKED;
+  if (isSpreadsheet(item)) return { success: true };
   if (!sourceRef) return { success: false };
   try {
     const answer = await withinTime(
@@ -49,7 +50,7 @@ function applyDetectedRoute(item: BatchItem, answer: DetectRouteAnswer): void {
   item.systemRouteKey = route ? routeKeyFromDetection(route, item.file.name) : 'general';
   item.selectedRouteKey = item.systemRouteKey;
   item.systemRouteConfidence = route?.confidence ?? null;
-  if (route) item.detectError = '';
+  if (route || (answer.success && isSpreadsheet(item))) item.detectError = '';
   else if (isEncryptedFailure(answer)) item.detectError = '文档解锁后仍无法读取，请检查加密格式';
   else item.detectError = userTextOf(answer.error, '文件预检失败，无法读取文档内容');
 }
@@ -101,16 +102,18 @@ export const useRouting = defineStore('workbench-routing', () => {
     return !task.signal.aborted;
   }
 
-  /** Answers the documents whose types the user has confirmed, null after a cancel. */
+  /** Answers the documents whose types the user has confirmed, null after a cancel. Spreadsheets have no type. */
   function ask(
     asked: RouteQuestion,
     onRemove: (item: BatchItem) => void,
   ): Promise<readonly BatchItem[] | null> {
     settle(null);
-    question.value = asked;
+    const typed = asked.items.filter((item) => !isSpreadsheet(item));
+    if (typed.length === 0) return Promise.resolve(asked.items);
+    question.value = { ...asked, items: typed };
     dropItem = onRemove;
     return new Promise((resolve) => {
-      answerCaller = resolve;
+      answerCaller = (confirmed) => resolve(confirmed && asked.items.filter((item) => isSpreadsheet(item) || confirmed.includes(item)));
     });
   }
 

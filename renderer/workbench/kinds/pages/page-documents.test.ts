@@ -6,9 +6,12 @@ import { usePageRechecks } from '#renderer/workbench/detection/page-rechecks.ts'
 import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
 import { type BatchItem, createBatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
 import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
+import { findingsSignature } from '#renderer/workbench/export/plan/export-plan.ts';
+import { writeDocuments } from '#renderer/workbench/export/write/write-documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import {
   buildRecognitionProgressRecord,
@@ -134,7 +137,18 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
     ocrTargetPageNumbers: [1, 2, 3],
     ocrDocumentTotalPages: 3,
     ocrCachePage: { pageNumber: 1, ocrText: '张三', lines: [] },
+    watermarks: { version: 1, format: 'pdf', pages: [{ pageNumber: 1, operators: [4] }] },
   });
+  page.send('desensitization:page-processed', {
+    requestId: first.request.requestId,
+    fileName: '扫描.pdf',
+    pageNumber: 1,
+    matches: [],
+    phase: 'ocr_plan',
+    watermarks: { version: 1, format: 'pdf', pages: [] },
+  });
+  // The preview leaves it out, so the export has to.
+  expect(hasSourceWatermarks(item.pages)).toBe(true);
   expect([item.detectStatus, textsOf(item)]).toEqual(['streaming', ['张三']]);
   expect(storedDetectStatus(storedPdf(item))).toBe('queued');
 
@@ -229,6 +243,22 @@ test('findings that cannot be painted stop the export until the user has decided
     deletedPageNumbers: [3],
     matches: [{ original: '张三', pageNumber: 1, meta: SCANNED }],
   });
+});
+
+test('a search for marks that failed or was put off is named in the result of the export', async () => {
+  const failed = (pageNumber: number) => ({ pages: { [pageNumber]: { status: 'failed' } } });
+  const page = startPage({
+    'visual-check:matrix:get': () => ({ matrix: { types: { signature: failed(1), face: failed(2) } } }),
+  });
+  const item = await detectedScan(page, [found('张三', 1)], {
+    canonicalDocument: { units: [], reviewSource: { sourceSha256: 'ab'.repeat(32) } } as never,
+    sealProgress: { status: 'deferred', completedPageNumbers: [] },
+  });
+  useActiveReview().editReview(item, (draft) => ({ ...draft, deletedPageNumbers: [2] }));
+  const plan = { matches: [], unlocated: [], signature: findingsSignature(item), paintsMasks: true };
+  const writing = writeDocuments([{ item, plan } as never], { placeOf: async () => ({}) } as never, 'single');
+  (await page.next('desensitization:apply')).answer({ success: true, outputPath: '/出.pdf', result: {} });
+  expect((await writing).items[0].notices).toMatchObject([{ title: '手写签名、印章自动检查未完成' }]);
 });
 
 test('a picture comes back from a review file with its round, wrapped, deleted and unplaced findings', async () => {

@@ -7,7 +7,7 @@ import {
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 
-import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { EXPORTED_META } from '#renderer/workbench/export/plan/export-meta.ts';
 import { type Fields, isRecord } from '#shared/unknown-values.ts';
 import type { ReviewOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
@@ -78,7 +78,7 @@ function storedEntry(entry: PseudonymEntry): StoredPseudonymEntry {
   };
 }
 
-export function storedSettings(draft: ReviewDraft) {
+export function storedSettings(draft: FindingsDraft) {
   return {
     isPreviewMode: draft.isPreviewMode,
     hasVisitedPreview: draft.hasVisitedPreview || draft.isPreviewMode,

@@ -1,7 +1,12 @@
 // The engine, the quality tier and the folder of components. They belong to the machine, not to a profile.
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
-import type { OcrComponentRootView, OcrEngineFallback, OcrFailure, OcrQualityTierStatus } from '#bridge/contract/ocr.ts';
+import type {
+  OcrComponentRootView,
+  OcrEngineFallback,
+  OcrFailure,
+  OcrQualityTierStatus,
+} from '#bridge/contract/ocr.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { messageOf } from '#shared/errors.ts';
 import { OCR_ENGINE_CHOICE_LABELS, type OfferedEngine, tierLabel } from './engine-views.ts';
@@ -9,7 +14,10 @@ import { OCR_ENGINE_CHOICE_LABELS, type OfferedEngine, tierLabel } from './engin
 export const reasonOf = ({ message, errorCode }: OcrFailure): string => message || errorCode || '未知错误';
 
 /** A request that fails outright is answered like one that the back end refused. */
-export const answerOf = <Answer>(request: Answer | Promise<Answer>, errorCode = ''): Promise<Answer | OcrFailure> =>
+export const answerOf = <Answer>(
+  request: Answer | Promise<Answer>,
+  errorCode = '',
+): Promise<Answer | OcrFailure> =>
   Promise.resolve(request).catch((error) => ({ ok: false, errorCode, message: messageOf(error) }));
 
 export const useOcrEngineSettings = defineStore('ocr-engine-settings', () => {
@@ -65,7 +73,9 @@ export const useOcrEngineSettings = defineStore('ocr-engine-settings', () => {
       if (id === engine.value) return;
       const answer = await answerOf(ocr.engineOverrideSet(id));
       if (answer.ok) override.value = id;
-      feedback.value = answer.ok ? `已切换识别引擎：${OCR_ENGINE_CHOICE_LABELS[id]}。下一份文档起生效。` : `引擎切换失败：${reasonOf(answer)}`;
+      feedback.value = answer.ok
+        ? `已切换识别引擎：${OCR_ENGINE_CHOICE_LABELS[id]}。下一份文档起生效。`
+        : `引擎切换失败：${reasonOf(answer)}`;
     });
 
   const chooseTier = (tier: string) =>
@@ -93,7 +103,8 @@ export const useOcrEngineSettings = defineStore('ocr-engine-settings', () => {
     alone(rootBusy, async () => {
       const answer = await answerOf(ocr.componentRootChoose());
       if (answer.ok) await takeRoot(answer.view, `组件安装位置已更改为 ${answer.view.root}。`);
-      else if (answer.errorCode !== 'OCR_COMPONENT_ROOT_CANCELED') feedback.value = `更改失败：${reasonOf(answer)}`;
+      else if (answer.errorCode !== 'OCR_COMPONENT_ROOT_CANCELED')
+        feedback.value = `更改失败：${reasonOf(answer)}`;
     });
 
   const resetRoot = () =>
@@ -103,5 +114,25 @@ export const useOcrEngineSettings = defineStore('ocr-engine-settings', () => {
       else feedback.value = `恢复默认失败：${reasonOf(answer)}`;
     });
 
-  return { hasStatus, statusError, quality, engine, fallbacks, root, feedback, reading, saving, detecting, rootBusy, read, readRoot, refresh, chooseEngine, chooseTier, detect, chooseRoot, resetRoot };
+  return {
+    hasStatus,
+    statusError,
+    quality,
+    engine,
+    fallbacks,
+    root,
+    feedback,
+    reading,
+    saving,
+    detecting,
+    rootBusy,
+    read,
+    readRoot,
+    refresh,
+    chooseEngine,
+    chooseTier,
+    detect,
+    chooseRoot,
+    resetRoot,
+  };
 });

@@ -50,7 +50,10 @@ export function describeHighTierPlan({ effective, plan, capabilities }: OcrQuali
 
 export function effectiveTierLine({ effective, basis, plan }: OcrQualityTierStatus) {
   const codes = plan.unavailableReasons.map(({ reasonCode }) => reasonCode ?? 'UNKNOWN');
-  return { text: `当前精度档：${tierLabel(effective)}${BASIS_NOTES[basis] ?? ''}`, tooltip: plan.engine ? undefined : codes.join('|') };
+  return {
+    text: `当前精度档：${tierLabel(effective)}${BASIS_NOTES[basis] ?? ''}`,
+    tooltip: plan.engine ? undefined : codes.join('|'),
+  };
 }
 
 export function installPhaseText({ phase, receivedBytes, totalBytes }: OcrComponentProgress): string {

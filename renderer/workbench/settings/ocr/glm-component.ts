@@ -26,7 +26,10 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
 
   async function list(): Promise<void> {
     const answer = await answerOf(ocr.componentList());
-    if (answer.ok) canInstallOnline.value = answer.components.some(({ id, installMode }) => id === ID && installMode === 'bootstrap');
+    if (answer.ok)
+      canInstallOnline.value = answer.components.some(
+        ({ id, installMode }) => id === ID && installMode === 'bootstrap',
+      );
   }
 
   async function run(what: NonNullable<typeof running.value>, work: () => Promise<void>): Promise<void> {
@@ -62,7 +65,9 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
   const uninstall = () =>
     run('uninstall', async () => {
       const answer = await answerOf(ocr.componentUninstall(ID));
-      settings.feedback = answer.ok ? 'GLM-OCR 组件已卸载；质量档解析如指向该引擎将自动纠正回可用引擎。' : `卸载失败：${reasonOf(answer)}`;
+      settings.feedback = answer.ok
+        ? 'GLM-OCR 组件已卸载；质量档解析如指向该引擎将自动纠正回可用引擎。'
+        : `卸载失败：${reasonOf(answer)}`;
       if (answer.ok) await settings.refresh();
     });
 
@@ -71,5 +76,16 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
     if (!answer.ok) settings.feedback = `取消失败：${reasonOf(answer)}`;
   }
 
-  return { canInstallOnline, isInstalled, running, failure, phaseText, list, download, importPackage, uninstall, cancel };
+  return {
+    canInstallOnline,
+    isInstalled,
+    running,
+    failure,
+    phaseText,
+    list,
+    download,
+    importPackage,
+    uninstall,
+    cancel,
+  };
 });

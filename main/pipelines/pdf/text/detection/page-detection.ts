@@ -3,6 +3,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfSourcePage, PdfSourceSegment } from '#shared/pdf/source-page.ts';
+import { glyphBoxes, LEVEL_TEXT } from '#shared/pdf/span-location.ts';
 import { joinPdfPages, locateTextPdfMatches, shiftMatch } from '../pdf-text.ts';
 import { elapsedOf, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 import { runStrategy } from './run-strategy.ts';
@@ -106,11 +107,12 @@ export class PageDetection {
 }
 
 function toOcrPage({ pageNumber, text, pageWidth, pageHeight, textBlocks }: PdfSourcePage): OcrPage {
-  const lines = textBlocks.map(({ text, x, y, width, height, sourceCharBoxes }) => ({
-    text,
-    confidence: 1,
-    bbox: { x, y, width, height },
-    ...(sourceCharBoxes && { charBoxes: sourceCharBoxes }),
-  }));
+  const lines = textBlocks.map((block) => {
+    const { text, x, y, width, height, sourceDirection: [across, down] = [1, 0] } = block;
+    // Only its characters tell which way the line of a turned page runs.
+    const isTurned = across < LEVEL_TEXT && Math.min(Math.abs(across), Math.abs(down)) < LEVEL_TEXT;
+    const charBoxes = block.sourceCharBoxes ?? (isTurned ? glyphBoxes(block) : []);
+    return { text, confidence: 1, bbox: { x, y, width, height }, ...(charBoxes.length > 0 && { charBoxes }) };
+  });
   return { pageNumber, ocrText: text, pageWidth, pageHeight, lines, words: [] };
 }

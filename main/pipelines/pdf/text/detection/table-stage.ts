@@ -50,7 +50,11 @@ export async function runTableStage(
 function drawnCharBoxes(block: PdfTextBlock): SourceCharBox[] | undefined {
   const isLevel = Math.abs(block.sourceDirection?.[1] ?? 0) < LEVEL_TEXT;
   const boxes = isLevel && /[A-Za-z\d]/.test(block.text) ? glyphBoxes(block) : [];
-  return boxes.length === [...block.text].length ? boxes : undefined;
+  const characters = [...block.text];
+  // Blanks that were drawn may have been cleaned from the text.
+  let at = 0;
+  const kept = boxes.filter(({ char }) => (char.trim() !== '' || characters[at]?.trim() === '') && ++at);
+  return kept.length === characters.length ? kept : undefined;
 }
 
 function layoutTokensOf({ pages, index }: PdfText): LayoutToken[] {

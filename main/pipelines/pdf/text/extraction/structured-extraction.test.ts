@@ -106,8 +106,13 @@ test('a span of native text lies where its glyphs are drawn', async () => {
       drawChinese(tools, '张三到庭', { x: 95, y: 700, size: 10 });
     },
     ({ page, latin }) => page.drawText('will fill it WM', { x: 50, y: 700, size: 10, font: latin }),
+    // A word processor sets digits off by thin gaps, which are read as blanks and then cleaned from the text.
+    (tools) => {
+      for (const [at, piece] of ['于12', '34年', '5月由', '张三到'].entries())
+        drawChinese(tools, piece, { x: 50 + 33 * at, y: 700, size: 10 });
+    },
   ]);
-  const edges = ['张三', '张三', 'WM'].map((name, index) => {
+  const edges = ['张三', '张三', 'WM', '张三'].map((name, index) => {
     const start = pageTexts[index].text.indexOf(name);
     const [{ x, width }] = locatePdfSourceSpan(pageTexts[index], start, start + 2)!.rects;
     return [Math.round(x), Math.round(x + width)];
@@ -116,6 +121,7 @@ test('a span of native text lies where its glyphs are drawn', async () => {
     [120, 140],
     [95, 115],
     [87, 104],
+    [149, 169],
   ]);
 });
 

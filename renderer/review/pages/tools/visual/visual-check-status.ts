@@ -19,10 +19,12 @@ const NO_ANSWER = '识别组件未响应，已有审查结果保留';
 
 type Bytes = Uint8Array | ArrayBuffer;
 
+export const visualIdOfDigest = (sha256: string): string => `vc_${sha256.slice(0, 16)}`;
+
 /** The back end derives the same from the same bytes. */
 export async function visualDocumentId(bytes: Bytes): Promise<string> {
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as BufferSource));
-  return `vc_${Array.from(digest.subarray(0, 8), (byte) => byte.toString(16).padStart(2, '0')).join('')}`;
+  return visualIdOfDigest(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }
 
 interface Needs {

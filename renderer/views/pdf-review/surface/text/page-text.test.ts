@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { cornersOf, unionRect } from '#shared/geometry/box-math.ts';
 import { DocumentText } from './document-text.ts';
 import { isHeaderFooterPiece } from './header-footer.ts';
 import { placesOnPage } from './locate-text.ts';
-import { nativePageText } from './page-text.ts';
+import { nativePageText, ocrPageText } from './page-text.ts';
 import { refineEntityBoxFromTextLayer } from './refine-boxes.ts';
 
 const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
@@ -87,4 +88,17 @@ test('the document is searched past garbled and unreadable pages, and a text is 
   expect((await text.locate('张三', [1, 2], 450, 1))?.union).toMatchObject(near(100, 500, 20));
   expect((await text.locate('上海远详运输公司', [1, 2], null, 1))?.union).toMatchObject(near(100, 600, 80));
   expect(await text.locate('李四', [1, 2], null, 1)).toBeNull();
+});
+
+test.each([
+  ['down', 0, 10],
+  ['up', 0, -10],
+  ['back', -10, 0],
+])('recognised text whose line runs %s stands on its characters', (_way, dx, dy) => {
+  const cell = (at: number) => ({ x: 100 + at * dx, y: 100 + at * dy, width: 10, height: 10 });
+  const charBoxes = [...'张三到庭'].map((char, at) => ({ char, bbox: cornersOf(cell(at)) }));
+  const bbox = unionRect(cell(0), cell(3));
+  const read = { pageNumber: 1, pageWidth: 600, pageHeight: 800, lines: [{ text: '张三到庭', bbox, charBoxes }] };
+  const [{ boxes }] = placesOnPage(ocrPageText(read, PAGE, () => 0.6), '张三');
+  expect(boxes).toMatchObject([unionRect(cell(0), cell(1))]);
 });

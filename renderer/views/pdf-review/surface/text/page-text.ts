@@ -14,7 +14,7 @@ import {
 import type { PlacedBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import { clamp } from '#shared/numbers.ts';
-import type { OcrPage } from '#shared/ocr-page.ts';
+import { type OcrPage, readingDirectionOf } from '#shared/ocr-page.ts';
 import {
   applyTransform,
   multiplyPdfMatrices,
@@ -121,15 +121,19 @@ export function nativePageText(
 }
 
 export function ocrPageText(read: OcrPage, size: Size, measure: MeasureText): PageText {
-  const pieces = read.lines.flatMap(({ text, bbox }) => {
+  const pieces = read.lines.flatMap((line) => {
+    const { text, bbox } = line;
     if (!text.trim() || !isValidRect(bbox) || !read.pageWidth || !read.pageHeight) return [];
     const { x, y, width, height } = scaleRect(
       bbox,
       size.width / read.pageWidth,
       size.height / read.pageHeight,
     );
-    const matrix: PdfMatrix = [width, 0, 0, height, x, y];
-    return { text, matrix, ...spacingOf(text, width / height, 'sans-serif', measure) };
+    const [across, down] = readingDirectionOf(line);
+    const [a, b, c, d] = [across * width, down * height, -down * width, across * height];
+    const matrix: PdfMatrix = [a, b, c, d, x - Math.min(0, a + c), y - Math.min(0, b + d)];
+    const ems = down === 0 ? width / height : height / width;
+    return { text, matrix, ...spacingOf(text, ems, 'sans-serif', measure) };
   });
   return { pageNumber: read.pageNumber, size, source: 'ocr', ...joined(pieces) };
 }

@@ -1,0 +1,100 @@
+// The places that a selection, a typed text or the hits of a check stand for.
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { excelAddress, tableCellKey } from '#shared/tables/cell-address.ts';
+import { type ExcelAuditHit, findCoveringTableEntity } from '#shared/tables/cell-audit.ts';
+import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
+import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
+import type { SheetCell, TableSheet } from '#shared/tables/workbook.ts';
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
+import { unionOf, withMerges } from '../grid/selection.ts';
+import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
+import { assertMarkLimit, isPicture, liesWithinLonger, MarkIndex, type MarkPlace, manualMark } from './marks.ts';
+import { isTextType } from './review-draft.ts';
+
+export function textPlace(sheetId: string, cell: SheetCell, type: string, start = 0, end = cell.text.length): MarkPlace {
+  return { sheetId, cellRef: cell.ref, target: 'value', type, start, end, text: cell.text.slice(start, end) };
+}
+
+/** One place for all pictures whose areas begin in the same cell. */
+export function picturePlaces(
+  sheet: TableSheet,
+  ranges: readonly CellRange[],
+  isExcluded: (row: number, col: number) => boolean,
+): { places: MarkPlace[]; skipped: number } {
+  const chosen = sheet.images.filter(
+    ({ range }) => anyRangeIntersectsRange(ranges, range) && !isExcluded(range.r1, range.c1),
+  );
+  const places = new Map<string, MarkPlace>();
+  for (const image of chosen.filter(({ supported }) => supported)) {
+    const area = withMerges(image.range, sheet.merges);
+    const cellRef = excelAddress(area.r1, area.c1);
+    const { range = area, imageIds = [] } = places.get(cellRef) ?? {};
+    places.set(cellRef, {
+      ...{ sheetId: sheet.id, cellRef, type: 'image', target: 'image', text: '', start: 0, end: 0 },
+      range: unionOf(range, area),
+      imageIds: [...imageIds, image.id],
+    });
+  }
+  return { places: [...places.values()], skipped: chosen.filter(({ supported }) => !supported).length };
+}
+
+/**
+ * An occurrence inside a longer mark or under a picture's is left out and counted: its mark would take the other's
+ * place, and lay bare the rest of a name that the user isn't looking at.
+ */
+export function occurrencePlaces(
+  book: SearchedBook,
+  texts: readonly TypedText[],
+  marks: readonly TableEntity[],
+): { places: MarkPlace[]; masked: number } {
+  const index = new MarkIndex(selectedExcelEntities(marks));
+  const places: MarkPlace[] = [];
+  let masked = 0;
+  // The longest last, so that it wins over a part of itself.
+  const wanted = texts.filter(({ text }) => text).toSorted((a, b) => a.text.length - b.text.length);
+  for (const { sheet, cell } of cellsInScope(book)) {
+    for (const { text, type } of wanted) {
+      for (let at = cell.text.indexOf(text); at >= 0; at = cell.text.indexOf(text, at + text.length)) {
+        const place = textPlace(sheet.id, cell, type, at, at + text.length);
+        if (index.meeting(place).some((mark) => isPicture(mark) || liesWithinLonger(place, mark))) masked++;
+        else places.push(place);
+      }
+    }
+  }
+  return { places, masked };
+}
+
+/** `book` holds at least the cells of the hits. The new marks still have to be synced. */
+export function addExcelMatchEntities(
+  book: SearchedBook,
+  draft: ExcelReviewDraft,
+  hits: readonly ExcelAuditHit[],
+  wantedType: string,
+  replace = false,
+): { draft: ExcelReviewDraft; added: number } {
+  const type = normalizeEntityType(wantedType);
+  if (!isTextType(type)) return { draft, added: 0 };
+  const cells = new Map(Array.from(cellsInScope(book), ({ sheet, cell }) => [tableCellKey(sheet.id, cell.ref), cell]));
+  const index = new MarkIndex(selectedExcelEntities(draft.entities));
+  const replaced = new Set<TableEntity>();
+  const added: TableEntity[] = [];
+  for (const { sheetId, cellRef, target, start, end, text } of hits) {
+    const cell = cells.get(tableCellKey(sheetId, cellRef));
+    const sources = (target === 'value' ? cell && [cell] : cell?.literals) ?? [];
+    if (!text || !sources.some((source) => source.text.slice(start, end) === text)) continue;
+    const place = { sheetId, cellRef, target, start, end, text, type };
+    const met = index.meeting(place).filter((mark) => !isPicture(mark) && !replaced.has(mark));
+    const covering = findCoveringTableEntity(met, place, type, text);
+    if (covering && (covering.kind === 'same' || !replace)) continue;
+    for (const mark of met) replaced.add(mark);
+    const mark = manualMark(draft, place);
+    added.push(mark);
+    index.add(mark);
+  }
+  if (added.length === 0) return { draft, added: 0 };
+  const entities = [...draft.entities, ...added].map((mark) => (replaced.has(mark) ? { ...mark, deleted: true } : mark));
+  assertMarkLimit(entities);
+  return { draft: { ...draft, entities, formulaConsent: false }, added: added.length };
+}

@@ -1,0 +1,128 @@
+// Keeps the pseudonym entries and the replacement of each mark in step with the marks.
+import {
+  type AmountDisplay,
+  amountActionKind,
+  fullStarAmountText,
+  renderAmountByAction,
+} from '#renderer/review/model/amounts/render-amount.ts';
+import { inheritedPseudonymRegistry as registry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { mergePseudonymEntries, newSubjectId } from '#renderer/review/model/pseudonyms/entry-merge.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
+import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
+import { isPicture, overlappedFindings, pseudonymKeyOf } from './marks.ts';
+import { defaultExcelMarkAction, excelModeSettings } from './review-draft.ts';
+
+/** "【姓名007】" */
+const NUMBERED_TOKEN = /^【(\D+)(\d{1,15})】$/;
+const LABELS: Readonly<Record<string, string>> = PSEUDONYM_TYPE_LABELS;
+
+interface EntryBook {
+  generation: number;
+  entries: Map<string, StoredPseudonymEntry>;
+  /** By label, not by type: types without a label of their own share "其他". */
+  highest: Map<string, number>;
+}
+
+/** Spares the many small updates of a recognition the rebuilding. A book passes on to the list made from it. */
+const entryBooks = new WeakMap<readonly StoredPseudonymEntry[], EntryBook>();
+
+function takeEntryBook(list: readonly StoredPseudonymEntry[]): EntryBook {
+  const known = entryBooks.get(list);
+  entryBooks.delete(list);
+  if (known?.generation === registry.generation) return known;
+  const entries = mergePseudonymEntries(list);
+  const highest = new Map<string, number>();
+  for (const { locked, autoValue, currentValue } of entries.values()) {
+    if (locked) registry.reserve(currentValue);
+    for (const token of [autoValue, currentValue]) {
+      const [, label, digits] = NUMBERED_TOKEN.exec(token) ?? [];
+      if (label) highest.set(label, Math.max(highest.get(label) ?? 0, Number(digits)));
+    }
+  }
+  return { generation: registry.generation, entries, highest };
+}
+
+const isAmount = (mark: TableEntity) => !isPicture(mark) && normalizeEntityType(mark.type) === 'contract_amount';
+
+function replacementOf(mark: TableEntity, entry: StoredPseudonymEntry, amounts: AmountDisplay): string {
+  if (mark.action === 'pseudonym') return entry.currentValue;
+  if (isAmount(mark)) return fullStarAmountText(amounts);
+  if (mark.action === 'partial_star') return generateMaskedText(mark.type, mark.text);
+  return '*'.repeat(Math.min(100, Math.max(3, mark.text.length)));
+}
+
+/** With `changed`, only those marks are looked at. */
+export function syncExcelPseudonymEntries(
+  draft: ExcelReviewDraft,
+  amounts: AmountDisplay,
+  changed?: readonly TableEntity[],
+): ExcelReviewDraft {
+  const dropped = overlappedFindings(draft.entities);
+  const isKnown = entryBooks.get(draft.pseudonymEntries)?.generation === registry.generation;
+  const due = changed && isKnown ? new Set(changed.map(({ id }) => id)) : null;
+  const book = takeEntryBook(draft.pseudonymEntries);
+  let { nextImageNumber } = draft;
+
+  function firstValueOf(mark: TableEntity, key: string): string {
+    if (isPicture(mark)) return mark.replacement || `图片${nextImageNumber++}`;
+    if (isAmount(mark) && amounts.tierMode === 'semantic') {
+      const tier = amountActionKind(draft.pseudonymTypeActions.contract_amount);
+      return renderAmountByAction(mark.text, tier, null, amounts).text;
+    }
+    const label = LABELS[mark.type] ?? '其他';
+    const number = 1 + Math.max(book.highest.get(label) ?? 0, registry.maximumSequence(label));
+    book.highest.set(label, number);
+    return registry.tokenFor(key, `【${label}${String(number).padStart(3, '0')}】`);
+  }
+
+  function newEntry(mark: TableEntity, key: string): StoredPseudonymEntry {
+    const value = firstValueOf(mark, key);
+    const identity = { subjectId: newSubjectId(), identityPolicy: PSEUDONYM_IDENTITY_POLICY };
+    return { key, ...identity, originalValue: mark.text, currentValue: value, autoValue: value, locked: false };
+  }
+
+  const entities = draft.entities.map((mark) => {
+    if (dropped.has(mark)) return { ...mark, deleted: true };
+    if (mark.deleted || (due && !due.has(mark.id))) return mark;
+    const key = pseudonymKeyOf(mark);
+    const entry = book.entries.get(key) ?? newEntry(mark, key);
+    if (entry.action !== mark.action) book.entries.set(key, { ...entry, action: mark.action });
+    const { subjectId, identityPolicy } = entry;
+    const replacement = replacementOf(mark, entry, amounts);
+    const isInStep = mark.replacement === replacement && mark.subjectId === subjectId;
+    return isInStep ? mark : { ...mark, replacement, subjectId, identityPolicy };
+  });
+  const pseudonymEntries = [...book.entries.values()];
+  entryBooks.set(pseudonymEntries, book);
+  const isSame = entities.every((mark, index) => mark === draft.entities[index]);
+  return { ...draft, entities: isSame ? draft.entities : entities, pseudonymEntries, nextImageNumber };
+}
+
+/** In the mixed mode the marks keep their own actions, unless `replans` gives each that of its type. */
+export function applyExcelExportMode(
+  draft: ExcelReviewDraft,
+  mode: ExportMode,
+  amounts: AmountDisplay,
+  replans = false,
+): ExcelReviewDraft {
+  const next = { ...draft, ...excelModeSettings(mode) };
+  if (mode !== 'selective_pseudonym' || replans) {
+    next.entities = draft.entities.map((mark) => {
+      const action = defaultExcelMarkAction(next, mark.type, mark.target);
+      return action === mark.action ? mark : { ...mark, action };
+    });
+  }
+  if (mode === 'default_pseudonym') {
+    next.pseudonymEntries = draft.pseudonymEntries.map((entry) => ({
+      ...entry,
+      currentValue: entry.autoValue,
+      locked: false,
+    }));
+  }
+  return syncExcelPseudonymEntries(next, amounts);
+}

@@ -1,0 +1,45 @@
+// How the progress and the findings of a recognition reach a draft.
+import type { ExcelRecognitionProgress, RecognitionUpdate } from '#shared/tables/recognition-progress.ts';
+import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
+import { mergeDetectedExcelEntities } from './marks.ts';
+
+/** Serves one run: each update extends the receiver's own record, whatever the draft holds by then. */
+export class IncrementalProgressReceiver {
+  current: ExcelRecognitionProgress | undefined;
+
+  receive(update: RecognitionUpdate): ExcelRecognitionProgress {
+    this.current = mergeRecognitionProgress(this.current, update);
+    return this.current;
+  }
+}
+
+/** Throws for an update that doesn't follow the one before. `added` still have to be synced. */
+export function applyRecognitionUpdate(
+  draft: ExcelReviewDraft,
+  update: RecognitionUpdate,
+  marks: readonly TableEntity[],
+  receiver?: IncrementalProgressReceiver,
+): { draft: ExcelReviewDraft; added: TableEntity[] } {
+  const recognitionProgress =
+    receiver?.receive(update) ?? mergeRecognitionProgress(draft.recognitionProgress, update);
+  const next = { ...draft, recognitionProgress, automaticDetectionIncomplete: update.status !== 'complete' };
+  return marks.length > 0 ? mergeDetectedExcelEntities(next, marks) : { draft: next, added: [] };
+}
+
+export function failRecognitionProgress(draft: ExcelReviewDraft, canceled: boolean): ExcelReviewDraft {
+  const progress = draft.recognitionProgress;
+  const next = { ...draft, automaticDetectionIncomplete: true };
+  if (progress?.status !== 'running') return next;
+  const status = canceled ? ('pending' as const) : ('failed' as const);
+  const ranges = progress.ranges.map((range) => (range.status === 'running' ? { ...range, status } : range));
+  return { ...next, recognitionProgress: { ...progress, status: canceled ? 'canceled' : 'failed', ranges } };
+}
+
+/** For a draft that is loaded: its run is over. */
+export function cancelRecognitionProgress(draft: ExcelReviewDraft): ExcelReviewDraft {
+  if (!draft.recognitionProgress) return draft;
+  const automaticDetectionIncomplete = draft.recognitionProgress.status !== 'complete';
+  return { ...failRecognitionProgress(draft, true), automaticDetectionIncomplete };
+}
