@@ -142,6 +142,7 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
   await user.presses('全文检查');
   await expect.poll(async () => (await user.screenText()).replace(/\s/g, '')).toMatch(/全文命中3同类\D+3/);
   await user.presses('回到审查');
+  await user.findsFocusIn('[role=document]');
 
   await user.presses('圆形补录');
   await drawsAround(CORNER);

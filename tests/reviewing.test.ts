@@ -120,6 +120,7 @@ test('every finding is marked where it stands, and each way of deleting takes wh
   await user.presses('13912345678');
   await user.presses('删除选中项');
   await user.presses('完成清理');
+  await user.findsFocusIn('.review-sidebar button');
   await expect.poll(user.marks).toEqual(['13812345678']);
   expect(await sidebarTotal()).toBe(1);
   await leaves();

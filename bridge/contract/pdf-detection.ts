@@ -40,6 +40,8 @@ export interface PdfPageEventFields {
   ocrMode?: 'required' | 'supplement';
   ocrCompleted?: boolean;
   ocrCachePage?: OcrPage;
+  /** All text of the cached page is the file's own; none was read from a picture. */
+  hasOnlyOwnText?: boolean;
   ocrFailureReason?: PdfOcrFailureReason;
   ocrTargetPageNumbers?: number[];
   ocrDocumentTotalPages?: number;

@@ -1,3 +1,4 @@
+import { advanceRunsOf } from '#shared/pdf/advance-runs.ts';
 import {
   CANONICAL_SIDECAR_VERSION,
   type CanonicalDocumentSidecar,
@@ -103,6 +104,8 @@ function structureOf(page: PdfPageText, block: PdfTextBlock, blockIndex: number)
   if (block.sourceId) pdf.sourceId = block.sourceId;
   if (block.sourceCharBoxes) pdf.charBoxes = block.sourceCharBoxes;
   if (block.sourceDirection && block.sourceDirection[0] < 1) pdf.direction = block.sourceDirection;
+  const advanceRuns = advanceRunsOf(block);
+  if (advanceRuns) pdf.advanceRuns = advanceRuns;
   // A number for each character would multiply the size of what is sent and stored.
   if (block.assembledMembers)
     pdf.assemblyMembers = block.assembledMembers.map(({ advances: _advances, ...member }) => member);

@@ -113,3 +113,15 @@ test('long runs of what it looks for do not hang it', () => {
     detectFormPatternMatches(`姓名 性别 民族 付款 ${run.repeat(Math.ceil(20_000 / run.length))}`);
   }
 });
+
+test('a clause that ends like a merchant does not take the place of the company in it', () => {
+  const text = '支付成功，付款方式：零钱。欧阳建国与杭州明远贸易有限公司签订合同';
+  const original = '杭州明远贸易有限公司';
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  const company = { type: 'org_name', original, masked: '', position, confidence: 1, meta: {} };
+  const namesIn = (matches: PIIMatch[]) =>
+    detectFormPatternMatches(text, matches).map((match) => match.original);
+  expect(namesIn([])).toContain(`欧阳建国与${original}`);
+  expect(namesIn([company])).toContain(original);
+});

@@ -1,5 +1,7 @@
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isAcceptedOrganisation } from '../matches/match-integrity.ts';
+import { MatchList } from '../matches/match-list.ts';
 import { normalizeOcrDigits } from '../must-redact/characters.ts';
 import type { StructuredTextOptions } from '../must-redact/options.ts';
 import { includesAny, words } from '../word-matching.ts';
@@ -277,6 +279,16 @@ function mergeByKind(matches: readonly PIIMatch[]): PIIMatch[] {
   return [...merged].sort(byPosition);
 }
 
+/** 张明与青禾贸易有限公司 would take the company's place for its length, and be refused in the end as no name. */
+function merchantsBeside(found: readonly PIIMatch[], text: string): PIIMatch[] {
+  const organisations = new MatchList(text.length);
+  for (const match of found) if (match.type === 'org_name') organisations.addMatch(match);
+  return findMerchantNames(text).filter(
+    (merchant) =>
+      organisations.overlapping(merchant.position).length === 0 || isAcceptedOrganisation(merchant),
+  );
+}
+
 /**
  * Adds what forms, payment screens and insurance records say in fields instead of sentences. `layout` tells which
  * lines of a page belong together.
@@ -293,6 +305,6 @@ export function detectFormPatternMatches(
     ({ type, original }) => type !== 'address' || (original.match(/\n/g)?.length ?? 0) < 3,
   );
   if (isForm) found.push(...findLabeledLawyerLicenses(text, layout), ...findLabelValues(text));
-  if (isPayment) found.push(...findMerchantNames(text), ...findSocialInsuranceFields(text));
+  if (isPayment) found.push(...merchantsBeside(found, text), ...findSocialInsuranceFields(text));
   return mergeByKind(found);
 }

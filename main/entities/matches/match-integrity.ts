@@ -75,7 +75,7 @@ function toEntry(match: PIIMatch): Entry {
   return { match, span: matchSpan(match), text, isKept: true };
 }
 
-function isAcceptedOrganisation(match: PIIMatch): boolean {
+export function isAcceptedOrganisation(match: PIIMatch): boolean {
   if (match.type !== 'org_name' || isSureFinding(match)) return true;
   if (isWorkspaceCorrectionForceDetectMatch(match) || isRuleSetForceDetectMatch(match)) return true;
   const text = (match.original ?? '').trim();

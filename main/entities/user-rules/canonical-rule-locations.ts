@@ -1,6 +1,7 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point } from '#shared/geometry/boxes.ts';
+import { advancesOfRuns } from '#shared/pdf/advance-runs.ts';
 import type { PdfUnitStructure } from '#shared/pdf/canonical-sidecar.ts';
 import { locateSourceBlockSpan } from '#shared/pdf/span-location.ts';
 
@@ -15,7 +16,10 @@ export interface CanonicalRuleUnit {
   text?: string;
   pageNumber?: number;
   anchors?: readonly CanonicalAnchor[];
-  structure?: { ocr?: { charBoxes?: readonly { bbox?: readonly (readonly number[])[] }[] }; pdf?: Pick<PdfUnitStructure, 'charBoxes' | 'direction'> };
+  structure?: {
+    ocr?: { charBoxes?: readonly { bbox?: readonly (readonly number[])[] }[] };
+    pdf?: Pick<PdfUnitStructure, 'charBoxes' | 'direction' | 'advanceRuns'>;
+  };
 }
 
 /** What the user's rules read of a canonical document. */
@@ -50,11 +54,12 @@ function boxesOfPart(unit: CanonicalRuleUnit, part: TextSpan): PageBox[] {
   const whole = rects.map(({ x, y, width, height }) => ({ x, y, width, height }));
   if (whole.length !== 1) return whole;
   const [line] = whole;
-  const { charBoxes: sourceCharBoxes, direction } = unit.structure?.pdf ?? {};
+  const { charBoxes: sourceCharBoxes, direction, advanceRuns } = unit.structure?.pdf ?? {};
   const block = {
     ...line,
     text: unit.text ?? '字'.repeat(unit.globalEnd - unit.globalStart),
     sourceCharBoxes,
+    advances: advanceRuns && advancesOfRuns(advanceRuns),
     // A line that is higher than wide doesn't run across the page.
     sourceDirection: direction ?? (line.height > line.width ? DOWN : undefined),
   };

@@ -51,15 +51,18 @@ describe('searching recognised pages', () => {
     expect(hit).toMatchObject({ x: 40, width: 20 });
   });
 
-  it.each([90, 180, 270])('covers a text, also a wrapped one, on a page that was read turned by %i°', (turn) => {
-    const upright = page(spelt('原告张三丰和李', 0, 0), spelt('四光到庭', 0, 15));
-    const turned = transformOcrCachePageFromRotatedToOriginal(upright, turn, 500, 500);
-    const sidesOf = (text: string) =>
-      searchOcrPages([turned], text)
-        .flatMap((hit) => hit.bboxes ?? [hit])
-        .map(({ width, height }) => (turn === 180 ? [width, height] : [height, width]).join('×'));
-    expect([sidesOf('张三丰'), sidesOf('李四光')]).toEqual([['50×10'], ['10×10', '30×10']]);
-  });
+  it.each([90, 180, 270])(
+    'covers a text, also a wrapped one, on a page that was read turned by %i°',
+    (turn) => {
+      const upright = page(spelt('原告张三丰和李', 0, 0), spelt('四光到庭', 0, 15));
+      const turned = transformOcrCachePageFromRotatedToOriginal(upright, turn, 500, 500);
+      const sidesOf = (text: string) =>
+        searchOcrPages([turned], text)
+          .flatMap((hit) => hit.bboxes ?? [hit])
+          .map(({ width, height }) => (turn === 180 ? [width, height] : [height, width]).join('×'));
+      expect([sidesOf('张三丰'), sidesOf('李四光')]).toEqual([['50×10'], ['10×10', '30×10']]);
+    },
+  );
 
   it('places a text by its characters where they are known', () => {
     const hits = searchOcrPages([page(spelt('张三和张三', 0, 0))], '张三');

@@ -3,9 +3,9 @@ import type { SKRSContext2D } from '@napi-rs/canvas';
 import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
 import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
+import type { MaskStyle } from '#shared/geometry/mask-styles.ts';
 import { labelFrameOf } from '#shared/geometry/pdf-mask-geometry.ts';
 import { clamp } from '#shared/numbers.ts';
-import type { MaskStyle } from '#shared/geometry/mask-styles.ts';
 
 const FONTS = '"Microsoft YaHei", "SimHei", sans-serif';
 const WHITE = '#ffffff';
@@ -66,8 +66,8 @@ export function drawAlongMask(context: SKRSContext2D, mask: Rect, draw: (line: R
 function drawPseudonymOnMask(context: SKRSContext2D, text: string, rect: Rect, colour = WHITE): void {
   if (!text) return;
   drawAlongMask(context, rect, (line) => {
-  const size = clamp(Math.round(Math.min(0.7 * line.height, line.width / text.length)), 8, 32);
-  drawCentredText(context, text, line, { font: `${size}px`, colour });
+    const size = clamp(Math.round(Math.min(0.7 * line.height, line.width / text.length)), 8, 32);
+    drawCentredText(context, text, line, { font: `${size}px`, colour });
   });
 }
 

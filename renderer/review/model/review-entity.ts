@@ -75,9 +75,6 @@ export interface ReviewEntityMeta extends PIIMatchMeta {
 
   // PDF and pictures
   shape?: string;
-  /** The box is a placeholder that waits for the real one. */
-  bboxPendingLocate?: boolean;
-  streamPlacementSuperseded?: boolean;
   textSource?: string;
   textAnchorStatus?: string;
 }

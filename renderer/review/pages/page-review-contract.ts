@@ -88,6 +88,8 @@ export interface PdfReviewProps extends PageReviewProps {
   sealSupplementStatus?: string;
   pdfOcrControlState?: 'running' | 'paused' | 'skipped' | null;
   pdfOcrProgress?: { recognizedCount: number; remainingCount: number } | null;
+  /** Their text, or some of it, was read from a picture. */
+  recognizedPageNumbers?: readonly number[];
   /** Their text could not be read, so that the lack of findings on them means nothing. */
   unreadPageNumbers?: readonly number[];
 }
@@ -108,6 +110,8 @@ export interface PageReviewEvents extends ReviewViewEvents {
 
 export interface PdfReviewEvents extends PageReviewEvents {
   'seal-control-action': [action: 'resume'];
+  /** Settles when the check has ended, with the findings that came after the view had left their document. */
+  'visual-check-start': [unclaimed: Promise<readonly IncomingEntity[]>];
   'pdf-ocr-control-action': [action: 'continue'];
   /** Total angles. To be answered with `markRotationRedetectComplete` or `markRotationRedetectFailed`. */
   'rotation-redetect-request': [request: { pageRotations: PageRotations; pageNumbers: number[] }];

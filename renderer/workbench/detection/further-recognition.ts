@@ -8,7 +8,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createAbortError, isAbortError } from '#shared/abort-error.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
-import type { BatchItem, DocxImageScanState } from '../documents/batch-item.ts';
+import { type BatchItem, type DocxImageScanState, findingsDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
@@ -77,7 +77,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
 
   function entitiesOf(item: BatchItem): readonly ReviewEntity[] {
     review.syncActiveReviewIntoItem();
-    return item.reviewDraft?.entities ?? [];
+    return findingsDraftOf(item)?.entities ?? [];
   }
   const liveEntitiesOf = (item: BatchItem) => entitiesOf(item).filter((entity) => !isTakenOut(entity));
 
@@ -115,7 +115,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
         const matches = await detectIncrementalTypes(item, toDetect, signal);
         const before = countLive();
         if (toRestore.length > 0) {
-          review.editReview(item, (draft) => ({
+          review.editFindings(item, (draft) => ({
             ...draft,
             entities: restoreTypes(draft.entities, toRestore),
           }));

@@ -4,6 +4,7 @@ import { defineStore } from 'pinia';
 import { shallowReactive } from 'vue';
 import type { DetectionFailure, SealCheckResult } from '#bridge/contract/detection.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import type { PageRotations } from '#renderer/review/pages/page-review-contract.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
@@ -144,8 +145,19 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
     });
   }
 
+  /** The view runs this check itself, but may be gone before it ends. No export starts until it has. */
+  function followVisualCheck(item: BatchItem, unclaimed: Promise<readonly IncomingEntity[]>): Promise<void> {
+    const taken = unclaimed.then((findings) => {
+      if (findings.length > 0 && documents.findItemById(item.id) === item) review.takeFindings(item, findings);
+    });
+    if (further.isRunning(item)) return taken;
+    return further.begin(item, (signal) =>
+      Promise.race([taken, new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))]),
+    );
+  }
+
   const sealPropsOf = (item: BatchItem) =>
     sealStatuses.has(item) && { sealSupplementActive: true, sealSupplementStatus: sealStatuses.get(item) };
 
-  return { redetectRotatedPages, runSealSupplement, sealPropsOf };
+  return { redetectRotatedPages, runSealSupplement, followVisualCheck, sealPropsOf };
 });

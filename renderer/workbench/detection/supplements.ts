@@ -103,6 +103,8 @@ export const useSupplements = defineStore('workbench-supplements', () => {
       'recognition-retry': () => queue.enqueue([item]),
       'pdf-ocr-control-action': () => queue.enqueue([item]),
       'seal-control-action': () => rechecks.runSealSupplement(item),
+      'visual-check-start': (...[unclaimed]: PdfReviewEvents['visual-check-start']) =>
+        rechecks.followVisualCheck(item, unclaimed),
       'rotation-redetect-request': (...[request]: PdfReviewEvents['rotation-redetect-request']) =>
         rechecks.redetectRotatedPages(item, request),
       'recognition-enter-review': () => void justCompleted.delete(item),

@@ -13,6 +13,8 @@ export interface PageReading {
   /** The pages that have to be recognised, and those of them that were. */
   targetPages: readonly number[];
   completedPages: readonly number[];
+  /** Their text, or some of it, was read from a picture. */
+  recognizedPages: readonly number[];
   mode?: 'required' | 'supplement';
   cachePages: readonly OcrCachePage[];
   repeatedImageGroups: RepeatedImageGroup[];
@@ -30,6 +32,7 @@ export const NOTHING_READ: PageReading = {
   totalPages: 0,
   targetPages: [],
   completedPages: [],
+  recognizedPages: [],
   cachePages: [],
   repeatedImageGroups: [],
   uncheckedVisualTypes: [],

@@ -1,8 +1,9 @@
 // What detection has not looked at in a PDF file, a picture or a spreadsheet, so that a lack of findings there means nothing.
-import { formatExcelRecognitionProgress } from '../tables/recognition-text.ts';
+
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { formatExcelRecognitionProgress } from '../tables/recognition-text.ts';
 import { type BatchItem, pageDraftOf, sheetDraftOf } from './batch-item.ts';
 import { unreadPagesOf } from './page-reading.ts';
 

@@ -1,13 +1,12 @@
 // From the export button to the result. One document and a batch differ in what is asked beforehand; what is
 // confirmed is then frozen as a plan, and written in the same way.
 
-import { confirmFormulas, confirmShownFormulas } from '../tables/formula-question.ts';
-import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useEventListener } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
+import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
@@ -22,13 +21,18 @@ import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { useSaving } from '../review-file/saving.ts';
+import { confirmFormulas, confirmShownFormulas } from '../tables/formula-question.ts';
 import { exportModeFlags, exportModeFromDraft } from './export-modes.ts';
 import { buildExportPlan, tokenCollisionsOf } from './plan/export-plan.ts';
 import { needsChecking } from './result/export-notices.ts';
 import { type BatchExportFailure, MANIFEST_ID } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
-import { materializeBatchPseudonyms, setExcelOutputFormat, setPseudonymTableName } from './settings/document-settings.ts';
+import {
+  materializeBatchPseudonyms,
+  setExcelOutputFormat,
+  setPseudonymTableName,
+} from './settings/document-settings.ts';
 import {
   confirmSharedTokens,
   confirmUncheckedParts,
@@ -260,7 +264,10 @@ export const useExport = defineStore('workbench-export', () => {
 });
 
 /** Several files of one document go into a folder. */
-async function chooseSingleTarget([{ item, plan }, ...others]: readonly ConfirmedDocument[]): Promise<OutputTarget | null> {
+async function chooseSingleTarget([
+  { item, plan },
+  ...others
+]: readonly ConfirmedDocument[]): Promise<OutputTarget | null> {
   if ('formats' in plan) return plan.formats.length > 1 ? chooseOutputDir() : ASKED_LATER;
   return others.length > 0 ? chooseOutputDir() : chooseSavePath(item.file.name);
 }

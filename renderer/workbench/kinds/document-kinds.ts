@@ -1,6 +1,7 @@
 import { fileKindOf } from '#renderer/review/policy/file-kinds.ts';
 import type { BatchItem, ReviewableKind } from '../documents/batch-item.ts';
 import type { AnyKind, DocumentKind, TableKind } from './document-kind.ts';
+import { EXCEL } from './excel.ts';
 import { IMAGE } from './image.ts';
 import { MARKDOWN } from './markdown.ts';
 import { PDF } from './pdf.ts';
@@ -8,6 +9,7 @@ import { WORD } from './word.ts';
 
 export const DOCUMENT_KINDS: Readonly<Record<Exclude<ReviewableKind, 'excel'>, DocumentKind> & { excel: TableKind }> = {
   docx: WORD,
+  excel: EXCEL,
   pdf: PDF,
   image: IMAGE,
   markdown: MARKDOWN,

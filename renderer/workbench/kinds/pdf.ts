@@ -38,6 +38,7 @@ export const PDF: DocumentKind<PageReviewDraft> = {
       pdfBuffer: item.originalBuffer,
       // Unless the back end names a class, it has decided page by page what to recognise.
       pdfType: pages.pdfType ?? 'hybrid',
+      recognizedPageNumbers: pages.recognizedPages,
       regionSourceEvidence: canonicalDocument?.pdfRegionEvidence,
       sourceWarnings: canonicalDocument?.warnings,
       watermarks: pages.watermarks,

@@ -63,7 +63,7 @@ export function exportedTableRowOf(item: BatchItem, plan: TablePlan, written: re
     report: {
       fileName: item.file.name,
       fileType: item.file.type,
-      success: true,
+      success: unmaskedCount === 0,
       matches: plan.matches.map(({ type, masked, confidence }) => ({ type, masked, confidence })),
       processingTime,
       unmaskedCount,

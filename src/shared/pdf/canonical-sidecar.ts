@@ -4,6 +4,7 @@
 import type { AnchorStatus } from '../docx/structured-input.ts';
 import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
 import type { MarkdownSourceSegment, MarkdownTable, MarkdownTableCell } from '../markdown/source-sidecar.ts';
+import type { AdvanceRun } from './advance-runs.ts';
 import type { AssembledMember, PageWatermarkFingerprint, VectorTableCell } from './source-page.ts';
 import type { StructureProjection } from './structure-projection.ts';
 
@@ -48,6 +49,7 @@ export interface PdfUnitStructure {
   charBoxes?: SourceCharBox[];
   /** Of a line that does not run from left to right. */
   direction?: [number, number];
+  advanceRuns?: AdvanceRun[];
   regionAmountSpans?: RegionAmountSpan[];
   assemblyMembers?: AssembledMember[];
   rawTextLength?: number;

@@ -46,6 +46,8 @@ export interface PdfOcrProgress {
   totalPages: number;
   targetPageNumbers?: number[];
   completedPageNumbers: number[];
+  /** Their text, or some of it, was read from a picture. */
+  recognizedPageNumbers?: number[];
   repeatedImageGroups?: RepeatedImageGroup[];
   updatedAt: string;
 }

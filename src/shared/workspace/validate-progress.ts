@@ -48,6 +48,8 @@ export function validatePdfOcrProgress(progress: unknown): asserts progress is P
   demand(targetPageNumbers.every(isPage), 'pdfOcrProgress target page number is invalid');
   demand(isList(completedPageNumbers), 'pdfOcrProgress completedPageNumbers must be an array');
   demand(completedPageNumbers.every(isPage), 'pdfOcrProgress completed page number is invalid');
+  const { recognizedPageNumbers: recognized = [] } = progress;
+  demand(isList(recognized) && recognized.every(isPage), 'pdfOcrProgress recognized page number is invalid');
   demand(isList(repeatedImageGroups), 'pdfOcrProgress repeatedImageGroups must be an array');
   checkImageGroups(repeatedImageGroups, isPage);
   demandText(progress, 'updatedAt');
@@ -104,6 +106,7 @@ export function normalizePdfOcrProgress(progress: unknown): PdfOcrProgress {
     totalPages,
     ...(targetPageNumbers && { targetPageNumbers: [...targetPageNumbers] }),
     completedPageNumbers: [...progress.completedPageNumbers],
+    ...(progress.recognizedPageNumbers && { recognizedPageNumbers: [...progress.recognizedPageNumbers] }),
     ...(repeatedImageGroups.length > 0 && { repeatedImageGroups }),
     updatedAt,
   };

@@ -60,6 +60,13 @@ test.each(['mineru', 'cpu_paddle'])(
   },
 );
 
+test('each page says whether its text was read from a picture', async () => {
+  vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer(speltLine('没有敏感内容', 100, 100)));
+  const { events } = await run(await makePdf(written(CALL), scanned));
+  const pages = events.filter(({ phase }) => phase === 'page');
+  expect(pages.map(({ hasOnlyOwnText }) => hasOnlyOwnText)).toEqual([true, false]);
+});
+
 test('the old road shows the first pages of a long document early, and each page once', async () => {
   vi.stubEnv('MORVEK_PDF_PIPELINE', 'legacy');
   const filler = '本页没有其他内容，特此说明，请继续阅读下一页的内容。';

@@ -1,7 +1,8 @@
 // The entries of a document that is not on screen. Whatever has a token keeps it.
-import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
+
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
 import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '../entity-keys.ts';

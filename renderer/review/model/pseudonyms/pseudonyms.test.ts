@@ -1,8 +1,8 @@
 import { describe, expect, test, vi } from 'vitest';
 import { ref, shallowRef } from 'vue';
+import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { PSEUDONYM_TYPE_ACTIONS } from '#shared/profiles/desensitization-profile.ts';
-import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { amountDisplayOf } from '../amounts/render-amount.ts';
 import { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
@@ -20,7 +20,13 @@ import {
 } from './token-generator.ts';
 import { type PseudonymScreen, usePseudonymEntries } from './use-pseudonym-entries.ts';
 
-const TYPES: Record<string, string> = { n: 'name_cn', o: 'org_name', p: 'phone', a: 'contract_amount' };
+const TYPES: Record<string, string> = {
+  s: 'seal',
+  n: 'name_cn',
+  o: 'org_name',
+  p: 'phone',
+  a: 'contract_amount',
+};
 
 /** "原告：{n张三}" is a text with one finding. */
 function documentOf(marked: string) {
@@ -250,4 +256,8 @@ describe('the entries of a review', () => {
       }
     },
   );
+});
+
+test('a seal is numbered as a seal', () => {
+  expect(reviewOf('{s印章}').shown()).toBe('【印章001】');
 });

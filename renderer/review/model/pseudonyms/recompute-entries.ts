@@ -1,9 +1,16 @@
 // The entries of the document on screen. Automatic tokens follow the findings; the user's own stay.
-import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+
 import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
-import { amountTextOf, createNumbering, documentTokenLabelOf, type EntryOptions, proposeTokens } from './build-entries.ts';
+import {
+  amountTextOf,
+  createNumbering,
+  documentTokenLabelOf,
+  type EntryOptions,
+  proposeTokens,
+} from './build-entries.ts';
 import { mapEntries, subjectKeyOf } from './entry-merge.ts';
 import { groupByEntryKey, type KeyGroup, takesPseudonym } from './key-groups.ts';
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';

@@ -2,7 +2,6 @@
 
 import { entityTypeTextKey } from '#renderer/review/model/entities/entity-index.ts';
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
-import { isBboxPendingLocate } from '#renderer/review/model/entities/pages/stream-placement.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -13,7 +12,7 @@ import { boxesOnPages, isUnlocated } from './page-entity.ts';
 
 interface Facts {
   key: string;
-  /** Without placeholders and guesses, which say nothing about the place. */
+  /** Without guesses, which say nothing about the place. */
   boxes: ReturnType<typeof boxesOnPages>;
   isUsersOwn: boolean;
 }
@@ -26,7 +25,7 @@ function factsOf(entity: ReviewEntity): Facts {
     const text = withoutSpace(getEffectiveEntityText(entity));
     facts = {
       key: `${entityTypeTextKey(entity.type, text)}|${entityPageNumber(entity)}`,
-      boxes: isBboxPendingLocate(entity) || isUnlocated(entity) ? [] : boxesOnPages(entity),
+      boxes: isUnlocated(entity) ? [] : boxesOnPages(entity),
       isUsersOwn: isUserAddedEntity(entity),
     };
     factsByEntity.set(entity, facts);

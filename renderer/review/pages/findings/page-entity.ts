@@ -1,6 +1,5 @@
 // A finding on a page, from the form in which detection or a stored review gives it.
 
-import { isBboxPendingLocate } from '#renderer/review/model/entities/pages/stream-placement.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
@@ -61,6 +60,6 @@ export function pagesOfEntity(entity: ReviewEntity): number[] {
 /** Its text was read, but no export can mask it. */
 export function isUnlocated(entity: ReviewEntity): boolean {
   return (
-    !isBboxPendingLocate(entity) && (isApproximateFallbackBox(entity) || boxesOnPages(entity).length === 0)
+    isApproximateFallbackBox(entity) || boxesOnPages(entity).length === 0
   );
 }

@@ -1,6 +1,5 @@
 // Sorts what a surface shows by page. A page keeps its list as long as nothing on it changes, so it isn't drawn again.
 import { type ComputedRef, computed } from 'vue';
-import { isBboxPendingLocate } from '#renderer/review/model/entities/pages/stream-placement.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { isRejectedEntity, pageNumberOfBox, storedBoxesOf } from '../geometry/entity-boxes.ts';
 
@@ -10,7 +9,7 @@ const knownPages = new WeakMap<ReviewEntity, readonly number[]>();
 export function pagesOfEntity(entity: ReviewEntity): readonly number[] {
   let pages = knownPages.get(entity);
   if (!pages) {
-    const boxes = isRejectedEntity(entity) || isBboxPendingLocate(entity) ? [] : storedBoxesOf(entity);
+    const boxes = isRejectedEntity(entity) ? [] : storedBoxesOf(entity);
     pages = [...new Set(boxes.map((box) => pageNumberOfBox(box, entity)))];
     knownPages.set(entity, pages);
   }

@@ -80,6 +80,18 @@ test.each([
   expect(tools.outlines.value).toEqual([]);
 });
 
+test('a drawn box is added although the search for the rest of its text never answers', async () => {
+  const { tools, pane, listed, reads } = open([]);
+  pane.surface.value!.locateTextOnPage = () => new Promise(() => {});
+  tools.onBoxDrawn(drawn(1, 100));
+  await reads('张三');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  void tools.corrections.submitScope('occurrence');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(listed()).toEqual(['张三 1:105']);
+});
+
 test('a late reading changes nothing that the user has decided, and Escape loses no piece', async () => {
   const { tools, findings, reads } = open([]);
   tools.onBoxDrawn(drawn(2, 100));

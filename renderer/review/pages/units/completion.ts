@@ -41,6 +41,15 @@ export function usePageCompletion(
     },
   );
 
+  // Before the preview is noted as seen: done only at the export, it would count as a change that nobody has seen.
+  watch(
+    masking.isPreviewMode,
+    (isOn) => {
+      if (isOn && !props.entityStreamActive) normalizeBoxes(pane.metrics.value);
+    },
+    { flush: 'sync' },
+  );
+
   function refusal(): string | undefined {
     if (props.recognitionComplete === false) return '识别检查仍在进行，请完成后再导出';
     if (pages.pendingPages.value.length > 0)

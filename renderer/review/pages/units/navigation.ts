@@ -1,6 +1,5 @@
 // Which finding is selected, and how it is brought into sight.
 import { computed, nextTick, shallowRef, watch } from 'vue';
-import { isBboxPendingLocate } from '#renderer/review/model/entities/pages/stream-placement.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { type SelectionSource, useReviewSelection } from '#renderer/review/model/units/review-selection.ts';
@@ -20,9 +19,7 @@ export function usePageNavigation(findings: PageFindings, pane: PagePane, maskin
     if (source === 'doc' || (await pane.surface.value?.scrollToEntity(entity.id)) !== false) return;
     const pageNumber = entityPageNumber(entity);
     await pane.surface.value?.scrollToBox({ pageNumber, x: 0, y: 0, width: 1, height: 1 });
-    pane.warning.value = isBboxPendingLocate(entity)
-      ? '该处仍在定位，请稍候'
-      : `该处未能在第 ${pageNumber} 页定位，导出时无法遮盖，请框选补录或删除该项`;
+    pane.warning.value = `该处未能在第 ${pageNumber} 页定位，导出时无法遮盖，请框选补录或删除该项`;
   }
 
   const selection = useReviewSelection({

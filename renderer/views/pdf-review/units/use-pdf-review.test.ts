@@ -3,6 +3,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick, shallowReactive } from 'vue';
 import type { IncomingEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
 import type { PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
+import { manualEntity } from '#renderer/review/pages/tools/manual-entity.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { idsOf } from '#tests/helpers/review-entities.ts';
 import { processingBannerOf, uncertainOcrPages } from './run-display.ts';
@@ -182,6 +183,19 @@ describe('the export', () => {
     expect(pdf.emitted('review-complete')).toEqual([]);
     await pdf.handle.triggerConfirm();
     expect(pdf.emitted('review-complete')).toMatchObject([{ maskStyle: 'white' }]);
+  });
+
+  it('follows the preview at once, also after a wrapped text was added', async () => {
+    const pdf = open([]);
+    const metrics = { 1: { width: 600, height: 800 } };
+    pdf.pane.metrics.value = metrics;
+    await nextTick();
+    pdf.pane.surface.value = { measurePages: async () => metrics } as never;
+    const lines = [100, 130].map((y) => ({ x: 50, y, width: 40, height: 20, pageNumber: 1 }));
+    pdf.findings.add([manualEntity({ text: '张三丰', type: 'name_cn' }, lines, {})]);
+    pdf.masking.setPreviewMode(true, { applyEntryDefaults: true });
+    await pdf.handle.triggerConfirm();
+    expect(pdf.emitted('review-complete')).toHaveLength(1);
   });
 
   it('gets the crossing boxes as approved, also on the second page of a finding', async () => {

@@ -1,7 +1,5 @@
 // The review of pages, with what only a PDF file has: several pages, each with or without a text of its own.
 import { computed, shallowRef } from 'vue';
-import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
-import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type {
   PageReviewDraft,
   PageReviewEmit,
@@ -17,11 +15,6 @@ import { usePageReview } from '#renderer/review/pages/use-page-review.ts';
 import { usePageRemoval } from './page-deletion.ts';
 import { usePageRotation } from './page-rotation.ts';
 import { isSealCheckDeferred } from './run-display.ts';
-
-/** A picture's size alone says nothing: findings in a page's own text, and seals, state one too. */
-function wasRecognised({ meta, startOffset, endOffset }: ReviewEntity): boolean {
-  return !!meta.ocrSource || (!!meta.ocrImageWidth && !meta.pdfSourceRole && endOffset > startOffset);
-}
 
 export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
   const garbledPages = shallowRef<readonly number[]>([]);
@@ -52,8 +45,8 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
 
   const ocrPages = computed((): readonly number[] => {
     if (props.pdfType === 'scanned') return pages.keptPages.value;
-    const recognised = findings.kept.value.filter(wasRecognised).map(entityPageNumber);
-    const read = new Set([...garbledPages.value, ...(props.unreadPageNumbers ?? []), ...recognised]);
+    const { recognizedPageNumbers = [], unreadPageNumbers = [] } = props;
+    const read = new Set([...garbledPages.value, ...unreadPageNumbers, ...recognizedPageNumbers]);
     return pages.keptPages.value.filter((page) => read.has(page));
   });
 

@@ -35,13 +35,19 @@ function withMarks(
   isMeant: (mark: TableEntity) => boolean,
   change: (mark: TableEntity) => Partial<TableEntity>,
 ): ExcelReviewDraft {
-  return { ...draft, entities: draft.entities.map((mark) => (isMeant(mark) ? { ...mark, ...change(mark) } : mark)) };
+  return {
+    ...draft,
+    entities: draft.entities.map((mark) => (isMeant(mark) ? { ...mark, ...change(mark) } : mark)),
+  };
 }
 
 const hasKeyAmong = (keys: readonly string[]) => (mark: TableEntity) =>
   !mark.deleted && keys.includes(pseudonymKeyOf(mark));
 
-export function panelEntries(draft: ExcelReviewDraft, { sheets }: Pick<TableBook, 'sheets'>): PseudonymEntry[] {
+export function panelEntries(
+  draft: ExcelReviewDraft,
+  { sheets }: Pick<TableBook, 'sheets'>,
+): PseudonymEntry[] {
   const entries = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
   const groups = groupBy(
     draft.entities.filter(({ deleted }) => !deleted),
@@ -54,11 +60,22 @@ export function panelEntries(draft: ExcelReviewDraft, { sheets }: Pick<TableBook
       ? `${sheets.find(({ id }) => id === mark.sheetId)?.name}!${mark.cellRef} · 图片`
       : mark.text;
     const canonicalKey = subjectKeyOf(entry);
-    return { ...entry, canonicalKey, entityType: mark.type, normalized, occurrences: marks.length, action: mark.action };
+    return {
+      ...entry,
+      canonicalKey,
+      entityType: mark.type,
+      normalized,
+      occurrences: marks.length,
+      action: mark.action,
+    };
   });
 }
 
-export function withTypeAction(draft: ExcelReviewDraft, type: string, action: PseudonymTypeAction): ExcelReviewDraft {
+export function withTypeAction(
+  draft: ExcelReviewDraft,
+  type: string,
+  action: PseudonymTypeAction,
+): ExcelReviewDraft {
   const pseudonymTypeActions = { ...draft.pseudonymTypeActions, [type]: action };
   return withMarks(
     { ...draft, ...excelModeSettings('selective_pseudonym'), pseudonymTypeActions },
@@ -68,7 +85,11 @@ export function withTypeAction(draft: ExcelReviewDraft, type: string, action: Ps
 }
 
 /** The marks become the user's, so that a later recognition keeps them. */
-export function withEntryPatch(draft: ExcelReviewDraft, key: string, patch: PseudonymEntryPatch): ExcelReviewDraft {
+export function withEntryPatch(
+  draft: ExcelReviewDraft,
+  key: string,
+  patch: PseudonymEntryPatch,
+): ExcelReviewDraft {
   const entries = entryMapOf(draft);
   const entry = entries.get(key);
   if (!entry) return draft;
@@ -85,15 +106,25 @@ export function withAutomaticTokens(draft: ExcelReviewDraft): ExcelReviewDraft {
   return withEntries(draft, resetEntries(entryMapOf(draft), false));
 }
 
-export function withMergedKeys(draft: ExcelReviewDraft, keys: readonly string[], token: string): ExcelReviewDraft {
+export function withMergedKeys(
+  draft: ExcelReviewDraft,
+  keys: readonly string[],
+  token: string,
+): ExcelReviewDraft {
   const merged = withEntries(draft, mergePseudonymEntryKeys(entryMapOf(draft), keys, token));
   return withMarks(merged, hasKeyAmong(keys), () => ({ manual: true }));
 }
 
 /** With `everywhere`, also all other marks of the same texts. */
-export function withoutMarks(draft: ExcelReviewDraft, ids: readonly string[], everywhere = false): ExcelReviewDraft {
+export function withoutMarks(
+  draft: ExcelReviewDraft,
+  ids: readonly string[],
+  everywhere = false,
+): ExcelReviewDraft {
   const given = new Set(ids);
-  const keys = new Set(everywhere ? draft.entities.filter(({ id }) => given.has(id)).map(pseudonymKeyOf) : []);
+  const keys = new Set(
+    everywhere ? draft.entities.filter(({ id }) => given.has(id)).map(pseudonymKeyOf) : [],
+  );
   return withMarks(
     draft,
     (mark) => !mark.deleted && (given.has(mark.id) || keys.has(pseudonymKeyOf(mark))),

@@ -41,13 +41,29 @@ export function pseudonymKeyOf(mark: TableEntity): string {
   return key;
 }
 
-export function excelMarkIdentityKey({ sheetId, cellRef, target, type, start, end, text }: MarkPlace): string {
+export function excelMarkIdentityKey({
+  sheetId,
+  cellRef,
+  target,
+  type,
+  start,
+  end,
+  text,
+}: MarkPlace): string {
   return `${sheetId}:${cellRef}:${target}:${type}:${start}:${end}:${text}`;
 }
 
 export function manualMark(draft: ExcelReviewDraft, place: MarkPlace): TableEntity {
   const action = defaultExcelMarkAction(draft, place.type, place.target);
-  return { ...place, id: crypto.randomUUID(), replacement: '', action, deleted: false, selected: true, manual: true };
+  return {
+    ...place,
+    id: crypto.randomUUID(),
+    replacement: '',
+    action,
+    deleted: false,
+    selected: true,
+    manual: true,
+  };
 }
 
 export function assertMarkLimit(marks: readonly TableEntity[]): void {
@@ -76,7 +92,9 @@ export class MarkIndex {
   }
 
   meeting(place: MarkPlace): TableEntity[] {
-    const texts = isPicture(place) ? [...this.#byCell.values()].flat() : (this.#byCell.get(cellKeyOf(place)) ?? []);
+    const texts = isPicture(place)
+      ? [...this.#byCell.values()].flat()
+      : (this.#byCell.get(cellKeyOf(place)) ?? []);
     return [...texts, ...this.#pictures].filter((mark) => meet(mark, place));
   }
 }

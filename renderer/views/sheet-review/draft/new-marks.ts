@@ -1,4 +1,6 @@
 // The places that a selection, a typed text or the hits of a check stand for.
+
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { excelAddress, tableCellKey } from '#shared/tables/cell-address.ts';
 import { type ExcelAuditHit, findCoveringTableEntity } from '#shared/tables/cell-audit.ts';
@@ -7,13 +9,25 @@ import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { SheetCell, TableSheet } from '#shared/tables/workbook.ts';
-import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { unionOf, withMerges } from '../grid/selection.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { assertMarkLimit, isPicture, liesWithinLonger, MarkIndex, type MarkPlace, manualMark } from './marks.ts';
+import {
+  assertMarkLimit,
+  isPicture,
+  liesWithinLonger,
+  MarkIndex,
+  type MarkPlace,
+  manualMark,
+} from './marks.ts';
 import { isTextType } from './review-draft.ts';
 
-export function textPlace(sheetId: string, cell: SheetCell, type: string, start = 0, end = cell.text.length): MarkPlace {
+export function textPlace(
+  sheetId: string,
+  cell: SheetCell,
+  type: string,
+  start = 0,
+  end = cell.text.length,
+): MarkPlace {
   return { sheetId, cellRef: cell.ref, target: 'value', type, start, end, text: cell.text.slice(start, end) };
 }
 
@@ -76,7 +90,9 @@ export function addExcelMatchEntities(
 ): { draft: ExcelReviewDraft; added: number } {
   const type = normalizeEntityType(wantedType);
   if (!isTextType(type)) return { draft, added: 0 };
-  const cells = new Map(Array.from(cellsInScope(book), ({ sheet, cell }) => [tableCellKey(sheet.id, cell.ref), cell]));
+  const cells = new Map(
+    Array.from(cellsInScope(book), ({ sheet, cell }) => [tableCellKey(sheet.id, cell.ref), cell]),
+  );
   const index = new MarkIndex(selectedExcelEntities(draft.entities));
   const replaced = new Set<TableEntity>();
   const added: TableEntity[] = [];
@@ -94,7 +110,9 @@ export function addExcelMatchEntities(
     index.add(mark);
   }
   if (added.length === 0) return { draft, added: 0 };
-  const entities = [...draft.entities, ...added].map((mark) => (replaced.has(mark) ? { ...mark, deleted: true } : mark));
+  const entities = [...draft.entities, ...added].map((mark) =>
+    replaced.has(mark) ? { ...mark, deleted: true } : mark,
+  );
   assertMarkLimit(entities);
   return { draft: { ...draft, entities, formulaConsent: false }, added: added.length };
 }

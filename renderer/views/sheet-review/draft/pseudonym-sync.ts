@@ -47,7 +47,8 @@ function takeEntryBook(list: readonly StoredPseudonymEntry[]): EntryBook {
   return { generation: registry.generation, entries, highest };
 }
 
-const isAmount = (mark: TableEntity) => !isPicture(mark) && normalizeEntityType(mark.type) === 'contract_amount';
+const isAmount = (mark: TableEntity) =>
+  !isPicture(mark) && normalizeEntityType(mark.type) === 'contract_amount';
 
 function replacementOf(mark: TableEntity, entry: StoredPseudonymEntry, amounts: AmountDisplay): string {
   if (mark.action === 'pseudonym') return entry.currentValue;
@@ -83,7 +84,14 @@ export function syncExcelPseudonymEntries(
   function newEntry(mark: TableEntity, key: string): StoredPseudonymEntry {
     const value = firstValueOf(mark, key);
     const identity = { subjectId: newSubjectId(), identityPolicy: PSEUDONYM_IDENTITY_POLICY };
-    return { key, ...identity, originalValue: mark.text, currentValue: value, autoValue: value, locked: false };
+    return {
+      key,
+      ...identity,
+      originalValue: mark.text,
+      currentValue: value,
+      autoValue: value,
+      locked: false,
+    };
   }
 
   const entities = draft.entities.map((mark) => {

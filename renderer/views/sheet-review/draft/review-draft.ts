@@ -62,7 +62,10 @@ export function exportModeOf(
 }
 
 /** A cell knows three actions: an amount goes through its pseudonym entry, and a picture has no part to keep. */
-export function cellActionOf(action: PseudonymTypeAction, target: TableEntity['target']): TableEntity['action'] {
+export function cellActionOf(
+  action: PseudonymTypeAction,
+  target: TableEntity['target'],
+): TableEntity['action'] {
   if (action === 'partial_star') return target === 'image' ? 'full_star' : action;
   return action === 'mask' || action === 'full_star' ? 'full_star' : 'pseudonym';
 }
@@ -72,7 +75,8 @@ export function defaultExcelMarkAction(
   type: string,
   target: TableEntity['target'],
 ): TableEntity['action'] {
-  if (exportMode === 'selective_pseudonym') return cellActionOf(pseudonymTypeActions[type] ?? 'pseudonym', target);
+  if (exportMode === 'selective_pseudonym')
+    return cellActionOf(pseudonymTypeActions[type] ?? 'pseudonym', target);
   if (exportMode === 'default_star') return cellActionOf('partial_star', target);
   return exportMode === 'full_star' ? 'full_star' : 'pseudonym';
 }

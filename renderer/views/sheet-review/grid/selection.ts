@@ -36,7 +36,7 @@ export function withMerges(range: CellRange, merges: readonly CellRange[]): Cell
   return merges.filter((merge) => anyRangeIntersectsRange([range], merge)).reduce(unionOf, range);
 }
 
-const holds = (outer: CellRange, inner: CellRange) =>
+export const holds = (outer: CellRange, inner: CellRange) =>
   containsExcelCell(outer, inner.r1, inner.c1) && containsExcelCell(outer, inner.r2, inner.c2);
 
 function without(range: CellRange, cut: CellRange): CellRange[] {

@@ -34,11 +34,15 @@ function withWatermarks(known: PageReading['watermarks'], told: PageReading['wat
 }
 
 /** A page that is read again takes the place of its earlier reading. */
-export function keepOcrPage(item: BatchItem, { ocrCachePage }: PageProcessedEvent): void {
+export function keepOcrPage(item: BatchItem, { ocrCachePage, hasOnlyOwnText }: PageProcessedEvent): void {
   const [page] = serializeOcrCachePages([ocrCachePage]);
   if (!page) return;
   const others = item.pages.cachePages.filter(({ pageNumber }) => pageNumber !== page.pageNumber);
-  update(item, { cachePages: [...others, page].sort((a, b) => a.pageNumber - b.pageNumber) });
+  const recognized = item.pages.recognizedPages.filter((pageNumber) => pageNumber !== page.pageNumber);
+  update(item, {
+    cachePages: [...others, page].sort((a, b) => a.pageNumber - b.pageNumber),
+    recognizedPages: together(recognized, hasOnlyOwnText ? [] : [page.pageNumber]),
+  });
 }
 
 /** Also of a run over some of the pages: the back end's document holds all runs of this source. Answers the findings. */

@@ -89,7 +89,11 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
 }
 
 /** What the user chose to export in spite of. */
-export function pageNoticesOf(unlocatedCount: number, unreadPages: readonly number[], uncheckedMarks: string): ExportNotice[] {
+export function pageNoticesOf(
+  unlocatedCount: number,
+  unreadPages: readonly number[],
+  uncheckedMarks: string,
+): ExportNotice[] {
   const notices: ExportNotice[] = [];
   if (unlocatedCount > 0) {
     const text = '这些内容没有可靠位置，在导出文件中仍可读到。请打开导出文件核对。';

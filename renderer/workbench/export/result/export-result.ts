@@ -1,10 +1,10 @@
 // What an export has brought about, for one document or many, and the headline that sums it up.
 import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts';
-import type { TableOperationFailure } from '#renderer/review/model/units/table-operation.ts';
-import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import type { MarkdownExportReport, MarkdownReviewTarget } from '#bridge/contract/export.ts';
 import type { FileResult } from '#bridge/contract/reports.ts';
+import type { TableOperationFailure } from '#renderer/review/model/units/table-operation.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import { type ExportNotice, leavesReadableText, needsChecking } from './export-notices.ts';
 
 export interface EntityStat {

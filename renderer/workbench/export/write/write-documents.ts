@@ -1,9 +1,10 @@
 // Writes confirmed documents one after the other. What goes wrong with one never stops the others.
-import type { TablePlan } from '#renderer/workbench/tables/table-plan.ts';
-import { writeTable } from '#renderer/workbench/tables/write-table.ts';
+
 import type { ApplyFailure, ApplySuccess } from '#bridge/contract/export.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import type { TablePlan } from '#renderer/workbench/tables/table-plan.ts';
+import { writeTable } from '#renderer/workbench/tables/write-table.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { exportModeLabel } from '../export-modes.ts';
 import {
@@ -54,6 +55,7 @@ export async function writeDocuments(
         continue;
       }
       const place = await target.placeOf(item, suffix);
+      const uncheckedMarks = await uncheckedMarksOf(item);
       if (progress.cancelRequested) return { ...outcomes, stoppedBy: 'cancel' };
       assertUnchanged(item, plan);
       // Saving the review gives its documents new references.
@@ -61,7 +63,8 @@ export async function writeDocuments(
       if (!sourceRef) throw codedError('SOURCE_INPUT_REQUIRED', `缺少 sourceRef: ${item.file.name}`);
       const request = { ...plan.request, ...place, sourceRef };
       const answer = await progress.followRequest((requestId) => applyOnce(request, requestId));
-      if (answer.success) outcomes.items.push(exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks));
+      if (answer.success)
+        outcomes.items.push(exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks));
       else if (answer.canceled) return { ...outcomes, stoppedBy: 'cancel' };
       else outcomes.failedItems.push(refusedRowOf(item, answer));
     } catch (error) {
@@ -96,7 +99,10 @@ function exportedRowOf(
     paintsMasks: plan.paintsMasks,
     sensitiveCount: plan.matches.length,
     entityStats: entityStatsOf(plan.matches),
-    notices: [...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), uncheckedMarks), ...exportNoticesOf(result)],
+    notices: [
+      ...pageNoticesOf(plan.unlocated.length, unreadKeptPagesOf(item), uncheckedMarks),
+      ...exportNoticesOf(result),
+    ],
     markdownReport,
     starMaskedNonCoveredNotice: plan.paintsMasks ? undefined : nonCoveredMaskNotice(plan.matches),
     report: {

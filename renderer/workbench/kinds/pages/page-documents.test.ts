@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { usePageRechecks } from '#renderer/workbench/detection/page-rechecks.ts';
 import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
 import { type BatchItem, createBatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
@@ -9,8 +10,8 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
-import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
 import { findingsSignature } from '#renderer/workbench/export/plan/export-plan.ts';
+import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
 import { writeDocuments } from '#renderer/workbench/export/write/write-documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import {
@@ -182,6 +183,37 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
   third.answer({ success: true, matches: [{ ...found('印章', 1, 900), type: 'seal' }], sealProgress });
   await seals;
   expect([uncheckedNoteOf(item), textsOf(item)]).toEqual(['', ['张三', '李四', '印章']]);
+});
+
+test('a page is known as a scan without a finding on it, also after reopening', async () => {
+  const page = startPage();
+  const item = listedScan();
+  const done = useDetectionQueue().enqueue([item]);
+  const { request, answer } = await page.next(DETECT);
+  for (const pageNumber of [1, 2]) {
+    page.send('desensitization:page-processed', {
+      requestId: request.requestId,
+      fileName: '扫描.pdf',
+      pageNumber,
+      totalPages: 2,
+      matches: [],
+      ocrCachePage: { pageNumber, lines: [] },
+      hasOnlyOwnText: pageNumber === 1,
+    });
+  }
+  answer(result([]));
+  await done;
+  expect(restorePdfDocument(storedPdf(item)).pages?.recognizedPages).toEqual([2]);
+});
+
+test('a repeated visual check holds the export back, and its findings reach a document that left the screen', async () => {
+  const item = await detectedScan(startPage(), [found('张三', 1)]);
+  let end = (_findings: PIIMatch[]) => {};
+  const followed = usePageRechecks().followVisualCheck(item, new Promise((resolve) => (end = resolve)));
+  expect(useFurtherRecognition().busy).toBe(true);
+  end([{ ...found('印章', 1, 900), type: 'seal' }]);
+  await followed;
+  expect([textsOf(item), useFurtherRecognition().busy]).toEqual([['张三', '印章'], false]);
 });
 
 test('a turned page is detected again while another document is on screen, and keeps the boxes of the user', async () => {

@@ -94,6 +94,7 @@ function ocrProgressOf({ pages, detectStatus }: BatchItem, updatedAt: string): P
     totalPages,
     targetPageNumbers: normalizePageNumberList(pages.targetPages, totalPages),
     completedPageNumbers: normalizePageNumberList(pages.completedPages, totalPages),
+    recognizedPageNumbers: normalizePageNumberList(pages.recognizedPages, totalPages),
     ...(repeatedImageGroups.length > 0 && { repeatedImageGroups }),
     updatedAt,
   };
@@ -183,6 +184,7 @@ function restoredReading(document: WorkspaceDocument): PageReading {
     totalPages,
     targetPages: progress?.targetPageNumbers ?? everyPage,
     completedPages: progress?.completedPageNumbers ?? [],
+    recognizedPages: progress?.recognizedPageNumbers ?? progress?.completedPageNumbers ?? [],
     mode: progress?.mode,
     cachePages: restoreOcrCachePages(ocrCachePages),
     repeatedImageGroups: normalizeRepeatedImageGroups(progress?.repeatedImageGroups, totalPages),

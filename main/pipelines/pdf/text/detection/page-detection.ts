@@ -99,11 +99,18 @@ export class PageDetection {
       ocrCompleted: true,
       ocrDocumentTotalPages: pageCount,
       ocrCachePage: toOcrPage(page),
+      hasOnlyOwnText: hasOnlyOwnText(page, wasRecognized),
       streamStatusText: page.sourceWarnings.includes('native_visual_text_conflict')
         ? `第 ${pageNumber} 页存在文字识别差异，请对照原页核对；正在继续处理`
         : `已完成第 ${this.#pagesDone} 页，正在继续识别和整理`,
     });
   }
+}
+
+/** A logo without words leaves a page of text what it is; a scan in which nothing could be read stays a scan. */
+function hasOnlyOwnText({ textBlocks }: PdfSourcePage, wasRecognized: boolean): boolean {
+  if (textBlocks.length === 0) return !wasRecognized;
+  return !textBlocks.some(({ qualitySource }) => qualitySource === 'ocr' || qualitySource === 'mixed');
 }
 
 function toOcrPage({ pageNumber, text, pageWidth, pageHeight, textBlocks }: PdfSourcePage): OcrPage {

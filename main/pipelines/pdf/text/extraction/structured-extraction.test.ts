@@ -1,5 +1,7 @@
 import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { fromPdfTextExtraction } from '#main/canonical/sidecar/from-pdf-text.ts';
+import { canonicalLocator } from '#main/entities/user-rules/canonical-rule-locations.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
@@ -123,6 +125,16 @@ test('a span of native text lies where its glyphs are drawn', async () => {
     [87, 104],
     [149, 169],
   ]);
+
+  // A text that a correction asks for is placed by the canonical document alone.
+  const placed = ['张三', '张三', 'WM', '张三'].map((name, index) => {
+    const { text: fullText } = pageTexts[index];
+    const document = fromPdfTextExtraction({ fileName: '甲.pdf', fullText, pageTexts: [pageTexts[index]] });
+    const start = fullText.indexOf(name);
+    const { x, width } = canonicalLocator(document, fullText)({ start, end: start + 2 }).bbox!;
+    return [Math.round(x), Math.round(x + width)];
+  });
+  expect(placed).toEqual(edges);
 });
 
 test('only pages that the document has are read, each once', async () => {

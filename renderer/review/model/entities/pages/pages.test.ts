@@ -3,52 +3,11 @@ import type { ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
 import { entityAt, idsOf } from '#tests/helpers/review-entities.ts';
 import { displayRectToPage, pageRectToDisplay, pdfMaskBoxes } from './mask-boxes.ts';
 import { normalizeRepeatedImageGroups } from './repeated-images.ts';
-import { filterSupersededEntities } from './stream-placement.ts';
-import { classifyEntitySupersession, dropSupersededEntities } from './supersession.ts';
 import { listPdfUnlocatedEntities, listUnlocatedEntities, summarizeUnlocatedEntities } from './unlocated.ts';
 
 const bbox = { x: 10, y: 20, width: 100, height: 50 };
-const pending = { bboxPendingLocate: true };
-const shortSpan = { start: 0, end: 2, original: '张 三' };
 const onPage = (id: string, text: string, start: number, meta: ReviewEntityMeta = {}, pageNumber = 1) =>
   entityAt(id, text, start, { meta, pageNumber, position: { start, end: start + text.length } });
-
-test('a finding is hidden only for a replacement that is there and holds it', () => {
-  const long = onPage('long', '张三丰', 0, { replacesSpans: [shortSpan] });
-  const list = [
-    onPage('listed', '张三', 0),
-    onPage('marked', '三丰', 1, { supersededBy: { start: 0, end: 3, original: '张三丰' } }),
-    onPage('lost', '李四', 7, { supersededBy: { start: 7, end: 10, original: '李四光' } }),
-    onPage('elsewhere', '张三', 0, {}, 2),
-    onPage('users', '张三', 0, { operationSource: 'user' }),
-    long,
-  ];
-  const result = dropSupersededEntities(list);
-  expect([idsOf(result.entities), result.dangling]).toEqual([['lost', 'elsewhere', 'users', 'long'], 1]);
-  expect(classifyEntitySupersession(list[0], list)).toEqual({ kind: 'superseded', container: long });
-});
-
-test('refined findings take the places and ids of their placeholders', () => {
-  const current = [
-    onPage('same', '李四', 10, pending),
-    onPage('first', '欧阳', 20, pending),
-    onPage('second', '小明', 22, pending),
-    onPage('alone', '张三', 0, pending),
-    onPage('located', '王五', 30, { bbox }),
-    onPage('later', '赵六', 40, pending, 2),
-  ];
-  const refined = [
-    onPage('r1', '李四', 10, { bbox }),
-    onPage('r2', '欧阳小明', 20, { bbox }),
-    onPage('r3', '王五', 30, { bbox }),
-    onPage('r4', '三丰', 1, { bbox, replacesSpans: [shortSpan] }),
-  ];
-  const merge = filterSupersededEntities(current, refined, new Set([1]));
-  expect(
-    merge.entities.map(({ id, text, meta }) => `${id} ${text}${meta.bboxPendingLocate ? '?' : ''}`),
-  ).toEqual(['same 李四', 'first 欧阳小明', 'alone 张三', 'located 王五', 'later 赵六?']);
-  expect(merge).toMatchObject({ extras: [{ id: 'r4' }], replaced: 2, released: 1, absorbed: 1 });
-});
 
 test('boxes go to the screen and back, and a flat one stops the export', () => {
   const view = { width: 600, height: 800, sx: 1, sy: 1, rotation: 90, offsetX: 0, offsetY: 0 };

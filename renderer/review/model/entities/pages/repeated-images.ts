@@ -32,16 +32,3 @@ export function normalizeRepeatedImageGroups(list: unknown, pageCount?: number):
   }
   return [...groups.values()];
 }
-
-export function withRepeatedImageGroups<T extends object>(
-  record: T,
-  groups: unknown,
-  pageCount?: number,
-): T & { repeatedImageGroups?: RepeatedImageGroup[] } {
-  const repeatedImageGroups = normalizeRepeatedImageGroups(groups, pageCount);
-  return repeatedImageGroups.length > 0 ? { ...record, repeatedImageGroups } : { ...record };
-}
-
-export function readRepeatedImageGroups(record: unknown, pageCount?: number): RepeatedImageGroup[] {
-  return normalizeRepeatedImageGroups(fieldsOf(record).repeatedImageGroups, pageCount);
-}

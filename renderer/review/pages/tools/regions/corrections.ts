@@ -7,6 +7,7 @@ import {
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { boxesOnPages, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import type { ShapedBox } from '#renderer/review/pages/surface-contract.ts';
+import { withTimeLimit } from '#renderer/review/pages/time-limit.ts';
 import { nextManualRegionLabel } from '#renderer/review/screen/manual-region-label.ts';
 import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -17,6 +18,9 @@ import type { ToolContext } from '../tool-context.ts';
 import { type OcrTextCorrectionPlan, planDocumentOcrCorrection } from './correction-plan.ts';
 import { regionEntity } from './drawn-region.ts';
 import type { CorrectionForm, RegionForm } from './region-form.ts';
+
+/** While unread pages are being recognised a search waits for them, and the user's box must not wait with it. */
+const LOCATING_LIMIT_MS = 1500;
 
 interface Needs {
   region: RegionForm;
@@ -80,7 +84,8 @@ export function useCorrections(
   async function withWrappedLines(text: string, boxes: ShapedBox[]): Promise<ShapedBox[]> {
     const [box] = boxes;
     if (boxes.length > 1 || box.shape === 'circle') return boxes;
-    const located = await surface.value?.locateTextOnPage(text, box.y, box.pageNumber).catch(() => null);
+    const locating = Promise.resolve(surface.value?.locateTextOnPage(text, box.y, box.pageNumber));
+    const located = await withTimeLimit(locating, LOCATING_LIMIT_MS, '定位超时').catch(() => null);
     const lines = located?.boxes ?? [];
     const isDrawn = lines.some(
       (line) => line.pageNumber === box.pageNumber && intersectionArea(line, box) > 0,

@@ -68,3 +68,21 @@ test.each([
   await running;
   expect(status.barView.value.message).toBe(message);
 });
+
+test('findings that come after the view has gone are handed back', async () => {
+  const matrix = matrixOf('ofo');
+  const page = startPage({ 'visual-check:matrix:get': () => ({ success: true, matrix }) });
+  const bytes = new Uint8Array(1);
+  const scope = effectScope();
+  const status = scope.run(() =>
+    useVisualCheckStatus({ pdfBuffer: () => bytes, absorbMergedCandidates: () => 0 }),
+  )!;
+  await vi.waitFor(() => expect(status.barView.value.kind).toBe('partial'));
+  const running = status.runSupplement(['seal']);
+  const { answer } = await page.next('visual-check:retry');
+  scope.stop();
+  const position = { start: 0, end: 0 };
+  const mergedMatches = [{ type: 'seal' as const, original: '印章', masked: '', confidence: 1, position }];
+  answer({ success: true, matrix, newCandidateCount: 1, mergedMatches, detectorCalls: 1, renderedPages: [2] });
+  expect(await running).toEqual(mergedMatches);
+});

@@ -97,12 +97,13 @@ export function useVisualCheckStatus({ pdfBuffer, absorbMergedCandidates }: Need
     panelOpen.value = true;
   }
 
-  async function runSupplement(chosen: readonly VisualType[]): Promise<void> {
+  /** Answers the findings that came too late for this view. The back end counts their pages as checked. */
+  async function runSupplement(chosen: readonly VisualType[]): Promise<PIIMatch[]> {
     const [id, bytes] = [docId.value, pdfBuffer()];
     const openPagesOf = (type: VisualType) => visualCheckPagesToRetry(matrix.value, type);
     const types = chosen.filter((type) => openPagesOf(type).length > 0);
     panelOpen.value = false;
-    if (!id || !bytes || run.value || types.length === 0) return;
+    if (!id || !bytes || run.value || types.length === 0) return [];
     const pages = [...new Set(types.flatMap(openPagesOf))].sort((a, b) => a - b);
     const current = { types, matrix: matrix.value };
     done.value = error.value = dismissed.value = '';
@@ -110,17 +111,18 @@ export function useVisualCheckStatus({ pdfBuffer, absorbMergedCandidates }: Need
     const answer = await pelno()
       .desensitization.visualCheckRetry({ docId: id, types, pages, pdfBuffer: bytes })
       .catch((cause) => ({ success: false as const, error: messageOf(cause, NO_ANSWER), matrix: undefined }));
-    if (run.value !== current) return;
+    if (run.value !== current) return answer.success ? answer.mergedMatches : [];
     run.value = null;
     matrix.value = answer.matrix ?? matrix.value;
     if (!answer.success) {
       error.value = answer.error || NO_ANSWER;
-      return;
+      return [];
     }
     const count = absorbMergedCandidates(answer.mergedMatches);
     // With pages that failed again or were cancelled, the warning stays.
-    if (types.some((type) => openPagesOf(type).length > 0)) return;
-    done.value = count > 0 ? `全文检查完成，新增 ${count} 处候选。` : '检查完成，未发现新的敏感图像';
+    if (types.every((type) => openPagesOf(type).length === 0))
+      done.value = count > 0 ? `全文检查完成，新增 ${count} 处候选。` : '检查完成，未发现新的敏感图像';
+    return [];
   }
 
   return { matrix, barView, panelOpen, cancelType, openPanel, runSupplement, dismissNotice };

@@ -98,7 +98,15 @@ test.each([
   const cell = (at: number) => ({ x: 100 + at * dx, y: 100 + at * dy, width: 10, height: 10 });
   const charBoxes = [...'张三到庭'].map((char, at) => ({ char, bbox: cornersOf(cell(at)) }));
   const bbox = unionRect(cell(0), cell(3));
-  const read = { pageNumber: 1, pageWidth: 600, pageHeight: 800, lines: [{ text: '张三到庭', bbox, charBoxes }] };
-  const [{ boxes }] = placesOnPage(ocrPageText(read, PAGE, () => 0.6), '张三');
+  const read = {
+    pageNumber: 1,
+    pageWidth: 600,
+    pageHeight: 800,
+    lines: [{ text: '张三到庭', bbox, charBoxes }],
+  };
+  const [{ boxes }] = placesOnPage(
+    ocrPageText(read, PAGE, () => 0.6),
+    '张三',
+  );
   expect(boxes).toMatchObject([unionRect(cell(0), cell(1))]);
 });

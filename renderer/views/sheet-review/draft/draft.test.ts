@@ -1,0 +1,232 @@
+import { describe, expect, it } from 'vitest';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { excelPosition, excelRange } from '#shared/tables/cell-address.ts';
+import { searchExcelCells } from '#shared/tables/cell-audit.ts';
+import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
+import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
+import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
+import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
+import { addExcelMatchEntities, occurrencePlaces, picturePlaces } from './new-marks.ts';
+import { applyExcelExportMode, syncExcelPseudonymEntries } from './pseudonym-sync.ts';
+import { cancelRecognitionProgress, failRecognitionProgress } from './recognition-updates.ts';
+import { createExcelReviewDraft, exportModeOf } from './review-draft.ts';
+
+const amounts = amountDisplayOf();
+const sync = (draft: ExcelReviewDraft, changed?: TableEntity[]) =>
+  syncExcelPseudonymEntries(draft, amounts, changed);
+
+function mark(cellRef: string, text: string, more: Partial<TableEntity> = {}): TableEntity {
+  const start = more.start ?? 0;
+  return {
+    ...{
+      id: crypto.randomUUID(),
+      sheetId: 's',
+      cellRef,
+      text,
+      start,
+      end: start + text.length,
+      type: 'name_cn',
+    },
+    ...{
+      target: 'value',
+      action: 'pseudonym',
+      replacement: '',
+      deleted: false,
+      selected: true,
+      manual: false,
+    },
+    ...more,
+  };
+}
+const picture = (area: string) =>
+  mark(area.split(':')[0], '', {
+    type: 'image',
+    target: 'image',
+    range: excelRange(area),
+    imageIds: ['p'],
+    manual: true,
+  });
+const draftOf = (...entities: TableEntity[]) => sync({ ...createExcelReviewDraft(), entities });
+const live = ({ entities }: { entities: TableEntity[] }) => entities.filter(({ deleted }) => !deleted);
+const texts = (draft: { entities: TableEntity[] }) => live(draft).map(({ text }) => text);
+const replacements = (draft: ExcelReviewDraft) => live(draft).map(({ replacement }) => replacement);
+
+function bookOf(cellTexts: Record<string, string>) {
+  const cells = Object.entries(cellTexts).map(
+    ([ref, text]): SheetCell => ({
+      ref,
+      ...excelPosition(ref),
+      text,
+      display: text,
+      type: 's',
+      styleId: 0,
+      hasCachedResult: true,
+      css: {},
+      literals: [],
+    }),
+  );
+  return { sheets: [{ id: 's', name: '名单', cells }] };
+}
+
+describe('replacements', () => {
+  it('gives one token to one text, and never one token to two', () => {
+    const draft = draftOf(
+      mark('A1', '张三'),
+      mark('A2', '张 三'),
+      mark('A3', '李四'),
+      mark('A4', '甲', { type: 'other' }),
+      mark('A5', '乙', { type: 'unheard_of' }),
+      picture('C1:C2'),
+      picture('D1:D2'),
+    );
+    expect(replacements(draft)).toEqual([
+      '【姓名001】',
+      '【姓名001】',
+      '【姓名002】',
+      '【其他001】',
+      '【其他002】',
+      '图片1',
+      '图片2',
+    ]);
+    expect(sync(structuredClone(draft))).toEqual(draft);
+  });
+
+  it('numbers on from update to update, and leaves the earlier draft as it was', () => {
+    const first = draftOf(mark('A1', '张三'));
+    const copy = structuredClone(first);
+    const tokenAfter = (text: string) => {
+      const { draft, added } = mergeDetectedExcelEntities(first, [mark('A2', text)]);
+      return sync(draft, added).pseudonymEntries.map(({ currentValue }) => currentValue);
+    };
+    expect(tokenAfter('李四')).toEqual(['【姓名001】', '【姓名002】']);
+    expect(tokenAfter('王五')).toEqual(['【姓名001】', '【姓名002】']);
+    expect(first).toEqual(copy);
+  });
+
+  it('follows the mode, the action of a type and the edits of an entry', () => {
+    const draft = draftOf(
+      mark('A1', '张三'),
+      mark('A2', '长'.repeat(150), { type: 'other' }),
+      mark('A3', '500', { type: 'contract_amount' }),
+      picture('C1:C1'),
+    );
+    const starred = applyExcelExportMode(draft, 'full_star', amounts);
+    expect(replacements(starred).map(({ length }) => length)).toEqual([3, 100, 8, 3]);
+    expect(exportModeOf({ ...starred, exportMode: undefined })).toBe('full_star');
+    expect(applyExcelExportMode(draft, 'default_star', amounts).entities[3].action).toBe('full_star');
+    // A review file knows no other actions than the three of a cell.
+    expect(withTypeAction(draft, 'contract_amount', 'amount_fuzz').entities[2].action).toBe('pseudonym');
+    const [name, other] = draft.entities.map(pseudonymKeyOf);
+    expect(replacements(sync(withEntryPatch(draft, name, { currentValue: '【甲】', locked: true })))[0]).toBe(
+      '【甲】',
+    );
+    const [one, two] = sync(withMergedKeys(draft, [name, other], '【乙】')).entities;
+    expect(two).toMatchObject({ replacement: '【乙】', subjectId: one.subjectId, manual: true });
+  });
+
+  it.each<[string, Partial<TableEntity>, number]>([
+    ['a longer finding of its type', {}, 1],
+    ['a finding of another type', { type: 'org_name' }, 2],
+    ["the user's mark", { type: 'org_name', manual: true }, 1],
+    ["the user's mark in the formula", { manual: true, target: 'formula' }, 2],
+  ])('prunes or keeps a finding under %s', (_, outer, count) => {
+    expect(live(draftOf(mark('A1', '张三'), mark('A1', '张三丰', outer)))).toHaveLength(count);
+  });
+});
+
+describe('merging', () => {
+  it("lets the user's marks replace what they meet", () => {
+    const draft = draftOf(
+      mark('A1', '张三'),
+      mark('B2', '李四'),
+      mark('C3', '王五'),
+      mark('D4', '赵六', { deleted: true }),
+    );
+    const merged = mergeExcelMarks(draft, [picture('A1:B2'), mark('C3', '王五'), mark('D4', '赵六')]);
+    expect(merged).toMatchObject({ added: 2, kept: 1, covered: 2 });
+    expect(texts(merged)).toEqual(['王五', '', '赵六']);
+  });
+
+  it("replaces untouched findings by a complete result, and keeps the user's decisions", () => {
+    const draft = draftOf(
+      mark('A1', '旧名'),
+      mark('A2', '李四'),
+      mark('A3', '王五先生', { manual: true }),
+      mark('A4', '赵六'),
+      mark('A4', '赵六等'),
+    );
+    const detected = [mark('A2', '李四'), mark('A3', '王五'), mark('A4', '赵六'), mark('A5', '新名')];
+    const result = mergeDetectedExcelEntities(withoutMarks(draft, [draft.entities[1].id]), detected, true);
+    expect(texts(result.draft)).toEqual(['王五先生', '赵六', '新名']);
+  });
+
+  it('adds a typed text everywhere but inside a longer mark', () => {
+    const book = bookOf({ A1: '张三、张三', A2: '张三贸易公司' });
+    const found = occurrencePlaces(book, [{ text: '张三', type: 'name_cn' }], [mark('A2', '张三贸易公司')]);
+    expect(found).toMatchObject({ masked: 1, places: [{ start: 0 }, { start: 3 }] });
+  });
+
+  it('adds the hits of a check, over another mark only when told to', () => {
+    const book = bookOf({ A1: '张三', A2: '张三', A3: '张 三', A4: '张三' });
+    const draft = draftOf(mark('A1', '张三'), mark('A2', '张三', { type: 'org_name' }));
+    const hits = searchExcelCells(book, draft.entities, '张三', 'name_cn');
+    const changed = bookOf({ A1: '张三', A2: '张三', A3: '张 三', A4: '李四' });
+    expect(addExcelMatchEntities(changed, draft, hits, 'name_cn').added).toBe(1);
+    const replaced = addExcelMatchEntities(changed, draft, hits, 'name_cn', true).draft;
+    expect(live(replaced).map(({ cellRef, type }) => cellRef + type)).toEqual([
+      'A1name_cn',
+      'A2name_cn',
+      'A3name_cn',
+    ]);
+  });
+
+  it('makes one place of the pictures in a merged area', () => {
+    const image = (id: string, area: string, supported = true) => ({
+      id,
+      range: excelRange(area),
+      supported,
+      sheetId: 's',
+      mediaPath: '',
+      drawingPath: '',
+      relationshipId: '',
+    });
+    const images = [image('a', 'B2:C3'), image('b', 'A1'), image('c', 'C1', false)];
+    const sheet = { ...emptySheet('s', '', ''), merges: [excelRange('A1:B2')], images };
+    expect(picturePlaces(sheet, [excelRange('A1:C3')], () => false)).toMatchObject({
+      skipped: 1,
+      places: [{ cellRef: 'A1', range: excelRange('A1:C3'), imageIds: ['a', 'b'] }],
+    });
+  });
+});
+
+it('leaves a stopped recognition ready to be resumed', () => {
+  const withProgress = (status: 'running' | 'complete') => {
+    const ranges = [{ sheetId: 's', range: excelRange('A1'), cellCount: 1, status }];
+    const recognitionProgress: ExcelRecognitionProgress = {
+      schemaVersion: 1,
+      status,
+      processedCells: 0,
+      totalCells: 1,
+      ranges,
+    };
+    return { ...createExcelReviewDraft(), recognitionProgress };
+  };
+  const outcome = ({ recognitionProgress: progress, automaticDetectionIncomplete }: ExcelReviewDraft) => [
+    progress?.status,
+    progress?.ranges[0].status,
+    automaticDetectionIncomplete,
+  ];
+  expect(outcome(cancelRecognitionProgress(withProgress('running')))).toEqual(['canceled', 'pending', true]);
+  expect(outcome(cancelRecognitionProgress(withProgress('complete')))).toEqual([
+    'complete',
+    'complete',
+    false,
+  ]);
+  expect(outcome(failRecognitionProgress(withProgress('running'), false))).toEqual([
+    'failed',
+    'failed',
+    true,
+  ]);
+});

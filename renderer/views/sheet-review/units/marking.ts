@@ -1,0 +1,197 @@
+// Adding marks for a selection or a typed text, and deleting them.
+import { computed, ref, shallowRef, watch } from 'vue';
+import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
+import { typeOptionsForText } from '#renderer/review/model/type-guess.ts';
+import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { ENTITY_TYPE_OPTIONS } from '#shared/entities/entity-type.ts';
+import { cellsInScope } from '#shared/tables/cell-search.ts';
+import type { SheetCell } from '#shared/tables/workbook.ts';
+import { withoutMarks } from '../draft/entry-edits.ts';
+import { areaOf, type MarkPlace, manualMark, mergeExcelMarks } from '../draft/marks.ts';
+import { occurrencePlaces, picturePlaces, textPlace } from '../draft/new-marks.ts';
+import { rangeText } from '../grid/selection.ts';
+import type { Operations } from './operations.ts';
+import type { Selecting } from './selecting.ts';
+import type { SheetDraft } from './sheet-draft.ts';
+
+const PICTURE_OPTION = { value: 'image', label: '图片' };
+const LISTED_PICTURE_MARKS = 20;
+const NOTICE_MS = 5000;
+const COMMITTED = { committed: true };
+
+export function useMarking(state: SheetDraft, selecting: Selecting, operations: Operations) {
+  const { draft, sheet } = state;
+  const { textSelection } = selecting;
+  const { main, processingScope } = operations;
+  const toast = useToastStore();
+  const confirm = useConfirmStore();
+  const type = ref('name_cn');
+  const notice = shallowRef<ToolbarStatusResult | null>(null);
+
+  const typeOptions = computed((): readonly { value: string; label: string }[] => {
+    if (textSelection.value) return typeOptionsForText(textSelection.value.text, ENTITY_TYPE_OPTIONS);
+    return state.book.value.sourceFormat === 'csv'
+      ? ENTITY_TYPE_OPTIONS
+      : [...ENTITY_TYPE_OPTIONS, PICTURE_OPTION];
+  });
+  const selectionText = computed(
+    () => textSelection.value?.text ?? selecting.ranges.value.map(rangeText).join('、'),
+  );
+
+  function tell(text: string, canUndo = true): void {
+    notice.value = { kind: 'success', text, ...(canUndo && { actionLabel: '撤销' }) };
+  }
+
+  function store(places: readonly MarkPlace[]): number {
+    const marks = places.map((place) => manualMark(draft.value, place));
+    const { entities, added, covered } = mergeExcelMarks(draft.value, marks);
+    state.edit({ ...draft.value, entities });
+    const replaced = covered > 0 ? `原有的 ${covered} 处标记已被覆盖。` : '';
+    tell(
+      added > 0 ? `已新增 ${added} 处标记。${replaced}` : '所选内容已有相同标记，本次未重复添加。',
+      added > 0,
+    );
+    return added;
+  }
+
+  /** The menu goes without stopping the operation that it started. */
+  function finish() {
+    selecting.menu.value = null;
+    selecting.collapse();
+    return COMMITTED;
+  }
+
+  async function cellsIn(ranges: Selecting['ranges']['value'], signal: AbortSignal): Promise<SheetCell[]> {
+    const found = await operations.readTableCells({ sheetId: sheet.value.id, ranges }, signal, main.progress);
+    return Array.from(cellsInScope(found), ({ cell }) => cell).filter(({ text }) => text.trim());
+  }
+
+  async function confirmsPictures(places: MarkPlace[], signal: AbortSignal): Promise<boolean> {
+    const covered = await cellsIn(places.map(areaOf), signal);
+    const details = places.slice(0, LISTED_PICTURE_MARKS).map((place) => ({
+      label: `${sheet.value.name}!${place.cellRef}`,
+      value: `${place.imageIds?.length} 张图片，覆盖 ${rangeText(areaOf(place))}`,
+    }));
+    const description = `共 ${places.length} 个目标，覆盖 ${covered.length} 个含文字、数值或公式的单元格。确认整格替换？`;
+    selecting.menu.value = null;
+    return (
+      (await confirm.open({ title: '标记图片', description, details, confirmText: '整格替换' })) === true
+    );
+  }
+
+  async function selectedPlaces(signal: AbortSignal): Promise<MarkPlace[]> {
+    const [span, chosenType, { id }] = [textSelection.value, type.value, sheet.value];
+    if (span) return [textPlace(id, span.cell, chosenType, span.start, span.end)];
+    // A narrowed range has all columns: it limits the selection, and must not take its place.
+    const [limit] = processingScope.value?.ranges ?? [{ r1: 0, r2: Number.POSITIVE_INFINITY }];
+    const ranges = selecting.ranges.value
+      .map((range) => ({ ...range, r1: Math.max(range.r1, limit.r1), r2: Math.min(range.r2, limit.r2) }))
+      .filter(({ r1, r2 }) => r1 <= r2);
+    if (chosenType === 'image') {
+      const { places, skipped } = picturePlaces(sheet.value, ranges, selecting.isExcluded);
+      if (skipped > 0 && places.length > 0)
+        toast.warning(`已跳过 ${skipped} 张暂不支持的图片，请在原表格中处理。`);
+      return places;
+    }
+    const cells = await cellsIn(ranges, signal);
+    return cells
+      .filter(({ row, col }) => !selecting.isExcluded(row, col))
+      .map((cell) => textPlace(id, cell, chosenType));
+  }
+
+  const addSelection = () =>
+    main.execute('selection', '补录', selectionText.value, async (signal) => {
+      const places = await selectedPlaces(signal);
+      if (signal.aborted) return;
+      if (places.length === 0) return void toast.warning('选区内没有可处理目标；空白格或未支持图片已跳过。');
+      if (places[0].target === 'image' && !(await confirmsPictures(places, signal))) return;
+      store(places);
+      return finish();
+    });
+
+  /** Whether any of the texts was found. */
+  async function addTexts(scope: string, name: string, rows: readonly TypedText[]): Promise<boolean> {
+    const wanted = rows.map(({ text, type }) => ({ text: text.trim(), type })).filter(({ text }) => text);
+    const texts = wanted.map(({ text }) => text);
+    let isFound = false;
+    await main.execute(scope, name, texts.join('\n'), async (signal) => {
+      const book = await operations.readTableCells(
+        { ...processingScope.value, texts },
+        signal,
+        main.progress,
+      );
+      const { places, masked } = occurrencePlaces(book, wanted, state.entities.value);
+      isFound = places.length + masked > 0;
+      if (!isFound) {
+        main.state.text = '当前范围未找到与输入文字一致的内容，请核对文字或检查范围。';
+        return;
+      }
+      store(places);
+      manual.manualTextAddDialogVisible.value = false;
+      return finish();
+    });
+    return isFound;
+  }
+
+  const addSelectedTextEverywhere = () =>
+    addTexts('selection', '全文添加', [{ text: selectionText.value, type: type.value }]);
+
+  // The rows go together, as one operation and one step of the undo.
+  const manual = useManualEntityAdd({
+    addText: (row) => addTexts('manual', '补录', [row]),
+    closeMenus: selecting.closeMenu,
+  });
+  const submitManualRows = () =>
+    manual.hasManualTextAddContent.value && addTexts('manual', '补录', manual.manualTextAddRows.value);
+
+  function openManualDialog(text = textSelection.value?.text ?? ''): void {
+    operations.startAfresh();
+    manual.openManualTextAddDialog();
+    const [row] = manual.manualTextAddRows.value;
+    row.text = text;
+    manual.handleManualTextRowInput(row);
+  }
+
+  function closeManualDialog(): void {
+    main.cancel();
+    main.clear();
+    manual.closeManualTextAddDialog();
+  }
+
+  function deleteMarks(marks: readonly { id: string }[], everywhere = false): void {
+    const before = draft.value;
+    const next = withoutMarks(
+      before,
+      marks.map(({ id }) => id),
+      everywhere,
+    );
+    const count = next.entities.filter((mark, index) => mark !== before.entities[index]).length;
+    selecting.closeMenu();
+    if (count === 0) return;
+    state.edit(next);
+    tell(`已删除 ${count} 处标记。`);
+  }
+
+  function undo(): void {
+    state.undo();
+    notice.value = null;
+  }
+
+  watch(textSelection, (span) => {
+    if (span) type.value = typeOptions.value[0].value;
+  });
+  watch(notice, (_, __, onCleanup) => {
+    const timer = setTimeout(() => (notice.value = null), NOTICE_MS);
+    onCleanup(() => clearTimeout(timer));
+  });
+
+  return {
+    ...{ type, typeOptions, selectionText, notice, manual, tell, undo, deleteMarks },
+    ...{ addSelection, addSelectedTextEverywhere, openManualDialog, closeManualDialog, submitManualRows },
+  };
+}
+
+export type Marking = ReturnType<typeof useMarking>;

@@ -1,0 +1,101 @@
+// The masked preview and its panel.
+import { computed, watch } from 'vue';
+import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { otherHolderOf, sharedTokenQuestion } from '#renderer/review/model/pseudonyms/entry-edits.ts';
+import type { PseudonymEntryPatch } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import type { PreviewRuleMode } from '#renderer/review/model/pseudonyms/use-pseudonym-entries.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import {
+  panelEntries,
+  withAutomaticTokens,
+  withEntryPatch,
+  withMergedKeys,
+  withTypeAction,
+} from '../draft/entry-edits.ts';
+import { pseudonymKeyOf } from '../draft/marks.ts';
+import { applyExcelExportMode } from '../draft/pseudonym-sync.ts';
+import type { SheetReviewEmit, SheetReviewProps } from '../sheet-review-contract.ts';
+import type { Marking } from './marking.ts';
+import type { SheetDraft } from './sheet-draft.ts';
+
+const EXPORT_MODE_OF: Record<PreviewRuleMode, ExportMode> = {
+  'custom-pseudo': 'custom_pseudonym',
+  'selective-pseudo': 'selective_pseudonym',
+  'full-star': 'full_star',
+  'partial-star': 'default_star',
+};
+const RULE_MODES = Object.keys(EXPORT_MODE_OF) as PreviewRuleMode[];
+
+export function useSheetPreview(
+  props: SheetReviewProps,
+  emit: SheetReviewEmit,
+  state: SheetDraft,
+  marking: Marking,
+) {
+  const { draft } = state;
+  const confirm = useConfirmStore();
+  /** The list is replaced whenever a mark or its replacement changes. */
+  let seen: readonly TableEntity[] | undefined;
+
+  const inMode = (mode: ExportMode) => applyExcelExportMode(draft.value, mode, state.amounts.value, true);
+  const entries = computed(() => panelEntries(draft.value, state.book.value));
+  const mode = computed({
+    get: () => RULE_MODES.find((each) => EXPORT_MODE_OF[each] === draft.value.exportMode) ?? 'custom-pseudo',
+    set: (next) => state.edit(inMode(EXPORT_MODE_OF[next])),
+  });
+
+  function setPreviewMode(on: boolean, { applyEntryDefaults = false } = {}): boolean {
+    // Only the first time: afterwards the mode and each entry's action are the user's choice.
+    const startsMixed =
+      on && applyEntryDefaults && !draft.value.hasVisitedPreview && !inheritedPseudonymRegistry.enabled;
+    if (on) state.amend(startsMixed ? inMode('selective_pseudonym') : state.synced(draft.value));
+    state.amend({ isPreviewMode: on, hasVisitedPreview: on || draft.value.hasVisitedPreview });
+    return on;
+  }
+
+  function merge(keys: string[], token: string): void {
+    if (keys.length < 2 || !token) return;
+    state.edit(withMergedKeys(draft.value, keys, token));
+    if (props.unifiedMode) emit('pv-merge', keys, token);
+    else marking.tell(`已合并为「${token}」，全部成员假名同步`);
+  }
+
+  async function editEntry(key: string, patch: PseudonymEntryPatch): Promise<void> {
+    const entry = entries.value.find((each) => each.key === key);
+    const token = patch.currentValue;
+    if (!entry) return;
+    // Two people under one token would be restored as one.
+    const holder = token && !props.unifiedMode && otherHolderOf(token, entries.value, [entry]);
+    if (holder) {
+      if ((await confirm.open(sharedTokenQuestion(token, holder))) === true)
+        merge([holder.key, key], token.trim());
+      return;
+    }
+    state.edit(withEntryPatch(draft.value, key, patch));
+    if (props.unifiedMode && token !== undefined && entry.entityType !== 'image')
+      emit('unified-token-update', key, token);
+  }
+
+  function deleteKeys(keys: string[]): void {
+    if (props.unifiedMode) emit('pv-batch-delete', keys);
+    else marking.deleteMarks(state.entities.value.filter((mark) => keys.includes(pseudonymKeyOf(mark))));
+  }
+
+  watch(
+    [state.entities, state.isPreview],
+    ([entities, isPreview]) => {
+      if (isPreview) seen = entities;
+    },
+    { flush: 'sync', immediate: true },
+  );
+
+  return {
+    ...{ entries, mode, setPreviewMode, merge, editEntry, deleteKeys },
+    isCurrent: () => seen === state.entities.value,
+    setTypeAction: (type: string, action: PseudonymTypeAction) =>
+      state.edit(withTypeAction(draft.value, type, action)),
+    resetAll: () => state.edit(withAutomaticTokens(draft.value)),
+  };
+}

@@ -1,0 +1,132 @@
+// Joins the units of the review of a spreadsheet.
+
+import { useEventListener } from '@vueuse/core';
+import { computed, type Ref } from 'vue';
+import { useReviewKeyboard } from '#renderer/review/screen/review-keys.ts';
+import { isPicture } from './draft/marks.ts';
+import type { SheetContent } from './grid/drawn-cells.ts';
+import { useViewport } from './grid/viewport.ts';
+import type {
+  SheetPlace,
+  SheetReviewEmit,
+  SheetReviewHandle,
+  SheetReviewProps,
+} from './sheet-review-contract.ts';
+import { useSheetAudit } from './units/audit.ts';
+import { useFailureActions } from './units/failure-actions.ts';
+import { useFormulas } from './units/formulas.ts';
+import { useMarking } from './units/marking.ts';
+import { useOperations } from './units/operations.ts';
+import { useSheetPreview } from './units/preview.ts';
+import { useSheetSearch } from './units/search.ts';
+import { useSelecting } from './units/selecting.ts';
+import { useSheetDraft } from './units/sheet-draft.ts';
+import { useVisibleCells } from './units/visible-cells.ts';
+
+export function useSheetReview(
+  props: SheetReviewProps,
+  emit: SheetReviewEmit,
+  root: Readonly<Ref<HTMLElement | null>>,
+) {
+  const state = useSheetDraft(props, emit);
+  const operations = useOperations(state);
+  const viewport = useViewport(state.sheet);
+  const visible = useVisibleCells(state, viewport, operations);
+  const selecting = useSelecting(state, viewport, visible, operations);
+  const marking = useMarking(state, selecting, operations);
+  const search = useSheetSearch(state, selecting, operations);
+  const audit = useSheetAudit(state, selecting, operations);
+  const formulas = useFormulas(state, operations);
+  const preview = useSheetPreview(props, emit, state, marking);
+  const failures = useFailureActions(emit, {
+    state,
+    operations,
+    selecting,
+    marking,
+    search,
+    audit,
+    formulas,
+  });
+
+  const content = computed<SheetContent>(() => ({
+    sheet: state.sheet.value,
+    cells: visible.cells.value,
+    marks: state.marksByCell.value,
+    covers: selecting.pictureMarks.value,
+    linked: formulas.linkedCells.value,
+    found: search.foundCells.value,
+    currentHit: search.current.value,
+    isPreview: state.isPreview.value,
+  }));
+
+  const selectedIndex = () =>
+    state.liveMarks.value.findIndex(({ id }) => id === state.draft.value.selectedEntityId);
+
+  function stepThroughEntities(step: 1 | -1): void {
+    const marks = state.liveMarks.value;
+    const from = selectedIndex();
+    selecting.selectMark(marks.at(from < 0 && step < 0 ? -1 : (from + step) % marks.length)?.id);
+  }
+
+  function locateAuditMatch(place: SheetPlace): void {
+    audit.close();
+    selecting.locate(place);
+  }
+
+  useReviewKeyboard({
+    root,
+    isEditable: state.isEditable,
+    isSearchOpen: search.isOpen,
+    chosenText() {
+      const span = selecting.textSelection.value;
+      return span
+        ? { text: span.text, type: marking.type.value }
+        : selecting.marksInSelection.value.find((mark) => !isPicture(mark));
+    },
+    keepForDictionary: (rule) => emit('cache-dictionary-draft', rule),
+    hasPlace: () => !!search.current.value,
+    step: (direction) =>
+      (search.current.value ? search.step : stepThroughEntities)(direction === 'next' ? 1 : -1),
+    stepThroughEntities,
+    leaveEverything() {
+      selecting.clear();
+      search.isOpen.value = false;
+    },
+    deleteSelected: () => marking.deleteMarks(selecting.marksInSelection.value),
+    editActionOf: () => undefined,
+  });
+  useEventListener('keydown', (event) => {
+    const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z';
+    const isTyping = event.target instanceof Element && event.target.closest('input, textarea');
+    const isCovered = !root.value?.checkVisibility() || document.querySelector('[aria-modal="true"]');
+    if (!isUndo || isTyping || isCovered || props.recognition) return;
+    event.preventDefault();
+    marking.undo();
+  });
+
+  const handle: SheetReviewHandle = {
+    async triggerConfirm() {
+      selecting.clear();
+      emit('review-complete');
+    },
+    getReviewDraft: () => state.draft.value,
+    applyReviewDraft: state.take,
+    setPreviewMode: preview.setPreviewMode,
+    isPreviewMode: () => state.isPreview.value,
+    isPseudonymPreviewCurrent: preview.isCurrent,
+    preparePseudonymPreview: () => void preview.setPreviewMode(true),
+    deleteEntitiesByIds: (ids) => marking.deleteMarks(ids.map((id) => ({ id }))),
+    focusMarkdownReviewTargets: async (targets) =>
+      targets.some(({ entityId }) => selecting.selectMark(entityId)),
+    locateAuditMatch,
+    recoverTable: (rebind) => failures.recover('main', rebind),
+    confirmFormulaExport: formulas.confirmExport,
+  };
+
+  return {
+    ...{ props, emit, handle, content, state, operations, viewport, visible },
+    ...{ selecting, marking, search, audit, formulas, preview, failures },
+  };
+}
+
+export type SheetReview = ReturnType<typeof useSheetReview>;

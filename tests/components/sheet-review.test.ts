@@ -1,0 +1,88 @@
+// A sheet of a million rows that is read by window, under mouse and keyboard.
+import { expect, test } from 'vitest';
+import { excelAddress } from '#shared/tables/cell-address.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
+import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
+import { mount } from '../helpers/mount.ts';
+
+const ROWS = 1_000_000;
+const PATIENCE = { timeout: 20_000 };
+const sheet = { ...emptySheet('s', '名单', ''), rows: ROWS, cols: 8, freezeRows: 1 };
+const book = {
+  sourceFingerprint: '',
+  sheets: [sheet],
+  warnings: [],
+  cellCount: 8 * ROWS,
+  paged: true,
+  hasFormulas: false,
+};
+
+function* cellsIn({ r1, r2, c1, c2 }: CellRange): Generator<SheetCell> {
+  for (let row = r1; row <= Math.min(r2, ROWS - 1); row++) {
+    for (let col = c1; col <= Math.min(c2, sheet.cols - 1); col++) {
+      const ref = excelAddress(row, col);
+      const text = `客户${ref}`;
+      yield {
+        ref,
+        row,
+        col,
+        text,
+        display: text,
+        type: 's',
+        styleId: 0,
+        hasCachedResult: true,
+        css: {},
+        literals: [],
+      };
+    }
+  }
+}
+
+test('the last rows are reached, marked, freed and marked again by an undo', async () => {
+  const { page } = await mount('views/sheet-review/ExcelReviewView.vue', {
+    props: { fileName: '名单.xlsx', reviewDocument: { sessionId: 'one', fileName: '名单.xlsx', book } },
+    answers: {
+      'excel:read-cells': ({ query }) => {
+        const cells = (query?.ranges ?? []).flatMap((range) => [...cellsIn(range)]);
+        return { success: true, book: { ...book, sheets: [{ ...sheet, cells }] } };
+      },
+    },
+  });
+  await page.addStyleTag({ content: '.sheet-review { height: 100vh !important }' });
+  const marks = () => page.$$eval('.cell .highlight', (all) => all.map(({ textContent }) => textContent));
+  const pressWith = async (modifier: 'Control' | 'Shift', key: 'ArrowDown' | 'ArrowUp' | 'z') => {
+    await page.keyboard.down(modifier);
+    await page.keyboard.press(key);
+    await page.keyboard.up(modifier);
+  };
+
+  await page.locator('[data-ref=B2] span').click();
+  await pressWith('Control', 'ArrowDown');
+  await page.waitForSelector('::-p-text(客户B1000000)');
+  expect(await page.$eval('[data-ref=B1]', ({ textContent }) => textContent)).toBe('客户B1');
+  expect((await page.$$('.cell')).length).toBeLessThan(400);
+
+  await pressWith('Shift', 'ArrowUp');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.textContent?.includes('此处添加'), {
+    polling: 50,
+  });
+  await page.keyboard.press('Enter');
+  await expect.poll(marks, PATIENCE).toEqual(['客户B999999', '客户B1000000']);
+
+  await page.click('[data-ref=B1000000] .highlight');
+  await page.locator('::-p-text(删除此处)').click();
+  await expect.poll(marks, PATIENCE).toEqual(['客户B999999']);
+  await pressWith('Control', 'z');
+  await expect.poll(marks, PATIENCE).toHaveLength(2);
+
+  await page.click('[data-ref=C999998]', { count: 2 });
+  await page.waitForSelector('.expanded-cell');
+  const { x, y } = await page.$eval('.expanded-cell span', (text) => text.getBoundingClientRect().toJSON());
+  await page.mouse.move(x + 1, y + 8);
+  await page.mouse.down();
+  await page.mouse.move(x + 28, y + 8, { steps: 3 });
+  await page.mouse.up();
+  await page.locator('::-p-text(此处添加)').click();
+  await expect.poll(marks, PATIENCE).toContain('客户');
+});

@@ -1,0 +1,168 @@
+// Spreadsheets from the drop to the export and back, with mouse and keyboard.
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import iconv from 'iconv-lite';
+import officeCrypto from 'officecrypto-tool';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from './app.ts';
+import { dropOnPage } from './helpers/page-calls.ts';
+import { temporaryFolder } from './helpers/temporary-folder.ts';
+import { type User, userOf } from './helpers/user.ts';
+import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
+
+const PASSWORD = '口令 2026';
+const SLOW = { timeout: 180_000 };
+/** Among the buttons of the question about the delimiter. */
+const SEMICOLON = 1;
+const ROWS = [
+  ['姓名', '电话', '身份证号', '编号'],
+  ['王建国', '13812345678', '11010519491231002X', '007'],
+  ['李秀英', '13987654321', '440304199001011233', '008'],
+];
+const PERSONAL = /王建国|李秀英|13812345678|13987654321|11010519491231002X|440304199001011233/g;
+
+let app: TestApp;
+let user: User;
+
+beforeAll(async () => {
+  app = await startTestApp();
+  user = userOf(app);
+  await app.page.waitForSelector('::-p-text(文档脱敏)');
+  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
+});
+afterAll(() => app?.stop());
+
+/** Its column E repeats the name by a formula. */
+function workbook(after = ''): Uint8Array {
+  const rows = ROWS.map((row, index) => {
+    const at = index + 1;
+    const cells = row.map((text, column) => `<c r="${'ABCD'[column]}${at}" t="inlineStr"><is><t>${text}</t></is></c>`);
+    return `<row r="${at}">${cells.join('')}${at === 2 ? `<c r="E2" t="str"><f>A2</f><v>${row[0]}</v></c>` : ''}</row>`;
+  });
+  return workbookOf({ rows: rows.join(''), after });
+}
+
+const cellsOf = async (path: string) => (await savedByOffice(readFileSync(path), 'csv')).toString();
+
+async function fileOf(name: string, content: Uint8Array | string) {
+  const folder = await temporaryFolder();
+  writeFileSync(join(folder, name), content);
+  return { folder, path: join(folder, name) };
+}
+
+async function recognitionEnds(): Promise<void> {
+  await user.sees('李秀英');
+  await user.noLongerSees('停止识别');
+  await user.waitsForReview();
+}
+
+/** The pseudonyms are offered for a look first. */
+async function opensExportOptions(): Promise<void> {
+  await user.presses('脱敏设置并预览');
+  await user.sees('【姓名001】');
+  await user.presses('脱敏导出');
+  await user.sees('确认导出');
+}
+
+async function restores(path: string, output: string, delimiterButton?: number): Promise<void> {
+  if (await app.page.$('[aria-label=返回任务选择]')) await user.presses('返回任务选择');
+  await user.presses('假名回填');
+  await expect.poll(user.screenText).toMatch(/输入回填密码|点击选择需要回填的文档/);
+  if ((await user.screenText()).includes('输入回填密码')) {
+    await user.presses('输入回填密码');
+    await user.entersPassword(PASSWORD);
+  }
+  app.dialogs.answer([path]);
+  await user.presses('点击选择需要回填的文档');
+  await user.presses('下一步');
+  await user.sees('已匹配');
+  if (delimiterButton !== undefined) app.dialogs.answer(delimiterButton);
+  app.dialogs.answer([output]);
+  await user.presses('回填');
+  await user.sees('回填完成');
+  await app.page.keyboard.press('Escape');
+  await user.noLongerSees('回填完成');
+}
+
+test('a locked workbook is saved, reopened, exported with a word on its header, and restored', SLOW, async () => {
+  const plain = await savedByOffice(workbook('<headerFooter><oddHeader>&amp;C王建国的客户</oddHeader></headerFooter>'), 'xlsx');
+  const { folder, path } = await fileOf('客户.xlsx', officeCrypto.encrypt(plain, { password: 'secret' }));
+  const [saved, output, restored] = ['客户.qav', '客户_已脱敏.xlsx', '回填.xlsx'].map((name) => join(folder, name));
+  await dropOnPage(app.page, path);
+  await user.presses('开始审查');
+  await user.findsFocusIn('input[type=password]');
+  await app.page.keyboard.type('secret\n');
+  await recognitionEnds();
+  await user.addsText('008');
+
+  await user.presses('取消审查');
+  app.dialogs.answer([saved]);
+  await user.presses('保存并退出');
+  await user.sees('审查文件已保存');
+  await user.presses('审查记录');
+  await user.presses('审查保存时间');
+  await recognitionEnds();
+
+  await opensExportOptions();
+  await user.presses('确认导出');
+  app.dialogs.answer([output]);
+  await user.presses('我已了解');
+  await user.presses('确认并导出');
+  await user.sees('文件已生成，但仍有内容未脱敏');
+  await user.sees('王建国（工作表“名单”的页眉页脚）');
+  const masked = await cellsOf(output);
+  expect(masked.match(PERSONAL)).toBeNull();
+  expect(masked).toMatch(/【姓名001】,.*,007,【姓名001】/);
+  expect(masked).not.toContain('008');
+  await app.page.keyboard.press('Escape');
+  await user.presses('取消审查');
+  await user.noLongerSees('保存进度');
+
+  await restores(output, restored);
+  expect(await cellsOf(restored)).toBe((await savedByOffice(plain, 'csv')).toString());
+});
+
+test('a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and comes back byte for byte', SLOW, async () => {
+  const source = iconv.encode(ROWS.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
+  const { folder, path } = await fileOf('名单.csv', source);
+  await dropOnPage(app.page, path);
+  app.dialogs.answer(SEMICOLON);
+  await user.presses('开始审查');
+  await recognitionEnds();
+  await opensExportOptions();
+  await user.presses('CSV 和 Markdown');
+  app.dialogs.answer([folder]);
+  await user.presses('确认导出');
+  await user.sees('导出成功');
+  await user.presses('不保存');
+  await user.noLongerSees('保存进度');
+
+  const [csv, markdown] = readdirSync(join(folder, '已脱敏')).sort().map((name) => join(folder, '已脱敏', name));
+  for (const text of [iconv.decode(readFileSync(csv), 'gb18030'), readFileSync(markdown, 'utf8')]) {
+    expect(text.match(PERSONAL)).toBeNull();
+    expect(text).toContain('【姓名002】');
+  }
+  await restores(csv, join(folder, '回填.csv'), SEMICOLON);
+  expect(readFileSync(join(folder, '回填.csv'))).toEqual(source);
+});
+
+test('in a batch each table has its own format, and formulas are asked about', SLOW, async () => {
+  const [own, values] = await Promise.all(['甲.xlsx', '乙.xlsx'].map((name) => fileOf(name, workbook())));
+  await dropOnPage(app.page, own.path);
+  await user.sees('开始审查');
+  await dropOnPage(app.page, values.path);
+  await user.sees('批量导入');
+  await user.presses('开始审查');
+  await recognitionEnds();
+  await expect.poll(user.screenText, SLOW).not.toMatch(/识别中|排队中/);
+  await user.presses('脱敏导出');
+  await user.sees('2/2');
+  await app.page.select('[aria-label="乙.xlsx导出格式"]', 'values');
+  await user.presses('导出这 2 份');
+  app.dialogs.answer([own.folder]);
+  await user.presses('我已了解，保留当前值');
+  await user.sees('批量导出完成');
+  for (const name of ['甲_已脱敏.xlsx', '乙_已脱敏.xlsx']) {
+    expect(await cellsOf(join(own.folder, '已脱敏', name))).toMatch(/【姓名001】,【联系001】,【证件001】,007,【姓名001】/);
+  }
+});
