@@ -15,7 +15,7 @@ import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
+import { workbookOf } from './helpers/xlsx-fixtures.ts';
 
 type Excel = NonNullable<typeof window.pelno>['excel'];
 type Call = Exclude<keyof Excel, `on${string}`>;
@@ -62,19 +62,24 @@ function rowsOf(isLarge: boolean): string[][] {
 
 const KINDS = {
   csv: {
-    write: async (rows: string[][]) =>
-      iconv.encode(rows.map((row) => `${row.join(',')}\r\n`).join(''), 'gb18030'),
+    write: (rows: string[][]) => iconv.encode(rows.map((row) => `${row.join(',')}\r\n`).join(''), 'gb18030'),
     everything: (bytes: Buffer) => iconv.decode(bytes, 'gb18030'),
-    cells: async (bytes: Buffer) => iconv.decode(bytes, 'gb18030'),
+    cells: (bytes: Buffer) => iconv.decode(bytes, 'gb18030'),
   },
   xlsx: {
     write(rows: string[][]) {
       const cell = (text: string) => `<c t="inlineStr"><is><t>${text}</t></is></c>`;
-      const xml = rows.map((row, index) => `<row r="${index + 1}">${row.map(cell).join('')}</row>`).join('');
-      return savedByOffice(workbookOf({ rows: xml }), 'xlsx');
+      const xml = rows.map((row) => `<row>${row.map(cell).join('')}</row>`).join('');
+      return workbookOf({ rows: xml });
     },
     everything: (bytes: Buffer) => Buffer.concat(Object.values(unzipSync(bytes))).toString(),
-    cells: async (bytes: Buffer) => (await savedByOffice(bytes, 'csv')).toString(),
+    // What LibreOffice writes and reads is tested beside the writers; here each start of it would cost seconds.
+    cells: (bytes: Buffer) =>
+      Buffer.from(unzipSync(bytes)['xl/worksheets/sheet1.xml'])
+        .toString()
+        .replace(/<\/c>(?=<c)/g, ',')
+        .replaceAll('</row>', '\n')
+        .replace(/<[^>]*>/g, ''),
   },
 };
 
@@ -134,7 +139,7 @@ test.each([
     const folder = await temporaryFolder();
     const path = join(folder, `名单.${format}`);
     const rows = rowsOf(isLarge);
-    await writeFile(path, await write(rows));
+    await writeFile(path, write(rows));
     const first = await importFile(path);
     expect(first.book.storage).toBe(isLarge ? 'disk' : undefined);
 
@@ -184,18 +189,41 @@ test.each([
     });
     const masked = await readFile(exported.outputPath);
     for (const text of PEOPLE.flat()) expect(everything(masked)).not.toContain(text);
-    expect(await cells(masked)).toContain('[代号5]');
+    expect(cells(masked)).toContain('[代号5]');
 
     const [restored, again] = await restore(exported.mappingPath!, [exported.outputPath, filePath], folder);
     expect(restored).toMatchObject({ partial: true, stats: { total_replacements: 960, failed_files: 1 } });
     expect(again).toMatchObject({ error_type: 'AUTH_REQUIRED' });
-    const lines = (await cells(await readFile(join(folder, `名单_已脱敏_已回填.${format}`))))
+    const lines = cells(await readFile(join(folder, `名单_已脱敏_已回填.${format}`)))
       .trim()
       .split(/\r?\n/);
     expect(lines).toEqual(rows.map((row) => row.join(',')));
     expect(await readdir(folder)).toHaveLength(4);
     await get('release', { sessionId });
   },
+);
+
+test(
+  'a second recognition takes the place of the first',
+  async () => {
+    const path = join(await temporaryFolder(), '名单.csv');
+    await writeFile(path, KINDS.csv.write(rowsOf(true)));
+    const { sessionId } = await importFile(path);
+    const [first, second] = await app.page.evaluate(
+      async (request) => {
+        const { excel } = window.pelno!;
+        const isRunning = new Promise((resolve) => excel.onRecognitionProgress(resolve));
+        const first = excel.detect(request);
+        await isRunning;
+        return Promise.all([first, excel.detect({ ...request, enabledTypes: ['phone'] })]);
+      },
+      { sessionId, enabledTypes },
+    );
+    expect(first).toMatchObject({ errorCode: 'TASK_CANCELLED' });
+    expect(second).toMatchObject({ progress: { status: 'complete' }, entities: { length: 320 } });
+    await get('release', { sessionId });
+  },
+  SLOW.timeout,
 );
 
 test('an export spares the source and earlier files, runs once, and says what stays outside the cells', async () => {

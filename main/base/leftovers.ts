@@ -21,6 +21,7 @@ export async function removeFolder(path: string): Promise<boolean> {
   for (let attempt = 0; ; attempt += 1) {
     try {
       await rm(path, { recursive: true });
+      unremoved.delete(path);
       return true;
     } catch (error) {
       const pause = REMOVAL_PAUSES_MS[attempt];
@@ -33,7 +34,12 @@ export async function removeFolder(path: string): Promise<boolean> {
   }
 }
 
-/** For the end of the process: the folders that `removeFolder` had to give up. */
+/** For a folder that may still be in use when the user quits. */
+export function removeFolderAtQuit(path: string): void {
+  unremoved.add(path);
+}
+
+/** For the end of the process: those folders, and the ones that `removeFolder` had to give up. */
 export function removeLeftoverFoldersSync(): void {
   for (const path of unremoved) {
     try {

@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
-import { runHousekeeping, sweepStaleImageTempFiles, sweepStaleSourceRegistryDirs } from './housekeeping.ts';
+import {
+  runHousekeeping,
+  sweepStaleImageTempFiles,
+  sweepStaleSourceRegistryDirs,
+  sweepTableFolders,
+} from './housekeeping.ts';
 
 const UUID = '0b6f1c9e-1111-4222-8333-444455556666';
 const ENDED_PROCESS = 2 ** 30;
@@ -36,6 +41,12 @@ it('removes the documents of ended runs, never those of a running one or anythin
   const tomorrow = () => Date.now() + 25 * 3_600_000;
   expect((await sweepStaleSourceRegistryDirs({ root, now: tomorrow })).staleDirsRemoved).toBe(2);
   expect((await sweepStaleSourceRegistryDirs({ root: join(root, 'gone') })).staleDirsRemoved).toBe(0);
+});
+
+it('removes the large spreadsheets of ended runs only', async () => {
+  for (const owner of [ENDED_PROCESS, process.ppid]) make(root, `morvek-table-${owner}-a1B2c3`, 0);
+  await sweepTableFolders(root);
+  expect(readdirSync(root)).toEqual([`morvek-table-${process.ppid}-a1B2c3`]);
 });
 
 it('removes image work files of yesterday only', async () => {

@@ -11,6 +11,7 @@ import { pruneStaleOfficeJobDirs, pseudonymRestoreTempRoot } from '#main/office/
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { cleanupExpiredTempFiles } from '#main/office/masking/temp-files.ts';
 import { SOURCE_REGISTRY_FOLDER } from '#main/service/sources/source-registry.ts';
+import { TABLE_FOLDER_PREFIX } from '#main/tables/worker/table-worker-client.ts';
 import { SEAL_FOLDER_PREFIX } from '#main/visual/seals/seal-detector.ts';
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
@@ -100,6 +101,16 @@ async function sweepSealFolders(): Promise<void> {
   }
 }
 
+/** Removes the large spreadsheets of runs that have ended. Their keys are gone, but they may take gigabytes. */
+export async function sweepTableFolders(root = resolve(getSafeTempDir())): Promise<void> {
+  if (isProtectedPath(root)) return;
+  const pattern = new RegExp(String.raw`^${TABLE_FOLDER_PREFIX}(\d+)-`);
+  for (const { name } of await list(root)) {
+    const owner = pattern.exec(name)?.[1];
+    if (owner && !isRunning(Number(owner))) await removeFolder(join(root, name));
+  }
+}
+
 export async function runHousekeeping(
   legacyOffice: Pick<LegacyOfficeService, 'sweepStaleJobs'>,
 ): Promise<void> {
@@ -111,4 +122,5 @@ export async function runHousekeeping(
   await sweepStaleImageTempFiles();
   await sweepCache();
   await sweepSealFolders();
+  await sweepTableFolders();
 }

@@ -3,6 +3,9 @@ import type { TableMasks } from '../output/table-masks.ts';
 import type { TableSource } from '../table-source.ts';
 import { encodeCsv, KEEP_MARK, UTF8_MARK } from './csv-encoding.ts';
 
+/** =A1, @SUM(1), -1+cmd|x; but not +86 138-1234-5678, which can call nothing. */
+const FORMULA = /^\s*(?:[=@]|[+-](?![\d\s().,-]*$))/;
+
 /** The source with only its masked fields rewritten: in its own encoding, or wholly in UTF-8 with a mark. */
 export async function* csvChunks(
   source: TableSource,
@@ -22,8 +25,10 @@ export async function* csvChunks(
     if (asUtf8) yield UTF8_MARK;
     for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
       for (const cell of cells) {
-        const text = masks.maskedText(sheetId, cell) ?? cell.text;
-        if (text === cell.text) continue;
+        const masked = masks.maskedText(sheetId, cell) ?? cell.text;
+        if (masked === cell.text) continue;
+        // A spreadsheet program would run it, quoted or not.
+        const text = FORMULA.test(masked) && !FORMULA.test(cell.text) ? `'${masked}` : masked;
         const needsQuotes = cell.quoted || /["\r\n]/.test(text) || text.includes(book.csvDelimiter ?? ',');
         yield* copyTo(cell.sourceStart as number);
         yield encodeCsv(

@@ -4,10 +4,13 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import type { TableBook, TableLeftover } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
+import { withoutLiterals } from '../formulas/formula-text.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { TableSource } from '../table-source.ts';
 import { rewriteElements } from '../xlsx/element-stream.ts';
+import { PackageEdit } from '../xlsx/package-edit.ts';
 import { readPartRelationships, relationshipsPath, workbookPart } from '../xlsx/package-parts.ts';
+import { renameTableColumns } from '../xlsx/table-headers.ts';
 import type { TableMasks } from './table-masks.ts';
 
 const SHEET_NAME = '工作表名称';
@@ -36,6 +39,10 @@ const PLACE_OF_ELEMENT = new Map([
 /** The attributes in which people write; the others hold sizes and ids, which a masked number would match by chance. */
 const WORDED =
   /^(?:name|display|displayName|tooltip|location|descr|title|text|prompt|promptTitle|error|errorTitle|author|userName|userId|url|formatCode|connection|command|totalsRowLabel|comment)$/;
+/** No size or id looks like this, whatever attribute holds it: 张三, 13812345678, a@b.cn */
+const WORDS = /[^\x00-\x7f]|\d{11}|@/;
+/** The 13812345678 of IF(B2=13812345678,1,0) */
+const LONG_CONSTANT = /\d{7,}/g;
 /** Their content is a position, a count or a time. */
 const MECHANICAL =
   /^(?:(?:col|row)(?:Off)?|Anchor|Row|Column|sqref|i4|TotalTime|AppVersion|Application|created|modified|revision)$/;
@@ -43,7 +50,11 @@ const MECHANICAL =
 const RUN = /^(?:r|t|rPr)$/;
 const XML_PART = /\.(?:xml|rels|vml)$/i;
 const WITHOUT_WORDS = /^\[Content_Types\]|^xl\/(?:theme\/|calcChain)/;
-const THUMBNAIL = /^docProps\/thumbnail\./i;
+/** They can't be searched, so they are named whenever they are there. */
+const OPAQUE_PARTS: [RegExp, string][] = [
+  [/^docProps\/thumbnail\./i, '文档缩略图'],
+  [/\/(?:embeddings|activeX|model)\/./i, '嵌入对象'],
+];
 /** &C, &12, &"宋体,加粗" in a header. */
 const HEADER_CODE = /&"[^"]*"|&[A-Z]/g;
 
@@ -71,18 +82,21 @@ export async function leftoversInPackage(
     for (const part of [path, relationshipsPath(path), ...related]) owners.set(part, name);
   }
   const found = leftoverList(masks);
+  const written = new PackageEdit(source);
+  await renameTableColumns(source, masks, written, signal);
   const stringsPath = await workbookPart(source, 'sharedStrings');
   for (const name of source.entries.keys()) {
     throwIfAborted(signal, TABLE_CANCELLED_TEXT);
     if (!XML_PART.test(name) || WITHOUT_WORDS.test(name) || name === stringsPath) continue;
-    const chunks = source.entryStream(name);
+    const chunks = written.entryStream(name);
     const isSheet = source.book.sheets.some(({ path }) => path === name);
     const place = PLACE_OF_PART.find(([pattern]) => pattern.test(name))?.[1] ?? OTHER;
     await readWords(isSheet ? withoutRows(chunks) : chunks, place, found.noteFor(owners.get(name)));
   }
   await readKeptFormulas(source, masks, found.noteFor, signal);
-  const hasThumbnail = [...source.entries.keys()].some((name) => THUMBNAIL.test(name));
-  return [...found.list(), ...(hasThumbnail ? [{ place: '文档缩略图', texts: [] }] : [])];
+  const names = [...source.entries.keys()];
+  const opaque = OPAQUE_PARTS.filter(([pattern]) => names.some((name) => pattern.test(name)));
+  return [...found.list(), ...opaque.map(([, place]) => ({ place, texts: [] }))];
 }
 
 /** A formula that reads no masked cell stays, even where it spells out or shows a text that is masked elsewhere. */
@@ -102,6 +116,7 @@ async function readKeptFormulas(
         if (formula === undefined || frozen.has(tableCellKey(id, ref))) continue;
         if (type === 'str') note(KEPT_FORMULA, text);
         for (const literal of literals) note(KEPT_FORMULA, literal.text);
+        for (const digits of withoutLiterals(formula).match(LONG_CONSTANT) ?? []) note(KEPT_FORMULA, digits);
       }
     }
   }
@@ -151,7 +166,11 @@ async function readWords(chunks: AsyncIterable<Uint8Array>, partPlace: string, n
         for (const [key, value] of Object.entries(attributes)) {
           if (key === 'Target' && attributes.TargetMode === 'External')
             note(place, `${value}\n${decodedLink(value)}`);
-          else if (WORDED.test(localName(key)) || (key === 'val' && /filter$/i.test(local)))
+          else if (
+            WORDED.test(localName(key)) ||
+            WORDS.test(value) ||
+            (key === 'val' && /filter$/i.test(local))
+          )
             note(place, value);
         }
       },

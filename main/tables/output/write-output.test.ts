@@ -140,6 +140,44 @@ test('says where a masked text stays outside the cells', async () => {
   ]);
 });
 
+test('names a number in a kept formula, a text in any attribute, and what cannot be searched', async () => {
+  const table = await open(
+    workbookOf({
+      ...PEOPLE,
+      rows: `${PEOPLE.rows}<row r="3"><c r="A3"><f>IF(B2=${ID},1,0)</f><v>0</v></c></row>`,
+      parts: {
+        'xl/externalLinks/externalLink1.xml': '<externalLink><sheetName val="张三"/></externalLink>',
+        'xl/embeddings/oleObject1.bin': '',
+      },
+    }),
+  );
+  expect((await exported(table, marksOn(table), 'xlsx')).leftovers).toMatchObject([
+    { place: '外部数据', texts: ['张三'] },
+    { place: '保留的公式', texts: [ID] },
+    { place: '嵌入对象' },
+  ]);
+});
+
+test('rows and cells without an address follow the ones before them', async () => {
+  const rows = PEOPLE.rows.replace(/ r="\w+"/g, '');
+  const table = await open(
+    workbookOf({ ...PEOPLE, rows: `${rows}<row r="5"/><row><c r="C6"/><c t="s"><v>0</v></c></row>` }),
+  );
+  const marks = [...marksOn(table), markOn(table.book, 'D6', '张三', '某')];
+  const { cells } = (await open((await exported(table, marks, 'xlsx')).bytes)).book.sheets[0];
+  expect(cells.map(({ ref, formula, text }) => `${ref}=${formula ?? text}`).join(' ')).toBe(
+    'A1=原告【姓名1】等 B1=【号1】 C1=原告【姓名1】等! D1=18 A2=a|b B2=45292 C2=A2&"!" C6= D6=某（已删）',
+  );
+});
+
+test('a date in a Chinese format is still a date among the values', async () => {
+  const styles = `<styleSheet xmlns="${MAIN}"><numFmts><numFmt numFmtId="164" formatCode="yyyy\\年m\\月d\\日"/></numFmts><cellXfs><xf numFmtId="31"/><xf numFmtId="164"/></cellXfs></styleSheet>`;
+  const rows = '<row><c><v>45292</v></c><c s="1"><v>45293</v></c></row>';
+  const table = await open(workbookOf({ rows, parts: { 'xl/styles.xml': styles } }));
+  const { cells } = (await open((await exported(table, [], 'values')).bytes)).book.sheets[0];
+  expect(cells.map(({ display }) => display)).toEqual(['2024-01-01', '2024-01-02']);
+});
+
 test('rewrites a prefixed sheet that is longer than a chunk', async () => {
   const rows = Array.from(
     { length: 3000 },
@@ -225,4 +263,75 @@ test('refuses to keep a chart with its cache, and draws it anew from the masked 
   expect(unzip(await savedByOffice(bytes, 'xlsx')).text('xl/charts/chart1.xml')).toMatch(
     /barChart.*某甲.*李四.*42/s,
   );
+});
+
+test('a masked picture takes its vector original and its link with it', async () => {
+  const anchor =
+    '<oneCellAnchor><from><col>1</col><row>1</row></from><pic><hlinkClick r:id="rId3"/><blipFill><blip r:embed="rId1"><svgBlip r:embed="rId2"/></blip></blipFill></pic></oneCellAnchor>';
+  const parts = {
+    'xl/media/a.png': 'png',
+    'xl/media/a.svg': '<svg>张三</svg>',
+    'xl/drawings/_rels/drawing1.xml.rels': relationships(
+      ['image', '../media/a.png'],
+      ['image', '../media/a.svg'],
+      ['hyperlink', 'mailto:张三'],
+    ),
+  };
+  const table = await open(withDrawing(anchor, ['image', ''], parts, ''));
+  const [{ id, range }] = table.book.sheets[0].images;
+  const mark = markOn(table.book, 'B2', '', '【图】');
+  const { bytes } = await exported(table, [{ ...mark, target: 'image', range, imageIds: [id] }], 'xlsx');
+  expect([...entriesWith('张三', bytes), ...entriesWith('a.svg', bytes)]).toEqual([]);
+});
+
+const textRow = (...texts: string[]) =>
+  `<row>${texts.map((text) => `<c t="inlineStr"><is><t>${text}</t></is></c>`).join('')}</row>`;
+
+test('the columns of a formatted table follow their header cells, there and back', async () => {
+  const names = ['张三', '李四', '王五', '赵六'];
+  const table = await open(
+    workbookOf({
+      rows: textRow(...names),
+      names: '<definedName name="n">表1[赵六]</definedName>',
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(['table', '../tables/table1.xml']),
+        'xl/tables/table1.xml': `<table ref="A1:D2"><tableColumns>${names.map((name) => `<tableColumn name="${name}"/>`).join('')}</tableColumns></table>`,
+      },
+    }),
+  );
+  const columnsOf = (bytes: Uint8Array) =>
+    [
+      ...unzip(bytes)
+        .text('xl/tables/table1.xml')
+        .matchAll(/name="(.*?)"/g),
+    ].map(([, name]) => name);
+  const marks = ['【姓名1】', '**', '**', '某'].map((replacement, col) =>
+    markOn(table.book, `${'ABCD'[col]}1`, names[col], replacement),
+  );
+  const { bytes, leftovers } = await exported(table, marks, 'xlsx');
+  const masked = await open(bytes);
+  expect(masked.book.sheets[0].cells.map(({ text }) => text)).toEqual(['【姓名1】', '**', '**2', '某']);
+  expect(columnsOf(bytes)).toEqual(['【姓名1】', '**', '**2', '赵六']);
+  expect(leftovers.find(({ place }) => place === '表格列名')?.texts).toEqual(['赵六']);
+  expect(columnsOf((await masked.restore({ '【姓名1】': '张三' })).buffer)[0]).toBe('张三');
+});
+
+test.each([
+  ['xlsx', `张三${'文'.repeat(32_765)}`, '超过 32767 字符'],
+  ['values', `张三${'文'.repeat(32_765)}`, '超过 32767 字符'],
+  ['xlsx', '张三<![CDATA[</c>]]>', '工作表结构无效'],
+] as const)('writes no %s workbook that would not open (%#)', async (format, text, failure) => {
+  const table = await open(workbookOf({ rows: textRow(text) }));
+  const marks = [markOn(table.book, 'A1', '张三', '【姓名1】')];
+  await expect(exported(table, marks, format)).rejects.toThrow(failure);
+});
+
+test('the values keep the ids of their sheets, so a restore finds the form that each cell had', async () => {
+  const fixture = { rows: textRow('老张') };
+  const workbook = unzip(workbookOf(fixture)).text('xl/workbook.xml').replace('sheetId="1"', 'sheetId="4"');
+  const table = await open(workbookOf({ ...fixture, parts: { 'xl/workbook.xml': workbook } }));
+  const { bytes } = await exported(table, [markOn(table.book, 'A1', '老张', '【甲】')], 'values');
+  const cellQueues = { '4:A1': { '【甲】': ['老张'] } };
+  const { buffer } = await (await open(bytes)).restore({ '【甲】': '张三' }, { cellQueues });
+  expect((await open(buffer)).book.sheets[0].cells[0].text).toBe('老张');
 });

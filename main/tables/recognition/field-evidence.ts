@@ -1,4 +1,4 @@
-// What a table proves by itself, whatever the engine has made of it: valid credit codes and labelled accounts.
+// What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -12,6 +12,9 @@ const CREDIT_CODE_DIGITS = '0123456789ABCDEFGHJKLMNPQRTUWXY';
 /** "工资卡号：6222…" */
 const LABELLED_ACCOUNT = /((?:工资卡号?|收付账号)[：:]\s*)(?=([^；;，,\r\n]{0,200}))/g;
 const ACCOUNT_LABEL = '银行账号：';
+/** 110105491231002, 440304199001011000: of the old length too, and with the last digits lost to a numeric cell. */
+const IDENTITY_NUMBER = /^\s*[1-8]\d{5}(?:(?:19|20)\d\d[01]\d[0-3]\d{4}[\dX]|\d\d[01]\d[0-3]\d{4})\s*$/i;
+const IDENTITY_FIELDS = ['身份证号', '证件号码'];
 
 export function foldTableEntityType(type: string): string {
   if (type === 'bank_account') return 'bank_card';
@@ -59,5 +62,17 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
   const accounts = chunk.spans
     .filter(({ field, value }) => field === '银行账号' || value.search(LABELLED_ACCOUNT) >= 0)
     .flatMap((span) => findLabelledBankAccounts(chunk, span));
-  return [...codes.map(asFieldEvidence), ...accounts];
+  const identities = chunk.spans
+    .filter(({ field = '', value }) => IDENTITY_FIELDS.includes(field) && IDENTITY_NUMBER.test(value))
+    .map(
+      ({ value, start, end }): PIIMatch => ({
+        type: 'id_card',
+        original: value,
+        masked: '',
+        position: { start, end },
+        confidence: 1,
+        meta: {},
+      }),
+    );
+  return [...codes.map(asFieldEvidence), ...accounts, ...identities];
 }

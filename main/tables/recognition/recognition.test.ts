@@ -5,6 +5,7 @@ import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progre
 import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type TableBook } from '#shared/tables/workbook.ts';
+import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { detectExcelEntities, type RecognitionTiming } from './detect-table.ts';
 import { classifyHeaderField } from './header-fields.ts';
 import { buildExcelRecognitionChunks } from './recognition-chunks.ts';
@@ -41,6 +42,10 @@ test.each([
   ['合同金额', '合同金额'],
   ['工资', '金额'],
   ['工资卡', '银行账号'],
+  ['联系人电话', '联系电话'],
+  ['已打电话', undefined],
+  ['还款账号', '银行账号'],
+  ['公民身份号码', '身份证号'],
   ['EMAIL', '电子邮箱'],
   ['备注', undefined],
 ])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
@@ -75,6 +80,17 @@ test.each([
     merges: ['A1:A2', 'B1:B2'],
     labelled: ['姓名：甲', '联系电话：1'],
   },
+  {
+    name: 'a lone label within a tall header is no row of data',
+    rows: [
+      ['电话', '基本信息', '备注'],
+      ['', '联系人'],
+      ['', '姓名', '日期'],
+      ['1', '甲'],
+    ],
+    merges: ['A1:A3'],
+    labelled: ['联系电话：基本信息', '姓名：日期', '联系电话：1', '姓名：甲'],
+  },
 ])('$name', ({ rows, merges, labelled }) => {
   const [{ text }] = buildExcelRecognitionChunks(bookOf(rows, merges));
   expect(text.split('\n').filter((line) => line.includes('：'))).toEqual(labelled);
@@ -107,6 +123,52 @@ test('a credit code and a labelled account are found without the engine', async 
   expect(found).toMatchObject([
     { cellRef: 'A1', type: 'uscc' },
     { cellRef: 'B1', type: 'bank_card', start: 4, end: 23 },
+  ]);
+});
+
+test.each([
+  ['卡号', '6228480402564800018', 'bank_card'],
+  ['身份证号', '110105491231002', 'id_card'],
+  ['证件号码', '440304199001011000', 'id_card'],
+  ['证件号码', '20240305', undefined],
+])('under %s, the header alone decides on %s', async (header, value, type) => {
+  const book = bookOf([
+    ['当事人', header],
+    ['甲', value],
+  ]);
+  const found = await detectExcelEntities(book, [...TYPES, 'id_card'], async () => ({ matches: [] }));
+  expect(found).toMatchObject(type ? [{ text: value, type }] : []);
+});
+
+test('a rule set reads each cell, never a label or two cells at once', async () => {
+  const entry = (kind: string, pattern: string, entityType = 'org_name') => ({
+    id: pattern,
+    kind,
+    pattern,
+    normalizedPattern: pattern,
+    entityType,
+    matchMode: 'contains',
+    enabled: true,
+  });
+  const ruleSetSnapshot = {
+    applicability: { mode: 'all' },
+    entries: [
+      entry('forceDetect', '青鸟'),
+      entry('forceDetect', '联系电话'),
+      entry('forceSkip', PHONE, 'phone'),
+    ],
+  } as RuleSetV1;
+  const book = bookOf([
+    ['备注', '摘要', '手机'],
+    ['青', '鸟', PHONE],
+    ['代号青鸟', '无', '13912345678'],
+  ]);
+  const found = await detectExcelEntities(book, TYPES, async () => ({ matches: [] }), undefined, {
+    ruleSetSnapshot,
+  });
+  expect(found.map(({ cellRef, start, text }) => `${cellRef} ${start} ${text}`)).toEqual([
+    'A3 2 青鸟',
+    'C3 0 13912345678',
   ]);
 });
 

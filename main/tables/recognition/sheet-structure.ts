@@ -8,7 +8,7 @@ const TALLEST_HEADER = 17;
 /** "1,200.50%" */
 const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
-  /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注|单位|币种|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
+  /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注|单位|币种|名称|户名|开户银?行|客户(?:名称)?|当事人|借款人|债[权务]人|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
 
 export type AnalysedSheet = Pick<TableSheet, 'id' | 'cells' | 'merges'>;
 
@@ -96,7 +96,7 @@ function regionsIn(
 
   for (const [row, cells] of rows) {
     if (!isHeaderRow(cells, mergesAt)) {
-      hasData ||= headerRows.size > 0;
+      hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
     }
     if (hasData) {

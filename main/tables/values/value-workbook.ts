@@ -7,7 +7,7 @@ import type { TableMasks } from '../output/table-masks.ts';
 import type { TableSource } from '../table-source.ts';
 import { readsAsNumber } from '../xlsx/number-format.ts';
 import { CONTENT_TYPES_PART, relationshipsPath, WORKBOOK_PART } from '../xlsx/package-parts.ts';
-import { type PartContent, workbookArchive } from '../xlsx/write-xlsx.ts';
+import { demandFitsCell, type PartContent, workbookArchive } from '../xlsx/write-xlsx.ts';
 import { textElement, xmlEscape } from '../xlsx/xml-escape.ts';
 import { type ChartValue, chartPart, drawingPart, RELATIONSHIPS } from './chart-parts.ts';
 import { type ChartCells, collectValueCharts, type ValueChartSpec } from './chart-sources.ts';
@@ -15,6 +15,7 @@ import { SPREADSHEET, ValueStyles } from './value-styles.ts';
 
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
 const DEFAULT_WIDTH = 130;
+const SHEET_ID = /^[1-9]\d{0,8}$/;
 
 interface Writing {
   source: TableSource;
@@ -44,9 +45,11 @@ export async function* valueWorkbookChunks(
   };
 
   parts.set('_rels/.rels', relationshipsPart([['rId1', 'officeDocument', WORKBOOK_PART]]));
+  // A restore finds each cell's own originals by the id of its sheet.
+  const keepsIds = sheets.every(({ id }) => SHEET_ID.test(id));
   const listed = sheets.map(
-    ({ name, hidden }, index) =>
-      `<sheet name="${xmlEscape(name)}" sheetId="${index + 1}" r:id="rId${index + 1}"${hidden ? ' state="hidden"' : ''}/>`,
+    ({ id, name, hidden }, index) =>
+      `<sheet name="${xmlEscape(name)}" sheetId="${keepsIds ? id : index + 1}" r:id="rId${index + 1}"${hidden ? ' state="hidden"' : ''}/>`,
   );
   add(
     WORKBOOK_PART,
@@ -99,7 +102,10 @@ function relationshipsPart(relationships: readonly Relationship[]): string {
 
 function outputOf(sheetId: string, cell: SheetCell, masks: TableMasks): ChartValue {
   const masked = masks.maskedText(sheetId, cell);
-  if (masked !== undefined) return { text: masked };
+  if (masked !== undefined) {
+    demandFitsCell(masked, { sheetId, cellRef: cell.ref });
+    return { text: masked };
+  }
   return {
     text: cell.display,
     number: cell.type === 'n' && readsAsNumber(cell.text) ? cell.text : undefined,

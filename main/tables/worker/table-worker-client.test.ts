@@ -6,6 +6,7 @@ import { Worker } from 'node:worker_threads';
 import { deflateRawSync } from 'node:zlib';
 import iconv from 'iconv-lite';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { removeLeftoverFoldersSync } from '#main/base/leftovers.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { buildExcelAuditState } from '#shared/tables/cell-audit.ts';
 import { collectExcelSearchMatches } from '#shared/tables/cell-search.ts';
@@ -149,6 +150,13 @@ test('its temporary files are noise, and go with it', async () => {
   await client.dispose();
   expect(await readdir(temporary)).toEqual([]);
   await expect(client.read()).rejects.toMatchObject({ code: 'TABLE_SESSION_CLOSED' });
+});
+
+test('the files of a table that is still open go at quit', async () => {
+  await streamed('a.csv', CSV);
+  expect(await readdir(temporary)).toEqual([expect.stringContaining(`-${process.pid}-`)]);
+  removeLeftoverFoldersSync();
+  expect(await readdir(temporary)).toEqual([]);
 });
 
 test('a stopped recognition reports where it was, and the next one goes on from there', async () => {

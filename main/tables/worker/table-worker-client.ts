@@ -4,7 +4,7 @@ import { mkdtemp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { entryFile } from '#main/base/app-entry.ts';
-import { removeFolder } from '#main/base/leftovers.ts';
+import { removeFolder, removeFolderAtQuit } from '#main/base/leftovers.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import { type RequestOptions, WorkerClient } from '#main/base/worker-client.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
@@ -25,6 +25,8 @@ import type { TableOperationTask } from '../table-task.ts';
 import { answeringPort } from './port-calls.ts';
 import type { SourceRange, TableCalls } from './table-calls.ts';
 
+/** The process id follows, by which a later start knows the folder of a run that has ended. */
+export const TABLE_FOLDER_PREFIX = 'morvek-table-';
 const WORKER_EXIT = 'TABLE_WORKER_EXIT';
 /** Cells live for one block only, so a larger nursery would just hold garbage. */
 const THREAD = { resourceLimits: { maxYoungGenerationSizeMb: 24 } };
@@ -70,7 +72,8 @@ export class TableWorkerClient {
     let cacheRoot: string | undefined;
     let client: TableWorkerClient | undefined;
     try {
-      cacheRoot = await mkdtemp(join(getSafeTempDir(), 'morvek-table-'));
+      cacheRoot = await mkdtemp(join(getSafeTempDir(), `${TABLE_FOLDER_PREFIX}${process.pid}-`));
+      removeFolderAtQuit(cacheRoot);
       const source = await EncryptedSourceSpool.spool(join(cacheRoot, 'source'), stream, size, task);
       client = new TableWorkerClient({ fileName, csvDelimiter, workerPath, cacheRoot, source });
       await client.#running(task).ready;

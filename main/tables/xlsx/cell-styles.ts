@@ -3,6 +3,8 @@ import { clamp } from '#shared/numbers.ts';
 import type { CellCss } from '#shared/tables/workbook.ts';
 import { child, children, isTrue } from './package-parts.ts';
 
+/** From 27 on they are those of a Chinese installation, such as 2024年3月5日. */
+const DATE_FORMAT_IDS = [14, 15, 16, 17, 27, 28, 29, 30, 31, 36, 50, 51, 52, 53, 54, 57, 58];
 const BUILT_IN_FORMATS: Record<string, string> = {
   1: '0',
   2: '0.00',
@@ -10,7 +12,7 @@ const BUILT_IN_FORMATS: Record<string, string> = {
   4: '#,##0.00',
   9: '0%',
   10: '0.00%',
-  14: 'yyyy-mm-dd',
+  ...Object.fromEntries(DATE_FORMAT_IDS.map((id) => [id, 'yyyy-mm-dd'])),
   22: 'yyyy-mm-dd hh:mm',
 };
 /** FF1F4E79, 1f4e79 */

@@ -7,6 +7,8 @@ const MAX_DECIMALS = 8;
 const MAX_REMEMBERED_FORMATS = 1000;
 /** -1.5e3 */
 const DECIMAL = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
+/** 4.40304199001011E+017: a whole number of 11 to 20 digits. */
+const LONG_NUMBER = /^([1-9])(?:\.(\d+))?E\+?0*(1\d)$/i;
 
 type Formatter = (text: string, value: number, date1904: boolean) => string;
 
@@ -14,6 +16,19 @@ const formatters = new Map<string, Formatter>();
 
 export function readsAsNumber(text: string): boolean {
   return DECIMAL.test(text) && Number.isFinite(Number(text));
+}
+
+/** An identity or card number that was typed as a number is saved with an exponent, in which no rule would know it. */
+export function withAllDigits(text: string): string {
+  const found = LONG_NUMBER.exec(text);
+  if (!found) return text;
+  const [, first, rest = '', exponent] = found;
+  return rest.length > Number(exponent) ? text : first + rest.padEnd(Number(exponent), '0');
+}
+
+export function isDateFormat(format: string): boolean {
+  const codes = format.replace(/"[^"]*"|\[[^[\]]*\]/g, '').split(';')[0];
+  return /[yd]/i.test(codes) && !/e[+-]/i.test(codes);
 }
 
 export function formatValue(text: string, type: string, format: string, date1904 = false): string {
@@ -29,7 +44,7 @@ export function formatValue(text: string, type: string, format: string, date1904
 
 function formatterFor(section: string): Formatter {
   const asNumber = numberFormatter(section);
-  if (!/[yd]/i.test(section.replace(/"[^"]*"/g, '')) || /e[+-]/i.test(section)) return asNumber;
+  if (!isDateFormat(section)) return asNumber;
   return (text, value, date1904) => {
     const date = new Date((date1904 ? EPOCH_1904 : EPOCH_1900) + value * DAY_MS);
     return Number.isNaN(date.getTime()) ? asNumber(text, value, date1904) : date.toISOString().split('T')[0];

@@ -9,6 +9,7 @@ import { drawingAnchors, pictureId } from './sheet-pictures.ts';
 
 /** xl/drawings/_rels/drawing1.xml.rels */
 const RELATIONSHIPS_PART = /^(.*)_rels\/([^/]+)\.rels$/;
+const MEDIA_RELATIONSHIP = /\/(?:image|hdphoto)$/;
 
 /** Answers a function that adds, once for each cell format, its copy in white on black, and gives the copy's index. */
 export async function pictureStyles(edit: PackageEdit): Promise<(styleId: number) => number> {
@@ -69,18 +70,26 @@ export async function pictureStyles(edit: PackageEdit): Promise<(styleId: number
 }
 
 export async function removePictures(edit: PackageEdit, pictures: readonly TableImage[]): Promise<void> {
+  const orphans = new Set<string>();
   for (const [path, own] of groupBy(pictures, ({ drawingPath }) => drawingPath)) {
     const root = await edit.edit(path);
+    // Beside the bitmap an anchor may name its vector original, the photo before its effects, and a link.
+    const unused = new Set<string>();
     for (const [index, anchor] of drawingAnchors(root).entries()) {
-      if (own.some(({ id, sheetId }) => id === pictureId(sheetId, path, index))) replaceElement(anchor);
+      if (!own.some(({ id, sheetId }) => id === pictureId(sheetId, path, index))) continue;
+      visitElements(anchor, ({ attributes }) => {
+        for (const value of Object.values(attributes)) unused.add(value);
+      });
+      replaceElement(anchor);
     }
-    const unused = new Set(own.map(({ relationshipId }) => relationshipId));
     visitElements(root, ({ attributes }) => {
       for (const value of Object.values(attributes)) unused.delete(value);
     });
+    for (const { id, target, external, type } of await readPartRelationships(edit, path)) {
+      if (unused.has(id) && !external && MEDIA_RELATIONSHIP.test(type)) orphans.add(target);
+    }
     await edit.removeChildren(relationshipsPath(path), ({ Id }) => unused.has(Id));
   }
-  const orphans = new Set(pictures.map(({ mediaPath }) => mediaPath));
   for (const name of edit.entries.keys()) {
     const owner = RELATIONSHIPS_PART.exec(name);
     if (owner)

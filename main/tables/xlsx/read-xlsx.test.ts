@@ -50,6 +50,17 @@ test.each<[Partial<WorkbookFixture>, string]>([
   await expect(openTablePackage('a.xlsx', workbookOf({ rows: '', ...fixture }))).rejects.toThrow(text);
 });
 
+test('spells out the long whole numbers that were saved with an exponent', async () => {
+  const saved = ['4.40304199001011E+017', '6.2284804025648896E+18', '1.23456789012345E+11', '1E+30', '1E-12'];
+  const rows = `<row>${saved.map((text) => `<c><v>${text}</v></c>`).join('')}</row>`;
+  const { book } = await openTablePackage('a.xlsx', workbookOf({ rows }));
+  expect(book.sheets[0].cells.map(({ text }) => text)).toEqual([
+    '440304199001011000',
+    '6228480402564889600',
+    ...saved.slice(2),
+  ]);
+});
+
 test('refuses what is no archive', async () => {
   await expect(openTablePackage('a.xlsx', Buffer.alloc(99))).rejects.toThrow('无法读取 XLSX');
 });

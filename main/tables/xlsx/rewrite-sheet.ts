@@ -93,13 +93,15 @@ export function rewriteSheet(
     return xml;
   };
 
+  let row = -1;
   return rewriteElements(chunks, {
     container: 'sheetData',
     element: 'row',
-    rewrite(attributes, content, prefix) {
-      const row = Number(REF.exec(attributes)?.[1]) - 1;
+    rewrite(attributes, written, prefix) {
+      row = Number(REF.exec(attributes)?.[1] ?? row + 2) - 1;
       const added = addedRowsBefore(row, prefix);
       const own = pending.at(-1)?.[0] === row ? pending.pop() : undefined;
+      const content = own || dissolved.size > 0 ? withAddresses(row, written) : written;
       return (
         added +
         writeElement(
@@ -111,6 +113,16 @@ export function rewriteSheet(
       );
     },
     tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
+  });
+}
+
+/** A cell without an address follows the one before it. */
+function withAddresses(row: number, content: string): string {
+  let previous: string | undefined;
+  return content.replace(CELLS, (whole, prefix, attributes, inner = '') => {
+    const own = REF.exec(attributes)?.[1];
+    previous = own ?? excelAddress(row, previous ? excelPosition(previous).col + 1 : 0);
+    return own ? whole : writeElement(prefix, 'c', ` r="${previous}"${attributes}`, inner);
   });
 }
 

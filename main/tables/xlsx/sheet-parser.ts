@@ -1,10 +1,17 @@
 import { localName, type XmlAttributes, type XmlListener } from '#main/base/xml/xml-reader.ts';
-import { excelPosition, excelRange, MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from '#shared/tables/cell-address.ts';
+import {
+  excelAddress,
+  excelPosition,
+  excelRange,
+  MAX_SHEET_COLUMNS,
+  MAX_SHEET_ROWS,
+} from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { TableSheet } from '#shared/tables/workbook.ts';
 import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 import type { StoredCell, StoredRow } from '../table-source.ts';
 import type { CellStyle } from './cell-styles.ts';
+import { withAllDigits } from './number-format.ts';
 import { isTrue } from './package-parts.ts';
 import { MAX_CELL_TEXT, StringCollector } from './shared-strings.ts';
 
@@ -72,7 +79,7 @@ export class SheetParser implements XmlListener {
   }
 
   #openRow({ r, hidden, ht }: XmlAttributes): void {
-    const index = Number(r) - 1;
+    const index = r === undefined ? this.#rowIndex + 1 : Number(r) - 1;
     // Of two cells at one address the review would show only one.
     if (this.#row || !Number.isInteger(index) || index <= this.#rowIndex || index >= MAX_SHEET_ROWS) {
       throw tableFormatError('工作表行地址重复或无序，请另存副本后导入');
@@ -83,9 +90,12 @@ export class SheetParser implements XmlListener {
     if (Number(ht) >= 0) this.#sheet.rowHeights[index] = Number(ht) * PIXELS_PER_POINT;
   }
 
-  #openCell({ r: ref = '', t: type = 'n', s }: XmlAttributes): void {
+  #openCell({ r, t: type = 'n', s }: XmlAttributes): void {
+    const previous = this.#row?.cells.at(-1)?.col ?? -1;
+    // A row or cell without an address follows the one before it.
+    const ref = r ?? excelAddress(this.#rowIndex, previous + 1);
     const { row, col } = excelPosition(ref);
-    if (!this.#row || row !== this.#rowIndex || col <= (this.#row.cells.at(-1)?.col ?? -1)) {
+    if (!this.#row || row !== this.#rowIndex || col <= previous) {
       throw tableFormatError('工作表单元格地址重复或无序，请另存副本后导入');
     }
     const styleId = Number(s) || 0;
@@ -133,6 +143,7 @@ export class SheetParser implements XmlListener {
       this.#inline = undefined;
     } else if (local === 'c' && this.#row) {
       if (cell.text.length > MAX_CELL_TEXT) tableLimit('单元格超过 32767 字符，请整理副本后导入');
+      if (cell.type === 'n') cell.text = withAllDigits(cell.text);
       this.#row.weight += CELL_WEIGHT + cell.text.length + (cell.formula?.length ?? 0);
       if (this.#row.weight > TABLE_STREAM_LIMITS.rowBytes)
         tableLimit('单行或共享文本超过 8 MiB，请拆分该行后导入');

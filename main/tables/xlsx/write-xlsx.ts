@@ -1,18 +1,23 @@
 // The source package with its masked cells rewritten. One pass over the cells settles every change; then the parts
 // stream through, and what no change touches stays as it was written.
+import { Readable } from 'node:stream';
+import { readXmlStream } from '#main/base/xml/xml-reader.ts';
 import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
-import { applyCellReplacements } from '#shared/tables/table-entities.ts';
+import { applyCellReplacements, withCellIssue } from '#shared/tables/table-entities.ts';
+import type { CellAddress } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import type { TableMasks } from '../output/table-masks.ts';
-import type { StoredCell, TableSource } from '../table-source.ts';
+import { isStreamed, type StoredCell, type TableSource } from '../table-source.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
 import { PackageEdit } from './package-edit.ts';
 import { relationshipsPath, WORKBOOK_PART, workbookPart } from './package-parts.ts';
 import { pictureStyles, removePictures } from './picture-covers.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
 import { replaceRichRuns } from './rich-text.ts';
+import { MAX_CELL_TEXT } from './shared-strings.ts';
 import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
+import { renameTableColumns } from './table-headers.ts';
 import { UsedStrings } from './used-strings.ts';
 import { textElement, xmlEscape } from './xml-escape.ts';
 
@@ -56,10 +61,14 @@ export async function* xlsxChunks(
   const coverStyle = await coverPictures(source, masks, edit);
   const affected = isExport ? (await formulaPlan(source, masks.live, signal)).affected : [];
   const frozen = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
+  const headers = await renameTableColumns(source, masks, edit, signal);
   const used = new UsedStrings();
   const sheets = new Map<string, SheetEdits>();
   for (const { id, path } of source.book.sheets) {
-    sheets.set(path, await sheetEdits(id, { source, masks, frozen, used, coverStyle, isExport, signal }));
+    sheets.set(
+      path,
+      await sheetEdits(id, { source, masks, frozen, headers, used, coverStyle, isExport, signal }),
+    );
   }
 
   const rewritten = new Map<string, PartContent>();
@@ -73,12 +82,27 @@ export async function* xlsxChunks(
     rewritten.set(stringsPath, () => compactSharedStrings(source.entryStream(stringsPath), used));
   }
   const renumber = stringsPath ? used.renumbering() : undefined;
-  for (const [path, edits] of sheets)
-    rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
+  for (const [path, edits] of sheets) {
+    const pieces = () => rewriteSheet(source.entryStream(path), edits, renumber);
+    // For a large sheet the check would double the time of the export.
+    rewritten.set(path, isStreamed(source) ? pieces : () => wellFormed(pieces()));
+  }
   if (isExport) await dropCalculationChain(edit);
 
   const names = [...edit.entries.keys()].filter((name) => !name.endsWith('/'));
   yield* workbookArchive(names.map((name) => [name, rewritten.get(name) ?? (() => edit.entryStream(name))]));
+}
+
+/** Sheets are rewritten as text, which unusual markup can mislead. */
+async function* wellFormed(pieces: AsyncIterable<string>): AsyncGenerator<Uint8Array> {
+  const held: Uint8Array[] = [];
+  for await (const piece of pieces) held.push(Buffer.from(piece));
+  try {
+    await readXmlStream(Readable.from(held), {}, { maxLength: Number.POSITIVE_INFINITY });
+  } catch (cause) {
+    throw new Error('修改后的工作表结构无效，已停止导出', { cause });
+  }
+  yield* held;
 }
 
 async function coverPictures(
@@ -109,6 +133,8 @@ interface Masking {
   masks: TableMasks;
   /** The keys of the formulas that become values. */
   frozen: ReadonlySet<string>;
+  /** By cell key, the texts that a formatted table demands of its header cells. */
+  headers: ReadonlyMap<string, string>;
   used: UsedStrings;
   coverStyle(styleId: number): number;
   isExport: boolean;
@@ -116,7 +142,7 @@ interface Masking {
 }
 
 async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits> {
-  const { source, masks, used, coverStyle, signal } = masking;
+  const { source, masks, headers, used, coverStyle, signal } = masking;
   const rows: SheetEdits['rows'] = new Map();
   const put = (row: number, col: number, edit: CellEdit) =>
     rows.set(row, (rows.get(row) ?? new Map()).set(col, edit));
@@ -138,7 +164,8 @@ async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits
         if (cell.sharedIndex !== undefined) used.add(cell.sharedIndex);
         continue;
       }
-      put(cell.row, cell.col, edit);
+      const header = headers.get(tableCellKey(sheetId, cell.ref));
+      put(cell.row, cell.col, header ? { ...edit, ...inlineString(textElement(header)) } : edit);
       // The master, which alone names the group's range, holds the formula for all the others.
       const { formulaKind, formulaRange, formulaGroup = '', formula = '', ref } = cell;
       if (formulaKind === 'shared' && formulaRange) dissolved.set(formulaGroup, { formula, ref });
@@ -155,16 +182,23 @@ function valueEdit(
   if (cell.formula !== undefined && !frozen.has(tableCellKey(sheetId, cell.ref))) return undefined;
   const spans = masks.spansOn(sheetId, cell);
   if (spans) {
-    return inlineString(
-      cell.richXml
-        ? replaceRichRuns(cell.richXml, spans, !isExport)
-        : textElement(applyCellReplacements(cell.text, spans)),
-    );
+    const text = applyCellReplacements(cell.text, spans);
+    demandFitsCell(text, { sheetId, cellRef: cell.ref });
+    return inlineString(cell.richXml ? replaceRichRuns(cell.richXml, spans, !isExport) : textElement(text));
   }
   if (cell.formula === undefined) return undefined;
   return TEXT_TYPES.includes(cell.type)
     ? inlineString(textElement(cell.text))
     : { type: cell.type, content: `<v>${xmlEscape(cell.text)}</v>` };
+}
+
+/** A workbook with a longer text opens only after a repair, which cuts the text off. */
+export function demandFitsCell(text: string, cell: CellAddress): void {
+  if (text.length <= MAX_CELL_TEXT) return;
+  throw withCellIssue(
+    new Error(`单元格 ${cell.cellRef} 替换后超过 32767 字符，请在副本中拆分该单元格后重试`),
+    cell,
+  );
 }
 
 function inlineString(xml: string): CellEdit {

@@ -1,0 +1,72 @@
+// A formatted table repeats its header cells as the names of its columns, and a spreadsheet program takes a difference
+// between the two for damage.
+import { excelAddress, tableCellKey } from '#shared/tables/cell-address.ts';
+import type { TableSheet } from '#shared/tables/workbook.ts';
+import { rangeOrNothing } from '../formulas/formula-references.ts';
+import type { TableMasks } from '../output/table-masks.ts';
+import type { TableSource } from '../table-source.ts';
+import type { PackageEdit } from './package-edit.ts';
+import { child, children, ofKind, readPackageXml, readPartRelationships } from './package-parts.ts';
+
+/** Answers, by cell key, the headers whose text has to differ from the masked one: no two may be alike, none empty. */
+export async function renameTableColumns(
+  source: TableSource,
+  masks: TableMasks,
+  edit: PackageEdit,
+  signal?: AbortSignal,
+): Promise<Map<string, string>> {
+  const adjusted = new Map<string, string>();
+  for (const sheet of source.book.sheets) {
+    for (const { target: path } of ofKind(await readPartRelationships(source, sheet.path), 'table')) {
+      if (!source.entries.has(path)) continue;
+      const { ref = '', headerRowCount } = (await readPackageXml(source, path)).root.attributes;
+      const range = headerRowCount === '0' ? undefined : rangeOrNothing(ref);
+      if (!range) continue;
+      const texts = await changedTexts(source, masks, sheet, range.r1, signal);
+      if (![...texts.keys()].some((col) => range.c1 <= col && col <= range.c2)) continue;
+
+      const columns = children(child(await edit.edit(path), 'tableColumns'), 'tableColumn');
+      const taken = new Set(columns.map(({ attributes }) => attributes.name?.toLowerCase()));
+      for (const [index, { attributes }] of columns.entries()) {
+        const col = range.c1 + index;
+        const text = texts.get(col);
+        if (text === undefined || (await isInFormula(source, attributes.name, signal))) continue;
+        taken.delete(attributes.name?.toLowerCase());
+        let name = text;
+        for (let number = 2; !name || taken.has(name.toLowerCase()); number++) name = `${text}${number}`;
+        taken.add(name.toLowerCase());
+        attributes.name = name.replaceAll('\n', '_x000a_');
+        if (name !== text) adjusted.set(tableCellKey(sheet.id, excelAddress(range.r1, col)), name);
+      }
+    }
+  }
+  return adjusted;
+}
+
+/** Of one row, by column. */
+async function changedTexts(
+  source: TableSource,
+  masks: TableMasks,
+  { id }: TableSheet,
+  row: number,
+  signal?: AbortSignal,
+): Promise<Map<number, string>> {
+  const texts = new Map<number, string>();
+  for await (const { cells } of source.iterate(id, signal)) {
+    for (const cell of cells) {
+      const text = cell.row === row && (masks.coverText(id, row, cell.col) ?? masks.maskedText(id, cell));
+      if (typeof text === 'string') texts.set(cell.col, text);
+    }
+    if (cells.some((cell) => cell.row > row)) break;
+  }
+  return texts;
+}
+
+/** A formula such as SUM(表1[张三]) would lose its column, so that one keeps its name. */
+async function isInFormula(source: TableSource, name: string, signal?: AbortSignal): Promise<boolean> {
+  const namesIt = ({ formula }: { formula?: string }) => formula?.includes(`[${name}]`);
+  if (source.formulaNames.some(namesIt)) return true;
+  if (!source.book.hasFormulas) return false;
+  for await (const { cells } of source.iterate(undefined, signal)) if (cells.some(namesIt)) return true;
+  return false;
+}
