@@ -36,7 +36,9 @@ afterAll(() => app?.stop());
 function workbook(after = ''): Uint8Array {
   const rows = ROWS.map((row, index) => {
     const at = index + 1;
-    const cells = row.map((text, column) => `<c r="${'ABCD'[column]}${at}" t="inlineStr"><is><t>${text}</t></is></c>`);
+    const cells = row.map(
+      (text, column) => `<c r="${'ABCD'[column]}${at}" t="inlineStr"><is><t>${text}</t></is></c>`,
+    );
     return `<row r="${at}">${cells.join('')}${at === 2 ? `<c r="E2" t="str"><f>A2</f><v>${row[0]}</v></c>` : ''}</row>`;
   });
   return workbookOf({ rows: rows.join(''), after });
@@ -84,67 +86,82 @@ async function restores(path: string, output: string, delimiterButton?: number):
   await user.noLongerSees('回填完成');
 }
 
-test('a locked workbook is saved, reopened, exported with a word on its header, and restored', SLOW, async () => {
-  const plain = await savedByOffice(workbook('<headerFooter><oddHeader>&amp;C王建国的客户</oddHeader></headerFooter>'), 'xlsx');
-  const { folder, path } = await fileOf('客户.xlsx', officeCrypto.encrypt(plain, { password: 'secret' }));
-  const [saved, output, restored] = ['客户.qav', '客户_已脱敏.xlsx', '回填.xlsx'].map((name) => join(folder, name));
-  await dropOnPage(app.page, path);
-  await user.presses('开始审查');
-  await user.findsFocusIn('input[type=password]');
-  await app.page.keyboard.type('secret\n');
-  await recognitionEnds();
-  await user.addsText('008');
+test(
+  'a locked workbook is saved, reopened, exported with a word on its header, and restored',
+  SLOW,
+  async () => {
+    const plain = await savedByOffice(
+      workbook('<headerFooter><oddHeader>&amp;C王建国的客户</oddHeader></headerFooter>'),
+      'xlsx',
+    );
+    const { folder, path } = await fileOf('客户.xlsx', officeCrypto.encrypt(plain, { password: 'secret' }));
+    const [saved, output, restored] = ['客户.qav', '客户_已脱敏.xlsx', '回填.xlsx'].map((name) =>
+      join(folder, name),
+    );
+    await dropOnPage(app.page, path);
+    await user.presses('开始审查');
+    await user.findsFocusIn('input[type=password]');
+    await app.page.keyboard.type('secret\n');
+    await recognitionEnds();
+    await user.addsText('008');
 
-  await user.presses('取消审查');
-  app.dialogs.answer([saved]);
-  await user.presses('保存并退出');
-  await user.sees('审查文件已保存');
-  await user.presses('审查记录');
-  await user.presses('审查保存时间');
-  await recognitionEnds();
+    await user.presses('取消审查');
+    app.dialogs.answer([saved]);
+    await user.presses('保存并退出');
+    await user.sees('审查文件已保存');
+    await user.presses('审查记录');
+    await user.presses('审查保存时间');
+    await recognitionEnds();
 
-  await opensExportOptions();
-  await user.presses('确认导出');
-  app.dialogs.answer([output]);
-  await user.presses('我已了解');
-  await user.presses('确认并导出');
-  await user.sees('文件已生成，但仍有内容未脱敏');
-  await user.sees('王建国（工作表“名单”的页眉页脚）');
-  const masked = await cellsOf(output);
-  expect(masked.match(PERSONAL)).toBeNull();
-  expect(masked).toMatch(/【姓名001】,.*,007,【姓名001】/);
-  expect(masked).not.toContain('008');
-  await app.page.keyboard.press('Escape');
-  await user.presses('取消审查');
-  await user.noLongerSees('保存进度');
+    await opensExportOptions();
+    await user.presses('确认导出');
+    app.dialogs.answer([output]);
+    await user.presses('我已了解');
+    await user.presses('确认并导出');
+    await user.sees('文件已生成，但仍有内容未脱敏');
+    await user.sees('王建国（工作表“名单”的页眉页脚）');
+    const masked = await cellsOf(output);
+    expect(masked.match(PERSONAL)).toBeNull();
+    expect(masked).toMatch(/【姓名001】,.*,007,【姓名001】/);
+    expect(masked).not.toContain('008');
+    await app.page.keyboard.press('Escape');
+    await user.presses('取消审查');
+    await user.noLongerSees('保存进度');
 
-  await restores(output, restored);
-  expect(await cellsOf(restored)).toBe((await savedByOffice(plain, 'csv')).toString());
-});
+    await restores(output, restored);
+    expect(await cellsOf(restored)).toBe((await savedByOffice(plain, 'csv')).toString());
+  },
+);
 
-test('a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and comes back byte for byte', SLOW, async () => {
-  const source = iconv.encode(ROWS.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
-  const { folder, path } = await fileOf('名单.csv', source);
-  await dropOnPage(app.page, path);
-  app.dialogs.answer(SEMICOLON);
-  await user.presses('开始审查');
-  await recognitionEnds();
-  await opensExportOptions();
-  await user.presses('CSV 和 Markdown');
-  app.dialogs.answer([folder]);
-  await user.presses('确认导出');
-  await user.sees('导出成功');
-  await user.presses('不保存');
-  await user.noLongerSees('保存进度');
+test(
+  'a GB18030 file with an unclear delimiter leaves as CSV and Markdown, and comes back byte for byte',
+  SLOW,
+  async () => {
+    const source = iconv.encode(ROWS.map((row) => `${row.join(';')},甲,乙,丙\r\n`).join(''), 'gb18030');
+    const { folder, path } = await fileOf('名单.csv', source);
+    await dropOnPage(app.page, path);
+    app.dialogs.answer(SEMICOLON);
+    await user.presses('开始审查');
+    await recognitionEnds();
+    await opensExportOptions();
+    await user.presses('CSV 和 Markdown');
+    app.dialogs.answer([folder]);
+    await user.presses('确认导出');
+    await user.sees('导出成功');
+    await user.presses('不保存');
+    await user.noLongerSees('保存进度');
 
-  const [csv, markdown] = readdirSync(join(folder, '已脱敏')).sort().map((name) => join(folder, '已脱敏', name));
-  for (const text of [iconv.decode(readFileSync(csv), 'gb18030'), readFileSync(markdown, 'utf8')]) {
-    expect(text.match(PERSONAL)).toBeNull();
-    expect(text).toContain('【姓名002】');
-  }
-  await restores(csv, join(folder, '回填.csv'), SEMICOLON);
-  expect(readFileSync(join(folder, '回填.csv'))).toEqual(source);
-});
+    const [csv, markdown] = readdirSync(join(folder, '已脱敏'))
+      .sort()
+      .map((name) => join(folder, '已脱敏', name));
+    for (const text of [iconv.decode(readFileSync(csv), 'gb18030'), readFileSync(markdown, 'utf8')]) {
+      expect(text.match(PERSONAL)).toBeNull();
+      expect(text).toContain('【姓名002】');
+    }
+    await restores(csv, join(folder, '回填.csv'), SEMICOLON);
+    expect(readFileSync(join(folder, '回填.csv'))).toEqual(source);
+  },
+);
 
 test('in a batch each table has its own format, and formulas are asked about', SLOW, async () => {
   const [own, values] = await Promise.all(['甲.xlsx', '乙.xlsx'].map((name) => fileOf(name, workbook())));
@@ -163,6 +180,8 @@ test('in a batch each table has its own format, and formulas are asked about', S
   await user.presses('我已了解，保留当前值');
   await user.sees('批量导出完成');
   for (const name of ['甲_已脱敏.xlsx', '乙_已脱敏.xlsx']) {
-    expect(await cellsOf(join(own.folder, '已脱敏', name))).toMatch(/【姓名001】,【联系001】,【证件001】,007,【姓名001】/);
+    expect(await cellsOf(join(own.folder, '已脱敏', name))).toMatch(
+      /【姓名001】,【联系001】,【证件001】,007,【姓名001】/,
+    );
   }
 });

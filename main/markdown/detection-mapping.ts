@@ -28,6 +28,8 @@ export interface RejectedMatch {
 const SEARCH_MARGIN = 512;
 const CONTEXT_LENGTH = 24;
 const LINE_END = /[\r\n]/;
+/** The parser folds the lines of a YAML value, and puts "mailto:" before an address. */
+const REWRITTEN_REGIONS = ['frontmatter', 'link_destination'];
 
 function hasSpan({ position: { start, end } }: PIIMatch): boolean {
   return Number.isInteger(start) && Number.isInteger(end) && end > start;
@@ -155,8 +157,11 @@ function anchorMatch({ source, scanText, sidecar }: MarkdownDocument, match: PII
   const span = { scanStart: start, scanEnd: end };
   const segments = findOverlappingSpans(sidecar.sourceMap, span);
   if (segments.length === 0) return match;
-  const place = findSourcePlace(source, segments, span);
   const text = scanText.slice(start, end);
+  const region = findOverlappingSpans(sidecar.regions, span)[0]?.kind ?? 'text';
+  const inValue =
+    REWRITTEN_REGIONS.includes(region) && findInRewrittenValue(source, scanText, segments, span);
+  const place = inValue ? { ...inValue, exact: false } : findSourcePlace(source, segments, span);
   return {
     ...match,
     position: { ...match.position, start, end },
@@ -164,7 +169,7 @@ function anchorMatch({ source, scanText, sidecar }: MarkdownDocument, match: PII
       ...match.meta,
       source: match.meta.source || 'markdown',
       coordinateSpace: 'markdown_source',
-      region: findOverlappingSpans(sidecar.regions, span)[0]?.kind ?? 'text',
+      region,
       markdownSourceStart: place.start,
       markdownSourceEnd: place.end,
       markdownScanStart: start,
@@ -188,6 +193,30 @@ function findScanPlace(scanText: string, { original, position }: PIIMatch): Text
     if (found >= 0) return { start: from + found, end: from + found + original.length };
   }
   return undefined;
+}
+
+/** Where a value and its source hold a text equally often, the n-th in one is the n-th in the other. */
+function findInRewrittenValue(
+  source: string,
+  scanText: string,
+  [segment]: readonly MarkdownSourceSegment[],
+  span: ScanSpan,
+): TextSpan | undefined {
+  if (segment.exact || !isInside(span, segment)) return undefined;
+  const text = scanText.slice(span.scanStart, span.scanEnd);
+  const scanned = startsOf(text, scanText, segment.scanStart, segment.scanEnd);
+  const written = startsOf(text, source, segment.sourceStart, segment.sourceEnd);
+  if (!text || scanned.length !== written.length) return undefined;
+  const start = written[scanned.indexOf(span.scanStart)];
+  return { start, end: start + text.length };
+}
+
+function startsOf(wanted: string, text: string, from: number, to: number): number[] {
+  const stretch = text.slice(from, to);
+  const starts: number[] = [];
+  for (let at = stretch.indexOf(wanted); at >= 0; at = stretch.indexOf(wanted, at + 1))
+    starts.push(from + at);
+  return starts;
 }
 
 function findSourcePlace(

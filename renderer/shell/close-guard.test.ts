@@ -92,6 +92,13 @@ test.each<[string, Partial<GuardedWorkspace>, 'saveAndExit' | 'discardAndExit', 
     '临时审查记录',
   ],
   [
+    'the disk is full',
+    { save: async () => false, lastError: { code: 'QAV_V3_DISK_SPACE_INSUFFICIENT' } },
+    'saveAndExit',
+    'QAV_V3_DISK_SPACE_INSUFFICIENT',
+    '保存失败：磁盘空间不足',
+  ],
+  [
     'save throws',
     { save: () => Promise.reject(new Error()) },
     'saveAndExit',

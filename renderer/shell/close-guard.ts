@@ -1,5 +1,6 @@
 import { computed, ref } from 'vue';
 import type { CloseRequest, CloseResolution } from '#bridge/contract/window.ts';
+import { saveFailureText } from './workspace/save-failure.ts';
 
 /** What the guard needs of the open review file. */
 export interface GuardedWorkspace {
@@ -80,8 +81,12 @@ export function createCloseGuard(
   }
 
   const lastErrorCode = () => openWorkspace()?.lastError?.code;
-  const errorTextFor = (action: ExitAction) =>
-    ERROR_TEXTS[lastErrorCode() ?? ''] ?? OTHER_ERROR_TEXTS[action];
+
+  function errorTextFor(action: ExitAction): string {
+    const failure = action === 'save' && saveFailureText(lastErrorCode());
+    if (failure) return `${failure}软件没有退出。`;
+    return ERROR_TEXTS[lastErrorCode() ?? ''] ?? OTHER_ERROR_TEXTS[action];
+  }
 
   async function discardAndExit(): Promise<void> {
     await runExit(async () => {

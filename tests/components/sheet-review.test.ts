@@ -86,3 +86,23 @@ test('the last rows are reached, marked, freed and marked again by an undo', asy
   await page.locator('::-p-text(此处添加)').click();
   await expect.poll(marks, PATIENCE).toContain('客户');
 });
+
+test('the check of a text marks its other places, also on another sheet', async () => {
+  const cells = [...cellsIn({ r1: 0, r2: 0, c1: 0, c2: 0 })];
+  const sheets = ['甲', '乙'].map((name) => ({ ...emptySheet(name, name, ''), cells }));
+  const { page } = await mount('views/sheet-review/ExcelReviewView.vue', {
+    props: {
+      fileName: '名单.xlsx',
+      reviewDocument: { sessionId: 'one', book: { ...book, paged: false, sheets } },
+    },
+  });
+  await page.addStyleTag({ content: '.sheet-review { height: 100vh !important }' });
+  await page.locator('[data-ref=A1] span').click();
+  await page.locator('::-p-text(此处添加)').click();
+  await page.locator('.tree-row ::-p-text(姓名)').click();
+  await page.locator('.tree-row ::-p-text(客户A1)').click({ button: 'right' });
+  await page.locator('::-p-aria([name="全文检查"][role="button"])').click();
+  await page.locator('button:enabled::-p-text(一键补录全部)').click();
+  await page.locator('::-p-text(乙!A1)').click();
+  await page.waitForSelector('.sheet-grid[aria-label=乙] .highlight');
+});

@@ -36,8 +36,11 @@ export function markedTexts(page: Page): Promise<Record<string, string>> {
   });
 }
 
-export async function renderStates({ emitted }: Pick<Mounted, 'emitted'>): Promise<Map<string, string>> {
-  return (await emitted('render-states')).at(-1)![0] as Map<string, string>;
+export async function renderStates({ page }: Pick<Mounted, 'page'>): Promise<Map<string, string>> {
+  const states = await page.$eval('.review-surface', (surface) => [
+    ...((surface as SurfaceElement).__vueParentComponent.exposed.renderStates() as Map<string, string>),
+  ]);
+  return new Map(states);
 }
 
 export function callSurface(page: Page, name: string, ...args: unknown[]): Promise<unknown> {

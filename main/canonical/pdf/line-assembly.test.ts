@@ -43,6 +43,14 @@ test.each<Partial<PdfTextBlock>>([
   ).toHaveLength(2);
 });
 
+test.each([
+  ['13812345678 35', [block('13812345678', 0), block('35', 30)]],
+  ['13812345678', [block('138', 0), block('12345678', 12)]],
+  ['35', [block('3', 0), block('5', 30)]],
+])('figures on one line are read as %j', (text, blocks) => {
+  expect(groupPdfTextRows(assemblePdfTextLines(blocks)).text).toBe(text);
+});
+
 test('a block that disagrees with its members is refused', () => {
   const wrong = block('甲', 0, { assembledMembers: [block('甲', 5)] });
   expect(() => assemblePdfTextLines([wrong, block('乙', 200)])).toThrow('成员几何并集与组装块 bbox 不一致');

@@ -103,7 +103,7 @@ function isTableLike(row: TextRow): boolean {
 }
 
 /** A voucher has a cell for each digit of its amount; a phone number and the age beside it are two. */
-function areTwoNumbers(left: string, right: string): boolean {
+export function areTwoNumbers(left: string, right: string): boolean {
   return /\d$/.test(left) && /^\d/.test(right) && left.length + right.length > 2;
 }
 

@@ -38,7 +38,9 @@ export function mergeAdjacentOrgFragments(matches: readonly PIIMatch[], text: st
     const readsSo = run.every(
       ({ original, position }) => text.slice(position.start, position.end) === original,
     );
-    if (last === first || !isWholeAt(last) || !readsSo) continue;
+    // A piece without a box would pass for masked under the box of the others.
+    const isHalfPlaced = new Set(run.map((fragment) => collectMatchBoxes(fragment).length > 0)).size > 1;
+    if (last === first || !isWholeAt(last) || !readsSo || isHalfPlaced) continue;
     for (const fragment of run) replacements.set(fragment, []);
     replacements.set(run[0], [buildMergedOrgMatch(run, text)]);
     first = last;

@@ -7,6 +7,8 @@ import { type OcrItem, toOcrRect } from './ocr-items.ts';
 
 /** 1,200.50: an amount that OCR cut in two is one amount still. */
 const NUMBER_PIECE = /^[\d,，.]+$/;
+/** 13800138000: with the digits of the next cell added, no rule would know a phone, ID or card number. */
+const WHOLE_NUMBER = /\d{11}/;
 
 export interface OcrTextRange extends TextSpan {
   itemIndex: number;
@@ -99,6 +101,6 @@ function separatorBetween(previous: Entry, next: Entry): string {
 
 function areTwoCells(left: Entry, right: Entry): boolean {
   if (!left.box || !right.box) return true;
-  if (NUMBER_PIECE.test(left.text) && NUMBER_PIECE.test(right.text)) return false;
+  if ([left, right].every(({ text }) => NUMBER_PIECE.test(text) && !WHOLE_NUMBER.test(text))) return false;
   return isCellGap(left.box, right.box, Math.min(left.box.height, right.box.height));
 }

@@ -21,17 +21,23 @@ it.each([
   ['张三丰', [plainLine('张三', 0, 0), plainLine('', 0, 0), plainLine('丰', 0, 40)]],
   ['Li Wei\nLtd', [...row(0, 'Li', 'Wei'), plainLine('Ltd', 0, 40)]],
   ['租金 1,200.50\n合计', [...row(0, '租金', '1,200', '.50'), plainLine('合计', 0, 40)]],
+  [
+    '张三 13812345678 110101199003074514',
+    [plainLine('张三', 0, 0), plainLine('13812345678', 200, 0, 120), plainLine('110101199003074514', 400, 0)],
+  ],
 ])('joins items to the page text %j', (expected, items) => {
   const { text, ranges } = buildScannedPdfOcrPageText(items);
   expect(text).toBe(expected);
   for (const { itemIndex, start, end } of ranges) expect(text.slice(start, end)).toBe(items[itemIndex].text);
 });
 
-it('joins pieces of an organisation unless another finding stands between them', () => {
+it('joins pieces of an organisation unless another finding stands between them or one has no box', () => {
   const text = '上海星河口贸易有限公司';
   const pieces = ['上海星河', '贸易有限公司'].map((piece) => lastMatch(text, piece, 'org_name'));
   expect(mergeAdjacentOrgFragments(pieces, text)).toMatchObject([{ original: text }]);
   expect(mergeAdjacentOrgFragments([...pieces, lastMatch(text, '口')], text)).toHaveLength(3);
+  const halfPlaced = [{ ...pieces[0], bbox: { x: 0, y: 0, width: 80, height: 20 } }, pieces[1]];
+  expect(mergeAdjacentOrgFragments(halfPlaced, text)).toEqual(halfPlaced);
 });
 
 it('cuts a line into tokens at a wide gap', () => {

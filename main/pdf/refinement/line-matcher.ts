@@ -26,12 +26,15 @@ interface Letter extends TextSpan {
 
 const comparable = (text: string) => withoutSpace(text.normalize('NFKC')).toUpperCase();
 
-/** One rectangle for each line that the text runs over. Of several occurrences, the nearest to `prior`. */
+/**
+ * One rectangle for each line that the text runs over. Of several occurrences, the nearest to `prior`. Nothing when
+ * the lines have the text less often than `firstReading`: the misread one may be the one that is asked for.
+ */
 export function matchEntityOnOcrLines(
   text: string,
   lines: readonly RecognizedLine[],
   prior: Rect | undefined,
-  { refuseColumnJoins = false } = {},
+  { refuseColumnJoins = false, firstReading = '' } = {},
 ): Rect[] | undefined {
   const wanted = comparable(text);
   if (!wanted) return undefined;
@@ -40,7 +43,9 @@ export function matchEntityOnOcrLines(
     ? lines.map((line, at) => columnFrom(line, lines.slice(at + 1)))
     : [lines];
   const hits = readings.flatMap((reading) => occurrences(wanted, reading));
-  if (!prior) return new Set(hits.map((hit) => JSON.stringify(hit))).size === 1 ? hits[0] : undefined;
+  const places = new Set(hits.map((hit) => JSON.stringify(hit))).size;
+  if (places < comparable(firstReading).split(wanted).length - 1) return undefined;
+  if (!prior) return places === 1 ? hits[0] : undefined;
   const distance = ([first]: Rect[]) =>
     Math.hypot(centreXOf(first) - centreXOf(prior), centreYOf(first) - centreYOf(prior));
   return hits.sort((a, b) => distance(a) - distance(b))[0];

@@ -74,3 +74,10 @@ it.each([
     meta: { bboxSource },
   });
 });
+
+it('does not move the box of a misread name onto its other mention', async () => {
+  const read = (second: string) =>
+    refine('原告张三丰被告张三丰', [speltLine('原告张三丰', 0, 0), speltLine(second, 0, 40)]);
+  expect(await read('被告张三圭')).toMatchObject({ bbox: { x: 60, y: 60 }, meta: { bboxSource: 'block' } });
+  expect((await read('被告张三丰')).meta.bboxSource).toBe('line-refined');
+});

@@ -123,6 +123,7 @@ function placeOnLines(
   const refuseColumnJoins = blockType === 'table' || glmChannel;
   const rects = matchEntityOnOcrLines(match.original, lines, match.bbox ?? match.bboxes?.[0], {
     refuseColumnJoins,
+    firstReading: blocks.map(({ text }) => text).join(''),
   });
   const boxes = rects?.flatMap((rect) => sanitizePageBox(rect, page) ?? []) ?? [];
   if (boxes.length > 0) return markLineRefined(match, boxes, blockType);

@@ -40,9 +40,10 @@ export async function detectSealMatchesViaModel(
   detectors: SealDetectors,
   page: PdfPageImage,
   dpi: number,
+  look = detectors.signatureDetector.detectDetailed(page.buffer),
 ): Promise<PIIMatch[]> {
   const { signatureDetector } = detectors;
-  const { seals, sealsReview, modelDegraded } = await signatureDetector.detectDetailed(page.buffer);
+  const { seals, sealsReview, modelDegraded } = await look;
   const matches = modelDegraded
     ? await detectors.sealDetector.detectHoughSeals(page, dpi)
     : [

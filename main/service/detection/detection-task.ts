@@ -4,6 +4,7 @@ import type { DesensitizationProgressEvent, PageProcessedEvent } from '#bridge/c
 import { sendToPage } from '#main/base/channels.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { applyCapabilityProfile } from '#main/engine/user-rules/capability-registry.ts';
+import { isAcceptedOrganisation } from '#main/entities/matches/match-integrity.ts';
 import { assertRuleSetV1, isRuleSetApplicable } from '#main/entities/user-rules/rule-set-record.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
@@ -58,12 +59,13 @@ export class UserRules {
 
   /** For findings that the page shows while detection still runs. */
   applyToStreamed(matches: readonly PIIMatch[]): PIIMatch[] {
+    // What the final check refuses must not show meanwhile: a recovery point would make a correction of it.
     return applyUserRulePrecedenceToStreamingMatches(
       matches,
       this.#ruleSet,
       this.#routeKey,
       this.#corrections,
-    );
+    ).filter(isAcceptedOrganisation);
   }
 
   applyToFinal(

@@ -7,6 +7,7 @@ import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { TableSource } from '../table-source.ts';
 import { valueWorkbookChunks } from '../values/value-workbook.ts';
 import { xlsxChunks } from '../xlsx/write-xlsx.ts';
+import { leftoversInFormulaResults } from './formula-fragments.ts';
 import { leftoversInPackage, leftoversInSheetNames } from './leftovers.ts';
 import { tableMarkdownChunks } from './markdown-table.ts';
 import { TableMasks } from './table-masks.ts';
@@ -35,11 +36,10 @@ export async function writeTableOutput(
     return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, 'export', signal);
   };
   await writeNewFile(path, chunks(), signal);
-  return {
-    leftovers: keepsFormat
-      ? await leftoversInPackage(source, masks, signal)
-      : leftoversInSheetNames(source.book, masks),
-  };
+  const outsideCells = keepsFormat
+    ? await leftoversInPackage(source, masks, signal)
+    : leftoversInSheetNames(source.book, masks);
+  return { leftovers: [...outsideCells, ...(await leftoversInFormulaResults(source, masks, signal))] };
 }
 
 export async function writeNewFile(

@@ -1,9 +1,9 @@
-import { RESTORE_ROADS, type RestoredBatch, type RestoredFile, type RoadAnswer } from './restore-roads.ts';
 import { computed, ref, shallowRef } from 'vue';
 import type { RestoreProgress } from '#bridge/contract/pseudonym.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { RestoreAccess } from './restore-access.ts';
 import { kindOf, pickDefaultMappingTable } from './restore-inputs.ts';
+import { RESTORE_ROADS, type RestoredBatch, type RestoredFile, type RoadAnswer } from './restore-roads.ts';
 import { restoreErrorText } from './restore-texts.ts';
 
 const FILES_STAY = '回填文件仍保留在刚才选定的保存位置，请在文件管理器中手动查看。';

@@ -13,7 +13,10 @@ export interface RestoredFile {
 export interface RestoredBatch {
   outputDir: string;
   results: ((RestoredFile | { success: false; error?: string }) & { inputPath: string })[];
-  stats: Pick<BatchRestoreOutcome['stats'], 'total_files' | 'successful_files' | 'failed_files' | 'total_replacements'>;
+  stats: Pick<
+    BatchRestoreOutcome['stats'],
+    'total_files' | 'successful_files' | 'failed_files' | 'total_replacements'
+  >;
 }
 
 type Refusal = Omit<RestoreFailure, 'outputPath'> & { inputPath?: string };
@@ -36,7 +39,9 @@ function onlyTableOf(answer: TableRestoreAnswer): OneAnswer {
   if (!('results' in answer)) return answer;
   const [result] = answer.results;
   if (result.success) return result;
-  return result.canceled ? { success: false, canceled: true } : { success: false, error: result.error ?? '', inputPath: result.inputPath };
+  return result.canceled
+    ? { success: false, canceled: true }
+    : { success: false, error: result.error ?? '', inputPath: result.inputPath };
 }
 
 function tableBatchOf(answer: TableRestoreAnswer, outputDir: string): BatchAnswer {
@@ -56,6 +61,7 @@ export const RESTORE_ROADS: Record<RestoreKind, RestoreRoad> = {
   },
   spreadsheet: {
     one: async (request) => onlyTableOf(await pelno().pseudonym.restoreExcel(request)),
-    batch: async (request) => tableBatchOf(await pelno().pseudonym.restoreExcelBatch(request), request.outputDir),
+    batch: async (request) =>
+      tableBatchOf(await pelno().pseudonym.restoreExcelBatch(request), request.outputDir),
   },
 };

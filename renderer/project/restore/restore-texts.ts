@@ -1,5 +1,5 @@
-import type { RestoredBatch, RestoredFile } from './restore-roads.ts';
 import { fieldsOf, textOf } from '#shared/unknown-values.ts';
+import type { RestoredBatch, RestoredFile } from './restore-roads.ts';
 
 const AUTH_CODE = /AUTH|KEY_HIERARCHY/;
 /** A sentence of the back end that was written for the user, with no system message in it: "回填超时。…". */

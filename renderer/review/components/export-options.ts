@@ -1,6 +1,7 @@
 // What one export of a reviewed document is to produce.
-import type { TableExportFormat, TableFormat } from '#shared/tables/table-format.ts';
+
 import type { MaskStyle } from '#shared/profiles/desensitization-profile.ts';
+import type { TableExportFormat, TableFormat } from '#shared/tables/table-format.ts';
 
 export type ExportOptionsMode = 'excel' | 'docx' | 'markdown' | 'pdf' | 'image';
 

@@ -13,7 +13,10 @@ test.each([
   ['EXCEL_EXPORT_FAILED', '', 'EXCEL_EXPORT_FAILED', 'retry save-as'],
   ['王建国', '', 'TABLE_OPERATION_FAILED', 'retry save-as'],
 ])('an export that fails with %s %s is %s', (given, message, code, actions) => {
-  expect(classifyTableOperationFailure(codedError(given, message), 1, '导出')).toMatchObject({ code, actions: actions.split(' ') });
+  expect(classifyTableOperationFailure(codedError(given, message), 1, '导出')).toMatchObject({
+    code,
+    actions: actions.split(' '),
+  });
 });
 
 test('the second failure in a row offers other ways, and a success starts the count anew', async () => {
@@ -47,9 +50,13 @@ test('a write whose answer is lost is answered from its receipt, and never sent 
   const family = {
     onOperationProgress: () => unsubscribe,
     export: vi.fn().mockRejectedValue(new Error('closed')),
-    operationStatus: vi.fn().mockResolvedValueOnce({ success: true, state: 'completed', receipt }).mockResolvedValueOnce({ success: true, state: 'running' }),
+    operationStatus: vi
+      .fn()
+      .mockResolvedValueOnce({ success: true, state: 'completed', receipt })
+      .mockResolvedValueOnce({ success: true, state: 'running' }),
   };
-  const send = (signal?: AbortSignal) => runExcelOperation(family as never, 'export', { sessionId: 's', entities: [], requestId: 'r' }, signal);
+  const send = (signal?: AbortSignal) =>
+    runExcelOperation(family as never, 'export', { sessionId: 's', entities: [], requestId: 'r' }, signal);
   expect(await send()).toBe(receipt);
   await expect(send()).rejects.toMatchObject({ code: 'TABLE_RESULT_UNCONFIRMED', requestId: 'r' });
   await expect(send(AbortSignal.abort())).rejects.toMatchObject({ code: 'TASK_CANCELLED' });

@@ -103,8 +103,6 @@ export interface SurfaceEvents {
   'conflict-click': [entityId: string];
   /** A click beside every mark. */
   'blank-click': [event: MouseEvent];
-  /** The state of each of `entities`, after every change of them once the whole document stands. */
-  'render-states': [states: ReadonlyMap<string, RenderState>];
 }
 
 export interface DocxSurfaceEvents extends SurfaceEvents {
@@ -129,6 +127,8 @@ export interface SurfaceHandle {
   /** false: the finding has no mark. */
   scrollToEntity(entityId: string, block?: 'center' | 'nearest'): Promise<boolean>;
   scrollToOffset(offset: number, block?: 'center' | 'start'): Promise<boolean>;
+  /** The state of each of `entities`, worked out when asked for. Empty until the whole document stands. */
+  renderStates(): ReadonlyMap<string, RenderState>;
   /** The first offset in view. */
   firstVisibleOffset(): number;
   /** null: the range holds no text of the document, or crosses from one story or table cell into another. */

@@ -1,6 +1,5 @@
 // Which kinds of data are looked for: the profile's, until the user chooses others. Only that choice outlives the page.
-import { isSpreadsheet } from '../documents/batch-item.ts';
-import { useDocuments } from '../documents/documents.ts';
+
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import {
@@ -12,6 +11,8 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
+import { isSpreadsheet } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { CHOICE_IDS, type ChoiceId, knownChoiceIds, VISUAL_TYPE_IDS } from './entity-choices.ts';
 
@@ -90,14 +91,20 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     },
   });
   const tableTypeIds = computed(() =>
-    TABLE_CHOICE_IDS.filter((id) => (id === 'contract_amount' ? excelRecognizeAmounts.value : selectedTypeIds.value.includes(id))),
+    TABLE_CHOICE_IDS.filter((id) =>
+      id === 'contract_amount' ? excelRecognizeAmounts.value : selectedTypeIds.value.includes(id),
+    ),
   );
   const hasSpreadsheetUpload = computed(() => documents.batchItems.some(isSpreadsheet));
-  const spreadsheetOnlyUpload = computed(() => hasSpreadsheetUpload.value && documents.batchItems.every(isSpreadsheet));
+  const spreadsheetOnlyUpload = computed(
+    () => hasSpreadsheetUpload.value && documents.batchItems.every(isSpreadsheet),
+  );
 
   /** What the picker lists for the imported documents, and what it ticks. */
   const listedIds = computed(() => (spreadsheetOnlyUpload.value ? TABLE_CHOICE_IDS : CHOICE_IDS));
-  const tickedIds = computed(() => (spreadsheetOnlyUpload.value ? tableTypeIds.value : selectedTypeIds.value));
+  const tickedIds = computed(() =>
+    spreadsheetOnlyUpload.value ? tableTypeIds.value : selectedTypeIds.value,
+  );
   const summary = computed(() => {
     const count = tickedIds.value.length;
     if (count === 0) return '未选择类型';

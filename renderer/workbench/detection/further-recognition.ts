@@ -7,6 +7,7 @@ import { unhideEntityByType } from '#renderer/review/model/decisions/type-visibi
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createAbortError, isAbortError } from '#shared/abort-error.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
 import { type BatchItem, type DocxImageScanState, findingsDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -26,6 +27,8 @@ import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
 import { trimEntityText } from './trim-entity-text.ts';
 
 const SUCCESS_NOTICE_MS = 3200;
+/** In a Word file only the run that reads the pictures looks for these. */
+const PICTURE_TYPE_IDS: readonly ChoiceId[] = ['face', 'qr_code'];
 
 export interface AddTypeStatus {
   kind: 'loading' | 'success';
@@ -89,13 +92,28 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
 
   async function detectIncrementalTypes(item: BatchItem, ids: readonly ChoiceId[], signal: AbortSignal) {
     if (ids.length === 0) return [];
-    const { matches } = await detectOnly(
-      requests.requestFor(item, 'detectOnly_incremental_types', ids),
-      signal,
-    );
+    const needsPictures = item.docxImageScan.count > 0 && ids.some((id) => PICTURE_TYPE_IDS.includes(id));
+    const matches = needsPictures
+      ? await searchPictures(item, ids, signal)
+      : (await detectOnly(requests.requestFor(item, 'detectOnly_incremental_types', ids), signal)).matches;
     return matches
       .filter((match) => isOfTypes(ids, match))
       .map((match) => trimEntityText({ ...match, meta: { ...match.meta, reviewTypeAdded: true } }));
+  }
+
+  /** The pictures count as read afterwards, so what they hold of the types already chosen is taken too. */
+  async function searchPictures(item: BatchItem, ids: readonly ChoiceId[], signal: AbortSignal) {
+    const chosen = scope.selectedTypeIds;
+    const { status } = item.docxImageScan;
+    try {
+      const matches = await scanPictures(item, [...new Set([...chosen, ...ids])], signal);
+      const others = matches.filter((match) => !isOfTypes(ids, match));
+      takePictureFindings(item, others);
+      return matches;
+    } catch (error) {
+      setScan(item, { status });
+      throw error;
+    }
   }
 
   /** A type whose findings were taken out gets them back; the others are searched for. */
@@ -168,7 +186,18 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
 
   /** Answers the number of new findings. */
   async function readPictures(item: BatchItem, signal: AbortSignal): Promise<number> {
-    const typeIds = scope.selectedTypeIds;
+    const matches = await scanPictures(item, scope.selectedTypeIds, signal);
+    const before = liveEntitiesOf(item).length;
+    takePictureFindings(item, matches);
+    return liveEntitiesOf(item).length - before;
+  }
+
+  function takePictureFindings(item: BatchItem, matches: readonly PIIMatch[]): void {
+    item.detectedEntities = [...item.detectedEntities, ...matches];
+    review.takeFindings(item, matches);
+  }
+
+  async function scanPictures(item: BatchItem, typeIds: readonly ChoiceId[], signal: AbortSignal) {
     const request = requests.requestFor(
       item,
       `docx_image_ocr_${documents.isBatch ? 'batch' : 'single'}`,
@@ -182,16 +211,12 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
       _tempDocxPath: item.tempDocxPath ?? undefined,
     });
     const result = await answerOf(requestId, sent, signal);
-    const before = liveEntitiesOf(item).length;
     if (result.ocrImageInfos.length > 0) item.ocrImageInfos = result.ocrImageInfos;
     if (result.originalText?.trim()) item.documentText = result.originalText;
     item.docxStructuredInput = result.docxStructuredInput ?? item.docxStructuredInput;
     item.canonicalDocument = result.canonicalDocument ?? item.canonicalDocument;
     setScan(item, { ...result.docxImageScan, recognized: true, status: 'done' });
-    const matches = filterToEnabledTypes(result.matches, typeIds).map(trimEntityText);
-    item.detectedEntities = [...item.detectedEntities, ...matches];
-    review.takeFindings(item, matches);
-    return liveEntitiesOf(item).length - before;
+    return filterToEnabledTypes(result.matches, typeIds).map(trimEntityText);
   }
 
   useSession().onRemove((items) => Promise.all(items.map(abort)));

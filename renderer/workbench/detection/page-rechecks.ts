@@ -148,11 +148,15 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
   /** The view runs this check itself, but may be gone before it ends. No export starts until it has. */
   function followVisualCheck(item: BatchItem, unclaimed: Promise<readonly IncomingEntity[]>): Promise<void> {
     const taken = unclaimed.then((findings) => {
-      if (findings.length > 0 && documents.findItemById(item.id) === item) review.takeFindings(item, findings);
+      if (findings.length > 0 && documents.findItemById(item.id) === item)
+        review.takeFindings(item, findings);
     });
     if (further.isRunning(item)) return taken;
     return further.begin(item, (signal) =>
-      Promise.race([taken, new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))]),
+      Promise.race([
+        taken,
+        new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve())),
+      ]),
     );
   }
 

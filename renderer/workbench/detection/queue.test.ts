@@ -54,7 +54,7 @@ const liveTexts = ({ reviewDraft }: BatchItem) =>
   reviewDraft?.entities.flatMap((entity) => (isRejectedEntity(entity) ? [] : entity.text));
 
 function hide(item: BatchItem, text: string): void {
-  useActiveReview().editReview(item, (draft) => ({
+  useActiveReview().editFindings(item, (draft) => ({
     ...draft,
     entities: draft.entities.map((entity) => (entity.text === text ? hideEntityByType(entity) : entity)),
   }));
@@ -204,4 +204,24 @@ test('pictures are offered for reading although a face was found in one; a secon
   expect(liveTexts(item)).toEqual(['张建国', '王芳']);
   expect(page.toasts().at(-1)).toContain('已补充 1 条');
   expect(useConfirmStore().active).toBeNull();
+});
+
+test('a check for faces in a Word file looks at its pictures', async () => {
+  const page = startPage();
+  const picture = { path: 'word/media/image1.png', width: 9, height: 9 };
+  const docxImageScan = { count: 1, candidates: [{ ...picture, size: 9 }] };
+  const item = await reviewed(page, result([found('张建国')], { docxImageScan }));
+  const done = useFurtherRecognition().addEntityTypes(item, ['face']);
+  const { request, answer } = await page.next(PICTURES);
+  expect(request.enabledRules).toEqual(expect.arrayContaining(['visual_face', 'phone']));
+  const originalText = `${TEXT}\n[图片OCR] 王芳`;
+  const matches = [{ ...found('王芳', 'name_cn', originalText), meta: { region: 'image_ocr' } }];
+  answer({
+    ...result(matches, { originalText }),
+    success: true,
+    docxStructuredInput: null,
+    canonicalDocument: null,
+  });
+  await done;
+  expect([liveTexts(item), item.docxImageScan.recognized]).toEqual([['张建国', '王芳'], true]);
 });

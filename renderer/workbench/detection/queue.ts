@@ -1,18 +1,19 @@
 // Documents are detected one at a time, in the order of the list, while the user reviews those that are done.
-import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
-import { resolveItemProfile } from '../documents/profile-in-force.ts';
-import { releaseSpreadsheetSession } from '../tables/table-session.ts';
+
 import { createEventHook } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
+import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { detectOne } from './detect-one.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { keptReviewFailure, recognitionFailureText, userTextOf } from './failure-texts.ts';
@@ -126,7 +127,11 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         },
       });
       setStatus(item, 'ready');
-      if (failure) showToast(`${item.file.name}：${userTextOf(failure, '表格识别未完成')}（已识别的内容已保留）`, 'warning');
+      if (failure)
+        showToast(
+          `${item.file.name}：${userTextOf(failure, '表格识别未完成')}（已识别的内容已保留）`,
+          'warning',
+        );
     } catch (error) {
       if (!signal.aborted) fail(item, error);
     }

@@ -1,4 +1,5 @@
 // What every request to the engine carries, and how one is stopped.
+
 import { defineStore } from 'pinia';
 import { toRaw } from 'vue';
 import type { DetectionFailure, DetectOnlyRequest, DetectOnlyResult } from '#bridge/contract/detection.ts';
@@ -10,6 +11,7 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MaterialRouteKey, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
 import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
 import { showToast } from '../documents/notices.ts';
 import { withinTime } from '../documents/within-time.ts';
@@ -19,6 +21,24 @@ import { type ChoiceId, detectionTypesFor } from './entity-choices.ts';
 const CANCEL_LIMIT_MS = 10_000;
 
 export type ItemRequest = DetectOnlyRequest & { requestId: string };
+
+/**
+ * A checkpoint holds only under the same rules. So what was learned from the table's own marks, which grow with every
+ * run and stay in its draft anyway, is left out, and so are the notes of a correction, which change with every save.
+ */
+function correctionsForTable(corrections: readonly StoredCorrection[], item: BatchItem) {
+  const isOwn = (decisionId: string) => decisionId.includes(`:${item.id}:`);
+  return corrections
+    .filter(({ origin, sourceDecisionIds }) => origin !== 'automatic' || !sourceDecisionIds.every(isOwn))
+    .map(({ id, kind, pattern, entityType, matchMode, enabled }) => ({
+      id,
+      kind,
+      pattern,
+      entityType,
+      matchMode,
+      enabled,
+    }));
+}
 
 export const useDetectionRequests = defineStore('workbench-detection-requests', () => {
   const ruleSets = useRulesetsStore();
@@ -65,7 +85,7 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
 
   const tableRequestFor = (item: BatchItem) => ({
     requestId: pageId('detectOnly_batch_excel', 12),
-    workspaceCorrections: [...reuse.corrections],
+    workspaceCorrections: correctionsForTable(reuse.corrections, item),
     ruleSetSnapshot: ruleSetSnapshotForRoute(item.selectedRouteKey),
   });
 

@@ -83,10 +83,9 @@ export const useSupplements = defineStore('workbench-supplements', () => {
     return {
       recognition: recognitionOf(item),
       processingBannerText: isReadingPictures ? '正在尝试识别图片文字' : item.streamMessage,
-      addTypeOptions: (textKindOf(item).findsVisualTypes
-        ? ENTITY_TYPE_CHOICES
-        : TEXT_TYPE_CHOICES
-      ).filter(({ id }) => !present.has(id) || !scope.selectedTypeIds.includes(id)),
+      addTypeOptions: (textKindOf(item).findsVisualTypes ? ENTITY_TYPE_CHOICES : TEXT_TYPE_CHOICES).filter(
+        ({ id }) => !present.has(id) || !scope.selectedTypeIds.includes(id),
+      ),
       addTypeLoading: addTypeStatus?.kind === 'loading',
       addTypeStatus,
       ...(count > 0 && {

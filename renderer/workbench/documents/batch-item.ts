@@ -1,7 +1,5 @@
 // The workbench's record of one document. Fields are replaced, never edited in depth: the record is shallow.
 
-import type { ExcelReviewDocument, ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
-import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { shallowReactive } from 'vue';
 import type { SourceRef } from '#bridge/contract/sources.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
@@ -9,6 +7,10 @@ import type {
   MarkdownReviewDraft,
   TextReviewDraft,
 } from '#renderer/views/document-review/review-contract.ts';
+import type {
+  ExcelReviewDocument,
+  ExcelReviewDraft,
+} from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { UnexaminedContent } from '#shared/docx/masking-run.ts';
 import type { DocxImageCandidate, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
@@ -16,6 +18,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { fnv1aBase36 } from '#shared/fnv-hash.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { NOTHING_READ, type PageReading } from './page-reading.ts';
 

@@ -1,9 +1,10 @@
 import { defineStore } from 'pinia';
 import { onScopeDispose, ref } from 'vue';
+import { forgetPartyDirectory } from '#renderer/review/model/pseudonyms/parties/party-directory.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { BatchItem } from './batch-item.ts';
 import { useDocuments } from './documents.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
 
 type Handler<Args extends unknown[]> = (...args: Args) => void | Promise<unknown>;
 
@@ -33,6 +34,7 @@ export const useSession = defineStore('workbench-session', () => {
   async function removeDocuments(items: readonly BatchItem[]): Promise<void> {
     documents.unlist(items);
     await removal.run(items);
+    forgetPartyDirectory();
     // A file that was picked again meanwhile has been given the same source.
     const inUse = new Set(documents.batchItems.map(({ file }) => file.sourceRef?.id));
     const sourceIds = items.flatMap(({ file }) => file.sourceRef?.id ?? []).filter((id) => !inUse.has(id));

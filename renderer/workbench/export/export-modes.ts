@@ -17,13 +17,21 @@ export function exportModeFlags(mode: ExportMode) {
 }
 
 export function exportModeFromDraft(
-  draft: (Pick<ModeSettings, 'enablePseudonymization'> & { pseudonymStyle: string; exportMaskingMode?: string; exportMode?: ExportMode }) | null,
+  draft:
+    | (Pick<ModeSettings, 'enablePseudonymization'> & {
+        pseudonymStyle: string;
+        exportMaskingMode?: string;
+        exportMode?: ExportMode;
+      })
+    | null,
 ): ExportMode {
   if (draft?.enablePseudonymization) {
     return draft.pseudonymStyle === 'selective' ? 'selective_pseudonym' : 'custom_pseudonym';
   }
   // A spreadsheet's draft names its mode only.
-  const isFull = draft?.exportMaskingMode ? draft.exportMaskingMode === 'full' : draft?.exportMode === 'full_star';
+  const isFull = draft?.exportMaskingMode
+    ? draft.exportMaskingMode === 'full'
+    : draft?.exportMode === 'full_star';
   return isFull ? 'full_star' : 'default_star';
 }
 

@@ -15,6 +15,7 @@ import { useExport } from './export.ts';
 import { headlineOf } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
+import { materializeBatchPseudonyms, setItemExportMode } from './settings/document-settings.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
 
@@ -89,6 +90,28 @@ const headline = () => {
   return result && headlineOf(result, useDocuments().isBatch);
 };
 
+test('a single export asks before two people share a pseudonym', async () => {
+  const { page, items } = start(['a.docx']);
+  setItemExportMode(items[0], 'custom_pseudonym');
+  materializeBatchPseudonyms(items);
+  useActiveReview().editFindings(items[0], (draft) => ({
+    ...draft,
+    pseudonymEntries: draft.pseudonymEntries.map((entry) =>
+      /张建国|李小明/.test(entry.key) ? { ...entry, currentValue: '【某甲】', locked: true } : entry,
+    ),
+  }));
+  const refused = exportSingle(items[0], { pseudonym: true });
+  await expect.poll(() => useConfirmStore().active?.title).toBe('人名假名串对应多个原文');
+  useConfirmStore().cancel();
+  await refused;
+  expect(useExport().running).toBe(false);
+
+  void exportSingle(items[0], { pseudonym: true });
+  await expect.poll(() => useConfirmStore().active?.title).toBe('人名假名串对应多个原文');
+  useConfirmStore().confirm();
+  await page.next(APPLY);
+});
+
 describe('what is sent', () => {
   test.each([
     ['default_star', ['张**', '138****5678'], 0],
@@ -96,7 +119,7 @@ describe('what is sent', () => {
     ['custom_pseudonym', [expect.stringMatching(/^【.+】$/), '【联系001】'], 3],
   ] as const)('%s, for a document that was never opened', async (mode, [name, phone], tokenCount) => {
     const { page, items, exporting, batch } = start(['a.docx', 'b.docx']);
-    useActiveReview().editReview(items[0], (draft) => ({
+    useActiveReview().editFindings(items[0], (draft) => ({
       ...draft,
       entities: draft.entities.map((entity) =>
         entity.text === '李小明'
@@ -124,10 +147,10 @@ describe('what is sent', () => {
   test('in the mixed mode only tokens go into the table, and shared names are asked about', async () => {
     const { page, items, exporting, batch } = start(['a.docx', 'b.docx']);
     const pseudonymTypeActions = { phone: 'full_star', contract_amount: 'amount_fuzz' } as const;
-    useActiveReview().editReview(items[0], (draft) => ({ ...draft, pseudonymTypeActions }));
+    useActiveReview().editFindings(items[0], (draft) => ({ ...draft, pseudonymTypeActions }));
     await exporting.requestExport();
     batch.setExportModeFromDialog({ id: items[0].id, mode: 'selective_pseudonym' });
-    useActiveReview().editReview(items[0], (draft) => ({
+    useActiveReview().editFindings(items[0], (draft) => ({
       ...draft,
       pseudonymEntries: draft.pseudonymEntries.map((entry) =>
         entry.entityType === 'name_cn' ? { ...entry, currentValue: '【某人】', locked: true } : entry,

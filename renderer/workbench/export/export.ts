@@ -143,6 +143,8 @@ export const useExport = defineStore('workbench-export', () => {
       const confirmed = versionsOf(item, choice).map((version) => confirmedOf(item, version));
       // All versions mask the same places.
       if (!(await confirmUnlocated(confirmed.slice(0, 1)))) return;
+      if (!(await confirmSharedTokens(confirmed.flatMap(({ plan }) => tokenCollisionsOf(plan.matches)))))
+        return;
       if (hasPseudonyms && !(await passwordGate.requireProtectionPassword())) return;
       const target = await chooseSingleTarget(confirmed);
       // The system's dialog does not keep another review from being opened.

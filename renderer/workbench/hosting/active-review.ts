@@ -1,11 +1,17 @@
 // The document on screen, and the traffic of drafts between its record and its view.
 
-import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { defineStore } from 'pinia';
 import { computed, nextTick, ref, shallowRef, watch } from 'vue';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
-import { type BatchItem, type FindingsDraft, isSheetDraft, isViewable, type ReviewDraft } from '../documents/batch-item.ts';
+import {
+  type BatchItem,
+  type FindingsDraft,
+  isSheetDraft,
+  isViewable,
+  type ReviewDraft,
+} from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
@@ -62,12 +68,12 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
   }
 
   function editFindings(item: BatchItem, edit: (draft: FindingsDraft) => FindingsDraft): void {
- editReview(item, (draft) => (isSheetDraft(draft) ? draft : edit(draft)));
-}
+    editReview(item, (draft) => (isSheetDraft(draft) ? draft : edit(draft)));
+  }
 
   function editSheet(item: BatchItem, edit: (draft: ExcelReviewDraft) => ExcelReviewDraft): void {
- editReview(item, (draft) => (isSheetDraft(draft) ? edit(draft) : draft));
-}
+    editReview(item, (draft) => (isSheetDraft(draft) ? edit(draft) : draft));
+  }
 
   function takeFindings(
     item: BatchItem,

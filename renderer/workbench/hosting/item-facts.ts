@@ -3,7 +3,12 @@
 import { documentRailStatus, type ReviewRailDocument } from '#renderer/review/components/document-rail.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { type BatchItem, findingsDraftOf, isBeingDetected, type ReviewDraft } from '../documents/batch-item.ts';
+import {
+  type BatchItem,
+  findingsDraftOf,
+  isBeingDetected,
+  type ReviewDraft,
+} from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
 import { uncheckedNoteOf } from '../documents/unchecked-parts.ts';
 import { DOCUMENT_KINDS, kindOf } from '../kinds/document-kinds.ts';
@@ -14,7 +19,9 @@ const listedByDraft = new WeakMap<ReviewDraft, ReviewEntity[]>();
 export function getItemEntities(item: BatchItem): ReviewEntity[] {
   const draft = item.reviewDraft;
   if (!draft) return [];
-  const listed = listedByDraft.get(draft) ?? (kindOf(item).listed?.(draft) ?? findingsDraftOf(item)?.entities ?? []).filter(isLiveReviewEntity);
+  const listed =
+    listedByDraft.get(draft) ??
+    (kindOf(item).listed?.(draft) ?? findingsDraftOf(item)?.entities ?? []).filter(isLiveReviewEntity);
   listedByDraft.set(draft, listed);
   return listed;
 }

@@ -1,6 +1,6 @@
-import type { SheetReviewHandle } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { PdfReviewHandle } from '#renderer/review/pages/page-review-contract.ts';
 import type { DocumentReviewHandle } from '#renderer/views/document-review/review-contract.ts';
+import type { SheetReviewHandle } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { ReviewDraft } from '../documents/batch-item.ts';
 
 type OfEveryView =
@@ -17,7 +17,7 @@ type OfSheets = 'locateAuditMatch' | 'recoverTable' | 'confirmFormulaExport';
 export interface ReviewViewHandle
   extends Pick<DocumentReviewHandle, OfEveryView>,
     Partial<Pick<PdfReviewHandle, OfPages>>,
- Partial<Pick<SheetReviewHandle, OfSheets>> {
+    Partial<Pick<SheetReviewHandle, OfSheets>> {
   getReviewDraft(): ReviewDraft;
   applyReviewDraft(draft: ReviewDraft): void;
 }

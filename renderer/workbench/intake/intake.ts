@@ -2,6 +2,7 @@
 import { defineStore } from 'pinia';
 import { computed, onScopeDispose, ref } from 'vue';
 import type { FolderScanAnswer } from '#bridge/contract/folders.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
@@ -11,7 +12,6 @@ import { type BatchItem, batchItemIdOf } from '../documents/batch-item.ts';
 import { type FolderBatch, useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePanels } from '../documents/panels.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
 import { useSession } from '../documents/session.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useReuse } from '../review-file/reuse.ts';

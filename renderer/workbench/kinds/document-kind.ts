@@ -2,14 +2,14 @@ import type { Component } from 'vue';
 import type { RecognitionToolbarState } from '#renderer/review/components/recognition/recognition-state.ts';
 import type { UiIconName } from '#renderer/review/components/ui-icons.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { DetectionReader } from '../detection/readers/detection-reader.ts';
 import type { BatchItem, FindingsDraft, ReviewDraft } from '../documents/batch-item.ts';
 import type { KindExport } from '../export/plan/text-kinds.ts';
-import type { DraftDefaults } from './draft-defaults.ts';
-import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { TableRun } from '../tables/recognise-table.ts';
 import type { TablePlan } from '../tables/table-plan.ts';
+import type { DraftDefaults } from './draft-defaults.ts';
 
 /** What every kind of document has its own of. */
 export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
@@ -32,7 +32,11 @@ export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
 
   /** Also of a document that has not been read yet. null: the draft is of another kind. */
   toStored(item: BatchItem, draft: Draft, progress: RecognitionProgress): WorkspaceDocument | null;
-  fromStored(document: WorkspaceDocument, readSource: () => Promise<Uint8Array>, item: BatchItem): Promise<Partial<BatchItem>>;
+  fromStored(
+    document: WorkspaceDocument,
+    readSource: () => Promise<Uint8Array>,
+    item: BatchItem,
+  ): Promise<Partial<BatchItem>>;
 }
 
 /** A kind that the engine reads as one text. */

@@ -7,7 +7,9 @@ import { MARKDOWN } from './markdown.ts';
 import { PDF } from './pdf.ts';
 import { WORD } from './word.ts';
 
-export const DOCUMENT_KINDS: Readonly<Record<Exclude<ReviewableKind, 'excel'>, DocumentKind> & { excel: TableKind }> = {
+export const DOCUMENT_KINDS: Readonly<
+  Record<Exclude<ReviewableKind, 'excel'>, DocumentKind> & { excel: TableKind }
+> = {
   docx: WORD,
   excel: EXCEL,
   pdf: PDF,

@@ -1,7 +1,10 @@
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
-import { createExcelReviewDraft, excelModeSettings } from '#renderer/views/sheet-review/draft/review-draft.ts';
+import {
+  createExcelReviewDraft,
+  excelModeSettings,
+} from '#renderer/views/sheet-review/draft/review-draft.ts';
 import ExcelReviewView from '#renderer/views/sheet-review/ExcelReviewView.vue';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { recogniseTable } from '../tables/recognise-table.ts';

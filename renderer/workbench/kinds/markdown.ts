@@ -1,5 +1,6 @@
 import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
+import { oneForEachMark } from '#renderer/views/document-review/findings/link-marks.ts';
 import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type {
@@ -48,6 +49,8 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
     const { entities } = withAppendedFindings(kept, findings, text);
     return { ...draft, entities: entities.map((entity) => serializeMarkdownEntity(entity, draft, entries)) };
   },
+
+  listed: (draft) => oneForEachMark(MARKDOWN_EXPORT.findings(draft)),
 
   view: ReviewModeContainer,
   showsSourceBytes: false,

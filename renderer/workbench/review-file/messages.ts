@@ -1,4 +1,5 @@
 import type { RecentWorkspaceItem, RecoveryItem } from '#bridge/contract/workspace.ts';
+import { saveFailureText } from '#renderer/shell/workspace/save-failure.ts';
 
 export type WorkspaceAction = 'save' | 'recovery' | 'discard' | 'password';
 
@@ -9,10 +10,11 @@ export function workspaceErrorMessage(action: WorkspaceAction, code = ''): strin
     return isRecovery ? '请先设置加密密码，再打开自动恢复记录。' : '请先设置加密密码；审查文件尚未保存。';
   if (code === 'KEY_HIERARCHY_LOCKED')
     return isRecovery ? '请先验证加密密码，再打开自动恢复记录。' : '请先验证加密密码；审查文件尚未保存。';
-  if (code === 'WORKSPACE_SAVE_UNCONFIRMED') return '保存结果尚未确认，请先核对审查文件，勿立即重复保存或退出。';
+  if (code === 'WORKSPACE_SAVE_UNCONFIRMED')
+    return '保存结果尚未确认，请先核对审查文件，勿立即重复保存或退出。';
   if (isRecovery) return '自动恢复记录暂时无法打开，请保留记录并稍后重试。';
   if (action === 'password') return '暂时无法确认加密密码状态，请重新打开密码设置核对后再试。';
-  return '审查文件保存结果尚未确认，请核对保存位置和当前审查进度后再试。';
+  return saveFailureText(code) ?? '审查文件保存结果尚未确认，请核对保存位置和当前审查进度后再试。';
 }
 
 const DATE_TIME = new Intl.DateTimeFormat('zh-CN', {
@@ -35,7 +37,9 @@ const COUNTED_NAME = /等\s*\d+\s*份文档$/;
 /** 批量审查（3份） */
 const BATCH_NAME = /^批量审查（\d+份(?:文档)?）$/;
 
-export function recordDisplayName(record: Pick<RecentWorkspaceItem, 'displayName' | 'documentCount'>): string {
+export function recordDisplayName(
+  record: Pick<RecentWorkspaceItem, 'displayName' | 'documentCount'>,
+): string {
   const name = record.displayName.trim();
   const count = record.documentCount ?? 1;
   if (count <= 1) return name || '未命名审查';

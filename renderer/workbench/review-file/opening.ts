@@ -1,6 +1,5 @@
 // Turns the project that the workspace store has just read into the workbench's documents.
 
-import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { defineStore } from 'pinia';
 import { nextTick } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
@@ -20,6 +19,7 @@ import { useSession } from '../documents/session.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, isReviewableKind } from '../kinds/document-kinds.ts';
+import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { useSaving } from './saving.ts';
 import { useSnapshot } from './snapshot.ts';
 import { storedDetectStatus } from './stored-progress.ts';
@@ -82,7 +82,8 @@ export const useOpening = defineStore('workbench-opening', () => {
       for (const document of project.documents) items.push(await batchItemFromWorkspaceDocument(document));
 
       if (project.entitySelection) entityScope.restoreSelection(project.entitySelection, project.updatedAt);
-      if (items.some((item) => sheetDraftOf(item)?.enabledTypes.includes('contract_amount'))) entityScope.excelRecognizeAmounts = true;
+      if (items.some((item) => sheetDraftOf(item)?.enabledTypes.includes('contract_amount')))
+        entityScope.excelRecognizeAmounts = true;
       inheritedPseudonymRegistry.set(project.inheritedPseudonymProfile ?? null);
       if (project.orgExemptions) orgExemptions.takeStored(project.orgExemptions);
       documents.add(items);

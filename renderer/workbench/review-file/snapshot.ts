@@ -87,11 +87,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     if (known && known.revision === revision && known.draft === draft && known.status === status)
       return known;
     const progress = buildRecognitionProgressRecord(item, now);
-    const document = kindOf(item).toStored(
-      item,
-      draft ?? defaultReviewDraft(item),
-      progress,
-    );
+    const document = kindOf(item).toStored(item, draft ?? defaultReviewDraft(item), progress);
     const entry = { revision, draft, status, document, content: contentOf(document) };
     entries.set(item, entry);
     return entry;

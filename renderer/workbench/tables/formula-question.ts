@@ -24,13 +24,17 @@ export async function confirmFormulas(items: readonly BatchItem[], leave: () => 
   for (const item of items) {
     const draft = sheetDraftOf(item);
     if (!draft || draft.formulaConsent || !item.excelDocument || !leavesAsWorkbook(item)) continue;
-    const request = { sessionId: item.excelDocument.sessionId, entities: selectedExcelEntities(draft.entities) };
+    const request = {
+      sessionId: item.excelDocument.sessionId,
+      entities: selectedExcelEntities(draft.entities),
+    };
     const answer = await runExcelOperation(pelno().excel, 'formulaPlan', request);
     if (!answer.success) throw new Error(`${item.file.name}：公式关联检查未完成，请稍后重试`);
     if (answer.plan.affected.length === 0 || answer.plan.blockers.length > 0) continue;
     const consent = await useConfirmStore().open({
       title: '公式与引用',
-      description: '此处有公式或引用。选择脱敏后，导出文件中的相关公式将转为当前值，不再保留公式；关联单元格中未脱敏的内容按当前值显示。',
+      description:
+        '此处有公式或引用。选择脱敏后，导出文件中的相关公式将转为当前值，不再保留公式；关联单元格中未脱敏的内容按当前值显示。',
       details: [{ label: '文档', value: item.file.name }],
       confirmText: '我已了解，保留当前值',
       cancelText: '返回审查',

@@ -1,11 +1,18 @@
-import { excelSourceFormat, type TableExportFormat, tableExportFormatFor } from '#shared/tables/table-format.ts';
+import {
+  excelSourceFormat,
+  type TableExportFormat,
+  tableExportFormatFor,
+} from '#shared/tables/table-format.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 
 /** The profile's until the user chooses. */
 export function excelOutputFormatOf({ excelOutputFormat, file }: BatchItem): TableExportFormat {
-  return tableExportFormatFor(excelOutputFormat ?? resolveItemProfile()?.excel?.outputFormat, excelSourceFormat(file.name));
+  return tableExportFormatFor(
+    excelOutputFormat ?? resolveItemProfile()?.excel?.outputFormat,
+    excelSourceFormat(file.name),
+  );
 }
 
 /** The files that are written, in their order. */

@@ -6,7 +6,12 @@ import { successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { mergeDetectedExcelEntities } from '#renderer/views/sheet-review/draft/marks.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
-import { applyRecognitionUpdate, failRecognitionProgress, IncrementalProgressReceiver } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
+import {
+  applyRecognitionUpdate,
+  failRecognitionProgress,
+  IncrementalProgressReceiver,
+  reopenRecognition,
+} from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
@@ -30,21 +35,22 @@ export interface TableRun {
   onPercent(percent: number): void;
 }
 
-/** Answers the failure of a run that had come some way, unless the user stopped it. Throws any other. */
+/** Answers the failure of a table that has been under review, unless the user stopped it. Throws any other. */
 export async function recogniseTable(run: TableRun): Promise<unknown> {
   const { item, request, signal } = run;
   const { excel } = pelno();
   const earlier = sheetDraftOf(item);
-  const { sessionId, book } = item.excelDocument ?? (await loadExcelDocument(item, earlier?.csvDelimiter, signal));
+  const { sessionId, book } =
+    item.excelDocument ?? (await loadExcelDocument(item, earlier?.csvDelimiter, signal));
   signal.throwIfAborted();
   const enabledTypes = earlier?.enabledTypes ?? run.enabledTypes;
-  const resumeProgress = earlier?.recognitionProgress?.status === 'complete' ? undefined : earlier?.recognitionProgress;
+  const resumeProgress =
+    earlier?.recognitionProgress?.status === 'complete' ? undefined : earlier?.recognitionProgress;
   run.edit((draft) => ({
-    ...draft,
+    ...reopenRecognition(draft),
     ...(book.csvDelimiter && { csvDelimiter: book.csvDelimiter }),
     activeSheetId: draft.activeSheetId || book.sheets[0].id,
     enabledTypes,
-    automaticDetectionIncomplete: true,
   }));
   item.streamMessage = '正在识别表格文字，图片请人工标记';
   run.onViewable();
@@ -53,13 +59,16 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
   const cancel = () => void excel.cancelDetection({ sessionId }).catch(() => {});
   signal.addEventListener('abort', cancel);
   try {
-    const answer = await excel.detect({ ...request, sessionId, enabledTypes, resumeProgress }).finally(updates.end);
+    const answer = await excel
+      .detect({ ...request, sessionId, enabledTypes, resumeProgress })
+      .finally(updates.end);
     signal.throwIfAborted();
     const result = successOf(answer, '表格识别未完成');
     run.edit((draft) => withResult(draft, result, run.amounts));
     return null;
   } catch (error) {
-    if (signal.aborted || !updates.hasBegun()) throw error;
+    // A table under review stays on screen: only there can it be saved, and its session recovered.
+    if (signal.aborted || !(updates.hasBegun() || earlier?.recognitionProgress)) throw error;
     const { code } = classifyTableOperationFailure(error);
     const isStopped = code === 'TABLE_OPERATION_CANCELLED';
     run.edit((draft) => {
@@ -73,15 +82,26 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
   }
 }
 
-function withResult(draft: ExcelReviewDraft, { entities, progress, automaticDetectionIncomplete }: TableDetectResult, amounts: AmountDisplay): ExcelReviewDraft {
+function withResult(
+  draft: ExcelReviewDraft,
+  { entities, progress, automaticDetectionIncomplete }: TableDetectResult,
+  amounts: AmountDisplay,
+): ExcelReviewDraft {
   const ended = { ...draft, recognitionProgress: progress, automaticDetectionIncomplete };
   const merged = mergeDetectedExcelEntities(ended, entities, !automaticDetectionIncomplete).draft;
-  return syncExcelPseudonymEntries(automaticDetectionIncomplete ? failRecognitionProgress(merged, false) : merged, amounts);
+  return syncExcelPseudonymEntries(
+    automaticDetectionIncomplete ? failRecognitionProgress(merged, false) : merged,
+    amounts,
+  );
 }
 
 /** The receiver goes on writing into its lists, and a draft may be saved at any time. */
 function copyOf({ ranges, checkpoint, ...progress }: ExcelRecognitionProgress): ExcelRecognitionProgress {
-  return { ...progress, ranges: [...ranges], ...(checkpoint && { checkpoint: { ...checkpoint, chunks: [...checkpoint.chunks] } }) };
+  return {
+    ...progress,
+    ranges: [...ranges],
+    ...(checkpoint && { checkpoint: { ...checkpoint, chunks: [...checkpoint.chunks] } }),
+  };
 }
 
 function followUpdates({ item, request, amounts, signal, edit, onPercent }: TableRun, sessionId: string) {
@@ -126,7 +146,15 @@ function followUpdates({ item, request, amounts, signal, edit, onPercent }: Tabl
     });
     if (totalCells > 0) onPercent(Math.floor((processedCells / totalCells) * 100));
     const totalMs = performance.now() - startedAt;
-    const figures = { ...timing, revision, processedCells, totalCells, incomingEntities: marks.length, snapshotMs: 0, totalMs };
+    const figures = {
+      ...timing,
+      revision,
+      processedCells,
+      totalCells,
+      incomingEntities: marks.length,
+      snapshotMs: 0,
+      totalMs,
+    };
     // Only a log line depends on it.
     excel.reportRecognitionTiming({ sessionId, ...figures }).catch(() => {});
   }

@@ -2,6 +2,7 @@
 import { defineStore } from 'pinia';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { reopenRecognition } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import type { ExcelReviewDocument } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { ENTITY_TYPE_OPTIONS } from '#shared/entities/entity-type.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
@@ -20,30 +21,39 @@ export const useTableHosting = defineStore('workbench-table-hosting', () => {
 
   function addEntityTypes(item: BatchItem, types: readonly string[]): void {
     if (isBeingDetected(item)) return void showToast('请等待当前识别完成后再添加类型', 'info');
-    review.editSheet(item, (draft) => ({ ...draft, enabledTypes: [...new Set([...draft.enabledTypes, ...types])] }));
+    review.editSheet(item, (draft) => ({
+      ...reopenRecognition(draft),
+      enabledTypes: [...new Set([...draft.enabledTypes, ...types])],
+    }));
     void queue.enqueue([item]);
   }
 
   /** The run ends by itself, with what it has found and a checkpoint to go on from. */
   async function stopRecognition({ excelDocument }: BatchItem): Promise<void> {
-    const answer = await pelno().excel.cancelDetection({ sessionId: excelDocument?.sessionId }).catch(() => null);
+    const answer = await pelno()
+      .excel.cancelDetection({ sessionId: excelDocument?.sessionId })
+      .catch(() => null);
     if (!answer?.success) showToast('暂时无法停止识别，请稍后重试', 'warning');
   }
 
   function takeRecovered(item: BatchItem, session: ExcelReviewDocument): void {
     // The original was chosen anew because the old reference no longer reaches it.
-    if (session.sourceRef.id !== item.excelDocument?.sourceRef.id) item.file = { ...item.file, sourceRef: session.sourceRef };
+    if (session.sourceRef.id !== item.excelDocument?.sourceRef.id)
+      item.file = { ...item.file, sourceRef: session.sourceRef };
     item.excelDocument = session;
   }
 
   async function saveAndReopen(): Promise<void> {
-    if ((await saving.saveReviewFile()) && workspace.filePath) await reviewFiles.openRecentReviewFile(workspace.filePath);
+    if ((await saving.saveReviewFile()) && workspace.filePath)
+      await reviewFiles.openRecentReviewFile(workspace.filePath);
   }
 
   function viewProps(item: BatchItem) {
     const enabled = sheetDraftOf(item)?.enabledTypes ?? [];
     return {
-      addTypeOptions: ENTITY_TYPE_OPTIONS.flatMap(({ value, label }) => (enabled.includes(value) ? [] : { id: value, label })),
+      addTypeOptions: ENTITY_TYPE_OPTIONS.flatMap(({ value, label }) =>
+        enabled.includes(value) ? [] : { id: value, label },
+      ),
       addTypeLoading: isBeingDetected(item),
     };
   }

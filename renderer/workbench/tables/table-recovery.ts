@@ -1,8 +1,12 @@
 // What the buttons of a spreadsheet that failed to leave do. None of them writes: a new export is confirmed anew.
 import { defineStore } from 'pinia';
 import { nextTick } from 'vue';
-import type { TableAnswer, TableExportResult, OrCanceled } from '#bridge/contract/excel.ts';
-import { type TableAction, type TableOperationFailure, tableOperationFailureText } from '#renderer/review/model/units/table-operation.ts';
+import type { OrCanceled, TableAnswer, TableExportResult } from '#bridge/contract/excel.ts';
+import {
+  type TableAction,
+  type TableOperationFailure,
+  tableOperationFailureText,
+} from '#renderer/review/model/units/table-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { userTextOf } from '../detection/failure-texts.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
@@ -19,11 +23,15 @@ import { tableExportFailure } from './table-rows.ts';
 
 const VERSION = '0.6.0';
 const NO_RESULT_HELP = '暂时无法取得操作结果，请先检查输出位置，勿重复提交。';
-const NO_CACHE_HELP = '在 Excel/WPS 中完成公式计算并保存原件，再作为新文件导入；仅值 XLSX 和 Markdown 同样需要有效的计算结果。';
-const GENERAL_HELP = '可调整脱敏方式或导出格式，或在 Excel/WPS 中整理副本后作为新文件审查。先保存当前 QAV；不同内容的新文件不会直接套用旧标记。';
+const NO_CACHE_HELP =
+  '在 Excel/WPS 中完成公式计算并保存原件，再作为新文件导入；仅值 XLSX 和 Markdown 同样需要有效的计算结果。';
+const GENERAL_HELP =
+  '可调整脱敏方式或导出格式，或在 Excel/WPS 中整理副本后作为新文件审查。先保存当前 QAV；不同内容的新文件不会直接套用旧标记。';
 
 async function copyFailure(failure: TableOperationFailure): Promise<void> {
-  const answer = await pelno().clipboard.writeText(tableOperationFailureText(VERSION, '导出', failure)).catch(() => null);
+  const answer = await pelno()
+    .clipboard.writeText(tableOperationFailureText(VERSION, '导出', failure))
+    .catch(() => null);
   if (answer?.success) showToast('问题信息已复制，不包含表格内容。');
   else showToast(`无法复制，请记录错误编号：${failure.code}`, 'warning');
 }
@@ -49,23 +57,41 @@ export const useTableRecovery = defineStore('workbench-table-recovery', () => {
     const written = row.rowOfReceipt(receipt);
     const listed = result.items.find(({ id }) => id === row.id);
     // What stays readable in this file has to be said also when the document's other format is listed already.
-    const unsaid = written.notices.filter(({ title }) => !listed?.notices.some((said) => said.title === title));
+    const unsaid = written.notices.filter(
+      ({ title }) => !listed?.notices.some((said) => said.title === title),
+    );
     const items = listed
-      ? result.items.map((other) => (other === listed ? { ...listed, notices: [...unsaid, ...listed.notices] } : other))
+      ? result.items.map((other) =>
+          other === listed ? { ...listed, notices: [...unsaid, ...listed.notices] } : other,
+        )
       : [...result.items, written];
     const outputDir = result.outputDir || folderOf(receipt.outputPath);
-    resultStep.result = { ...result, outputDir, items, failedItems: result.failedItems.filter((other) => other !== row) };
+    resultStep.result = {
+      ...result,
+      outputDir,
+      items,
+      failedItems: result.failedItems.filter((other) => other !== row),
+    };
     showToast('已核对，文件已保存。');
   }
 
   async function checkResult(row: BatchExportFailure): Promise<void> {
     const requestId = row.tableRequestId;
-    const status = requestId ? await pelno().excel.operationStatus({ requestId }).catch(() => null) : null;
+    const status = requestId
+      ? await pelno()
+          .excel.operationStatus({ requestId })
+          .catch(() => null)
+      : null;
     if (!status?.success) return changeRow(row, { tableHelp: NO_RESULT_HELP });
-    if (status.state === 'running') return changeRow(row, { tableHelp: '后台仍在处理，请保留当前窗口，稍后再次核对。' });
+    if (status.state === 'running')
+      return changeRow(row, { tableHelp: '后台仍在处理，请保留当前窗口，稍后再次核对。' });
     const receipt = status.receipt as TableAnswer<OrCanceled<TableExportResult>>;
     if (receipt.success && !receipt.canceled) return takeReceipt(row, receipt);
-    const { error, errorCode: code, issue } = receipt.success ? { error: '', errorCode: 'TASK_CANCELLED', issue: undefined } : receipt;
+    const {
+      error,
+      errorCode: code,
+      issue,
+    } = receipt.success ? { error: '', errorCode: 'TASK_CANCELLED', issue: undefined } : receipt;
     const reason = userTextOf(error, '表格导出未完成');
     changeRow(row, { ...tableExportFailure({ message: reason, code, issue }, 1), reason, tableHelp: '' });
   }
@@ -84,13 +110,17 @@ export const useTableRecovery = defineStore('workbench-table-recovery', () => {
     if (action === 'save') return void (await saving.saveReviewFile());
     if (action === 'check-result') return checkResult(row);
     if (action === 'copy') return copyFailure(row.tableFailure);
-    if (action === 'help') return changeRow(row, { tableHelp: row.code === 'EXCEL_VALUE_CACHE_MISSING' ? NO_CACHE_HELP : GENERAL_HELP });
+    if (action === 'help')
+      return changeRow(row, {
+        tableHelp: row.code === 'EXCEL_VALUE_CACHE_MISSING' ? NO_CACHE_HELP : GENERAL_HELP,
+      });
 
     resultStep.result = null;
     await review.showDocument(item);
     await nextTick();
     const { sheetId, cellRef } = row.tableIssue ?? {};
-    if (action === 'recover' || action === 'choose-source') await review.view?.recoverTable?.(action === 'choose-source');
+    if (action === 'recover' || action === 'choose-source')
+      await review.view?.recoverTable?.(action === 'choose-source');
     else if (action !== 'locate') exportAgain(item, row, action);
     else if (sheetId && cellRef) review.view?.locateAuditMatch?.({ sheetId, cellRef });
   }

@@ -15,7 +15,8 @@ import type { TablePlan } from './table-plan.ts';
 /** A customer list with a link on every name would otherwise fill the dialog with thousands of lines. */
 const LISTED_LEFTOVERS = 50;
 
-const placeOf = ({ place, sheetName }: TableLeftover) => (sheetName ? `工作表“${sheetName}”的${place}` : place);
+const placeOf = ({ place, sheetName }: TableLeftover) =>
+  sheetName ? `工作表“${sheetName}”的${place}` : place;
 
 export function leftoverNoticesOf(leftovers: readonly TableLeftover[]): ExportNotice[] {
   const places = [...groupBy(leftovers, placeOf)].map(([place, same]) => ({
@@ -29,24 +30,38 @@ export function leftoverNoticesOf(leftovers: readonly TableLeftover[]): ExportNo
     const listed = findings.length > LISTED_LEFTOVERS ? `以下列出前 ${LISTED_LEFTOVERS} 项。` : '';
     notices.push({
       tone: 'error',
-      title: `单元格之外仍有 ${findings.length} 项已确认的内容未脱敏`,
+      title: `导出文件中仍有 ${findings.length} 项已确认的内容未脱敏`,
       text: `位置：${readable.map(({ place }) => place).join('、')}。请打开导出文件逐项手动处理，处理完成前不要对外提供。${listed}`,
       findings: findings.slice(0, LISTED_LEFTOVERS),
     });
   }
   for (const { place } of places.filter(({ texts }) => texts.length === 0)) {
-    notices.push({ tone: 'warning', title: `${place}未经检查`, text: '其中可能显示脱敏前的内容。请人工核查，或改用仅值 XLSX 导出。' });
+    notices.push({
+      tone: 'warning',
+      title: `${place}未经检查`,
+      text: '其中可能显示脱敏前的内容。请人工核查，或改用仅值 XLSX 导出。',
+    });
   }
   return notices;
 }
 
 /** `written` is not empty; its first is the main file. */
-export function exportedTableRowOf(item: BatchItem, plan: TablePlan, written: readonly TableExportResult[], processingTime?: number): ExportedDocument {
+export function exportedTableRowOf(
+  item: BatchItem,
+  plan: TablePlan,
+  written: readonly TableExportResult[],
+  processingTime?: number,
+): ExportedDocument {
   const [{ outputPath, replaced }, ...copies] = written;
   const notices = leftoverNoticesOf(written.flatMap(({ leftovers }) => leftovers));
-  const unmaskedCount = new Set(written.flatMap(({ leftovers }) => leftovers.flatMap(({ texts }) => texts))).size;
+  const unmaskedCount = new Set(written.flatMap(({ leftovers }) => leftovers.flatMap(({ texts }) => texts)))
+    .size;
   if (plan.isIncomplete) {
-    notices.push({ tone: 'warning', title: '表格未完成自动识别', text: '未识别范围内的单元格只处理了人工标记的内容，请人工核查。' });
+    notices.push({
+      tone: 'warning',
+      title: '表格未完成自动识别',
+      text: '未识别范围内的单元格只处理了人工标记的内容，请人工核查。',
+    });
   }
   for (const copy of copies) {
     notices.push({ tone: 'info', title: '已同时导出 Markdown', text: splitOutputPath(copy.outputPath).name });
@@ -79,7 +94,11 @@ export function tableExportFailure(error: unknown, attempts: number) {
     // An export has no range that could be made smaller.
     tableFailure:
       failure.code === 'TABLE_READ_LIMIT'
-        ? { ...failure, message: '当前文件超过该导出方式的处理容量。请保存进度，整理或拆分原表后再处理。', actions: ['save', 'help'] as const }
+        ? {
+            ...failure,
+            message: '当前文件超过该导出方式的处理容量。请保存进度，整理或拆分原表后再处理。',
+            actions: ['save', 'help'] as const,
+          }
         : failure,
     tableIssue: issue as TableFailure['issue'],
     tableRequestId: textOf(requestId),

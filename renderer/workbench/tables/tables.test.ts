@@ -5,6 +5,7 @@ import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progre
 import { RecognitionPublisher } from '#shared/tables/recognition-updates.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
+import { validateDocumentV2 } from '#shared/workspace/validate-document-v2.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
@@ -15,13 +16,40 @@ import { useExport } from '../export/export.ts';
 import { headlineOf } from '../export/result/export-result.ts';
 import { useExportResult } from '../export/result/result-step.ts';
 import { batchItemStatusText } from '../hosting/item-facts.ts';
+import { storeExcelDocument } from '../kinds/stored/excel.ts';
+import { useSnapshot } from '../review-file/snapshot.ts';
+import { useTableHosting } from './table-hosting.ts';
 import { useTableRecovery } from './table-recovery.ts';
 
 const sourceRef = { id: 'source', fileName: '名单.csv' };
 const book = { sourceFingerprint: '', sheets: [emptySheet('1', '名单', '')], warnings: [], cellCount: 2 };
-const IMPORTED = { success: true as const, documents: [{ sessionId: 's', fileName: '名单.csv', sourceRef, book }], failures: [] };
-const WRITTEN: TableExportResult = { outputPath: '/out/名单.csv', mappingPath: '/t', mappingCount: 1, replaced: 1, leftovers: [] };
-const NAME: TableEntity = { id: 'a', sheetId: '1', cellRef: 'A1', type: 'name_cn', text: '王建国', start: 0, end: 3, target: 'value', replacement: '', action: 'pseudonym', deleted: false, selected: true, manual: false };
+const IMPORTED = {
+  success: true as const,
+  documents: [{ sessionId: 's', fileName: '名单.csv', sourceRef, book }],
+  failures: [],
+};
+const WRITTEN: TableExportResult = {
+  outputPath: '/out/名单.csv',
+  mappingPath: '/t',
+  mappingCount: 1,
+  replaced: 1,
+  leftovers: [],
+};
+const NAME: TableEntity = {
+  id: 'a',
+  sheetId: '1',
+  cellRef: 'A1',
+  type: 'name_cn',
+  text: '王建国',
+  start: 0,
+  end: 3,
+  target: 'value',
+  replacement: '',
+  action: 'pseudonym',
+  deleted: false,
+  selected: true,
+  manual: false,
+};
 
 function start(backEnd: BackEnd = { 'excel:import': () => IMPORTED }) {
   const page = startPage({
@@ -32,16 +60,24 @@ function start(backEnd: BackEnd = { 'excel:import': () => IMPORTED }) {
   });
   vi.stubGlobal('requestIdleCallback', () => 0);
   vi.stubGlobal('cancelIdleCallback', () => {});
-  const [item] = useDocuments().add([createBatchItem({ name: '名单.csv', size: 1, type: '.csv', sourceRef }, 'excel')]);
+  const [item] = useDocuments().add([
+    createBatchItem({ name: '名单.csv', size: 1, type: '.csv', sourceRef }, 'excel'),
+  ]);
   return { page, item, done: useDetectionQueue().enqueue([item]) };
 }
 
 async function exportBoth() {
   const { page, item, done } = start();
-  (await page.next('excel:detect')).answer({ success: true, entities: [NAME], automaticDetectionIncomplete: false });
+  (await page.next('excel:detect')).answer({
+    success: true,
+    entities: [NAME],
+    automaticDetectionIncomplete: false,
+  });
   await done;
   useExport().onReviewComplete();
-  const exported = useExport().confirmExportOptions(openingSelection({ mode: 'excel', initialPseudonym: true, initialTableOutput: 'both' }));
+  const exported = useExport().confirmExportOptions(
+    openingSelection({ mode: 'excel', initialPseudonym: true, initialTableOutput: 'both' }),
+  );
   return { page, item, exported, step: useExportResult() };
 }
 
@@ -51,13 +87,28 @@ test('a stopped recognition keeps its marks, and the next goes on from its check
   expect(first.request.enabledTypes).toContain('name_cn');
   expect(first.request.enabledTypes).not.toContain('contract_amount');
   const progress: ExcelRecognitionProgress = {
-    schemaVersion: 1, status: 'running', processedCells: 0, totalCells: 2,
-    ranges: [0, 1].map((row) => ({ sheetId: '1', range: { r1: row, r2: row, c1: 0, c2: 0 }, cellCount: 1, status: 'running' })),
+    schemaVersion: 1,
+    status: 'running',
+    processedCells: 0,
+    totalCells: 2,
+    ranges: [0, 1].map((row) => ({
+      sheetId: '1',
+      range: { r1: row, r2: row, c1: 0, c2: 0 },
+      cellCount: 1,
+      status: 'running',
+    })),
     checkpoint: { fingerprint: 'a'.repeat(64), chunks: [] },
   };
   const publisher = new RecognitionPublisher<TableEntity>(progress, {
-    storage: 'memory', incrementalProgress: true,
-    onProgress: (update, entities) => page.send('excel:recognition-progress', { sessionId: 's', requestId: first.request.requestId ?? '', progress: update, entities }),
+    storage: 'memory',
+    incrementalProgress: true,
+    onProgress: (update, entities) =>
+      page.send('excel:recognition-progress', {
+        sessionId: 's',
+        requestId: first.request.requestId ?? '',
+        progress: update,
+        entities,
+      }),
   });
   publisher.publishRecognitionProgress();
   progress.ranges[0].status = 'complete';
@@ -67,14 +118,60 @@ test('a stopped recognition keeps its marks, and the next goes on from its check
   publisher.publishRecognitionProgress([NAME]);
   first.answer({ success: false, error: '已取消', errorCode: 'TASK_CANCELLED' });
   await done;
-  expect([item.detectStatus, batchItemStatusText(item), page.toasts()]).toEqual(['ready', '识别已停止 · 1/2 格，可先人工审查', []]);
+  expect([item.detectStatus, batchItemStatusText(item), page.toasts()]).toEqual([
+    'ready',
+    '识别已停止 · 1/2 格，可先人工审查',
+    [],
+  ]);
   expect(sheetDraftOf(item)?.entities).toMatchObject([{ replacement: '【姓名001】' }]);
 
+  useDocuments().reviewing = true;
+  expect(useSnapshot().buildActiveWorkspaceSnapshot()).toBe(true);
   void useDetectionQueue().enqueue([item]);
-  expect((await page.next('excel:detect')).request.resumeProgress).toMatchObject({
-    status: 'canceled', ranges: [{ status: 'complete' }, { status: 'pending' }], checkpoint: { chunks: [{ index: 0 }] },
+  const { request } = await page.next('excel:detect');
+  // Under other rules the back end would start over.
+  expect(request.workspaceCorrections).toEqual(first.request.workspaceCorrections);
+  expect(request.resumeProgress).toMatchObject({
+    status: 'canceled',
+    ranges: [{ status: 'complete' }, { status: 'pending' }],
+    checkpoint: { chunks: [{ index: 0 }] },
   });
   expect(page.calls('excel:import')).toHaveLength(1);
+});
+
+test('a type whose recognition never began is still owed after saving, and the review stays open', async () => {
+  const { page, item, done } = start();
+  const range = { r1: 0, r2: 1, c1: 0, c2: 0 };
+  (await page.next('excel:detect')).answer({
+    success: true,
+    entities: [NAME],
+    automaticDetectionIncomplete: false,
+    progress: {
+      schemaVersion: 1,
+      status: 'complete',
+      processedCells: 2,
+      totalCells: 2,
+      ranges: [{ sheetId: '1', range, cellCount: 2, status: 'complete' }],
+    },
+  });
+  await done;
+  useTableHosting().viewListeners(item)['add-entity-types'](['contract_amount']);
+  const failing = useDetectionQueue().enqueue([]);
+  (await page.next('excel:detect')).answer({ success: false, error: '中断', errorCode: 'TABLE_WORKER_EXIT' });
+  await failing;
+  expect([item.detectStatus, batchItemStatusText(item)]).toEqual([
+    'ready',
+    '识别已停止 · 0/2 格，可先人工审查',
+  ]);
+  const stored = storeExcelDocument(item, sheetDraftOf(item)!, {
+    schemaVersion: 1,
+    status: 'complete',
+    processedPages: 0,
+    totalPages: null,
+    updatedAt: '',
+  });
+  validateDocumentV2(stored, new Set());
+  expect(stored.review).toMatchObject({ automaticDetectionIncomplete: true, entities: [{ deleted: false }] });
 });
 
 test('a table that is removed while it is being opened is let go', async () => {
@@ -96,16 +193,28 @@ test('with spreadsheets alone, the box for amounts is theirs and leaves that of 
 
 test('a format that fails leaves the other written, and can be exported again as UTF-8', async () => {
   const { page, item, exported, step } = await exportBoth();
-  (await page.next('excel:export')).answer({ success: false, error: '无法编码', errorCode: 'CSV_ENCODING_UNREPRESENTABLE' });
+  (await page.next('excel:export')).answer({
+    success: false,
+    error: '无法编码',
+    errorCode: 'CSV_ENCODING_UNREPRESENTABLE',
+  });
   const second = await page.next('excel:export');
   // No pseudonym table has been saved yet.
   expect(second.request).toMatchObject({ format: 'md', skipMapping: false, outputDir: '/out/已脱敏' });
   second.answer({ success: true, ...WRITTEN });
   await exported;
   const [failure] = step.result?.failedItems ?? [];
-  expect(failure).toMatchObject({ reason: 'CSV 未完成：无法编码；其他所选格式已导出。', tableFailure: { actions: ['utf8'] } });
+  expect(failure).toMatchObject({
+    reason: 'CSV 未完成：无法编码；其他所选格式已导出。',
+    tableFailure: { actions: ['utf8'] },
+  });
   await useTableRecovery().handleTableRecoveryAction(failure, 'utf8');
-  expect([step.result, useExport().optionsItem, item.excelOutputFormat, item.excelCsvUtf8]).toEqual([null, item, 'csv', true]);
+  expect([step.result, useExport().optionsItem, item.excelOutputFormat, item.excelCsvUtf8]).toEqual([
+    null,
+    item,
+    'csv',
+    true,
+  ]);
 });
 
 test('a lost answer is checked without writing again, and what stays readable is still said', async () => {
@@ -115,16 +224,25 @@ test('a lost answer is checked without writing again, and what stays readable is
   first.answer({ success: true, ...WRITTEN });
   (await page.next('excel:operation-status')).answer({ success: true, state: 'running' });
   await exported;
-  const check = async (status: Parameters<Awaited<ReturnType<typeof page.next<'excel:operation-status'>>>['answer']>[0]) => {
+  const check = async (
+    status: Parameters<Awaited<ReturnType<typeof page.next<'excel:operation-status'>>>['answer']>[0],
+  ) => {
     const checked = useTableRecovery().handleTableRecoveryAction(step.result!.failedItems[0], 'check-result');
     (await page.next('excel:operation-status')).answer(status);
     await checked;
   };
   await check({ success: true, state: 'running' });
   expect(step.result?.failedItems[0].tableHelp).toContain('后台仍在处理');
-  const receipt = { success: true as const, ...WRITTEN, leftovers: [{ place: '工作表名称', texts: ['王建国'] }] };
+  const receipt = {
+    success: true as const,
+    ...WRITTEN,
+    leftovers: [{ place: '工作表名称', texts: ['王建国'] }],
+  };
   await check({ success: true, state: 'completed', receipt });
   expect(headlineOf(step.result!, false).title).toBe('文件已生成，但仍有内容未脱敏');
-  expect(step.result).toMatchObject({ failedItems: [], items: [{ notices: [{ findings: [{ text: '王建国', place: '工作表名称' }] }] }] });
+  expect(step.result).toMatchObject({
+    failedItems: [],
+    items: [{ notices: [{ findings: [{ text: '王建国', place: '工作表名称' }] }] }],
+  });
   expect(window.pelno!.excel.export).toHaveBeenCalledTimes(1);
 });

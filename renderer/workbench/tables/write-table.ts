@@ -17,7 +17,11 @@ const FORMAT_NAMES = { xlsx: 'XLSX', csv: 'CSV', values: '仅值 XLSX', md: 'Mar
 /** Exports that have failed in a row: from the second on, other ways out are offered. */
 const failedAttempts = new WeakMap<BatchItem, number>();
 
-export async function writeTable(item: BatchItem, plan: TablePlan, target: OutputTarget): Promise<Outcomes & { canceled: boolean }> {
+export async function writeTable(
+  item: BatchItem,
+  plan: TablePlan,
+  target: OutputTarget,
+): Promise<Outcomes & { canceled: boolean }> {
   const progress = useExportProgress();
   const startedAt = Date.now();
   const attempts = (failedAttempts.get(item) ?? 0) + 1;
@@ -28,7 +32,13 @@ export async function writeTable(item: BatchItem, plan: TablePlan, target: Outpu
     const place = await target.placeOf(item, undefined, format === 'values' ? 'xlsx' : format);
     const skipMapping = written.some(({ mappingPath }) => mappingPath);
     const answer = await progress.followRequest((requestId, signal) =>
-      runExcelOperation(pelno().excel, 'export', { ...plan.tableRequest, ...place, requestId, format, skipMapping }, signal, ({ stage }) => progress.reportStage(stage)),
+      runExcelOperation(
+        pelno().excel,
+        'export',
+        { ...plan.tableRequest, ...place, requestId, format, skipMapping },
+        signal,
+        ({ stage }) => progress.reportStage(stage),
+      ),
     );
     const result = successOf(answer, '表格导出未完成');
     if (result.canceled) throw codedError('TASK_CANCELLED', '已取消当前任务');

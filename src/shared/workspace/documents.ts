@@ -101,6 +101,7 @@ export interface DetectionSnapshot {
   hasComments?: boolean;
   docxStructuredInput?: SchemaEnvelope<'docx-structured-input'>;
   docxImageScan?: SchemaEnvelope<'docx-image-scan'>;
+  unexaminedContent?: SchemaEnvelope<'docx-unexamined-content'>;
   pdfType?: 'text' | 'hybrid' | 'scanned';
   pdfOcrProgress?: PdfOcrProgress;
   ocrCachePages?: OcrCachePage[];

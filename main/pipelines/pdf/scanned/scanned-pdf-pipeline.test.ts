@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { imageLibrary } from '#main/base/image-library.ts';
 import { disposeNerService } from '#main/engine/ner/ner-service.ts';
 import { failedOcrResult, type OcrLine } from '#main/ocr/ocr-result.ts';
 import { createOcrServices } from '#main/ocr/ocr-services.ts';
@@ -332,6 +333,15 @@ describe('seals', () => {
     expect(await pipelineFor(true).detectPdfSealsOnly(pdf, [1, 2])).toMatchObject({ matches: [] });
   });
 
+  it('are found again on a photocopy', async () => {
+    const png = await imageLibrary((await drawScan([], 0, true)).png)
+      .greyscale()
+      .png()
+      .toBuffer();
+    const { matches } = await pipelineFor(true).detectPdfSealsOnly(await pdfOf({ png }));
+    expect(matches.map(({ meta }) => holdsCentre(meta.bbox!, middle))).toEqual([true]);
+  });
+
   it('are not looked for after a failed search for faces, which stops the run', async () => {
     vi.spyOn(visual.faceDetector, 'detect').mockRejectedValue(new Error('模型损坏'));
     const pdf = await sealed();
@@ -344,7 +354,9 @@ describe('seals', () => {
   });
 
   it('stay open when their check fails', async () => {
-    vi.spyOn(visual.signatureDetector, 'detectDetailed').mockRejectedValue(new Error('out of memory'));
+    vi.spyOn(visual.signatureDetector, 'detectDetailed')
+      .mockResolvedValueOnce({ signatures: [], seals: [] })
+      .mockRejectedValue(new Error('out of memory'));
     expect(await pipelineFor(true).detectPdfSealsOnly(await sealed())).toMatchObject({
       sealProgress: { status: 'deferred', completedPageNumbers: [1] },
       sealWarning: expect.stringContaining('印章补检未完成'),

@@ -70,34 +70,36 @@ async function searchOpenPages(request: SealRecheck, found: PIIMatch[]): Promise
     pageNumbers.length > 0
       ? task.whileActive(renderPageImages(bytes, { pageNumbers, dpi, cancelSignal }))
       : [];
-  const hasModel = isSealModelActive(visual);
+  const openPages = () => task.targetPages.filter((page) => !task.completedPages.has(page));
 
-  onStatus?.('正在检查内嵌印章');
-  if (!hasModel) {
-    const embedded = await detectFromPdfBuffer(bytes, cancelSignal, {
-      shouldPause: () => task.paused,
-      skipPages: task.completedPages,
-      targetPages: new Set(task.targetPages),
-    });
-    for (const seal of embedded) complete(seal.pageNumber!, [seal]);
+  // The model looks at every page: a photocopied seal has no colour that a screening could find.
+  if (isSealModelActive(visual)) {
+    const open = openPages();
+    let done = 0;
+    for await (const page of draw(open, SEARCH_DPI)) {
+      throwIfOcrAborted(cancelSignal);
+      onStatus?.(`正在补检印章：第 ${page.pageNumber} 页（${++done}/${open.length}）`);
+      complete(page.pageNumber, await detectSealMatchesViaModel(visual, page, dpiOf(page)));
+    }
+    return;
   }
 
+  onStatus?.('正在检查内嵌印章');
+  const embedded = await detectFromPdfBuffer(bytes, cancelSignal, {
+    shouldPause: () => task.paused,
+    skipPages: task.completedPages,
+    targetPages: new Set(task.targetPages),
+  });
+  for (const seal of embedded) complete(seal.pageNumber!, [seal]);
+
   const candidates: number[] = [];
-  const open = task.targetPages.filter((page) => !task.completedPages.has(page));
-  for await (const { pageNumber, buffer } of draw(open, SCREENING_DPI)) {
+  for await (const { pageNumber, buffer } of draw(openPages(), SCREENING_DPI)) {
     onStatus?.(`正在初筛印章：第 ${pageNumber} 页`);
     if (await visual.sealDetector.mayContainSealInk(buffer)) candidates.push(pageNumber);
     else complete(pageNumber, []);
   }
   if (candidates.length === 0 || task.paused) return;
 
-  if (hasModel) {
-    for await (const page of draw(candidates, SEARCH_DPI)) {
-      throwIfOcrAborted(cancelSignal);
-      complete(page.pageNumber, await detectSealMatchesViaModel(visual, page, dpiOf(page)));
-    }
-    return;
-  }
   await visual.sealDetector.detectSealsBatch(draw(candidates, SEARCH_DPI), SEARCH_DPI, {
     cancelSignal,
     totalPages: candidates.length,

@@ -59,7 +59,5 @@ export function pagesOfEntity(entity: ReviewEntity): number[] {
 
 /** Its text was read, but no export can mask it. */
 export function isUnlocated(entity: ReviewEntity): boolean {
-  return (
-    isApproximateFallbackBox(entity) || boxesOnPages(entity).length === 0
-  );
+  return isApproximateFallbackBox(entity) || boxesOnPages(entity).length === 0;
 }

@@ -39,7 +39,7 @@ function open(
   const scope = effectScope();
   onTestFinished(() => scope.stop());
   const review = scope.run(() =>
-    usePageReview({ fileName: 'a.pdf', ocrCacheKey: 'source:a', pdfType: 'scanned' }, () => {}, {
+    usePageReview({ fileName: 'a.pdf', ocrCacheKey: 'source:a', pdfType: 'scanned', requestId: 'run' }, () => {}, {
       zoomBounds: { least: 1, most: 2, step: 1 },
       ocrPages: () => [1, 2],
       amountSource: { buffer: () => BYTES, watermarkHints: () => [] },
@@ -78,6 +78,30 @@ test.each([
   await tools.corrections.submitScope('occurrence');
   expect(findings.masked.value).toMatchObject([{ text, meta: { bbox: { width }, recognizedText: '张三' } }]);
   expect(tools.outlines.value).toEqual([]);
+});
+
+test('a box drawn for a finding whose place is only guessed is not taken for its duplicate', async () => {
+  const { tools, listed, reads } = open([
+    manualEntity({ text: '张三', type: 'name_cn' }, [{ ...box(1, 100, 100), height: 30 }], {
+      source: 'image_ocr',
+      ocrSpanCoverage: { complete: false },
+    }),
+  ]);
+  tools.onBoxDrawn(drawn(1, 100));
+  await reads('张三');
+  await tools.corrections.submitScope('occurrence');
+  expect(listed()).toEqual(['张三 1:100', '张三 1:105']);
+});
+
+test('a text added everywhere reaches the running detection, also when the pages read so far need no box', async () => {
+  const told = vi.fn(() => ({ success: true as const }));
+  const { tools } = open([finding('张三', box(1, 100))], {
+    ...finds([hit(box(1, 100))], [1]),
+    'desensitization:update-runtime-rules': told,
+  } as BackEnd);
+  await tools.textAdd.confirmBatchAdd({ text: '张三', type: 'name_cn' });
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+  expect(told.mock.calls[0]).toMatchObject([{ requestId: 'run', pattern: '张三', entityType: 'name_cn' }]);
 });
 
 test('a drawn box is added although the search for the rest of its text never answers', async () => {

@@ -1,7 +1,7 @@
 // The life of the pages of one surface: drawing a file, following the properties, giving everything back.
 import { onMounted, onScopeDispose, type Ref, shallowRef, watch } from 'vue';
 import { emphasisOf, useSpanHighlights } from '../marks/surface-wiring.ts';
-import type { DocxPreviewFailure, DocxSurfaceProps, RenderState } from '../surface-contract.ts';
+import type { DocxPreviewFailure, DocxSurfaceProps } from '../surface-contract.ts';
 import { DocxDocument } from './docx-document.ts';
 import { openingOf, type PageContent, readPageContent } from './drawn-stories.ts';
 import { keepPicturesOnPages, nextPaint, repeatHeadersAndFooters, showFirstPortion } from './page-flow.ts';
@@ -13,7 +13,6 @@ const NOTICE_DELAY_MS = 15_000;
 interface PagesEmit {
   (name: 'rendered'): void;
   (name: 'failed', failure: DocxPreviewFailure): void;
-  (name: 'render-states', states: ReadonlyMap<string, RenderState>): void;
 }
 
 export function useDocxPages(
@@ -40,7 +39,6 @@ export function useDocxPages(
     if (!drawn.value) return;
     drawn.value.paint(props);
     highlightSpans();
-    if (pages) emit('render-states', drawn.value.renderStates(props));
   }
 
   function tieToText(content: PageContent, text = props.documentText): DocxDocument {

@@ -7,14 +7,15 @@ import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
+import type { Feedback } from '#renderer/review/screen/feedback.ts';
+import { asRejected, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
+import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { asRejected, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
-import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
+import { markKey } from '../findings/link-marks.ts';
 import { canStayAlone, unmarkedPlacesOf } from '../findings/unmarked-places.ts';
 import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
-import type { Feedback } from '#renderer/review/screen/feedback.ts';
 import type { Findings } from './findings.ts';
 import type { Pane } from './pane.ts';
 
@@ -39,10 +40,6 @@ interface DeletionOptions {
   occurrenceOnly?: boolean;
   source?: 'single' | 'tree';
 }
-
-/** Findings with one key are one mark on the screen: a bare address in Markdown is both label and target. */
-const markKey = (entity: ReviewEntity) =>
-  `${entity.startOffset}|${entity.endOffset}|${entityGroupKey(entity)}`;
 
 /** A detected finding that the user deleted and took back must stay as rejected, or the next detection revives it. */
 const isAdditionOnly = (entity: ReviewEntity) => isUserAddedReviewEntity(entity) && ADDED_ID.test(entity.id);

@@ -3,6 +3,7 @@ import { computed, shallowRef } from 'vue';
 import { orgExemptedEntityIds } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { markKey, oneForEachMark } from '../findings/link-marks.ts';
 import { absorbSelectionOverlaps } from '../findings/missed-findings.ts';
 import { getRenderableEntities, pruneRedundantEntities } from '../findings/renderable.ts';
 import type { ReviewedText } from '../findings/reviewed-text.ts';
@@ -36,8 +37,17 @@ export function useFindings(props: DocumentReviewProps, emit: ReviewEmit) {
       document.value,
     );
   });
-  /** What is listed, highlighted, previewed and exported; in the order of the text. */
+  /** What is highlighted, previewed and exported; in the order of the text. */
   const masked = computed(() => renderable.value.entities.toSorted((a, b) => a.startOffset - b.startOffset));
+  const listed = computed(() => oneForEachMark(masked.value));
+
+  /** The finding that stands for this one in the list. */
+  function listedIdOf(id: string): string {
+    const entity = liveEntity(id);
+    if (entity?.region !== 'link_destination') return id;
+    const key = markKey(entity);
+    return listed.value.find((other) => markKey(other) === key)?.id ?? id;
+  }
 
   function liveEntity(id: string | null | undefined): ReviewEntity | undefined {
     return id ? entities.value.find((entity) => entity.id === id && !entity.deleted) : undefined;
@@ -66,6 +76,8 @@ export function useFindings(props: DocumentReviewProps, emit: ReviewEmit) {
     entities,
     missedCount,
     masked,
+    listed,
+    listedIdOf,
     conflicts: computed(() => renderable.value.conflicts),
     isMarkdown: computed(() => !!document.value.markdown),
     liveEntity,

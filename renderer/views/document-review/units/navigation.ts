@@ -24,7 +24,7 @@ export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Mask
 
   const selection = useReviewSelection({
     entities: findings.entities,
-    visibleEntities: findings.masked,
+    visibleEntities: findings.listed,
     revealEntity: show,
   });
   const search = useDocumentSearch({
@@ -58,7 +58,8 @@ export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Mask
       : new Set(selection.getRelatedSelectedEntityIds(selection.selectedEntityId.value));
   });
 
-  function onMarkClick(id: string, event: MouseEvent): void {
+  function onMarkClick(markId: string, event: MouseEvent): void {
+    const id = findings.listedIdOf(markId);
     if (event.ctrlKey || event.metaKey) {
       selection.toggleEntitySelection(id);
       const ticked = selection.selectedEntityIds.value;
@@ -72,7 +73,7 @@ export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Mask
 
   /** Through all findings in the order of the text; forward it starts again at the top. */
   function stepThroughEntities(step: 1 | -1): void {
-    const list = findings.masked.value;
+    const list = findings.listed.value;
     const at = list.findIndex(({ id }) => id === selection.selectedEntityId.value);
     const next = step === 1 ? list[(at + 1) % list.length] : list[at - 1];
     if (next) selection.selectEntity(next.id);
@@ -90,7 +91,7 @@ export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Mask
     masking.isPreviewMode.value = false;
     reviewTargetIds.value = new Set(targets.flatMap(({ entityId }) => entityId || []));
     const first = findings.masked.value.find(({ id }) => reviewTargetIds.value.has(id));
-    if (first) selection.selectEntity(first.id);
+    if (first) selection.selectEntity(findings.listedIdOf(first.id));
     await nextTick();
     return !!first;
   }

@@ -162,6 +162,18 @@ describe('merging', () => {
     expect(texts(result.draft)).toEqual(['王五先生', '赵六', '新名']);
   });
 
+  it('keeps a finding that is found again, although one that overlaps it has gone', () => {
+    const detected = [
+      mark('A1', '欧阳明'),
+      mark('A1', '明德华', { start: 2 }),
+      mark('A2', '张三'),
+      mark('A2', '张三贸易公司', { type: 'org_name' }),
+    ];
+    const draft = withoutMarks(draftOf(...detected), [detected[2].id]);
+    expect(texts(draft)).toEqual(['欧阳明', '张三贸易公司']);
+    expect(texts(sync(mergeDetectedExcelEntities(draft, detected, true).draft))).toEqual(texts(draft));
+  });
+
   it('adds a typed text everywhere but inside a longer mark', () => {
     const book = bookOf({ A1: '张三、张三', A2: '张三贸易公司' });
     const found = occurrencePlaces(book, [{ text: '张三', type: 'name_cn' }], [mark('A2', '张三贸易公司')]);

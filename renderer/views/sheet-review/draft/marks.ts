@@ -146,11 +146,13 @@ export function mergeDetectedExcelEntities(
   const added: TableEntity[] = [];
   for (const mark of detected) {
     const identity = excelMarkIdentityKey(mark);
-    if (listed.has(identity) || decisions.meeting(mark).length > 0) continue;
+    const before = known.get(identity);
+    // A mark that stands is not taken away because another that overlaps it was removed.
+    const stands = before !== undefined && !before.deleted;
+    if (listed.has(identity) || (!stands && decisions.meeting(mark).length > 0)) continue;
     listed.add(identity);
     const action = mark.manual ? mark.action : defaultExcelMarkAction(draft, mark.type, mark.target);
     // One that gave way counts again: the longer mark may not be among the new findings.
-    const before = known.get(identity);
     added.push(before?.deleted ? { ...before, deleted: false } : (before ?? { ...mark, action }));
   }
   if (!replace && added.length === 0) return { draft, added };

@@ -28,6 +28,18 @@ export function applyRecognitionUpdate(
   return marks.length > 0 ? mergeDetectedExcelEntities(next, marks) : { draft: next, added: [] };
 }
 
+/** Before a new run. The record of a finished one would pass for its result, should it be saved or fail first. */
+export function reopenRecognition(draft: ExcelReviewDraft): ExcelReviewDraft {
+  const next = { ...draft, automaticDetectionIncomplete: true };
+  if (draft.recognitionProgress?.status !== 'complete') return next;
+  const { schemaVersion, totalCells } = draft.recognitionProgress;
+  const ranges = draft.recognitionProgress.ranges.map((range) => ({ ...range, status: 'pending' as const }));
+  return {
+    ...next,
+    recognitionProgress: { schemaVersion, status: 'canceled', processedCells: 0, totalCells, ranges },
+  };
+}
+
 export function failRecognitionProgress(draft: ExcelReviewDraft, canceled: boolean): ExcelReviewDraft {
   const progress = draft.recognitionProgress;
   const next = { ...draft, automaticDetectionIncomplete: true };

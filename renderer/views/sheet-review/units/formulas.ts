@@ -88,9 +88,8 @@ export function useFormulas(state: SheetDraft, operations: Operations) {
     });
   }
 
-  const isRecognising = () => state.draft.value.recognitionProgress?.status === 'running';
   watchDebounced(state.liveMarks, replan, {
-    debounce: () => (isRecognising() ? QUIET_WHILE_RECOGNISING_MS : QUIET_MS),
+    debounce: () => (state.isRecognising.value ? QUIET_WHILE_RECOGNISING_MS : QUIET_MS),
     immediate: true,
   });
   onScopeDispose(() => {

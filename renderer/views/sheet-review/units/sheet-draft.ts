@@ -27,6 +27,10 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   const marksByCell = computed(() => liveEntitiesByCell(entities.value));
   const isPreview = computed(() => draft.value.isPreviewMode);
   const isEditable = computed(() => !isPreview.value && !props.recognition);
+  /** A run has no record of its progress before its first update. */
+  const isRecognising = computed(
+    () => props.addTypeLoading || draft.value.recognitionProgress?.status === 'running',
+  );
   const sheet = computed(() => {
     const { sheets } = book.value;
     return sheets.find(({ id }) => id === draft.value.activeSheetId) ?? sheets[0] ?? emptySheet('', '', '');
@@ -74,7 +78,19 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   );
 
   return {
-    ...{ session, book, sheet, draft, entities, liveMarks, marksByCell, isPreview, isEditable, amounts },
+    ...{
+      session,
+      book,
+      sheet,
+      draft,
+      entities,
+      liveMarks,
+      marksByCell,
+      isPreview,
+      isEditable,
+      isRecognising,
+      amounts,
+    },
     ...{ amend, edit, undo, take, synced },
   };
 }

@@ -1,6 +1,5 @@
 // Everything that the export of one document will write, fixed at the moment at which the user confirms it.
-import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
-import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
+
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
@@ -14,6 +13,7 @@ import {
 } from '#renderer/review/model/org-exemption.ts';
 import { policyTypeLabel } from '#renderer/review/policy/mask-actions.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
+import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
   type BatchItem,
   defaultPseudonymTableName,
@@ -25,9 +25,9 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
-
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1, ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { exportModeFlags, exportModeFromDraft } from '../export-modes.ts';
 import type { EntityStat } from '../result/export-result.ts';
 import { type ExportMatch, reviewedMatches } from './reviewed-matches.ts';
@@ -114,7 +114,8 @@ export function findingsSignature(item: BatchItem): string {
   const places = live.map(
     ({ type, text, startOffset, endOffset }) => `${startOffset} ${endOffset} ${type} ${text}`,
   );
-  for (const mark of selectedExcelEntities(sheetDraftOf(item)?.entities ?? [])) places.push(excelMarkIdentityKey(mark));
+  for (const mark of selectedExcelEntities(sheetDraftOf(item)?.entities ?? []))
+    places.push(excelMarkIdentityKey(mark));
   return [detectStatus, JSON.stringify([pageRotations, deletedPageNumbers]), ...places.sort()].join('\n');
 }
 

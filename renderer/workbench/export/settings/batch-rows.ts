@@ -1,13 +1,19 @@
 // What the batch export dialog shows of the documents.
 
-import { excelOutputFormatOf } from '#renderer/workbench/tables/output-format.ts';
-import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
-import type { TableExportFormat } from '#shared/tables/table-format.ts';
-import { type BatchItem, type DetectStatus, isSheetDraft, isSpreadsheet, type ReviewableKind } from '#renderer/workbench/documents/batch-item.ts';
+import {
+  type BatchItem,
+  type DetectStatus,
+  isSheetDraft,
+  isSpreadsheet,
+  type ReviewableKind,
+} from '#renderer/workbench/documents/batch-item.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { excelOutputFormatOf } from '#renderer/workbench/tables/output-format.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft, exportModeLabel } from '../export-modes.ts';
 
 /** Kinds whose export mode is set together. */
@@ -75,7 +81,8 @@ const LEFT_OUT_LABELS: Record<DetectStatus, string> = {
 };
 
 export function hasSelectivePseudonymReady({ reviewDraft: draft }: BatchItem): boolean {
-  if (draft && isSheetDraft(draft)) return selectedExcelEntities(draft.entities).some(({ action }) => action === 'pseudonym');
+  if (draft && isSheetDraft(draft))
+    return selectedExcelEntities(draft.entities).some(({ action }) => action === 'pseudonym');
   return draft?.pseudonymStyle === 'selective' && draft.pseudonymEntries.length > 0;
 }
 
@@ -123,10 +130,10 @@ export function headerModeSections(rows: readonly BatchExportRow[]): ModeSection
   return (Object.keys(GROUPS) as ModeScope[]).flatMap((scope) => {
     const group = rows.filter(({ fileKind }) => SCOPE_OF_KIND[fileKind] === scope);
     const canMix = group.some((row) => row.hasSelectivePseudonymReady);
-    const title = group.some((row) => row.excelOutputFormat) ? '本批次全部 Word/Excel 文档' : GROUPS[scope].title;
-    return group.length > 0
-      ? { scope, title, options: optionsFor(scope, group, canMix) }
-      : [];
+    const title = group.some((row) => row.excelOutputFormat)
+      ? '本批次全部 Word/Excel 文档'
+      : GROUPS[scope].title;
+    return group.length > 0 ? { scope, title, options: optionsFor(scope, group, canMix) } : [];
   });
 }
 

@@ -1,7 +1,5 @@
-import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
-
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
@@ -9,6 +7,7 @@ import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft } from '../export-modes.ts';
 import { findingsSignature } from '../plan/export-plan.ts';
 import type { FolderOrganization } from '../write/output-names.ts';
@@ -20,7 +19,12 @@ import {
   SCOPE_OF_KIND,
   scopedModeLabel,
 } from './batch-rows.ts';
-import { materializeBatchPseudonyms, setExcelOutputFormat, setItemExportMode, setPseudonymTableName } from './document-settings.ts';
+import {
+  materializeBatchPseudonyms,
+  setExcelOutputFormat,
+  setItemExportMode,
+  setPseudonymTableName,
+} from './document-settings.ts';
 
 const modeLabelOf = (item: BatchItem) => batchExportRowOf(item).modeLabel;
 

@@ -1,5 +1,5 @@
 // Changes that the export dialogs make to a document. They go into its draft, so the preview shows them too.
-import type { TableExportFormat } from '#shared/tables/table-format.ts';
+
 import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
@@ -13,12 +13,17 @@ import {
 } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
 import { typeActionOf } from '#renderer/review/policy/mask-actions.ts';
-import { type BatchItem, type FindingsDraft, findingsDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import {
+  type BatchItem,
+  type FindingsDraft,
+  findingsDraftOf,
+} from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft, modeSettingsOf } from '../export-modes.ts';
 
 const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry) => [entry.key, entry]));
@@ -26,7 +31,9 @@ const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry
 export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
   if (exportModeFromDraft(item.reviewDraft) === mode) return;
   const activeReview = useActiveReview();
-  activeReview.editSheet(item, (draft) => DOCUMENT_KINDS.excel.withExportMode(draft, { profile: resolveItemProfile(), mode }));
+  activeReview.editSheet(item, (draft) =>
+    DOCUMENT_KINDS.excel.withExportMode(draft, { profile: resolveItemProfile(), mode }),
+  );
   activeReview.editFindings(item, (draft) => ({
     ...draft,
     ...modeSettingsOf(mode),

@@ -59,7 +59,12 @@ export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
   )
     return false;
   if (sheetDraftOf(item)?.automaticDetectionIncomplete) {
-    return ask('表格未完成自动识别', '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。', '继续导出', '返回检查');
+    return ask(
+      '表格未完成自动识别',
+      '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。',
+      '继续导出',
+      '返回检查',
+    );
   }
   const unread = unreadKeptPagesOf(item);
   return (

@@ -1,6 +1,11 @@
 // What the choice in the export options of one document comes to: which files, and from which draft each.
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
-import { type BatchItem, type FindingsDraft, findingsDraftOf, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
+import {
+  type BatchItem,
+  type FindingsDraft,
+  findingsDraftOf,
+  isSpreadsheet,
+} from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { exportModeFromChoice, exportModeFromDraft } from '../export-modes.ts';

@@ -83,7 +83,9 @@ export const useExportProgress = defineStore('export-progress', () => {
   }
 
   /** Gives one write its id, by which it is followed and can be cancelled. */
-  async function followRequest<Result>(write: (requestId: string, signal: AbortSignal) => Promise<Result>): Promise<Result> {
+  async function followRequest<Result>(
+    write: (requestId: string, signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
     requestId = pageId('apply', 12);
     stopRequest = new AbortController();
     if (cancelRequested.value) stopRequest.abort();

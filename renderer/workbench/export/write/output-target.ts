@@ -36,7 +36,9 @@ const sourcePathOf = ({ file }: BatchItem) => file.relativePath || file.name;
 
 /** Null, here and below, when the user cancels the dialog. */
 export async function chooseSavePath(fileName: string): Promise<OutputTarget | null> {
-  const { filePath } = await pelno().desensitization.selectSavePath({ defaultFileName: defaultMaskedFileName(fileName) });
+  const { filePath } = await pelno().desensitization.selectSavePath({
+    defaultFileName: defaultMaskedFileName(fileName),
+  });
   if (!filePath) return null;
   return { placeOf: async () => ({ outputDir: folderOf(filePath), outputPath: filePath }) };
 }
@@ -53,7 +55,10 @@ export async function chooseOutputDir(): Promise<OutputTarget | null> {
   return {
     placeOf: async ({ file }, suffix, extension) => ({
       // The channel for tables makes no subfolder by itself.
-      outputDir: extension && splitOutputPath(folder.slice(0, -1)).name !== MASKED_FOLDER ? folder + MASKED_FOLDER : outputDir,
+      outputDir:
+        extension && splitOutputPath(folder.slice(0, -1)).name !== MASKED_FOLDER
+          ? folder + MASKED_FOLDER
+          : outputDir,
       ...(suffix && { outputPath: folder + appendOutputSuffix(file.name, suffix) }),
     }),
   };

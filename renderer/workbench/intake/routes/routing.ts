@@ -2,10 +2,10 @@
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
 import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { withinTime } from '#renderer/workbench/documents/within-time.ts';
 import type { IntakeTask } from '../activity.ts';
@@ -113,7 +113,8 @@ export const useRouting = defineStore('workbench-routing', () => {
     question.value = { ...asked, items: typed };
     dropItem = onRemove;
     return new Promise((resolve) => {
-      answerCaller = (confirmed) => resolve(confirmed && asked.items.filter((item) => isSpreadsheet(item) || confirmed.includes(item)));
+      answerCaller = (confirmed) =>
+        resolve(confirmed && asked.items.filter((item) => isSpreadsheet(item) || confirmed.includes(item)));
     });
   }
 

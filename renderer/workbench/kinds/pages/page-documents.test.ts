@@ -68,7 +68,7 @@ function result(matches: PIIMatch[], more?: Partial<DetectOnlyResult>): DetectOn
 const entitiesOf = (...matches: PIIMatch[]) => mergePageFindings([], matches, true);
 const liveTexts = (entities: readonly ReviewEntity[] = []) =>
   entities.flatMap(({ deleted, text }) => (deleted ? [] : text));
-const textsOf = (item: BatchItem) => liveTexts(item.reviewDraft?.entities);
+const textsOf = (item: BatchItem) => liveTexts(pageDraftOf(item)?.entities);
 
 function listedScan(): BatchItem {
   const documents = useDocuments();
@@ -118,6 +118,20 @@ test.each<[string, Partial<ReviewEntity['meta']>, PIIMatch, string[]]>([
     found('张三与李四', 1, 100, { bbox: { x: 100, y: 100, width: 300, height: 40 } }),
     ['张三与李四'],
   ],
+  [
+    'the whole name, of which it was the most part',
+    {},
+    found('张三丰', 1, 100, { bbox: { x: 100, y: 100, width: 130, height: 40 } }),
+    ['张三丰'],
+  ],
+  [
+    'another name that lies partly under it',
+    {},
+    found('李四', 1, 100, { bbox: { x: 140, y: 100, width: 120, height: 40 } }),
+    ['李四'],
+  ],
+  ['another reading of the same characters', {}, found('张叁', 1, 102), []],
+  ['the same again, when only a rotation deleted it', { rotationInvalidated: true }, found('张三', 1), ['张三']],
 ])('a deleted finding and %s', (_name, meta, newcomer, live) => {
   const [entity] = entitiesOf(found('张三', 1));
   const deleted = { ...entity, deleted: true, meta: { ...entity.meta, ...meta } };

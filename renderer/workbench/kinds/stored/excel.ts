@@ -1,7 +1,7 @@
-import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
 import { cancelRecognitionProgress } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import { completeExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
+import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { excelOutputFormatOf } from '#renderer/workbench/tables/output-format.ts';
 import { loadExcelDocument } from '#renderer/workbench/tables/table-session.ts';
@@ -9,7 +9,11 @@ import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { storedHead } from './common.ts';
 
-export function storeExcelDocument(item: BatchItem, draft: ExcelReviewDraft, progress: RecognitionProgress): WorkspaceDocument {
+export function storeExcelDocument(
+  item: BatchItem,
+  draft: ExcelReviewDraft,
+  progress: RecognitionProgress,
+): WorkspaceDocument {
   const { exportMode: mode, automaticDetectionIncomplete } = draft;
   const outputFormat = excelOutputFormatOf(item);
   return {
@@ -36,14 +40,18 @@ export function storeExcelDocument(item: BatchItem, draft: ExcelReviewDraft, pro
 }
 
 /** A table that cannot be opened keeps its marks for another try, and keeps no other document from being opened. */
-export async function restoreExcelDocument(document: WorkspaceDocument, item: BatchItem): Promise<Partial<BatchItem>> {
+export async function restoreExcelDocument(
+  document: WorkspaceDocument,
+  item: BatchItem,
+): Promise<Partial<BatchItem>> {
   if (document.fileKind !== 'excel') throw new Error('Excel 审查进度应在表格审查视图中打开');
   const { review, exportState } = document;
   const settings: Partial<BatchItem> = {
     excelOutputFormat: exportState.outputFormat ?? (exportState.exportMarkdown ? 'both' : null),
     excelCsvUtf8: exportState.csvUtf8 === true,
   };
-  const wasNeverRead = item.detectStatus !== 'ready' && !review.recognitionProgress && review.entities.length === 0;
+  const wasNeverRead =
+    item.detectStatus !== 'ready' && !review.recognitionProgress && review.entities.length === 0;
   if (wasNeverRead) return settings;
 
   const draftOf = () => cancelRecognitionProgress(completeExcelReviewDraft(review, item.excelDocument?.book));
@@ -51,6 +59,11 @@ export async function restoreExcelDocument(document: WorkspaceDocument, item: Ba
     await loadExcelDocument(item, review.csvDelimiter);
     return { ...settings, reviewDraft: draftOf(), detectStatus: 'ready', streamMessage: '' };
   } catch (error) {
-    return { ...settings, reviewDraft: draftOf(), detectStatus: 'error', detectError: userTextOf(error, '表格导入未完成') };
+    return {
+      ...settings,
+      reviewDraft: draftOf(),
+      detectStatus: 'error',
+      detectError: userTextOf(error, '表格导入未完成'),
+    };
   }
 }

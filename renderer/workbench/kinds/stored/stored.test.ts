@@ -17,16 +17,18 @@ import {
 import {
   type BatchItem,
   createBatchItem,
+  findingsDraftOf,
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { buildExportPlan } from '#renderer/workbench/export/plan/export-plan.ts';
+import { countSensitiveEntities } from '#renderer/workbench/hosting/item-facts.ts';
 import { buildRecognitionProgressRecord } from '#renderer/workbench/review-file/stored-progress.ts';
 import { cloneJson } from '#shared/clone-json.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
 import { validateDocumentV2 } from '#shared/workspace/validate-document-v2.ts';
-import { DOCUMENT_KINDS } from '../document-kinds.ts';
+import { DOCUMENT_KINDS, textKindOf } from '../document-kinds.ts';
 
 const COURT = '杭州市西湖区人民法院';
 const COMPANY = '杭州云帆科技有限公司';
@@ -51,11 +53,11 @@ function detect(text: string): PIIMatch[] {
   }));
 }
 
-const reviewedTextOf = (item: BatchItem) => DOCUMENT_KINDS[item.fileKind].export.reviewedText(item);
+const reviewedTextOf = (item: BatchItem) => textKindOf(item).export.reviewedText(item);
 
 /** What a view does with a draft: takes it in, lets the user work, and hands it out again. */
 function review(item: BatchItem, work = (entities: ReviewEntity[]) => entities): ReviewEntity[] {
-  const draft = item.reviewDraft!;
+  const draft = findingsDraftOf(item)!;
   const entities = work(entitiesFrom(draft.entities, reviewedTextOf(item)));
   const serialized = () => entities.map((entity) => serializeMarkdownEntity(entity, draft, new Map()));
   item.reviewDraft = { ...draft, entities: item.fileKind === 'markdown' ? serialized() : entities };
@@ -66,8 +68,8 @@ function detected(kind: ReviewableKind, fields: Partial<BatchItem>, findings: PI
   const [type] = DOCUMENT_KINDS[kind].extensions;
   const item = createBatchItem({ name: `借条${type}`, size: 1, type }, kind);
   Object.assign(item, fields, { detectStatus: 'ready' });
-  const empty = DOCUMENT_KINDS[kind].emptyDraft(item, { profile: null, mode: 'default_star' });
-  item.reviewDraft = DOCUMENT_KINDS[kind].withFindings(item, empty, findings, true);
+  const empty = textKindOf(item).emptyDraft(item, { profile: null, mode: 'default_star' });
+  item.reviewDraft = textKindOf(item).withFindings(item, empty, findings, true);
 
   const document = reviewedTextOf(item);
   const start = document.text.indexOf(COURT);
@@ -115,11 +117,11 @@ function markdownReview(): BatchItem {
 }
 
 async function savedAndOpened(item: BatchItem): Promise<BatchItem> {
-  const kind = DOCUMENT_KINDS[item.fileKind];
+  const kind = textKindOf(item);
   const progress = buildRecognitionProgressRecord(item, '2026-01-01T08:00:00.000Z');
-  const stored = cloneJson(kind.toStored(item, item.reviewDraft!, progress)!);
+  const stored = cloneJson(kind.toStored(item, findingsDraftOf(item)!, progress)!);
   validateDocumentV2(stored, new Set());
-  const fields = await kind.fromStored(stored, async () => Buffer.from(item.markdownSource));
+  const fields = await kind.fromStored(stored, async () => Buffer.from(item.markdownSource), item);
   return Object.assign(createBatchItem(item.file, item.fileKind), fields);
 }
 
@@ -132,14 +134,47 @@ function outcomeOf(item: BatchItem) {
   });
   // Courts stay readable, unless the user has marked one.
   const orgOverrides = { ...emptyOrgExemptionOverrides(), categoryOverrides: { judicial: true } };
-  const { request } = buildExportPlan(item, DOCUMENT_KINDS[item.fileKind].export, {
+  const { request } = buildExportPlan(item, textKindOf(item).export, {
     profile: null,
     orgOverrides,
   });
   return { decisions, ...request };
 }
 
+test('Markdown marks stand on their findings, and an address counts once, also after saving', async () => {
+  const markdownSource =
+    '---\n摘要: >\n  张三借款，\n  由张三归还\n---\n\nzhang@example.com 或 <zhang@example.com>\n';
+  const parsed = new MarkdownInputAdapter().parse('借条.md', Buffer.from(markdownSource));
+  const item = Object.assign(createBatchItem({ name: '借条.md', size: 1, type: '.md' }, 'markdown'), {
+    markdownSource,
+    markdownSourceSidecar: parsed.sidecar,
+    documentText: parsed.scanText,
+    detectStatus: 'ready',
+  });
+  const kind = textKindOf(item);
+  const findings = anchorMatchesToMarkdownSource(parsed, detect(parsed.scanText));
+  const empty = kind.emptyDraft(item, { profile: null, mode: 'default_star' });
+  item.reviewDraft = kind.withFindings(item, empty, findings, true);
+  for (const shown of [item, await savedAndOpened(item)]) {
+    const entities = review(shown);
+    expect(entities.map((e) => markdownSource.slice(e.startOffset, e.endOffset))).toEqual(
+      entities.map(({ text }) => text),
+    );
+    expect(new Set(entities.map(({ startOffset }) => startOffset)).size).toBe(4);
+    expect(countSensitiveEntities(shown)).toBe(4);
+    expect(outcomeOf(shown).matches).toHaveLength(6);
+  }
+});
+
 describe('a stored document', () => {
+  test.each([{ embeddedFiles: 2, chartsWithNumbers: 1 }, null])(
+    'still tells what was not examined: %j',
+    async (unexaminedContent) => {
+      const opened = await savedAndOpened(Object.assign(wordReview(), { unexaminedContent }));
+      expect(opened.unexaminedContent).toEqual(unexaminedContent);
+    },
+  );
+
   test.each([
     ['Word', wordReview],
     ['Markdown', markdownReview],

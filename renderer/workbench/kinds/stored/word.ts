@@ -150,6 +150,7 @@ export function storeWordDocument(
       ocrImageInfos: item.ocrImageInfos.map((info) => ({ ...info })),
       docxStructuredInput: envelope('docx-structured-input', docxStructuredInput),
       docxImageScan: envelope('docx-image-scan', item.docxImageScan),
+      unexaminedContent: envelope('docx-unexamined-content', item.unexaminedContent),
       canonicalDocument: envelope('canonical-document', item.canonicalDocument),
       recognitionProgress,
     },
@@ -171,11 +172,18 @@ export function restoreWordDocument({ detection, review }: WorkspaceDocument): P
   const ocrImageInfos = (detection.ocrImageInfos ?? []) as unknown as BatchItem['ocrImageInfos'];
   const recognized = scan.recognized || ocrImageInfos.some(holdsText);
   const documentText = detection.documentText ?? '';
+  const unexamined = detection.unexaminedContent?.data;
   return {
     documentText,
     hasHeaderFooter: detection.hasHeaderFooter === true,
     ocrImageInfos,
     docxImageScan: { ...scan, recognized, status: recognized ? 'done' : 'idle', requestId: null },
+    unexaminedContent: unexamined
+      ? {
+          embeddedFiles: Number(unexamined.embeddedFiles) || 0,
+          chartsWithNumbers: Number(unexamined.chartsWithNumbers) || 0,
+        }
+      : null,
     docxStructuredInput: (detection.docxStructuredInput?.data as DocxStructuredInput | undefined) ?? null,
     canonicalDocument: (detection.canonicalDocument?.data as CanonicalDocumentSidecar | undefined) ?? null,
     // A document that was saved before it had been read starts from its detection.

@@ -1,15 +1,12 @@
 // Faces, QR codes and signatures on the picture of a page.
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { withPagePicture } from '#main/pipelines/pictures/visual-marks.ts';
-import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
 import {
-  filterSealReview,
   filterSealReviewByFaceOverlap,
   filterSealReviewByPrintCover,
   suppressSignatureFalsePositives,
 } from '#main/visual/review-filters.ts';
 import { signatureLabel } from '#main/visual/visual-matches.ts';
-import { isSealModelActive } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
@@ -40,7 +37,7 @@ export class MarkChecks {
     const checks: VisualCheck[] = [];
     if (switches.faceDetectionEnabled) checks.push(this.#boxCheck('人脸', 'face', visual.faceDetector));
     if (switches.qrCodeDetectionEnabled) checks.push(this.#boxCheck('二维码', 'qr', visual.qrCodeDetector));
-    if (switches.signatureDetectionEnabled && visual.signatureDetector.isAvailable()) {
+    if (switches.signatureDetectionEnabled) {
       checks.push({ label: '签名', type: 'signature', run: (image) => this.#findSignatures(image) });
     }
     return checks;
@@ -66,8 +63,9 @@ export class MarkChecks {
   async #findSignatures(image: PdfPageImage): Promise<number> {
     const { pageNumber, width, height } = image;
     const { signatureDetector } = this.#stage.visual;
-    const marks = await signatureDetector.detectDetailed(image.buffer);
-    if (marks.modelDegraded) throw new Error('签名检测不可用');
+    const marks = await this.#seals.lookWithModel(image);
+    // Nothing else finds signatures: without the model the page is unchecked, not clean.
+    if (marks.modelDegraded || !signatureDetector.isAvailable()) throw new Error('签名检测不可用');
     const { isScan, ...around } = this.#surroundingsOf(image);
     const faces = this.#faces.get(pageNumber) ?? [];
     // On a scan handwriting is read as text too, so there text says nothing against a mark.
@@ -88,30 +86,7 @@ export class MarkChecks {
       this.#signatureCount += 1;
       this.matches.push(withPagePicture({ ...match, original: signatureLabel(this.#signatureCount) }, image));
     }
-    this.#addSeals(image, marks, { faces, textBoxes, width });
     return signatures.length;
-  }
-
-  /** On a page that the seal check will not look at again, the seals that the model saw count: a photocopy has no red. */
-  #addSeals(
-    image: PdfPageImage,
-    { seals, sealsReview = [] }: DetectedMarks,
-    page: Parameters<typeof filterSealReview>[1],
-  ): void {
-    const { switches, visual } = this.#stage;
-    const { pageNumber } = image;
-    if (
-      !switches.sealDetectionEnabled ||
-      !isSealModelActive(visual) ||
-      this.#seals.candidates.has(pageNumber)
-    )
-      return;
-    const dpi = 72 * imageScaleOf(this.#stage, image).x;
-    const boxes = filterSealReview(sealsReview, page);
-    this.#seals.addWithoutInk(pageNumber, [
-      ...visual.signatureDetector.sealBoxesToMatches(seals, pageNumber, dpi),
-      ...visual.signatureDetector.sealBoxesToMatches(boxes, pageNumber, dpi, { review: true }),
-    ]);
   }
 
   /** In pixels of the picture. */

@@ -1,6 +1,8 @@
 // Seals in three steps: those that the file holds as pictures, a quick look for ink, a close look where there is some.
 import { detectFromPdfBuffer } from '#main/pdf/embedded-seals.ts';
+import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { detectSealMatchesViaModel } from '#main/pipelines/pictures/visual-marks.ts';
+import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
 import { isSealModelActive } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupByPage } from '../pdf-text.ts';
@@ -19,6 +21,7 @@ export class SealSearch {
   readonly #stage: VisualStage;
   /** In this run; the task also knows those of earlier ones. */
   readonly #checked = new Set<number>();
+  readonly #looks = new WeakMap<PdfPageImage, Promise<DetectedMarks>>();
   #hasFailed = false;
 
   constructor(stage: VisualStage) {
@@ -44,13 +47,17 @@ export class SealSearch {
     return {
       label: '印章初筛',
       type: 'seal',
-      run: async ({ pageNumber, buffer }) => {
+      run: async (image) => {
+        const { pageNumber, buffer } = image;
         if (this.embedded.has(pageNumber)) return undefined;
         if (switches.sealTask.paused) task.skipped('seal', pageNumber, 'seal-paused');
         else if (await visual.sealDetector.mayContainSealInk(buffer)) this.candidates.add(pageNumber);
         else {
+          // A photocopied seal has no colour; only the model can see it.
+          const found = isSealModelActive(visual) ? await this.#findByModel(image) : [];
+          this.matches.push(...found);
           this.#complete(pageNumber);
-          return 0;
+          return found.length;
         }
         return undefined;
       },
@@ -58,11 +65,11 @@ export class SealSearch {
     };
   }
 
-  /** Of a page that the look for ink has passed. One that it has not seen gets its seals from a later request. */
-  addWithoutInk(pageNumber: number, matches: readonly PIIMatch[]): void {
-    if (!this.#checked.has(pageNumber)) return;
-    this.matches.push(...matches);
-    this.#stage.task.ok('seal', pageNumber, matches.length);
+  /** One look of the model serves seals and signatures. */
+  lookWithModel(image: PdfPageImage): Promise<DetectedMarks> {
+    const look = this.#looks.get(image) ?? this.#stage.visual.signatureDetector.detectDetailed(image.buffer);
+    this.#looks.set(image, look);
+    return look;
   }
 
   /** What is left undone can be taken up by a later request, so it doesn't cost the document its other findings. */
@@ -113,14 +120,17 @@ export class SealSearch {
     }
   }
 
+  #findByModel(image: PdfPageImage): Promise<PIIMatch[]> {
+    // A very large page is drawn coarser than asked.
+    const dpi = 72 * imageScaleOf(this.#stage, image).x;
+    return detectSealMatchesViaModel(this.#stage.visual, image, dpi, this.lookWithModel(image));
+  }
+
   async #checkByModel(): Promise<void> {
-    const stage = this.#stage;
     const total = this.candidates.size;
     let done = 0;
     for await (const image of this.#candidateImages()) {
-      // A very large page is drawn coarser than asked.
-      const dpi = 72 * imageScaleOf(stage, image).x;
-      this.matches.push(...(await detectSealMatchesViaModel(stage.visual, image, dpi)));
+      this.matches.push(...(await this.#findByModel(image)));
       this.#complete(image.pageNumber);
       done += 1;
       this.#report('精检', 88, 12, image.pageNumber, done, total);

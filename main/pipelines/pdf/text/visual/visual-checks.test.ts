@@ -66,12 +66,16 @@ test('seals are searched where there is ink; a signature over print counts only 
   expect(sealTask.snapshot(true).status).toBe('complete');
 });
 
-test('a seal that the model is sure of counts on a page without coloured ink too', async () => {
-  const { run, statusOf, marks } = setUp(['seal', 'signature']);
-  marks.mockResolvedValue({ signatures: [], seals: [SEAL] });
-  expect((await run()).map(({ pageNumber }) => pageNumber).sort()).toEqual([1, 2, 3]);
-  expect(statusOf('seal')).toEqual([1, 1, 1]);
-});
+test.each<VisualType[]>([['seal'], ['seal', 'signature']])(
+  'a seal that the model is sure of counts on a page without coloured ink too (%#)',
+  async (...wanted) => {
+    const { run, statusOf, marks } = setUp(wanted);
+    marks.mockResolvedValue({ signatures: [], seals: [SEAL] });
+    expect((await run()).map(({ pageNumber }) => pageNumber).sort()).toEqual([1, 2, 3]);
+    expect(statusOf('seal')).toEqual([1, 1, 1]);
+    expect(marks.mock.calls.filter(([[page]]) => page === 1)).toHaveLength(1);
+  },
+);
 
 test('a failed seal check pauses the seals, and the other checks go on', async () => {
   const { run, statusOf, ink, sealTask } = setUp(['seal', 'signature']);

@@ -132,3 +132,8 @@ export function partyDirectoryOf(text: string): PartyDirectory {
   if (latest?.text !== text) latest = { text, directory: buildPartyDirectory(text) };
   return latest.directory;
 }
+
+/** A document's text must not stay in memory after the document has gone. */
+export function forgetPartyDirectory(): void {
+  latest = undefined;
+}

@@ -71,7 +71,9 @@ test.each([
 
 test('findings that come after the view has gone are handed back', async () => {
   const matrix = matrixOf('ofo');
-  const page = startPage({ 'visual-check:matrix:get': () => ({ success: true, matrix }) });
+  const page = startPage({
+    'visual-check:matrix:get': () => ({ success: true, found: true, active: false, matrix }),
+  });
   const bytes = new Uint8Array(1);
   const scope = effectScope();
   const status = scope.run(() =>
@@ -82,7 +84,16 @@ test('findings that come after the view has gone are handed back', async () => {
   const { answer } = await page.next('visual-check:retry');
   scope.stop();
   const position = { start: 0, end: 0 };
-  const mergedMatches = [{ type: 'seal' as const, original: '印章', masked: '', confidence: 1, position }];
-  answer({ success: true, matrix, newCandidateCount: 1, mergedMatches, detectorCalls: 1, renderedPages: [2] });
+  const mergedMatches = [
+    { type: 'seal' as const, original: '印章', masked: '', confidence: 1, position, meta: {} },
+  ];
+  answer({
+    success: true,
+    matrix,
+    newCandidateCount: 1,
+    mergedMatches,
+    detectorCalls: 1,
+    renderedPages: [2],
+  });
   expect(await running).toEqual(mergedMatches);
 });

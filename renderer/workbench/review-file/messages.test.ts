@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { workspaceErrorMessage } from './messages.ts';
+
+test.each([
+  ['QAV_V3_WRITE_PERMISSION_DENIED', '保存失败：没有权限'],
+  ['QAV_V3_DISK_SPACE_INSUFFICIENT', '保存失败：磁盘空间不足'],
+  ['ENOENT', '保存失败：保存位置'],
+  ['WORKSPACE_SAVE_UNCONFIRMED', '尚未确认'],
+  ['WORKSPACE_OPERATION_FAILED', '尚未确认'],
+])('a save that ends with %s says %s', (code, text) => {
+  expect(workspaceErrorMessage('save', code)).toContain(text);
+});
