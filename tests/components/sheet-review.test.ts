@@ -106,3 +106,34 @@ test('the check of a text marks its other places, also on another sheet', async 
   await page.locator('::-p-text(乙!A1)').click();
   await page.waitForSelector('.sheet-grid[aria-label=乙] .highlight');
 });
+
+test('a search that failed never says "no result", and is narrowed with the keyboard', async () => {
+  const asked: unknown[] = [];
+  const { page } = await mount('views/sheet-review/ExcelReviewView.vue', {
+    props: { fileName: '名单.xlsx', reviewDocument: { sessionId: 'one', fileName: '名单.xlsx', book } },
+    answers: {
+      'excel:read-cells': () => ({ success: true, book }),
+      'excel:search': ({ scope }) => {
+        asked.push(scope?.ranges);
+        return { success: false, error: '结果过多', errorCode: 'TABLE_STREAM_LIMIT' };
+      },
+    },
+  });
+  await page.locator('::-p-aria([name="搜索"][role="button"])').click();
+  await page.locator('[aria-label=搜索当前文档]').fill('1');
+  await page.waitForSelector('::-p-text(搜索未完成)');
+  const asksForRows = async () => {
+    await page.locator('::-p-text(调整范围)').click();
+    await page.waitForSelector('input[type=number]');
+  };
+  await asksForRows();
+  await page.keyboard.type('5');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('30\n');
+  await expect.poll(() => asked.at(-1), PATIENCE).toMatchObject([{ r1: 4, r2: 29 }]);
+
+  await asksForRows();
+  await page.locator('::-p-text(查看处理方法)').click();
+  await page.click('[aria-label=关闭搜索]');
+  await page.waitForSelector('.operation-status', { hidden: true });
+});

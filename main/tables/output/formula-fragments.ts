@@ -39,7 +39,7 @@ export async function leftoversInFormulaResults(
     }
     compare();
     for (const [col, texts] of [...found].sort(([a], [b]) => a - b)) {
-      const place = `公式结果（${excelAddress(0, col).slice(0, -1)} 列）`;
+      const place = `公式结果，${excelAddress(0, col).slice(0, -1)} 列`;
       leftovers.push({ place, sheetName: name, texts: [...texts] });
     }
   }

@@ -165,12 +165,14 @@ test('names the result of a formula that is a part of a masked text, in every fo
     '<c r="C3" t="str"><f>"生于"&amp;MID(B1,7,6)</f><v>生于199003</v></c>',
     '<c r="D3"><f>110000+101</f><v>110101</v></c>',
   ];
-  const table = await open(workbookOf({ ...PEOPLE, rows: `${PEOPLE.rows}<row r="3">${results.join('')}</row>` }));
+  const table = await open(
+    workbookOf({ ...PEOPLE, rows: `${PEOPLE.rows}<row r="3">${results.join('')}</row>` }),
+  );
   for (const format of ['xlsx', 'values', 'md'] as const) {
     expect((await exported(table, marksOn(table), format)).leftovers).toEqual([
-      { sheetName: '名单', place: '公式结果（A 列）', texts: [ID.slice(0, 14)] },
-      { sheetName: '名单', place: '公式结果（B 列）', texts: ['19900307'] },
-      { sheetName: '名单', place: '公式结果（C 列）', texts: ['199003'] },
+      { sheetName: '名单', place: '公式结果，A 列', texts: [ID.slice(0, 14)] },
+      { sheetName: '名单', place: '公式结果，B 列', texts: ['19900307'] },
+      { sheetName: '名单', place: '公式结果，C 列', texts: ['199003'] },
     ]);
   }
 });

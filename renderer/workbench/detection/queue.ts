@@ -114,7 +114,8 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       const failure = await DOCUMENT_KINDS.excel.recognise({
         item,
         request: requests.tableRequestFor(item),
-        enabledTypes: scope.tableTypeIds.map((id) => (id === 'name' ? 'name_cn' : id)),
+        // "其他" has no box to tick: it is what the user's own rules ask for.
+        enabledTypes: [...scope.tableTypeIds.map((id) => (id === 'name' ? 'name_cn' : id)), 'other'],
         amounts: amountDisplayOf(resolveItemProfile()),
         signal,
         edit: (change) => review.editSheet(item, change),

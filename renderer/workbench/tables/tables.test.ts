@@ -84,7 +84,7 @@ async function exportBoth() {
 test('a stopped recognition keeps its marks, and the next goes on from its checkpoint', async () => {
   const { page, item, done } = start();
   const first = await page.next('excel:detect');
-  expect(first.request.enabledTypes).toContain('name_cn');
+  expect(first.request.enabledTypes).toEqual(expect.arrayContaining(['name_cn', 'other']));
   expect(first.request.enabledTypes).not.toContain('contract_amount');
   const progress: ExcelRecognitionProgress = {
     schemaVersion: 1,

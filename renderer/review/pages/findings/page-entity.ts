@@ -57,6 +57,11 @@ export function pagesOfEntity(entity: ReviewEntity): number[] {
   return pages.length > 0 ? [...new Set(pages)] : [entityPageNumber(entity)];
 }
 
+/** It went when its page was turned for a review by hand, which is no verdict on it. */
+export function isVoidedByRotation({ deleted, meta }: IncomingEntity): boolean {
+  return !!deleted && meta?.rotationInvalidated === true;
+}
+
 /** Its text was read, but no export can mask it. */
 export function isUnlocated(entity: ReviewEntity): boolean {
   return isApproximateFallbackBox(entity) || boxesOnPages(entity).length === 0;

@@ -3,6 +3,7 @@ import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { areaOf, intersectionArea, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { isVoidedByRotation } from '../findings/page-entity.ts';
 import type { MetricsByPage } from '../surface-contract.ts';
 import { normalizeAmountText } from './amount-text.ts';
 import { boxToPageRect, isRejectedEntity, pageNumberOfBox, storedBoxesOf } from './entity-boxes.ts';
@@ -75,7 +76,10 @@ export function absorbMergedCandidates<Candidate extends IncomingEntity>(
     metrics[entity.pageNumber ?? 0]
       ? sourceBoxesOf(entity, metrics)
       : storedBoxesOf(entity).map((box) => asShareOfImage(box, entity));
-  const groups = groupBy(entities, keyOf);
+  const groups = groupBy(
+    entities.filter((entity) => !isVoidedByRotation(entity)),
+    keyOf,
+  );
   return candidates.filter((candidate) => {
     const group = groups.get(keyOf(candidate)) ?? [];
     const [box] = boxesOf(candidate);

@@ -39,11 +39,15 @@ function open(
   const scope = effectScope();
   onTestFinished(() => scope.stop());
   const review = scope.run(() =>
-    usePageReview({ fileName: 'a.pdf', ocrCacheKey: 'source:a', pdfType: 'scanned', requestId: 'run' }, () => {}, {
-      zoomBounds: { least: 1, most: 2, step: 1 },
-      ocrPages: () => [1, 2],
-      amountSource: { buffer: () => BYTES, watermarkHints: () => [] },
-    }),
+    usePageReview(
+      { fileName: 'a.pdf', ocrCacheKey: 'source:a', pdfType: 'scanned', requestId: 'run' },
+      () => {},
+      {
+        zoomBounds: { least: 1, most: 2, step: 1 },
+        ocrPages: () => [1, 2],
+        amountSource: { buffer: () => BYTES, watermarkHints: () => [] },
+      },
+    ),
   )!;
   review.pane.surface.value = {
     measurePages: async () => metrics,
@@ -94,11 +98,11 @@ test('a box drawn for a finding whose place is only guessed is not taken for its
 });
 
 test('a text added everywhere reaches the running detection, also when the pages read so far need no box', async () => {
-  const told = vi.fn(() => ({ success: true as const }));
+  const told = vi.fn();
   const { tools } = open([finding('张三', box(1, 100))], {
     ...finds([hit(box(1, 100))], [1]),
     'desensitization:update-runtime-rules': told,
-  } as BackEnd);
+  });
   await tools.textAdd.confirmBatchAdd({ text: '张三', type: 'name_cn' });
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
   expect(told.mock.calls[0]).toMatchObject([{ requestId: 'run', pattern: '张三', entityType: 'name_cn' }]);

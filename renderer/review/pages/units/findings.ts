@@ -10,7 +10,7 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { visibleReviewEntities } from '../findings/listed-entities.ts';
 import { maskedPageEntities, onKeptPages } from '../findings/masked-entities.ts';
-import { pageEntitiesFrom, toPageEntity } from '../findings/page-entity.ts';
+import { isUnlocated, pageEntitiesFrom, toPageEntity } from '../findings/page-entity.ts';
 import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
 
 export interface RemovalOptions {
@@ -70,7 +70,10 @@ export function usePageFindings(
     const named = candidates.map((entity) => toPageEntity(entity, `entity-manual-${crypto.randomUUID()}`));
     const fresh = pageEntitiesFrom([...before, ...named]).slice(before.length);
     const pages = new Set(fresh.map(entityPageNumber));
-    const neighbours = masked.value.filter((entity) => pages.has(entityPageNumber(entity)));
+    // One without a certain place masks nothing, so it can't stand in for a new one.
+    const neighbours = masked.value.filter(
+      (entity) => pages.has(entityPageNumber(entity)) && !isUnlocated(entity),
+    );
     const suppressed = suppressedPdfDuplicateKeys([...fresh, ...neighbours]);
     const added = fresh.filter(({ id }) => !suppressed.has(id));
     if (added.length > 0) edit([...before, ...added]);

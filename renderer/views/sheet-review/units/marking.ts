@@ -13,7 +13,7 @@ import { withoutMarks } from '../draft/entry-edits.ts';
 import { areaOf, type MarkPlace, manualMark, mergeExcelMarks } from '../draft/marks.ts';
 import { occurrencePlaces, picturePlaces, textPlace } from '../draft/new-marks.ts';
 import { rangeText } from '../grid/selection.ts';
-import type { Operations } from './operations.ts';
+import { type Operations, scopeText } from './operations.ts';
 import type { Selecting } from './selecting.ts';
 import type { SheetDraft } from './sheet-draft.ts';
 
@@ -50,8 +50,12 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
     const { entities, added, covered } = mergeExcelMarks(draft.value, marks);
     state.edit({ ...draft.value, entities });
     const replaced = covered > 0 ? `原有的 ${covered} 处标记已被覆盖。` : '';
+    // After a narrowing, "added" alone would sound like the whole workbook.
+    const scope = processingScope.value
+      ? `仅处理了：${scopeText(state.book.value, processingScope.value)}。`
+      : '';
     tell(
-      added > 0 ? `已新增 ${added} 处标记。${replaced}` : '所选内容已有相同标记，本次未重复添加。',
+      added > 0 ? `已新增 ${added} 处标记。${replaced}${scope}` : '所选内容已有相同标记，本次未重复添加。',
       added > 0,
     );
     return added;

@@ -1,5 +1,5 @@
 // What runs in the back end for this view, and the part of the workbook to which the user has narrowed it.
-import { onScopeDispose, shallowRef } from 'vue';
+import { onScopeDispose, shallowRef, watch } from 'vue';
 import { throwIfTableOperationCancelled } from '#renderer/review/model/units/table-operation.ts';
 import { createReviewOperationController } from '#renderer/review/tables/operation-controller.ts';
 import { runExcelOperation, successOf } from '#renderer/review/tables/run-operation.ts';
@@ -93,6 +93,15 @@ export function useOperations({ session, book }: SheetDraft) {
     return { sheets: book.value.sheets.map(({ id, name }) => ({ id, name, cells: cellsOf(id) })) };
   }
 
+  // The help explains one failure, and goes with it.
+  watch(
+    Object.values(controllers).map(
+      ({ state }) =>
+        () =>
+          state.failure,
+    ),
+    () => (help.value = ''),
+  );
   onScopeDispose(() => {
     for (const controller of Object.values(controllers)) controller.cancel();
   });

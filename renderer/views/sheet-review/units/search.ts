@@ -87,7 +87,9 @@ export function useSheetSearch(state: SheetDraft, selecting: Selecting, operatio
     debounce: QUIET_MS,
   });
   watch(isOpen, (open) => {
-    if (!open) query.value = '';
+    if (open) return;
+    query.value = '';
+    if (operations.rangeInput.value === 'search') operations.rangeInput.value = null;
   });
   onScopeDispose(() => running?.abort());
 

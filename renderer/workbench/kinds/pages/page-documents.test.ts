@@ -131,7 +131,12 @@ test.each<[string, Partial<ReviewEntity['meta']>, PIIMatch, string[]]>([
     ['李四'],
   ],
   ['another reading of the same characters', {}, found('张叁', 1, 102), []],
-  ['the same again, when only a rotation deleted it', { rotationInvalidated: true }, found('张三', 1), ['张三']],
+  [
+    'the same again, when only a rotation deleted it',
+    { rotationInvalidated: true },
+    found('张三', 1),
+    ['张三'],
+  ],
 ])('a deleted finding and %s', (_name, meta, newcomer, live) => {
   const [entity] = entitiesOf(found('张三', 1));
   const deleted = { ...entity, deleted: true, meta: { ...entity.meta, ...meta } };
@@ -152,7 +157,11 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
     ocrTargetPageNumbers: [1, 2, 3],
     ocrDocumentTotalPages: 3,
     ocrCachePage: { pageNumber: 1, ocrText: '张三', lines: [] },
-    watermarks: { version: 1, format: 'pdf', pages: [{ pageNumber: 1, operators: [4] }] },
+    watermarks: {
+      version: 1,
+      format: 'pdf',
+      pages: [{ pageNumber: 1, operators: [4], texts: [], textItemKeys: [] }],
+    },
   });
   page.send('desensitization:page-processed', {
     requestId: first.request.requestId,
@@ -292,9 +301,17 @@ test('findings that cannot be painted stop the export until the user has decided
 });
 
 test('a search for marks that failed or was put off is named in the result of the export', async () => {
-  const failed = (pageNumber: number) => ({ pages: { [pageNumber]: { status: 'failed' } } });
+  const failed = (pageNumber: number) => ({
+    pages: { [pageNumber]: { status: 'failed', reasonCode: 'error', hits: 0 } as const },
+    summary: { okPages: 0, failedPages: 1, skippedPages: 0 },
+  });
   const page = startPage({
-    'visual-check:matrix:get': () => ({ matrix: { types: { signature: failed(1), face: failed(2) } } }),
+    'visual-check:matrix:get': ({ docId }) => ({
+      success: true,
+      found: true,
+      active: false,
+      matrix: { docId, types: { signature: failed(1), face: failed(2) } },
+    }),
   });
   const item = await detectedScan(page, [found('张三', 1)], {
     canonicalDocument: { units: [], reviewSource: { sourceSha256: 'ab'.repeat(32) } } as never,
@@ -303,7 +320,16 @@ test('a search for marks that failed or was put off is named in the result of th
   useActiveReview().editReview(item, (draft) => ({ ...draft, deletedPageNumbers: [2] }));
   const plan = { matches: [], unlocated: [], signature: findingsSignature(item), paintsMasks: true };
   const writing = writeDocuments([{ item, plan } as never], { placeOf: async () => ({}) } as never, 'single');
-  (await page.next('desensitization:apply')).answer({ success: true, outputPath: '/出.pdf', result: {} });
+  (await page.next('desensitization:apply')).answer({
+    success: true,
+    outputPath: '/出.pdf',
+    result: {
+      textLayerNotDeleted: false,
+      _formatPreserved: true,
+      _formatPreserveError: null,
+      _formatPreserveErrorType: null,
+    },
+  });
   expect((await writing).items[0].notices).toMatchObject([{ title: '手写签名、印章自动检查未完成' }]);
 });
 

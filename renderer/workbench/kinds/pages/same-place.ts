@@ -11,6 +11,8 @@ import { withoutSpace } from '#shared/without-space.ts';
 
 /** The boxes of neighbouring lines often touch; a decision about one line must not silence the next. */
 const SAME_PLACE_SHARE = 0.5;
+/** Of another text, whatever sticks out would stay readable. */
+const OTHER_TEXT_SHARE = 0.9;
 
 const textOf = ({ original, text }: ReviewEntity) => withoutSpace((original || text).normalize('NFKC'));
 const isMoved = ({ meta }: ReviewEntity) => meta.userAdjusted === true || meta.rangeAdjusted === true;
@@ -53,7 +55,8 @@ function liesUnder(reviewed: ReviewEntity, found: ReviewEntity, isSameText: bool
   const boxes = comparableBoxes(found, reviewed);
   const covers = (cover: PlacedBox, box: PlacedBox) =>
     cover.pageNumber === box.pageNumber &&
-    intersectionArea(cover, box) > SAME_PLACE_SHARE * Math.min(areaOf(box), areaOf(isSameText ? cover : box));
+    intersectionArea(cover, box) >
+      (isSameText ? SAME_PLACE_SHARE * Math.min(areaOf(box), areaOf(cover)) : OTHER_TEXT_SHARE * areaOf(box));
   return boxes.length > 0 && boxes.every((box) => known.some((cover) => covers(cover, box)));
 }
 
@@ -62,6 +65,8 @@ export function isSamePdfRegion(reviewed: ReviewEntity, found: ReviewEntity): bo
   const occurrence = occurrenceOf(reviewed);
   if (occurrence && occurrence === occurrenceOf(found)) return true;
   const isSameText = textOf(reviewed) === textOf(found);
+  // A decision about a fragment says nothing about the whole name.
+  if (!isSameText && textOf(found).includes(textOf(reviewed))) return false;
   const hasPlace = !isMoved(reviewed) && boxesOnPages(reviewed).length > 0 && boxesOnPages(found).length > 0;
   const isSameRange = rangeOf(reviewed) !== '' && rangeOf(reviewed) === rangeOf(found);
   if (isSameText && isSameRange && (!hasPlace || reviewed.meta.ocrTextStart !== undefined)) return true;

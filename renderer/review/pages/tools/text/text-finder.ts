@@ -75,8 +75,10 @@ export function useTextFinder(
     wanted: TypedText,
     correctedBy?: OcrTextCorrection['source'],
   ): ReviewEntity[] {
+    // Also when nothing is added here: the text may stand on pages that are still to be read.
+    void feedback.sendRuntimeRuleUpdate(wanted, props.runtimeRuleScope ?? 'file');
     if (occurrences.length === 0) return [];
-    const added = findings.add(
+    return findings.add(
       occurrences.map(({ source, boxes, recognizedText }) => {
         const origin =
           source === 'ocr'
@@ -90,8 +92,6 @@ export function useTextFinder(
         return correctedBy ? applyOcrTextCorrection(entity, { ...correction, source: correctedBy }) : entity;
       }),
     );
-    if (added.length > 0) void feedback.sendRuntimeRuleUpdate(wanted, props.runtimeRuleScope ?? 'file');
-    return added;
   }
 
   function warnOfFailedPages(count: number): void {
