@@ -1,8 +1,8 @@
 // Places what was found in table cells in the running text of the document.
 
 import { lazily } from '#main/base/lazily.ts';
-import { countBefore } from '#shared/count-before.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { countBefore } from '#shared/count-before.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isPlausibleCellValueForType, maskTableCellValue } from './cells/cell-values.ts';
 import { indexTextPlaces, type TextPlaces } from './cells/text-places.ts';

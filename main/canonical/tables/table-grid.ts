@@ -1,5 +1,5 @@
-import { countBefore } from '#shared/count-before.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { countBefore } from '#shared/count-before.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { TableCell } from './word/docx-tables.ts';

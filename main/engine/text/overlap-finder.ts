@@ -1,5 +1,5 @@
-import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { countBefore } from '#shared/count-before.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** Answers which items share a character with a span, in the order in which they stand in the text. */
 export function overlapFinder<T>(

@@ -1,11 +1,11 @@
 // Masks drawn into the source PDF itself. The text below them stays in the file, so the result must never be
 // written for a user: every export goes through secure-pdf-renderer.ts.
 import type { PDFDocument, PDFPage } from '@cantoo/pdf-lib';
-import { type MaskStyle, resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
-import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { areaOf, centreXOf, centreYOf, clipRect } from '#shared/geometry/box-math.ts';
+import { type MaskStyle, resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
+import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { addRotations } from '#shared/geometry/rotation.ts';
 import { clamp } from '#shared/numbers.ts';
 import { askPdf } from '../library/pdf-document.ts';

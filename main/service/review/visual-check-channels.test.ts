@@ -2,10 +2,10 @@ import { PDFDocument } from '@cantoo/pdf-lib';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
-import { toPageTopBox } from '#shared/geometry/pdf-mask-geometry.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { holdsCentre } from '#shared/geometry/box-math.ts';
+import { toPageTopBox } from '#shared/geometry/pdf-mask-geometry.ts';
 import { drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
 import {
   cancelVisualTypes,

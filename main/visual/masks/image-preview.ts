@@ -5,9 +5,9 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { bottomOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { pseudonymOf } from './image-masks.ts';
 import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape } from './mask-drawing.ts';
-import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { openPicture, paintOnPicture } from './picture-canvas.ts';
 
 const BLUR_SIGMA = 18;

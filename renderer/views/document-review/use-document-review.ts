@@ -2,6 +2,7 @@
 import { useTimeoutFn } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
+import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
 import { useAudit } from './units/audit.ts';
 import { useBatchAdd } from './units/batch-add.ts';
@@ -9,7 +10,6 @@ import { useCompletion } from './units/completion.ts';
 import { useCorrections } from './units/corrections.ts';
 import { useDeletion } from './units/deletion.ts';
 import { useDrafts } from './units/drafts.ts';
-import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import { useFindings } from './units/findings.ts';
 import { useIntake } from './units/intake.ts';
 import { useMasking } from './units/masking.ts';

@@ -2,7 +2,12 @@ import { type ToastType, useToastStore } from '#renderer/shell/toast-store.ts';
 
 const FLOW_NOTICE_MS = 5000;
 
-export function showToast(title: string, type: ToastType = 'success', code?: string, timeoutMs?: number): void {
+export function showToast(
+  title: string,
+  type: ToastType = 'success',
+  code?: string,
+  timeoutMs?: number,
+): void {
   useToastStore().show({ type, title, code, timeoutMs });
 }
 

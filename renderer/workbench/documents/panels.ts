@@ -16,7 +16,9 @@ const NO_QUICK_RULE: QuickRule = { text: '', type: 'org_name', ruleType: 'whitel
 
 /** The panels that lie over every screen of the workbench. */
 export const usePanels = defineStore('workbench-panels', () => {
-  const shown = ref<'restore' | 'dictionary' | 'profile-guide' | 'profiles' | 'password-recovery' | null>(null);
+  const shown = ref<'restore' | 'dictionary' | 'profile-guide' | 'profiles' | 'password-recovery' | null>(
+    null,
+  );
   const quickRule = shallowRef(NO_QUICK_RULE);
   const profileChosen = createEventHook<string>();
 

@@ -2,11 +2,11 @@
 
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
 import { useLeaving } from './leaving.ts';
 import { workspaceErrorMessage } from './messages.ts';
 import { useOpening } from './opening.ts';
@@ -29,7 +29,9 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
   let wasRecoveryOffered = false;
 
   const busy = computed(() => workspace.busy || isOpening.value);
-  const needsPassword = computed(() => error.value !== '' && NEEDS_PASSWORD.includes(workspace.lastError?.code ?? ''));
+  const needsPassword = computed(
+    () => error.value !== '' && NEEDS_PASSWORD.includes(workspace.lastError?.code ?? ''),
+  );
 
   async function openReviewFileDialog(): Promise<void> {
     recentListLoading.value = true;

@@ -7,11 +7,11 @@ import {
   inheritedPseudonymRegistry,
   isCompletePseudonymProfile,
 } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
 import { useSession } from '../documents/session.ts';
 
 export const useReuse = defineStore('workbench-reuse', () => {
@@ -30,13 +30,16 @@ export const useReuse = defineStore('workbench-reuse', () => {
   /** Once a review has a snapshot, what was taken over lives on in it. */
   const corrections = computed<StoredCorrection[]>(
     () =>
-      workspace.snapshot?.workspaceCorrections ?? (reuseCorrections.value ? (record.value?.corrections ?? []) : []),
+      workspace.snapshot?.workspaceCorrections ??
+      (reuseCorrections.value ? (record.value?.corrections ?? []) : []),
   );
 
   const options = computed(() => {
     const listed = workspace.recent
       .filter((item) => item.fileExists)
-      .filter((item) => !item.reusableContentKnown || item.reusableCorrectionCount || item.reusablePseudonymCount)
+      .filter(
+        (item) => !item.reusableContentKnown || item.reusableCorrectionCount || item.reusablePseudonymCount,
+      )
       .map((item) => ({
         value: item.filePath,
         label: item.reusableContentKnown
@@ -128,7 +131,8 @@ export const useReuse = defineStore('workbench-reuse', () => {
   }
 
   function confirmReusedPseudonyms(): void {
-    reusePseudonymsConfirmed.value = record.value !== null && isCompletePseudonymProfile(record.value.pseudonyms);
+    reusePseudonymsConfirmed.value =
+      record.value !== null && isCompletePseudonymProfile(record.value.pseudonyms);
     error.value = reusePseudonymsConfirmed.value ? '' : '假名不能为空；同一内容的多个假名请选择一致后确认。';
   }
 
@@ -159,7 +163,8 @@ export const useReuse = defineStore('workbench-reuse', () => {
     options,
     refreshRecentWorkspaces,
     chooseReviewProfileFile,
-    chooseReuseReviewFile: (filePath: string) => (filePath ? readReviewProfileFile(filePath) : resetReuseState()),
+    chooseReuseReviewFile: (filePath: string) =>
+      filePath ? readReviewProfileFile(filePath) : resetReuseState(),
     reusedPseudonymToken,
     setReusedPseudonymToken,
     confirmReusedPseudonyms,

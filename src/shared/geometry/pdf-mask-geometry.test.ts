@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
+import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
 import { groupMasksByPage, normalizeMaskBoxes, toPageTopBox } from './pdf-mask-geometry.ts';
-import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 
 const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
 const BOX = { x: 100, y: 100, width: 60, height: 30 };

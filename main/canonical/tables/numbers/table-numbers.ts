@@ -1,8 +1,8 @@
 // What the place of a number in its table says about it: the labels that it stands under and beside, and whether its
 // column counts rows or ranks.
 import { lazily } from '#main/base/lazily.ts';
-import { countBefore } from '#shared/count-before.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { countBefore } from '#shared/count-before.ts';
 import { type GridCell, nearestAbove, nearestLeft, oncePer, type TableGrid } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {

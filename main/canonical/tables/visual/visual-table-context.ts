@@ -1,8 +1,8 @@
 // What the text around a rebuilt table, the table before it and its own headers say about its cells.
 
-import { countBefore } from '#shared/count-before.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { words } from '#main/entities/word-matching.ts';
+import { countBefore } from '#shared/count-before.ts';
 import { bottomOf, byTopThenLeft } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';

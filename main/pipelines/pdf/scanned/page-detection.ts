@@ -19,8 +19,8 @@ import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-l
 import { supplementScannedOrgConsistency } from '#main/entities/organisations/document-org-consistency.ts';
 import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
 import { mapScannedPositionMatch, type ScannedPageContext } from '#main/ocr/pages/match-location.ts';
-import { applyEvidenceScreenshotPatterns } from '../text/detection/evidence-patterns.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { applyEvidenceScreenshotPatterns } from '../text/detection/evidence-patterns.ts';
 import type { ScannedPage, ScannedRun } from './scanned-run.ts';
 
 /** Up to here the type of the document is told from all text so far. */

@@ -16,10 +16,10 @@ import {
   mergeMaskRegions,
 } from '#main/pipelines/pictures/image-masking.ts';
 import type { VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
-import { assertMasksPlaced } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { rectsShouldMerge } from '#shared/geometry/box-math.ts';
+import { assertMasksPlaced } from '#shared/geometry/pdf-mask-geometry.ts';
 import { chooseStrategy, detectScannedPage, supplementScannedPage } from './page-detection.ts';
 import { detectPageMarks, markRegions } from './page-marks.ts';
 import type { ScannedPageReader } from './page-reader.ts';

@@ -1,16 +1,19 @@
 // What the list of pseudonyms shows for its entries.
 import type { ChoiceOption } from '#renderer/design/control-types.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { groupBy } from '#shared/group-by.ts';
-import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import {
   type AmountDisplay,
   amountActionKind,
   isAmountFuzzAction,
   renderAmountByAction,
 } from '#renderer/review/model/amounts/render-amount.ts';
-import { type PseudonymPanelEntry, pseudonymEntryValue } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import {
+  type PseudonymPanelEntry,
+  pseudonymEntryValue,
+} from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { isCodeAmount, maskedTextForAction, policyTypeLabel } from '#renderer/review/policy/mask-actions.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 
 export const POLICY_LIST_TYPE_ORDER =
   `name_cn org_name phone id_card bank_card address email website_url uscc wechat_id plate_cn securities_account

@@ -1,5 +1,5 @@
-import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { PseudonymEntryPatch } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 
 /** The events of both settings panels. */
 export interface RulesPanelEvents {

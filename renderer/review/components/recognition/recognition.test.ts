@@ -48,7 +48,13 @@ test('a message that claims the end gives way to the text of the stage', () => {
 });
 
 test('a control event is no page of results', () => {
-  const event = { fileName: 'a.pdf', pageNumber: 1, matches: [], ocrMode: 'required' as const, ocrText: '全文' };
+  const event = {
+    fileName: 'a.pdf',
+    pageNumber: 1,
+    matches: [],
+    ocrMode: 'required' as const,
+    ocrText: '全文',
+  };
   expect(interpretPageProgressEvent(event)).toMatchObject({ ocrPage: true, fullText: null });
   expect(interpretPageProgressEvent({ ...event, phase: 'text_ready' })).toMatchObject({
     ocrPage: false,

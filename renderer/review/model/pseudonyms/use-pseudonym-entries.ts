@@ -1,12 +1,12 @@
 // The pseudonyms of one review screen: their entries, what the preview shows, and the approval before an export.
 import { computed, type Ref, ref, shallowRef } from 'vue';
+import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
+import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
-import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import type { AmountMeta } from '../amounts/amount-context.ts';
 import { type AmountDisplay, amountActionKind, amountDisplayOf } from '../amounts/render-amount.ts';
 import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';

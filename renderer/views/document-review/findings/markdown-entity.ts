@@ -3,6 +3,7 @@ import { splitBlankEdges } from '#renderer/review/model/entities/text/blank-text
 import { makePseudonymKey, normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { PseudonymEntryMap } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { asUserAdded, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
@@ -15,7 +16,6 @@ import {
   type SourceMap,
   scannedTextAt,
 } from './markdown-coordinates.ts';
-import { asUserAdded, isUserAddedReviewEntity } from '#renderer/review/screen/review-state.ts';
 import { collectExactTextMatches } from './text-matches.ts';
 
 const DEFAULT_SCORE = 0.8;

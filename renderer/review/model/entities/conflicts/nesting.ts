@@ -1,11 +1,11 @@
 // What it means that one finding of a text lies inside another.
 
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
-import { unquotedName } from '#shared/entities/org-suffix.ts';
 import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
+import { unquotedName } from '#shared/entities/org-suffix.ts';
 import { withoutBlanks } from '../text/blank-text.ts';
 
 const TABLE_ORIGIN = /table_context|docx_table|visual_table/i;

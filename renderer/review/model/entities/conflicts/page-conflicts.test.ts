@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { entityAt } from '#tests/helpers/review-entities.ts';
 import type { ReviewEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
+import { entityAt } from '#tests/helpers/review-entities.ts';
 import { analyzeEntityConflicts, isSuppressedPdfCandidate } from './page-conflicts.ts';
 
 function boxed(

@@ -1,13 +1,13 @@
 // Findings of PDFs and pictures, in the form in which they are compared with each other.
 
+import { normalizeText } from '#renderer/review/model/entity-keys.ts';
+import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { areaOf, intersectionArea, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, PlacedBox } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
-import { normalizeText } from '#renderer/review/model/entity-keys.ts';
-import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { entitySpanOf, spanContains } from '../text/text-ranges.ts';
 
 /** Shares of the smaller box. */

@@ -2,13 +2,13 @@
 import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
 import { getRecognizedEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { type Emphasis, emphasize } from '#renderer/views/document-review/marks/mark-layer.ts';
+import { applyEntityHighlightColors } from '#renderer/views/document-review/marks/text-run.ts';
+import type { DocxSurfaceProps } from '#renderer/views/document-review/surface-contract.ts';
 import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import { scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { type Emphasis, emphasize } from '#renderer/views/document-review/marks/mark-layer.ts';
-import { applyEntityHighlightColors } from '#renderer/views/document-review/marks/text-run.ts';
-import type { DocxSurfaceProps } from '#renderer/views/document-review/surface-contract.ts';
 import { foldForAlignment, readTextLines } from '../alignment.ts';
 import { boxOfTextInLine } from './ocr-boxes.ts';
 

@@ -1,8 +1,8 @@
 // Dragging a rectangle on a picture.
 import { type Ref, watch } from 'vue';
+import type { DrawnPictureRegion } from '#renderer/views/document-review/surface-contract.ts';
 import type { Point, Rect } from '#shared/geometry/boxes.ts';
 import { clamp } from '#shared/numbers.ts';
-import type { DrawnPictureRegion } from '#renderer/views/document-review/surface-contract.ts';
 import { type DrawnPicture, placeInPercent } from './picture-layer.ts';
 
 /** In pixels; less is a slip of the hand. */
