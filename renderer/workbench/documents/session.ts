@@ -6,7 +6,7 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { BatchItem } from './batch-item.ts';
 import { useDocuments } from './documents.ts';
 
-type Handler<Args extends unknown[]> = (...args: Args) => void | Promise<unknown>;
+type Handler<Args extends unknown[]> = (...args: Args) => unknown;
 
 function createHook<Args extends unknown[]>() {
   const handlers = new Set<Handler<Args>>();
