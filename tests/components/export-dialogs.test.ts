@@ -7,7 +7,12 @@ const buttonsOf = (page: Page) =>
   page.$$eval('footer button', (all) => all.map((one) => one.textContent?.trim()));
 
 test('the batch dialog: a blocked mode says so, Escape closes the menu alone, and preparing locks the rows', async () => {
-  const row = { mode: 'default_star', pseudonymTableName: '', hasSelectivePseudonymReady: false };
+  const row = {
+    mode: 'default_star',
+    modeLabel: '半 * 号脱敏',
+    pseudonymTableName: '',
+    hasSelectivePseudonymReady: false,
+  };
   const items = [
     { ...row, id: 'a', fileName: 'a.docx', fileKind: 'docx' },
     { ...row, id: 'b', fileName: 'b.md', fileKind: 'markdown' },
@@ -53,7 +58,7 @@ test('a result shows what stayed readable as text, and stays until the review fi
     props: { ...props, headline: { tone: 'error', title: '仍有内容未脱敏' }, width: 600, reviewFileText: '' },
   });
   const { page } = dialog;
-  expect(await buttonsOf(page)).toEqual(['生成脱敏报告', '打开目录', '返回审查', '不保存', '保存审查']);
+  expect(await buttonsOf(page)).toEqual(['生成脱敏报告', '返回审查', '打开目录', '不保存', '保存审查']);
   await page.keyboard.press('Escape');
   await press(page, '返回审查');
   expect([await dialog.emitted('close'), await dialog.emitted('return-to-review')]).toEqual([[], [[]]]);
