@@ -1,27 +1,13 @@
 // What the correction dialog shows and offers in each of its situations.
 import type { EntityType } from '#shared/entities/entity-type.ts';
+import { ENTITY_TYPE_IDS } from '#shared/profiles/desensitization-profile.ts';
 
-export const CORRECTION_TYPES: readonly EntityType[] = [
-  'name_cn',
-  'org_name',
-  'id_card',
-  'phone',
-  'bank_card',
-  'address',
-  'email',
-  'website_url',
-  'uscc',
-  'wechat_id',
-  'plate_cn',
-  'securities_account',
-  'case_number',
-  'cert_no',
-  'patent_no',
-  'filing_no',
-  'contract_amount',
-  'seal',
-  'other',
-];
+/** These hold no text that could be corrected. */
+const WITHOUT_TEXT: readonly EntityType[] = ['signature', 'face', 'qr_code'];
+
+export const CORRECTION_TYPES: readonly EntityType[] = ENTITY_TYPE_IDS.filter(
+  (type) => !WITHOUT_TEXT.includes(type),
+);
 
 export const CORRECTION_SCOPES = [
   { value: 'occurrence', title: '仅修改此处', note: '只修改当前高亮实体' },
