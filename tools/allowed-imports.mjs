@@ -36,7 +36,8 @@ export const ALLOWED_IMPORTS = {
   'main/engine': UP_TO_1,
   'main/canonical': UP_TO_2,
   'main/office': UP_TO_3,
-  'main/markdown': UP_TO_3,
+  // Its copies of Word files read the file's paragraphs and pages.
+  'main/markdown': [...UP_TO_3, 'main/office'],
   'main/tables': UP_TO_3,
   'main/ocr': UP_TO_3,
   'main/visual': [...UP_TO_3, 'main/ocr'],

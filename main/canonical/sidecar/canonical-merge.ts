@@ -11,6 +11,12 @@ import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PageWatermarkFingerprint } from '#shared/pdf/source-page.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { textCoverage } from '../text-coverage.ts';
+import {
+  canonicalPageNumbers,
+  canonicalUnitPageNumber,
+  isPdfCanonical,
+  positivePage,
+} from './canonical-pages.ts';
 
 type Sidecar = CanonicalDocumentSidecar;
 type MaybeSidecar = Sidecar | null | undefined;
@@ -20,7 +26,6 @@ export interface PageMergeOptions {
   replacePageNumbers?: Iterable<number>;
 }
 
-const PDF_FILE_TYPES = new Set(['pdf', 'mixed', 'scanned_pdf']);
 const PAGE_MERGE_CONTRACT = 'canonical-page-merge-0.1';
 const PARTIAL_PAGES_WARNING = 'partial-pages-merged';
 const DEFAULT_TEXT_COVERAGE = 0.98;
@@ -53,24 +58,6 @@ export function canonicalDocumentRichness(document: MaybeSidecar): number {
   return document.units.reduce((score, unit) => score + unitScore(unit), PAGE_SCORE * pages);
 }
 
-function positivePage(value: unknown): number | undefined {
-  const page = Math.floor(Number(value ?? Number.NaN));
-  return Number.isFinite(page) && page > 0 ? page : undefined;
-}
-
-function pageOfUnit(unit: CanonicalSidecarUnit): number {
-  return positivePage(unit.pageNumber ?? unit.anchors?.[0]?.pageNumber) ?? 1;
-}
-
-function pagesOf(document: Sidecar): number[] {
-  const pages = new Set(document.units.map(pageOfUnit));
-  for (const record of document.pages ?? []) {
-    const page = positivePage(record.pageNumber);
-    if (page !== undefined) pages.add(page);
-  }
-  return [...pages].sort((a, b) => a - b);
-}
-
 /** What one document holds of one page. */
 interface PageContent {
   units: CanonicalSidecarUnit[];
@@ -79,8 +66,10 @@ interface PageContent {
 }
 
 function contentByPage(document: Sidecar): Map<number, PageContent> {
-  const contents = new Map<number, PageContent>(pagesOf(document).map((page) => [page, { units: [] }]));
-  for (const unit of document.units) contents.get(pageOfUnit(unit))?.units.push(unit);
+  const contents = new Map<number, PageContent>(
+    canonicalPageNumbers(document).map((page) => [page, { units: [] }]),
+  );
+  for (const unit of document.units) contents.get(canonicalUnitPageNumber(unit))?.units.push(unit);
   for (const record of document.pages ?? []) {
     const content = contents.get(positivePage(record.pageNumber) ?? 0);
     if (content) content.record ??= record;
@@ -114,7 +103,7 @@ export function mergeCanonicalDocumentsByPage(
   if (!base || isEmpty(base)) return incoming ?? null;
   if (!incoming || isEmpty(incoming)) return base;
   const richer = canonicalDocumentRichness(incoming) >= canonicalDocumentRichness(base) ? incoming : base;
-  if (!PDF_FILE_TYPES.has(base.fileType) || !PDF_FILE_TYPES.has(incoming.fileType)) return richer;
+  if (!isPdfCanonical(base) || !isPdfCanonical(incoming)) return richer;
 
   const replaced = positivePages(options.replacePageNumbers);
   const basePages = contentByPage(base);
@@ -222,7 +211,7 @@ function protectedPages(document: MaybeSidecar): number[] {
   if (document?.extractionMeta?.pdfSourceVersion !== PDF_SOURCE_PIPELINE_VERSION) return [];
   return document.watermarks
     ? document.watermarks.pages.map((record) => record.pageNumber)
-    : pagesOf(document);
+    : canonicalPageNumbers(document);
 }
 
 export function mergeAccumulatedPdfOcrCanonical(
@@ -237,11 +226,11 @@ export function mergeAccumulatedPdfOcrCanonical(
   if (shielded.size === 0 || !recognised) {
     return mergeCanonicalDocumentsByPage(accumulated, recognised, options);
   }
-  const open = new Set(pagesOf(recognised).filter((page) => !shielded.has(page)));
+  const open = new Set(canonicalPageNumbers(recognised).filter((page) => !shielded.has(page)));
   if (open.size === 0) return accumulated ?? null;
   const remaining = {
     ...recognised,
-    units: recognised.units.filter((unit) => open.has(pageOfUnit(unit))),
+    units: recognised.units.filter((unit) => open.has(canonicalUnitPageNumber(unit))),
     pages: recognised.pages?.filter((record) => open.has(positivePage(record.pageNumber) ?? 0)),
   };
   return mergeCanonicalDocumentsByPage(accumulated, remaining, {
@@ -252,7 +241,10 @@ export function mergeAccumulatedPdfOcrCanonical(
 /** The share of an expected text that a document holds, from 0 to 1. */
 export function canonicalTextCoverage(document: MaybeSidecar, expected: string): number {
   const units = [...(document?.units ?? [])].sort(
-    (a, b) => a.order - b.order || pageOfUnit(a) - pageOfUnit(b) || a.globalStart - b.globalStart,
+    (a, b) =>
+      a.order - b.order ||
+      canonicalUnitPageNumber(a) - canonicalUnitPageNumber(b) ||
+      a.globalStart - b.globalStart,
   );
   return textCoverage(
     document?.text ?? '',

@@ -8,12 +8,12 @@ import type {
   MarkdownSourcePagesStatus,
 } from '#bridge/contract/export.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
-import { app } from '#platform/app.ts';
 import type {
   MarkdownCandidateFailure,
   MarkdownExportResult,
-  MarkdownSanitization,
-} from './writers/markdown-converter.ts';
+  MarkdownSanitizationSummary,
+} from '#main/markdown/copy/records/export-request.ts';
+import { app } from '#platform/app.ts';
 
 export const MARKDOWN_EXPORT_LOG = 'markdown-export.log';
 const DOCX_EXPORT_LOG = 'docx-export.log';
@@ -65,7 +65,7 @@ export interface MarkdownOutcomeContext extends Partial<MarkdownFailureClasses> 
   conversionDurationMs?: number;
   peakMemoryBytes?: number;
   outputSha256?: string;
-  sanitization?: MarkdownSanitization;
+  sanitization?: MarkdownSanitizationSummary;
   diagnostics?: unknown;
 }
 

@@ -6,6 +6,7 @@ import type {
   ReviewInputSnapshot,
 } from '#bridge/contract/export.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import type { MarkdownSourceKind } from '#main/markdown/copy/records/export-request.ts';
 import { createMarkdownDiagnosticId } from '#main/markdown/markdown-commit.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
@@ -15,7 +16,7 @@ import { isRejectedMatch, matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import type { CanonicalDocumentSidecar, PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { normalizeRegionAmount, sharedRegionShare } from '#shared/pdf/region-amount-rules.ts';
-import type { MarkdownConverter, MarkdownExportRequest } from './writers/markdown-converter.ts';
+import type { MarkdownConverter } from './writers/markdown-converter.ts';
 
 const SHA256_HEX = /^[0-9a-f]{64}$/;
 /** The share of the larger box from which two boxes show the same amount. */
@@ -102,7 +103,7 @@ export interface SanitizedCanonicalDocument {
 
 export interface TextSanitizer extends Pick<MarkdownConverter, 'normalizeReviewedMatchCoordinates'> {
   sanitizeCanonicalForMarkdown(input: {
-    sourceKind: MarkdownExportRequest['sourceKind'];
+    sourceKind: MarkdownSourceKind;
     fileName: string;
     originalText: string;
     canonicalDocument: CanonicalDocumentSidecar;

@@ -3,10 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
+import type {
+  MarkdownExportRequest,
+  MarkdownExportResult,
+} from '#main/markdown/copy/records/export-request.ts';
 import { markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import type { MessageBoxOptions } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { MarkdownConverter, MarkdownExportRequest, MarkdownExportResult } from './markdown-converter.ts';
+import type { MarkdownConverter } from './markdown-converter.ts';
 import { exportAsMarkdown } from './markdown-export.ts';
 import type { ApplyTask } from './task.ts';
 

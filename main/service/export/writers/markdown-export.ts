@@ -4,7 +4,13 @@
 import { join } from 'node:path';
 import type { MarkdownExportReport } from '#bridge/contract/export.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import type {
+  MarkdownExportRequest,
+  MarkdownExportResult,
+  MarkdownExportStage,
+} from '#main/markdown/copy/records/export-request.ts';
 import { commitMarkdownBuffer, preflightMarkdownDestination } from '#main/markdown/markdown-commit.ts';
+import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -14,12 +20,7 @@ import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts'
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { classifyMarkdownExportFailures } from '../export-logs.ts';
 import { assertReviewCurrent, hasReviewToCheck, regionEvidenceOf } from '../export-prechecks.ts';
-import type {
-  MarkdownConverter,
-  MarkdownExportRequest,
-  MarkdownExportResult,
-  MarkdownExportStage,
-} from './markdown-converter.ts';
+import type { MarkdownConverter } from './markdown-converter.ts';
 import { withRestoreGroups } from './pseudonyms.ts';
 import { reviewTargetsOf } from './review-targets.ts';
 import { markdownCommitOptions, parentWindow } from './save-dialogs.ts';
@@ -41,7 +42,7 @@ export interface MarkdownExportInput {
   canonicalDocument?: CanonicalDocumentSidecar;
   originalText?: string;
   /** Word: where its pages begin. */
-  officeSourcePages?: unknown;
+  officeSourcePages?: OfficeSourcePage[];
   matches: PIIMatch[];
 }
 
@@ -170,14 +171,17 @@ function buildRequest(
   };
 }
 
-export type ReadDocxSourcePages = (docx: Uint8Array, options: { signal: AbortSignal }) => Promise<unknown>;
+export type ReadDocxSourcePages = (
+  docx: Uint8Array,
+  options: { signal: AbortSignal },
+) => Promise<OfficeSourcePage[] | undefined>;
 
 /** The output can do without page numbers. */
 export async function readSourcePages(
   task: ApplyTask,
   docx: Uint8Array,
   read: ReadDocxSourcePages,
-): Promise<unknown> {
+): Promise<OfficeSourcePage[] | undefined> {
   stageReport(task, 'markdown-pages', '正在核对原文页码与正文位置…');
   if (task.legacyOffice?.sourcePages) return task.legacyOffice.sourcePages;
   const { signal } = task;

@@ -2,6 +2,7 @@
 // Word or Markdown file.
 
 import { selectRichestCanonicalDocument } from '#main/canonical/sidecar/canonical-merge.ts';
+import type { MarkdownSourceKind } from '#main/markdown/copy/records/export-request.ts';
 import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
 import type { DocumentResult } from '#main/pipelines/document-results.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
@@ -15,7 +16,7 @@ import { textOf } from '#shared/unknown-values.ts';
 import { assertEntitiesLocated, assertPdfTextAnchors, type TextSanitizer } from '../export-prechecks.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { dropDuplicateBoxes } from './duplicate-boxes.ts';
-import type { MarkdownConverter, MarkdownExportRequest } from './markdown-converter.ts';
+import type { MarkdownConverter } from './markdown-converter.ts';
 import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';
 import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
@@ -185,7 +186,7 @@ async function renderSecurePdf(task: ApplyTask, matches: PIIMatch[]): Promise<Ui
 function sourceKindOf(
   pdfType: string | undefined,
   document: CanonicalDocumentSidecar | undefined,
-): MarkdownExportRequest['sourceKind'] {
+): MarkdownSourceKind {
   if (pdfType === 'scanned') return 'scanned-pdf';
   if (pdfType === 'hybrid') return 'mixed-pdf';
   if (document?.fileType === 'scanned_pdf') return 'scanned-pdf';

@@ -1,0 +1,34 @@
+// What a page is made of, as its Markdown is expected to show it.
+export type StructureBlockKind = 'title' | 'heading' | 'field' | 'list' | 'paragraph' | 'table';
+
+export interface StructureLayoutCell {
+  rowIndex: number;
+  colIndex: number;
+  rowSpan: number;
+  colSpan: number;
+  unitIds: string[];
+}
+
+export interface StructureLayoutTable {
+  rowCount: number;
+  colCount: number;
+  cells: StructureLayoutCell[];
+}
+
+export interface StructureLayoutBlock {
+  /** "page-3-block-0" */
+  blockId: string;
+  pageNumber: number;
+  kind: StructureBlockKind;
+  unitIds: string[];
+  /** A table drawn with bars in plain text. */
+  virtualColumnCount?: number;
+  pageNumberNoise?: true;
+  headingLevel?: number;
+  table?: StructureLayoutTable;
+
+  // Word files, whose tables run over their pages
+  sourceTableId?: string;
+  repeatedHeader?: boolean;
+  splitTableRow?: boolean;
+}

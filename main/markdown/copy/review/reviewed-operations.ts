@@ -1,0 +1,190 @@
+// Each reviewed text as one instruction: which text stands where, and what takes its place. The operations are what
+// a Markdown copy is made by and accounted for with.
+
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
+import { isFiniteNumber, isObject, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { markdownCompactText } from '../text-forms.ts';
+
+export interface ReviewedOperation {
+  operationId: string;
+  entityType?: string;
+  /** The text to hide. */
+  original: string;
+  masked: string;
+  pageNumber?: number;
+  /** Into the text that was reviewed; not always true to it. */
+  sourceStart?: number;
+  sourceEnd?: number;
+  /** The place of its match in the review's list. */
+  occurrenceOrder: number;
+  contextBefore?: string;
+  contextAfter?: string;
+  bboxes?: PageBox[];
+  /** An amount that was read from a selected region. */
+  regionAmountOnly?: true;
+  /** Its place on the page is not certain. */
+  physicalAnchorUnresolved?: true;
+  /** Drawn by hand: only its boxes say where it is. */
+  manualGeometricAnchor?: true;
+}
+
+/** The page adds the fields of its review entity. */
+export type ReviewedMatch = PIIMatch & { id?: string | number; startOffset?: number; endOffset?: number };
+
+const CONTEXT_LENGTH = 32;
+const SEAL_TYPES = new Set(['seal', 'signature_seal']);
+const ONLY_STARS = /^\*+$/;
+
+const isSeal = (match: PIIMatch) => SEAL_TYPES.has(String(match.type ?? '').toLowerCase());
+const metaOf = ({ meta }: PIIMatch): PIIMatchMeta => meta ?? {};
+
+export function isManualRegionMatch(match: PIIMatch): boolean {
+  const { manual, manualRegionOnly, no_text_replace: isNoText } = metaOf(match);
+  return manual === true && (manualRegionOnly === true || isSeal(match) || isNoText === true);
+}
+
+export function isVisualOnlyMatch(match: PIIMatch): boolean {
+  return (isSeal(match) || metaOf(match).no_text_replace === true) && !isManualRegionMatch(match);
+}
+
+export function buildReviewedOperations(
+  matches: readonly ReviewedMatch[],
+  sourceText = '',
+): ReviewedOperation[] {
+  if (!Array.isArray(matches)) return [];
+  const operations = matches.flatMap((match, index) => operationOf(match, index, sourceText) ?? []);
+  return withoutRepeats(operations);
+}
+
+function operationOf(match: ReviewedMatch, index: number, sourceText: string): ReviewedOperation | undefined {
+  const meta = metaOf(match);
+  if (meta.regionAmountStatus === 'pending' || isVisualOnlyMatch(match)) return undefined;
+  const original = originalOf(match);
+  const masked = trimmedTextOf(match.masked);
+  if (!original || !masked) return undefined;
+  const sourceStart = numberFrom(match.position?.start ?? match.startOffset);
+  const sourceEnd = numberFrom(match.position?.end ?? match.endOffset);
+  const bboxes = boxesOf(match);
+  const pageNumber = numberFrom(match.pageNumber);
+  return {
+    operationId: match.id === undefined ? `${match.type || 'entity'}:${index}` : String(match.id),
+    ...(match.type && { entityType: match.type }),
+    original,
+    masked,
+    ...(pageNumber !== undefined && { pageNumber }),
+    ...(sourceStart !== undefined && { sourceStart }),
+    ...(sourceEnd !== undefined && { sourceEnd }),
+    occurrenceOrder: index,
+    ...contextsOf(meta, original, sourceText, sourceStart, sourceEnd),
+    ...(bboxes.length > 0 && { bboxes }),
+    ...(meta.regionAmountBatchId !== undefined && { regionAmountOnly: true }),
+    ...(meta.pdfRegionCoordinatesUnresolved === true && { physicalAnchorUnresolved: true }),
+    ...(isManualRegionMatch(match) && { manualGeometricAnchor: true }),
+  };
+}
+
+function originalOf(match: PIIMatch): string {
+  const restored = trimmedTextOf(metaOf(match).restoreOriginal);
+  if (restored && !ONLY_STARS.test(restored)) return restored;
+  return trimmedTextOf(match.original) || trimmedTextOf(match.text);
+}
+
+function numberFrom(value: unknown): number | undefined {
+  const number = value === undefined ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? number : undefined;
+}
+
+/** What stands around the text tells equal texts apart. */
+function contextsOf(
+  meta: PIIMatchMeta,
+  original: string,
+  sourceText: string,
+  start = -1,
+  end = -1,
+): Pick<ReviewedOperation, 'contextBefore' | 'contextAfter'> {
+  const isVerified =
+    start >= 0 &&
+    end > start &&
+    markdownCompactText(sourceText.slice(start, end)) === markdownCompactText(original);
+  const contextBefore =
+    textOf(meta.contextBefore) ||
+    (isVerified ? sourceText.slice(Math.max(0, start - CONTEXT_LENGTH), start) : '');
+  const contextAfter =
+    textOf(meta.contextAfter) || (isVerified ? sourceText.slice(end, end + CONTEXT_LENGTH) : '');
+  return { ...(contextBefore && { contextBefore }), ...(contextAfter && { contextAfter }) };
+}
+
+export function isValidRect(value: unknown): value is Rect {
+  if (!isObject(value)) return false;
+  const { x, y, width, height } = value;
+  return [x, y, width, height].every(isFiniteNumber) && Number(width) > 0 && Number(height) > 0;
+}
+
+function boxesOf({ bbox, bboxes, meta }: PIIMatch): PageBox[] {
+  const ofAmount = meta?.regionAmountSourceBbox;
+  const given = ofAmount ? [ofAmount] : [bboxes, bbox, meta?.bboxes, meta?.bbox].flat();
+  return given.filter(isValidRect).map((box) => ({ ...box }));
+}
+
+/** Two detectors may report the same text, one of them less of it. */
+function withoutRepeats(operations: readonly ReviewedOperation[]): ReviewedOperation[] {
+  const lengthOf = ({ sourceStart = 0, sourceEnd = 0 }: ReviewedOperation) => sourceEnd - sourceStart;
+  const byLength = [...operations].sort(
+    (a, b) => lengthOf(b) - lengthOf(a) || a.occurrenceOrder - b.occurrenceOrder,
+  );
+  const kept = new KeptOperations();
+  for (const operation of byLength) if (!kept.holds(operation)) kept.add(operation);
+  return operations.filter((operation) => kept.all.has(operation));
+}
+
+interface Placed {
+  operation: ReviewedOperation;
+  start: number;
+  end: number;
+  text: string;
+}
+
+const BUCKET_LENGTH = 256;
+
+/** Kept operations by type, page and stretch of the text, so that each is compared only with its neighbours. */
+class KeptOperations {
+  readonly all = new Set<ReviewedOperation>();
+  readonly #buckets = new Map<string, Placed[]>();
+
+  add(operation: ReviewedOperation): void {
+    this.all.add(operation);
+    const placed = placedOf(operation);
+    if (!placed) return;
+    for (let slot = slotOf(placed.start); slot <= slotOf(placed.end); slot++) {
+      const key = bucketKey(operation, slot);
+      const bucket = this.#buckets.get(key);
+      if (bucket) bucket.push(placed);
+      else this.#buckets.set(key, [placed]);
+    }
+  }
+
+  /** Whether a kept operation says the same, or the same and more. */
+  holds(operation: ReviewedOperation): boolean {
+    const placed = placedOf(operation);
+    if (!placed) return false;
+    const { start, end, text } = placed;
+    const neighbours = this.#buckets.get(bucketKey(operation, slotOf(start))) ?? [];
+    return neighbours.some((other) => {
+      const isSame = other.start === start && other.end === end;
+      if (isSame && other.text === text) return other.operation.masked === operation.masked;
+      const isAround = other.start <= start && other.end >= end;
+      return isAround && other.text.length > text.length && other.text.includes(text);
+    });
+  }
+}
+
+const slotOf = (offset: number) => Math.floor(offset / BUCKET_LENGTH);
+const bucketKey = ({ entityType, pageNumber }: ReviewedOperation, slot: number) =>
+  `${entityType} ${pageNumber ?? ''} ${slot}`;
+
+function placedOf(operation: ReviewedOperation): Placed | undefined {
+  const { entityType, sourceStart: start, sourceEnd: end, original } = operation;
+  if (!entityType || start === undefined || end === undefined) return undefined;
+  return { operation, start, end, text: markdownCompactText(original) };
+}
