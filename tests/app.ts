@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { DEVELOPMENT_SWITCH } from '#platform/run-mode.ts';
 import { sleep } from '#shared/sleep.ts';
+import { openDisplay } from './helpers/display.ts';
 
 const START_LIMIT_MS = 40_000;
 const STOP_LIMIT_MS = 5_000;
@@ -68,17 +69,17 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
   const control = join(userData, 'test-control');
   const portFile = join(userData, 'browser', 'DevToolsActivePort');
   const entry = join(process.env.MORVEK_DIST!, 'main', 'shell', 'entry.js');
-  const display = options.headless ? '' : (process.env.MORVEK_TEST_DISPLAY ?? '');
+  const display = options.headless ? undefined : await openDisplay();
   rmSync(control, { recursive: true, force: true });
   rmSync(portFile, { force: true });
   mkdirSync(join(control, 'answers'), { recursive: true });
-  if (display) writeFileSync(join(control, 'show-windows'), '');
+  if (display?.name) writeFileSync(join(control, 'show-windows'), '');
   const dialogs = createDialogs(control);
   for (const answer of options.answers ?? []) dialogs.answer(answer as number);
 
   const env: NodeJS.ProcessEnv = {
     ...process.env,
-    DISPLAY: display,
+    DISPLAY: display?.name ?? '',
     WAYLAND_DISPLAY: '',
     MORVEK_DEV_USER_DATA_PATH: userData,
     MORVEK_TEST_CONTROL: control,
@@ -97,6 +98,7 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
     clearTimeout(limit);
     // It writes its profile away before it ends.
     while (browserPid !== undefined && isRunning(browserPid)) await sleep(20);
+    display?.close();
     if (!keepData) rmSync(userData, { recursive: true, force: true });
   };
 
