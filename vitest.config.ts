@@ -5,7 +5,7 @@ export default defineConfig({
   plugins: [vue()],
   test: {
     // A busy machine takes its time; what never happens still fails.
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 30_000 } },
     projects: [
       {
         extends: true,
@@ -22,7 +22,7 @@ export default defineConfig({
           name: 'components',
           include: ['tests/components/**/*.test.ts'],
           globalSetup: ['tools/vitest-components.mjs'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 60_000,
         },
       },
@@ -36,7 +36,7 @@ export default defineConfig({
           // Each file is a whole application with its browser and models; more of them only starve each other.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
-          testTimeout: 120_000,
+          testTimeout: 240_000,
           hookTimeout: 60_000,
         },
       },

@@ -80,7 +80,7 @@ async function seesBoxesOn(place: Rect, pageNumbers: number[]): Promise<void> {
   for (const pageNumber of [...PAGES].reverse()) {
     await app.page.$eval(`[data-page="${pageNumber}"]`, (page) => page.scrollIntoView({ block: 'nearest' }));
     const count = async () => (await look(pageNumber)).boxes.filter((box) => holdsCentre(box, place)).length;
-    await expect.poll(count, { timeout: 15_000 }).toBe(pageNumbers.includes(pageNumber) ? 1 : 0);
+    await expect.poll(count).toBe(pageNumbers.includes(pageNumber) ? 1 : 0);
   }
 }
 
@@ -119,7 +119,7 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
   await user.presses('矩形补录');
   await drawsAround(inkOf('蓝鲸项目'));
   const typed = () => app.page.$eval('[aria-modal=true] input', (input) => input.value);
-  await expect.poll(typed, { timeout: 15_000 }).toBe('蓝鲸项目');
+  await expect.poll(typed).toBe('蓝鲸项目');
   await user.presses('此处添加');
   await seesBoxesOn(inkOf('蓝鲸项目'), [1]);
 
@@ -191,4 +191,4 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
     expect(await brightnessAt(exported, text), text).toBeLessThan(0.02);
   expect(String(execFileSync('pdftotext', [output, '-']))).not.toContain('Orion');
   expect(await brightnessAt(exported, '已经取消')).toBeGreaterThan(0.7);
-}, 120_000);
+});

@@ -7,7 +7,7 @@ import { temporaryFolder } from './helpers/temporary-folder.ts';
 
 const OPERATOR_PASSWORD = 'twelve-chars';
 
-test('a forgotten password is reset with a file from the signing page', { timeout: 120_000 }, async () => {
+test('a forgotten password is reset with a file from the signing page', async () => {
   const folder = await temporaryFolder();
   const desk = await openSigningPage(folder);
   const shows = (text: string) => expect.poll(desk.text).toContain(text);

@@ -78,7 +78,6 @@ test.skipIf(!isLinux)('the keys lock with the screen and before sleep', async ()
 
 test.skipIf(!isLinux)(
   "the user's run gets through a pseudonymised export and its restore without a keyring, and says that this is weaker",
-  { timeout: 120_000 },
   async () => {
     const home = makeFolder();
     const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];

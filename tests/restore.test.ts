@@ -209,7 +209,7 @@ test('two Word batches at once replace no file of each other', async () => {
   const tokens = [await prove(), await prove()];
   await Promise.all(tokens.map((authToken) => restore('restoreDocxBatch', word, { ...request, authToken })));
   expect(readdirSync(at('同时'))).toHaveLength(2);
-}, 120_000);
+});
 
 test('Markdown comes back, alone and in a batch', async () => {
   const inputPath = at('回件.md');

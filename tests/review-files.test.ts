@@ -159,9 +159,7 @@ test('a project is saved, and exported from its file when the originals are gone
   await expectExportable(opened);
 });
 
-test('an autosaved project is offered after a kill, and not after a close', {
-  timeout: 120_000,
-}, async () => {
+test('an autosaved project is offered after a kill, and not after a close', async () => {
   // A run of its own: detection keeps a plain copy of a Word file, which after a kill stays until the next start.
   await app.stop({ keepData: true });
   app = await startTestApp({ userData: app.userData });
@@ -223,9 +221,9 @@ test('a plain file migrates; one that is too large to open is offered that', asy
   });
   expect(app.dialogs.asked().at(-1)?.defaultPath).toBe(pathOf('旧_V2.qav'));
   expect(readFileSync(sourceFilePath).equals(large)).toBe(true);
-}, 120_000);
+});
 
-test('a project that outgrows the second layout goes to the third', { timeout: 120_000 }, async () => {
+test('a project that outgrows the second layout goes to the third', async () => {
   writeFileSync(pathOf('a.pdf'), sourceBytesOf('a'));
   const request = {
     ...contentOf(projectOf([scanDocument('a')]), { a: await registerFile(app.page, pathOf('a.pdf')) }),
@@ -246,9 +244,7 @@ test('a project that outgrows the second layout goes to the third', { timeout: 1
   expect(outcome).toEqual(['v3', 'v3', 7000, 3300]);
 });
 
-test('under another profile only a transfer copy opens, with its password', {
-  timeout: 120_000,
-}, async () => {
+test('under another profile only a transfer copy opens, with its password', async () => {
   app.dialogs.answer([filePath]);
   expect(await ask('createTransfer', { filePath })).toMatchObject({
     error: { code: 'QAV_TRANSFER_TARGET_CONFLICT' },

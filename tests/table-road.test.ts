@@ -21,7 +21,6 @@ type Excel = NonNullable<typeof window.pelno>['excel'];
 type Call = Exclude<keyof Excel, `on${string}`>;
 
 const PASSWORD = 'table-密码';
-const SLOW = { timeout: 120_000 };
 const enabledTypes = ['name_cn', 'phone', 'id_card'];
 const PEOPLE = [
   ['王建国', '13812345678', '11010519491231002X'],
@@ -133,7 +132,6 @@ test.each([
   ['csv', true],
 ] as const)(
   '%s, streamed: %s, is recognised, stopped, saved, resumed, exported and restored',
-  SLOW,
   async (format, isLarge) => {
     const { write, everything, cells } = KINDS[format];
     const folder = await temporaryFolder();
@@ -203,28 +201,24 @@ test.each([
   },
 );
 
-test(
-  'a second recognition takes the place of the first',
-  async () => {
-    const path = join(await temporaryFolder(), '名单.csv');
-    await writeFile(path, KINDS.csv.write(rowsOf(true)));
-    const { sessionId } = await importFile(path);
-    const [first, second] = await app.page.evaluate(
-      async (request) => {
-        const { excel } = window.pelno!;
-        const isRunning = new Promise((resolve) => excel.onRecognitionProgress(resolve));
-        const first = excel.detect(request);
-        await isRunning;
-        return Promise.all([first, excel.detect({ ...request, enabledTypes: ['phone'] })]);
-      },
-      { sessionId, enabledTypes },
-    );
-    expect(first).toMatchObject({ errorCode: 'TASK_CANCELLED' });
-    expect(second).toMatchObject({ progress: { status: 'complete' }, entities: { length: 320 } });
-    await get('release', { sessionId });
-  },
-  SLOW.timeout,
-);
+test('a second recognition takes the place of the first', async () => {
+  const path = join(await temporaryFolder(), '名单.csv');
+  await writeFile(path, KINDS.csv.write(rowsOf(true)));
+  const { sessionId } = await importFile(path);
+  const [first, second] = await app.page.evaluate(
+    async (request) => {
+      const { excel } = window.pelno!;
+      const isRunning = new Promise((resolve) => excel.onRecognitionProgress(resolve));
+      const first = excel.detect(request);
+      await isRunning;
+      return Promise.all([first, excel.detect({ ...request, enabledTypes: ['phone'] })]);
+    },
+    { sessionId, enabledTypes },
+  );
+  expect(first).toMatchObject({ errorCode: 'TASK_CANCELLED' });
+  expect(second).toMatchObject({ progress: { status: 'complete' }, entities: { length: 320 } });
+  await get('release', { sessionId });
+});
 
 test('an export spares the source and earlier files, runs once, and says what stays outside the cells', async () => {
   const folder = await temporaryFolder();

@@ -37,7 +37,6 @@ function filesWith(text: string, folder: string): string[] {
 
 test.skipIf(process.platform !== 'linux')(
   'it ignores the hooks, and leaves no text of a document',
-  { timeout: 120_000 },
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'tavrin-user-'));
     onTestFinished(() => rmSync(home, { recursive: true, force: true }));

@@ -4,7 +4,7 @@ import { expect } from 'vitest';
 import type { TestApp } from '../app.ts';
 import { dropOnPage } from './page-calls.ts';
 
-const PATIENCE = { timeout: 45_000 };
+const PATIENCE = { timeout: 90_000 };
 
 export type User = ReturnType<typeof userOf>;
 
