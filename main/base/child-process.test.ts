@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { buildProgram } from '#tests/helpers/build-program.ts';
+import { isAlive } from '#tests/helpers/is-alive.ts';
 import { runProcess, startProcess } from './child-process.ts';
 import { taskPowerState } from './task-power-state.ts';
 
@@ -15,16 +15,6 @@ const HANG = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000);`;
 /** Starts a grandchild that prints its process id once it is deaf to requests to end. */
 const PARENT = `require('node:child_process').spawn(
   process.execPath, ['-e', ${JSON.stringify(`${HANG} console.log(String(process.pid));`)}], { stdio: 'inherit' });`;
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    // In a container nobody may be there to bury an orphan.
-    return process.platform !== 'linux' || !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
-  } catch {
-    return false;
-  }
-}
 
 async function expectEnded(printedPid: Buffer): Promise<void> {
   const pid = Number(printedPid.toString());

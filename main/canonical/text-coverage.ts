@@ -54,7 +54,7 @@ const FILTER_BITS = 22;
  * Tells at once that most missing texts are missing: each has a phrase that the whole text lacks. Without
  * it every line that was read differently would cost a search through the rest of the document.
  */
-function phraseFilter(text: string): (part: string) => boolean {
+export function phraseFilter(text: string): (part: string) => boolean {
   const seen = new Uint8Array(1 << (FILTER_BITS - 3));
   const slot = (source: string, start: number): number => {
     let hash = 0;

@@ -1,9 +1,23 @@
-// The forms in which a text can be written so that Markdown reads it as nothing but text.
+// The forms in which a text can be written so that Markdown reads it as nothing but text. A text that becomes lines of
+// its own needs few escapes (`escapeBlockText`), and whoever reads the file as it stands is glad of each that is missing.
+// One that is put into Markdown that stands may meet anything there, so every sign is escaped
+// (`backslashEscapeMarkdown`). Where the text stands already and may be replaced in part, the escapes are patches
+// (`escapeMarkup`).
 
 import type { TextPatch } from './reviewed-document.ts';
 
 const VERBATIM_REGIONS: ReadonlySet<string> = new Set(['code', 'frontmatter', 'link_destination']);
 const MARKUP = /[\\`*_{}[\]()#+.!>|~<-]/g;
+/** Begins a picture, a link, emphasis, code or a tag. */
+const INLINE_MARKUP = /[\\`*_~[<]/g;
+/** "https://", "www.": what follows would be read as an address, with the backslashes that stand in it. */
+const ADDRESS_START = /(https?(?=:\/\/)|www(?=\.))/gi;
+/** "## 甲 ##" is the heading "甲". */
+const HEADING_END = /(?<=[^\S\n])#(?=#*[^\S\n]*$)/gm;
+/** "# ", ">", "- ", and lines such as "---", "===" or "|:-:|", which make a heading or a table of the line above. */
+const BLOCK_MARKUP = /^((?:\||[^\S\n])*)(?=#{1,6}(?:\s|$)|>|[-+]\s|[-+=:](?:[-+=:|]|[^\S\n])*$)/gm;
+/** "1. ", "2024)" */
+const LIST_NUMBER = /^([^\S\n]*\d{1,9})(?=[.)](?:\s|$))/gm;
 /** What text from elsewhere would be read as, "1. " at its start for example. */
 const READ_AS_MARKUP = /[\\`*_[\]<>~|&]|^(?:[-+#]|\d{1,9}[.)])(?=\s)/g;
 /** "https://a.cn", "www.a.cn" */
@@ -24,8 +38,23 @@ export function isVerbatimRegion(region: string | undefined): boolean {
   return region !== undefined && VERBATIM_REGIONS.has(region);
 }
 
+export function escapeBlockText(text: string): string {
+  return escapeInlineText(text).replace(BLOCK_MARKUP, '$1\\').replace(LIST_NUMBER, '$1\\');
+}
+
+/** For headings and table cells, in which nothing else begins. */
+export function escapeInlineText(text: string): string {
+  return text
+    .replaceAll('&', '&amp;')
+    .replace(INLINE_MARKUP, '\\$&')
+    .replace(ADDRESS_START, '$1\\')
+    .replace(HEADING_END, '\\#');
+}
+
+export const backslashEscapeMarkdown = (text: string): string => text.replace(MARKUP, '\\$&');
+
 export function escapeForRegion(text: string, region: string): string {
-  return isVerbatimRegion(region) ? text : text.replace(MARKUP, '\\$&');
+  return isVerbatimRegion(region) ? text : backslashEscapeMarkdown(text);
 }
 
 /** The patches that keep a text a text where it is written down as it is. */

@@ -46,7 +46,7 @@ export function registerDesensitizationIpc(
   handle('desensitization:pause-seals', (page, request) =>
     pauseSeals(state.requests, page, request?.requestId),
   );
-  registerApplyChannels(state, exportRoads(state.legacyOffice, pseudonymTables));
+  registerApplyChannels(state, exportRoads(parts, pseudonymTables));
   registerMarkdownDraftChannels();
   registerCleanupChannel(state);
   registerReportChannels();

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import type { RequestAnswer } from '#bridge/contract.ts';
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import type { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import type { MarkdownExportWorkerClient } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
@@ -55,6 +56,7 @@ export interface RegionAmountTask {
 export interface ServiceParts extends Pick<SourceServices, 'registry' | 'ocr'> {
   engines: EngineFactory;
   legacyOffice: LegacyOfficeService;
+  markdownExport: MarkdownExportWorkerClient;
   /** Running requests that can be cancelled, by request id. */
   requests: RequestRegistry;
   ruleSets: Pick<RuleSetStore, 'getActive'>;

@@ -8,6 +8,7 @@ import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-ser
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import { type FeedbackStore, getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
 import { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
+import { MarkdownExportWorkerClient } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import { getOcrPerfSetup } from '#main/ocr/engines/resource-tiers.ts';
 import { createOcrServices, type OcrServices } from '#main/ocr/ocr-services.ts';
 import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
@@ -160,6 +161,7 @@ async function startServices(ocr: OcrServices): Promise<void> {
         ruleSets,
         capabilities,
         legacyOffice,
+        markdownExport: new MarkdownExportWorkerClient(),
         engines: new EngineFactory({ ocr, visual }),
         ocr: sourceOcr,
       },

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { areaOf, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
-import { drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
+import { type Draw, drawSheet, portrait, qrCode, seal, signature } from '#tests/helpers/visual-marks.ts';
 import { FaceDetector } from './models/face-detector.ts';
 import { SignatureSealDetector } from './models/signature-seal-detector.ts';
 import { qrBoxOf } from './qr-code-detector.ts';
@@ -49,6 +49,23 @@ test.each([
   const faces = await faceDetector.detect(await page.rotate(turn).toBuffer());
   expect(faces).toHaveLength(1);
   expectCover(faces, face);
+});
+
+test('a signature is found on a sheet that holds nothing else, and a page number is none', async () => {
+  const print: Draw = (context) => {
+    context.font = '26px "Noto Serif CJK SC", "Noto Sans CJK SC", SimSun, serif';
+    context.fillText('第 3 页', 580, 1650);
+  };
+  const amongPrint = await drawSheet([signature(SIGNATURE)]);
+  const { x: left, y: top, ...size } = SIGNATURE;
+  const strokes = await sharp(amongPrint)
+    .extract({ left, top, ...size })
+    .png()
+    .toBuffer();
+  const alone = sharp(await drawSheet([print])).composite([{ input: strokes, left, top }]);
+  const { signatures, seals } = await signatureDetector.detectDetailed(await alone.png().toBuffer());
+  expect([signatures.length, seals.length]).toEqual([1, 0]);
+  expectCover(signatures, SIGNATURE);
 });
 
 test('an empty page has no marks', async () => {

@@ -74,6 +74,7 @@ def thread_count():
 def build_engine(lang, model_dir):
     """`prepare` has run."""
     setup.switch_off_engine_flags()
+    setup.switch_onednn_off()
     from paddleocr import PaddleOCR
 
     options = {

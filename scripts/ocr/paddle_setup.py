@@ -51,6 +51,14 @@ def switch_off_engine_flags():
 
         paddle.set_flags({name: False for name in ENGINE_FLAGS})
 
+    for name in ENGINE_FLAGS:
+        os.environ.setdefault(name, "0")
+    best_effort("setting the engine flags", set_flags)
+
+
+def switch_onednn_off():
+    """For PaddleOCR 3, which has no option for it; the older one tries oneDNN first, as it is faster."""
+
     def patch_predictors():
         from paddle import inference
 
@@ -62,9 +70,6 @@ def switch_off_engine_flags():
 
         inference.create_predictor = create_without_onednn
 
-    for name in ENGINE_FLAGS:
-        os.environ.setdefault(name, "0")
-    best_effort("setting the engine flags", set_flags)
     best_effort("switching oneDNN off", patch_predictors)
 
 

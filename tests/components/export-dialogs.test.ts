@@ -14,8 +14,8 @@ test('the batch dialog: a blocked mode says so, Escape closes the menu alone, an
     hasSelectivePseudonymReady: false,
   };
   const items = [
-    { ...row, id: 'a', fileName: 'a.docx', fileKind: 'docx' },
-    { ...row, id: 'b', fileName: 'b.md', fileKind: 'markdown' },
+    { ...row, id: 'a', fileName: 'a.docx', fileKind: 'docx', leavesAsMarkdown: false },
+    { ...row, id: 'b', fileName: 'b.md', fileKind: 'markdown', leavesAsMarkdown: true },
   ];
   const dialog = await mount('workbench/export/dialogs/BatchExportDialog.vue', {
     props: { items, scopeSummary: '' },
@@ -27,6 +27,10 @@ test('the batch dialog: a blocked mode says so, Escape closes the menu alone, an
   }
   expect(await dialog.emitted('update-mode')).toEqual([[{ id: 'a', mode: 'selective_pseudonym' }]]);
   expect(await dialog.emitted('mode-blocked')).toHaveLength(1);
+  // A Markdown file has no choice, and so does not count.
+  await press(page, '全选附加 Markdown 文档');
+  expect(await dialog.emitted('update-export-markdown-all')).toEqual([[true]]);
+  expect(await page.$$('td input:enabled')).toHaveLength(1);
 
   await press(page, '批量设置脱敏方式');
   await page.keyboard.press('Escape');
@@ -59,6 +63,10 @@ test('a result shows what stayed readable as text, and stays until the review fi
   });
   const { page } = dialog;
   expect(await buttonsOf(page)).toEqual(['生成脱敏报告', '返回审查', '打开目录', '不保存', '保存审查']);
+  const markdownDraft = { content: '', outputPath: '/a.md', issueCount: 1 };
+  const failedItems = [{ id: 'a', fileName: 'a.docx', copy: 'markdown', reason: '', markdownDraft }];
+  await dialog.setProps({ result: { ...result, failedItems } });
+  expect(await buttonsOf(page)).toEqual(['生成脱敏报告', '返回审查', '保存审查', '导出待人工处理稿（1份）']);
   await page.keyboard.press('Escape');
   await press(page, '返回审查');
   expect([await dialog.emitted('close'), await dialog.emitted('return-to-review')]).toEqual([[], [[]]]);

@@ -1,4 +1,5 @@
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
+import { MarkdownExportWorkerClient } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { createServiceState, type ServiceParts, type ServiceState } from '#main/service/service-state.ts';
@@ -12,6 +13,7 @@ export function serviceStateWith(parts: Partial<ServiceParts> = {}): ServiceStat
     ruleSets: { getActive: async () => null },
     capabilities: new CapabilityRegistry('never-read'),
     legacyOffice: new LegacyOfficeService(),
+    markdownExport: new MarkdownExportWorkerClient(),
     engines: new EngineFactory(null),
     ocr: null,
     ...parts,

@@ -14,11 +14,14 @@ test('texts are equal whatever their width, dashes, blanks and escapes', () => {
   expect(normalizeAnchoredSensitiveText('Ａ　Ｂ－Ｃ')).toBe('A B-C');
   expect(collapsedCharIndex('Ａ　 Ｂ－Ｃ')).toEqual({
     text: 'A B-C',
-    starts: [0, 1, 3, 4, 5],
-    ends: [1, 3, 4, 5, 6],
+    starts: Uint32Array.of(0, 1, 3, 4, 5),
+    ends: Uint32Array.of(1, 3, 4, 5, 6),
   });
+  // One sign becomes three, and four of them more than the room of the input.
+  const { text, ends } = compactCharIndex('㈱㈱㈱㈱');
+  expect([text, [...ends]]).toEqual(['(株)(株)(株)(株)', [1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4]]);
   const row = markdownCompactCharIndex('| 甲乙 | 丙丁 |', { isEscaped: true, skipsTableBars: true });
-  expect([row.text, row.starts]).toEqual(['甲乙丙丁', [2, 3, 7, 8]]);
+  expect([row.text, [...row.starts]]).toEqual(['甲乙丙丁', [2, 3, 7, 8]]);
 });
 
 test('a place leads back to the characters of the input', () => {

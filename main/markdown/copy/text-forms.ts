@@ -4,8 +4,8 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 /** A folded text, and for each of its characters the stretch of the input that it came from. */
 export interface CharIndex {
   text: string;
-  starts: number[];
-  ends: number[];
+  starts: Uint32Array;
+  ends: Uint32Array;
 }
 
 const DASH = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/;
@@ -14,11 +14,11 @@ const SPACE = /\s/;
 const ZERO_WIDTH = /[\u200B-\u200D\uFEFF]/;
 const ZERO_WIDTHS = /[\u200B-\u200D\uFEFF]+/g;
 const BLANKS = /[\s\u200B-\u200D\uFEFF]+/g;
-/** What a backslash protects in Markdown. */
-const ESCAPED = /[\\`*_{}[\]()#+\-.!>|]/g;
-/** A backslash with the sign that it protects. */
-const ESCAPES = /\\([\\`*_{}[\]()#+\-.!>|])/g;
+/** A backslash with the sign that it protects: any of ASCII's that is neither letter nor digit. */
+const ESCAPES = /\\([!-/:-@[-`{-~])/g;
 const EMPHASIS_SIGNS = /[*_~`]/g;
+
+const NOT_PLAIN = /[^\u4E00-\u9FFF0-9A-Za-z]/g;
 
 /** Plain letters and ideographs, which folding leaves as they are. */
 const isPlain = (code: number) =>
@@ -32,29 +32,63 @@ function foldCharacter(character: string): string {
   return folded === '）' ? ')' : folded;
 }
 
-/** Folds what `skips` lets through, one code unit at a time. */
-function foldedIndex(text: string, skips: (character: string, at: number) => boolean): CharIndex {
+/** Takes over in stretches what stays as it is: to make a string of a single ideograph is slow. */
+function indexBuilder(text: string) {
   const parts: string[] = [];
-  const starts: number[] = [];
-  const ends: number[] = [];
+  let starts = new Uint32Array(text.length);
+  let ends = new Uint32Array(text.length);
+  let count = 0;
+  let next = 0;
+  return {
+    keep(at: number): void {
+      starts[count] = at;
+      ends[count++] = at + 1;
+    },
+    replace(at: number, folded: string): void {
+      parts.push(text.slice(next, at), folded);
+      next = at + 1;
+      // One sign may become several: ㈱ is (株).
+      if (count + folded.length + text.length - next > starts.length) {
+        starts = widened(starts, folded.length);
+        ends = widened(ends, folded.length);
+      }
+      for (let left = folded.length; left > 0; left--) this.keep(at);
+    },
+    /** The last character came from here too. */
+    extendTo(at: number): void {
+      ends[count - 1] = at + 1;
+    },
+    finish: (): CharIndex => ({
+      text: parts.join('') + text.slice(next),
+      starts: starts.subarray(0, count),
+      ends: ends.subarray(0, count),
+    }),
+  };
+}
+
+function widened(offsets: Uint32Array<ArrayBuffer>, more: number): Uint32Array<ArrayBuffer> {
+  const wide = new Uint32Array(2 * offsets.length + more);
+  wide.set(offsets);
+  return wide;
+}
+
+function foldedIndex(text: string, skipped?: ReadonlySet<number>): CharIndex {
+  const index = indexBuilder(text);
   for (let at = 0; at < text.length; at++) {
-    const character = text[at];
-    if (skips(character, at)) continue;
-    const folded = foldCharacter(character);
-    parts.push(folded);
-    for (let count = folded.length; count > 0; count--) {
-      starts.push(at);
-      ends.push(at + 1);
-    }
+    if (skipped?.has(at)) index.replace(at, '');
+    else if (isPlain(text.charCodeAt(at))) index.keep(at);
+    else index.replace(at, isBlank(text[at]) ? '' : foldCharacter(text[at]));
   }
-  return { text: parts.join(''), starts, ends };
+  return index.finish();
 }
 
 const isBlank = (character: string) => SPACE.test(character) || ZERO_WIDTH.test(character);
 
-export const compactCharIndex = (text: string): CharIndex => foldedIndex(text, isBlank);
+export const compactCharIndex = (text: string): CharIndex => foldedIndex(text);
 
-export const compactCompareText = (text: string): string => compactCharIndex(text).text;
+/** The text of `compactCharIndex`. */
+export const compactCompareText = (text: string): string =>
+  text.replace(BLANKS, '').replace(NOT_PLAIN, foldCharacter);
 
 export interface MarkdownIndexOptions {
   /** Passes over the backslash before a sign that it protects. */
@@ -75,7 +109,7 @@ export function markdownCompactCharIndex(text: string, options: MarkdownIndexOpt
       }
     }
   }
-  return foldedIndex(text, (character, at) => isBlank(character) || skipped.has(at));
+  return foldedIndex(text, skipped);
 }
 
 function tableRows(text: string): TextSpan[] {
@@ -97,28 +131,25 @@ export const markdownContextText = (text: string): string =>
 
 /** Like `normalizeAnchoredSensitiveText`, with the way back. */
 export function collapsedCharIndex(text: string): CharIndex {
-  const parts: string[] = [];
-  const starts: number[] = [];
-  const ends: number[] = [];
+  const index = indexBuilder(text);
   let isAfterBlank = false;
   for (let at = 0; at < text.length; at++) {
-    if (ZERO_WIDTH.test(text[at])) continue;
-    for (const character of foldCharacter(text[at])) {
+    if (isPlain(text.charCodeAt(at))) {
+      isAfterBlank = false;
+      index.keep(at);
+      continue;
+    }
+    let folded = '';
+    for (const character of ZERO_WIDTH.test(text[at]) ? '' : foldCharacter(text[at])) {
       if (ZERO_WIDTH.test(character)) continue;
       const isSpace = SPACE.test(character);
-      if (isSpace && isAfterBlank) {
-        ends[ends.length - 1] = at + 1;
-        continue;
-      }
+      if (!isSpace || !isAfterBlank) folded += isSpace ? ' ' : character;
+      else if (folded === '') index.extendTo(at);
       isAfterBlank = isSpace;
-      parts.push(isSpace ? ' ' : character);
-      for (let count = character.length; count > 0; count--) {
-        starts.push(at);
-        ends.push(at + 1);
-      }
     }
+    index.replace(at, folded);
   }
-  return { text: parts.join(''), starts, ends };
+  return index.finish();
 }
 
 export function normalizeAnchoredSensitiveText(text: string, { isEscaped = false } = {}): string {
@@ -134,14 +165,19 @@ export function normalizeAnchoredSensitiveText(text: string, { isEscaped = false
 export const compactMatchText = (text: string): string =>
   text.normalize('NFKC').replace(DASHES, '-').replace(BLANKS, '');
 
-export const backslashEscapeMarkdown = (text: string): string => text.replace(ESCAPED, '\\$&');
+/** The stretch of the input that a stretch of the folded text came from. */
+export const inputSpanOf = ({ starts, ends }: CharIndex, { start, end }: TextSpan): TextSpan => ({
+  start: starts[start],
+  end: ends[end - 1],
+});
 
 /** The places of a folded text, as stretches of the input; none overlaps the next. */
-export function findIndexedOccurrences({ text, starts, ends }: CharIndex, needle: string): TextSpan[] {
+export function findIndexedOccurrences(index: CharIndex, needle: string): TextSpan[] {
   const places: TextSpan[] = [];
   if (!needle) return places;
-  for (let at = text.indexOf(needle); at >= 0; at = text.indexOf(needle, at + needle.length)) {
-    places.push({ start: starts[at], end: ends[at + needle.length - 1] });
+  const { text } = index;
+  for (let start = text.indexOf(needle); start >= 0; start = text.indexOf(needle, start + needle.length)) {
+    places.push(inputSpanOf(index, { start, end: start + needle.length }));
   }
   return places;
 }

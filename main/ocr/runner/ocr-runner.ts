@@ -181,6 +181,11 @@ export class OcrRunner {
     return { available: false, diagnosticSummary };
   }
 
+  /** Whether the built-in engine is there, and this machine strong enough for it. */
+  canRecognize(): boolean {
+    return this.#refuse(['']) === undefined;
+  }
+
   /** Failures for all images when this machine or this installation can't read any. */
   #refuse(imagePaths: readonly string[]): OcrImageResult[] | undefined {
     const gate = evaluateOcrResourceGate(collectOcrResourceFacts());

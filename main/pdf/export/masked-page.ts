@@ -16,6 +16,7 @@ import { addRotations, normalizeRotation } from '#shared/geometry/rotation.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
 import type { PdfPage } from '../library/pdf-library.ts';
 import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
+import type { HeavyPages } from './heavy-pages.ts';
 
 const JPEG_QUALITY = 92;
 /** A JPEG can't have a longer edge. */
@@ -29,6 +30,8 @@ export interface PageLook {
   /** Degrees clockwise, in addition to the page's own rotation. */
   turn?: number;
   omittedOperators?: readonly number[];
+  /** Draw the page in place of this process. */
+  heavyPages?: HeavyPages;
 }
 
 /** Both sizes are in points. */
@@ -80,7 +83,8 @@ export async function drawMaskedPage(
   try {
     sheet.context.fillStyle = '#ffffff';
     sheet.context.fillRect(0, 0, pixels.width, pixels.height);
-    await drawPdfPage(page, sheet.context, viewport, look.omittedOperators);
+    if (look.heavyPages) await look.heavyPages.draw(page.pageNumber, sheet.context, pixels, scale, rotation);
+    else await drawPdfPage(page, sheet.context, viewport, look.omittedOperators);
     paintMasks(sheet.context, boxes, resolveMaskStyle(look.maskStyle), scale);
     return {
       jpeg: await sheet.canvas.encode('jpeg', JPEG_QUALITY),

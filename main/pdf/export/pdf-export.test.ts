@@ -44,7 +44,7 @@ async function look(pdf: Uint8Array) {
   return { ...counts, size: [info.width, info.height] };
 }
 
-const WRITERS = { raster: renderSecure, vector: PdfMaskRenderer.render };
+const WRITERS = { raster: renderSecure, heavy: renderSecure, vector: PdfMaskRenderer.render };
 
 it.each([
   ['raster', 0, 0, [500, 700]],
@@ -52,6 +52,8 @@ it.each([
   ['raster', 0, 90, [700, 500]],
   ['raster', 270, 180, [700, 500]],
   ['raster', 90, 270, [500, 700]],
+  ['heavy', 0, 90, [700, 500]],
+  ['heavy', 90, 270, [500, 700]],
   ['vector', 0, 0, [500, 700]],
   ['vector', 270, 90, [500, 700]],
   ['vector', 180, 90, [700, 500]],
@@ -62,8 +64,12 @@ it.each([
       drawPatches(tools);
       tools.page.setCropBox(70, 40, 500, 700);
       tools.page.setRotation(degrees(own));
+      // A file with such a picture is drawn in another process.
+      const heavy = { Subtype: 'Image', Width: 8000, Height: 8000, BitsPerComponent: 8 };
+      if (kind === 'heavy') tools.document.context.register(tools.document.context.stream('', heavy));
     });
-    const seen = await look(await WRITERS[kind](pdf, [onSecret], { pageRotations: { 1: turn } }));
+    const options = { pageRotations: { 1: turn }, removeSourceWatermarks: kind === 'heavy' };
+    const seen = await look(await WRITERS[kind](pdf, [onSecret], options));
     expect(seen).toMatchObject({ red: 0, size });
     expect(seen.blue).toBeGreaterThan(3400);
     expect(seen.black).toBeGreaterThan(3400);

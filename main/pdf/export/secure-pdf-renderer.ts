@@ -11,6 +11,8 @@ import { normalizePageNumberList, pdfMaskGeometryError } from '#shared/geometry/
 import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { askPdf, chooseTargetPages } from '../library/pdf-document.ts';
 import type { PdfDocument } from '../library/pdf-library.ts';
+import { holdsHeavyPicture } from '../library/picture-sizes.ts';
+import { type HeavyPages, openHeavyPages } from './heavy-pages.ts';
 import { drawMaskedPage, type MaskedPage } from './masked-page.ts';
 import { addWatermark } from './pdf-lettering.ts';
 import { SourceWatermarkScanner } from './source-watermarks.ts';
@@ -58,7 +60,18 @@ export function renderSecure(
   matches: readonly PIIMatch[],
   options: SecurePdfRenderOptions = {},
 ): Promise<Uint8Array> {
-  return askPdf(bytes, (source) => renderSecurePdf(source, matches, options), OPEN_FAILURES);
+  return askPdf(
+    bytes,
+    async (source) => {
+      const heavyPages = holdsHeavyPicture(bytes) ? await openHeavyPages(bytes, options) : undefined;
+      try {
+        return await renderSecurePdf(source, matches, options, heavyPages);
+      } finally {
+        heavyPages?.dispose();
+      }
+    },
+    OPEN_FAILURES,
+  );
 }
 
 export function resolveExportDpi(pageCount: number, options: SecurePdfRenderOptions): number {
@@ -72,6 +85,7 @@ async function renderSecurePdf(
   source: PdfDocument,
   matches: readonly PIIMatch[],
   options: SecurePdfRenderOptions,
+  heavyPages?: HeavyPages,
 ): Promise<Uint8Array> {
   const { cancelSignal } = options;
   const deleted = new Set(normalizePageNumberList(options.deletedPageNumbers, source.numPages));
@@ -84,7 +98,8 @@ async function renderSecurePdf(
   const masks = groupMasksByPage(matches);
   const beyond = [...masks.keys()].find((pageNumber) => pageNumber > source.numPages);
   if (beyond) throw pdfMaskGeometryError(beyond);
-  const watermarks = options.removeSourceWatermarks ? new SourceWatermarkScanner(source) : undefined;
+  const watermarks =
+    options.removeSourceWatermarks && !heavyPages ? new SourceWatermarkScanner(source) : undefined;
   // Loaded here: the library is large, and most tasks write no PDF.
   const { PDFDocument } = await import('@cantoo/pdf-lib');
   const output = await PDFDocument.create({ updateMetadata: false });
@@ -92,6 +107,7 @@ async function renderSecurePdf(
     scale: resolveExportDpi(total, options) / POINTS_PER_INCH,
     maxPixels: Math.max(PAGE_PIXELS.least, options.maxPagePixels || PAGE_PIXELS.usual),
     maskStyle: options.maskStyle,
+    heavyPages,
   };
 
   for (const [done, pageNumber] of kept.entries()) {

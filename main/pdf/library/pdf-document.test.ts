@@ -1,6 +1,7 @@
-import { PDFDocument } from '@cantoo/pdf-lib';
+import { PDFDocument, PDFName } from '@cantoo/pdf-lib';
 import { describe, expect, test } from 'vitest';
-import { getPdfTargetPageNumbers, tryGetPdfPermissions } from './pdf-document.ts';
+import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
+import { askPdf, getPdfTargetPageNumbers, tryGetPdfPermissions } from './pdf-document.ts';
 
 describe('without reading its pages, a PDF tells', () => {
   const createPdf = async (encrypt: boolean) => {
@@ -24,4 +25,19 @@ describe('without reading its pages, a PDF tells', () => {
     expect(limited?.permissions?.length).toBeGreaterThan(0);
     expect(await tryGetPdfPermissions(new Uint8Array([1]))).toBeNull();
   });
+});
+
+test.each([
+  [1, 16_000, undefined],
+  [8, 16_000, 'PDF_PICTURE_TOO_LARGE'],
+  [1, 32_000, 'PDF_PICTURE_TOO_LARGE'],
+])('of %i bits for a pixel, a picture may take only so much memory', async (bits, side, code) => {
+  const pdf = await makePdf(({ document: { context }, page }) => {
+    const size = { Width: side, Height: side, ColorSpace: 'DeviceGray', BitsPerComponent: bits };
+    const picture = context.flateStream(new Uint8Array(9), { Type: 'XObject', Subtype: 'Image', ...size });
+    page.node.setXObject(PDFName.of('Picture'), context.register(picture));
+  });
+  const texts = { encrypted: '', damaged: '' };
+  const failure = await askPdf(pdf, () => undefined, texts).catch((error) => error);
+  expect(failure?.code).toBe(code);
 });

@@ -1,6 +1,6 @@
 // Opening a PDF in this process.
 import { SoftMaskFilterFactory } from '#main/canonical/pdf/soft-mask-filter-factory.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codeOf, messageOf } from '#shared/errors.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import {
@@ -9,6 +9,7 @@ import {
   loadPdfLibrary,
   type PdfDocument,
 } from './pdf-library.ts';
+import { MAX_PICTURE_PIXELS, refuseHugePictures } from './picture-sizes.ts';
 import { RoundingCanvasFactory } from './soft-mask-canvas.ts';
 
 /** What a caller tells the user about a file that does not open. */
@@ -23,6 +24,7 @@ export interface OpenFailureTexts {
  * by the library in a second attempt of its own.
  */
 export async function openPdfDocument(bytes: Uint8Array): Promise<PdfDocument> {
+  refuseHugePictures(bytes);
   const library = await loadPdfLibrary();
   const resources = getPdfDocumentResourceParams();
   const opening = library.getDocument({
@@ -34,6 +36,7 @@ export async function openPdfDocument(bytes: Uint8Array): Promise<PdfDocument> {
     // that the letters run into one another. Fonts of which it has no copy are drawn with the system's either way.
     useSystemFonts: !resources.standardFontDataUrl,
     isEvalSupported: false,
+    maxImageSize: MAX_PICTURE_PIXELS,
     CanvasFactory: RoundingCanvasFactory,
     FilterFactory: SoftMaskFilterFactory,
     verbosity: library.VerbosityLevel.ERRORS,
@@ -53,7 +56,7 @@ export async function askPdf<T>(
   failureTexts?: OpenFailureTexts,
 ): Promise<T> {
   const document = await openPdfDocument(bytes).catch((cause: unknown) => {
-    if (!failureTexts) throw cause;
+    if (!failureTexts || codeOf(cause) === 'PDF_PICTURE_TOO_LARGE') throw cause;
     const isEncrypted = isObject(cause) && cause.name === 'PasswordException';
     throw new Error(isEncrypted ? failureTexts.encrypted : failureTexts.damaged + messageOf(cause), {
       cause,

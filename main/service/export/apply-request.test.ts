@@ -21,11 +21,8 @@ import { SourceRegistry } from '../sources/source-registry.ts';
 import { cancelRequest } from '../tasks/long-tasks.ts';
 import { applyResultOf } from './apply-receipts.ts';
 import { applyDocument } from './apply-request.ts';
-import { type ExportKind, type ExportRoads, exportRoads } from './export-roads.ts';
+import { type ExportRoads, exportRoads } from './export-roads.ts';
 import { outputReceipts, sourceIdentityOf } from './output/output-receipts.ts';
-import { prepareLegacyWord } from './writers/docx.ts';
-import { preparePdfAsDocx } from './writers/pdf.ts';
-import type { ExportWriter } from './writers/task.ts';
 
 const MAIN_PART = 'word/document.xml';
 
@@ -52,17 +49,13 @@ beforeEach(async () => {
   outputDir = join(folder, 'output');
   setUserDataPath(join(folder, 'data'));
   state = serviceStateWith({ registry: new SourceRegistry({ rootPath: join(folder, 'sources') }) });
-  roads = exportRoads(state.legacyOffice, (await createTestTables({ password: null })).tables);
+  roads = exportRoads(state, (await createTestTables({ password: null })).tables);
   progress = [];
   onProgress = () => undefined;
 });
 afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
-
-function addWriter(kind: ExportKind, prepare: ExportWriter['prepare']): void {
-  roads.writers = new Map([...roads.writers, [kind, { prepare }]]);
-}
 
 function match(text: string, original: string, masked: string, meta: PIIMatch['meta'] = {}): PIIMatch {
   const start = text.indexOf(original);
@@ -143,7 +136,6 @@ describe('exporting a Word document', () => {
   });
 
   it('falls back to a plain document, but not for a format that would lose its layout', async () => {
-    addWriter('legacy-word', (task) => prepareLegacyWord(task, state.legacyOffice));
     const { request } = await wordRequest();
     const built = process.env.MORVEK_DIST;
     process.env.MORVEK_DIST = folder;
@@ -234,7 +226,6 @@ it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
   ['合同.docx', 'no review', { matches: undefined }, 'EXPORT_FAILED'],
   ['合同.docx', 'unseen pseudonyms', { enablePseudonymization: true }, 'PSEUDONYM_PREVIEW_REQUIRED'],
   ['合同.docx', 'a readable table', { exportMapping: true }, 'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED'],
-  ['合同.docx', 'no writer for Markdown', { _exportAsMarkdown: true }, 'EXPORT_SERVICE_MISSING'],
   ['合同.pdf', 'bytes that are no PDF', {}, 'EXPORT_FAILED'],
   ['合同.png', 'bytes that are no picture', {}, 'IMAGE_RENDER_FAILED'],
   ['合同.txt', 'an unknown kind', {}, 'EXPORT_FAILED'],
@@ -283,13 +274,6 @@ describe('exporting pages and pictures', () => {
   });
 
   it('writes the text of a PDF as a Word document', async () => {
-    const sanitized = { complete: true, document: { text: '甲方张*与乙方李四签订本合同。' } };
-    addWriter('pdf-as-docx', (task) =>
-      preparePdfAsDocx(task, vi.fn(), {
-        normalizeReviewedMatchCoordinates: (matches) => [...matches],
-        sanitizeCanonicalForMarkdown: () => sanitized as never,
-      }),
-    );
     const { sourceRef } = await register('合同.pdf', 'pdf');
     const unit = { unitId: 'u1', order: 0, text: TEXT, globalStart: 0, globalEnd: TEXT.length, anchors: [] };
     const request = {
@@ -302,7 +286,7 @@ describe('exporting pages and pictures', () => {
     };
     expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: true });
     const output = await readFile(join(outputDir, '已脱敏', '合同_已脱敏.docx'));
-    expect(readDocx(output).text(MAIN_PART)).toContain(sanitized.document.text);
+    expect(readDocx(output).text(MAIN_PART)).toContain('甲方张*与乙方李四签订本合同。');
   });
 
   it.each([

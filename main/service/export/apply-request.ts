@@ -45,7 +45,7 @@ import {
   appendMarkdownExportOutcome,
   appendMarkdownSourceApplyRecord,
 } from './export-logs.ts';
-import { type ExportKind, type ExportRoads, NO_EXPORT_ROAD, writerFor } from './export-roads.ts';
+import type { ExportKind, ExportRoads } from './export-roads.ts';
 import { applyFailureCode } from './failure-code.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
 import { reserveOutputPath } from './output/output-names.ts';
@@ -161,7 +161,7 @@ class ApplyRun {
         'apply 模式不支持该文件格式；请选择 Word/WPS 文档、PDF、图片或 Markdown',
       );
     }
-    this.#writer = writerFor(this.#roads, exportKindOf(kind, task));
+    this.#writer = this.#roads.writers[exportKindOf(kind, task)];
     await this.#writer.check?.(task);
     request.deletedPageNumbers = normalizePageNumberList(request.deletedPageNumbers);
     request.approvedConflicts = normalizeConflicts(request.approvedConflicts);
@@ -340,7 +340,7 @@ class ApplyRun {
   }
 
   #reportOfFailure(failure: MarkdownFailureDetails): MarkdownExportReport | undefined {
-    const { markdownReport, markdownReviewTargets, code, message } = failure;
+    const { markdownReport, markdownReviewTargets } = failure;
     if (markdownReport?.status === 'failed') return markdownReport;
     if (markdownReviewTargets?.length) {
       return {
@@ -352,14 +352,11 @@ class ApplyRun {
       };
     }
     if (!this.#isMarkdownExport) return undefined;
-    if (code === NO_EXPORT_ROAD) return markdownFailedReport('MD-E104', message ?? '');
     return this.#writer?.failureReport?.();
   }
 }
 
 interface MarkdownFailureDetails {
-  code?: string;
-  message?: string;
   markdownReport?: MarkdownExportReport;
   markdownReviewTargets?: MarkdownReviewTarget[];
   markdownDraft?: string;

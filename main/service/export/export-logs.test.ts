@@ -60,9 +60,10 @@ it('logs nothing of a digest but its beginning', () => {
 });
 
 it('classifies failed conversions by what came last', () => {
+  const renderer = 'safe-flat' as const;
   const candidateFailures = [
-    { errors: [{ code: 'empty-output' }] },
-    { errors: [{ code: 'page-coverage' }], reason: 'Aborted after timeout' },
+    { renderer, errors: [{ code: 'empty-output', message: '' }] },
+    { renderer, errors: [{ code: 'page-coverage', message: '' }], reason: 'Aborted after timeout' },
   ];
   expect(classifyMarkdownExportFailures({ success: false, candidateFailures })).toMatchObject({
     failureCodes: ['page-coverage'],

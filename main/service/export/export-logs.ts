@@ -136,7 +136,7 @@ const RENDER_FAILURE_KINDS: readonly (readonly [test: (reason: string) => boolea
 const distinct = (values: string[]): string[] => [...new Set(values)];
 
 function codesOf(failures: readonly MarkdownCandidateFailure[]): string[] {
-  return distinct(failures.flatMap(({ errors }) => (errors ?? []).map(({ code }) => code)));
+  return distinct(failures.flatMap(({ errors }) => errors.map(({ code }) => code)));
 }
 
 function kindsOf(failures: readonly MarkdownCandidateFailure[]): string[] {
@@ -147,7 +147,7 @@ function kindsOf(failures: readonly MarkdownCandidateFailure[]): string[] {
 export function classifyMarkdownExportFailures(
   answer: Pick<MarkdownExportResult, 'success' | 'candidateFailures' | 'diagnostics' | 'safetyGateStats'>,
 ): MarkdownFailureClasses {
-  const candidates = answer.candidateFailures ?? [];
+  const candidates = answer.candidateFailures;
   const finalIssues = answer.diagnostics?.finalizationIssueCodes ?? [];
   const final = answer.success || finalIssues.length > 0 ? [] : candidates.slice(-1);
   return {

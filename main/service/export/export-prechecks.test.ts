@@ -3,12 +3,7 @@ import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import {
-  assertAllEntitiesLocated,
-  assertPdfTextAnchors,
-  assertReviewCurrent,
-  type TextSanitizer,
-} from './export-prechecks.ts';
+import { assertAllEntitiesLocated, assertPdfTextAnchors, assertReviewCurrent } from './export-prechecks.ts';
 
 function match(original: string, meta: PIIMatch['meta'] = {}, type = 'contract_amount'): PIIMatch {
   return { type, original, masked: '**', position: { start: 0, end: 1 }, confidence: 1, meta };
@@ -56,45 +51,37 @@ describe('the review that a Markdown export rests on', () => {
   });
 });
 
-describe('the places of matches on a PDF that leaves as text', () => {
-  const document = { text: '合计 100 元', units: [] } as unknown as CanonicalDocumentSidecar;
-  let exported: PIIMatch[];
-  const sanitizerWith = (result: object): TextSanitizer => ({
-    normalizeReviewedMatchCoordinates: (matches) => [...matches],
-    sanitizeCanonicalForMarkdown: ({ matches }) => {
-      exported = matches;
-      return result as never;
-    },
+describe('the text of a PDF that leaves as text', () => {
+  const lines = ['合计 100 元', '另付 100 元'];
+  const text = lines.join('\n');
+  const units = lines.map((line, order) => {
+    const globalStart = text.indexOf(line);
+    const place = { globalStart, globalEnd: globalStart + line.length, pageNumber: order + 1, anchors: [] };
+    return { unitId: `u${order}`, order, text: line, kind: 'paragraph', sourceRegion: 'body', ...place };
+  });
+  const document = { text, units, extractionMeta: {} } as unknown as CanonicalDocumentSidecar;
+  const amount = (original: string, masked: string, meta: PIIMatch['meta']) => ({
+    ...match(original, meta),
+    masked,
+    position: { start: 3, end: 6 },
+    pageNumber: 1,
   });
 
-  it('count an amount once that was found in the text and in a selected region', () => {
-    const sanitizer = sanitizerWith({ complete: true, document: { text: '合计 ** 元' } });
-    const size = (scale: number) => ({ ocrImageWidth: 1000 * scale, ocrImageHeight: 1000 * scale });
+  it('counts an amount once that was found in the text and in a selected region', () => {
     const at = (x: number, scale = 1) => ({
-      ...size(scale),
+      ocrImageWidth: 1000 * scale,
+      ocrImageHeight: 1000 * scale,
       bbox: { x: x * scale, y: 10 * scale, width: 50 * scale, height: 20 * scale },
     });
-    const [first, again, elsewhere] = [match('100', at(10)), match('１00', at(11, 2)), match('100', at(90))];
-    const dropped = { ...match('200', at(10)), deleted: true };
-    expect(assertPdfTextAnchors('', document, [first, again, elsewhere, dropped], sanitizer)).toBe(
-      '合计 ** 元',
-    );
-    expect(exported).toEqual([first, elsewhere]);
+    const dropped = { ...match('另付', at(10)), deleted: true };
+    const found = [amount('100', '约数', at(10)), amount('１00', '**', at(11, 2)), dropped];
+    expect(assertPdfTextAnchors('', document, found)).toBe('合计 约数 元\n\n另付 100 元');
   });
 
-  it('name the pages on which a match has none', () => {
-    const sanitizer = sanitizerWith({
-      complete: false,
-      operations: [3, 1, 3, 2].map((pageNumber, id) => ({ operationId: `o${id}`, pageNumber })),
-      ledger: {
-        entries: [
-          { status: 'unresolved', operationIds: ['o0', 'o1', 'o2'] },
-          { status: 'applied', operationIds: ['o3'] },
-        ],
-      },
-    });
-    expect(() => assertPdfTextAnchors('', document, [match('100')], sanitizer)).toThrow(
-      'PDF_TEXT_ANCHOR_REQUIRED: 第 1、3 页的手章遮挡',
+  it('is refused for a match whose place nobody knows', () => {
+    const lost = { ...amount('100', '**', { pdfRegionCoordinatesUnresolved: true }), position: undefined };
+    expect(() => assertPdfTextAnchors('', document, [lost as never])).toThrow(
+      'PDF_TEXT_ANCHOR_REQUIRED: 第 1 页的手章遮挡',
     );
   });
 });

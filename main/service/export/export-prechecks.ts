@@ -6,7 +6,8 @@ import type {
   ReviewInputSnapshot,
 } from '#bridge/contract/export.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import type { MarkdownSourceKind } from '#main/markdown/copy/records/export-request.ts';
+import { maskPdfText } from '#main/markdown/copy/exporter/masked-text.ts';
+import { normalizeReviewedMatchCoordinates } from '#main/markdown/copy/review/match-coordinates.ts';
 import { createMarkdownDiagnosticId } from '#main/markdown/markdown-commit.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
@@ -16,7 +17,6 @@ import { isRejectedMatch, matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import type { CanonicalDocumentSidecar, PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { normalizeRegionAmount, sharedRegionShare } from '#shared/pdf/region-amount-rules.ts';
-import type { MarkdownConverter } from './writers/markdown-converter.ts';
 
 const SHA256_HEX = /^[0-9a-f]{64}$/;
 /** The share of the larger box from which two boxes show the same amount. */
@@ -93,24 +93,6 @@ export function assertReviewCurrent(request: DesensitizationApplyRequest, source
 
 // The text of a PDF that leaves as text
 
-export interface SanitizedCanonicalDocument {
-  /** false: some match has no certain place. */
-  complete: boolean;
-  document: { text: string };
-  operations: { operationId: string; pageNumber?: number }[];
-  ledger: { entries: { status: string; operationIds: string[] }[] };
-}
-
-export interface TextSanitizer extends Pick<MarkdownConverter, 'normalizeReviewedMatchCoordinates'> {
-  sanitizeCanonicalForMarkdown(input: {
-    sourceKind: MarkdownSourceKind;
-    fileName: string;
-    originalText: string;
-    canonicalDocument: CanonicalDocumentSidecar;
-    matches: PIIMatch[];
-  }): SanitizedCanonicalDocument;
-}
-
 export function regionEvidenceOf(matches: readonly PIIMatch[]): PdfRegionEvidence[] {
   return matches.flatMap(
     ({ meta }) => (meta?.regionAmountEvidence ?? []) as PdfRegionEvidence | PdfRegionEvidence[],
@@ -122,29 +104,23 @@ export function assertPdfTextAnchors(
   originalText: string,
   canonicalDocument: CanonicalDocumentSidecar | undefined,
   matches: readonly PIIMatch[],
-  { normalizeReviewedMatchCoordinates, sanitizeCanonicalForMarkdown }: TextSanitizer,
 ): string {
   const document = mergePdfRegionEvidence(canonicalDocument, regionEvidenceOf(matches));
   if (!document) {
     throw new Error('PDF_TEXT_ANCHOR_REQUIRED: 无法获得 PDF 原文位置，请重新识别后导出。');
   }
   const text = document.text || originalText;
-  const kept = withoutRepeatedAmounts(matches.filter(isAccepted));
-  const sanitized = sanitizeCanonicalForMarkdown({
-    sourceKind: 'mixed-pdf',
-    fileName: 'review.pdf',
-    originalText: text,
-    canonicalDocument: document,
-    matches: normalizeReviewedMatchCoordinates(kept, text, document),
-  });
-  if (sanitized.complete) return sanitized.document.text;
+  const accepted = withoutRepeatedAmounts(matches.filter(isAccepted));
+  const kept = normalizeReviewedMatchCoordinates(accepted, text, document);
+  const { sanitization, text: maskedText } = maskPdfText(text, document, kept);
+  if (sanitization.complete) return maskedText;
 
   const unresolved = new Set(
-    sanitized.ledger.entries.flatMap(({ status, operationIds }) =>
+    sanitization.ledger.entries.flatMap(({ status, operationIds }) =>
       status === 'unresolved' ? operationIds : [],
     ),
   );
-  const pages = sanitized.operations
+  const pages = sanitization.operations
     .filter(({ operationId, pageNumber }) => unresolved.has(operationId) && pageNumber !== undefined)
     .map(({ pageNumber }) => pageNumber!);
   const shown = [...new Set(pages)].sort((a, b) => a - b).join('、');

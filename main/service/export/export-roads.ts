@@ -1,11 +1,11 @@
-// Which exports there are. One that has no writer is refused here, before anything is written.
-import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+// Which exports there are, and who writes each.
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
-import { codedError } from '#shared/errors.ts';
-import { prepareDocx, prepareLegacyWord } from './writers/docx.ts';
-import { prepareImage } from './writers/image.ts';
+import type { ServiceParts } from '../service-state.ts';
+import { prepareDocx, prepareDocxAsMarkdown, prepareLegacyWord } from './writers/docx.ts';
+import { prepareImage, prepareImageAsMarkdown } from './writers/image.ts';
+import { markdownCopyWriter } from './writers/markdown-export.ts';
 import { prepareMarkdownSource } from './writers/markdown-source.ts';
-import { preparePdf } from './writers/pdf.ts';
+import { preparePdf, preparePdfAsDocx, preparePdfAsMarkdown, type ReadPdfText } from './writers/pdf.ts';
 import type { ExportWriter } from './writers/task.ts';
 
 export type ExportKind =
@@ -20,31 +20,32 @@ export type ExportKind =
   | 'image-as-markdown';
 
 export interface ExportRoads {
-  writers: ReadonlyMap<ExportKind, ExportWriter>;
+  writers: Record<ExportKind, ExportWriter>;
   pseudonymTables: PseudonymMappingStore;
 }
 
 export function exportRoads(
-  legacyOffice: LegacyOfficeService,
+  { legacyOffice, engines, markdownExport }: ServiceParts,
   pseudonymTables: PseudonymMappingStore,
 ): ExportRoads {
-  const writers = new Map<ExportKind, ExportWriter>([
-    ['docx', { prepare: prepareDocx }],
-    ['legacy-word', { prepare: (task) => prepareLegacyWord(task, legacyOffice) }],
-    ['markdown', { prepare: prepareMarkdownSource }],
-    ['pdf', { prepare: preparePdf }],
-    ['image', { prepare: prepareImage }],
-  ]);
-  return { writers, pseudonymTables };
-}
-
-export const NO_EXPORT_ROAD = 'EXPORT_SERVICE_MISSING';
-
-const NOT_WRITTEN = '本次未生成任何文件，审查进度已保留。';
-const NO_TEXT_COPY = `当前版本还不能把该文件导出为 Markdown 或 Word 文本。${NOT_WRITTEN}请选择原文件格式导出。`;
-
-export function writerFor({ writers }: ExportRoads, kind: ExportKind): ExportWriter {
-  const writer = writers.get(kind);
-  if (!writer) throw codedError(NO_EXPORT_ROAD, NO_TEXT_COPY);
-  return writer;
+  const readText: ReadPdfText = async (bytes, fileName, { onProgress, ...options }) => {
+    const engine = await engines.forTask();
+    return engine.processPdf({ bytes, fileName, useOcr: true, onProgress, options });
+  };
+  return {
+    writers: {
+      docx: { prepare: prepareDocx },
+      'legacy-word': { prepare: (task) => prepareLegacyWord(task, legacyOffice) },
+      markdown: { prepare: prepareMarkdownSource },
+      pdf: { prepare: preparePdf },
+      image: { prepare: prepareImage },
+      'pdf-as-docx': { prepare: (task) => preparePdfAsDocx(task, readText) },
+      'docx-as-markdown': markdownCopyWriter((task) =>
+        prepareDocxAsMarkdown(task, markdownExport, legacyOffice),
+      ),
+      'pdf-as-markdown': markdownCopyWriter((task) => preparePdfAsMarkdown(task, readText, markdownExport)),
+      'image-as-markdown': markdownCopyWriter((task) => prepareImageAsMarkdown(task, markdownExport)),
+    },
+    pseudonymTables,
+  };
 }

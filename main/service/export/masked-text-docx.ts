@@ -22,7 +22,11 @@ export async function generateDesensitizedDocx(text: string): Promise<Uint8Array
   const children = paragraphs.map((paragraph, index) => {
     const title = index === 0 && isTitle(paragraph);
     return new Paragraph({
-      children: [new TextRun({ text: paragraph, font: FONT, size: FONT_SIZE, bold: title })],
+      children: paragraph
+        .split('\n')
+        .map(
+          (text, line) => new TextRun({ text, break: line && 1, font: FONT, size: FONT_SIZE, bold: title }),
+        ),
       spacing: { after: SPACE_AFTER, line: ONE_AND_A_HALF_LINES },
       ...(title ? { alignment: AlignmentType.CENTER } : { indent: { firstLine: FIRST_LINE_INDENT } }),
     });

@@ -2,9 +2,9 @@
 // thread and answers the same calls.
 import { Readable } from 'node:stream';
 import { formulaPlan } from '#main/tables/formulas/formula-plan.ts';
-import { type CellQueues, type RestoreMappings, restoredTable } from '#main/tables/output/restore.ts';
+import type { CellQueues, RestoreMappings } from '#main/tables/output/restore.ts';
 import { validateTableOutput } from '#main/tables/output/validate-output.ts';
-import { writeNewFile, writeTableOutput } from '#main/tables/output/write-output.ts';
+import { writeRestoredTable, writeTableOutput } from '#main/tables/output/write-output.ts';
 import {
   detectExcelEntities,
   type RecognitionContext,
@@ -89,11 +89,7 @@ export function handleInMemory(table: TablePackage): TableHandle {
       validateTableOutput(table, entities, format, consent, task.signal),
     writeOutput: (path, entities, format, consent, csvUtf8, task) =>
       writeTableOutput(table, path, entities, format, consent, csvUtf8, task.signal),
-    async writeRestore(path, mappings, options) {
-      const { counts, chunks } = await restoredTable(table, mappings, options);
-      await writeNewFile(path, chunks);
-      return counts;
-    },
+    writeRestore: (path, mappings, { cellQueues }) => writeRestoredTable(table, path, mappings, cellQueues),
     sourceStream: () => Readable.from(table.sourceChunks()),
     // It has neither a worker nor files.
     restart: async () => undefined,

@@ -11,6 +11,7 @@ const MARKS: [CsvEncoding, Buffer][] = [
   ['utf16be', Buffer.of(0xfe, 0xff)],
 ];
 const STRICT_LABELS = { utf8: 'utf-8', utf16le: 'utf-16le', utf16be: 'utf-16be' };
+const SYNTAX = /[\t\r\n,;]/g;
 /** The mark is dealt with by its length; one further on is content. */
 export const KEEP_MARK = { stripBOM: false };
 
@@ -25,7 +26,7 @@ export async function detectCsvEncoding(
   head: Buffer,
 ): Promise<CsvCoding | 'brokenEncoding' | 'unknownEncoding'> {
   const marked = MARKS.find(([, mark]) => mark.equals(head.subarray(0, mark.length)));
-  const csvEncoding = (marked?.[0] ?? 'utf8') as keyof typeof STRICT_LABELS;
+  const csvEncoding = (marked?.[0] ?? unmarkedUtf16(head) ?? 'utf8') as keyof typeof STRICT_LABELS;
   const csvBom = marked?.[1].length ?? 0;
   if (await decodesStrictly(source.sourceChunks(csvBom), STRICT_LABELS[csvEncoding]))
     return { csvEncoding, csvBom };
@@ -33,6 +34,16 @@ export async function detectCsvEncoding(
   return (await survivesGb18030(source.sourceChunks()))
     ? { csvEncoding: 'gb18030', csvBom }
     : 'unknownEncoding';
+}
+
+/** In UTF-16 every delimiter and line break has a zero byte, which no text in another encoding has. */
+function unmarkedUtf16(head: Buffer): CsvEncoding | undefined {
+  if (!head.includes(0)) return undefined;
+  const [little, big] = (['utf16le', 'utf16be'] as const).map(
+    (encoding) => decodeCsv(head, encoding).match(SYNTAX)?.length ?? 0,
+  );
+  if (little === big) return undefined;
+  return little > big ? 'utf16le' : 'utf16be';
 }
 
 export function decodeCsv(bytes: Buffer, encoding: CsvEncoding, start = 0, end = bytes.length): string {

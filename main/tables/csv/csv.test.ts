@@ -64,7 +64,9 @@ test.each([
   ['gb18030', ''],
   ['utf16le', '\ufeff'],
   ['utf16be', '\ufeff'],
-])('changes only the masked fields, and restores them, in %s', async (encoding, mark) => {
+  ['utf16le', ''],
+  ['utf16be', ''],
+])('changes only the masked fields, and restores them, in %s after %j', async (encoding, mark) => {
   const textWith = (name: string, number: string) => `sep=;\r\n"姓名";号码\r\n"${name}";${number}\n李四;007`;
   const source = iconv.encode(mark + textWith('张三', '0012'), encoding);
   const table = await open(source);

@@ -6,13 +6,19 @@ import { FILE_CUT_TEXT, PieceCipher } from './piece-cipher.ts';
 
 export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请重新导入';
 
+interface Decoded<Value> {
+  value: Value;
+  bytes: number;
+  /** Since it was last in line to leave the cache: then it gets another round. */
+  wasUsed: boolean;
+}
+
 export class DiskRecords<Value> {
   readonly #cipher = new PieceCipher();
   readonly #file: number;
   /** Record n lies between offsets n and n + 1. */
   readonly #offsets = [0];
-  /** The least recently used first. */
-  readonly #cache = new Map<number, { value: Value; bytes: number }>();
+  readonly #cache = new Map<number, Decoded<Value>>();
   #cacheRoom: number;
   #isClosed = false;
 
@@ -33,11 +39,12 @@ export class DiskRecords<Value> {
 
   /** Callers share the value, and must not change it. */
   get(number: number): Value {
-    const cached = this.#cache.get(number);
-    const entry = cached ?? this.#read(number);
-    if (cached) this.#cache.delete(number);
-    else this.#makeRoom(entry.bytes);
-    this.#cache.set(number, entry);
+    let entry = this.#cache.get(number);
+    if (!entry) {
+      entry = this.#read(number);
+      this.#makeRoom(entry.bytes);
+      this.#cache.set(number, entry);
+    } else entry.wasUsed = true;
     return entry.value;
   }
 
@@ -49,7 +56,7 @@ export class DiskRecords<Value> {
     closeSync(this.#file);
   }
 
-  #read(number: number): { value: Value; bytes: number } {
+  #read(number: number): Decoded<Value> {
     const length = this.#offsets[number + 1] - this.#offsets[number];
     if (this.#isClosed || Number.isNaN(length)) throw new Error(INVALID_INDEX_TEXT);
     const record = Buffer.allocUnsafe(length);
@@ -59,15 +66,16 @@ export class DiskRecords<Value> {
       done += read;
     }
     const json = inflateRawSync(this.#cipher.unseal(number, record));
-    return { value: JSON.parse(json.toString()), bytes: json.length };
+    return { value: JSON.parse(json.toString()), bytes: json.length, wasUsed: false };
   }
 
   #makeRoom(needed: number): void {
     this.#cacheRoom -= needed;
-    for (const [number, { bytes }] of this.#cache) {
+    for (const [number, entry] of this.#cache) {
       if (this.#cacheRoom >= 0) return;
       this.#cache.delete(number);
-      this.#cacheRoom += bytes;
+      if (entry.wasUsed) this.#cache.set(number, { ...entry, wasUsed: false });
+      else this.#cacheRoom += entry.bytes;
     }
   }
 }

@@ -8,7 +8,11 @@ import {
   type TableEntity,
 } from '#shared/tables/table-entities.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
+import { withAllDigits } from '../xlsx/number-format.ts';
 import { type FoundText, textFinder } from './text-finder.ts';
+
+/** 1.10101199003071E+17: what A1&"" makes of an identity number that was typed as a number. */
+const WITH_EXPONENT = /[1-9](?:\.\d+)?E\+?\d+/g;
 
 type Cover = TableEntity & { range: CellRange };
 
@@ -42,7 +46,13 @@ export class TableMasks {
   /** Where texts that are masked in some cell stand in this one. A single character says nothing inside a longer text. */
   maskedTextsIn(text: string): FoundText[] {
     this.#find ??= textFinder(this.#byText.keys());
-    return this.#find(text).filter((found) => found.text.length > 1 || text.length === 1);
+    const found = this.#find(text).filter((one) => one.text.length > 1 || text.length === 1);
+    for (const { 0: written, index: start } of text.matchAll(WITH_EXPONENT)) {
+      const digits = withAllDigits(written);
+      if (digits !== written && this.#byText.has(digits))
+        found.push({ text: digits, start, end: start + written.length });
+    }
+    return found;
   }
 
   /**
@@ -61,6 +71,7 @@ export class TableMasks {
         (found): TableEntity => ({
           ...(this.#byText.get(found.text) as TableEntity[])[0],
           ...found,
+          text: cell.text.slice(found.start, found.end),
           target: 'value',
         }),
       );

@@ -164,6 +164,9 @@ test('names the result of a formula that is a part of a masked text, in every fo
     '<c r="B3"><f>--MID(B1,7,8)</f><v>19900307</v></c>',
     '<c r="C3" t="str"><f>"生于"&amp;MID(B1,7,6)</f><v>生于199003</v></c>',
     '<c r="D3"><f>110000+101</f><v>110101</v></c>',
+    '<c r="E3" t="str"><f>"尾号"&amp;RIGHT(B1,4)</f><v>尾号1234</v></c>',
+    '<c r="F3" t="str"><f>RIGHT(C1,4)</f><v>1234</v></c>',
+    '<c r="G3"><f>B1/1E14</f><v>1101</v></c>',
   ];
   const table = await open(
     workbookOf({ ...PEOPLE, rows: `${PEOPLE.rows}<row r="3">${results.join('')}</row>` }),
@@ -173,8 +176,17 @@ test('names the result of a formula that is a part of a masked text, in every fo
       { sheetName: '名单', place: '公式结果，A 列', texts: [ID.slice(0, 14)] },
       { sheetName: '名单', place: '公式结果，B 列', texts: ['19900307'] },
       { sheetName: '名单', place: '公式结果，C 列', texts: ['199003'] },
+      { sheetName: '名单', place: '公式结果，E 列', texts: ['1234'] },
     ]);
   }
+});
+
+test('masks an identity number that a formula shows with an exponent', async () => {
+  const shown = '1.10101199003071E+17';
+  const rows = `<row><c><v>${shown}</v></c><c t="str"><f>A1&amp;"号"</f><v>${shown}号</v></c></row>`;
+  const table = await open(workbookOf({ rows }));
+  const { bytes } = await exported(table, [markOn(table.book, 'A1', '110101199003071000', '【号】')], 'xlsx');
+  expect((await open(bytes)).book.sheets[0].cells.map(({ text }) => text)).toEqual(['【号】', '【号】号']);
 });
 
 test('rows and cells without an address follow the ones before them', async () => {

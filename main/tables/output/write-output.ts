@@ -1,15 +1,17 @@
 import { open } from 'node:fs/promises';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
-import type { TableOutputFormat, TableOutputResult } from '#shared/tables/workbook.ts';
+import type { TableOutputFormat, TableOutputResult, TableRestoreCounts } from '#shared/tables/workbook.ts';
 import { csvChunks } from '../csv/write-csv.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { TableSource } from '../table-source.ts';
 import { valueWorkbookChunks } from '../values/value-workbook.ts';
 import { xlsxChunks } from '../xlsx/write-xlsx.ts';
+import { demandSoundWorkbook } from './check-workbook.ts';
 import { leftoversInFormulaResults } from './formula-fragments.ts';
 import { leftoversInPackage, leftoversInSheetNames } from './leftovers.ts';
 import { tableMarkdownChunks } from './markdown-table.ts';
+import { type CellQueues, type RestoreMappings, restoredTable } from './restore.ts';
 import { TableMasks } from './table-masks.ts';
 import { validateTableOutput } from './validate-output.ts';
 
@@ -36,13 +38,28 @@ export async function writeTableOutput(
     return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, 'export', signal);
   };
   await writeNewFile(path, chunks(), signal);
+  if (format === 'values' || (keepsFormat && !isCsv))
+    await demandSoundWorkbook(path, source.book.storage, signal);
   const outsideCells = keepsFormat
     ? await leftoversInPackage(source, masks, signal)
     : leftoversInSheetNames(source.book, masks);
   return { leftovers: [...outsideCells, ...(await leftoversInFormulaResults(source, masks, signal))] };
 }
 
-export async function writeNewFile(
+/** As for an export, a failure may leave a part of the file. */
+export async function writeRestoredTable(
+  source: TableSource,
+  path: string,
+  mappings: RestoreMappings,
+  cellQueues?: CellQueues,
+): Promise<TableRestoreCounts> {
+  const { counts, chunks } = await restoredTable(source, mappings, { cellQueues });
+  await writeNewFile(path, chunks);
+  if (source.book.sourceFormat !== 'csv') await demandSoundWorkbook(path, source.book.storage);
+  return counts;
+}
+
+async function writeNewFile(
   path: string,
   chunks: AsyncIterable<string | Uint8Array>,
   signal?: AbortSignal,

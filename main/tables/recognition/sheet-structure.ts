@@ -54,17 +54,24 @@ export function analyzeExcelSheetStructure(sheet: AnalysedSheet): SheetRegion[] 
   return runsOf(rows.keys()).flatMap(([r1, r2]) => {
     const block = Array.from({ length: r2 - r1 + 1 }, (_, offset) => rows.get(r1 + offset) ?? []);
     const wide = block.filter((cells) => cells.length > 1);
-    const runs = runsOf((wide.length > 0 ? wide : block).flat().map(({ col }) => col));
-    const runOfColumn = new Map<number, number>();
-    for (const [c1, c2] of runs) for (let col = c1; col <= c2; col++) runOfColumn.set(col, c1);
-    const byRun = groupBy(block.flat(), ({ col }) => runOfColumn.get(col));
+    const columns = new Set<number>();
+    for (const cells of wide.length > 0 ? wide : block) for (const { col } of cells) columns.add(col);
+    const runs = runsOf(columns);
+    const rowsOfRun = new Map(runs.map(([c1]) => [c1, new Map<number, SheetCell[]>()]));
+    const runOfColumn = new Map<number, Map<number, SheetCell[]>>();
+    for (const [c1, c2] of runs)
+      for (let col = c1; col <= c2; col++)
+        runOfColumn.set(col, rowsOfRun.get(c1) as Map<number, SheetCell[]>);
+    for (const cells of block) {
+      for (const cell of cells) {
+        const own = runOfColumn.get(cell.col);
+        const inRow = own?.get(cell.row);
+        if (inRow) inRow.push(cell);
+        else own?.set(cell.row, [cell]);
+      }
+    }
     return runs.flatMap(([c1, c2]) =>
-      regionsIn(
-        sheet.id,
-        { r1, r2, c1, c2 },
-        groupBy(byRun.get(c1) ?? [], ({ row }) => row),
-        mergesAt,
-      ),
+      regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun.get(c1) as Map<number, SheetCell[]>, mergesAt),
     );
   });
 }

@@ -10,9 +10,8 @@ import { firstPage, readCells } from '../disk/read-cells.ts';
 import { collectHits, detectOnDisk } from '../disk/scan-blocks.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import { countTableTokens } from '../output/count-tokens.ts';
-import { restoredTable } from '../output/restore.ts';
 import { validateTableOutput } from '../output/validate-output.ts';
-import { writeNewFile, writeTableOutput } from '../output/write-output.ts';
+import { writeRestoredTable, writeTableOutput } from '../output/write-output.ts';
 import { RECOGNITION_CANCELLED_TEXT, type Recognize } from '../recognition/detect-table.ts';
 import { askingPort } from './port-calls.ts';
 import type { SourceRange, TableCalls } from './table-calls.ts';
@@ -52,11 +51,8 @@ export function tableHandlers(): RequestHandlers<TableCalls> {
       validateTableOutput(table, entities, format, consent, signal),
     'write-output': ({ filePath, entities, format, consent, csvUtf8 }, { signal }) =>
       writeTableOutput(table, filePath, entities, format, consent, csvUtf8, signal),
-    async 'write-restore'({ filePath, mappings, cellQueues }) {
-      const { counts, chunks } = await restoredTable(table, mappings, { cellQueues });
-      await writeNewFile(filePath, chunks);
-      return counts;
-    },
+    'write-restore': ({ filePath, mappings, cellQueues }) =>
+      writeRestoredTable(table, filePath, mappings, cellQueues),
     'token-counts': (tokens) => countTableTokens(table, tokens),
     async detect({ enabledTypes, context, port }, { report }) {
       if (isRecognising) throw new Error('本表格正在识别，请停止后重试');

@@ -125,6 +125,13 @@ test.each([
   expect(firstColumn(back.book.sheets[0].cells)).toEqual(firstColumn(cells));
 });
 
+test('reports no workbook as written that would not open', async () => {
+  const rows = '<row><c t="inlineStr"><is><t>张三<![CDATA[</c>]]></t></is></c></row>';
+  const client = await streamed('a.xlsx', workbookOf({ rows }));
+  const marks = [markOn(client.book, 'A1', '张三', '某')];
+  await expect(client.writeOutput(join(temporary, 'out'), marks, 'xlsx', true)).rejects.toThrow('结构无效');
+});
+
 test('reads by reference, column and text', async () => {
   const client = await streamed('a.xlsx', WORKBOOK);
   const refs = ['A2', 'B301', 'A9999'].map((cellRef) => ({ sheetId: '1', cellRef }));

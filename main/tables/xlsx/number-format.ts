@@ -3,6 +3,8 @@
 const DAY_MS = 86_400_000;
 const EPOCH_1900 = Date.UTC(1899, 11, 30);
 const EPOCH_1904 = Date.UTC(1904, 0, 1);
+/** What follows the day in an ISO text. */
+const TIME = 'T00:00:00.000Z';
 const MAX_DECIMALS = 8;
 const MAX_REMEMBERED_FORMATS = 1000;
 /** -1.5e3 */
@@ -47,7 +49,9 @@ function formatterFor(section: string): Formatter {
   if (!isDateFormat(section)) return asNumber;
   return (text, value, date1904) => {
     const date = new Date((date1904 ? EPOCH_1904 : EPOCH_1900) + value * DAY_MS);
-    return Number.isNaN(date.getTime()) ? asNumber(text, value, date1904) : date.toISOString().split('T')[0];
+    return Number.isNaN(date.getTime())
+      ? asNumber(text, value, date1904)
+      : date.toISOString().slice(0, -TIME.length);
   };
 }
 

@@ -58,12 +58,24 @@ export async function readPartRelationships(parts: PackageParts, part: string): 
   const path = relationshipsPath(part);
   if (!parts.entries.has(path)) return [];
   const { root } = await readPackageXml(parts, path);
+  const inArchive = entryFinder(parts);
   return children(root, 'Relationship').map(
     ({ attributes: { Id = '', Type = '', Target = '', TargetMode } }) => {
       const external = TargetMode === 'External';
-      return { id: Id, type: Type, external, target: external ? Target : resolveTarget(part, Target) };
+      const target = external ? Target : inArchive(resolveTarget(part, Target));
+      return { id: Id, type: Type, external, target };
     },
   );
+}
+
+/** Some producers name sharedStrings.xml and store SharedStrings.xml, which is the same part to an office program. */
+function entryFinder({ entries }: PackageParts): (path: string) => string {
+  let byLowerCase: Map<string, string> | undefined;
+  return (path) => {
+    if (entries.has(path)) return path;
+    byLowerCase ??= new Map(Array.from(entries.keys(), (name) => [name.toLowerCase(), name]));
+    return byLowerCase.get(path.toLowerCase()) ?? path;
+  };
 }
 
 /** The internal relationships of one kind, such as "drawing". */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { MAIN, type WorkbookFixture, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { MAIN, relationships, type WorkbookFixture, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 import { openTablePackage } from '../table-package.ts';
 import { formatValue } from './number-format.ts';
 
@@ -59,6 +59,17 @@ test('spells out the long whole numbers that were saved with an exponent', async
     '6228480402564889600',
     ...saved.slice(2),
   ]);
+});
+
+test('finds parts whose names differ in case from what is said of them', async () => {
+  const named = relationships(['worksheet', 'Worksheets/Sheet1.xml'], ['sharedStrings', 'SharedStrings.xml']);
+  const rows = '<row><c t="s"><v>0</v></c></row>';
+  const source = workbookOf({
+    rows,
+    strings: ['<t>张三</t>'],
+    parts: { 'xl/_rels/workbook.xml.rels': named },
+  });
+  expect((await openTablePackage('a.xlsx', source)).book.sheets[0].cells[0].text).toBe('张三');
 });
 
 test('refuses what is no archive', async () => {

@@ -1,14 +1,13 @@
 // The source package with its masked cells rewritten. One pass over the cells settles every change; then the parts
 // stream through, and what no change touches stays as it was written.
 import { Readable } from 'node:stream';
-import { readXmlStream } from '#main/base/xml/xml-reader.ts';
 import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, withCellIssue } from '#shared/tables/table-entities.ts';
 import type { CellAddress } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import type { TableMasks } from '../output/table-masks.ts';
-import { isStreamed, type StoredCell, type TableSource } from '../table-source.ts';
+import type { StoredCell, TableSource } from '../table-source.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
 import { PackageEdit } from './package-edit.ts';
 import { relationshipsPath, WORKBOOK_PART, workbookPart } from './package-parts.ts';
@@ -25,9 +24,12 @@ export const TEXT_TYPES = ['s', 'str', 'inlineStr'];
 /** The time of the export is nobody's business. ZIP dates are local. */
 const ENTRY_DATE = new Date(2000, 0, 1);
 /** xl/worksheets/sheet9.xml, xl/macrosheets/sheet1.xml */
-const SHEET_PART = /^xl\/(?:work|macro)sheets\/[^/]+\.xml$/;
+export const SHEET_PART = /^xl\/(?:work|macro)sheets\/[^/]+\.xml$/;
 const STRING_COUNTS = attributePattern('count|uniqueCount', 'g');
 const CELLS = elementPattern('c');
+
+/** What is made while another thread packs what came before. */
+const AHEAD_BYTES = 512 * 1024;
 
 export type PartContent = string | (() => AsyncIterable<string | Uint8Array>);
 
@@ -37,12 +39,14 @@ export function workbookArchive(
   async function* asBytes(pieces: AsyncIterable<string | Uint8Array>) {
     for await (const piece of pieces) yield typeof piece === 'string' ? Buffer.from(piece) : piece;
   }
+  const madeAhead = (pieces: AsyncIterable<Uint8Array>) =>
+    Readable.from(pieces, { objectMode: false, highWaterMark: AHEAD_BYTES });
   return writeZip(
     [...parts].map(
       ([name, content]): NewZipEntry => ({
         name,
         modified: ENTRY_DATE,
-        data: typeof content === 'string' ? content : { open: () => asBytes(content()) },
+        data: typeof content === 'string' ? content : { open: () => madeAhead(asBytes(content())) },
       }),
     ),
   );
@@ -82,27 +86,12 @@ export async function* xlsxChunks(
     rewritten.set(stringsPath, () => compactSharedStrings(source.entryStream(stringsPath), used));
   }
   const renumber = stringsPath ? used.renumbering() : undefined;
-  for (const [path, edits] of sheets) {
-    const pieces = () => rewriteSheet(source.entryStream(path), edits, renumber);
-    // For a large sheet the check would double the time of the export.
-    rewritten.set(path, isStreamed(source) ? pieces : () => wellFormed(pieces()));
-  }
+  for (const [path, edits] of sheets)
+    rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
   if (isExport) await dropCalculationChain(edit);
 
   const names = [...edit.entries.keys()].filter((name) => !name.endsWith('/'));
   yield* workbookArchive(names.map((name) => [name, rewritten.get(name) ?? (() => edit.entryStream(name))]));
-}
-
-/** Sheets are rewritten as text, which unusual markup can mislead. */
-async function* wellFormed(pieces: AsyncIterable<string>): AsyncGenerator<Uint8Array> {
-  const held: Uint8Array[] = [];
-  for await (const piece of pieces) held.push(Buffer.from(piece));
-  try {
-    await readXmlStream(Readable.from(held), {}, { maxLength: Number.POSITIVE_INFINITY });
-  } catch (cause) {
-    throw new Error('修改后的工作表结构无效，已停止导出', { cause });
-  }
-  yield* held;
 }
 
 async function coverPictures(

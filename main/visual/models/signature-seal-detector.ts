@@ -1,11 +1,14 @@
 // One model finds handwritten signatures, name seals and seals, all in one look at a page.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Sharp } from 'sharp';
 import { getAppRoot, getResourcesPath } from '#main/base/paths.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { scaleRect } from '#shared/geometry/box-math.ts';
-import { decodeRgb, type RgbImage, rgbOf } from '../pixels.ts';
+import { centreYOf, intersectionArea, scaleRect } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { decodeRgb, openOnWhite, type RgbImage, rgbOf } from '../pixels.ts';
 import { imageMarkMatch, pixelsToPoints, sealMatch } from '../visual-matches.ts';
+import { findLonePatches, viewOf } from './lone-marks.ts';
 import {
   type DetectedMarks,
   decodeMarks,
@@ -53,25 +56,52 @@ function planesOf({ data }: RgbImage): Float32Array {
   return planes;
 }
 
-async function inferBoxes(model: VisualModel, image: Uint8Array): Promise<Inference> {
+type Queries = Inference['queries'];
+
+/** @param area The part of the image that the pixels show. */
+async function askModel(model: VisualModel, pixels: RgbImage, area: Rect): Promise<Queries> {
+  const { logits, pred_boxes: boxes } = await model.run(planesOf(pixels), SIDE);
+  if (!logits || !boxes) throw new Error('The model lacks an output');
+  const count = Math.floor(boxes.length / 4);
+  const classes = Math.round(logits.length / Math.max(1, count));
+  return Array.from({ length: count }, (_, query) => {
+    const [centreX, centreY, across, down] = boxes.subarray(query * 4, query * 4 + 4);
+    const shares = { x: centreX - across / 2, y: centreY - down / 2, width: across, height: down };
+    const box = scaleRect(shares, area.width, area.height);
+    const scores = [...logits.subarray(query * classes, (query + 1) * classes)];
+    return { scores, box: { ...box, x: box.x + area.x, y: box.y + area.y } };
+  });
+}
+
+const squeezed = (image: Sharp): Promise<RgbImage> => rgbOf(image.resize(SIDE, SIDE, { fit: 'fill' }));
+
+async function inferBoxes(
+  model: VisualModel,
+  image: Uint8Array,
+): Promise<Inference & { lonePatches: Rect[] }> {
   const { width, height, slices } = await sliceImage(image);
-  const queries: Inference['queries'] = [];
+  const queries: Queries = [];
+  const lonePatches: Rect[] = [];
   for (const slice of slices) {
-    const pixels = await rgbOf(slice.image.resize(SIDE, SIDE, { fit: 'fill' }));
-    const { logits, pred_boxes: boxes } = await model.run(planesOf(pixels), SIDE);
-    if (!logits || !boxes) throw new Error('The model lacks an output');
-    const count = Math.floor(boxes.length / 4);
-    const classes = Math.round(logits.length / Math.max(1, count));
-    for (let query = 0; query < count; query++) {
-      const [centreX, centreY, across, down] = boxes.subarray(query * 4, query * 4 + 4);
-      if (!slice.owns(centreY * slice.height)) continue;
-      const shares = { x: centreX - across / 2, y: centreY - down / 2, width: across, height: down };
-      const box = scaleRect(shares, slice.width, slice.height);
-      const scores = [...logits.subarray(query * classes, (query + 1) * classes)];
-      queries.push({ scores, box: { ...box, y: box.y + slice.top } });
-    }
+    const area = { x: 0, y: slice.top, width: slice.width, height: slice.height };
+    const isOwn = (box: Rect) => slice.owns(centreYOf(box) - slice.top);
+    const pixels = await squeezed(slice.image);
+    queries.push(...(await askModel(model, pixels, area)).filter(({ box }) => isOwn(box)));
+    lonePatches.push(...findLonePatches(pixels, area).filter(isOwn));
   }
-  return { queries, width, height };
+  return { queries, width, height, lonePatches };
+}
+
+async function lookCloser(model: VisualModel, image: Uint8Array, patches: readonly Rect[]): Promise<Queries> {
+  const sheet = await openOnWhite(image);
+  const { width, height } = await sheet.metadata();
+  const queries: Queries = [];
+  for (const patch of patches) {
+    const view = viewOf(patch, { width, height });
+    const part = { left: view.x, top: view.y, width: view.width, height: view.height };
+    queries.push(...(await askModel(model, await squeezed(sheet.clone().extract(part)), view)));
+  }
+  return queries;
 }
 
 const methodOf = (review: boolean) =>
@@ -112,7 +142,18 @@ export class SignatureSealDetector {
     const model = await this.#open();
     const inference = model && (await inferBoxes(model, image).catch(() => undefined));
     if (!inference) return { signatures: [], seals: [], modelDegraded: true };
-    return decodeMarks(inference, () => this.computeInkPlane(image), options, this.#signatureClass);
+    const decode = () =>
+      decodeMarks(inference, () => this.computeInkPlane(image), options, this.#signatureClass);
+    const marks = await decode();
+    const known = [...marks.signatures, ...marks.seals];
+    const unknown = inference.lonePatches.filter(
+      (patch) => !known.some((mark) => intersectionArea(mark, patch) > 0),
+    );
+    if (unknown.length === 0) return marks;
+    const closer = await lookCloser(model, image, unknown).catch(() => undefined);
+    if (!closer) return { ...marks, modelDegraded: true };
+    inference.queries.push(...closer);
+    return decode();
   }
 
   async detect(

@@ -64,7 +64,11 @@ test('when the script fails, a single page fails and a batch falls back on the p
   const detector = withScript('process.exit(1)');
   const pages = [await page(1, seal(LOW)), await page(2, seal(HIGH))];
   await expect(detector.detectHoughSeals(pages[0])).rejects.toMatchObject({ code: 'SEAL_CHECK_FAILED' });
-  const matches = await detector.detectSealsBatch(pages, 72);
+  const searched: boolean[] = [];
+  const matches = await detector.detectSealsBatch(pages, 72, {
+    onPageComplete: (_page, _matches, isSearched) => searched.push(isSearched),
+  });
+  expect(searched).toEqual([false, false]);
   expect(matches).toMatchObject([{ pageNumber: 1, confidence: 0.65, meta: { method: 'pixel_fallback' } }]);
   expect(shareWithin(LOW, matches[0].meta.bbox!)).toBe(1);
 });

@@ -39,7 +39,8 @@ export interface SealBatchOptions {
   cancelSignal?: AbortSignal;
   onPrepared?(pageNumber: number, prepared: number, total: number): void;
   onProgress?(pageNumber: number, processed: number, total: number): void;
-  onPageComplete?(pageNumber: number, matches: PIIMatch[]): void;
+  /** `isSearched`: false when the script failed, and only the lower part of the page was looked over. */
+  onPageComplete?(pageNumber: number, matches: PIIMatch[], isSearched: boolean): void;
 }
 
 /** Only its owner can read the pages in it. */
@@ -118,9 +119,10 @@ export class SealDetector {
           options.onProgress?.(pageNumber, prepared - group.length + processed, total());
         const seals = await runOnManifest(this.#script, manifest, onPage, cancelSignal);
         for (const entry of group) {
-          const matches = await this.#matchesOf(entry, seals.get(entry.pageNumber), dpi);
+          const { pageNumber } = entry;
+          const matches = await this.#matchesOf(entry, seals.get(pageNumber), dpi);
           found.push(...matches);
-          options.onPageComplete?.(entry.pageNumber, matches);
+          options.onPageComplete?.(pageNumber, matches, seals.has(pageNumber));
           await rm(entry.imagePath).catch(() => undefined);
         }
         group = [];
@@ -129,7 +131,7 @@ export class SealDetector {
       for await (const { pageNumber, buffer, width, height } of pages) {
         throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
         if (!(await this.hasPossibleInk(buffer))) {
-          options.onPageComplete?.(pageNumber, []);
+          options.onPageComplete?.(pageNumber, [], true);
           continue;
         }
         const imagePath = join(folder, `page_${pageNumber}.png`);

@@ -64,7 +64,7 @@ function progressIn(line: string): Record<'pageNumber' | 'processed' | 'total', 
   return pageNumber > 0 && processed <= total ? { pageNumber, processed, total } : undefined;
 }
 
-/** The seals by page number; no page has any when the script failed. */
+/** The seals of every page that the script has searched: of none when it failed. */
 export async function runOnManifest(
   script: SealScript,
   manifest: { path: string; size: number },

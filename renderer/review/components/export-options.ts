@@ -16,6 +16,7 @@ export interface ExportOptionsOffer {
   initialPseudonym?: boolean;
   initialPseudonymMode?: string;
   initialFullMask?: boolean;
+  initialExportDocx?: boolean;
   initialExportMarkdown?: boolean;
   defaultPseudonymTableName?: string;
 }
@@ -46,7 +47,7 @@ export function openingSelection(offer: ExportOptionsOffer): ExportOptionsSelect
     fullMask: !pseudonym && (offer.initialFullMask ?? false),
     redact: true,
     redactPseudo: pseudonym && isPainted(offer.mode),
-    exportDocx: false,
+    exportDocx: offer.mode === 'pdf' && (offer.initialExportDocx ?? false),
     exportMarkdown: offer.initialExportMarkdown ?? false,
     pseudonymTableName: offer.defaultPseudonymTableName ?? '',
   };
@@ -56,6 +57,15 @@ export function hasOutput(mode: ExportOptionsMode, chosen: ExportOptionsSelectio
   return (
     !isPainted(mode) || chosen.redact || chosen.redactPseudo || chosen.exportDocx || chosen.exportMarkdown
   );
+}
+
+/** Text copies of pages follow the pages that leave with them; alone they follow the review. */
+export function leavesWithPseudonyms(
+  { mode, initialPseudonym }: ExportOptionsOffer,
+  { pseudonym, redact, redactPseudo }: ExportOptionsSelection,
+): boolean {
+  if (!isPainted(mode)) return pseudonym;
+  return redactPseudo || (!redact && initialPseudonym === true);
 }
 
 export function confirmedSelection(

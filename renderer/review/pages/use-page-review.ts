@@ -1,4 +1,5 @@
 // Builds the units that the review of a PDF file and of a picture share, and joins them.
+import { until } from '@vueuse/core';
 import { computed, shallowRef, watch } from 'vue';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
@@ -82,6 +83,21 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     amountSource,
   });
 
+  /** To a place where its text stands unmasked, with the menu that adds it there; else to its page. */
+  async function settleUnlocated({ id, text, type }: ReviewEntity): Promise<void> {
+    masking.setPreviewMode(false);
+    selection.selectEntity(id, { source: 'doc' });
+    // In a batch the export may have brought this document to the screen just now.
+    await until(pane.isRendered).toBe(true);
+    if (!(await tools.selectionAdd.showProjectMissedCandidate({ text, type }))) selection.selectEntity(id);
+  }
+
+  function focusFirstUnlocatedEntity(): boolean {
+    const [first] = findings.unlocated.value;
+    if (first) void settleUnlocated(first);
+    return first !== undefined;
+  }
+
   function takeRefined(refined: ReviewEntity[]): void {
     const byId = new Map(refined.map((entity) => [entity.id, entity]));
     findings.entities.value = findings.entities.value.map((entity) =>
@@ -116,7 +132,10 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     'box-menu': deletion.openMenu,
     'box-drawn': tools.onBoxDrawn,
     'blank-click': selection.clearSelection,
-    'conflict-click': () => (showsConflictHint.value = true),
+    'conflict-click'(id: string) {
+      selection.selectEntity(id, { source: 'doc' });
+      showsConflictHint.value = true;
+    },
     'entity-adjusted': (entity: ReviewEntity) => findings.liveEntity(entity.id) && findings.replace([entity]),
     'update:zoom': (zoom: number) => (pane.zoom.value = zoom),
     'update:adjusting'(target: AdjustTarget | null) {
@@ -141,7 +160,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     getConflictCount: () => findings.conflicts.value.length,
     focusConflictByIndex: navigation.focusConflictByIndex,
     focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
-    focusFirstUnlocatedEntity: navigation.focusFirstUnlocatedEntity,
+    focusFirstUnlocatedEntity,
     openProjectAuditSearch: (text: string) => searchFor(text, 'out'),
     showProjectMissedCandidate: tools.selectionAdd.showProjectMissedCandidate,
     addProjectTextEntity: tools.textAdd.addProjectTextEntity,

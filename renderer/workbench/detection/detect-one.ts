@@ -4,6 +4,7 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
+import { keepFailedSignatureCheck } from '../documents/unchecked-parts.ts';
 import { type ChoiceId, filterToEnabledTypes } from './entity-choices.ts';
 import type { DetectionReader } from './readers/detection-reader.ts';
 import { detectOnly, type ItemRequest } from './requests.ts';
@@ -59,7 +60,9 @@ export async function detectOne(run: DetectionRun): Promise<PIIMatch[]> {
   try {
     const result = await detectOnly(request, signal);
     signal.throwIfAborted();
-    return wanted(reader.takeResult(item, result, request));
+    const matches = wanted(reader.takeResult(item, result, request));
+    if (item.fileKind === 'pdf') await keepFailedSignatureCheck(item);
+    return matches;
   } finally {
     for (const unsubscribe of subscriptions) unsubscribe();
     watchdog?.stop();

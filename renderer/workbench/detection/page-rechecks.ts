@@ -12,6 +12,7 @@ import { normalizeRotation } from '#shared/geometry/rotation.ts';
 import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
+import { keepFailedSignatureCheck } from '../documents/unchecked-parts.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { filterToEnabledTypes } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
@@ -147,9 +148,11 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
 
   /** The view runs this check itself, but may be gone before it ends. No export starts until it has. */
   function followVisualCheck(item: BatchItem, unclaimed: Promise<readonly IncomingEntity[]>): Promise<void> {
-    const taken = unclaimed.then((findings) => {
+    const taken = unclaimed.then(async (findings) => {
       if (findings.length > 0 && documents.findItemById(item.id) === item)
         review.takeFindings(item, findings);
+      await keepFailedSignatureCheck(item);
+      documents.markChanged(item);
     });
     if (further.isRunning(item)) return taken;
     return further.begin(item, (signal) =>

@@ -34,6 +34,13 @@ async function failedChecksOf(item: BatchItem): Promise<VisualType[]> {
   );
 }
 
+/** The back end's record ends with the application, while a review file has to go on warning. */
+export async function keepFailedSignatureCheck(item: BatchItem): Promise<void> {
+  const hasFailed = (await failedChecksOf(item).catch((): VisualType[] => [])).includes('signature');
+  if (item.fileKind === 'pdf')
+    item.pages = { ...item.pages, uncheckedVisualTypes: hasFailed ? ['signature'] : [] };
+}
+
 /** "印章、手写签名"; empty when every search for marks came to its end. */
 export async function uncheckedMarksOf(item: BatchItem): Promise<string> {
   const types = new Set([...item.pages.uncheckedVisualTypes, ...(await failedChecksOf(item))]);

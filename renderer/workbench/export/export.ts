@@ -5,13 +5,15 @@ import { useEventListener } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
-import { type BatchItem, findingsDraftOf, isSpreadsheet } from '../documents/batch-item.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useOrgExemptions } from '../documents/org-exemptions.ts';
@@ -23,9 +25,9 @@ import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { confirmFormulas, confirmShownFormulas } from '../tables/formula-question.ts';
 import { exportModeFlags, exportModeFromDraft } from './export-modes.ts';
-import { buildExportPlan, tokenCollisionsOf } from './plan/export-plan.ts';
+import { buildExportPlan, type TokenCollision, tokenCollisionsOf } from './plan/export-plan.ts';
 import { needsChecking } from './result/export-notices.ts';
-import { type BatchExportFailure, MANIFEST_ID } from './result/export-result.ts';
+import { type BatchExportFailure, type ExportedDocument, MANIFEST_ID } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
 import {
@@ -39,7 +41,13 @@ import {
   confirmUnlocated,
   confirmUnrecognizedImages,
 } from './settings/questions.ts';
-import { exportStateFromChoice, type Version, versionsOf, wantsPseudonyms } from './settings/versions.ts';
+import {
+  batchVersionsOf,
+  exportStateFromChoice,
+  type Version,
+  versionsOf,
+  wantsPseudonyms,
+} from './settings/versions.ts';
 import { classifyExportFailure } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { folderOf } from './write/output-names.ts';
@@ -111,17 +119,12 @@ export const useExport = defineStore('workbench-export', () => {
     else optionsItem.value = documents.activeBatchItem;
   }
 
-  function confirmedOf(
-    item: BatchItem,
-    { draft, suffix }: Version = { draft: findingsDraftOf(item) },
-  ): ConfirmedDocument {
+  function confirmedOf(item: BatchItem, { draft, suffix, copy }: Version): ConfirmedDocument {
     if (isSpreadsheet(item)) return { item, plan: DOCUMENT_KINDS.excel.plan(item) };
     const settings = { profile: resolveItemProfile(), orgOverrides: useOrgExemptions().run };
-    return {
-      item,
-      suffix,
-      plan: buildExportPlan(item, textKindOf(item).export, settings, draft),
-    };
+    const kind = textKindOf(item);
+    const plan = buildExportPlan(item, (copy && kind.copies[copy]) ?? kind.export, settings, draft, copy);
+    return { item, suffix, copy, plan };
   }
 
   async function confirmExportOptions(choice: ExportOptionsSelection): Promise<void> {
@@ -141,10 +144,9 @@ export const useExport = defineStore('workbench-export', () => {
         if (!(await confirmShownFormulas(item))) return;
       }
       const confirmed = versionsOf(item, choice).map((version) => confirmedOf(item, version));
-      // All versions mask the same places.
+      // All versions of a page lack the same places, and a text lacks none.
       if (!(await confirmUnlocated(confirmed.slice(0, 1)))) return;
-      if (!(await confirmSharedTokens(confirmed.flatMap(({ plan }) => tokenCollisionsOf(plan.matches)))))
-        return;
+      if (!(await confirmSharedTokens(sharedTokensOf(confirmed)))) return;
       if (hasPseudonyms && !(await passwordGate.requireProtectionPassword())) return;
       const target = await chooseSingleTarget(confirmed);
       // The system's dialog does not keep another review from being opened.
@@ -172,19 +174,23 @@ export const useExport = defineStore('workbench-export', () => {
     await stage('准备假名映射', 'work', async () => {
       materializeBatchPseudonyms(items);
       for (const item of items) {
-        confirmed.push(namingDocument(item, confirmedOf));
+        for (const version of batchVersionsOf(item))
+          confirmed.push(namingDocument(item, () => confirmedOf(item, version)));
         await stage('准备假名映射', 'work', yieldToPage);
       }
     });
     if (!(await stage('等待未定位实体确认', 'user', () => confirmUnlocated(confirmed, batch.close))))
       return null;
-    const collisions = confirmed.flatMap(({ plan }) => tokenCollisionsOf(plan.matches));
-    if (!(await stage('等待假名共用确认', 'user', () => confirmSharedTokens(collisions)))) return null;
+    const sharedTokens = sharedTokensOf(confirmed);
+    if (!(await stage('等待假名共用确认', 'user', () => confirmSharedTokens(sharedTokens)))) return null;
     const hasPassword = () => !confirmed.some(usesPseudonyms) || passwordGate.requireProtectionPassword();
     if (!(await stage('等待设置加密密码', 'user', hasPassword))) return null;
     const { folderBatch } = documents;
+    const asMarkdown = confirmed.filter(leavesAsMarkdown).map(({ item }) => item);
     const target = await stage('等待输出目录确认', 'user', () =>
-      folderBatch ? chooseFolderOutput(folderBatch, batch.folderOrganization) : chooseOutputDir(),
+      folderBatch
+        ? chooseFolderOutput(folderBatch, batch.folderOrganization, asMarkdown)
+        : chooseOutputDir(asMarkdown),
     );
     return target && { target, confirmed };
   }
@@ -218,28 +224,33 @@ export const useExport = defineStore('workbench-export', () => {
         ? { ...written, failedItems: [...written.failedItems, MANIFEST_FAILURE] }
         : written;
     });
-    const { items, failedItems, stoppedBy } = run;
+    const { items, failedItems, stoppedBy, untried } = run;
     if (sessionId !== session.id) {
       // A result dialog would take the review that is open now for the exported one, and end it.
       const text = items.length > 0 ? '，请核对输出目录中已生成的文件' : '';
       showToast(`上一项审查的导出已中止${text}`, 'warning');
       return run;
     }
-    if (stoppedBy) showToast(stopText(run, confirmed.length, documents.isBatch), 'warning');
+    if (stoppedBy === 'cancel' && !documents.isBatch) {
+      showToast(await takeBack(items), 'warning');
+      return { ...run, items: [] };
+    }
+    if (stoppedBy) showToast(stopText(run, documents.isBatch), 'warning');
     // Files that were written before a stop stay, and so does what has to be said about them.
     if (stoppedBy && !items.some(({ notices }) => needsChecking(notices))) return run;
     const outputDir = target.root ?? folderOf(items.at(-1)?.outputPath ?? '');
-    const tried = new Set([...items, ...failedItems].map(({ id }) => id));
-    const untried = confirmed
-      .filter(({ item }) => !tried.has(item.id))
-      .map(({ item }) => ({
+    const written = new Set(items.map(({ id }) => id));
+    const stopped = untried
+      .filter(({ item, copy }) => !copy || written.has(item.id))
+      .map(({ item, copy }) => ({
         id: item.id,
         fileName: item.file.name,
+        copy,
         code: 'STOPPED',
-        reason: '导出已停止，本文档未完成导出',
+        reason: copy ? '导出已停止' : '导出已停止，本文档未完成导出',
       }));
     const exportTime = formatExportTime(new Date());
-    await resultStep.show({ exportTime, outputDir, items, failedItems: [...failedItems, ...untried] });
+    await resultStep.show({ exportTime, outputDir, items, failedItems: [...failedItems, ...stopped] });
     return run;
   }
 
@@ -265,13 +276,33 @@ export const useExport = defineStore('workbench-export', () => {
   };
 });
 
-/** Several files of one document go into a folder. */
-async function chooseSingleTarget([
-  { item, plan },
-  ...others
-]: readonly ConfirmedDocument[]): Promise<OutputTarget | null> {
+/** Versions of one document go into a folder. The copy of a text goes beside it, under the name chosen for it. */
+async function chooseSingleTarget(confirmed: readonly ConfirmedDocument[]): Promise<OutputTarget | null> {
+  const [{ item, plan }] = confirmed;
   if ('formats' in plan) return plan.formats.length > 1 ? chooseOutputDir() : ASKED_LATER;
-  return others.length > 0 ? chooseOutputDir() : chooseSavePath(item.file.name);
+  return confirmed.some(({ suffix }) => suffix) ? chooseOutputDir() : chooseSavePath(item.file.name);
+}
+
+const leavesAsMarkdown = ({ item, plan, copy }: ConfirmedDocument): boolean =>
+  'formats' in plan ? plan.formats.includes('md') : copy === 'markdown' || item.fileKind === 'markdown';
+
+/** The versions of a document share their pseudonyms, and so count as one. */
+function sharedTokensOf(confirmed: readonly ConfirmedDocument[]): TokenCollision[] {
+  return [...groupBy(confirmed, ({ item }) => item).values()].flatMap((versions) =>
+    tokenCollisionsOf(versions.flatMap(({ plan }) => plan.matches)),
+  );
+}
+
+/** What one document has left behind before its export was cancelled. */
+async function takeBack(written: readonly ExportedDocument[]): Promise<string> {
+  const paths = written.flatMap(({ outputPath, copyPaths = [] }) => [outputPath, ...copyPaths]);
+  if (paths.length === 0) return '已取消导出，已返回审查';
+  const answer = await pelno()
+    .desensitization.cleanupPaths({ paths })
+    .catch(() => null);
+  return answer?.cleaned === paths.length
+    ? '已取消导出，已返回审查'
+    : '已取消导出；部分文件未清理，请核对输出目录';
 }
 
 /** Among many documents, a failure has to say whose it is. */
@@ -288,12 +319,15 @@ function preparationFailureText(error: unknown): string {
   return !codeOf(error) && /\p{Script=Han}/u.test(text) ? text : classifyExportFailure(error).message;
 }
 
-function stopText({ items, failedItems, stoppedBy }: WriteRun, total: number, isBatch: boolean): string {
-  const failed = failedItems.filter(({ id }) => id !== MANIFEST_ID).length;
-  const counts = `完成 ${items.length} 份、失败 ${failed} 份`;
+function stopText({ items, failedItems, stoppedBy, untried }: WriteRun, isBatch: boolean): string {
+  const done = new Set(items.map(({ id }) => id));
+  const failed = new Set(failedItems.map(({ id }) => id).filter((id) => id !== MANIFEST_ID));
+  const counts = `完成 ${done.size} 份、失败 ${failed.size} 份`;
   if (stoppedBy === 'cancel') {
-    if (!isBatch) return '已取消导出，已返回审查';
-    return `已停止后续导出：${counts}、取消 ${total - items.length - failed} 份；已完成文件保留`;
+    const cancelled = new Set(
+      untried.map(({ item }) => item.id).filter((id) => !done.has(id) && !failed.has(id)),
+    );
+    return `已停止后续导出：${counts}、取消 ${cancelled.size} 份；已完成文件保留`;
   }
   if (!isBatch) return '文件写入结果尚未确认；请先核对输出目录，勿重复导出';
   return `本批主文件${counts}、结果未确认 1 份；已停止后续导出，请先核对输出目录，勿重复导出`;

@@ -6,6 +6,7 @@ import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review
 import type { RecognitionProgress, WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { DetectionReader } from '../detection/readers/detection-reader.ts';
 import type { BatchItem, FindingsDraft, ReviewDraft } from '../documents/batch-item.ts';
+import type { CopyFormat } from '../export/plan/text-copies.ts';
 import type { KindExport } from '../export/plan/text-kinds.ts';
 import type { TableRun } from '../tables/recognise-table.ts';
 import type { TablePlan } from '../tables/table-plan.ts';
@@ -43,6 +44,8 @@ export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
 export interface DocumentKind<Draft extends FindingsDraft = FindingsDraft> extends AnyKind<Draft> {
   detection: DetectionReader;
   export: KindExport<Draft>;
+  /** As which texts it can leave beside its own format, or in place of it. */
+  copies: Partial<Record<CopyFormat, KindExport<Draft>>>;
   /** Seals, faces, signatures and QR codes can be searched for in the review. */
   findsVisualTypes: boolean;
   /** Of a run that is going on or has just ended; without it the run is told in steps alone. */

@@ -1,7 +1,7 @@
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import ImageReview from '#renderer/views/image-review/ImageReview.vue';
 import { IMAGE_READER } from '../detection/readers/image-reader.ts';
-import { IMAGE_EXPORT } from '../export/plan/page-kinds.ts';
+import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from '../export/plan/page-kinds.ts';
 import type { DocumentKind } from './document-kind.ts';
 import {
   emptyPageDraft,
@@ -18,6 +18,7 @@ export const IMAGE: DocumentKind<PageReviewDraft> = {
   icon: 'image',
   detection: IMAGE_READER,
   export: IMAGE_EXPORT,
+  copies: { markdown: IMAGE_TEXT_EXPORT },
   findsVisualTypes: true,
   recognitionState: (item) => pageRecognitionState(item, 'image'),
 
@@ -34,5 +35,5 @@ export const IMAGE: DocumentKind<PageReviewDraft> = {
   }),
 
   toStored: storeImageDocument,
-  fromStored: async (document) => restoreImageDocument(document),
+  fromStored: async (document, _readSource, item) => restoreImageDocument(document, item),
 };

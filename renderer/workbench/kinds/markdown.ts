@@ -22,6 +22,7 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
   icon: 'fileText',
   detection: MARKDOWN_READER,
   export: MARKDOWN_EXPORT,
+  copies: {},
   findsVisualTypes: false,
 
   emptyDraft({ markdownSourceSidecar, pseudonymTableName }, defaults): MarkdownReviewDraft {

@@ -3,7 +3,7 @@ import PdfReviewContainer from '#renderer/views/pdf-review/PdfReviewContainer.vu
 import { PDF_READER } from '../detection/readers/pdf-reader.ts';
 import { isBeingDetected } from '../documents/batch-item.ts';
 import { unreadPagesOf } from '../documents/page-reading.ts';
-import { PDF_EXPORT } from '../export/plan/page-kinds.ts';
+import { PDF_EXPORT, PDF_TEXT_EXPORT } from '../export/plan/page-kinds.ts';
 import type { DocumentKind } from './document-kind.ts';
 import {
   emptyPageDraft,
@@ -20,6 +20,7 @@ export const PDF: DocumentKind<PageReviewDraft> = {
   icon: 'file',
   detection: PDF_READER,
   export: PDF_EXPORT,
+  copies: { docx: PDF_TEXT_EXPORT, markdown: PDF_TEXT_EXPORT },
   findsVisualTypes: true,
   recognitionState: (item) => pageRecognitionState(item, 'page'),
 
@@ -36,6 +37,7 @@ export const PDF: DocumentKind<PageReviewDraft> = {
     return {
       ...pageViewProps(item),
       pdfBuffer: item.originalBuffer,
+      uncheckedVisualTypes: pages.uncheckedVisualTypes,
       // Unless the back end names a class, it has decided page by page what to recognise.
       pdfType: pages.pdfType ?? 'hybrid',
       recognizedPageNumbers: pages.recognizedPages,
@@ -57,5 +59,5 @@ export const PDF: DocumentKind<PageReviewDraft> = {
   },
 
   toStored: storePdfDocument,
-  fromStored: async (document) => restorePdfDocument(document),
+  fromStored: async (document, _readSource, item) => restorePdfDocument(document, item),
 };

@@ -6,7 +6,7 @@ import {
 import ReviewModeContainer from '#renderer/views/document-review/ReviewModeContainer.vue';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import { WORD_READER } from '../detection/readers/word-reader.ts';
-import { WORD_EXPORT } from '../export/plan/text-kinds.ts';
+import { WORD_EXPORT, WORD_TEXT_EXPORT } from '../export/plan/text-kinds.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';
 import { hasComments, restoreWordDocument, storeWordDocument } from './stored/word.ts';
@@ -17,6 +17,7 @@ export const WORD: DocumentKind<TextReviewDraft> = {
   icon: 'fileText',
   detection: WORD_READER,
   export: WORD_EXPORT,
+  copies: { markdown: WORD_TEXT_EXPORT },
   findsVisualTypes: false,
 
   emptyDraft(_item, defaults) {
@@ -53,5 +54,5 @@ export const WORD: DocumentKind<TextReviewDraft> = {
   }),
 
   toStored: storeWordDocument,
-  fromStored: async (document) => restoreWordDocument(document),
+  fromStored: async (document, _readSource, item) => restoreWordDocument(document, item),
 };

@@ -1,4 +1,5 @@
 // The masked copy of a document's text, and the account of every reviewed text in it.
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 
@@ -41,8 +42,12 @@ export interface SanitizationLedger {
   durationMs: number;
 }
 
+/** By unit id, the stretches that hold a replacement; an empty one where a text was taken out. */
+export type ReplacedSpans = ReadonlyMap<string, readonly TextSpan[]>;
+
 export interface CanonicalSanitization {
   document: CanonicalDocumentSidecar;
+  replaced: ReplacedSpans;
   /** The units' texts before anything was replaced. */
   sourceText: string;
   operations: ReviewedOperation[];

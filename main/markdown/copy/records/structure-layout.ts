@@ -7,6 +7,8 @@ export interface StructureLayoutCell {
   rowSpan: number;
   colSpan: number;
   unitIds: string[];
+  /** As of a block. */
+  label?: string;
 }
 
 export interface StructureLayoutTable {
@@ -27,7 +29,9 @@ export interface StructureLayoutBlock {
   headingLevel?: number;
   table?: StructureLayoutTable;
 
-  // Word files, whose tables run over their pages
+  // Word files, which count their clauses and whose tables run over their pages
+  /** "第三条", "•": stands before the text, but not in it. */
+  label?: string;
   sourceTableId?: string;
   repeatedHeader?: boolean;
   splitTableRow?: boolean;

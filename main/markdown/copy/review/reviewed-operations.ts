@@ -1,7 +1,7 @@
 // Each reviewed text as one instruction: which text stands where, and what takes its place. The operations are what
 // a Markdown copy is made by and accounted for with.
 
-import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import { isFiniteNumber, isObject, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { markdownCompactText } from '../text-forms.ts';
@@ -184,7 +184,14 @@ const bucketKey = ({ entityType, pageNumber }: ReviewedOperation, slot: number) 
   `${entityType} ${pageNumber ?? ''} ${slot}`;
 
 function placedOf(operation: ReviewedOperation): Placed | undefined {
-  const { entityType, sourceStart: start, sourceEnd: end, original } = operation;
-  if (!entityType || start === undefined || end === undefined) return undefined;
-  return { operation, start, end, text: markdownCompactText(original) };
+  const span = operation.entityType && sourceSpanOf(operation);
+  return span ? { operation, ...span, text: markdownCompactText(operation.original) } : undefined;
+}
+
+/** An empty range stands for an unknown place: findings that share it may still be far apart. */
+export function sourceSpanOf({
+  sourceStart: start,
+  sourceEnd: end,
+}: Pick<ReviewedOperation, 'sourceStart' | 'sourceEnd'>): TextSpan | undefined {
+  return start !== undefined && end !== undefined && end > start ? { start, end } : undefined;
 }

@@ -353,6 +353,18 @@ describe('seals', () => {
     );
   });
 
+  it('stay open where the rules could not search a page to the end', async () => {
+    vi.stubEnv('MORVEK_SEAL_RULES', '1');
+    vi.spyOn(visual.sealDetector, 'detectSealsBatch').mockImplementation(async (_pages, _dpi, options) => {
+      options?.onPageComplete?.(2, [], false);
+      return [];
+    });
+    expect(await pipelineFor(true).detectPdfSealsOnly(await sealed())).toMatchObject({
+      sealProgress: { status: 'deferred', completedPageNumbers: [1] },
+      sealWarning: expect.stringContaining('印章补检未完成'),
+    });
+  });
+
   it('stay open when their check fails', async () => {
     vi.spyOn(visual.signatureDetector, 'detectDetailed')
       .mockResolvedValueOnce({ signatures: [], seals: [] })

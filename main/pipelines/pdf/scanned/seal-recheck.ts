@@ -61,9 +61,11 @@ async function setTargets({
 async function searchOpenPages(request: SealRecheck, found: PIIMatch[]): Promise<void> {
   const { visual, bytes, cancelSignal, onStatus } = request;
   const task = request.engine.sealTask;
-  const complete = (pageNumber: number, matches: readonly PIIMatch[]) => {
+  let isWhole = true;
+  const complete = (pageNumber: number, matches: readonly PIIMatch[], isSearched = true) => {
     found.push(...matches);
-    task.completedPages.add(pageNumber);
+    if (isSearched) task.completedPages.add(pageNumber);
+    else isWhole = false;
   };
   const draw = (pageNumbers: number[], dpi: number) =>
     // An empty list would stand for all pages.
@@ -107,4 +109,5 @@ async function searchOpenPages(request: SealRecheck, found: PIIMatch[]): Promise
     onPrepared: (page, done, total) => onStatus?.(`正在准备印章：第 ${page} 页（${done}/${total}）`),
     onProgress: (page, done, total) => onStatus?.(`正在补检印章：第 ${page} 页（${done}/${total}）`),
   });
+  if (!isWhole) throw new Error(UNFINISHED);
 }

@@ -8,7 +8,7 @@ import { extractStructuredPdf, type StructuredExtraction } from './extraction/st
 import { joinPdfPages } from './pdf-text.ts';
 import { type CompletedReading, plansOfRequestedPages, type RoadReading } from './road-reading.ts';
 import type { TextPdfRun } from './text-pdf-run.ts';
-import { manualRotationOf, UprightPages } from './upright-pages.ts';
+import { UprightPages } from './upright-pages.ts';
 
 export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise<RoadReading> {
   const { options } = run;
@@ -21,9 +21,9 @@ export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise
   const detection = new PageDetection(searchRun);
   const extraction = await extractStructuredPdf(run, {
     recognizer: createRegionRecognizer(ocr, options.cancelSignal),
-    onPageExtracted: (page, pageCount, offset, source) => {
-      upright.note(page, manualRotationOf(options, page.pageNumber));
-      return detection.add(page, pageCount, offset, source === 'engine');
+    onPageExtracted: (page, reading) => {
+      upright.note(page, reading.rotation);
+      return detection.add(page, reading);
     },
   });
   return {

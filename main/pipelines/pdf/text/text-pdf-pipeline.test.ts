@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { degrees, PDFDocument, setTextRenderingMode, TextRenderingMode } from '@cantoo/pdf-lib';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { disposeNerService } from '#main/engine/ner/ner-service.ts';
 import { failedOcrResult, type OcrLine } from '#main/ocr/ocr-result.ts';
@@ -12,6 +13,7 @@ import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
 import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
+import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { textLineCache } from './extraction/text-line-cache.ts';
 import { TextPdfPipeline } from './text-pdf-pipeline.ts';
 
@@ -59,6 +61,54 @@ test.each(['mineru', 'cpu_paddle'])(
     expect([matches, events.at(-1)?.matches]).toMatchObject([found, found]);
   },
 );
+
+test.each([0, 90, 180, 270])('a number that wraps is masked on a page shown turned by %i°', async (angle) => {
+  const pdf = await makePdf((tools) => {
+    tools.page.setRotation(degrees(angle));
+    drawChinese(tools, '原告的公民身份号码为11010519', { x: 50, y: 700, size: 10 });
+    drawChinese(tools, '491231002X，特此说明。', { x: 50, y: 680, size: 10 });
+  });
+  const { matches, events } = await run(pdf);
+  const masks = matches.map(({ original, meta }) => [
+    original.replace(/\s/g, ''),
+    meta.bboxes?.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round)),
+  ]);
+  const upright = [
+    [150, 91, 80, 10],
+    [50, 111, 100, 10],
+  ];
+  const turned = upright.map(([x, y, width, height]) => {
+    if (angle === 90) return [800 - y - height, x, height, width];
+    if (angle === 180) return [600 - x - width, 800 - y - height, width, height];
+    return angle === 270 ? [y, 600 - x - width, height, width] : [x, y, width, height];
+  });
+  expect(masks).toEqual([['11010519491231002X', turned]]);
+  const { pageWidth, lines } = events.find(({ phase }) => phase === 'page')!.ocrCachePage!;
+  expect([pageWidth, lines[1].charBoxes?.[0].char]).toEqual([
+    angle % 180 ? 800 : 600,
+    angle ? '4' : undefined,
+  ]);
+});
+
+test.each([
+  ['is believed where it says what is printed', '原告张明与被告李华', 0, '原告张明与被告李华'],
+  ['is believed on a page on its side', '原告张明与被告李华', 90, '原告张明与被告李华'],
+  ['is read anew where it misreads the print', '原告张朋与被告李毕', 0, CALL],
+])('the invisible text of a scan %s', async (_, layer, angle, expected) => {
+  vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer(speltLine(CALL, 100, 100)));
+  const { png } = drawTextPicture({ width: 1250, height: 1667 }, [
+    { text: '原告张明与被告李华', x: 200, y: 400, size: 30 },
+  ]);
+  const document = await PDFDocument.load(
+    await makePdf((tools) => {
+      tools.page.pushOperators(setTextRenderingMode(TextRenderingMode.Invisible));
+      drawChinese(tools, layer, { x: 96, y: 608, size: 14.4 });
+      tools.page.setRotation(degrees(angle));
+    }),
+  );
+  document.getPage(0).drawImage(await document.embedPng(png), { width: 600, height: 800 });
+  expect((await run(await document.save())).originalText).toBe(expected);
+});
 
 test('each page says whether its text was read from a picture', async () => {
   vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer(speltLine('没有敏感内容', 100, 100)));

@@ -1,5 +1,7 @@
-// A page that the user has turned is read and searched upright, since lines, columns and tables are told by their
-// direction. Everybody else knows the page as it stands in the file, so what leaves the search is turned back.
+// A page that the user has turned, or whose own text lies on its side, is read and searched upright, since lines,
+// columns and tables are told by their direction. Everybody else knows the page as it stands in the file, so what
+// leaves the search is turned back.
+import { type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
 import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';
 import { transformOcrCachePageFromRotatedToOriginal } from '#main/ocr/pages/page-records.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
@@ -8,6 +10,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
+import { compactText } from '#shared/pdf/compact-text.ts';
 import { applyTransform, multiplyPdfMatrices, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
@@ -29,9 +32,48 @@ export function turnSize({ width, height }: Size, rotation: number): Size {
   return rotation % 180 === 0 ? { width, height } : { width: height, height: width };
 }
 
-/** Its own text does not run in reading order, so all of it is to be recognised anew. */
+/**
+ * How far the page has to be turned clockwise until its own text is level.
+ * @param recognized What an engine read in its pictures. It counts as level, so that a stamped note doesn't turn a
+ * scan, and against an invisible layer, in whose place it was read.
+ */
+export function readingTurnOf(
+  { items, viewportTransform }: PdfPageStructure,
+  recognized: readonly Pick<PdfOcrLine, 'text'>[],
+): number {
+  const characters = [0, 0, 0, 0];
+  for (const { role, str, transform } of items) {
+    if (role !== 'body' && (role !== 'hidden_ocr' || recognized.length > 0)) continue;
+    const [across, down] = multiplyPdfMatrices(viewportTransform as PdfMatrix, transform);
+    const quarters = Math.round(Math.atan2(down, across) / (Math.PI / 2));
+    characters[(4 - quarters) % 4] += compactText(str).length;
+  }
+  for (const { text } of recognized) characters[0] += compactText(text).length;
+  return 90 * characters.indexOf(Math.max(...characters));
+}
+
+/** The page with all that was read on it, turned clockwise. */
+export function turnUpright(
+  analysis: PdfPageStructure,
+  lines: readonly PdfOcrLine[],
+  rotation: number,
+): { structure: PdfPageStructure; lines: PdfOcrLine[] } {
+  const structure = turnStructure(analysis, rotation);
+  const { width, height } = structure;
+  return { structure, lines: rotateOcrLinesToPage(lines, 360 - rotation, width, height) };
+}
+
+/** Whoever turns a page by hand wants to have it read again, so all of it is recognised anew. */
 export function asUprightPicture(analysis: PdfPageStructure, rotation: number): PdfPageStructure {
-  const { pageNumber, width, height, items, annotationTexts, viewportTransform } = analysis;
+  return {
+    ...turnStructure(analysis, rotation),
+    items: analysis.items.filter(({ role }) => role !== 'body'),
+    imagePlan: unplannedPage(analysis.pageNumber),
+  };
+}
+
+function turnStructure(analysis: PdfPageStructure, rotation: number): PdfPageStructure {
+  const { width, height, annotationTexts, viewportTransform } = analysis;
   const turns: Record<number, PdfMatrix> = {
     90: [0, 1, -1, 0, height, 0],
     180: [-1, 0, 0, -1, width, height],
@@ -43,9 +85,7 @@ export function asUprightPicture(analysis: PdfPageStructure, rotation: number): 
     ...analysis,
     ...turnSize(analysis, rotation),
     viewportTransform: multiplyPdfMatrices(turn, viewportTransform as PdfMatrix),
-    items: items.filter(({ role }) => role !== 'body'),
     annotationTexts: annotationTexts.map((annotation) => ({ ...annotation, bbox: turnBox(annotation.bbox) })),
-    imagePlan: unplannedPage(pageNumber),
   };
 }
 

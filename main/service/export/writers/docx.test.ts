@@ -84,7 +84,7 @@ async function exported(bytes: Uint8Array, review = (matches: PIIMatch[]) => mat
   expect(found.error).toBeUndefined();
   const outputDir = await mkdtemp(join(folder, 'output-'));
   const request = { sourceRef: found.sourceRef, matches: review(found.matches), outputDir };
-  const roads = exportRoads(state.legacyOffice, (await createTestTables({ password: null })).tables);
+  const roads = exportRoads(state, (await createTestTables({ password: null })).tables);
   const answer = (await applyDocument(page, request, state, roads)) as ApplySuccess;
   expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
   return {

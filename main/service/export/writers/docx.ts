@@ -28,21 +28,9 @@ import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { resolveDocxExportConfig } from './docx-export-config.ts';
 import { addReviewedBoxes, hasSearchableImageText, narrowToReviewedTexts } from './docx-image-texts.ts';
 import { collectDocxNotices, collectPlainTextNotices, describeDocxNotices } from './docx-notices.ts';
-import type { MarkdownConverter } from './markdown-converter.ts';
-import {
-  exportAsMarkdown,
-  isMarkdownOutput,
-  type ReadDocxSourcePages,
-  readSourcePages,
-} from './markdown-export.ts';
+import { exportAsMarkdown, type MarkdownExport, readSourcePages } from './markdown-export.ts';
 import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
-import {
-  type ApplyTask,
-  type PreparedOutput,
-  type WrittenOutput,
-  writeOutput,
-  wrongExtension,
-} from './task.ts';
+import { type ApplyTask, type PreparedOutput, type WrittenOutput, writeOutput } from './task.ts';
 
 const MAX_ATTEMPTS = 2;
 /** Where the progress of each attempt starts. */
@@ -88,22 +76,21 @@ export function prepareLegacyWord(task: ApplyTask, converter: LegacyConverter): 
 
 export function prepareDocxAsMarkdown(
   task: ApplyTask,
-  converter: MarkdownConverter,
-  readPages: ReadDocxSourcePages,
+  markdownExport: MarkdownExport,
+  legacyOffice: Pick<LegacyOfficeService, 'readDocxSourcePages'>,
 ): Promise<PreparedOutput> {
   const { request } = task;
   return maskDocx(task, async (outputPath, { source, preservation, plain, matches }) => {
-    if (!isMarkdownOutput(request, outputPath)) throw wrongExtension('.md');
     const input = {
       sourceKind: 'docx' as const,
       sourceBuffer: source,
       sanitizedSourceBuffer: preservation.docx,
       canonicalDocument: request.reviewCanonicalDocument ?? plain?.canonicalDocument,
       originalText: request.reviewDocumentText || plain?.originalText,
-      officeSourcePages: await readSourcePages(task, source, readPages),
+      officeSourcePages: await readSourcePages(task, source, legacyOffice),
       matches,
     };
-    return exportAsMarkdown(task, outputPath, input, converter);
+    return exportAsMarkdown(task, outputPath, input, markdownExport);
   });
 }
 

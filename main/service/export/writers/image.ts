@@ -7,8 +7,7 @@ import {
 import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { assertEntitiesLocated } from '../export-prechecks.ts';
-import type { MarkdownConverter } from './markdown-converter.ts';
-import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
+import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
 import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
 
@@ -54,25 +53,23 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
   };
 }
 
+/** The text that was read from the picture; nobody asked for a masked picture. */
 export async function prepareImageAsMarkdown(
   task: ApplyTask,
-  converter: MarkdownConverter,
+  markdownExport: MarkdownExport,
 ): Promise<PreparedOutput> {
-  const { request, source } = task;
-  const picture = await prepareImage(task);
-  if ('failure' in picture) return picture;
+  const { request } = task;
+  const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
+  const pseudonymTable = await savePseudonymTable(task, matches);
   const input = {
     sourceKind: 'image' as const,
-    sourceBuffer: source.buffer,
     canonicalDocument: request.reviewCanonicalDocument,
     originalText: request.reviewDocumentText,
-    matches: picture.matches ?? [],
+    matches,
   };
   return {
-    ...picture,
-    write: (outputPath) =>
-      isMarkdownOutput(request, outputPath)
-        ? exportAsMarkdown(task, outputPath, input, converter)
-        : picture.write(outputPath),
+    matches,
+    pseudonymTable,
+    write: (outputPath) => exportAsMarkdown(task, outputPath, input, markdownExport),
   };
 }

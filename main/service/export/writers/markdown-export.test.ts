@@ -10,8 +10,7 @@ import type {
 import { markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import type { MessageBoxOptions } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { MarkdownConverter } from './markdown-converter.ts';
-import { exportAsMarkdown } from './markdown-export.ts';
+import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import type { ApplyTask } from './task.ts';
 
 const { answers, asked } = vi.hoisted(() => ({ answers: [] as string[], asked: [] as string[] }));
@@ -41,10 +40,17 @@ afterEach(async () => {
 });
 
 const report = { status: 'success', diagnosticId: 'AAAA-0001', title: '', message: '' } as const;
-const converted: MarkdownExportResult = { success: true, report, markdown: '甲方张*', durationMs: 5 };
+const converted: MarkdownExportResult = {
+  success: true,
+  report,
+  markdown: '甲方张*',
+  candidateFailures: [],
+  durationMs: 5,
+};
 const unfinished: MarkdownExportResult = {
   success: false,
   report: markdownFailedReport('MD-E104', '转换未能完成'),
+  candidateFailures: [],
   durationMs: 5,
 };
 const blocked: MarkdownExportResult = {
@@ -54,17 +60,14 @@ const blocked: MarkdownExportResult = {
   draftMarkdown: '草稿',
 };
 
-function converterWith(...results: (MarkdownExportResult | Error)[]): MarkdownConverter {
+function exportWith(...results: (MarkdownExportResult | Error)[]): MarkdownExport {
   return {
-    normalizeReviewedMatchCoordinates: (matches) => [...matches],
     export: async (request: MarkdownExportRequest) => {
       requests.push(request);
       const result = results.shift()!;
       if (result instanceof Error) throw result;
       return result;
     },
-    markdownFailureReport: () => unfinished.report,
-    markdownWriteFailureReport: () => markdownFailedReport('MD-E105', '无法保存到所选位置'),
   };
 }
 
@@ -98,10 +101,10 @@ const input = {
 
 it('tries again as long as the user wants, and replaces a file only when told to', async () => {
   await writeFile(outputPath, 'earlier');
-  const converter = converterWith(new Error('worker lost'), unfinished, converted);
+  const markdownExport = exportWith(new Error('worker lost'), unfinished, converted);
   answers.push('重试 Markdown', '重试 Markdown', '覆盖');
   const task = taskWith();
-  const written = await exportAsMarkdown(task, outputPath, input, converter);
+  const written = await exportAsMarkdown(task, outputPath, input, markdownExport);
   expect(written).toMatchObject({ outputPath, result: { markdownReport: report } });
   expect(await readFile(outputPath, 'utf8')).toBe('甲方张*');
   expect(asked).toEqual(['Markdown 转换未完成', 'Markdown 转换未完成', '文件已存在']);
@@ -112,9 +115,9 @@ it('tries again as long as the user wants, and replaces a file only when told to
 
 it('keeps the earlier file when the user goes back to the review', async () => {
   await writeFile(outputPath, 'earlier');
-  const converter = converterWith(converted);
+  const markdownExport = exportWith(converted);
   answers.push('返回审查');
-  await expect(exportAsMarkdown(taskWith(), outputPath, input, converter)).rejects.toMatchObject({
+  await expect(exportAsMarkdown(taskWith(), outputPath, input, markdownExport)).rejects.toMatchObject({
     code: 'MARKDOWN_SAVE_CANCELLED',
   });
   expect(await readFile(outputPath, 'utf8')).toBe('earlier');
@@ -126,16 +129,21 @@ it.each([
   ['a name that is taken', converted, { code: 'EEXIST', markdownReport: { issueCode: 'MD-E105' } }],
 ])('asks nothing in a run without a user and fails for %s', async (_case, result, failure) => {
   await writeFile(outputPath, 'earlier');
-  const converter = converterWith(result);
-  const exported = exportAsMarkdown(taskWith({ _nonInteractiveSave: true }), outputPath, input, converter);
+  const markdownExport = exportWith(result);
+  const exported = exportAsMarkdown(
+    taskWith({ _nonInteractiveSave: true }),
+    outputPath,
+    input,
+    markdownExport,
+  );
   await expect(exported).rejects.toMatchObject(failure);
   expect(asked).toEqual([]);
   expect(await readFile(outputPath, 'utf8')).toBe('earlier');
 });
 
 it('names the matches that stopped the export', async () => {
-  const converter = converterWith(blocked);
-  await expect(exportAsMarkdown(taskWith(), outputPath, input, converter)).rejects.toMatchObject({
+  const markdownExport = exportWith(blocked);
+  await expect(exportAsMarkdown(taskWith(), outputPath, input, markdownExport)).rejects.toMatchObject({
     markdownReviewTargets: [{ entityId: 'm2', start: 2, end: 4 }],
   });
 });

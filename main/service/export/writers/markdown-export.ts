@@ -9,7 +9,11 @@ import type {
   MarkdownExportResult,
   MarkdownExportStage,
 } from '#main/markdown/copy/records/export-request.ts';
+import { markdownFailureReport, markdownWriteFailureReport } from '#main/markdown/copy/reports.ts';
+import { normalizeReviewedMatchCoordinates } from '#main/markdown/copy/review/match-coordinates.ts';
+import type { MarkdownExportWorkerClient } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import { commitMarkdownBuffer, preflightMarkdownDestination } from '#main/markdown/markdown-commit.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
@@ -20,11 +24,16 @@ import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts'
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { classifyMarkdownExportFailures } from '../export-logs.ts';
 import { assertReviewCurrent, hasReviewToCheck, regionEvidenceOf } from '../export-prechecks.ts';
-import type { MarkdownConverter } from './markdown-converter.ts';
 import { withRestoreGroups } from './pseudonyms.ts';
 import { reviewTargetsOf } from './review-targets.ts';
 import { markdownCommitOptions, parentWindow } from './save-dialogs.ts';
-import { type ApplyTask, type ExportWriter, keepTrackOf, type WrittenOutput } from './task.ts';
+import {
+  type ApplyTask,
+  type ExportWriter,
+  keepTrackOf,
+  type WrittenOutput,
+  wrongExtension,
+} from './task.ts';
 
 /** Beside the text: headings, tables and page marks. */
 const SPARE_BYTES = 65_536;
@@ -35,9 +44,12 @@ const STAGE_MESSAGES: Record<MarkdownExportStage, string> = {
   verify: '正在核对完整性和脱敏结果…',
 };
 
+export type MarkdownExport = Pick<MarkdownExportWorkerClient, 'export'>;
+
 export interface MarkdownExportInput {
   sourceKind: MarkdownExportRequest['sourceKind'];
-  sourceBuffer: Uint8Array;
+  /** Word: it is read again; of other documents the review holds all that is needed. */
+  sourceBuffer?: Uint8Array;
   sanitizedSourceBuffer?: Uint8Array;
   canonicalDocument?: CanonicalDocumentSidecar;
   originalText?: string;
@@ -46,34 +58,28 @@ export interface MarkdownExportInput {
   matches: PIIMatch[];
 }
 
-export function isMarkdownOutput(request: ApplyTask['request'], outputPath: string): boolean {
-  return request._exportAsMarkdown === true && outputPath.toLowerCase().endsWith('.md');
-}
-
 function stageReport(task: ApplyTask, stage: string, message: string): void {
   task.report({ fileName: task.fileName, type: 'stage', stage, message });
 }
 
 /** The writer of a Markdown copy: the review and the destination are checked before any work. */
-export function markdownCopyWriter(
-  converter: MarkdownConverter,
-  prepare: ExportWriter['prepare'],
-): ExportWriter {
+export function markdownCopyWriter(prepare: ExportWriter['prepare']): ExportWriter {
   return {
     async check(task) {
       if (hasReviewToCheck(task.request)) {
         stageReport(task, 'review-check', '正在核对本次审查资料…');
         assertReviewCurrent(task.request, task.source.buffer);
       }
-      await checkMarkdownDestination(task, converter);
+      await checkMarkdownDestination(task);
     },
     prepare,
-    failureReport: () => converter.markdownFailureReport([]),
+    failureReport: () => markdownFailureReport([]),
   };
 }
 
-async function checkMarkdownDestination(task: ApplyTask, converter: MarkdownConverter): Promise<void> {
+async function checkMarkdownDestination(task: ApplyTask): Promise<void> {
   const { outputPath, outputDir, reviewDocumentText = '', _nonInteractiveSave } = task.request;
+  if (outputPath && !outputPath.toLowerCase().endsWith('.md')) throw wrongExtension('.md');
   const destination = outputPath || (outputDir && join(outputDir, 'export.md'));
   if (!destination) return;
   stageReport(task, 'save-check', '正在检查保存位置…');
@@ -83,7 +89,7 @@ async function checkMarkdownDestination(task: ApplyTask, converter: MarkdownConv
       rejectExisting: _nonInteractiveSave === true && !!outputPath,
     });
   } catch (error) {
-    throw withReport(error, converter.markdownWriteFailureReport({ beforeConversion: true }));
+    throw withReport(error, markdownWriteFailureReport({ beforeConversion: true }));
   }
   throwIfAborted(task.signal);
 }
@@ -96,10 +102,10 @@ export async function exportAsMarkdown(
   task: ApplyTask,
   outputPath: string,
   input: MarkdownExportInput,
-  converter: MarkdownConverter,
+  markdownExport: MarkdownExport,
 ): Promise<WrittenOutput> {
-  const request = buildRequest(task, input, converter);
-  const answer = await convert(task, request, converter);
+  const request = buildRequest(task, input);
+  const answer = await convert(task, request, markdownExport);
   taskMetrics.recordMarkdownExportTelemetry(answer);
   task.log.markdown = {
     ...task.log.markdown,
@@ -126,17 +132,13 @@ export async function exportAsMarkdown(
   }
   stageReport(task, 'write', '安全检查已通过，正在写入 Markdown 文件…');
   return {
-    outputPath: await commit(task, outputPath, answer.markdown, converter),
+    outputPath: await commit(task, outputPath, answer.markdown),
     matches: withRestoreGroups(request.matches, request.originalText),
     result: { markdownReport: answer.report },
   };
 }
 
-function buildRequest(
-  task: ApplyTask,
-  input: MarkdownExportInput,
-  converter: MarkdownConverter,
-): MarkdownExportRequest {
+function buildRequest(task: ApplyTask, input: MarkdownExportInput): MarkdownExportRequest {
   const { request, fileName, signal } = task;
   const { sourceKind, matches } = input;
   const isPdf = sourceKind.endsWith('-pdf');
@@ -157,9 +159,7 @@ function buildRequest(
     sanitizedSourceBuffer: input.sanitizedSourceBuffer,
     canonicalDocument,
     originalText,
-    matches: isWord
-      ? matches
-      : converter.normalizeReviewedMatchCoordinates(matches, originalText, canonicalDocument),
+    matches: isWord ? matches : normalizeReviewedMatchCoordinates(matches, originalText, canonicalDocument),
     ...(isPdf && { approvedConflicts: request.approvedConflicts }),
     preserveSourcePages: sourceKind !== 'image',
     ...(isWord && { officeSourcePages: input.officeSourcePages }),
@@ -171,22 +171,17 @@ function buildRequest(
   };
 }
 
-export type ReadDocxSourcePages = (
-  docx: Uint8Array,
-  options: { signal: AbortSignal },
-) => Promise<OfficeSourcePage[] | undefined>;
-
 /** The output can do without page numbers. */
 export async function readSourcePages(
   task: ApplyTask,
   docx: Uint8Array,
-  read: ReadDocxSourcePages,
+  legacyOffice: Pick<LegacyOfficeService, 'readDocxSourcePages'>,
 ): Promise<OfficeSourcePage[] | undefined> {
   stageReport(task, 'markdown-pages', '正在核对原文页码与正文位置…');
   if (task.legacyOffice?.sourcePages) return task.legacyOffice.sourcePages;
   const { signal } = task;
   try {
-    return await read(docx, { signal });
+    return await legacyOffice.readDocxSourcePages(docx, { signal });
   } catch (error) {
     if (isCancellationError(error)) throw error;
     return undefined;
@@ -196,22 +191,22 @@ export async function readSourcePages(
 async function convert(
   task: ApplyTask,
   request: MarkdownExportRequest,
-  converter: MarkdownConverter,
+  markdownExport: MarkdownExport,
 ): Promise<MarkdownExportResult> {
   for (;;) {
     throwIfAborted(task.signal);
-    const answer = await converter.export(request).catch((error) => answerOfFailedWriter(error, converter));
+    const answer = await markdownExport.export(request).catch(answerOfFailedWriter);
     const isFinal =
       answer.success || task.request._nonInteractiveSave || answer.report.issueCode !== 'MD-E104';
     if (isFinal || !(await wantsRetry(task))) return answer;
   }
 }
 
-function answerOfFailedWriter(error: unknown, converter: MarkdownConverter): MarkdownExportResult {
+function answerOfFailedWriter(error: unknown): MarkdownExportResult {
   if (isCancellationError(error)) throw error;
   return {
     success: false,
-    report: converter.markdownFailureReport([]),
+    report: markdownFailureReport([]),
     error: messageOf(error),
     durationMs: 0,
     candidateFailures: [{ renderer: 'safe-flat', errors: [], reason: 'worker-unavailable' }],
@@ -233,12 +228,7 @@ async function wantsRetry(task: ApplyTask): Promise<boolean> {
   return choice === 0;
 }
 
-async function commit(
-  task: ApplyTask,
-  outputPath: string,
-  markdown: string,
-  converter: MarkdownConverter,
-): Promise<string> {
+async function commit(task: ApplyTask, outputPath: string, markdown: string): Promise<string> {
   let finalPath: string;
   try {
     finalPath = await commitMarkdownBuffer(outputPath, Buffer.from(markdown), {
@@ -247,7 +237,7 @@ async function commit(
     });
   } catch (error) {
     if (isCancellationError(error)) throw error;
-    throw withReport(error, converter.markdownWriteFailureReport({ beforeConversion: false }));
+    throw withReport(error, markdownWriteFailureReport({ beforeConversion: false }));
   }
   keepTrackOf(task, finalPath);
   throwIfAborted(task.signal);

@@ -13,12 +13,12 @@ import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared
 import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { textOf } from '#shared/unknown-values.ts';
-import { assertEntitiesLocated, assertPdfTextAnchors, type TextSanitizer } from '../export-prechecks.ts';
+import { assertEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { dropDuplicateBoxes } from './duplicate-boxes.ts';
-import type { MarkdownConverter } from './markdown-converter.ts';
-import { exportAsMarkdown, isMarkdownOutput } from './markdown-export.ts';
+import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';
+import { type ReviewedPdf, withoutSecondReadings } from './pdf-second-readings.ts';
 import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
 import {
   type ApplyTask,
@@ -34,12 +34,6 @@ export type ReadPdfText = (
   fileName: string,
   options: { onProgress: PipelineProgressCallback; cancelSignal: AbortSignal },
 ) => Promise<DocumentResult>;
-
-interface ReviewedPdf {
-  text: string;
-  document?: CanonicalDocumentSidecar;
-  matches: PIIMatch[];
-}
 
 export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
   const matches = withPseudonyms(task, start(task, false).matches);
@@ -63,14 +57,10 @@ function assertLocationsVerified(matches: readonly PIIMatch[]): void {
   if (guessed) throw pdfMaskGeometryError(matchPageNumbers(guessed)[0]);
 }
 
-export function preparePdfAsDocx(
-  task: ApplyTask,
-  readText: ReadPdfText,
-  sanitizer: TextSanitizer,
-): Promise<PreparedOutput> {
+export function preparePdfAsDocx(task: ApplyTask, readText: ReadPdfText): Promise<PreparedOutput> {
   return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
     if (!outputPath.toLowerCase().endsWith('.docx')) throw wrongExtension('.docx');
-    const docx = await generateDesensitizedDocx(assertPdfTextAnchors(text, document, matches, sanitizer));
+    const docx = await generateDesensitizedDocx(assertPdfTextAnchors(text, document, matches));
     return { outputPath: await writeOutput(task, outputPath, docx, '正在写入脱敏文档…') };
   });
 }
@@ -78,18 +68,16 @@ export function preparePdfAsDocx(
 export function preparePdfAsMarkdown(
   task: ApplyTask,
   readText: ReadPdfText,
-  converter: MarkdownConverter,
+  markdownExport: MarkdownExport,
 ): Promise<PreparedOutput> {
   return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
-    if (!isMarkdownOutput(task.request, outputPath)) throw wrongExtension('.md');
     const input = {
       sourceKind: sourceKindOf(task.request.pdfType, document),
-      sourceBuffer: task.source.buffer,
       canonicalDocument: document,
       originalText: text,
       matches,
     };
-    return exportAsMarkdown(task, outputPath, input, converter);
+    return exportAsMarkdown(task, outputPath, input, markdownExport);
   });
 }
 
@@ -148,7 +136,11 @@ async function prepareText(
   }
   const matches = withPseudonyms(task, reviewed.matches);
   const pseudonymTable = await savePseudonymTable(task, matches);
-  return { matches, pseudonymTable, write: (outputPath) => write(outputPath, { text, document, matches }) };
+  return {
+    matches,
+    pseudonymTable,
+    write: (outputPath) => write(outputPath, withoutSecondReadings({ text, document, matches })),
+  };
 }
 
 async function renderSecurePdf(task: ApplyTask, matches: PIIMatch[]): Promise<Uint8Array> {

@@ -1,4 +1,6 @@
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
 import { isRejectedEntity } from '../decisions/review-status.ts';
 import { entityPseudonymKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
@@ -12,8 +14,13 @@ export interface KeyGroup {
   aliases: string[];
 }
 
+/** A face or a code stands for no text that a reader could follow: it is only painted over. */
+export function isWordless(type: string): boolean {
+  return isOneOf(normalizeEntityType(type), ['face', 'qr_code']);
+}
+
 export function takesPseudonym(entity: IncomingEntity): boolean {
-  return !entity.deleted && !isRejectedEntity(entity);
+  return !entity.deleted && !isRejectedEntity(entity) && !isWordless(entity.type);
 }
 
 /** In the order of first appearance. Findings without a text have no group. */

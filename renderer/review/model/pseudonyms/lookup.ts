@@ -7,7 +7,7 @@ import { type AmountDisplay, renderAmountByAction } from '../amounts/render-amou
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { subjectKeyOf } from './entry-merge.ts';
-import { takesPseudonym } from './key-groups.ts';
+import { isWordless, takesPseudonym } from './key-groups.ts';
 import { type PseudonymEntryMap, pseudonymEntryValue } from './pseudonym-entry.ts';
 import { findSharedRoleTokens, stripRoleTitleFromToken } from './role-title.ts';
 
@@ -37,6 +37,8 @@ export function createPseudonymLookup({
   const sharedRoleTokens = findSharedRoleTokens(mentions, documentText);
 
   return (type: string, text: string, meta?: AmountMeta | null, start = -1): string => {
+    // Also when an earlier review has an entry for it.
+    if (isWordless(type)) return '';
     const entry = entries.get(makePseudonymKey(type, text));
     if (!entry) return text;
     let token = pseudonymEntryValue(entry) || text;

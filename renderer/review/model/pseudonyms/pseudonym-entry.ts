@@ -24,8 +24,8 @@ export type PseudonymEntryPatch = Partial<
   Pick<PseudonymEntry, 'currentValue' | 'locked' | 'legacyChoices' | 'action'>
 >;
 
-/** The order in which types are numbered. */
-export const PSEUDONYM_TYPE_PRIORITY: Readonly<Record<string, number>> = {
+/** The order in which types are numbered and listed. */
+const PSEUDONYM_TYPE_PRIORITY: Readonly<Record<string, number>> = {
   name_cn: 0,
   org_name: 1,
   phone: 2,
@@ -45,6 +45,9 @@ export const PSEUDONYM_TYPE_PRIORITY: Readonly<Record<string, number>> = {
   filing_no: 15,
   other: 99,
 };
+const UNLISTED_PRIORITY = 50;
+
+export const typePriorityOf = (type: string): number => PSEUDONYM_TYPE_PRIORITY[type] ?? UNLISTED_PRIORITY;
 
 export function newPseudonymEntry(key: string, token: string, occurrences: number): PseudonymEntry {
   return {

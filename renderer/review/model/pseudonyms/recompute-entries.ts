@@ -16,10 +16,10 @@ import { groupByEntryKey, type KeyGroup, takesPseudonym } from './key-groups.ts'
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
 import {
   newPseudonymEntry,
-  PSEUDONYM_TYPE_PRIORITY,
   type PseudonymEntry,
   type PseudonymEntryMap,
   pseudonymEntryTypeOf,
+  typePriorityOf,
 } from './pseudonym-entry.ts';
 import { innerTextOf, isNumberedLabelToken } from './token-forms.ts';
 
@@ -32,10 +32,7 @@ export interface RecomputeOptions extends EntryOptions {
   inheritedKeyOf(key: string): string;
 }
 
-const UNLISTED_PRIORITY = 50;
-
-const priorityOf = (group: KeyGroup) =>
-  PSEUDONYM_TYPE_PRIORITY[pseudonymEntryTypeOf(group)] ?? UNLISTED_PRIORITY;
+const priorityOf = (group: KeyGroup) => typePriorityOf(pseudonymEntryTypeOf(group));
 /** A finding without a place in the text comes last. */
 const placeOf = ({ startOffset }: ReviewEntity) => (startOffset >= 0 ? startOffset : Number.MAX_SAFE_INTEGER);
 

@@ -16,7 +16,6 @@ import {
   ANONYMOUS_NAME_FORM,
   deSurnameForm,
   innerTextOf,
-  isRoleTokenOf,
   keepSurnameForm,
   type RoleNumbering,
   roleToken,
@@ -28,7 +27,10 @@ type NameStyle = NonNullable<RoleAliasSettings['styleOverride']>;
 export interface PseudonymBatchState {
   surnameCounters: Map<string, number>;
   assignedTokens: Map<string, string>;
+  /** The last number of a type or a role. */
   codeCounters: Map<string, number>;
+  /** Also those that nobody here was given. */
+  takenTokens: Pick<Set<string>, 'has' | 'add'>;
 }
 
 export interface TokenOptions {
@@ -55,12 +57,17 @@ interface Person {
 }
 
 export function createPseudonymBatchState(): PseudonymBatchState {
-  return { surnameCounters: new Map(), assignedTokens: new Map(), codeCounters: new Map() };
+  return {
+    surnameCounters: new Map(),
+    assignedTokens: new Map(),
+    codeCounters: new Map(),
+    takenTokens: new Set(),
+  };
 }
 
 /** Lets a batch go on where the stored entries of its documents stopped. */
 export function seedSurnameTokenCounters(
-  { surnameCounters, assignedTokens }: PseudonymBatchState,
+  { surnameCounters, assignedTokens, takenTokens }: PseudonymBatchState,
   entries: readonly { key: string; autoValue: string }[],
 ): void {
   for (const { key, autoValue } of entries) {
@@ -69,16 +76,20 @@ export function seedSurnameTokenCounters(
     const [, form, number] = /^(.*某)(\d+)$/.exec(inner) ?? [];
     if (form) surnameCounters.set(form, Math.max(surnameCounters.get(form) ?? 0, Number(number)));
     assignedTokens.set(key, autoValue);
+    takenTokens.add(autoValue);
   }
 }
 
 /** Gives out tokens, each of them once in the whole batch. */
-function createTokenLedger({ surnameCounters, assignedTokens, codeCounters }: PseudonymBatchState) {
-  const used = new Set(assignedTokens.values());
-
+function createTokenLedger({
+  surnameCounters,
+  assignedTokens,
+  codeCounters,
+  takenTokens,
+}: PseudonymBatchState) {
   function give(key: string, token: string): boolean {
-    if (used.has(token)) return false;
-    used.add(token);
+    if (takenTokens.has(token)) return false;
+    takenTokens.add(token);
     assignedTokens.set(key, token);
     return true;
   }
@@ -101,11 +112,14 @@ function createTokenLedger({ surnameCounters, assignedTokens, codeCounters }: Ps
     giveNameCode: (key: string) =>
       giveNext(key, codeCounters, 'name_cn', (n) => numberedToken(PSEUDONYM_TYPE_LABELS.name_cn, n)),
     giveRoleTokens(label: string, keys: readonly string[], numbering: RoleNumbering): void {
-      let number = [...used].filter((token) => isRoleTokenOf(token, label)).length;
+      const isTaken = (n: number, count: number) => takenTokens.has(roleToken(label, n, count, numbering));
+      let number = codeCounters.get(label) ?? (isTaken(1, 1) ? 1 : 0);
+      while (isTaken(number + 1, 2)) number++;
       const count = number + keys.length;
       for (const key of keys) {
         while (!give(key, roleToken(label, ++number, Math.max(count, number), numbering)));
       }
+      codeCounters.set(label, number);
     },
   };
 }

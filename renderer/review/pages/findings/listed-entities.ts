@@ -9,6 +9,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { overlapsSmallerArea } from '../geometry/rects.ts';
 import { boxesOnPages, isUnlocated } from './page-entity.ts';
+import { openUnlocatedEntities } from './unlocated-entities.ts';
 
 interface Facts {
   key: string;
@@ -39,10 +40,11 @@ function shareAPlace(a: ReviewEntity, b: ReviewEntity): boolean {
   return factsOf(a).boxes.some((box) => factsOf(b).boxes.some((other) => overlapsSmallerArea(box, other)));
 }
 
-/** In the given order. Of several in one place the user's own is shown; one without a place always is. */
+/** In the given order. Of several in one place the user's own is shown; one without a place until a mask stands for it. */
 export function visibleReviewEntities(masked: readonly ReviewEntity[]): readonly ReviewEntity[] {
   const rank = (entity: ReviewEntity) => (factsOf(entity).isUsersOwn ? 0 : 1);
-  const merged = new Set<ReviewEntity>();
+  const merged = new Set(masked.filter(isUnlocated));
+  if (merged.size > 0) for (const entity of openUnlocatedEntities(masked)) merged.delete(entity);
   for (const alike of groupBy(masked, keyOf).values()) {
     if (alike.length === 1) continue;
     const kept: ReviewEntity[] = [];

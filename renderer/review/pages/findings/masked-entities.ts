@@ -7,7 +7,7 @@ import {
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isApproximateFallbackBox } from '../geometry/entity-boxes.ts';
-import { pagesOfEntity } from './page-entity.ts';
+import { isUnlocated, pagesOfEntity } from './page-entity.ts';
 
 export interface MaskedEntities {
   entities: ReviewEntity[];
@@ -61,7 +61,13 @@ function analyse(members: ReviewEntity[]): MaskedEntities {
   const { suppressedKeys, conflicts } = analyzeEntityConflicts(
     members.filter((entity) => !isApproximateFallbackBox(entity)),
   );
-  const result = { members, conflicts, entities: members.filter(({ id }) => !suppressedKeys.has(id)) };
+  // Without a place it touches nothing, even when its text is part of another's.
+  const unlocated = new Set(members.filter(isUnlocated).map(({ id }) => id));
+  const result = {
+    members,
+    conflicts: conflicts.filter(({ entityKeys }) => !entityKeys.some((id) => unlocated.has(id))),
+    entities: members.filter(({ id }) => !suppressedKeys.has(id)),
+  };
   analyses.set(members[0], result);
   return result;
 }

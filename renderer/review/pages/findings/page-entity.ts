@@ -57,7 +57,7 @@ export function pagesOfEntity(entity: ReviewEntity): number[] {
   return pages.length > 0 ? [...new Set(pages)] : [entityPageNumber(entity)];
 }
 
-/** It went when its page was turned for a review by hand, which is no verdict on it. */
+/** In a stored review: it went when its page was turned, which is no verdict on it. Today it leaves the list. */
 export function isVoidedByRotation({ deleted, meta }: IncomingEntity): boolean {
   return !!deleted && meta?.rotationInvalidated === true;
 }

@@ -7,6 +7,16 @@ export const HANDLES = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'] as const;
 export type Handle = (typeof HANDLES)[number];
 export const LEAST_SIDE = 6;
 
+/** Between the corners of a short word, further handles would hide it. */
+const ROOM_FOR_MIDDLE = 48;
+
+export function handlesWithRoom({ width, height }: Rect): readonly Handle[] {
+  return HANDLES.filter((handle) => {
+    if (handle === 'n' || handle === 's') return width >= ROOM_FOR_MIDDLE;
+    return handle.length === 2 || height >= ROOM_FOR_MIDDLE;
+  });
+}
+
 export function handlePoint({ x, y, width, height }: Rect, handle: Handle): Point {
   const along = (low: string, high: string) => (handle.includes(low) ? 0 : handle.includes(high) ? 1 : 0.5);
   return [x + along('w', 'e') * width, y + along('n', 's') * height];

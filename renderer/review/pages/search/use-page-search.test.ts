@@ -98,3 +98,12 @@ test('the answer to a query that was cleared meanwhile is dropped', async () => 
   await running;
   expect([search.count.value, search.searching.value]).toEqual([0, false]);
 });
+
+test('a query from a stored review finds its hits, but takes nobody away from where they were', async () => {
+  const { search, surface } = setUp([]);
+  search.restoreQuery('张三');
+  await vi.waitFor(() => expect(search.count.value).toBeGreaterThan(0));
+  expect(surface.scrollToBox).not.toHaveBeenCalled();
+  search.next();
+  expect(surface.scrollToBox).toHaveBeenCalledOnce();
+});

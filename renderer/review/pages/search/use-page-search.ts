@@ -53,6 +53,8 @@ export function usePageSearch(needs: PageSearchNeeds) {
   const found = shallowRef<Found | null>(null);
   const position = ref(0);
   let isStale = false;
+  /** Of a review that was opened again: its reader stays where they had left. */
+  let restored = '';
   let running = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -106,7 +108,8 @@ export function usePageSearch(needs: PageSearchNeeds) {
     found.value = { query: asked, metrics, text, ocr };
     searching.value = false;
     if (inScope.value.length === 0) scope.value = 'all';
-    if (isNew) goTo(inScope.value[0]);
+    if (isNew && asked !== restored) goTo(inScope.value[0]);
+    restored = '';
   }
 
   function runSoon(): void {
@@ -156,6 +159,10 @@ export function usePageSearch(needs: PageSearchNeeds) {
     setScope(wanted: DocSearchScope): void {
       scope.value = positions.value[wanted].length > 0 ? wanted : 'all';
       goTo(inScope.value.find((at) => at >= current.value) ?? inScope.value[0]);
+    },
+    restoreQuery(text: string): void {
+      restored = text.trim();
+      query.value = text;
     },
     /** At once, without the pause for typing. */
     async searchFor(text: string, wanted: DocSearchScope = 'all'): Promise<void> {

@@ -77,7 +77,7 @@ test.each([
 ])('a drawn box shrinks to what was read, unless more was typed: $text', async ({ typed, text, width }) => {
   const { tools, findings, reads } = open([]);
   tools.onBoxDrawn(drawn(1, 100));
-  await reads('张三');
+  await reads('张三，');
   if (typed) tools.region.change({ correctedText: typed });
   await tools.corrections.submitScope('occurrence');
   expect(findings.masked.value).toMatchObject([{ text, meta: { bbox: { width }, recognizedText: '张三' } }]);
@@ -222,6 +222,18 @@ test('a missed text is walked through: first where it was deleted, then where it
     ['张三 2:100'],
     1,
   ]);
+});
+
+test('a finding without a place leads to where its text stands, and one press masks it there', async () => {
+  const { tools, handle, findings, listed } = open(
+    [{ ...finding('张三', box(1, 100)), meta: { anchorStatus: 'missing' } }],
+    finds([hit(box(1, 300))]),
+  );
+  expect(handle.focusFirstUnlocatedEntity()).toBe(true);
+  await vi.waitFor(() => expect(tools.selectionAdd.popup.value?.text).toBe('张三'));
+  await tools.selectionAdd.addSelectionHere();
+  expect(listed()).toContain('张三 1:300');
+  expect(findings.unlocated.value).toEqual([]);
 });
 
 test('a box goes to the same place of every page that fits and is not masked there, and back', async () => {

@@ -55,7 +55,7 @@ export function usePageDrafts(
     if (scale && Number.isFinite(scale))
       pane.zoom.value = clamp(scale, pane.zoomBounds.least, pane.zoomBounds.most);
     pages.currentPage.value = pageNumber;
-    search.query.value = searchText;
+    search.restoreQuery(searchText);
     pane.isSearchOpen.value = searchText !== '';
     if (!pane.isRendered.value) initialViewport.value = wanted;
     else void nextTick().then(() => pane.surface.value?.scrollElement()?.scrollTo(scrollLeft, scrollTop));

@@ -11,6 +11,7 @@ import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { visibleReviewEntities } from '../findings/listed-entities.ts';
 import { maskedPageEntities, onKeptPages } from '../findings/masked-entities.ts';
 import { isUnlocated, pageEntitiesFrom, toPageEntity } from '../findings/page-entity.ts';
+import { openUnlocatedEntities } from '../findings/unlocated-entities.ts';
 import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
 
 export interface RemovalOptions {
@@ -109,6 +110,8 @@ export function usePageFindings(
     /** Organisations that stay readable in this run. */
     exempted: computed(() => kept.value.filter(({ id }) => exemptedIds.value.has(id))),
     conflicts: computed(() => analysis.value.conflicts),
+    /** An export would leave them readable. */
+    unlocated: computed(() => (props.entityStreamActive ? [] : openUnlocatedEntities(masked.value))),
     liveEntity,
     edit,
     add,

@@ -3,7 +3,6 @@ import { computed, nextTick, shallowRef, watch } from 'vue';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { type SelectionSource, useReviewSelection } from '#renderer/review/model/units/review-selection.ts';
-import { isUnlocated } from '../findings/page-entity.ts';
 import type { PageFindings } from './findings.ts';
 import type { PageMasking } from './masking.ts';
 import type { PagePane } from './pane.ts';
@@ -71,7 +70,6 @@ export function usePageNavigation(findings: PageFindings, pane: PagePane, maskin
     focusMarkdownReviewTargets,
     focusConflictByIndex: (index = 0) =>
       focusFirst(({ id }) => id === findings.conflicts.value[index]?.longEntityKey),
-    focusFirstUnlocatedEntity: () => focusFirst(isUnlocated),
   };
 }
 

@@ -31,12 +31,16 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
   const pendingTotals = (): PageRotations =>
     Object.fromEntries(pendingPages.value.map((page) => [page, pages.shownRotations.value[page] ?? 0]));
 
+  /** The findings of a page that stands as in the file still hold, unless they went when it was kept turned. */
+  const isUnchecked = (page: number, degrees: number) =>
+    degrees !== 0 || pages.manualOnlyPages.value.includes(page);
+
   function commit(rotations: PageRotations, { manualOnly }: { manualOnly: boolean }): void {
-    const turned = turnedPagesOf(rotations);
-    const others = pages.manualOnlyPages.value.filter((page) => !turned.includes(page));
+    const decided = turnedPagesOf(rotations);
+    const others = pages.manualOnlyPages.value.filter((page) => !decided.includes(page));
     pages.setRotations(
       { ...pages.pageRotations.value, ...rotations },
-      manualOnly ? [...others, ...turned] : others,
+      manualOnly ? [...others, ...decided.filter((page) => isUnchecked(page, rotations[page]))] : others,
     );
     pendingRotations.value = {};
     isRedetecting.value = false;
@@ -47,7 +51,6 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
     emit('review-state-change');
   }
 
-  /** A page that stands as in the file again is not detected anew; it keeps its findings. */
   function markRotationRedetectComplete(rotations: PageRotations): void {
     const upright = Object.entries(pendingTotals()).filter(([, degrees]) => degrees === 0);
     commit({ ...Object.fromEntries(upright), ...rotations }, { manualOnly: false });
@@ -55,8 +58,9 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
 
   function requestRotationRedetect(): void {
     if (!canDecide()) return;
-    const pageRotations = sanitizeRotations(pendingTotals());
-    const pageNumbers = turnedPagesOf(pageRotations);
+    const totals = pendingTotals();
+    const pageNumbers = pendingPages.value.filter((page) => isUnchecked(page, totals[page]));
+    const pageRotations = Object.fromEntries(pageNumbers.map((page) => [page, totals[page]]));
     isRedetecting.value = true;
     if (pageNumbers.length > 0) emit('rotation-redetect-request', { pageRotations, pageNumbers });
     else markRotationRedetectComplete({});
@@ -73,15 +77,15 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
       cancelText: '返回',
     });
     if (answer !== true || !canDecide()) return;
-    const voided = findings.entities.value.filter(isVoid);
-    findings.replace(
-      voided.map((entity) => ({
-        ...entity,
-        deleted: true,
-        meta: { ...entity.meta, rotationInvalidated: true },
-      })),
+    const totals = pendingTotals();
+    // They leave the list: as deleted ones they would keep a later detection from finding them again.
+    findings.edit(
+      findings.entities.value.filter(
+        (entity) =>
+          !isVoid(entity) || !isUnchecked(entityPageNumber(entity), totals[entityPageNumber(entity)]),
+      ),
     );
-    commit(pendingTotals(), { manualOnly: true });
+    commit(totals, { manualOnly: true });
   }
 
   function isVoid(entity: ReviewEntity): boolean {

@@ -84,6 +84,19 @@ describe('the list', () => {
     expect(pdf.listed()).toEqual(['guess', 'placed', 'nowhere']);
   });
 
+  it('asks for a box where a place is missing until one is drawn, and sees no conflict between the two', () => {
+    const nowhere = found('nowhere', '13812345678', 1, { bbox: undefined, anchorStatus: 'missing' });
+    const pdf = open([...THREE_PAGES, nowhere]);
+    expect(idsOf(pdf.findings.unlocated.value)).toEqual(['nowhere']);
+    const drawn = { operationSource: 'user', bbox: boxAt(1, 99) } as const;
+    pdf.findings.add([{ ...found('other', '13812345678。', 1, drawn), type: 'phone' }]);
+    expect(idsOf(pdf.findings.unlocated.value)).toEqual(['nowhere']);
+    pdf.findings.add([found('mine', '13812345678', 1, { ...drawn, bbox: boxAt(1, 199) })]);
+    expect(pdf.findings.unlocated.value).toEqual([]);
+    expect(pdf.listed()).not.toContain('nowhere');
+    expect(pdf.findings.conflicts.value).toEqual([]);
+  });
+
   it('takes later pages in a returning draft without disturbing the user', async () => {
     const pdf = open([found('a', '张三', 1), found('x', '王五', 1, { bbox: boxAt(1, 99) })], {
       entityStreamActive: true,
@@ -152,6 +165,17 @@ describe('rotation', () => {
       pageRotations: { 2: 90 },
       manualOnlyRotationPages: [2],
     });
+
+    expect(idsOf(pdf.findings.entities.value), 'nothing in the way of a later detection').not.toContain('b');
+
+    for (let turn = 0; turn < 3; turn++) await pdf.turns(2);
+    pdf.rotation.requestRotationRedetect();
+    expect(pdf.emitted('rotation-redetect-request').at(-1)).toEqual({
+      pageRotations: { 2: 0 },
+      pageNumbers: [2],
+    });
+    pdf.handle.markRotationRedetectComplete({ 2: 0 });
+    expect(pdf.handle.getReviewDraft()).toMatchObject({ pageRotations: {}, manualOnlyRotationPages: [] });
   });
 });
 

@@ -31,6 +31,7 @@ import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { exportModeFlags, exportModeFromDraft } from '../export-modes.ts';
 import type { EntityStat } from '../result/export-result.ts';
 import { type ExportMatch, reviewedMatches } from './reviewed-matches.ts';
+import { type CopyFormat, copyRequestFields } from './text-copies.ts';
 import type { KindExport } from './text-kinds.ts';
 
 export interface TokenCollision {
@@ -60,6 +61,7 @@ export function buildExportPlan(
   kind: KindExport,
   { profile, orgOverrides }: PlanSettings,
   draft = findingsDraftOf(item),
+  copy?: CopyFormat,
 ): ExportPlan {
   if (!draft) throw new Error('文档仍在识别中，请稍后再导出');
   const mode = exportModeFromDraft(draft);
@@ -69,7 +71,7 @@ export function buildExportPlan(
     entities.filter(isLiveReviewEntity),
     orgExemptionContext(profile, orgOverrides, partyOrgNames(reviewed.text)),
   );
-  const { masked, unlocated } = kind.select(exemption.entities, reviewed, draft);
+  const { masked, unlocated, approvedConflicts } = kind.select(exemption.entities, reviewed, draft);
   const { paintsMasks, replacesByText } = kind;
   const amountDisplay = amountDisplayOf(profile);
   const ordered = masked.toSorted((a, b) => a.startOffset - b.startOffset);
@@ -102,8 +104,17 @@ export function buildExportPlan(
         }
       : { skipInternalPseudonymMappingSave: true }),
     ...kind.requestFields(item, draft),
+    ...(approvedConflicts && { approvedConflicts }),
+    ...(copy && copyRequestFields(item, copy)),
   };
-  return { mode, paintsMasks, matches, unlocated, request, signature: findingsSignature(item) };
+  return {
+    mode,
+    paintsMasks: paintsMasks && !copy,
+    matches,
+    unlocated,
+    request,
+    signature: findingsSignature(item),
+  };
 }
 
 /** Changes when what is to be masked changes; not with the order of the list or the place on screen. */

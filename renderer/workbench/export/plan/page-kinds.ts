@@ -1,5 +1,8 @@
-// PDF files and pictures leave with their masks painted in: a finding is masked by its boxes, not by its text.
+// PDF files and pictures leave with their masks painted in: a finding is masked by its boxes, not by its text. In the
+// text copies of their pages it is masked by both.
+import { approvedConflictOf } from '#renderer/review/model/entities/conflicts/page-conflicts.ts';
 import {
+  entityPageNumber,
   listPdfUnlocatedEntities,
   type UnlocatedEntity,
 } from '#renderer/review/model/entities/pages/unlocated.ts';
@@ -26,6 +29,9 @@ export const PLACE_META = [
   ...['anchorStatus', 'anchorReason', 'ocrSpanCoverage', 'manualRegionOnly', 'regionAmountEvidence'],
 ];
 
+/** Tells the text of an amount that was read from a region apart from the same figure elsewhere. */
+const REGION_META = ['regionAmountBatchId', 'regionAmountSourceBbox'];
+
 const canBePainted = (entity: ReviewEntity) =>
   boxesOnPages(entity).length > 0 && !isApproximateFallbackBox(entity);
 
@@ -47,16 +53,16 @@ export function unlocatedOf(masked: readonly ReviewEntity[]): UnlocatedEntity[] 
   );
 }
 
+const fieldsOfMeta = ({ meta }: ReviewEntity, fields: readonly string[]) =>
+  Object.fromEntries(fields.flatMap((field) => (meta[field] === undefined ? [] : [[field, meta[field]]])));
+
 function withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch {
   const bboxes = boxesOnPages(entity).map((box) => ({ ...box, shape: maskShapeOf(box, entity.meta) }));
-  const place = PLACE_META.flatMap((field) =>
-    entity.meta[field] === undefined ? [] : [[field, entity.meta[field]]],
-  );
   return {
     ...match,
     position: { start: Math.max(0, entity.startOffset), end: Math.max(0, entity.endOffset) },
     pageNumber: bboxes[0].pageNumber,
-    meta: { ...match.meta, ...Object.fromEntries(place), bbox: bboxes[0], bboxes },
+    meta: { ...match.meta, ...fieldsOfMeta(entity, PLACE_META), bbox: bboxes[0], bboxes },
   };
 }
 
@@ -82,3 +88,30 @@ export const PDF_EXPORT: KindExport<PageReviewDraft> = {
     removeSourceWatermarks: hasSourceWatermarks(pages) && !retainSourceWatermarks,
   }),
 };
+
+function withPlaceInText(match: PIIMatch, entity: ReviewEntity): PIIMatch {
+  const { startOffset, endOffset } = entity;
+  const placed = canBePainted(entity)
+    ? withPlace(match, entity)
+    : {
+        ...match,
+        position: { start: Math.max(0, startOffset), end: Math.max(0, endOffset) },
+        pageNumber: entityPageNumber(entity),
+        meta: { ...match.meta, ...fieldsOfMeta(entity, PLACE_META) },
+      };
+  return { ...placed, meta: { ...placed.meta, ...fieldsOfMeta(entity, REGION_META) } };
+}
+
+function asText(kind: KindExport<PageReviewDraft>): KindExport<PageReviewDraft> {
+  return {
+    ...kind,
+    select(live, _reviewed, { deletedPageNumbers }) {
+      const { entities, conflicts } = maskedPageEntities(live, { deletedPageNumbers });
+      return { masked: entities, unlocated: [], approvedConflicts: conflicts.map(approvedConflictOf) };
+    },
+    withPlace: withPlaceInText,
+  };
+}
+
+export const IMAGE_TEXT_EXPORT = asText(IMAGE_EXPORT);
+export const PDF_TEXT_EXPORT = asText(PDF_EXPORT);

@@ -1,10 +1,11 @@
 // What the export of a Word file and of a Markdown file differ in.
 
-import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import type { ApprovedConflict, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { getRenderableEntities } from '#renderer/views/document-review/findings/renderable.ts';
 import type { ReviewedText } from '#renderer/views/document-review/findings/reviewed-text.ts';
+import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import type {
   MarkdownReviewDraft,
   TextReviewDraft,
@@ -27,7 +28,12 @@ export interface KindExport<Draft extends FindingsDraft = FindingsDraft> {
     live: ReviewEntity[],
     reviewed: ReviewedText,
     draft: Draft,
-  ): { masked: readonly ReviewEntity[]; unlocated: UnlocatedEntity[] };
+  ): {
+    masked: readonly ReviewEntity[];
+    unlocated: UnlocatedEntity[];
+    /** Masked findings that overlap, as the review showed them. */
+    approvedConflicts?: ApprovedConflict[];
+  };
   /** Where a place in the text does not say enough. */
   withPlace?(match: PIIMatch, entity: ReviewEntity): PIIMatch;
   requestFields(item: BatchItem, draft: Draft): Partial<DesensitizationApplyRequest>;
@@ -57,6 +63,15 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
     removeComments,
     commentHandlingMode,
   }),
+};
+
+/** The file is masked by text, its copy by place: there the places without a mark have to be named too. */
+export const WORD_TEXT_EXPORT: KindExport<TextReviewDraft> = {
+  ...WORD_EXPORT,
+  select(live, reviewed, { entities }) {
+    const { masked, unlocated } = selectInText(live, reviewed);
+    return { masked: [...masked, ...unmarkedPlacesOf(masked, entities, reviewed.text).echoes], unlocated };
+  },
 };
 
 export const MARKDOWN_EXPORT: KindExport<TextReviewDraft> = {

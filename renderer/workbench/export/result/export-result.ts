@@ -5,6 +5,8 @@ import type { FileResult } from '#bridge/contract/reports.ts';
 import type { TableOperationFailure } from '#renderer/review/model/units/table-operation.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
+import { COPY_FORMATS, type CopyFormat } from '../plan/text-copies.ts';
+import { type ManualDraftOutcome, type MarkdownDraft, manualDraftStatusLabel } from './draft-outcome.ts';
 import { type ExportNotice, leavesReadableText, needsChecking } from './export-notices.ts';
 
 export interface EntityStat {
@@ -18,6 +20,8 @@ export interface ExportedDocument {
   id: string;
   fileName: string;
   outputPath: string;
+  /** Of the texts that left beside it. */
+  copyPaths?: string[];
   mode: ExportMode;
   modeLabel: string;
   paintsMasks?: boolean;
@@ -34,11 +38,14 @@ export interface BatchExportFailure {
   /** Of a document, or `MANIFEST_ID`. */
   id: string;
   fileName: string;
+  /** Absent when the document's own format failed. */
+  copy?: CopyFormat;
   code: string;
   reason: string;
   diagnostic?: string;
   markdownReport?: MarkdownExportReport;
   markdownReviewTargets?: MarkdownReviewTarget[];
+  markdownDraft?: MarkdownDraft;
   tableFailure?: TableOperationFailure;
   tableFormat?: TableOutputFormat;
   tableIssue?: TableFailure['issue'];
@@ -56,6 +63,7 @@ export interface ExportResult {
   outputDir: string;
   items: ExportedDocument[];
   failedItems: BatchExportFailure[];
+  manualDraftOutcome?: ManualDraftOutcome;
 }
 
 export interface Headline {
@@ -68,7 +76,7 @@ export interface ResultDialogProps {
   /** The review is in no review file, and the dialog asks whether it should be. */
   reviewFileActionRequired: boolean;
   /** What the buttons wait for. */
-  saving: 'review-file' | 'report' | 'leaving' | null;
+  saving: 'review-file' | 'report' | 'drafts' | 'leaving' | null;
 }
 
 export interface ResultDialogEvents {
@@ -78,6 +86,32 @@ export interface ResultDialogEvents {
   'skip-review-file': [];
   'return-to-review': [];
   'write-report': [];
+  'export-drafts': [];
+}
+
+/** What has to be said about the copy is said of its document, what must not be overlooked first. */
+export function withCopy(own: ExportedDocument, copy: ExportedDocument): ExportedDocument {
+  const unsaid = copy.notices.filter(({ title }) => !own.notices.some((said) => said.title === title));
+  const isError = ({ tone }: ExportNotice) => Number(tone === 'error');
+  return {
+    ...own,
+    copyPaths: [...(own.copyPaths ?? []), copy.outputPath],
+    notices: [...own.notices, ...unsaid].sort((a, b) => isError(b) - isError(a)),
+    markdownReport: copy.markdownReport ?? own.markdownReport,
+  };
+}
+
+/** "主文件已导出；Markdown 未完成：…" */
+export function failureTextOf(
+  { items, manualDraftOutcome }: ExportResult,
+  failure: BatchExportFailure,
+): string {
+  const { id, copy, reason } = failure;
+  if (!copy) return reason;
+  const draft = manualDraftOutcome?.drafts[id];
+  if (draft && failure.markdownDraft) return `脱敏 Markdown 未生成；${manualDraftStatusLabel(draft.status)}`;
+  const isOwnWritten = items.some((item) => item.id === id);
+  return `${isOwnWritten ? '主文件已导出；' : ''}${COPY_FORMATS[copy].name} 未完成：${reason}`;
 }
 
 const CHECK_LABELS: Readonly<Record<string, string>> = {
@@ -95,7 +129,13 @@ export const hasMarkdownIssue = ({ markdownReport: report }: ExportedDocument) =
 export function singleHeadline({ items: [item], failedItems }: ExportResult): Headline {
   if (!item) return { tone: 'error', title: '文档尚未导出，审查进度已保留' };
   if (leavesReadableText(item.notices)) return { tone: 'error', title: '文件已生成，但仍有内容未脱敏' };
-  if (failedItems.length > 0) return { tone: 'warning', title: '部分格式导出失败' };
+  if (failedItems.some(({ copy }) => copy !== 'markdown'))
+    return { tone: 'warning', title: '部分格式导出失败' };
+  if (failedItems.length > 0) {
+    const isPdf = item.outputPath.toLowerCase().endsWith('.pdf');
+    const title = isPdf ? 'PDF 已导出，脱敏 Markdown 未生成' : '导出完成，Markdown 文档未生成';
+    return { tone: 'warning', title };
+  }
   if (needsChecking(item.notices)) return { tone: 'warning', title: '导出完成，部分内容需人工核查' };
   if (hasMarkdownIssue(item)) return { tone: 'warning', title: '导出完成，Markdown 文档需注意' };
   return { tone: 'success', title: '导出成功' };

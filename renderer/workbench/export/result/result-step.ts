@@ -8,7 +8,10 @@ import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { workspaceErrorMessage } from '#renderer/workbench/review-file/messages.ts';
 import { useSaving } from '#renderer/workbench/review-file/saving.ts';
+import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
+import { type ManualDraftOutcome, manualDraftOutcomeTitle } from './draft-outcome.ts';
 import { type ExportResult, headlineOf, MANIFEST_ID, type ResultDialogProps } from './export-result.ts';
+import { confirmDrafts, openDraftsOf, saveReviewThenDrafts, unconfirmedDraftsOf } from './manual-drafts.ts';
 
 /** The result on screen, and what follows it: the review is saved, ended, or taken up again. */
 export const useExportResult = defineStore('export-result', () => {
@@ -17,6 +20,7 @@ export const useExportResult = defineStore('export-result', () => {
   const workspace = useWorkspaceStore();
   const activeReview = useActiveReview();
   const reviewFile = useSaving();
+  const snapshot = useSnapshot();
 
   const result = shallowRef<ExportResult | null>(null);
   const reviewFileActionRequired = ref(false);
@@ -91,6 +95,45 @@ export const useExportResult = defineStore('export-result', () => {
       await finish();
     });
 
+  /** Into a file of its own beside the draft, unless it has one already. */
+  async function saveReviewBeside(draftPath: string): Promise<ManualDraftOutcome['workspace']> {
+    if (!snapshot.buildActiveWorkspaceSnapshot()) return { status: 'failed' };
+    const { filePath, isDirty } = workspace;
+    if (filePath && !isDirty) return { status: 'saved' };
+    const ownPath = `${draftPath.replace(/\.md$/i, '')}_审查进度_${crypto.randomUUID().slice(0, 8)}.qav`;
+    if (await (filePath ? workspace.save() : workspace.saveTo(ownPath))) {
+      void workspace.listRecent();
+      return { status: 'saved' };
+    }
+    const code = workspace.lastError?.code;
+    if (!code) return { status: 'cancelled' };
+    const status = code === 'WORKSPACE_SAVE_UNCONFIRMED' ? 'unknown' : 'failed';
+    return { status, message: workspaceErrorMessage('save', code) };
+  }
+
+  async function exportDrafts(): Promise<void> {
+    const shown = result.value;
+    if (!shown || saving.value) return;
+    const unconfirmed = unconfirmedDraftsOf(shown);
+    const drafts = unconfirmed.length > 0 ? unconfirmed : openDraftsOf(shown);
+    if (drafts.length === 0) return;
+    if (unconfirmed.length === 0 && !(await confirmDrafts(drafts, documents.isBatch))) return;
+    await whileSaving('drafts', async () => {
+      const outcome = await saveReviewThenDrafts(
+        drafts,
+        shown.manualDraftOutcome,
+        () => saveReviewBeside(drafts[0].markdownDraft.outputPath),
+        (manualDraftOutcome) => {
+          if (result.value) result.value = { ...result.value, manualDraftOutcome };
+        },
+      );
+      if (!result.value) return;
+      reviewFileActionRequired.value &&= outcome.workspace.status !== 'saved';
+      const isDone = openDraftsOf(result.value).length === 0;
+      showToast(manualDraftOutcomeTitle(outcome), isDone ? 'success' : 'warning');
+    });
+  }
+
   async function openExportFolder(): Promise<void> {
     if (!result.value) return;
     const answer = await pelno()
@@ -132,5 +175,6 @@ export const useExportResult = defineStore('export-result', () => {
     saveReviewFileAfterExport,
     openExportFolder,
     writeReport,
+    exportDrafts,
   };
 });

@@ -15,6 +15,7 @@ import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft, exportModeLabel } from '../export-modes.ts';
+import { leavesWithMarkdown } from './markdown-copy.ts';
 
 /** Kinds whose export mode is set together. */
 export type ModeScope = 'docx' | 'visual' | 'markdown';
@@ -31,6 +32,8 @@ export interface BatchExportRow {
   hasSelectivePseudonymReady: boolean;
   recognitionNote?: string;
   excelOutputFormat?: TableExportFormat;
+  /** Also true of a Markdown file, which can leave as nothing else. */
+  leavesAsMarkdown: boolean;
 }
 
 export interface ModeOption {
@@ -92,6 +95,11 @@ export function unrecognizedImageCount({ docxImageScan, reviewDraft }: BatchItem
   return docxImageScan.recognized || removesImages ? 0 : docxImageScan.count;
 }
 
+function leavesAsMarkdown(item: BatchItem): boolean {
+  if (isSpreadsheet(item)) return ['md', 'both'].includes(excelOutputFormatOf(item));
+  return item.fileKind === 'markdown' || leavesWithMarkdown(item);
+}
+
 export function batchExportRowOf(item: BatchItem): BatchExportRow {
   const images = unrecognizedImageCount(item);
   const mode = exportModeFromDraft(item.reviewDraft);
@@ -107,6 +115,7 @@ export function batchExportRowOf(item: BatchItem): BatchExportRow {
     pseudonymTableName: item.pseudonymTableName,
     hasSelectivePseudonymReady: hasSelectivePseudonymReady(item),
     ...(isSpreadsheet(item) && { excelOutputFormat: excelOutputFormatOf(item) }),
+    leavesAsMarkdown: leavesAsMarkdown(item),
     ...(recognitionNote && { recognitionNote }),
   };
 }

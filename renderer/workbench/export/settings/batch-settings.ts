@@ -1,13 +1,13 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
-import type { TableExportFormat } from '#shared/tables/table-format.ts';
+import { excelSourceFormat, type TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft } from '../export-modes.ts';
 import { findingsSignature } from '../plan/export-plan.ts';
 import type { FolderOrganization } from '../write/output-names.ts';
@@ -25,6 +25,8 @@ import {
   setItemExportMode,
   setPseudonymTableName,
 } from './document-settings.ts';
+import { setMarkdownCopy } from './markdown-copy.ts';
+import { canHaveMarkdownCopy } from './versions.ts';
 
 const modeLabelOf = (item: BatchItem) => batchExportRowOf(item).modeLabel;
 
@@ -116,6 +118,29 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     if (item) setExcelOutputFormat(item, format);
   }
 
+  function setMarkdownOf(items: readonly BatchItem[], isWanted: boolean): void {
+    for (const item of items.filter((each) => batchExportRowOf(each).leavesAsMarkdown !== isWanted)) {
+      if (isSpreadsheet(item))
+        setExcelOutputFormat(item, isWanted ? 'both' : excelSourceFormat(item.file.name));
+      else if (canHaveMarkdownCopy(item)) setMarkdownCopy(item, isWanted);
+    }
+  }
+
+  function setExportMarkdownFromDialog({
+    id,
+    exportMarkdown,
+  }: {
+    id: string;
+    exportMarkdown: boolean;
+  }): void {
+    setMarkdownOf(
+      selection.value.filter((item) => item.id === id),
+      exportMarkdown,
+    );
+  }
+
+  const setExportMarkdownForAll = (isWanted: boolean) => setMarkdownOf(selection.value, isWanted);
+
   function removeFromExport(id: string): void {
     selection.value = selection.value.filter((item) => item.id !== id);
   }
@@ -142,6 +167,8 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     setPseudonymTableNameFromDialog,
     setRetainSourceWatermarks,
     setExcelFormatFromDialog,
+    setExportMarkdownFromDialog,
+    setExportMarkdownForAll,
     removeFromExport,
     close,
   };

@@ -1,5 +1,8 @@
-// What the choice in the export options of one document comes to: which files, and from which draft each.
-import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
+// Which files an export makes of one document, and from which draft each.
+import {
+  type ExportOptionsSelection,
+  leavesWithPseudonyms,
+} from '#renderer/review/components/export-options.ts';
 import {
   type BatchItem,
   type FindingsDraft,
@@ -8,24 +11,42 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
-import { exportModeFromChoice, exportModeFromDraft } from '../export-modes.ts';
+import { exportModeFlags, exportModeFromChoice, exportModeFromDraft } from '../export-modes.ts';
+import type { CopyFormat } from '../plan/text-copies.ts';
 import { setItemExportMode } from './document-settings.ts';
+import { leavesWithMarkdown, setMarkdownCopy } from './markdown-copy.ts';
 
 export interface Version {
   draft: FindingsDraft | null;
+  /** Tells apart the versions of one document that leave together. */
   suffix?: string;
+  /** Absent for the document's own format. */
+  copy?: CopyFormat;
 }
 
 const paintsMasks = (item: BatchItem) => !isSpreadsheet(item) && textKindOf(item).export.paintsMasks;
+const canLeaveAs = (item: BatchItem, copy: CopyFormat) =>
+  !isSpreadsheet(item) && copy in textKindOf(item).copies;
 
-export const wantsPseudonyms = (item: BatchItem, choice: ExportOptionsSelection): boolean =>
-  paintsMasks(item) ? choice.redactPseudo : choice.pseudonym;
+export const canHaveMarkdownCopy = (item: BatchItem): boolean => canLeaveAs(item, 'markdown');
+
+export function wantsPseudonyms(item: BatchItem, choice: ExportOptionsSelection): boolean {
+  const initialPseudonym = exportModeFlags(exportModeFromDraft(item.reviewDraft)).pseudonym;
+  return leavesWithPseudonyms({ mode: item.fileKind, initialPseudonym }, choice);
+}
 
 /** A text leaves once, in the mode that was chosen. Pages may leave twice: with plain masks, and with pseudonyms. */
 export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Version[] {
+  const copies: CopyFormat[] = [];
+  if (choice.exportDocx && canLeaveAs(item, 'docx')) copies.push('docx');
+  if (canHaveMarkdownCopy(item)) {
+    if (choice.exportMarkdown) copies.push('markdown');
+    setMarkdownCopy(item, choice.exportMarkdown);
+  }
   if (!paintsMasks(item)) {
     setItemExportMode(item, exportModeFromChoice(choice, exportModeFromDraft(item.reviewDraft)));
-    return [{ draft: findingsDraftOf(item) }];
+    const draft = findingsDraftOf(item);
+    return [{ draft }, ...copies.map((copy) => ({ draft, copy }))];
   }
   if (item.retainSourceWatermarks !== choice.retainSourceWatermarks) {
     item.retainSourceWatermarks = choice.retainSourceWatermarks;
@@ -33,22 +54,34 @@ export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Ver
   }
   const draft = findingsDraftOf(item);
   const plain = draft && { ...draft, enablePseudonymization: false };
-  if (!choice.redact || !choice.redactPseudo) return [{ draft: choice.redact ? plain : draft }];
-  return [
-    { draft: plain, suffix: '_遮盖' },
-    { draft, suffix: '_遮盖假名化' },
-  ];
+  const inCopies = wantsPseudonyms(item, choice) ? draft : plain;
+  const texts = copies.map((copy) => ({ draft: inCopies, copy, suffix: textSuffixOf(copy, inCopies) }));
+  if (choice.redact && choice.redactPseudo)
+    return [{ draft: plain, suffix: '_遮盖' }, { draft, suffix: '_遮盖假名化' }, ...texts];
+  if (!choice.redact && !choice.redactPseudo) return texts;
+  return [{ draft: choice.redact ? plain : draft, ...(texts.length > 0 && { suffix: '_已脱敏' }) }, ...texts];
+}
+
+const textSuffixOf = (copy: CopyFormat, draft: FindingsDraft | null) =>
+  copy === 'markdown' && draft?.enablePseudonymization ? '_假名化文本' : '_默认脱敏';
+
+/** In a batch a document leaves in its own format, whatever comes with it. */
+export function batchVersionsOf(item: BatchItem): Version[] {
+  const draft = findingsDraftOf(item);
+  return canHaveMarkdownCopy(item) && leavesWithMarkdown(item)
+    ? [{ draft }, { draft, copy: 'markdown' }]
+    : [{ draft }];
 }
 
 /** In the form in which a profile remembers the last export of a kind. */
 export function exportStateFromChoice(item: BatchItem, choice: ExportOptionsSelection) {
-  const { pseudonym, fullMask, redact, redactPseudo, maskStyle } = choice;
+  const { pseudonym, fullMask, redact, redactPseudo, maskStyle, exportDocx, exportMarkdown } = choice;
   const own = paintsMasks(item)
-    ? { redact, redactPseudo, maskStyle, ...(item.fileKind === 'pdf' && { exportDocx: false }) }
+    ? { redact, redactPseudo, maskStyle, ...(item.fileKind === 'pdf' && { exportDocx }) }
     : { pseudonym, fullMask };
   const mode = exportModeFromChoice(
     { pseudonym: wantsPseudonyms(item, choice), fullMask },
     exportModeFromDraft(item.reviewDraft),
   );
-  return { kind: item.fileKind, mode, ...own, exportMarkdown: false };
+  return { kind: item.fileKind, mode, ...own, exportMarkdown };
 }

@@ -14,7 +14,6 @@ const PREVIEW_RECHECK_CODES: readonly unknown[] = [
   'MARKDOWN_REVIEW_CHANGED',
   'WORKSPACE_MARKDOWN_SOURCE_HASH_MISMATCH',
   'AMOUNT_FUZZ_RESTORE_COLLISION',
-  'EXPORT_SERVICE_MISSING',
   'EXPORT_WOULD_MASK_NOTHING',
   'REVIEW_CHANGED',
 ];
@@ -25,6 +24,8 @@ const ERROR_TYPES = ['Error', 'TypeError', 'RangeError', 'SyntaxError', 'Referen
 // ENOSPC: no space left on device
 const SYSTEM_ERROR =
   /\b(?:ENOSPC|EACCES|EPERM|EBUSY|ENOENT|ENAMETOOLONG|ENOTDIR|EISDIR|EEXIST|EIO|EROFS|EMFILE|ENOMEM)\b/;
+/** PDF_TEXT_ANCHOR_REQUIRED: 第 3 页的手章遮挡无法定位文字… */
+const UNPLACED_TEXT = /^PDF_TEXT_ANCHOR_REQUIRED:\s*(.+)/s;
 // markdown-render
 const STAGE = /^[a-z][a-z-]{0,39}$/;
 
@@ -65,7 +66,8 @@ export function classifyExportFailure(error: unknown): ExportFailure {
   if (lost.size > 0) {
     lines.push(`分类丢失：${[...lost].join(', ')}（未被产品错误分类识别，已按通用导出失败处理）`);
   }
-  const ownText = PREVIEW_RECHECK_CODES.includes(first.code) && textOf(first.message).trim();
+  const said = textOf(first.message).trim();
+  const ownText = UNPLACED_TEXT.exec(said)?.[1] || (PREVIEW_RECHECK_CODES.includes(first.code) && said);
   return { code, message: ownText || message, diagnostic: lines.join('\n') };
 }
 

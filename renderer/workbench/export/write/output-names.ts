@@ -1,4 +1,5 @@
 // What masked files are called.
+import { groupBy } from '#shared/group-by.ts';
 
 const MASKED_SUFFIX = '_已脱敏';
 
@@ -25,9 +26,15 @@ export function defaultMaskedFileName(fileName: string): string {
 }
 
 /** 合同_已脱敏.pdf with "_遮盖" is 合同_遮盖.pdf. */
-export function appendOutputSuffix(fileName: string, suffix: string): string {
+export function appendOutputSuffix(fileName: string, suffix: string, otherExtension?: string): string {
   const { base, extension } = splitOutputPath(defaultMaskedFileName(fileName));
-  return `${base.endsWith(MASKED_SUFFIX) ? base.slice(0, -MASKED_SUFFIX.length) : base}${suffix}${extension}`;
+  const stem = base.endsWith(MASKED_SUFFIX) ? base.slice(0, -MASKED_SUFFIX.length) : base;
+  return `${stem}${suffix}${otherExtension ? `.${otherExtension}` : extension}`;
+}
+
+/** The extension is given without its dot. */
+export function withExtension(path: string, extension: string): string {
+  return `${path.slice(0, path.length - splitOutputPath(path).extension.length)}.${extension}`;
 }
 
 export type FolderOrganization = 'tree' | 'flat';
@@ -42,5 +49,22 @@ export function createOutputFileNamer(organization: FolderOrganization): (source
     for (let number = 2; given.has(path.toLowerCase()); number++) path = `${stem} (${number})${extension}`;
     given.add(path.toLowerCase());
     return path;
+  };
+}
+
+/** 合同.docx and 合同.pdf, which both leave as Markdown, become 合同_DOCX.md and 合同_PDF.md. */
+export function createMarkdownNamer(
+  sourcePaths: readonly string[],
+  organization: FolderOrganization,
+): (sourcePath: string) => string {
+  const keyOf = (sourcePath: string) => {
+    const { directory, base } = splitOutputPath(sourcePath);
+    return `${organization === 'tree' ? directory : ''}${base}`.toLowerCase();
+  };
+  const namesakes = groupBy(sourcePaths, keyOf);
+  return (sourcePath) => {
+    const { directory, base, extension } = splitOutputPath(sourcePath);
+    const isAlone = (namesakes.get(keyOf(sourcePath))?.length ?? 0) < 2;
+    return `${directory}${base}${isAlone ? '' : `_${extension.slice(1).toUpperCase() || 'FILE'}`}.md`;
   };
 }

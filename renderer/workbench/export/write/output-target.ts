@@ -2,17 +2,19 @@
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
-import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
 import type { FolderBatch } from '#renderer/workbench/documents/documents.ts';
 import { codedError } from '#shared/errors.ts';
 import type { ExportResult } from '../result/export-result.ts';
 import {
   appendOutputSuffix,
+  createMarkdownNamer,
   createOutputFileNamer,
   defaultMaskedFileName,
   type FolderOrganization,
   folderOf,
   splitOutputPath,
+  withExtension,
 } from './output-names.ts';
 
 export type OutputPlace = Pick<DesensitizationApplyRequest, 'outputDir' | 'outputPath'>;
@@ -21,7 +23,7 @@ export type Outcomes = Pick<ExportResult, 'items' | 'failedItems'>;
 export interface OutputTarget {
   /** The folder that the user is shown afterwards; without it, that of the last file. */
   root?: string;
-  /** `extension`, without its dot, is given for a spreadsheet, which may leave in another format than its own. */
+  /** `extension`, without its dot, is given for what may leave in another format than its own. */
   placeOf(item: BatchItem, suffix?: string, extension?: string): Promise<OutputPlace>;
   writeManifest?(
     outcomes: Outcomes,
@@ -40,33 +42,47 @@ export async function chooseSavePath(fileName: string): Promise<OutputTarget | n
     defaultFileName: defaultMaskedFileName(fileName),
   });
   if (!filePath) return null;
-  return { placeOf: async () => ({ outputDir: folderOf(filePath), outputPath: filePath }) };
+  return {
+    placeOf: async (_item, _suffix, extension) => ({
+      outputDir: folderOf(filePath),
+      outputPath: extension ? withExtension(filePath, extension) : filePath,
+    }),
+  };
 }
 
 /** The back end asks where a spreadsheet goes, once it knows that the file can be written. */
 export const ASKED_LATER: OutputTarget = { placeOf: async () => ({}) };
 
-/** The back end names the files, in a subfolder of this one, unless they are versions of one document. */
-export async function chooseOutputDir(): Promise<OutputTarget | null> {
+/**
+ * The back end names the files, in a subfolder of this one, unless they are versions of one document, or copies.
+ * `asMarkdown` are the documents that leave as Markdown, alone or beside their own format.
+ */
+export async function chooseOutputDir(asMarkdown: readonly BatchItem[] = []): Promise<OutputTarget | null> {
   const { outputDir } = await pelno().desensitization.selectOutputDir();
   if (!outputDir) return null;
   const separator = outputDir.includes('/') ? '/' : '\\';
   const folder = outputDir.endsWith(separator) ? outputDir : outputDir + separator;
+  const isMaskedFolder = splitOutputPath(folder.slice(0, -1)).name === MASKED_FOLDER;
+  const maskedDir = isMaskedFolder ? outputDir : folder + MASKED_FOLDER;
+  const markdownNameOf = createMarkdownNamer(asMarkdown.map(sourcePathOf), 'flat');
+  const nameOf = createOutputFileNamer('flat');
   return {
-    placeOf: async ({ file }, suffix, extension) => ({
+    async placeOf(item, suffix, extension) {
+      if (suffix)
+        return { outputDir, outputPath: folder + appendOutputSuffix(item.file.name, suffix, extension) };
+      if (!extension) return { outputDir };
       // The channel for tables makes no subfolder by itself.
-      outputDir:
-        extension && splitOutputPath(folder.slice(0, -1)).name !== MASKED_FOLDER
-          ? folder + MASKED_FOLDER
-          : outputDir,
-      ...(suffix && { outputPath: folder + appendOutputSuffix(file.name, suffix) }),
-    }),
+      if (isSpreadsheet(item)) return { outputDir: maskedDir };
+      const name = nameOf(markdownNameOf(sourcePathOf(item)));
+      return { outputDir, outputPath: `${isMaskedFolder ? folder : maskedDir + separator}${name}` };
+    },
   };
 }
 
 export async function chooseFolderOutput(
   folder: FolderBatch,
   organization: FolderOrganization,
+  asMarkdown: readonly BatchItem[],
 ): Promise<OutputTarget | null> {
   const { desensitization } = pelno();
   const { scanSessionId, sourceRootName } = folder;
@@ -77,14 +93,20 @@ export async function chooseFolderOutput(
   if ('canceled' in created) return null;
   if (!created.success) throw new Error(created.error || '无法创建文件夹批次输出目录');
   const { exportSessionId, outputRoot } = created;
+  const markdownNameOf = createMarkdownNamer(asMarkdown.map(sourcePathOf), organization);
   const nameOf = createOutputFileNamer(organization);
   const outputNames = new Map<string, string>();
+
+  function wantedNameOf(item: BatchItem, extension?: string): string {
+    const sourcePath = sourcePathOf(item);
+    if (extension === 'md') return markdownNameOf(sourcePath);
+    return extension ? withExtension(sourcePath, extension) : sourcePath;
+  }
 
   return {
     root: outputRoot,
     async placeOf(item, _suffix, extension) {
-      const { directory, base } = splitOutputPath(sourcePathOf(item));
-      const relativePath = nameOf(extension ? `${directory}${base}.${extension}` : sourcePathOf(item));
+      const relativePath = nameOf(wantedNameOf(item, extension));
       const answer = await desensitization.resolveFolderOutputPath({ exportSessionId, relativePath });
       if (!answer.success) throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', answer.error);
       outputNames.set(item.id, relativePath);

@@ -1,6 +1,6 @@
 // Writes confirmed documents one after the other. What goes wrong with one never stops the others.
 
-import type { ApplyFailure, ApplySuccess } from '#bridge/contract/export.ts';
+import type { ApplyFailure, ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import type { TablePlan } from '#renderer/workbench/tables/table-plan.ts';
@@ -13,23 +13,25 @@ import {
   findingsSignature,
   nonCoveredMaskNotice,
 } from '../plan/export-plan.ts';
+import { COPY_FORMATS, type CopyFormat, reviewSnapshotOf } from '../plan/text-copies.ts';
 import { exportNoticesOf, pageNoticesOf } from '../result/export-notices.ts';
-import type { BatchExportFailure, ExportedDocument } from '../result/export-result.ts';
+import { type BatchExportFailure, type ExportedDocument, withCopy } from '../result/export-result.ts';
+import type { Version } from '../settings/versions.ts';
 import { classifyExportFailure } from './export-failure.ts';
 import { useExportProgress } from './export-progress.ts';
 import type { Outcomes, OutputTarget } from './output-target.ts';
 import { useUnconfirmedWrite, WRITE_UNCONFIRMED } from './unconfirmed-write.ts';
 
-export interface ConfirmedDocument {
+/** One file. A document that leaves in several versions is there once for each. */
+export interface ConfirmedDocument extends Pick<Version, 'suffix' | 'copy'> {
   item: BatchItem;
   plan: ExportPlan | TablePlan;
-  /** Tells apart the versions of one document that leave together. */
-  suffix?: string;
 }
 
 export interface WriteRun extends Outcomes {
-  /** Why documents were left untried. */
   stoppedBy: 'cancel' | 'unconfirmed' | null;
+  /** From the one on that was in hand when the run was stopped. */
+  untried: readonly ConfirmedDocument[];
 }
 
 export async function writeDocuments(
@@ -40,9 +42,23 @@ export async function writeDocuments(
   const progress = useExportProgress();
   const { applyOnce } = useUnconfirmedWrite();
   const outcomes: Outcomes = { items: [], failedItems: [] };
+  const documents = [...new Set(confirmed.map(({ item }) => item))];
+  /** Whose originals are in a pseudonym table already. */
+  const savedTokens = new Map<BatchItem, string[]>();
+  const stop = (stoppedBy: WriteRun['stoppedBy'], at: number) => ({
+    ...outcomes,
+    stoppedBy,
+    untried: confirmed.slice(at),
+  });
 
-  for (const [index, { item, plan, suffix }] of confirmed.entries()) {
-    const position = { fileName: item.file.name, number: index + 1, total: confirmed.length };
+  for (const [index, { item, plan, suffix, copy }] of confirmed.entries()) {
+    // In a batch a document that could not leave in its own format is not there to have a copy.
+    if (copy && route === 'batch' && outcomes.failedItems.some(({ id }) => id === item.id)) continue;
+    const position = {
+      fileName: item.file.name,
+      number: documents.indexOf(item) + 1,
+      total: documents.length,
+    };
     progress.beginDocument(route === 'batch' ? position : null);
     const startedAt = Date.now();
     try {
@@ -51,28 +67,44 @@ export async function writeDocuments(
         const { items, failedItems, canceled } = await writeTable(item, plan, target);
         outcomes.items.push(...items);
         outcomes.failedItems.push(...failedItems);
-        if (canceled) return { ...outcomes, stoppedBy: 'cancel' };
+        if (canceled) return stop('cancel', index);
         continue;
       }
-      const place = await target.placeOf(item, suffix);
+      const place = await target.placeOf(item, suffix, copy && COPY_FORMATS[copy].extension);
       const uncheckedMarks = await uncheckedMarksOf(item);
-      if (progress.cancelRequested) return { ...outcomes, stoppedBy: 'cancel' };
-      assertUnchanged(item, plan);
       // Saving the review gives its documents new references.
       const { sourceRef } = item.file;
       if (!sourceRef) throw codedError('SOURCE_INPUT_REQUIRED', `缺少 sourceRef: ${item.file.name}`);
-      const request = { ...plan.request, ...place, sourceRef };
+      const request: DesensitizationApplyRequest = { ...plan.request, ...place, sourceRef };
+      if (copy === 'markdown') request.reviewSnapshot = await reviewSnapshotOf(request);
+      if (progress.cancelRequested) return stop('cancel', index);
+      assertUnchanged(item, plan);
+
+      const known = savedTokens.get(item) ?? [];
+      const tokens = Object.keys(request.reviewedPseudonymPlan?.restores ?? {});
+      if (tokens.every((token) => known.includes(token))) request.skipInternalPseudonymMappingSave = true;
       const answer = await progress.followRequest((requestId) => applyOnce(request, requestId));
-      if (answer.success)
-        outcomes.items.push(exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks));
-      else if (answer.canceled) return { ...outcomes, stoppedBy: 'cancel' };
-      else outcomes.failedItems.push(refusedRowOf(item, answer));
+      if (answer.success) {
+        if (answer.pseudonymMappingPath) savedTokens.set(item, [...known, ...tokens]);
+        const row = exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks);
+        addRow(outcomes.items, row, copy !== undefined);
+      } else if (answer.canceled && copy && !progress.cancelRequested)
+        outcomes.failedItems.push(declinedRowOf(item, copy));
+      else if (answer.canceled) return stop('cancel', index);
+      else outcomes.failedItems.push(refusedRowOf(item, answer, copy, request.outputPath));
     } catch (error) {
-      if (codeOf(error) === WRITE_UNCONFIRMED) return { ...outcomes, stoppedBy: 'unconfirmed' };
-      outcomes.failedItems.push(failedRowOf(item, error));
+      if (codeOf(error) === WRITE_UNCONFIRMED) return stop('unconfirmed', index);
+      outcomes.failedItems.push(failedRowOf(item, error, copy));
     }
   }
-  return { ...outcomes, stoppedBy: null };
+  return stop(null, confirmed.length);
+}
+
+/** A copy stands in the row of its document, when there is one. */
+function addRow(rows: ExportedDocument[], row: ExportedDocument, isCopy: boolean): void {
+  const at = isCopy ? rows.findLastIndex(({ id }) => id === row.id) : -1;
+  if (at < 0) rows.push(row);
+  else rows[at] = withCopy(rows[at], row);
 }
 
 function assertUnchanged(item: BatchItem, { signature }: ConfirmedDocument['plan']): void {
@@ -117,16 +149,33 @@ function exportedRowOf(
   };
 }
 
-function failedRowOf(item: BatchItem, error: unknown): BatchExportFailure {
+function failedRowOf(item: BatchItem, error: unknown, copy?: CopyFormat): BatchExportFailure {
   const { code, message, diagnostic } = classifyExportFailure(error);
-  return { id: item.id, fileName: nameOf(item), code, reason: message, diagnostic };
+  return { id: item.id, fileName: nameOf(item), copy, code, reason: message, diagnostic };
 }
 
-function refusedRowOf(item: BatchItem, answer: ApplyFailure): BatchExportFailure {
-  const { error, errorCode, unclassifiedCode, markdownReport, markdownReviewTargets } = answer;
+/** The user was asked what to do about an existing file, and chose not to save this one. */
+function declinedRowOf(item: BatchItem, copy: CopyFormat): BatchExportFailure {
+  return { id: item.id, fileName: nameOf(item), copy, code: 'SAVE_DECLINED', reason: '已取消保存' };
+}
+
+function refusedRowOf(
+  item: BatchItem,
+  answer: ApplyFailure,
+  copy?: CopyFormat,
+  outputPath?: string,
+): BatchExportFailure {
+  const { error, errorCode, unclassifiedCode, markdownReport, markdownDraft } = answer;
+  const targets = answer.markdownReviewTargets?.filter(({ entityId }) => entityId.trim());
+  const row = failedRowOf(item, { code: errorCode, message: error, unclassifiedCode }, copy);
   return {
-    ...failedRowOf(item, { code: errorCode, message: error, unclassifiedCode }),
+    ...row,
+    reason: markdownReport?.message || row.reason,
     markdownReport,
-    markdownReviewTargets: markdownReviewTargets?.filter(({ entityId }) => entityId.trim()),
+    markdownReviewTargets: targets,
+    ...(markdownDraft?.trim() &&
+      outputPath && {
+        markdownDraft: { content: markdownDraft, outputPath, issueCount: targets?.length || 1 },
+      }),
   };
 }

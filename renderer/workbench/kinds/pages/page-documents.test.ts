@@ -183,7 +183,7 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
 
   const stored = storedPdf(item);
   expect(storedDetectStatus(stored)).toBe('ready');
-  Object.assign(item, restorePdfDocument(stored));
+  Object.assign(item, restorePdfDocument(stored, item));
   done = useDetectionQueue().enqueue([item]);
   const second = await page.next(DETECT);
   expect(second.request.pageNumbers).toEqual([2, 3]);
@@ -226,7 +226,23 @@ test('a page is known as a scan without a finding on it, also after reopening', 
   }
   answer(result([]));
   await done;
-  expect(restorePdfDocument(storedPdf(item)).pages?.recognizedPages).toEqual([2]);
+  expect(restorePdfDocument(storedPdf(item), item).pages?.recognizedPages).toEqual([2]);
+});
+
+test('a failed search for signatures is still told after reopening, until it was repeated', async () => {
+  let status = 'failed';
+  const matrix = () => ({
+    types: { signature: { pages: { 1: { status, reasonCode: 'timeout', hits: 0 } } } },
+  });
+  const page = startPage({ 'visual-check:matrix:get': () => ({ success: true, matrix: matrix() }) });
+  const canonicalDocument = { reviewSource: { sourceSha256: 'a'.repeat(64) } } as CanonicalDocumentSidecar;
+  const sealProgress = { status: 'complete' as const, completedPageNumbers: [1] };
+  const item = await detectedScan(page, [found('张三', 1)], { canonicalDocument, sealProgress });
+  const reopened = () => restorePdfDocument(storedPdf(item), item).pages?.uncheckedVisualTypes;
+  expect(reopened()).toEqual(['signature']);
+  status = 'ok';
+  await usePageRechecks().followVisualCheck(item, Promise.resolve([]));
+  expect(reopened()).toEqual([]);
 });
 
 test('a repeated visual check holds the export back, and its findings reach a document that left the screen', async () => {
@@ -343,7 +359,7 @@ test('a picture comes back from a review file with its round, wrapped, deleted a
   const stored = storeImageDocument(item, pageDraftOf(item)!, buildRecognitionProgressRecord(item, 'now'));
   validateDocumentV2(stored, new Set());
   validateReviewDocumentDraftV1(stored.review);
-  expect(restoreImageDocument(JSON.parse(JSON.stringify(stored))).reviewDraft?.entities).toMatchObject([
+  expect(restoreImageDocument(JSON.parse(JSON.stringify(stored)), item).reviewDraft?.entities).toMatchObject([
     { text: '圆', meta: { manual: true, bboxes: [{ y: 100, shape: 'circle' }] } },
     { text: '换行', meta: { bboxes: [{ y: 200 }, { y: 260 }] } },
     { text: '误认', deleted: true },

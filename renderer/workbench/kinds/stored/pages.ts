@@ -8,6 +8,10 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { NOTHING_READ, type PageReading, unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
 import { exportModeFromDraft } from '#renderer/workbench/export/export-modes.ts';
 import { PLACE_META } from '#renderer/workbench/export/plan/page-kinds.ts';
+import {
+  leavesWithMarkdown,
+  restoreMarkdownCopy,
+} from '#renderer/workbench/export/settings/markdown-copy.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { restoreOcrCachePages } from '#shared/ocr-cache-pages.ts';
@@ -73,7 +77,7 @@ function exportStateOf(item: BatchItem, draft: PageReviewDraft) {
     mode: exportModeFromDraft(draft),
     redact: true,
     redactPseudo: draft.enablePseudonymization,
-    exportMarkdown: false,
+    exportMarkdown: leavesWithMarkdown(item),
     pseudonymTableName: item.pseudonymTableName,
     maskStyle: draft.maskStyle,
   };
@@ -138,7 +142,9 @@ export function storePdfDocument(
         ...(unread > 0 && { status: 'incomplete' }),
         processedPages: targets - unread,
         totalPages: targets || null,
-        ...(pages.sealProgress?.status === 'deferred' && { warnings: [SEALS_UNCHECKED] }),
+        ...((pages.sealProgress?.status === 'deferred' || pages.uncheckedVisualTypes.length > 0) && {
+          warnings: [SEALS_UNCHECKED],
+        }),
       },
     },
     review: {
@@ -192,9 +198,10 @@ function restoredReading(document: WorkspaceDocument): PageReading {
   };
 }
 
-export function restorePdfDocument(document: WorkspaceDocument): Partial<BatchItem> {
+export function restorePdfDocument(document: WorkspaceDocument, item: BatchItem): Partial<BatchItem> {
   const { detection, review, exportState } = document;
   if (review.kind !== 'pdf' || exportState.kind !== 'pdf') throw new Error('不支持的脱敏审查文件类型');
+  restoreMarkdownCopy(item, exportState.exportMarkdown);
   const reviewDraft: PageReviewDraft = {
     ...restoredSettings(review),
     entities: review.entities.map(restoredPageEntity),
@@ -210,7 +217,12 @@ export function restorePdfDocument(document: WorkspaceDocument): Partial<BatchIt
   return {
     documentText: detection.documentText ?? '',
     canonicalDocument: canonicalOf(document),
-    pages: { ...restoredReading(document), sealProgress },
+    pages: {
+      ...restoredReading(document),
+      sealProgress,
+      // The search for seals tells by itself how far it got: the warning is then about signatures.
+      uncheckedVisualTypes: isFlagged && sealProgress?.status === 'complete' ? ['signature'] : [],
+    },
     retainSourceWatermarks: exportState.retainSourceWatermarks === true,
     reviewDraft,
   };
@@ -289,9 +301,10 @@ export function storeImageDocument(
   };
 }
 
-export function restoreImageDocument(document: WorkspaceDocument): Partial<BatchItem> {
-  const { detection, review } = document;
-  if (review.kind !== 'image') throw new Error('不支持的脱敏审查文件类型');
+export function restoreImageDocument(document: WorkspaceDocument, item: BatchItem): Partial<BatchItem> {
+  const { detection, review, exportState } = document;
+  if (review.kind !== 'image' || exportState.kind !== 'image') throw new Error('不支持的脱敏审查文件类型');
+  restoreMarkdownCopy(item, exportState.exportMarkdown);
   const unlocated = (review.unlocatedEntities ?? []) as unknown as PdfReviewEntity[];
   const reviewDraft: PageReviewDraft = {
     ...restoredSettings(review),

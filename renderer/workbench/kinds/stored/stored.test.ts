@@ -21,6 +21,7 @@ import {
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { buildExportPlan } from '#renderer/workbench/export/plan/export-plan.ts';
+import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/export/settings/markdown-copy.ts';
 import { countSensitiveEntities } from '#renderer/workbench/hosting/item-facts.ts';
 import { buildRecognitionProgressRecord } from '#renderer/workbench/review-file/stored-progress.ts';
 import { cloneJson } from '#shared/clone-json.ts';
@@ -28,6 +29,7 @@ import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
 import { validateDocumentV2 } from '#shared/workspace/validate-document-v2.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../document-kinds.ts';
 
 const COURT = '杭州市西湖区人民法院';
@@ -117,12 +119,14 @@ function markdownReview(): BatchItem {
 }
 
 async function savedAndOpened(item: BatchItem): Promise<BatchItem> {
+  startPage();
   const kind = textKindOf(item);
   const progress = buildRecognitionProgressRecord(item, '2026-01-01T08:00:00.000Z');
   const stored = cloneJson(kind.toStored(item, findingsDraftOf(item)!, progress)!);
   validateDocumentV2(stored, new Set());
-  const fields = await kind.fromStored(stored, async () => Buffer.from(item.markdownSource), item);
-  return Object.assign(createBatchItem(item.file, item.fileKind), fields);
+  const opened = createBatchItem(item.file, item.fileKind);
+  const readSource = async () => Buffer.from(item.markdownSource);
+  return Object.assign(opened, await kind.fromStored(stored, readSource, opened));
 }
 
 function outcomeOf(item: BatchItem) {
@@ -174,6 +178,13 @@ describe('a stored document', () => {
       expect(opened.unexaminedContent).toEqual(unexaminedContent);
     },
   );
+
+  test('still leaves with the Markdown copy that was chosen for it', async () => {
+    startPage();
+    const item = wordReview();
+    setMarkdownCopy(item, true);
+    expect(leavesWithMarkdown(await savedAndOpened(item))).toBe(true);
+  });
 
   test.each([
     ['Word', wordReview],

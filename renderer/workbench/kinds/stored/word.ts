@@ -5,6 +5,10 @@ import type { TextReviewDraft } from '#renderer/views/document-review/review-con
 import { holdsText } from '#renderer/workbench/detection/readers/word-reader.ts';
 import { type BatchItem, NO_IMAGE_SCAN } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/export/export-modes.ts';
+import {
+  leavesWithMarkdown,
+  restoreMarkdownCopy,
+} from '#renderer/workbench/export/settings/markdown-copy.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
@@ -160,14 +164,16 @@ export function storeWordDocument(
       mode,
       pseudonym: draft.enablePseudonymization,
       fullMask: mode === 'full_star',
-      exportMarkdown: false,
+      exportMarkdown: leavesWithMarkdown(item),
       pseudonymTableName: item.pseudonymTableName,
     },
   };
 }
 
-export function restoreWordDocument({ detection, review }: WorkspaceDocument): Partial<BatchItem> {
-  if (review.kind !== 'docx') throw new Error('不支持的脱敏审查文件类型');
+export function restoreWordDocument(document: WorkspaceDocument, item: BatchItem): Partial<BatchItem> {
+  const { detection, review, exportState } = document;
+  if (review.kind !== 'docx' || exportState.kind !== 'docx') throw new Error('不支持的脱敏审查文件类型');
+  restoreMarkdownCopy(item, exportState.exportMarkdown);
   const scan = { ...NO_IMAGE_SCAN, ...detection.docxImageScan?.data };
   const ocrImageInfos = (detection.ocrImageInfos ?? []) as unknown as BatchItem['ocrImageInfos'];
   const recognized = scan.recognized || ocrImageInfos.some(holdsText);

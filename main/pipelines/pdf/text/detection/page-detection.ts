@@ -4,6 +4,7 @@ import type { OcrPage } from '#shared/ocr-page.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfSourcePage, PdfSourceSegment } from '#shared/pdf/source-page.ts';
 import { glyphBoxes, LEVEL_TEXT } from '#shared/pdf/span-location.ts';
+import type { PageReading } from '../extraction/structured-extraction.ts';
 import { joinPdfPages, locateTextPdfMatches, shiftMatch } from '../pdf-text.ts';
 import { elapsedOf, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 import { runStrategy } from './run-strategy.ts';
@@ -73,9 +74,10 @@ export class PageDetection {
     this.#run = run;
   }
 
-  async add(page: PdfSourcePage, pageCount: number, offset: number, wasRecognized: boolean): Promise<void> {
+  async add(page: PdfSourcePage, { pageCount, offset, rotation, source }: PageReading): Promise<void> {
     const run = this.#run;
     const { pageNumber } = page;
+    const wasRecognized = source === 'engine';
     throwIfCancelled(run);
     const found = await detectStructuredPdfPage(run, page, this.#watermarks);
     throwIfCancelled(run);
@@ -98,7 +100,7 @@ export class PageDetection {
       ocrMode: 'required',
       ocrCompleted: true,
       ocrDocumentTotalPages: pageCount,
-      ocrCachePage: toOcrPage(page),
+      ocrCachePage: toOcrPage(page, rotation),
       hasOnlyOwnText: hasOnlyOwnText(page, wasRecognized),
       streamStatusText: page.sourceWarnings.includes('native_visual_text_conflict')
         ? `第 ${pageNumber} 页存在文字识别差异，请对照原页核对；正在继续处理`
@@ -113,11 +115,15 @@ function hasOnlyOwnText({ textBlocks }: PdfSourcePage, wasRecognized: boolean): 
   return !textBlocks.some(({ qualitySource }) => qualitySource === 'ocr' || qualitySource === 'mixed');
 }
 
-function toOcrPage({ pageNumber, text, pageWidth, pageHeight, textBlocks }: PdfSourcePage): OcrPage {
+function toOcrPage(
+  { pageNumber, text, pageWidth, pageHeight, textBlocks }: PdfSourcePage,
+  rotation: number,
+): OcrPage {
   const lines = textBlocks.map((block) => {
     const { text, x, y, width, height, sourceDirection: [across, down] = [1, 0] } = block;
-    // Only its characters tell which way the line of a turned page runs.
-    const isTurned = across < LEVEL_TEXT && Math.min(Math.abs(across), Math.abs(down)) < LEVEL_TEXT;
+    // Only its characters tell which way a line runs that isn't level on the page as it stands in the file.
+    const isUpright = across >= LEVEL_TEXT || Math.min(Math.abs(across), Math.abs(down)) >= LEVEL_TEXT;
+    const isTurned = rotation !== 0 || !isUpright;
     const charBoxes = block.sourceCharBoxes ?? (isTurned ? glyphBoxes(block) : []);
     return { text, confidence: 1, bbox: { x, y, width, height }, ...(charBoxes.length > 0 && { charBoxes }) };
   });

@@ -12,7 +12,8 @@ import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { turnSize } from '../upright-pages.ts';
-import { accountsForInk, readHiddenLayer } from './hidden-layer.ts';
+import { accountsForInk, greyRegionOf, readHiddenLayer } from './hidden-layer.ts';
+import { confirmsLayer, takeLayerSample } from './layer-sample.ts';
 import { textLineCache } from './text-line-cache.ts';
 
 const OCR_DPI = 150;
@@ -28,6 +29,8 @@ export interface RegionRecognizer {
   cacheNamespace(): Promise<string>;
   /** `isFallback`: another engine than the chosen one read it. */
   recognize(png: Uint8Array, size: Size): Promise<{ lines: PdfOcrLine[]; isFallback: boolean }>;
+  /** Always with the built-in engine, the quickest for a few words. Nothing when it can't run on this machine. */
+  recognizeSample(png: Uint8Array, size: Size): Promise<PdfOcrLine[] | undefined>;
 }
 
 type Timer = 'analysisMs' | 'rasterMs' | 'ocrMs' | 'fusionMs';
@@ -78,8 +81,7 @@ export class PagePictures {
           : { left: 0, top: 0, width: image.width, height: image.height };
       // What a layer says is not kept by pixels: it need not be true of another page that looks the same.
       const offered = layer[index];
-      const ofLayer =
-        offered && (await accountsForInk(offered, image.buffer, box, image.width / width)) && offered;
+      const ofLayer = offered && (await this.#isSound(offered, structure, image, box)) && offered;
       this.sources.set(pageNumber, ofLayer ? 'text-layer' : 'engine');
       if (ofLayer) {
         this.#stats.ocrCalls += 1;
@@ -92,6 +94,23 @@ export class PagePictures {
       }
     }
     return lines;
+  }
+
+  async #isSound(
+    layer: readonly PdfOcrLine[],
+    structure: PdfPageStructure,
+    image: PdfPageImage,
+    box: PixelRect,
+  ): Promise<boolean> {
+    const region = await greyRegionOf(image.buffer, box, image.width / structure.width);
+    if (!accountsForInk(layer, region)) return false;
+    const sample = await takeLayerSample(layer, region, structure);
+    if (!sample) return true;
+    const read = await timed(this.#stats, 'ocrMs', () =>
+      this.#recognizer.recognizeSample(sample.png, sample),
+    );
+    // Where nothing can be read, the layer is all that there is.
+    return read === undefined || confirmsLayer(sample, read);
   }
 
   async #render({ pageNumber, width, height }: PdfPageStructure): Promise<PdfPageImage> {

@@ -30,5 +30,12 @@ export function createRegionRecognizer(
       const lines = await recognizePdfRegionForTools(ofTask, png, width, height);
       return { lines, isFallback };
     },
+    async recognizeSample(png, { width, height }) {
+      if (!runner.canRecognize()) return undefined;
+      const builtIn: ImageRecognizer = {
+        recognizeImage: (path, options) => runner.recognizeImageCpu(path, { ...options, cancelSignal }),
+      };
+      return recognizePdfRegionForTools(builtIn, png, width, height);
+    },
   };
 }

@@ -4,6 +4,7 @@ import { fromPdfTextExtraction } from '#main/canonical/sidecar/from-pdf-text.ts'
 import { canonicalLocator } from '#main/entities/user-rules/canonical-rule-locations.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
+import type { Size } from '#shared/geometry/boxes.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
 import {
   analysePages,
@@ -28,13 +29,17 @@ const scanWithLayer = (tools: PdfTools) => {
   drawHiddenText(tools, 'Zhang San', { x: 50, y: 700 });
 };
 
+const sampleLine = (text: string, size: Size) => ({ text, bbox: { x: 0, y: 0, ...size } });
+
 const recognize = vi.fn<RegionRecognizer['recognize']>();
+const recognizeSample = vi.fn<RegionRecognizer['recognizeSample']>();
 const dispose = vi.fn();
 const handedOut: number[] = [];
 
 beforeEach(() => {
   textLineCache.clear();
   recognize.mockReset().mockResolvedValue({ lines: [LINE], isFallback: false });
+  recognizeSample.mockReset().mockImplementation(async (_png, size) => [sampleLine('Zhang San', size)]);
   dispose.mockClear();
   handedOut.length = 0;
 });
@@ -52,7 +57,7 @@ async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions
   return extractStructuredPdf(
     { bytes, options, report() {} },
     {
-      recognizer: { recognize, cacheNamespace: async () => 'engine' },
+      recognizer: { recognize, recognizeSample, cacheNamespace: async () => 'engine' },
       createRenderClient: () => ({ request, dispose }) as PdfRenderer,
       onPageExtracted: async ({ pageNumber }) => void handedOut.push(pageNumber),
     },
@@ -89,6 +94,21 @@ test.each([
     .toBuffer();
   expect((await extract([scanWithLayer], {}, { buffer })).pageTexts[0].text).toBe(expected);
 });
+
+test.each([
+  ['reads the same', 'Zhang  San.', 'Zhang San'],
+  ['reads something else', 'Zheng Sen', '张三'],
+  ['finds nothing there', '', '张三'],
+  ['cannot run', undefined, 'Zhang San'],
+])(
+  'an invisible layer is held against a second reading of some words, which %s',
+  async (_, read, expected) => {
+    recognizeSample.mockImplementation(async (_png, size) =>
+      read === undefined ? undefined : [sampleLine(read, size)],
+    );
+    expect((await extract([scanWithLayer])).pageTexts[0].text).toBe(expected);
+  },
+);
 
 test('a page whose picture could not be decoded is a failure, and the others are read', async () => {
   const { outcome } = await extract([scan, text], {}, { lacksPicture: true });

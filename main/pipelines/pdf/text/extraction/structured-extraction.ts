@@ -14,7 +14,7 @@ import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
-import { asUprightPicture, manualRotationOf } from '../upright-pages.ts';
+import { asUprightPicture, manualRotationOf, readingTurnOf, turnUpright } from '../upright-pages.ts';
 import { PagePictures, type RecognitionSource, type RegionRecognizer, timed } from './page-pictures.ts';
 
 const MIN_WATERMARK_SIGHTINGS = 2;
@@ -23,18 +23,22 @@ type ExtractionRun = Pick<TextPdfRun, 'bytes' | 'options' | 'report'>;
 
 export interface ExtractionTools {
   recognizer: RegionRecognizer;
-  /** Awaited before the next page is read. `offset`: of the page in the joined text. */
-  onPageExtracted?(
-    page: PdfSourcePage,
-    pageCount: number,
-    offset: number,
-    source?: RecognitionSource,
-  ): Promise<void>;
+  /** Awaited before the next page is read. */
+  onPageExtracted?(page: PdfSourcePage, reading: PageReading): Promise<void>;
   createRenderClient?: typeof createPdfRenderClient;
 }
 
+export interface PageReading {
+  pageCount: number;
+  /** Of the page in the joined text. */
+  offset: number;
+  /** How far the page was turned clockwise to be read. */
+  rotation: number;
+  source?: RecognitionSource;
+}
+
 export interface StructuredExtraction {
-  /** A page that the user has turned stands upright here. */
+  /** All stand upright here. */
   pageTexts: PdfSourcePage[];
   stats: PdfSourceStats;
   outcome: PdfOcrOutcome;
@@ -88,18 +92,21 @@ async function extractPages(
       client.request({ method: 'analyze', pageNumber, watermarkHints }),
     );
     countAnalysis(analysis, pageNumber, stats);
-    const rotation = manualRotationOf(run.options, pageNumber);
-    const structure = rotation === 0 ? analysis : asUprightPicture(analysis, rotation);
-    const lines = await recognizePictures(run, pictures, { analysis, structure, rotation });
+    const manualRotation = manualRotationOf(run.options, pageNumber);
+    const structure = manualRotation === 0 ? analysis : asUprightPicture(analysis, manualRotation);
+    const lines = await recognizePictures(run, pictures, { analysis, structure, rotation: manualRotation });
     if (structure.imagePlan) imagePlans.push(structure.imagePlan);
+    const source = pictures.sources.get(pageNumber);
+    const ownTurn = manualRotation === 0 ? readingTurnOf(analysis, source === 'engine' ? lines : []) : 0;
     const page = await timed(stats, 'fusionMs', () => {
-      const fused = mergeOcrLinesIntoPdfPage(structure, lines);
+      const upright = ownTurn === 0 ? { structure, lines } : turnUpright(structure, lines, ownTurn);
+      const fused = mergeOcrLinesIntoPdfPage(upright.structure, upright.lines);
       fusedPages.push(fused);
       return assemble(fused, stats);
     });
     pageTexts.push(page);
     throwIfCancelled(run);
-    await onPageExtracted?.(page, pageCount, offset, pictures.sources.get(pageNumber));
+    await onPageExtracted?.(page, { pageCount, offset, rotation: manualRotation || ownTurn, source });
     offset += page.text.length + 1;
     await nextTurn();
   }

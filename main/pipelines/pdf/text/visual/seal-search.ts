@@ -142,9 +142,10 @@ export class SealSearch {
     await visual.sealDetector.detectSealsBatch(this.#candidateImages(), FINE_DPI, {
       cancelSignal: run.options.cancelSignal,
       totalPages: this.candidates.size,
-      onPageComplete: (pageNumber, matches) => {
+      onPageComplete: (pageNumber, matches, isSearched) => {
         this.matches.push(...matches);
-        this.#complete(pageNumber);
+        if (isSearched) this.#complete(pageNumber);
+        else this.#hasFailed = true;
       },
       onPrepared: (...progress) => {
         throwIfCancelled(run);
@@ -152,6 +153,7 @@ export class SealSearch {
       },
       onProgress: (...progress) => this.#report('精检', 92, 6, ...progress),
     });
+    if (this.#hasFailed) this.giveUp();
   }
 
   #report(doing: string, from: number, span: number, pageNumber: number, done: number, total: number): void {

@@ -1,13 +1,17 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
 import { visualCheckId } from '#main/visual/checks/visual-check-matrix.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
+import { makePdf } from '#tests/helpers/pdf-fixtures.ts';
 import { unplannedPage } from '../road-reading.ts';
 import { runVisualChecks } from './visual-checks.ts';
 
-const bytes = new Uint8Array([1]);
+afterEach(() => void vi.unstubAllEnvs());
+
+const bytes = await makePdf(() => {});
 const BOX = { x: 100, y: 100, width: 100, height: 40, confidence: 0.9 };
 const SEAL = { ...BOX, subclass: 'seal' as const };
 const PRINT = [100, 120].map((y) => ({ text: '正文', x: 100, y, width: 100, height: 20 }));
@@ -84,6 +88,22 @@ test('a failed seal check pauses the seals, and the other checks go on', async (
   expect(statusOf('seal')).toEqual([0, 'detect-error', 'check-disabled']);
   expect(statusOf('signature')).toEqual([0, 1, 0]);
   expect(sealTask.snapshot(true)).toEqual({ status: 'deferred', completedPageNumbers: [1] });
+});
+
+test('a page that the seal rules could only skim is not recorded as checked', async () => {
+  vi.stubEnv('MORVEK_SEAL_RULES', '1');
+  const { run, statusOf, ink, visual, sealTask } = setUp(['seal']);
+  ink.mockResolvedValue(true);
+  const found = { type: 'seal', pageNumber: 2, meta: {} } as PIIMatch;
+  vi.spyOn(visual.sealDetector, 'detectSealsBatch').mockImplementation(async (_pages, _dpi, options) => {
+    options?.onPageComplete?.(1, [], true);
+    options?.onPageComplete?.(2, [found], false);
+    options?.onPageComplete?.(3, [], true);
+    return [];
+  });
+  expect(await run()).toEqual([found]);
+  expect(statusOf('seal')).toEqual([0, 'detect-error', 0]);
+  expect(sealTask.snapshot(true)).toEqual({ status: 'deferred', completedPageNumbers: [1, 3] });
 });
 
 test('pages that could not be drawn, or that the model could not look at, are not clean', async () => {

@@ -23,6 +23,8 @@ export interface CorrectionForm extends RegionContent {
   summary: OcrCorrectionSummary | null;
 }
 
+/** A frame around a name often takes in the comma behind it, by which its type is no longer known. */
+const EDGE_PUNCTUATION = /^[\s，。、；：,.;:]+|[\s，。、；：,.;:]+$/g;
 const NO_TEXTS = { recognizedText: '', correctedText: '' };
 const EMPTY_FORM: CorrectionForm = {
   ...NO_TEXTS,
@@ -79,11 +81,12 @@ export function useRegionForm(read: (box: DrawnBox) => Promise<RegionReading | u
     const reading = await read(drawn);
     if (form.value !== current || !current.recognizing) return;
     current.recognizing = false;
-    if (!reading?.text) return;
-    current.recognizedText += reading.text;
-    current.correctedText += reading.text;
+    const text = reading?.text.replace(EDGE_PUNCTUATION, '');
+    if (!text) return;
+    current.recognizedText += text;
+    current.correctedText += text;
     current.targetType = detectBestType(current.correctedText) ?? current.targetType;
-    shape.value = { drawn, textBox: reading.box };
+    shape.value = { drawn, textBox: reading?.box };
   }
 
   /** Whatever the user changes, a reading that comes later is dropped, and the last check no longer holds. */

@@ -24,6 +24,8 @@ export interface TypeProgress {
 export interface VisualBarView {
   kind: 'idle' | 'running' | 'cancelled' | 'partial' | 'done' | 'error';
   message: string;
+  /** Of what the message tells: "手写签名检查" */
+  subject?: string;
   typeProgress?: TypeProgress[];
   overallPercent?: number;
 }
@@ -103,5 +105,9 @@ export function visualCheckBarView(
   const all = pagesOfAnyType(() => true);
   const complete = all.size - pagesOfAnyType(({ status }) => status !== 'ok').size;
   const failed = pagesOfAnyType(({ status }) => status === 'failed').size;
-  return { kind: 'partial', message: `${complete}/${Math.max(...all)} 页完成，${failed} 页读取失败` };
+  return {
+    kind: 'partial',
+    subject: `${open.map(visualTypeLabel).join('、')}检查`,
+    message: `${complete}/${Math.max(...all)} 页完成，${failed} 页读取失败`,
+  };
 }

@@ -1,0 +1,38 @@
+// What an accepted Markdown kept of its document's form.
+import type { MarkdownFormatStatus } from '#bridge/contract/export.ts';
+import type { MarkdownStructureScore } from '../checks/structure-score.ts';
+import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
+
+/** They say nothing of the form. */
+const OTHER_ISSUES = ['image-not-reviewed', 'legacy', 'safe-flat'];
+
+export function assessMarkdownFormat(
+  { renderer, warnings }: MarkdownRenderCandidate,
+  structure: MarkdownStructureScore,
+): MarkdownFormatStatus {
+  const { headingCoverage, tableCoverage, listCoverage, penalties } = structure;
+  const warnsOf = (word: string) => warnings.some((warning) => warning.startsWith(`${word}:`));
+  const isLocallySimplified = warnsOf('canonical-local-simplified');
+  const found: Record<string, boolean> = {
+    table: structure.expectedTableCount > 0 && tableCoverage < 1,
+    'heading-list': headingCoverage < 1 || listCoverage < 1,
+    'hard-wrap': penalties.some((penalty) => penalty.startsWith('hard-wrap-pairs:')),
+    legacy: renderer === 'legacy',
+    'safe-flat': renderer === 'safe-flat',
+    'local-layout': isLocallySimplified,
+    'image-not-reviewed': warnsOf('docx-images-not-reviewed'),
+  };
+  const issues = Object.keys(found).filter((issue) => found[issue]);
+
+  const formIssueCount = issues.filter((issue) => !OTHER_ISSUES.includes(issue)).length;
+  const isPlain = renderer === 'safe-flat' || (!isLocallySimplified && formIssueCount >= 2);
+  const isSimplified = issues.some((issue) => issue !== 'image-not-reviewed');
+  return {
+    status: isPlain ? 'plain-text' : isSimplified ? 'simplified' : 'preserved',
+    contentCoverage: structure.unitCoverage,
+    headingCoverage,
+    tableCoverage,
+    listCoverage,
+    issues,
+  };
+}

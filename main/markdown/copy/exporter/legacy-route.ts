@@ -1,0 +1,106 @@
+// Renders the picture's text as it was reviewed and masks it in the Markdown. Kept for support, behind a switch: the
+// masks have to be placed in a text that no longer is the reviewed one.
+
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { evaluateMarkdownSafety } from '../checks/safety-gate.ts';
+import { scoreMarkdownStructure } from '../checks/structure-score.ts';
+import type { MarkdownExportRequest, MarkdownSafetyGateStats } from '../records/export-request.ts';
+import type { MarkdownRenderCandidate, MarkdownRenderer } from '../records/render-candidate.ts';
+import { markdownFailureReport, markdownSuccessReport } from '../reports.ts';
+import { applyReviewedState } from '../review/applied-state.ts';
+import { buildReviewedOperations, type ReviewedOperation } from '../review/reviewed-operations.ts';
+import { assessMarkdownFormat } from './format-status.ts';
+import { readLayout } from './masked-document.ts';
+import {
+  expectedNonBlankPagesFor,
+  type PassedCandidate,
+  type RouteResult,
+  recordGateEvaluation,
+  sourceHasText,
+  Trials,
+} from './trials.ts';
+
+/** The gate wants to see the same text each time. */
+const RUNS = 3;
+
+interface AppliedCandidate extends PassedCandidate {
+  markdown: string;
+}
+
+export async function exportWithLegacyRouter(
+  request: MarkdownExportRequest,
+  renderers: readonly MarkdownRenderer[],
+  stats: MarkdownSafetyGateStats,
+): Promise<RouteResult> {
+  const trials = new Trials<AppliedCandidate>();
+  const operations = buildReviewedOperations(request.matches, request.originalText);
+  for (const [order, renderer] of renderers.entries()) {
+    await nextTurn();
+    throwIfAborted(request.signal);
+    if (!renderer.canRender(request)) continue;
+    try {
+      const candidate = await renderer.render(request);
+      const evaluated = evaluateAppliedCandidate(request, operations, candidate);
+      recordGateEvaluation(stats, evaluated.safety);
+      trials.judge({ ...evaluated, order });
+    } catch (error) {
+      throwIfAborted(request.signal);
+      trials.failWith(renderer.kind, error);
+    }
+  }
+  return resultOf(request, trials);
+}
+
+function evaluateAppliedCandidate(
+  request: MarkdownExportRequest,
+  operations: ReviewedOperation[],
+  candidate: MarkdownRenderCandidate,
+): Omit<AppliedCandidate, 'order'> {
+  const { canonicalDocument, originalText, approvedConflicts, exemptedOriginals } = request;
+  const { markdown, pageSpans } = candidate;
+  const appliedResults = Array.from({ length: RUNS }, () =>
+    applyReviewedState(markdown, operations, originalText, pageSpans, approvedConflicts),
+  );
+  const document = canonicalDocument ?? emptyDocument;
+  const structure = scoreMarkdownStructure(candidate, document, readLayout(canonicalDocument));
+  const safety = evaluateMarkdownSafety({
+    candidate,
+    appliedResults,
+    expectedNonBlankPages: expectedNonBlankPagesFor(request, canonicalDocument),
+    sourceText: originalText,
+    contentCoverage: structure.unitCoverage,
+    minimumContentCoverage: document.units.length > 0 ? 1 : undefined,
+    requirePageSpans: true,
+    exemptedOriginals,
+  });
+  return { candidate, structure, safety, markdown: appliedResults[0].markdown };
+}
+
+const emptyDocument = {
+  schemaVersion: '',
+  fileType: 'image',
+  text: '',
+  units: [],
+  extractionMeta: { builtAt: '', builderVersion: '', adapter: '', sourceContracts: [] },
+};
+
+function resultOf(request: MarkdownExportRequest, trials: Trials<AppliedCandidate>): RouteResult {
+  const { failures: candidateFailures } = trials;
+  const best = trials.best();
+  if (!best) {
+    const report = markdownFailureReport(candidateFailures, { sourceHasText: sourceHasText(request) });
+    return { success: false, error: report.message, candidateFailures, report };
+  }
+  const { candidate, structure, safety, markdown } = best;
+  return {
+    success: true,
+    renderer: candidate.renderer,
+    markdown,
+    safety,
+    candidateFailures,
+    conversionDurationMs: candidate.durationMs,
+    peakMemoryBytes: candidate.peakMemoryBytes,
+    report: markdownSuccessReport(assessMarkdownFormat(candidate, structure)),
+  };
+}

@@ -1,0 +1,126 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { MarkdownSourceWriter } from '#main/markdown/markdown-source-writer.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
+import type { MarkdownExportRequest } from '../records/export-request.ts';
+import type { MarkdownRenderer } from '../records/render-candidate.ts';
+import { MarkdownExporter } from './markdown-exporter.ts';
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+/** A page for each text. */
+function documentOf(...texts: string[]): CanonicalDocumentSidecar {
+  const text = texts.join('\n');
+  let end = -1;
+  const units = texts.map((unitText, order) => {
+    const globalStart = end + 1;
+    end = globalStart + unitText.length;
+    const place = { globalStart, globalEnd: end, pageNumber: order + 1, anchors: [] };
+    return { unitId: `u${order}`, order, text: unitText, kind: 'paragraph', sourceRegion: 'body', ...place };
+  });
+  const extractionMeta = { builtAt: '', builderVersion: '', adapter: '', sourceContracts: ['test'] };
+  return { schemaVersion: '1', fileType: 'pdf', text, units, extractionMeta };
+}
+
+function matchOf(text: string, original: string, more: Partial<PIIMatch> = {}): PIIMatch {
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type: 'name_cn', original, masked: '某人', position, confidence: 1, meta: {}, ...more };
+}
+
+function requestOf(
+  canonicalDocument: CanonicalDocumentSidecar,
+  more: Partial<MarkdownExportRequest> = {},
+): MarkdownExportRequest {
+  return {
+    sourceKind: 'text-pdf',
+    fileName: '合同.pdf',
+    canonicalDocument,
+    originalText: canonicalDocument.text,
+    matches: [matchOf(canonicalDocument.text, '张三')],
+    preserveSourcePages: true,
+    fullStar: false,
+    allowExpandedRedaction: true,
+    exemptedOriginals: [],
+    ...more,
+  };
+}
+
+const CONTRACT = documentOf('甲方张三与乙方签订本合同。', '本合同一式两份。');
+
+it('masks a picture in its Markdown only behind the switch for support, and other documents never', async () => {
+  const masked = expect.stringMatching(/^甲方某人与乙方签订本合同。\s+本合同一式两份。\s*$/);
+  for (const [isOn, sourceKind, mode] of [
+    ['1', 'image', 'legacy'],
+    ['', 'image', 'anchor-first'],
+    ['1', 'text-pdf', 'anchor-first'],
+  ] as const) {
+    vi.stubEnv('MORVEK_MARKDOWN_LEGACY_ROUTER', isOn);
+    const result = await new MarkdownExporter().export(requestOf(CONTRACT, { sourceKind }));
+    expect(result).toMatchObject({ success: true, safetyGateStats: { mode } });
+    if (sourceKind === 'image') expect(result.markdown).toEqual(masked);
+    else expect(result.report.sourcePages).toMatchObject({ status: 'preserved', labeledPages: 2 });
+  }
+});
+
+it('gives a Word file to other converters only without its reviewed texts', async () => {
+  const source = makeDocx({ body: ['甲方张三'] });
+  const masked = makeDocx({ body: ['甲方某人'] });
+  const seen: (Uint8Array | undefined)[] = [];
+  const converter: MarkdownRenderer = {
+    kind: 'markitdown',
+    canRender: ({ sourceBuffer }) => sourceBuffer !== undefined,
+    render({ sourceBuffer, sourceKind }) {
+      seen.push(sourceBuffer);
+      const markdown = `甲方某人与[乙方](http://example.cn)签订本合同。![](a.png)\n\n本合同一式两份。`;
+      const candidate = { markdown, pageNumbers: [1], nonBlankPageNumbers: [1], pageSpans: [], warnings: [] };
+      return { renderer: 'markitdown', sourceKind, durationMs: 1, ...candidate };
+    },
+  };
+  const run = (more: Partial<MarkdownExportRequest>) => {
+    const word = { sourceKind: 'docx', sourceBuffer: source, ...more } as const;
+    return new MarkdownExporter({ additionalRenderers: [converter] }).export(requestOf(CONTRACT, word));
+  };
+  expect(await run({})).toMatchObject({ success: true, renderer: 'canonical-v2' });
+  expect(seen).toEqual([]);
+  const converted = await run({ sanitizedSourceBuffer: masked });
+  expect(converted).toMatchObject({ success: true, renderer: 'markitdown' });
+  expect(converted.markdown?.trim()).toBe('甲方某人与乙方签订本合同。\n\n本合同一式两份。');
+  await run({ matches: [] });
+  expect(seen).toEqual([masked, source]);
+});
+
+it('names the places that it could not find, and keeps what it has as a draft', async () => {
+  const document = documentOf('甲方张三。', '乙方张三。');
+  const lost = matchOf(document.text, '张三', { meta: { pdfRegionCoordinatesUnresolved: true } });
+  const matches = [{ ...lost, id: 'm1', position: undefined as never, pageNumber: 1 }];
+  const result = await new MarkdownExporter().export(
+    requestOf(document, { matches, allowExpandedRedaction: false }),
+  );
+  expect(result).toMatchObject({
+    success: false,
+    report: { issueCode: 'MD-E101', failedChecks: ['privacy'] },
+    reviewOperationIds: ['m1'],
+    draftMarkdown: expect.stringContaining('乙方'),
+    diagnostics: { unresolvedOperationIndexes: [0] },
+  });
+});
+
+it.each([
+  ['nondeterministic-output', 'MD-E107'],
+  ['output-parse-failed', 'MD-E104'],
+])('gives nothing out that reads differently at last: %s', async (code, issueCode) => {
+  const report = { issues: [{ code, message: '' }] } as never;
+  vi.spyOn(MarkdownSourceWriter.prototype, 'write').mockReturnValue({ success: false, report });
+  const result = await new MarkdownExporter().export(requestOf(CONTRACT));
+  expect(result).toMatchObject({
+    success: false,
+    report: { issueCode },
+    diagnostics: { finalizationIssueCodes: [code] },
+  });
+  expect(result).not.toHaveProperty('markdown');
+});

@@ -1,0 +1,143 @@
+// Makes the Markdown copy of a reviewed document. Nothing leaves that the gate has not passed, and what leaves is read
+// once more the way every Markdown file of the application is.
+
+import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
+import { MarkdownSourceWriter, type MarkdownWriteResult } from '#main/markdown/markdown-source-writer.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { splitUnitsAtColumns } from '../layout/column-units.ts';
+import type {
+  MarkdownExportRequest,
+  MarkdownExportResult,
+  MarkdownSafetyGateStats,
+} from '../records/export-request.ts';
+import type { MarkdownRenderer } from '../records/render-candidate.ts';
+import { CanonicalMarkdownRenderer } from '../renderers/canonical/canonical-renderer.ts';
+import { LegacyMarkdownRenderer } from '../renderers/legacy/legacy-renderer.ts';
+import { SafeFlatMarkdownRenderer } from '../renderers/safe-flat/safe-flat-renderer.ts';
+import { markdownFailureReport } from '../reports.ts';
+import { normalizeReviewedMatchCoordinates } from '../review/match-coordinates.ts';
+import { projectDocxSourcePages } from '../source-pages/docx-pages.ts';
+import { addSourcePageMarkers } from '../source-pages/page-markers.ts';
+import { exportAnchorFirst } from './anchor-first-route.ts';
+import { exportWithLegacyRouter } from './legacy-route.ts';
+import { readLayout } from './masked-document.ts';
+import type { RouteResult } from './trials.ts';
+
+export interface MarkdownExporterOptions {
+  /** Tried before our own, on Word files. */
+  additionalRenderers?: readonly MarkdownRenderer[];
+}
+
+export class MarkdownExporter {
+  readonly legacy = new LegacyMarkdownRenderer();
+  readonly canonicalV2 = new CanonicalMarkdownRenderer();
+  readonly safeFlat = new SafeFlatMarkdownRenderer();
+  readonly additionalRenderers: readonly MarkdownRenderer[];
+
+  constructor({ additionalRenderers = [] }: MarkdownExporterOptions = {}) {
+    this.additionalRenderers = additionalRenderers;
+  }
+
+  async export(request: MarkdownExportRequest): Promise<MarkdownExportResult> {
+    const startedAt = Date.now();
+    const stats: MarkdownSafetyGateStats = {
+      mode: 'anchor-first',
+      evaluations: 0,
+      blocked: 0,
+      blockedByCode: {},
+    };
+    const { pageSpans: _, ...result } = await this.#exportInternal(request, stats);
+    return { ...result, durationMs: Date.now() - startedAt, safetyGateStats: stats };
+  }
+
+  async #exportInternal(given: MarkdownExportRequest, stats: MarkdownSafetyGateStats): Promise<RouteResult> {
+    given.onStage?.('anchor');
+    const request = await prepareRequest(given);
+    throwIfAborted(request.signal);
+    const result = await this.#takeRoute(request, stats);
+    if (!result.success) return result;
+    throwIfAborted(request.signal);
+    request.onStage?.('verify');
+    return finishResult(withPageMarkers(result, request));
+  }
+
+  #takeRoute(request: MarkdownExportRequest, stats: MarkdownSafetyGateStats): Promise<RouteResult> {
+    const { legacy, canonicalV2, safeFlat, additionalRenderers: additional } = this;
+    const isLegacyWanted = process.env.MORVEK_MARKDOWN_LEGACY_ROUTER?.trim() === '1';
+    if (!isLegacyWanted || request.preserveSourcePages) {
+      return exportAnchorFirst(request, { canonicalV2, safeFlat, additional }, stats);
+    }
+    stats.mode = 'legacy';
+    return exportWithLegacyRouter(request, [...additional, canonicalV2, legacy], stats);
+  }
+}
+
+async function prepareRequest(given: MarkdownExportRequest): Promise<MarkdownExportRequest> {
+  const projected = await projectDocxSourcePages({
+    ...given,
+    preserveSourcePages: given.sourceKind !== 'image',
+  });
+  const { sourceKind, sourcePageLabels, matches, originalText } = projected;
+  const canonicalDocument = projected.canonicalDocument && splitUnitsAtColumns(projected.canonicalDocument);
+  return {
+    ...projected,
+    canonicalDocument,
+    structureLayout: readLayout(canonicalDocument, sourcePageLabels),
+    matches:
+      sourceKind === 'docx'
+        ? matches
+        : normalizeReviewedMatchCoordinates(matches, originalText, canonicalDocument),
+  };
+}
+
+function withPageMarkers(result: RouteResult, request: MarkdownExportRequest): RouteResult {
+  if (request.sourceKind === 'image') return result;
+  const { markdown, report } = addSourcePageMarkers(result.markdown ?? '', result.pageSpans ?? [], request);
+  return { ...result, markdown, report: { ...result.report, sourcePages: report } };
+}
+
+/** Takes out what a copy must not carry, such as pictures, raw HTML and the targets of links. */
+function finishResult(result: RouteResult): RouteResult {
+  const parsed = new MarkdownInputAdapter().parse('export.md', Buffer.from(result.markdown ?? ''));
+  const written = new MarkdownSourceWriter().write({ ...parsed, operations: [], blockerDecisions: [] });
+  if (!written.success) return failedCheck(result, written);
+  const { outputSha256, deterministicSha256, format } = written.report;
+  return {
+    ...result,
+    markdown: written.source,
+    safety: result.safety && { ...result.safety, outputSha256, deterministicSha256 },
+    report: format === 'plain-text' ? simplified(result.report) : result.report,
+  };
+}
+
+function simplified(report: RouteResult['report']): RouteResult['report'] {
+  return {
+    ...report,
+    status: 'degraded',
+    title: 'Markdown 已简化格式导出',
+    message: '已按完整审查文本生成简化 Markdown，脱敏结果已核对。',
+    format: { ...report.format, status: 'plain-text' },
+  };
+}
+
+function failedCheck(result: RouteResult, { report: { issues } }: MarkdownWriteResult): RouteResult {
+  const codes = [...new Set(issues.map(({ code }) => code))];
+  const terminalErrors = codes
+    .filter((code) => code === 'nondeterministic-output')
+    .map((code) => ({ code, message: '最终结果未通过核对' }));
+  const report = markdownFailureReport([], { terminalErrors });
+  return {
+    success: false,
+    error: report.message,
+    report,
+    candidateFailures: result.candidateFailures,
+    diagnostics: {
+      unresolvedOperationIndexes: [],
+      unresolved: [],
+      candidates: [],
+      ...result.diagnostics,
+      finalizationIssueCodes: codes,
+    },
+    sanitization: result.sanitization,
+  };
+}

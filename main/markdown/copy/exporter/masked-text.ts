@@ -1,0 +1,48 @@
+// The masked text of a PDF for other formats than Markdown.
+
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { splitUnitsAtColumns } from '../layout/column-units.ts';
+import { layoutItemsFromUnits } from '../layout/layout-items.ts';
+import { buildSensitiveBoundaryIndex } from '../layout/sensitive-boundary.ts';
+import type { CanonicalSanitization } from '../records/sanitization.ts';
+import { readBlock } from '../renderers/canonical/read-blocks.ts';
+import { plainTextOf } from '../renderers/safe-flat/visual-page-texts.ts';
+import { type MaskedDocument, maskDocument, readLayout } from './masked-document.ts';
+
+export interface MaskedText {
+  sanitization: CanonicalSanitization;
+  /** Paragraphs with an empty line between them. */
+  text: string;
+}
+
+export function maskPdfText(
+  text: string,
+  document: CanonicalDocumentSidecar,
+  matches: PIIMatch[],
+): MaskedText {
+  const canonicalDocument = splitUnitsAtColumns(document);
+  const masked = maskDocument({
+    sourceKind: 'mixed-pdf',
+    fileName: 'review.pdf',
+    originalText: text,
+    canonicalDocument,
+    matches,
+    structureLayout: readLayout(canonicalDocument),
+  });
+  return { sanitization: masked.sanitization, text: paragraphsOf(masked).join('\n\n') };
+}
+
+function paragraphsOf({ sanitization, layout }: MaskedDocument): string[] {
+  const items = layoutItemsFromUnits(sanitization.document);
+  const source = {
+    itemsByUnitId: new Map(items.map((item) => [item.unitId, item])),
+    index: buildSensitiveBoundaryIndex(sanitization.operations.map(({ original }) => original)),
+    literalBlockIds: new Set<string>(),
+    onListMarker: () => undefined,
+  };
+  return layout
+    .flatMap((block) => readBlock(block, source) ?? [])
+    .map(plainTextOf)
+    .filter((paragraph) => paragraph.trim() !== '');
+}

@@ -1,0 +1,156 @@
+// The tables of a page: those drawn with lines, and those that only stand in rows and columns.
+
+import { type LayoutToken, unpackAssemblyMemberTokens } from '#main/canonical/tables/layout/layout-tokens.ts';
+import type {
+  VisualTableCell,
+  VisualTableRegion,
+} from '#main/canonical/tables/visual/visual-table-records.ts';
+import { reconstructVisualTables } from '#main/canonical/tables/visual/visual-tables.ts';
+import { normalizeText } from '#main/canonical/text-normalisation.ts';
+import { byTopThenLeft } from '#shared/geometry/box-math.ts';
+import type { StructureLayoutTable } from '../records/structure-layout.ts';
+import { collapseBlanks, gfmTable, tableCellText, withPlainBreaks } from './block-texts.ts';
+import type { LayoutItem } from './layout-items.ts';
+import type { LayoutRow } from './layout-rows.ts';
+import { joinItemTexts, type SensitiveBoundaryIndex } from './sensitive-boundary.ts';
+import { isBareLabel, isSectionHeading } from './text-tests.ts';
+
+export interface PageTable {
+  /** As Markdown. */
+  text: string;
+  unitIds: string[];
+  table: StructureLayoutTable;
+}
+
+export interface PageTables {
+  /** By the row at which each begins. */
+  atRow: ReadonlyMap<LayoutRow, readonly PageTable[]>;
+  /** The units that stand in a table. */
+  unitIds: ReadonlySet<string>;
+}
+
+interface FoundCell extends VisualTableCell {
+  unitIds: string[];
+}
+
+interface FoundTable extends VisualTableRegion {
+  cells: FoundCell[];
+}
+
+const RULED_CONFIDENCE = 0.99;
+const LEAST_CONFIDENCE = 0.58;
+const MOST_RULED_COLUMNS = 64;
+const MOST_ALIGNED_COLUMNS = 10;
+
+export function tablesOfPage(
+  items: readonly LayoutItem[],
+  rows: readonly LayoutRow[],
+  index: SensitiveBoundaryIndex,
+): PageTables {
+  const itemOf = new Map(items.map((item) => [item.unitId, item]));
+  const atRow = new Map<LayoutRow, PageTable[]>();
+  const taken = new Set<string>();
+  for (const found of findTables(items)) {
+    const units = new Set(found.cells.flatMap((cell) => cell.unitIds));
+    const unitIds = [...units];
+    const row = rows.find(({ items: inRow }) => inRow.some(({ unitId }) => units.has(unitId)));
+    if (!row || unitIds.some((id) => taken.has(id))) continue;
+    for (const id of unitIds) taken.add(id);
+    const grid = gridOf(found, (cell) => {
+      const inCell = cell.unitIds.flatMap((id) => itemOf.get(id) ?? []);
+      return joinItemTexts(inCell.sort(inReadingOrder), index) || cell.text;
+    });
+    const text = gfmTable(grid.map((cells) => cells.map(tableCellText)));
+    atRow.set(row, [...(atRow.get(row) ?? []), { text, unitIds, table: recordOf(found) }]);
+  }
+  return { atRow, unitIds: taken };
+}
+
+const inReadingOrder = (a: LayoutItem, b: LayoutItem) => a.y - b.y || a.x - b.x || a.order - b.order;
+
+function findTables(items: readonly LayoutItem[]): FoundTable[] {
+  const tokens = tokensOf(items);
+  const ownerOf = new Map(tokens.map(({ id, ownerTokenId = id }) => [id, ownerTokenId]));
+  return reconstructVisualTables(tokens, {
+    minRows: 2,
+    minColumns: 2,
+    minRegionConfidence: LEAST_CONFIDENCE,
+  })
+    .map((region) => ({
+      ...region,
+      cells: region.cells.map((cell) => ({
+        ...cell,
+        unitIds: [...new Set(cell.tokenIds.map((id) => ownerOf.get(id) ?? id))],
+      })),
+    }))
+    .filter(isTable)
+    .sort(byTopThenLeft);
+}
+
+/** A line of the text layer may run over several columns, so its pieces are looked at. */
+function tokensOf(items: readonly LayoutItem[]): LayoutToken[] {
+  const tokens = items
+    .filter(({ hasRect }) => hasRect)
+    .map((item): LayoutToken => {
+      const { unitId, source, pageNumber, text, x, y, width, height, confidence = 1 } = item;
+      const { vectorTableCell, charBoxes, assemblyMembers } = item;
+      return {
+        id: unitId,
+        source,
+        pageNumber,
+        text,
+        bbox: { x, y, width, height },
+        confidence,
+        ...(vectorTableCell && { vectorTableCell }),
+        ...(charBoxes && { charBoxes }),
+        ...(assemblyMembers && { assemblyMembers }),
+      };
+    });
+  return unpackAssemblyMemberTokens(tokens, {
+    memberBaseline: (text) => collapseBlanks(withPlainBreaks(normalizeText(text).text)),
+  });
+}
+
+function isTable(table: FoundTable): boolean {
+  const isRuled = table.cells.some(({ structureConfidence }) => structureConfidence >= RULED_CONFIDENCE);
+  return (
+    table.rowCount >= 2 &&
+    table.colCount >= 2 &&
+    table.colCount <= (isRuled ? MOST_RULED_COLUMNS : MOST_ALIGNED_COLUMNS) &&
+    table.confidence >= LEAST_CONFIDENCE &&
+    (isRuled || readsLikeTable(table))
+  );
+}
+
+/** Headings with their page numbers stand in two columns as well, and so do fields with their values. */
+function readsLikeTable(table: FoundTable): boolean {
+  if (table.cells.some(({ text }) => isSectionHeading(text))) return false;
+  const grid = gridOf(table, ({ text }) => text);
+  const fields = grid.filter(([first]) => isBareLabel(first));
+  const inColumns = grid.filter((row) => row.filter((text) => text !== '').length >= 2);
+  return 2 * fields.length < grid.length && inColumns.length >= 2;
+}
+
+/** Without the rows and columns that stayed empty. */
+function gridOf({ rowCount, colCount, cells }: FoundTable, textOf: (cell: FoundCell) => string): string[][] {
+  const grid = Array.from({ length: rowCount }, () => Array<string>(colCount).fill(''));
+  for (const cell of cells) {
+    const { rowIndex, colIndex } = cell;
+    if (rowIndex < rowCount && colIndex < colCount) grid[rowIndex][colIndex] = textOf(cell).trim();
+  }
+  const rows = grid.filter((row) => row.some((text) => text !== ''));
+  const isUsed = Array.from({ length: colCount }, (_, column) => rows.some((row) => row[column] !== ''));
+  return rows.map((row) => row.filter((_, column) => isUsed[column]));
+}
+
+const recordOf = ({ rowCount, colCount, cells }: FoundTable): StructureLayoutTable => ({
+  rowCount,
+  colCount,
+  cells: cells.map(({ rowIndex, colIndex, rowSpan = 1, colSpan = 1, unitIds }) => ({
+    rowIndex,
+    colIndex,
+    rowSpan,
+    colSpan,
+    unitIds,
+  })),
+});

@@ -1,0 +1,80 @@
+// Finds the places of one reviewed text in the document: by what is surest first.
+import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
+import type { ReviewedOperation } from '../review/reviewed-operations.ts';
+import { compactCompareText } from '../text-forms.ts';
+import { chooseProjectedOccurrence } from './projected-occurrence.ts';
+import { resolveDrawnRegion, resolveRegionAmount, resolveUncertainPlace } from './region-places.ts';
+import type { Resolution, ResolutionContext } from './resolution-context.ts';
+import { unitsUnderBoxes } from './unit-boxes.ts';
+import { searchUnits } from './unit-search.ts';
+
+type Resolver = (operation: ReviewedOperation, context: ResolutionContext) => Resolution | undefined;
+
+/** The first that decides is right. */
+const RESOLVERS: readonly Resolver[] = [
+  resolveUncertainPlace,
+  resolveDrawnRegion,
+  resolveRegionAmount,
+  resolveBySourceOffsets,
+  resolveByBoxes,
+  resolveByPageText,
+];
+
+export function resolveReviewedOperation(
+  operation: ReviewedOperation,
+  context: ResolutionContext,
+): Resolution {
+  for (const resolve of RESOLVERS) {
+    const resolution = resolve(operation, context);
+    if (resolution) return resolution;
+  }
+  return resolveByDocumentText(operation, context);
+}
+
+function resolveBySourceOffsets(
+  operation: ReviewedOperation,
+  { sourceText, unitsAt, unitsByPage }: ResolutionContext,
+): Resolution | undefined {
+  const { original, pageNumber, sourceStart: start = -1, sourceEnd: end = -1 } = operation;
+  const form = compactCompareText(original);
+  if (start < 0 || !form || compactCompareText(sourceText.slice(start, end)) !== form) return undefined;
+  const found = unitsAt({ start, end });
+  const covered = found.map(({ unit, inUnit }) => unit.text.slice(inUnit.start, inUnit.end)).join('');
+  if (compactCompareText(covered) !== form) return undefined;
+  const anchors = found.map(({ unit, inSource, inUnit }) => ({
+    unitId: unit.unitId,
+    pageNumber: canonicalUnitPageNumber(unit),
+    unitStart: inUnit.start,
+    unitEnd: inUnit.end,
+    sourceStart: inSource.start,
+    sourceEnd: inSource.end,
+    resolution: 'source-offset' as const,
+  }));
+  // A page that the document doesn't know can't speak against its text.
+  const isOtherPage = pageNumber !== undefined && anchors[0].pageNumber !== pageNumber;
+  if (isOtherPage && unitsByPage.has(pageNumber)) return undefined;
+  return { occurrences: [{ operation, anchors, overRedacted: false }] };
+}
+
+function resolveByBoxes(operation: ReviewedOperation, context: ResolutionContext): Resolution | undefined {
+  const units = unitsUnderBoxes(operation, context);
+  if (units.length === 0) return undefined;
+  const search = searchUnits(units, [compactCompareText(operation.original)], 'bbox', context.sourceRanges);
+  const resolution = chooseProjectedOccurrence(search, operation, context);
+  return resolution?.occurrences && resolution;
+}
+
+function resolveByPageText(operation: ReviewedOperation, context: ResolutionContext): Resolution | undefined {
+  const search = context.searchPage(operation.pageNumber);
+  const resolution = search && chooseProjectedOccurrence(search, operation, context);
+  return resolution?.occurrences || !context.isConservative ? resolution : undefined;
+}
+
+function resolveByDocumentText(operation: ReviewedOperation, context: ResolutionContext): Resolution {
+  const resolution = chooseProjectedOccurrence(context.document, operation, context);
+  if (resolution) return resolution;
+  const form = compactCompareText(operation.original);
+  return form !== '' && context.foldedSource().includes(form)
+    ? { reason: 'reviewed-source-missing-from-canonical' }
+    : { notPresent: true };
+}

@@ -1,0 +1,80 @@
+// Maps that also answer from the side of their values, so that no change has to search the whole project.
+
+/** Which keys have a token. */
+export class TokenHolders {
+  readonly #places = new Map<string, Map<string, number>>();
+
+  has(token: string): boolean {
+    return this.#places.has(token.trim());
+  }
+
+  keysOf(token: string): string[] {
+    return [...(this.#places.get(token.trim())?.keys() ?? [])];
+  }
+
+  /** A key may have the token in several places. */
+  count(written: string, key: string, change: 1 | -1): void {
+    const token = written.trim();
+    const places = this.#places.get(token) ?? new Map<string, number>();
+    const left = (places.get(key) ?? 0) + change;
+    if (left > 0) this.#places.set(token, places.set(key, left));
+    else if (places.delete(key) && places.size === 0) this.#places.delete(token);
+  }
+}
+
+/** Tokens by key, or those of one key by document. */
+export class HeldTokens extends Map<string, string> {
+  readonly #holders: TokenHolders;
+  readonly #holderOf: (key: string, token: string) => string | null;
+
+  constructor(holders: TokenHolders, holderOf: (key: string, token: string) => string | null = (key) => key) {
+    super();
+    this.#holders = holders;
+    this.#holderOf = holderOf;
+  }
+
+  override set(key: string, token: string): this {
+    this.#count(key, -1);
+    super.set(key, token);
+    this.#count(key, 1);
+    return this;
+  }
+
+  override delete(key: string): boolean {
+    this.#count(key, -1);
+    return super.delete(key);
+  }
+
+  override clear(): void {
+    for (const key of this.keys()) this.delete(key);
+  }
+
+  #count(key: string, change: 1 | -1): void {
+    const token = this.get(key);
+    const holder = token?.trim() && this.#holderOf(key, token);
+    if (token && holder) this.#holders.count(token, holder, change);
+  }
+}
+
+/** From a merged key to the one that stands for it. */
+export class MergedKeys extends Map<string, string> {
+  readonly #members = new Map<string, Set<string>>();
+
+  /** In the order in which they were merged. */
+  membersOf(canonicalKey: string): string[] {
+    return [...(this.#members.get(canonicalKey) ?? [])];
+  }
+
+  override set(key: string, canonicalKey: string): this {
+    this.delete(key);
+    this.#members.set(canonicalKey, (this.#members.get(canonicalKey) ?? new Set()).add(key));
+    return super.set(key, canonicalKey);
+  }
+
+  override delete(key: string): boolean {
+    const canonicalKey = this.get(key);
+    const members = this.#members.get(canonicalKey ?? '');
+    if (canonicalKey && members?.delete(key) && members.size === 0) this.#members.delete(canonicalKey);
+    return super.delete(key);
+  }
+}

@@ -1,0 +1,375 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { watchEffect } from 'vue';
+import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { newPseudonymEntry, type PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import type { ProjectModeSnapshot } from '#shared/workspace/pseudonyms.ts';
+import { useProjectModeStore } from './project-mode.ts';
+
+const TYPES: Record<string, string> = {
+  p: 'phone',
+  o: 'org_name',
+  n: 'name',
+  a: 'contract_amount',
+  s: 'seal',
+};
+
+/** "p110 n张三" are two findings, and "o甲乙=甲乙有限公司" one with its full name. */
+function findings(texts: string): IncomingEntity[] {
+  return texts
+    .split(' ')
+    .filter(Boolean)
+    .map((written, index) => {
+      const [text, fullName] = written.slice(1).split('=');
+      return { type: TYPES[written[0]], text, startOffset: index * 100, meta: { fullName } };
+    });
+}
+
+let project: ReturnType<typeof useProjectModeStore>;
+
+const register = (id: string, texts: string) =>
+  project.registerFileEntities(id, `${id}.docx`, findings(texts));
+const shown = (id: string, texts: string) =>
+  project.buildPseudonymEntriesForFile(id, findings(texts)).map(({ currentValue }) => currentValue);
+const rows = () =>
+  project.allProjectEntities.map(
+    ({ displayText, token, totalOccurrences }) => `${displayText} ${token} ${totalOccurrences}`,
+  );
+
+beforeEach(() => {
+  setActivePinia(createPinia());
+  project = useProjectModeStore();
+});
+afterEach(() => inheritedPseudonymRegistry.set(null));
+
+describe('registration', () => {
+  test('an entity has one token in all documents, and only what changed is reported', () => {
+    expect(register('d1', 'p110 p110 p120')).toEqual({
+      changed: true,
+      changedKeys: ['phone:110', 'phone:120'],
+    });
+    register('d2', 'p110');
+    expect(rows()).toEqual(['110 【联系001】 3', '120 【联系002】 1']);
+    expect(shown('d2', 'p110')).toEqual(['【联系001】']);
+    expect(register('d1', 'p110 p110 p120')).toEqual({ changed: false, changedKeys: [] });
+    expect(register('d1', 'p110 p130').changedKeys).toEqual(['phone:120', 'phone:110', 'phone:130']);
+    expect(project.registerFileEntities('d1', '新.docx', findings('p110 p130')).changedKeys).toHaveLength(2);
+
+    project.unregisterFile('d1');
+    expect(rows()).toEqual(['110 【联系001】 1']);
+  });
+
+  test('rejected findings have no entry, but their names stay taken', () => {
+    const [rejected, ...others] = findings('n张三 n张四');
+    project.registerFileEntities('d1', 'd1.docx', [{ ...rejected, deleted: true }, ...others]);
+    expect(rows()).toEqual(['张四 【张某2】 1']);
+  });
+
+  test('a short name follows the full name of its own document', () => {
+    register('d1', 'o甲乙=甲乙有限公司 o甲乙有限公司');
+    const [token] = shown('d1', 'o甲乙有限公司');
+    expect(rows()).toEqual([`甲乙有限公司 / 甲乙 ${token} 2`]);
+    register('d2', 'o甲乙=甲乙贸易有限公司');
+    const [other] = shown('d2', 'o甲乙=甲乙贸易有限公司');
+    expect(other).not.toBe(token);
+    expect(project.getTokenForFile('org_name:甲乙', 'd2')).toBe(other);
+    expect(project.getFileOccurrencesForKey('org_name:甲乙贸易有限公司')).toHaveLength(1);
+
+    // Without its definition it may be anybody.
+    register('d1', 'o甲乙 o甲乙有限公司');
+    expect(new Set(shown('d1', 'o甲乙 o甲乙有限公司')).size).toBe(2);
+  });
+
+  test('what an older review took for the full name gives way to the real one', () => {
+    project.applySnapshot({
+      ...project.toSnapshot(),
+      defaultMapping: [
+        ['org_name:被告甲乙有限公司', '【机构007】'],
+        ['org_name:甲乙', '【机构007】'],
+      ],
+      mergedInto: [['org_name:甲乙', 'org_name:被告甲乙有限公司']],
+    });
+    register('d1', 'o甲乙=甲乙有限公司');
+    expect(rows()).toEqual(['甲乙有限公司 / 被告甲乙有限公司 / 甲乙 【机构007】 1']);
+  });
+});
+
+describe('numbers', () => {
+  test.each([
+    ['a number that the user typed', () => project.updateToken('phone:110', '【联系002】'), '【联系003】'],
+    [
+      'a thousand entities',
+      () => register('d2', Array.from({ length: 998 }, (_, i) => `p${9000 + i}`).join(' ')),
+      '【联系1000】',
+    ],
+  ])('go on after %s', (_, change, next) => {
+    register('d1', 'p110');
+    change();
+    register('d3', 'p120');
+    expect(shown('d3', 'p120')).toEqual([next]);
+  });
+
+  test('types that share a label do not share a token', () => {
+    register('d1', 's公章');
+    project.registerFileEntities('d2', 'd2.docx', [{ type: 'odd', text: '甲' }]);
+    expect(rows()).toEqual(['公章 【其他001】 1', '甲 【其他002】 1']);
+  });
+
+  test('an earlier review is continued', () => {
+    const inherited = { key: 'name_cn:张三', canonicalKey: 'name_cn:张三', token: '【证人】' };
+    inheritedPseudonymRegistry.set({
+      schemaVersion: 1,
+      entries: [inherited],
+      reservedTokens: ['【联系009】'],
+    });
+    register('d1', 'n张三 p110');
+    expect(shown('d1', 'n张三 p110')).toEqual(['【证人】', '【联系010】']);
+  });
+
+  test('in the semantic tier amounts show their range, and need a number again without it', () => {
+    const profiles = useProfilesStore();
+    profiles.current = { pseudonym: { amountTier: { mode: 'semantic' } } } as DesensitizationProfileV1;
+    register('d1', 'a468万元 a500万元');
+    const [first, second] = shown('d1', 'a468万元 a500万元');
+    expect(first).toContain('100');
+    expect(second).toBe(first);
+    profiles.current = null;
+    register('d1', 'a468万元 a500万元');
+    expect(shown('d1', 'a468万元 a500万元')).toEqual(['【金额001】', '【金额002】']);
+  });
+});
+
+describe('the user’s tokens', () => {
+  beforeEach(() => {
+    register('d1', 'p110 p120');
+    register('d2', 'p110');
+  });
+
+  test('hold for the whole project, also for documents that come later, until the reset', () => {
+    project.setTokenForFile('phone:110', 'd2', '座机');
+    expect(rows()).toEqual(['110 【联系001】 1', '110 座机 1', '120 【联系002】 1']);
+    project.updateToken('phone:110', '热线');
+    register('d3', 'p110');
+    expect(['d1', 'd2', 'd3'].map((id) => project.getTokenForFile('phone:110', id))).toEqual([
+      '热线',
+      '热线',
+      '热线',
+    ]);
+    expect(project.buildPseudonymEntriesForFile('d3', findings('p110'))).toMatchObject([
+      { autoValue: '【联系001】', currentValue: '热线', locked: true, canonicalKey: 'phone:110' },
+    ]);
+    project.resetTokenToDefault('phone:110');
+    expect(project.getTokenForFile('phone:110', 'd2')).toBe('【联系001】');
+    expect(project.getTokenForFile('phone:999', 'd2')).toBe('');
+  });
+
+  test('a conflict is told before, and afterwards the latest choice counts', () => {
+    expect(project.findTokenConflict('phone:120', ' 【联系001】 ')).toEqual({
+      key: 'phone:110',
+      normalized: '110',
+      token: '【联系001】',
+      fileNames: ['d1.docx', 'd2.docx'],
+    });
+    expect(project.findTokenConflict('phone:110', '【联系001】')).toBeNull();
+    project.updateToken('phone:120', '【联系001】');
+    expect(rows()).toEqual(['110 【联系003】 2', '120 【联系001】 1']);
+  });
+
+  test('are forgotten when no document uses them any more', () => {
+    project.updateToken('phone:120', '热线');
+    expect(project.setDocumentPseudonymStyle('d1', 'custom')).toBe(true);
+    expect(project.setDocumentPseudonymStyle('d1', 'custom')).toBe(false);
+    expect(project.setDocumentPseudonymStyle('d1', 'selective', ['phone:120'])).toBe(true);
+    expect(project.customMapping.get('phone:120')).toBe('热线');
+    expect(project.setDocumentPseudonymStyle('d1', 'default')).toBe(true);
+    expect(project.customMapping.size).toBe(0);
+  });
+
+  test('come along from documents with numbers of their own', () => {
+    const chosen = (key: string, currentValue: string, more: Partial<PseudonymEntry> = {}) => ({
+      ...newPseudonymEntry(key, '【联系001】', 1),
+      currentValue,
+      ...more,
+    });
+    register('d3', 'p130 p140');
+    project.seedCustomTokens([
+      newPseudonymEntry('phone:130', '【联系001】', 1),
+      chosen('phone:110', '热线'),
+      chosen('phone:110', '座机'),
+      // Given to somebody else in another document
+      chosen('phone:120', '热线'),
+      // Merged by the user in its document
+      chosen('phone:140', '热线', { canonicalKey: 'phone:110' }),
+    ]);
+    expect(rows()).toEqual(['110 / 140 热线 3', '120 【联系002】 1', '130 【联系003】 1']);
+  });
+});
+
+describe('merging and splitting', () => {
+  beforeEach(() => {
+    register('d1', 'p110 p120 p130');
+    register('d2', 'p110 p120');
+  });
+
+  test('a merge holds when its documents are registered again, and can be undone', () => {
+    project.updateToken('phone:110', '座机');
+    project.merge(['phone:110', 'phone:120'], '热线');
+    register('d2', 'p110 p120');
+    expect(rows()).toEqual(['110 / 120 热线 4', '130 【联系003】 1']);
+    project.unmerge('phone:110');
+    expect(rows()).toEqual(['110 【联系001】 2', '120 【联系002】 2', '130 【联系003】 1']);
+  });
+
+  test('whoever was merged before comes along, and goes back to where he was', () => {
+    project.merge(['phone:120', 'phone:130'], '甲');
+    project.merge(['phone:110', 'phone:130'], '乙');
+    expect(rows()).toEqual(['110 / 120 / 130 乙 5']);
+    project.unmerge('phone:110');
+    expect(rows()).toEqual(['120 / 130 甲 3', '110 【联系001】 2']);
+  });
+
+  test('the rest of a merge stays together when its first text leaves', () => {
+    register('d3', 'p140');
+    project.merge(['phone:140', 'phone:110', 'phone:120'], '热线');
+    project.unregisterFile('d3');
+    expect(rows()).toEqual(['110 / 120 热线 4', '130 【联系003】 1']);
+    register('d3', 'p140');
+    expect(shown('d3', 'p140')).toEqual(['【联系005】']);
+  });
+
+  test('parts of a merge leave it with the numbers that were shown', () => {
+    project.merge(['phone:110', 'phone:120', 'phone:130'], '热线');
+    const parts = ['phone:130', 'phone:120', 'phone:130', 'phone:999'];
+    const preview = project.previewSplitMergedKeys('phone:110', parts);
+    expect(preview).toEqual([
+      { key: 'phone:130', token: '【联系004】' },
+      { key: 'phone:120', token: '【联系005】' },
+    ]);
+    project.splitMergedKeys('phone:110', parts);
+    for (const { key, token } of preview) expect(project.sharedMapping.get(key)).toBe(token);
+  });
+
+  test('what the user split off is not grouped again', () => {
+    register('d3', 'o甲乙=甲乙有限公司 o甲乙有限公司');
+    project.unmerge('org_name:甲乙有限公司');
+    register('d3', 'o甲乙=甲乙有限公司 o甲乙有限公司');
+    expect(project.sharedMapping.get('org_name:甲乙')).toBe('【机构002】');
+    expect(new Set(shown('d3', 'o甲乙=甲乙有限公司 o甲乙有限公司')).size).toBe(2);
+    expect(project.getTokenForFile('org_name:甲乙', 'd3')).toBe('【机构002】');
+  });
+
+  test('a document can have a token of its own for a while', () => {
+    project.updateToken('phone:110', '热线');
+    project.split('phone:110', ['d2']);
+    expect(project.allProjectEntities.slice(0, 3)).toMatchObject([
+      { key: 'phone:120' },
+      {
+        key: 'phone:110',
+        totalOccurrences: 1,
+        splits: [{ fileId: 'd2', fileName: 'd2.docx', token: '【联系004】' }],
+      },
+      {
+        key: 'phone:110::split::【联系004】',
+        splitFromKey: 'phone:110',
+        fileOccurrences: [{ fileId: 'd2' }],
+      },
+    ]);
+    project.updateSplitToken('phone:110', '【联系004】', '座机');
+    expect(shown('d2', 'p110 p120')).toEqual(['座机', '【联系002】']);
+    project.mergeBack('phone:110', '座机');
+    expect(project.getTokenForFile('phone:110', 'd2')).toBe('热线');
+  });
+});
+
+describe('records', () => {
+  const empty = (): ProjectModeSnapshot => {
+    const record = project.toSnapshot();
+    delete record.defaultMapping;
+    delete record.customMapping;
+    delete record.customConsumers;
+    return record;
+  };
+
+  test('of an unknown form leave the mode off', () => {
+    register('d1', 'p110');
+    project.applySnapshot({ ...project.toSnapshot(), schemaVersion: 2 as 1 });
+    expect([project.isUnifiedMode, project.sharedMapping.size]).toEqual([false, 0]);
+    project.applySnapshot({ schemaVersion: 1 } as ProjectModeSnapshot);
+    expect(project.isUnifiedMode).toBe(true);
+  });
+
+  test('of an older form keep their tokens, which become the user’s', () => {
+    project.applySnapshot({
+      ...empty(),
+      sharedMapping: [['phone: 110', '【联系001】']],
+      typeCounters: [['phone', 4]],
+    });
+    register('d1', 'p110');
+    project.adoptLegacyCustomToken('phone:110', '【联系001】');
+    expect(rows()).toEqual(['110 【联系001】 1']);
+    project.resetTokenToDefault('phone:110');
+    expect(rows()).toEqual(['110 【联系005】 1']);
+  });
+
+  test('a merge that was lost while its token stayed is found again, other doubles get new tokens', () => {
+    const token = '【联系001】';
+    project.applySnapshot({
+      ...empty(),
+      defaultMapping: ['phone:110', 'phone:120', 'phone:130'].map((key) => [key, token]),
+      mergeSnapshots: [
+        {
+          canonicalKey: 'phone:110',
+          entries: ['phone:110', 'phone:120'].map((key) => ({ key, token, canonical: null })),
+        },
+      ],
+    });
+    register('d1', 'p110 p120 p130');
+    expect(rows()).toEqual(['110 / 120 【联系001】 2', '130 【联系002】 1']);
+  });
+
+  test('two tokens for what is one entity today are offered until the user chooses', () => {
+    const customMapping: [string, string][] = [
+      ['phone:1 10', '甲'],
+      ['phone:110', '乙'],
+    ];
+    project.applySnapshot({
+      ...empty(),
+      customMapping,
+      customConsumers: [{ key: 'phone:110', documentIds: ['d1'] }],
+    });
+    const choices = () => project.buildPseudonymEntriesForFile('d1', findings('p110'))[0].legacyChoices;
+    expect(choices()?.map(({ value }) => value)).toEqual(['甲', '乙']);
+    project.updateToken('phone:110', '乙');
+    expect(choices()).toEqual([]);
+  });
+
+  test('generated tokens go on after opening', () => {
+    register('d1', 'n张三');
+    project.applySnapshot(project.toSnapshot());
+    register('d2', 'n张四 n张三');
+    expect(shown('d2', 'n张四 n张三')).toEqual(['【张某2】', '【张某1】']);
+  });
+});
+
+test('views hear of every change, and of nothing else', () => {
+  let runs = 0;
+  const stop = watchEffect(
+    () => {
+      runs++;
+      void project.allProjectEntities;
+    },
+    { flush: 'sync' },
+  );
+  register('d1', 'p110');
+  expect(runs).toBe(2);
+  register('d1', 'p110');
+  shown('d1', 'p110');
+  project.getTokenForFile('phone:110', 'd1');
+  expect(runs).toBe(2);
+  project.updateToken('phone:110', '热线');
+  expect(runs).toBe(3);
+  stop();
+});

@@ -1,0 +1,124 @@
+// Which entities a document holds, and how often.
+
+import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
+import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import { isFullNameOfAlias } from '#shared/entities/org-alias.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { type DocumentContext, documentFullKeys, followsText, proposeTokens } from './document-keys.ts';
+import { joinGroups, leaveGroup, moveGroup } from './groups.ts';
+import { addConsumers, canonicalKeyOf, dropOverrides, type ProjectPseudonyms } from './project-pseudonyms.ts';
+import { refreshTokens, removeConsumer, renewAmountFigure } from './tokens.ts';
+
+export interface RegistrationResult {
+  changed: boolean;
+  /** Those whose occurrences changed. */
+  changedKeys: string[];
+}
+
+/** Older reviews took 被告甲乙有限公司 for the full name of 甲乙. */
+function isPhraseAround(fullKey: string, phraseKey: string, shortKey: string): boolean {
+  const phrase = textOfKey(phraseKey);
+  return phrase.endsWith(textOfKey(fullKey)) && !isFullNameOfAlias(textOfKey(shortKey), phrase);
+}
+
+/** Whether another document gives the short name the full name with which it is grouped. */
+function isGroupedElsewhere(project: ProjectPseudonyms, key: string, documentId: string): boolean {
+  for (const other of project.entityOccurrences.get(key)?.keys() ?? []) {
+    if (other === documentId) continue;
+    const fullKeys = project.fileRegistrations.get(other)?.fullKeys;
+    const fullKey = fullKeys ? fullKeys.get(key) : key;
+    if (fullKey && canonicalKeyOf(project, fullKey) === canonicalKeyOf(project, key)) return true;
+  }
+  return false;
+}
+
+/** Answers the key under which the document's findings count. */
+function placeKey(
+  project: ProjectPseudonyms,
+  key: string,
+  fullKey: string | undefined,
+  documentId: string,
+): string {
+  if (!followsText(project, key)) return key;
+  const target = canonicalKeyOf(project, fullKey ?? key);
+  const earlier = project.mergedInto.get(key);
+  if (earlier && (!fullKey || earlier !== target)) {
+    if (fullKey && isPhraseAround(target, earlier, key)) moveGroup(project, target, earlier);
+    else if (!isGroupedElsewhere(project, key, documentId)) leaveGroup(project, key);
+  }
+
+  const current = canonicalKeyOf(project, key);
+  if (!fullKey || current === target) return key;
+  // Another document uses the same short name for somebody else.
+  if (current !== key) return fullKey;
+  joinGroups(project, target, key);
+  return key;
+}
+
+function countOccurrences(
+  project: ProjectPseudonyms,
+  key: string,
+  documentId: string,
+  fileName: string,
+  occurrences: number,
+): void {
+  const { entityOccurrences, changedKeys } = project;
+  const found = entityOccurrences.get(key) ?? new Map();
+  if (occurrences > 0) found.set(documentId, { fileId: documentId, fileName, occurrences });
+  else found.delete(documentId);
+  if (found.size > 0) entityOccurrences.set(key, found);
+  else entityOccurrences.delete(key);
+  changedKeys.add(canonicalKeyOf(project, key));
+}
+
+export function registerDocument(
+  project: ProjectPseudonyms,
+  documentId: string,
+  fileName: string,
+  entities: readonly IncomingEntity[],
+  context: DocumentContext = {},
+): RegistrationResult {
+  proposeTokens(project, entities, context);
+  const live = entities.filter(takesPseudonym);
+  const fullKeys = documentFullKeys(project, live, context);
+  const previous = project.fileRegistrations.get(documentId);
+  const counts = new Map<string, number>();
+  for (const [ownKey, mentions] of groupBy(live, entityPseudonymKey)) {
+    if (!ownKey) continue;
+    const key = placeKey(project, ownKey, fullKeys.get(ownKey), documentId);
+    counts.set(key, (counts.get(key) ?? 0) + mentions.length);
+    // What the user chose for the whole project also holds for a document that comes later.
+    const canonicalKey = canonicalKeyOf(project, key);
+    if (!previous?.counts.has(key) && project.customMapping.has(canonicalKey))
+      addConsumers(project, canonicalKey, [documentId]);
+    renewAmountFigure(project, key);
+    refreshTokens(project, key);
+  }
+
+  const gone = [...(previous?.counts.keys() ?? [])].filter((key) => !counts.has(key));
+  const isNewName = previous?.fileName !== fileName;
+  const recounted = [...counts].filter(([key, count]) => isNewName || previous.counts.get(key) !== count);
+  for (const key of gone) countOccurrences(project, key, documentId, fileName, 0);
+  for (const [key, count] of recounted) countOccurrences(project, key, documentId, fileName, count);
+  project.fileRegistrations.set(documentId, { fileName, counts, fullKeys });
+  const changedKeys = [...gone, ...recounted.map(([key]) => key)];
+  return { changed: changedKeys.length > 0, changedKeys };
+}
+
+export function unregisterDocument(project: ProjectPseudonyms, documentId: string): void {
+  const { fileRegistrations, entityOccurrences, customConsumers, fileOverrides } = project;
+  const counts = fileRegistrations.get(documentId)?.counts ?? new Map<string, number>();
+  fileRegistrations.delete(documentId);
+  for (const key of [...fileOverrides.keys()]) dropOverrides(project, key, documentId);
+  for (const key of [...customConsumers.keys()]) removeConsumer(project, key, documentId);
+  for (const key of counts.keys()) countOccurrences(project, key, documentId, '', 0);
+  const registrations = [...fileRegistrations.values()];
+  const fullKeys = new Set(registrations.flatMap((each) => [...(each.fullKeys?.values() ?? [])]));
+  for (const key of counts.keys()) {
+    if (entityOccurrences.has(key) || fullKeys.has(key)) continue;
+    project.detachedMergedKeys.delete(key);
+    leaveGroup(project, key);
+    project.mergeSnapshots.delete(key);
+  }
+}

@@ -1,0 +1,290 @@
+// Documents that leave as Markdown or Word text, beside their own format or in place of it.
+import { describe, expect, test, vi } from 'vitest';
+import type { ApplyAnswer, ApplyFailure, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { assertReviewCurrent } from '#main/service/export/export-prechecks.ts';
+import { type ExportOptionsSelection, openingSelection } from '#renderer/review/components/export-options.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
+import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useExport } from './export.ts';
+import { failureTextOf, headlineOf } from './result/export-result.ts';
+import { useExportResult } from './result/result-step.ts';
+import { useBatchSettings } from './settings/batch-settings.ts';
+import { materializeBatchPseudonyms, setItemExportMode } from './settings/document-settings.ts';
+import { useUnlocatedGate } from './settings/unlocated-gate.ts';
+import { useExportProgress } from './write/export-progress.ts';
+
+const APPLY = 'desensitization:apply';
+const TEXT = '张建国向李小明借款。';
+const BOX = { x: 10, y: 10, width: 60, height: 20, pageNumber: 1 };
+
+/** The second one was read, but nobody knows where on the page it stands. */
+const FINDINGS: PIIMatch[] = ['张建国', '李小明'].map((original, at) => {
+  const start = TEXT.indexOf(original);
+  return {
+    type: 'name_cn',
+    original,
+    masked: `${original[0]}**`,
+    confidence: 0.9,
+    position: { start, end: start + 3 },
+    pageNumber: 1,
+    meta: at === 0 ? { bbox: BOX } : { anchorStatus: 'missing' },
+  };
+});
+
+const REFUSED: ApplyFailure = {
+  success: false,
+  error: '',
+  errorCode: 'MARKDOWN_EXPORT_BLOCKED',
+  markdownReport: {
+    status: 'failed',
+    issueCode: 'MD-E101',
+    diagnosticId: '0A1B-2C3D',
+    title: 'Markdown 未导出',
+    message: '无法确认替换。',
+  },
+  markdownReviewTargets: [{ entityId: 'a' }, { entityId: 'b' }],
+  markdownDraft: '张建国借款。',
+};
+
+function written({ outputPath, outputDir, ...request }: DesensitizationApplyRequest): ApplyAnswer {
+  const hasTable =
+    request.pseudonymExportMode === 'custom_pseudonym' && !request.skipInternalPseudonymMappingSave;
+  return {
+    success: true,
+    outputPath: outputPath ?? `${outputDir}/已脱敏/${request.fileName}`,
+    ...(hasTable && { pseudonymMappingPath: '/表.zir' }),
+    result: {
+      textLayerNotDeleted: false,
+      _formatPreserved: true,
+      _formatPreserveError: null,
+      _formatPreserveErrorType: null,
+    },
+  };
+}
+
+function start(names: string[], backEnd: BackEnd = {}, findings = FINDINGS) {
+  const page = startPage({
+    'auth:has-password': () => ({ hasPassword: true }) as never,
+    'workspace:save-recovery': () => ({ success: true, data: {} }) as never,
+    'desensitization:select-output-dir': () => ({ canceled: false, outputDir: '/out' }),
+    'desensitization:select-save-path': () => ({ canceled: false, filePath: '/out/密.docx' }),
+    [APPLY]: written,
+    ...backEnd,
+  });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const items = useDocuments().add(
+    names.map((name) => {
+      const type = name.slice(name.lastIndexOf('.'));
+      const kind: ReviewableKind = type === '.docx' ? 'docx' : type === '.pdf' ? 'pdf' : 'image';
+      const file = { name, size: 1, type, sourceRef: { id: name, fileName: name } };
+      const canonicalDocument = { units: [], text: TEXT };
+      return Object.assign(createBatchItem(file, kind), {
+        documentText: TEXT,
+        canonicalDocument,
+        detectStatus: 'ready',
+      }) as BatchItem;
+    }),
+  );
+  for (const item of items) useActiveReview().takeFindings(item, findings, { isFinal: true });
+  return { page, items };
+}
+
+function usePseudonyms(item: BatchItem): void {
+  setItemExportMode(item, 'custom_pseudonym');
+  materializeBatchPseudonyms([item]);
+}
+
+async function exportSingle(item: BatchItem, choice: Partial<ExportOptionsSelection>): Promise<void> {
+  useDocuments().activeBatchDocId = item.id;
+  useExport().onReviewComplete();
+  const mode = item.fileKind;
+  await useExport().confirmExportOptions({ ...openingSelection({ mode }), ...choice });
+}
+
+const result = () => useExportResult().result!;
+const failureTexts = () => result().failedItems.map((failure) => failureTextOf(result(), failure));
+
+describe('one document', () => {
+  test('a PDF and its texts share one table, and the texts also mask what has no place on the page', async () => {
+    const { page, items } = start(['合同.pdf']);
+    usePseudonyms(items[0]);
+    const done = exportSingle(items[0], { redactPseudo: true, exportDocx: true, exportMarkdown: true });
+    await expect.poll(() => useExport().running).toBe(true);
+    useUnlocatedGate().resolveUnlocatedExportGate('export');
+    await done;
+
+    const requests = page.calls(APPLY);
+    expect(requests.map(({ outputPath }) => outputPath)).toEqual([
+      '/out/合同_遮盖.pdf',
+      '/out/合同_遮盖假名化.pdf',
+      '/out/合同_默认脱敏.docx',
+      '/out/合同_假名化文本.md',
+    ]);
+    expect(requests.map(({ matches }) => matches.length)).toEqual([1, 1, 2, 2]);
+    // The second table holds a name that the first lacks; the third would add nothing.
+    expect(requests.map((request) => request.skipInternalPseudonymMappingSave)).toEqual([
+      true,
+      undefined,
+      undefined,
+      true,
+    ]);
+    const [, , , markdown] = JSON.parse(JSON.stringify(requests)) as DesensitizationApplyRequest[];
+    expect(markdown).toMatchObject({ _exportAsMarkdown: true, reviewSnapshot: { version: 1 } });
+    expect(() => assertReviewCurrent(markdown, Uint8Array.of())).not.toThrow();
+    expect(result().items.at(-1)?.copyPaths).toHaveLength(2);
+  });
+
+  test.each([
+    ['合同.pdf', { redact: false }, '/out/合同_假名化文本.md', expect.stringMatching(/^【张/)],
+    ['合同.pdf', { exportDocx: false }, '/out/合同_默认脱敏.md', '张**'],
+    ['合同.docx', { pseudonym: true }, '/out/密.md', expect.stringMatching(/^【张/)],
+  ])('Markdown of %s with %o follows the review', async (name, choice, path, masked) => {
+    const { page, items } = start([name], {}, FINDINGS.slice(0, 1));
+    usePseudonyms(items[0]);
+    await exportSingle(items[0], { exportMarkdown: true, ...choice });
+    const request = page.calls(APPLY).at(-1);
+    expect([request?.outputPath, request?.matches[0].masked]).toEqual([path, masked]);
+  });
+
+  test('the Markdown of a Word file names the places too that the file masks without a mark', async () => {
+    const { page, items } = start(['合同.docx'], {}, FINDINGS.slice(0, 1));
+    items[0].documentText += '张建国已还款。';
+    await exportSingle(items[0], { exportMarkdown: true });
+    const starts = page.calls(APPLY).map(({ matches }) => matches.map(({ position }) => position.start));
+    expect(starts).toEqual([[0], [0, TEXT.length]]);
+  });
+
+  test('stays when only its Markdown was not to be saved', async () => {
+    const { page, items } = start(['合同.docx'], {
+      [APPLY]: (request) =>
+        request._exportAsMarkdown ? { success: false, canceled: true, error: '' } : written(request),
+    });
+    await exportSingle(items[0], { exportMarkdown: true });
+    expect(page.calls('desensitization:cleanup-paths')).toEqual([]);
+    expect([headlineOf(result(), false).title, ...failureTexts()]).toEqual([
+      '导出完成，Markdown 文档未生成',
+      '主文件已导出；Markdown 未完成：已取消保存',
+    ]);
+  });
+
+  test('cancelled on its way to Markdown, it leaves nothing behind', async () => {
+    const { page, items } = start(['合同.docx'], {
+      [APPLY]: undefined,
+      'desensitization:cleanup-paths': ({ paths }) => ({ success: true, cleaned: paths.length }),
+    });
+    const done = exportSingle(items[0], { exportMarkdown: true });
+    const own = await page.next(APPLY);
+    own.answer(written(own.request));
+    const copy = await page.next(APPLY);
+    useExportProgress().cancelExport();
+    copy.answer({ success: false, canceled: true, error: '已取消当前任务' });
+    await done;
+    expect(page.calls('desensitization:cleanup-paths')).toEqual([{ paths: ['/out/密.docx'] }]);
+    expect([page.toasts(), useExportResult().result]).toEqual([['已取消导出，已返回审查'], null]);
+  });
+});
+
+describe('a batch', () => {
+  /** Every Markdown copy fails its checks. */
+  const refusing: BackEnd = {
+    [APPLY]: (request) => (request._exportAsMarkdown ? REFUSED : written(request)),
+    'workspace:save': ({ filePath, snapshot }) =>
+      ({
+        success: true,
+        data: {
+          filePath,
+          projectId: snapshot.projectId,
+          savedRevision: snapshot.contentRevision,
+          format: 'v2',
+        },
+      }) as never,
+    'workspace:list-recent': () => ({ success: true, data: [] }),
+  };
+
+  async function exportBatch(backEnd: BackEnd) {
+    const { page, items } = start(['合同.docx', '合同.pdf', '照片.png'], backEnd, FINDINGS.slice(0, 1));
+    useDocuments().reviewing = true;
+    await useExport().requestExport();
+    useBatchSettings().setExportMarkdownForAll(true);
+    await useExport().runBatchExport();
+    return { page, items };
+  }
+
+  test('tells namesakes apart, and copies nothing that could not leave itself', async () => {
+    const { page } = await exportBatch({
+      [APPLY]: (request) =>
+        request.fileName === '照片.png'
+          ? { success: false, error: '', errorCode: 'ENOSPC' }
+          : written(request),
+    });
+    expect(page.calls(APPLY).map(({ outputPath }) => outputPath)).toEqual([
+      undefined,
+      '/out/已脱敏/合同_DOCX_已脱敏.md',
+      undefined,
+      '/out/已脱敏/合同_PDF_已脱敏.md',
+      undefined,
+    ]);
+    expect(result().items).toHaveLength(2);
+    expect(failureTexts()).toEqual(['输出磁盘空间不足，请释放空间或改存其他磁盘。']);
+  });
+
+  test('whose copies were refused leads to what stopped them, or saves drafts beside the review', async () => {
+    let sent = 0;
+    const { page } = await exportBatch({
+      ...refusing,
+      'desensitization:save-markdown-draft': ({ outputPath }) => {
+        sent += 1;
+        // The first answer is lost on its way, and so is the first question about it.
+        if (sent === 1) throw codedError('BRIDGE_CLOSED', '');
+        return { success: true, outputPath };
+      },
+      'desensitization:get-markdown-draft-result': () => null,
+    });
+    expect(headlineOf(result(), true).title).toBe('批量导出结束，3 项未完成');
+    expect(failureTexts()[0]).toBe('主文件已导出；Markdown 未完成：无法确认替换。');
+
+    const saved = useExportResult().exportDrafts();
+    const question = useConfirmStore().active;
+    expect([question?.title, question?.description]).toEqual([
+      '导出 3 份待人工处理稿？',
+      expect.stringContaining('仍有 6 处内容无法确认'),
+    ]);
+    useConfirmStore().confirm();
+    await saved;
+    expect(page.calls('workspace:save')).toMatchObject([
+      { filePath: expect.stringMatching(/^\/out\/已脱敏\/合同_DOCX_已脱敏_审查进度_.{8}\.qav$/) },
+    ]);
+    expect(page.toasts().at(-1)).toBe('审查文件已保存，部分人工审查稿的保存结果尚未确认');
+
+    await useExportResult().exportDrafts();
+    const ids = page.calls('desensitization:save-markdown-draft').map(({ requestId }) => requestId);
+    expect([ids.length, new Set(ids).size, ids[3]]).toEqual([4, 3, ids[0]]);
+    expect(page.toasts().at(-1)).toBe('人工审查稿和审查文件已保存');
+    expect(page.calls('workspace:save')).toHaveLength(1);
+    expect(failureTexts()[0]).toBe('脱敏 Markdown 未生成；人工审查稿已保存');
+
+    await useExportResult().returnToReview();
+    expect(useDocuments().activeBatchItem?.file.name).toBe('合同.docx');
+    expect(page.toasts().at(-1)).toContain('有 2 处审查结果需要重新确认');
+  });
+
+  test('saves no draft while the review could not be saved', async () => {
+    const { page } = await exportBatch({
+      ...refusing,
+      'workspace:save': () => ({ success: false, error: { code: 'ENOSPC', message: '' } }),
+    });
+    const saved = useExportResult().exportDrafts();
+    useConfirmStore().confirm();
+    await saved;
+    expect(page.calls('workspace:save')).toHaveLength(1);
+    expect(page.calls('desensitization:save-markdown-draft')).toEqual([]);
+    expect(useExportResult().reviewFileActionRequired).toBe(true);
+    expect(page.toasts().at(-1)).toBe('本次审查文件未保存，人工审查稿尚未导出');
+  });
+});

@@ -1,0 +1,182 @@
+import { expect, test } from 'vitest';
+import {
+  bold,
+  commented,
+  contentControl,
+  type DocxContent,
+  deleted,
+  escapeXml,
+  field,
+  footnoteMark,
+  hyperlink,
+  inserted,
+  makeDocx,
+  paragraph,
+  picture,
+  run,
+  table,
+  textBox,
+} from '#tests/helpers/docx-fixtures.ts';
+import { convertWordFile } from './convert-word-file.ts';
+
+const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+
+async function convert(content: DocxContent): Promise<string[]> {
+  return (await convertWordFile(makeDocx(content))).trim().split('\n\n');
+}
+
+const styled = (style: string, text: string) =>
+  `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr>${run(text)}</w:p>`;
+const listed = (numbering: number, level: number, text: string) =>
+  `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${numbering}"/></w:numPr></w:pPr>${run(text)}</w:p>`;
+
+function numberingPart(...definitions: [format: string, pattern: string, more?: string][][]): string {
+  const levels = definitions.map((levelsOf, id) => {
+    const list = levelsOf.map(
+      ([format, pattern, more = ''], level) =>
+        `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}` +
+        `<w:lvlText w:val="${escapeXml(pattern)}"/></w:lvl>`,
+    );
+    return `<w:abstractNum w:abstractNumId="${id}">${list.join('')}</w:abstractNum>`;
+  });
+  const numberings = definitions.map(
+    (_, id) => `<w:num w:numId="${id + 1}"><w:abstractNumId w:val="${id}"/></w:num>`,
+  );
+  return `<w:numbering ${WORD}>${levels.join('')}${numberings.join('')}</w:numbering>`;
+}
+
+test('text comes from every wrapper, once, and without what was deleted', async () => {
+  const blocks = await convert({
+    body: [
+      paragraph(
+        '见',
+        field('REF a', '第三条'),
+        `<w:fldSimple w:instr="REF b">${run('第二款')}</w:fldSimple>`,
+      ),
+      paragraph(
+        inserted('新增'),
+        deleted('旧文'),
+        hyperlink('https://a.example', '网站'),
+        contentControl('控件'),
+      ),
+      paragraph('附图', picture('media/image1.png'), textBox('框内甲', '框内乙')),
+      paragraph('注', footnoteMark(1), commented(0, '此处'), '结束'),
+    ],
+    footnotes: ['脚注*文*'],
+    comments: [{ author: '王律师', text: '请核实' }],
+    footers: { default: [paragraph('第 ', field('PAGE', '1'), ' 页')] },
+    parts: { 'word/media/image1.png': new Uint8Array() },
+  });
+  expect(blocks).toEqual([
+    '见第三条第二款',
+    '新增网站控件',
+    '附图',
+    '框内甲',
+    '框内乙',
+    '注[^1]此处[^批注1]结束',
+    '## 页眉和页脚',
+    '第 1 页',
+    '[^1]: 脚注\\*文\\*',
+    '[^批注1]: 请核实',
+  ]);
+});
+
+test('clauses have the numbers that the word processor shows', async () => {
+  const article = '<w:lvlRestart w:val="0"/>';
+  const numbering = numberingPart(
+    [
+      ['chineseCounting', '第%1章'],
+      ['chineseCountingThousand', '第%2条', article],
+      ['decimal', '%2.%3', '<w:isLgl/>'],
+    ],
+    [['decimal', '%1.']],
+    [
+      ['bullet', ''],
+      ['bullet', ''],
+    ],
+  );
+  const blocks = await convert({
+    body: [
+      listed(1, 0, '总则'),
+      listed(1, 1, '目的'),
+      listed(1, 2, '细目'),
+      listed(1, 0, '交付'),
+      listed(1, 1, '期限'),
+      listed(1, 2, '细目'),
+      listed(2, 0, '一项'),
+      listed(2, 0, '二项'),
+      '说明',
+      listed(2, 0, '三项'),
+      '3. 手写',
+      '4、手写',
+      listed(3, 0, '甲'),
+      listed(3, 1, '乙'),
+      listed(3, 0, '丙'),
+    ],
+    parts: { 'word/numbering.xml': numbering },
+  });
+  expect(blocks).toEqual([
+    '## 第一章 总则',
+    '## 第一条 目的',
+    '1.1 细目',
+    '## 第二章 交付',
+    '## 第二条 期限',
+    '2.1 细目',
+    '1. 一项',
+    '2. 二项',
+    '说明',
+    '3. 三项',
+    '3\\. 手写',
+    '4. 手写',
+    '- 甲\n  - 乙\n- 丙',
+  ]);
+});
+
+test('headings follow the built-in styles, whatever they are called', async () => {
+  const style = (id: string, name: string, more = '') =>
+    `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${more}</w:style>`;
+  const styles = [
+    style('1', 'heading 1'),
+    style('a3', 'Title'),
+    style('own', '合同小标题', '<w:basedOn w:val="2"/>'),
+    style('2', 'heading 2', '<w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>'),
+  ];
+  const blocks = await convert({
+    body: [
+      styled('a3', '采购合同'),
+      styled('1', '总则'),
+      styled('own', '付款'),
+      paragraph(bold('甲方：'), '3~5天，7~9天'),
+    ],
+    parts: {
+      'word/styles.xml': `<w:styles ${WORD}>${styles.join('')}</w:styles>`,
+      'word/numbering.xml': numberingPart([['chineseCounting', '（%1）']]),
+    },
+  });
+  expect(blocks).toEqual(['# 采购合同', '# 总则', '## （一）付款', '**甲方**：3\\~5天，7\\~9天']);
+});
+
+test('tables keep their cells', async () => {
+  const merged = (text: string, properties: string) =>
+    `<w:tc><w:tcPr>${properties}</w:tcPr>${paragraph(text)}</w:tc>`;
+  const down = '<w:vMerge w:val="restart"/>';
+  const on = '<w:vMerge/>';
+  const rows = [
+    merged('甲', down) + merged('乙', down),
+    merged('', on) + merged('', on),
+    merged('丙', '<w:gridSpan w:val="2"/>'),
+  ];
+  const blocks = await convert({
+    body: [
+      table(['姓名', '备注|说明'], [['张某', '李某'], [table(['内', '表'])]]),
+      `<w:tbl>${rows.map((cells) => `<w:tr>${cells}</w:tr>`).join('')}</w:tbl>`,
+      table([['框中第一段', '框中第二段']]),
+    ],
+  });
+  expect(blocks).toEqual([
+    '| 姓名 | 备注\\|说明 |\n| --- | --- |\n| 张某<br/>李某 | 内 表 |',
+    '<table><tbody><tr><td>甲</td><td>乙</td></tr><tr><td colspan="2">丙</td></tr></tbody></table>',
+    '框中第一段',
+    '框中第二段',
+  ]);
+});

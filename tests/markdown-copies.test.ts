@@ -1,0 +1,121 @@
+// Documents leave with a Markdown copy beside their own format. Nothing that was reviewed is readable in it, and what
+// comes back from an AI tool gets its names again.
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from './app.ts';
+import { makeDocx } from './helpers/docx-fixtures.ts';
+import { dropOnPage } from './helpers/page-calls.ts';
+import { drawChinese, makePdf } from './helpers/pdf-fixtures.ts';
+import { temporaryFolder } from './helpers/temporary-folder.ts';
+import { drawTextPicture } from './helpers/text-pictures.ts';
+import { type User, userOf } from './helpers/user.ts';
+
+const LINES = [
+  '民事起诉状',
+  '原告：欧阳建国，男，汉族。',
+  '联系电话：13766554433。',
+  '双方约定按期支付租金。',
+];
+const REVIEWED = /欧阳建国|13766554433/;
+const PATIENCE = { timeout: 60_000 };
+
+let app: TestApp;
+let user: User;
+
+beforeAll(async () => {
+  app = await startTestApp();
+  user = userOf(app);
+  await app.page.waitForSelector('::-p-text(文档脱敏)');
+  await app.page.evaluate(() => window.pelno!.auth.setPassword('口令 2026'));
+});
+afterAll(() => app?.stop());
+
+const drawPicture = (lines: string[]) =>
+  drawTextPicture(
+    { width: 1000, height: 600 },
+    lines.map((text, at) => ({ text, x: 100, y: 140 + 80 * at, size: 32 })),
+  ).png;
+
+async function writeSources(folder: string): Promise<void> {
+  const pdf = await makePdf((tools) => {
+    for (const [at, line] of LINES.entries())
+      drawChinese(tools, line, { x: 100, y: 700 - 40 * at, size: 16 });
+  });
+  mkdirSync(folder);
+  writeFileSync(join(folder, '起诉状.docx'), makeDocx({ body: LINES }));
+  writeFileSync(join(folder, '起诉状.pdf'), pdf);
+  writeFileSync(join(folder, '照片.png'), drawPicture(LINES));
+}
+
+async function restores(path: string, output: string): Promise<string> {
+  await user.presses('返回任务选择');
+  await user.presses('假名回填');
+  app.dialogs.answer([path]);
+  await user.presses('点击选择需要回填的文档');
+  await user.presses('下一步');
+  await user.sees('已匹配');
+  app.dialogs.answer([output]);
+  await user.presses('回填');
+  await user.sees('回填完成');
+  await app.page.keyboard.press('Escape');
+  return readFileSync(output, 'utf8');
+}
+
+test('a Word file, a PDF and a picture leave in a batch with Markdown, and one of the texts comes back', async () => {
+  const folder = await temporaryFolder();
+  const outputs = join(folder, '导出');
+  mkdirSync(outputs);
+  await writeSources(join(folder, '案卷'));
+  await dropOnPage(app.page, join(folder, '案卷'));
+  await user.presses('进入批量审查');
+  await user.presses('开始审查');
+  await user.presses('进入审查');
+  await user.presses('进入人工审查');
+  await expect.poll(user.screenText, PATIENCE).not.toMatch(/识别中|排队中|等待/);
+
+  await user.presses('脱敏导出');
+  for (const group of [0, 1]) {
+    await user.presses('批量设置脱敏方式');
+    await (await app.page.$$('[role=menuitemradio]::-p-text(假名脱敏)'))[group].click();
+    await user.presses('确认修改');
+  }
+  await user.presses('附加 Markdown');
+  app.dialogs.answer([outputs]);
+  await user.presses('导出这 3 份');
+  await user.sees('批量导出完成');
+  await user.presses('不保存');
+
+  const copies = readdirSync(outputs, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.md'),
+  );
+  expect(copies.sort().map((name) => name.split(/[\\/]/).at(-1))).toEqual([
+    '照片_已脱敏.md',
+    '起诉状_DOCX_已脱敏.md',
+    '起诉状_PDF_已脱敏.md',
+  ]);
+  for (const name of copies) {
+    const text = readFileSync(join(outputs, name), 'utf8');
+    expect(text).toMatch(/【欧阳某】，男，汉族。.+【联系001】.+按期支付租金/s);
+    expect(text).not.toMatch(REVIEWED);
+  }
+
+  const restored = await restores(join(outputs, copies[0]), join(folder, '回填.md'));
+  expect(restored).toMatch(/欧阳建国，男，汉族。.+13766554433/s);
+});
+
+test('a picture without a text leaves alone, and the result says why', async () => {
+  const folder = await temporaryFolder();
+  const source = join(folder, '空白.png');
+  writeFileSync(source, drawPicture([]));
+  await user.reviews(source);
+  await user.presses('脱敏导出');
+  await user.presses('同时导出 Markdown');
+  app.dialogs.answer([folder]);
+  await user.presses('确认导出');
+  await user.sees('导出完成，Markdown 文档未生成');
+  expect(await user.screenText()).toContain('文档中没有可导出的文字内容');
+  expect(readdirSync(folder).sort()).toEqual(['空白.png', '空白_已脱敏.png']);
+  await user.presses('返回审查');
+  await user.noLongerSees('导出完成');
+});
