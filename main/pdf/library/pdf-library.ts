@@ -48,10 +48,34 @@ export const preparePdfRenderingGlobals = lazily((): void => {
 
 export const loadPdfLibrary = lazily(async (): Promise<PdfLibrary> => {
   preparePdfRenderingGlobals();
-  const build = findLibraryFile(BUILD);
-  const found = build && (await importBuild(build).catch(() => undefined));
-  return found || import('pdfjs-dist/legacy/build/pdf.mjs');
+  return keepingBuiltIns(async () => {
+    const build = findLibraryFile(BUILD);
+    const found = build && (await importBuild(build).catch(() => undefined));
+    return found || import('pdfjs-dist/legacy/build/pdf.mjs');
+  });
 });
+
+/**
+ * What the library replaces for the whole process when it is loaded, to get features that it never needs on Node.js:
+ * its `JSON.stringify` takes sixty times as long.
+ */
+const REPLACED: readonly (readonly [owner: object, name: string])[] = [
+  [JSON, 'parse'],
+  [JSON, 'stringify'],
+  [Array.prototype, 'push'],
+  [Function.prototype, 'toString'],
+];
+
+async function keepingBuiltIns<Loaded>(load: () => Promise<Loaded>): Promise<Loaded> {
+  const own = REPLACED.map(([owner, name]) => Object.getOwnPropertyDescriptor(owner, name)!);
+  try {
+    return await load();
+  } finally {
+    REPLACED.forEach(([owner, name], index) => {
+      Object.defineProperty(owner, name, own[index]);
+    });
+  }
+}
 
 async function importBuild(build: string): Promise<PdfLibrary> {
   const library: PdfLibrary = await import(pathToFileURL(build).href);

@@ -36,13 +36,13 @@ export async function detectCsvEncoding(
     : 'unknownEncoding';
 }
 
-/** In UTF-16 every delimiter and line break has a zero byte, which no text in another encoding has. */
+/** In UTF-16 every delimiter and line break has a zero byte. A text that was damaged has one here and there. */
 function unmarkedUtf16(head: Buffer): CsvEncoding | undefined {
   if (!head.includes(0)) return undefined;
-  const [little, big] = (['utf16le', 'utf16be'] as const).map(
+  const [little, big, inBytes] = (['utf16le', 'utf16be', 'utf8'] as const).map(
     (encoding) => decodeCsv(head, encoding).match(SYNTAX)?.length ?? 0,
   );
-  if (little === big) return undefined;
+  if (little === big || 2 * Math.max(little, big) < inBytes) return undefined;
   return little > big ? 'utf16le' : 'utf16be';
 }
 

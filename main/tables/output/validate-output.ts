@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import {
@@ -23,6 +24,9 @@ const STREAMED_TEXTS: typeof MEMORY_TEXTS = {
   caches: '工作簿含图表或透视缓存，请选择仅值 XLSX 导出，或在副本中移除这些对象',
 };
 
+/** An export asks before it lets the user choose a file, and again when it writes. */
+const lastPassed = new WeakMap<TableSource, string>();
+
 /** Refuses before any file exists. `consent` is the user's word that affected formulas may become their results. */
 export async function validateTableOutput(
   source: TableSource,
@@ -31,8 +35,23 @@ export async function validateTableOutput(
   consent: boolean,
   signal?: AbortSignal,
 ): Promise<void> {
-  const texts = isStreamed(source) ? STREAMED_TEXTS : MEMORY_TEXTS;
   const live = selectedExcelEntities(entities);
+  const hash = createHash('sha256').update(`${format} ${consent}`);
+  for (const entity of live) hash.update(JSON.stringify(entity));
+  const digest = hash.digest('hex');
+  if (lastPassed.get(source) === digest) return;
+  await demandWritable(source, live, format, consent, signal);
+  lastPassed.set(source, digest);
+}
+
+async function demandWritable(
+  source: TableSource,
+  live: TableEntity[],
+  format: TableOutputFormat,
+  consent: boolean,
+  signal?: AbortSignal,
+): Promise<void> {
+  const texts = isStreamed(source) ? STREAMED_TEXTS : MEMORY_TEXTS;
   const { marked, unsaved } = await markedCells(source, live, signal);
   validateTableEntities(source.book, live, (sheet, ref) => marked.get(sheet.id)?.get(ref)?.cell);
   demandFewCovers(live);

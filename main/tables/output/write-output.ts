@@ -38,8 +38,7 @@ export async function writeTableOutput(
     return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, 'export', signal);
   };
   await writeNewFile(path, chunks(), signal);
-  if (format === 'values' || (keepsFormat && !isCsv))
-    await demandSoundWorkbook(path, source.book.storage, signal);
+  if (format === 'values' || (keepsFormat && !isCsv)) await demandSoundWorkbook(path, signal);
   const outsideCells = keepsFormat
     ? await leftoversInPackage(source, masks, signal)
     : leftoversInSheetNames(source.book, masks);
@@ -55,7 +54,7 @@ export async function writeRestoredTable(
 ): Promise<TableRestoreCounts> {
   const { counts, chunks } = await restoredTable(source, mappings, { cellQueues });
   await writeNewFile(path, chunks);
-  if (source.book.sourceFormat !== 'csv') await demandSoundWorkbook(path, source.book.storage);
+  if (source.book.sourceFormat !== 'csv') await demandSoundWorkbook(path);
   return counts;
 }
 

@@ -10,7 +10,7 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
     /^(?:银行卡(?:号码?|\/账号)?|(?:银行|[收付还放扣]款|储蓄|借记|信用)?卡号|[账帐]户号码?|[账帐]号\/卡号|卡号\/[账帐]号|工资卡号?|银行账[号户]|开户账号|(?:工资|结算|回款|收付|客户付款|分红收款|[收付还放扣贷]款人?|汇出|汇入|基本户|对方|交易对方)?[账帐]号|[账帐]户)$/,
     '银行账号',
   ],
-  // As banks and payment lists say it. A bare 账号 of a client or user may be a login, so each word has to speak of money.
+  // 交易对手账卡号, 供应商银行账号. The 账号 of a client or user may be a login, so each of these speaks of money.
   [
     /^(?:\p{Script=Han}{1,10}银行(?:卡号|[账帐]卡?号|[账帐]户)|(?:(?:交易)?(?:对手|对方)(?:方|户)?|交易|本方|我方|[收付借贷]方|[收付]款方|转[入出账]|[汇打退]款|代发|发薪|对公|监管|保证金)(?:[账帐]卡?号|卡号|[账帐]户))$/u,
     '银行账号',

@@ -37,16 +37,17 @@ export function workbookArchive(
   parts: Iterable<[name: string, content: PartContent]>,
 ): AsyncIterable<Uint8Array> {
   async function* asBytes(pieces: AsyncIterable<string | Uint8Array>) {
-    for await (const piece of pieces) yield typeof piece === 'string' ? Buffer.from(piece) : piece;
+    for await (const piece of pieces)
+      if (piece.length > 0) yield typeof piece === 'string' ? Buffer.from(piece) : piece;
   }
-  const madeAhead = (pieces: AsyncIterable<Uint8Array>) =>
-    Readable.from(pieces, { objectMode: false, highWaterMark: AHEAD_BYTES });
+  const madeAhead = (pieces: AsyncIterable<string | Uint8Array>) =>
+    Readable.from(asBytes(pieces), { objectMode: false, highWaterMark: AHEAD_BYTES });
   return writeZip(
     [...parts].map(
       ([name, content]): NewZipEntry => ({
         name,
         modified: ENTRY_DATE,
-        data: typeof content === 'string' ? content : { open: () => madeAhead(asBytes(content())) },
+        data: typeof content === 'string' ? content : { open: () => madeAhead(content()) },
       }),
     ),
   );
