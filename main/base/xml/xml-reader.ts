@@ -95,7 +95,7 @@ function createReader(
   listener: XmlListener,
   { lenient = false, maxLength = DEFAULT_MAX_LENGTH }: XmlOptions,
 ) {
-  const parser = new SaxesParser({ xmlns: false, fragment: lenient });
+  const parser = new SaxesParser({ xmlns: false, fragment: lenient, position: false });
   let depth = 0;
   let length = 0;
   const onText = (text: string) => listener.text?.(text);
