@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { markdownVerificationText } from './copy/checks/verification-text.ts';
-import { escapeBlockText } from './markdown-escapes.ts';
+import { escapeBlockText, escapeInlineText } from './markdown-escapes.ts';
 
 test.each([
   '# 甲\n## 乙',
@@ -19,4 +19,8 @@ test.each([
   expect(markdownVerificationText(escapeBlockText(text)).replace(/\n+/g, '\n')).toBe(
     text.replace(/\n+/g, '\n'),
   );
+});
+
+test.each(['1. 甲 #', '#', '- 甲 ##'])('%j is a heading as it stands', (text) => {
+  expect(markdownVerificationText(`## ${escapeInlineText(text)}`)).toBe(text);
 });

@@ -4,6 +4,7 @@
 // (`backslashEscapeMarkdown`). Where the text stands already and may be replaced in part, the escapes are patches
 // (`escapeMarkup`).
 
+import { escapeHtml as escapeSigns } from '#shared/escape-html.ts';
 import type { TextPatch } from './reviewed-document.ts';
 
 const VERBATIM_REGIONS: ReadonlySet<string> = new Set(['code', 'frontmatter', 'link_destination']);
@@ -13,7 +14,7 @@ const INLINE_MARKUP = /[\\`*_~[<]/g;
 /** "https://", "www.": what follows would be read as an address, with the backslashes that stand in it. */
 const ADDRESS_START = /(https?(?=:\/\/)|www(?=\.))/gi;
 /** "## 甲 ##" is the heading "甲". */
-const HEADING_END = /(?<=[^\S\n])#(?=#*[^\S\n]*$)/gm;
+const HEADING_END = /(?<=^|[^\S\n])#(?=#*[^\S\n]*$)/gm;
 /** "# ", ">", "- ", and lines such as "---", "===" or "|:-:|", which make a heading or a table of the line above. */
 const BLOCK_MARKUP = /^((?:\||[^\S\n])*)(?=#{1,6}(?:\s|$)|>|[-+]\s|[-+=:](?:[-+=:|]|[^\S\n])*$)/gm;
 /** "1. ", "2024)" */
@@ -24,15 +25,6 @@ const READ_AS_MARKUP = /[\\`*_[\]<>~|&]|^(?:[-+#]|\d{1,9}[.)])(?=\s)/g;
 const WEB_ADDRESS = /(?:https?:\/\/|www\.)[^\s<]/i;
 /** "a@b.cn": one character before the "@" is as good as the whole name. */
 const EMAIL_ADDRESS = /[a-z0-9!#$%&'*+/=?^_`{|}~.-]@[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.[a-z0-9]/i;
-const HTML_ESCAPES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-  '\n': '<br>',
-  '\r\n': '<br>',
-};
 
 export function isVerbatimRegion(region: string | undefined): boolean {
   return region !== undefined && VERBATIM_REGIONS.has(region);
@@ -70,8 +62,9 @@ export function holdsAddress(text: string): boolean {
   return WEB_ADDRESS.test(text) || EMAIL_ADDRESS.test(text);
 }
 
+/** Markdown ends a block of HTML at an empty line, so a text in it stands on one. */
 export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']|\r?\n/g, (character) => HTML_ESCAPES[character]);
+  return escapeSigns(text).replace(/\r?\n/g, '<br>');
 }
 
 export function codeSpan(text: string): string {

@@ -110,6 +110,7 @@ describe('masked source', () => {
   it.each([
     ['a front matter that spells a name in escapes', '---\n作者: "\\u5f20三"\n---\n甲'],
     ['a masked name in a comment of the front matter', '---\n甲: 乙 # 张三\n---\n张三'],
+    ['a masked name behind the sign of a block', '---\n甲: | # 张三\n  乙\n---\n张三'],
     ['a masked name behind a code fence', '张三\n\n```js 张三\n甲\n```'],
     ['a masked name in a footnote name', '张三[^张三]\n\n[^张三]: 甲'],
     ['a masked name in the title of a link without address', '张三[甲](<> "张三")'],

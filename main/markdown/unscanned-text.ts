@@ -1,4 +1,5 @@
 import type { Nodes, Yaml } from 'mdast';
+import { CST, Lexer } from 'yaml';
 import type { MarkdownParseResult } from './markdown-input-adapter.ts';
 import { sourceRangeOf } from './syntax-tree.ts';
 
@@ -14,13 +15,18 @@ export function collectUnscannedText(parsed: MarkdownParseResult): string {
       const value = (node as unknown as Record<string, unknown>)[field];
       if (typeof value === 'string') parts.push(value);
     }
-    if (node.type === 'yaml') parts.push(...betweenScalars(parsed, node));
+    if (node.type === 'yaml') parts.push(...betweenScalars(parsed, node), ...commentsOf(node));
     if ('children' in node) for (const child of node.children) open.push(child);
   }
   return parts.join('\0');
 }
 
-/** Numbers, comments and names of a front matter. */
+/** Also those inside the stretch of a scalar, behind the sign that opens it: "甲: | # 乙". */
+function commentsOf({ value }: Yaml): string[] {
+  return [...new Lexer().lex(value)].filter((token) => CST.tokenType(token) === 'comment');
+}
+
+/** Numbers, tags and names of a front matter. */
 function betweenScalars({ source, sidecar }: MarkdownParseResult, node: Yaml): string[] {
   const range = sourceRangeOf(node);
   if (!range) return [];

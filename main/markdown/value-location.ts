@@ -72,7 +72,8 @@ function readEscapedValue(
   range: SourceRange,
   effort: { left: number },
 ): ValueSegment[] | undefined {
-  const segments: ValueSegment[] = [];
+  // Most places are given up at their first character, so nothing is made before one fits.
+  let segments: ValueSegment[] | undefined;
   let run: ValueSegment | undefined;
   let at = range.start;
   for (let index = 0; index < value.length; index++, at++) {
@@ -91,6 +92,7 @@ function readEscapedValue(
     if (at >= range.end || source[at] !== character || effort.left < 0) return undefined;
     if (!run) {
       run = { start: index, end: index, sourceStart: at, sourceEnd: at, exact: true };
+      segments ??= [];
       segments.push(run);
     }
     run.end++;

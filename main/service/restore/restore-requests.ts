@@ -16,6 +16,7 @@ import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { sendToPage } from '#main/base/channels.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
+import { tableOfDocument } from '#main/storage/pseudonym-tables/project-table.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { metaOf } from '#main/storage/pseudonym-tables/table.ts';
@@ -77,7 +78,8 @@ export async function restoreOne(
   if (!sessions.consumeAuthSessionToken(page.id, request?.authToken)) return AUTH_REQUIRED;
   const { inputPath } = request;
   if (!trimmedTextOf(inputPath)) return NO_INPUT;
-  const { mappingData } = buildRestoreMapping(await tables.readByPath(request.mappingPath));
+  const table = await tables.readByPath(request.mappingPath);
+  const { mappingData } = buildRestoreMapping(tableOfDocument(table, inputPath));
   const outputPath = await chooseOutputPath(page, request, kind);
   if (!outputPath) return { success: false, canceled: true };
   if (isInsideFolder(outputPath, getUserDataPath())) return OWN_FOLDER;
@@ -119,7 +121,7 @@ export async function restoreBatch(
   if (inputPaths.length === 0) return NO_INPUT;
   if (!trimmedTextOf(mappingPath)) return { success: false, error: '请选择假名表' };
   if (!trimmedTextOf(outputDir)) return { success: false, error: '请选择输出文件夹' };
-  const { mappingData } = buildRestoreMapping(await tables.readByPath(mappingPath));
+  const table = await tables.readByPath(mappingPath);
   const obstacle = await kind.obstacle?.();
   if (obstacle) return obstacle;
   try {
@@ -132,6 +134,7 @@ export async function restoreBatch(
   const onProgress = progressTo(page);
   const results: BatchRestoreOutcome['results'] = [];
   for (const [index, inputPath] of inputPaths.entries()) {
+    const { mappingData } = buildRestoreMapping(tableOfDocument(table, inputPath));
     const file = { inputPath, outputPath: restoredPathOf(inputPath, outputDir), mappingData, onProgress };
     results.push({ ...(await kind.restoreInBatch(file, index, inputPaths.length)), inputPath });
   }

@@ -3,7 +3,7 @@ import { join, parse } from 'node:path';
 import type { OrCanceled, TableExportRequest, TableExportResult } from '#bridge/contract/excel.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
-import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import { saveSpreadsheetMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -92,7 +92,7 @@ export async function exportTable(
       task.onProgress({ stage: '正在保存文件' });
       const needsTable = matches.length > 0 && request.skipMapping !== true;
       const mapping = needsTable
-        ? await savePseudonymMapping(tables, { matches, sourceFile: fileName, tableName })
+        ? await saveSpreadsheetMapping(tables, { matches, sourceFile: fileName, tableName })
         : undefined;
       stage = 'write-output';
       throwIfAborted(task.signal, CANCELLED);

@@ -6,9 +6,9 @@ import { setUserDataPath } from '#main/base/paths.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import {
   runHousekeeping,
+  sweepFoldersOfEndedRuns,
   sweepStaleImageTempFiles,
   sweepStaleSourceRegistryDirs,
-  sweepTableFolders,
 } from './housekeeping.ts';
 
 const UUID = '0b6f1c9e-1111-4222-8333-444455556666';
@@ -43,9 +43,10 @@ it('removes the documents of ended runs, never those of a running one or anythin
   expect((await sweepStaleSourceRegistryDirs({ root: join(root, 'gone') })).staleDirsRemoved).toBe(0);
 });
 
-it('removes the large spreadsheets of ended runs only', async () => {
+it('removes the folders of ended runs only', async () => {
   for (const owner of [ENDED_PROCESS, process.ppid]) make(root, `morvek-table-${owner}-a1B2c3`, 0);
-  await sweepTableFolders(root);
+  make(root, `morvek-markdown-worker-${ENDED_PROCESS}-a1B2c3`, 0);
+  await sweepFoldersOfEndedRuns(root);
   expect(readdirSync(root)).toEqual([`morvek-table-${process.ppid}-a1B2c3`]);
 });
 

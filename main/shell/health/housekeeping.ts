@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path';
 import { isProtectedPath, isRunning, removeFolder } from '#main/base/leftovers.ts';
 import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { MARKDOWN_FOLDER_PREFIX } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import { pruneStaleOfficeJobDirs, pseudonymRestoreTempRoot } from '#main/office/legacy/job-folders.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { cleanupExpiredTempFiles } from '#main/office/masking/temp-files.ts';
@@ -101,10 +102,10 @@ async function sweepSealFolders(): Promise<void> {
   }
 }
 
-/** Removes the large spreadsheets of runs that have ended. Their keys are gone, but they may take gigabytes. */
-export async function sweepTableFolders(root = resolve(getSafeTempDir())): Promise<void> {
+/** Removes the folders of runs that have ended: documents on their way, and spreadsheets that may take gigabytes. */
+export async function sweepFoldersOfEndedRuns(root = resolve(getSafeTempDir())): Promise<void> {
   if (isProtectedPath(root)) return;
-  const pattern = new RegExp(String.raw`^${TABLE_FOLDER_PREFIX}(\d+)-`);
+  const pattern = new RegExp(String.raw`^(?:${TABLE_FOLDER_PREFIX}|${MARKDOWN_FOLDER_PREFIX})(\d+)-`);
   for (const { name } of await list(root)) {
     const owner = pattern.exec(name)?.[1];
     if (owner && !isRunning(Number(owner))) await removeFolder(join(root, name));
@@ -122,5 +123,5 @@ export async function runHousekeeping(
   await sweepStaleImageTempFiles();
   await sweepCache();
   await sweepSealFolders();
-  await sweepTableFolders();
+  await sweepFoldersOfEndedRuns();
 }

@@ -17,6 +17,7 @@ import { isOneOf, isRecord, textOf } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { ProtectedObjectStore } from '../protected-object-store.ts';
 import { approvedTokensOf, indexRecordOf, TABLE_EXTENSION } from './index-record.ts';
+import { withDocumentPlaces } from './project-table.ts';
 import {
   checkTable,
   metaOf,
@@ -132,8 +133,54 @@ export class PseudonymMappingStore {
       const table = await this.readForProtectedWrite(id);
       // The masking reports stars and vague amounts too. As occurrences they would be kept, and restored.
       const own = occurrences.filter(({ token }) => Object.hasOwn(table.mappings, token));
-      if (own.length > 0) await this.#write(this.#table(id), { ...table, occurrences: own });
+      if (own.length === 0) return;
+      const documentName = metaOf(table).scope === 'project' && table.occurrences?.at(-1)?.sourceFile;
+      await this.#write(
+        this.#table(id),
+        documentName ? withDocumentPlaces(table, documentName, own) : { ...table, occurrences: own },
+      );
     });
+  }
+
+  /**
+   * A project's table is saved before the first of its documents is written, and each document that is written then
+   * joins it. Undefined when there is no such table.
+   */
+  joinProject(
+    tableName: string,
+    documentName: string,
+    { mappings, occurrences = [] }: PseudonymMappingTable,
+  ): Promise<SavedPseudonymTable | undefined> {
+    return this.#inTurn(async () => {
+      const record = await this.#projectRecord(tableName);
+      if (!record?.sourceFiles.includes(documentName)) return undefined;
+      const table = await this.readForProtectedWrite(record.id);
+      const joined = { ...table, mappings: { ...mappings, ...table.mappings } };
+      await this.#write(this.#table(record.id), withDocumentPlaces(joined, documentName, occurrences));
+      return this.#savedOf(record);
+    });
+  }
+
+  /** The project's table when it leads all these pseudonyms back to these originals. */
+  async findProjectWith(
+    tableName: string,
+    places: readonly TokenOccurrence[],
+  ): Promise<SavedPseudonymTable | undefined> {
+    const record = await this.#projectRecord(tableName);
+    if (!record) return undefined;
+    const { occurrences = [] } = await this.readForProtectedWrite(record.id);
+    const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
+    const known = new Set(occurrences.map(pairOf));
+    return places.every((place) => known.has(pairOf(place))) ? this.#savedOf(record) : undefined;
+  }
+
+  async #projectRecord(tableName: string): Promise<PseudonymMappingIndexRecord | undefined> {
+    const records = await this.#readIndex('protected-write');
+    return records.findLast(({ scope, displayName }) => scope === 'project' && displayName === tableName);
+  }
+
+  #savedOf({ id, displayName, mappingCount }: PseudonymMappingIndexRecord): SavedPseudonymTable {
+    return { filePath: this.#table(id).filePath, tableName: displayName, mappingCount };
   }
 
   async readApprovedTokensByPathForProtectedOperation(path: string): Promise<string[]> {
@@ -189,7 +236,7 @@ export class PseudonymMappingStore {
       await rm(stored.filePath, { force: true }).catch(() => undefined);
       throw error;
     }
-    return { filePath: stored.filePath, tableName: record.displayName, mappingCount: record.mappingCount };
+    return this.#savedOf(record);
   }
 
   async #readIndex(access: Access): Promise<PseudonymMappingIndexRecord[]> {

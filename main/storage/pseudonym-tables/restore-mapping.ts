@@ -1,6 +1,7 @@
 // A table can name several originals for one token. Every restorer works from this form of it: one original per
 // token and, where a token stood for different texts, those texts in the order of their places.
 
+import { isDeepStrictEqual } from 'node:util';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -8,8 +9,8 @@ import type { PseudonymTableMeta, RestoreFallback } from '#shared/pseudonym-tabl
 import { isFiniteNumber, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { metaOf, type PseudonymMappingTable, type TokenEntity } from './table.ts';
 
-/** "sheet1:b12:value" */
-const CELL_SOURCE = /^([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
+/** "sheet1:b12:value", in the table of a project "名单.xlsx:sheet1:b12:value" */
+const CELL_SOURCE = /^(?:(.+):)?([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
 const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
 /** "Gregor Halloran", "12 Baker Street, London"; not the blanks of "张 三" or "189 7710 2836". */
 const LATIN_WORD = /\p{Script=Latin}{2}/u;
@@ -30,6 +31,8 @@ interface Place {
   token: string;
   original: string;
   cell: string | undefined;
+  /** Only in the table of a project. */
+  document: string | undefined;
   start: number | undefined;
 }
 
@@ -60,11 +63,17 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     entities.set(token, { ...entities.get(token), canonical: original, restoreChoice: original });
   }
 
-  const places = placesOf(copy);
+  const isProject = meta.scope === 'project';
+  const places = placesOf(copy, isProject);
   const hasOccurrences = recordsIn(copy.occurrences).length > 0;
   const isWorkbook = places.some(({ cell }) => cell) || WORKBOOK_NAME.test(textOf(meta.sourceFile));
-  const { queues, fallbacks } = planQueues(places, chosen, isWorkbook);
-  const cells = isWorkbook ? [...groupBy(queues, ({ cell }) => cell)] : [];
+  // The texts of a project know nothing of its workbooks, and the other way round.
+  const inText = isProject ? places.filter(({ cell }) => !cell) : isWorkbook ? [] : places;
+  const inCells = isProject ? places.filter(({ cell }) => cell) : isWorkbook ? places : [];
+  const { queues, fallbacks } = planQueues(inText, chosen, false);
+  const planned = planQueues(inCells, chosen, true);
+  fallbacks.push(...planned.fallbacks);
+  const cells = [...groupBy(planned.queues, ({ cell }) => cell)];
   const mappingData: RestoreMapping = {
     ...copy,
     _meta: {
@@ -76,7 +85,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     },
     mappings: { ...copy.mappings, ...Object.fromEntries(chosen) },
     entityMap: Object.fromEntries(entities),
-    ...(hasOccurrences && { occurrenceQueues: isWorkbook ? {} : byToken(queues) }),
+    ...(hasOccurrences && { occurrenceQueues: byToken(queues) }),
     ...(cells.length > 0 && {
       excelCellQueues: Object.fromEntries(cells.map(([cell, own]) => [cell, byToken(own)])),
     }),
@@ -117,14 +126,15 @@ function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {
   return chosen;
 }
 
-function placesOf({ occurrences }: PseudonymMappingTable): Place[] {
+function placesOf({ occurrences }: PseudonymMappingTable, isProject: boolean): Place[] {
   return recordsIn(occurrences)
     .map(({ token, original, sourceFile, position }) => {
       const source = CELL_SOURCE.exec(textOf(sourceFile));
       return {
         token: trimmedTextOf(token),
         original: restoredForm(textOf(original)),
-        cell: source ? `${source[1]}:${source[2].toUpperCase()}` : undefined,
+        cell: source ? `${source[2]}:${source[3].toUpperCase()}` : undefined,
+        document: isProject ? (source ? source[1] : textOf(sourceFile)) : undefined,
         start: isFiniteNumber(position?.start) ? position.start : undefined,
       };
     })
@@ -146,12 +156,22 @@ function planQueues(
     } else {
       // Outside a workbook no place has a cell, which makes one queue of them.
       for (const [cell, within] of groupBy(own, ({ cell }) => cell)) {
-        const isPlaced = isWorkbook && within.every(({ start }) => start !== undefined);
-        if (isPlaced) within.sort((a, b) => a.start! - b.start!);
-        const originals = within.map(({ original }) => original);
-        if (originals.some((text) => text !== chosen.get(token))) queues.push({ token, cell, originals });
+        const [originals, ...others] = [...groupBy(within, ({ document }) => document).values()].map((same) =>
+          originalsInOrder(same, isWorkbook),
+        );
+        // Which document comes back is not known here.
+        if (others.some((other) => !isDeepStrictEqual(other, originals)))
+          fallbacks.push({ token, reason: 'occurrence-count-mismatch', mappingCount: within.length });
+        else if (originals.some((text) => text !== chosen.get(token)))
+          queues.push({ token, cell, originals });
       }
     }
   }
   return { queues, fallbacks };
+}
+
+function originalsInOrder(places: readonly Place[], isWorkbook: boolean): string[] {
+  const isPlaced = isWorkbook && places.every(({ start }) => start !== undefined);
+  const ordered = isPlaced ? places.toSorted((a, b) => a.start! - b.start!) : places;
+  return ordered.map(({ original }) => original);
 }

@@ -16,15 +16,29 @@ export async function savePseudonymMapping(
   const { matches, sourceFile, sourceFiles } = request;
   const scope = request.scope === 'project' ? 'project' : 'single';
   const table = buildPseudonymTable(matches, sourceFile);
+  const tableName = tableNameOf(request, scope);
+  const joined = scope === 'project' && sourceFile && (await store.joinProject(tableName, sourceFile, table));
+  if (joined) return joined;
   return store.save({
     ...table,
     _meta: {
       ...table._meta,
       scope,
-      tableName: tableNameOf(request, scope),
+      tableName,
       ...(Array.isArray(sourceFiles) && { sourceFiles: sourceFiles.filter(textOf) }),
     },
   });
+}
+
+/** For a spreadsheet, whose export names its table and not the scope of it. */
+export async function saveSpreadsheetMapping(
+  store: PseudonymMappingStore,
+  request: SaveMappingRequest,
+): Promise<SavedPseudonymTable> {
+  await store.requirePassword();
+  const { occurrences = [] } = buildPseudonymTable(request.matches, request.sourceFile);
+  const known = await store.findProjectWith(tableNameOf(request, 'single'), occurrences);
+  return known ?? savePseudonymMapping(store, request);
 }
 
 function tableNameOf({ tableName, sourceFile }: SaveMappingRequest, scope: PseudonymTableScope): string {
@@ -32,5 +46,6 @@ function tableNameOf({ tableName, sourceFile }: SaveMappingRequest, scope: Pseud
   return (trimmedTextOf(tableName) || `${subject}_假名表_${compactTimestamp()}`)
     .replace(NOT_IN_FILE_NAMES, '_')
     .replace(/\s+/g, ' ')
-    .slice(0, MAX_NAME_LENGTH);
+    .slice(0, MAX_NAME_LENGTH)
+    .trimEnd();
 }

@@ -103,7 +103,11 @@ export function orgCategoriesOf(rows: readonly ProjectPanelRow[]): OrgCategoryCh
 export type TokenCommit = 'keep' | 'reset' | 'change';
 
 /** What leaving the token's field with this text means. An empty field asks for the automatic token. */
-export function tokenCommitOf(row: ProjectPanelRow, typed: string, defaultToken: string | undefined): TokenCommit {
+export function tokenCommitOf(
+  row: ProjectPanelRow,
+  typed: string,
+  defaultToken: string | undefined,
+): TokenCommit {
   const token = typed.trim();
   if (token === row.token) return 'keep';
   if (row.isSplitEntry) return token ? 'change' : 'keep';

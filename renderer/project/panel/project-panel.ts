@@ -5,7 +5,12 @@ import { createPolicySelection } from '#renderer/review/components/pseudonyms/po
 import { PSEUDONYM_UI_TEXTS } from '#renderer/review/components/pseudonyms/pseudonym-texts.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
-import type { AuditRequest, ProjectPanelAudit, ProjectPanelEvents, ProjectPanelRow } from './panel-contract.ts';
+import type {
+  AuditRequest,
+  ProjectPanelAudit,
+  ProjectPanelEvents,
+  ProjectPanelRow,
+} from './panel-contract.ts';
 import {
   deleteRequestOf,
   mergeKeysOf,
@@ -93,8 +98,8 @@ export function createProjectPanel(input: ProjectPanelInput, emit: EmitFn<Projec
 
   function merge(token: string): void {
     const keys = mergeKeysOf(selectedRows.value);
-    if (!token) return emit('validation-toast', { message: PSEUDONYM_UI_TEXTS.mergeTokenRequired, kind: 'error' });
-    if (keys.length < 2) return;
+    if (!token) emit('validation-toast', { message: PSEUDONYM_UI_TEXTS.mergeTokenRequired, kind: 'error' });
+    if (!token || keys.length < 2) return;
     emit('merge', keys, token);
     dialog.value = null;
     selection.exitMode();

@@ -15,6 +15,8 @@ export interface ExportOptionsOffer {
   /** Pseudonyms were chosen in the review; for Word and Markdown that settles the method. */
   initialPseudonym?: boolean;
   initialPseudonymMode?: string;
+  /** Of pages that could also leave with plain masks. */
+  initialPseudonymOnly?: boolean;
   initialFullMask?: boolean;
   initialExportDocx?: boolean;
   initialExportMarkdown?: boolean;
@@ -45,7 +47,7 @@ export function openingSelection(offer: ExportOptionsOffer): ExportOptionsSelect
     retainSourceWatermarks: false,
     pseudonym,
     fullMask: !pseudonym && (offer.initialFullMask ?? false),
-    redact: true,
+    redact: !offer.initialPseudonymOnly,
     redactPseudo: pseudonym && isPainted(offer.mode),
     exportDocx: offer.mode === 'pdf' && (offer.initialExportDocx ?? false),
     exportMarkdown: offer.initialExportMarkdown ?? false,

@@ -45,6 +45,7 @@ export interface SheetReviewEvents
     | 'open-bulk-cleaner'
     | 'cache-dictionary-draft'
     | 'unified-token-update'
+    | 'unified-reset-all'
     | 'pv-merge'
     | 'pv-batch-delete'
     | 'recognition-retry'

@@ -4,6 +4,7 @@
 import { useEventListener } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
@@ -11,7 +12,7 @@ import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
-import { codeOf, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -24,6 +25,7 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { confirmFormulas, confirmShownFormulas } from '../tables/formula-question.ts';
+import { useMappingSync } from '../unified/mapping-sync.ts';
 import { exportModeFlags, exportModeFromDraft } from './export-modes.ts';
 import { buildExportPlan, type TokenCollision, tokenCollisionsOf } from './plan/export-plan.ts';
 import { needsChecking } from './result/export-notices.ts';
@@ -59,6 +61,7 @@ import {
   type OutputTarget,
 } from './write/output-target.ts';
 import { type Stage, useExportPreparation } from './write/preparation.ts';
+import { saveProjectTable } from './write/project-table.ts';
 import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
 import { type ConfirmedDocument, type WriteRun, writeDocuments } from './write/write-documents.ts';
 
@@ -68,6 +71,9 @@ const MANIFEST_FAILURE: BatchExportFailure = {
   code: 'MANIFEST_FAILED',
   reason: '处理清单未生成，请检查输出目录后重试；已生成的主文件不受影响',
 };
+
+const NO_PROJECT_TABLE = 'PROJECT_TABLE_NOT_SAVED';
+const RESULT_UNCLEAR = '批量导出结果尚未全部确认，请核对输出目录和结果列表；已生成的文件保留。';
 
 const usesPseudonyms = ({ plan }: ConfirmedDocument) => exportModeFlags(plan.mode).pseudonym;
 
@@ -81,9 +87,13 @@ export const useExport = defineStore('workbench-export', () => {
   const progress = useExportProgress();
   const unconfirmed = useUnconfirmedWrite();
   const resultStep = useExportResult();
+  const project = useProjectModeStore();
+  const mappingSync = useMappingSync();
 
   /** The document whose export options are on screen. */
   const optionsItem = shallowRef<BatchItem | null>(null);
+  /** Confirmed already when the preview of the pseudonyms came in between. */
+  const earlierChoice = shallowRef<ExportOptionsSelection | null>(null);
   const asking = ref(false);
   const savingSingle = ref(false);
   const running = computed(() => savingSingle.value || preparation.stageText !== '' || progress.exportBusy);
@@ -133,9 +143,12 @@ export const useExport = defineStore('workbench-export', () => {
     optionsItem.value = null;
     const hasPseudonyms = wantsPseudonyms(item, choice);
     if (hasPseudonyms && !exportModeFlags(exportModeFromDraft(item.reviewDraft)).pseudonym) {
+      earlierChoice.value = choice;
+      setPseudonymTableName(item, choice.pseudonymTableName);
       activeReview.view?.preparePseudonymPreview();
       return showToast('已生成假名预览，请核对后再次导出', 'info');
     }
+    earlierChoice.value = null;
     savingSingle.value = true;
     try {
       if (hasPseudonyms) setPseudonymTableName(item, choice.pseudonymTableName);
@@ -173,6 +186,7 @@ export const useExport = defineStore('workbench-export', () => {
     const confirmed: ConfirmedDocument[] = [];
     await stage('准备假名映射', 'work', async () => {
       materializeBatchPseudonyms(items);
+      await mappingSync.rebuildUnifiedMapping();
       for (const item of items) {
         for (const version of batchVersionsOf(item))
           confirmed.push(namingDocument(item, () => confirmedOf(item, version)));
@@ -181,7 +195,10 @@ export const useExport = defineStore('workbench-export', () => {
     });
     if (!(await stage('等待未定位实体确认', 'user', () => confirmUnlocated(confirmed, batch.close))))
       return null;
-    const sharedTokens = sharedTokensOf(confirmed);
+    // One table for all documents is also one in which each token should lead to one person.
+    const sharedTokens = project.isUnifiedMode
+      ? tokenCollisionsOf(confirmed.flatMap(({ plan }) => plan.matches))
+      : sharedTokensOf(confirmed);
     if (!(await stage('等待假名共用确认', 'user', () => confirmSharedTokens(sharedTokens)))) return null;
     const hasPassword = () => !confirmed.some(usesPseudonyms) || passwordGate.requireProtectionPassword();
     if (!(await stage('等待设置加密密码', 'user', hasPassword))) return null;
@@ -202,7 +219,23 @@ export const useExport = defineStore('workbench-export', () => {
     });
     if (!prepared) return;
     batch.close();
-    await exportTo(prepared.target, prepared.confirmed);
+    await exportTo(prepared.target, prepared.confirmed).catch((error) =>
+      showToast(
+        `批量导出失败: ${codeOf(error) === NO_PROJECT_TABLE ? messageOf(error) : RESULT_UNCLEAR}`,
+        'error',
+      ),
+    );
+  }
+
+  /** In a batch whose documents share their pseudonyms. */
+  async function projectTableOf(confirmed: readonly ConfirmedDocument[]) {
+    if (!documents.isBatch || !project.isUnifiedMode) return null;
+    try {
+      return await saveProjectTable(confirmed, batch.unifiedPseudonymTableName);
+    } catch (cause) {
+      const text = '项目假名表准备或保存失败，本次尚未导出主文件；请返回审查后重试。';
+      throw codedError(NO_PROJECT_TABLE, `${text} 原因：${preparationFailureText(cause)}`, { cause });
+    }
   }
 
   function stopPreparation(): void {
@@ -216,7 +249,9 @@ export const useExport = defineStore('workbench-export', () => {
     const run = await progress.whileExporting(async () => {
       // An export is when the application is likeliest to run out of memory.
       await useSaving().flushRecoveryPoint();
-      const written = await writeDocuments(confirmed, target, documents.isBatch ? 'batch' : 'single');
+      const projectTable = await projectTableOf(confirmed);
+      const route = documents.isBatch ? 'batch' : 'single';
+      const written = await writeDocuments(confirmed, target, route, projectTable);
       if (written.stoppedBy === 'unconfirmed') return written;
       const selected = confirmed.map(({ item }) => item);
       const isListed = await target.writeManifest?.(written, documents.batchItems, selected);
@@ -261,6 +296,7 @@ export const useExport = defineStore('workbench-export', () => {
 
   session.onReset(() => {
     optionsItem.value = null;
+    earlierChoice.value = null;
     preparation.endExportPreparation();
     progress.cancelExport();
   });
@@ -268,6 +304,7 @@ export const useExport = defineStore('workbench-export', () => {
   return {
     running,
     optionsItem,
+    earlierChoice,
     requestExport,
     onReviewComplete,
     confirmExportOptions,

@@ -2,6 +2,7 @@
 
 import { defineStore } from 'pinia';
 import { computed, nextTick, ref, shallowRef, watch } from 'vue';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
@@ -30,6 +31,7 @@ function switchFailureText(error: unknown): string {
 
 export const useActiveReview = defineStore('workbench-active-review', () => {
   const documents = useDocuments();
+  const project = useProjectModeStore();
 
   const mounted = shallowRef<{ item: BatchItem; view: ReviewViewHandle } | null>(null);
   /**
@@ -111,7 +113,7 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
   watch(
     () => {
       const item = documents.activeBatchItem;
-      return [item, item?.documentText, item?.detectStatus] as const;
+      return [item, item?.documentText, item?.detectStatus, project.isUnifiedMode] as const;
     },
     ([item]) => {
       syncActiveReviewIntoItem();

@@ -1,15 +1,25 @@
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
+import { type BatchItem, isSpreadsheet, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { exportModeFlags } from '../export/export-modes.ts';
 import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
-import { draftDefaultsOf } from '../kinds/draft-defaults.ts';
+import { type DraftDefaults, draftDefaultsOf } from '../kinds/draft-defaults.ts';
 
-/** Without pseudonyms: the view draws them, and the export does for a document that was never opened. */
-export function defaultReviewDraft(item: BatchItem): ReviewDraft {
+export function draftDefaultsFor(item: BatchItem): DraftDefaults {
   const defaults = draftDefaultsOf(item.fileKind, resolveItemProfile(), {
     isBatch: useDocuments().isBatch,
     inheritsPseudonyms: inheritedPseudonymRegistry.enabled,
   });
-  return DOCUMENT_KINDS[item.fileKind].emptyDraft(item, defaults);
+  // In unified mode a text shares its pseudonyms, whatever the profile says.
+  const isOwnChoice = !useProjectModeStore().isUnifiedMode || isSpreadsheet(item);
+  return isOwnChoice || exportModeFlags(defaults.mode).pseudonym
+    ? defaults
+    : { ...defaults, mode: 'custom_pseudonym' };
+}
+
+/** Without pseudonyms: the view draws them, and the export does for a document that was never opened. */
+export function defaultReviewDraft(item: BatchItem): ReviewDraft {
+  return DOCUMENT_KINDS[item.fileKind].emptyDraft(item, draftDefaultsFor(item));
 }

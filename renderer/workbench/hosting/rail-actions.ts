@@ -8,6 +8,7 @@ import { isViewable } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
+import { useMappingSync } from '../unified/mapping-sync.ts';
 import { useActiveReview } from './active-review.ts';
 
 export const useRailActions = defineStore('workbench-rail-actions', () => {
@@ -16,6 +17,7 @@ export const useRailActions = defineStore('workbench-rail-actions', () => {
   const activeReview = useActiveReview();
   const workspace = useWorkspaceStore();
   const confirm = useConfirmStore();
+  const mappingSync = useMappingSync();
 
   const previewModeActive = computed(() => activeReview.view?.isPreviewMode() ?? false);
 
@@ -52,8 +54,11 @@ export const useRailActions = defineStore('workbench-rail-actions', () => {
     if (next) await switchActiveBatchDocument(next.id);
   }
 
-  function toggleReviewPreview(): void {
+  async function toggleReviewPreview(): Promise<void> {
     const target = !previewModeActive.value;
+    // In unified mode a finding that the project has not heard of would stand readable in the preview.
+    const dirtyFileIds = documents.activeBatchItem ? [documents.activeBatchItem.id] : [];
+    if (target) await mappingSync.flushUnifiedMappingSync({ dirtyFileIds });
     const reached = activeReview.view?.setPreviewMode(target, { applyEntryDefaults: target });
     if (reached !== target) showToast('文档仍在加载，请稍后再试', 'info');
     else if (documents.activeBatchItem) documents.markChanged(documents.activeBatchItem);

@@ -10,12 +10,15 @@ type OfEveryView =
   | 'deleteEntitiesByIds'
   | 'preparePseudonymPreview'
   | 'focusMarkdownReviewTargets';
+/** A spreadsheet is searched by cell. */
+type OfTexts = 'openProjectAuditSearch';
 type OfPages = 'focusFirstUnlocatedEntity' | 'markRotationRedetectComplete' | 'markRotationRedetectFailed';
 type OfSheets = 'locateAuditMatch' | 'recoverTable' | 'confirmFormulaExport';
 
 /** What the workbench asks of the view on screen. A view is only ever handed drafts of its own kind. */
 export interface ReviewViewHandle
   extends Pick<DocumentReviewHandle, OfEveryView>,
+    Partial<Pick<DocumentReviewHandle, OfTexts>>,
     Partial<Pick<PdfReviewHandle, OfPages>>,
     Partial<Pick<SheetReviewHandle, OfSheets>> {
   getReviewDraft(): ReviewDraft;

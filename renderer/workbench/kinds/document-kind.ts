@@ -10,6 +10,7 @@ import type { CopyFormat } from '../export/plan/text-copies.ts';
 import type { KindExport } from '../export/plan/text-kinds.ts';
 import type { TableRun } from '../tables/recognise-table.ts';
 import type { TablePlan } from '../tables/table-plan.ts';
+import type { DocumentAudit } from './audit/document-audit.ts';
 import type { DraftDefaults } from './draft-defaults.ts';
 
 /** What every kind of document has its own of. */
@@ -24,6 +25,9 @@ export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
 
   /** Where the list of the view is not simply the live findings. */
   listed?(draft: Draft): readonly ReviewEntity[];
+
+  /** For what is done to all documents at once. */
+  audit: DocumentAudit<Draft>;
 
   view: Component;
   /** The view draws the source itself. */

@@ -9,6 +9,7 @@ import ExcelReviewView from '#renderer/views/sheet-review/ExcelReviewView.vue';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { recogniseTable } from '../tables/recognise-table.ts';
 import { buildTablePlan } from '../tables/table-plan.ts';
+import { EXCEL_AUDIT } from './audit/sheets.ts';
 import type { TableKind } from './document-kind.ts';
 import { restoreExcelDocument, storeExcelDocument } from './stored/excel.ts';
 
@@ -36,6 +37,8 @@ export const EXCEL: TableKind = {
       score: 1,
       meta: {},
     })),
+
+  audit: EXCEL_AUDIT,
 
   view: ExcelReviewView,
   showsSourceBytes: false,

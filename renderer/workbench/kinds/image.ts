@@ -2,6 +2,7 @@ import type { PageReviewDraft } from '#renderer/review/pages/page-review-contrac
 import ImageReview from '#renderer/views/image-review/ImageReview.vue';
 import { IMAGE_READER } from '../detection/readers/image-reader.ts';
 import { IMAGE_EXPORT, IMAGE_TEXT_EXPORT } from '../export/plan/page-kinds.ts';
+import { IMAGE_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import {
   emptyPageDraft,
@@ -25,6 +26,7 @@ export const IMAGE: DocumentKind<PageReviewDraft> = {
   emptyDraft: (_item, defaults) => emptyPageDraft('image', defaults),
   withFindings: withPageFindings,
   listed: listedPageEntities,
+  audit: IMAGE_AUDIT,
 
   view: ImageReview,
   showsSourceBytes: true,

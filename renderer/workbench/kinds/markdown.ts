@@ -1,4 +1,5 @@
 import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entitiesFrom, withAppendedFindings } from '#renderer/views/document-review/findings/entity-list.ts';
 import { oneForEachMark } from '#renderer/views/document-review/findings/link-marks.ts';
 import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
@@ -10,11 +11,17 @@ import type {
 import { MARKDOWN_READER } from '../detection/readers/markdown-reader.ts';
 import type { ReviewDraft } from '../documents/batch-item.ts';
 import { MARKDOWN_EXPORT } from '../export/plan/text-kinds.ts';
+import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';
 import { buildMarkdownWorkspaceDocument, restoreMarkdownDocument } from './stored/markdown.ts';
 
 const isMarkdownDraft = (draft: ReviewDraft): draft is MarkdownReviewDraft => 'blockerDecisions' in draft;
+
+function withEntities(draft: TextReviewDraft, entities: readonly ReviewEntity[]): TextReviewDraft {
+  const entries = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
+  return { ...draft, entities: entities.map((entity) => serializeMarkdownEntity(entity, draft, entries)) };
+}
 
 export const MARKDOWN: DocumentKind<TextReviewDraft> = {
   label: 'Markdown 文档',
@@ -46,12 +53,19 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
   withFindings({ markdownSource, markdownSourceSidecar }, draft, findings, isFinal) {
     const text = { text: markdownSource, markdown: markdownSourceSidecar, pictures: [] };
     const kept = entitiesFrom(isFinal ? draft.entities.filter(isDecidedEntity) : draft.entities, text);
-    const entries = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
-    const { entities } = withAppendedFindings(kept, findings, text);
-    return { ...draft, entities: entities.map((entity) => serializeMarkdownEntity(entity, draft, entries)) };
+    return withEntities(draft, withAppendedFindings(kept, findings, text).entities);
   },
 
   listed: (draft) => oneForEachMark(MARKDOWN_EXPORT.findings(draft)),
+
+  audit: textDocumentAudit({
+    kind: MARKDOWN_EXPORT,
+    source: 'markdown_text',
+    unreadable: ({ markdownSourceSidecar }) =>
+      markdownSourceSidecar ? '' : 'Markdown源码不可用，无法完成全文检查',
+    entitiesOf: (item, { entities }) => entitiesFrom(entities, MARKDOWN_EXPORT.reviewedText(item)),
+    withEntities,
+  }),
 
   view: ReviewModeContainer,
   showsSourceBytes: false,

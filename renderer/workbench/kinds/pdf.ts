@@ -4,6 +4,7 @@ import { PDF_READER } from '../detection/readers/pdf-reader.ts';
 import { isBeingDetected } from '../documents/batch-item.ts';
 import { unreadPagesOf } from '../documents/page-reading.ts';
 import { PDF_EXPORT, PDF_TEXT_EXPORT } from '../export/plan/page-kinds.ts';
+import { PDF_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import {
   emptyPageDraft,
@@ -27,6 +28,7 @@ export const PDF: DocumentKind<PageReviewDraft> = {
   emptyDraft: (_item, defaults) => emptyPageDraft('pdf', defaults),
   withFindings: withPageFindings,
   listed: listedPageEntities,
+  audit: PDF_AUDIT,
 
   view: PdfReviewContainer,
   showsSourceBytes: true,

@@ -7,6 +7,7 @@ import ReviewModeContainer from '#renderer/views/document-review/ReviewModeConta
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import { WORD_READER } from '../detection/readers/word-reader.ts';
 import { WORD_EXPORT, WORD_TEXT_EXPORT } from '../export/plan/text-kinds.ts';
+import { textDocumentAudit } from './audit/text-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
 import { emptyTextDraft } from './draft-defaults.ts';
 import { hasComments, restoreWordDocument, storeWordDocument } from './stored/word.ts';
@@ -40,6 +41,13 @@ export const WORD: DocumentKind<TextReviewDraft> = {
       : withAppendedFindings(draft.entities, findings, text).entities;
     return { ...draft, entities: [...entities] };
   },
+
+  audit: textDocumentAudit({
+    kind: WORD_EXPORT,
+    source: 'docx_text',
+    entitiesOf: (_item, { entities }) => entities,
+    withEntities: (draft, entities) => ({ ...draft, entities: [...entities] }),
+  }),
 
   view: ReviewModeContainer,
   showsSourceBytes: true,

@@ -20,9 +20,11 @@ import { readItemSource } from '../documents/source-bytes.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, isReviewableKind } from '../kinds/document-kinds.ts';
 import { releaseSpreadsheetSession } from '../tables/table-session.ts';
+import { useNumbering } from '../unified/numbering.ts';
 import { useSaving } from './saving.ts';
 import { useSnapshot } from './snapshot.ts';
 import { storedDetectStatus } from './stored-progress.ts';
+import { restoreUnifiedProject } from './unified-project.ts';
 
 export const useOpening = defineStore('workbench-opening', () => {
   const workspace = useWorkspaceStore();
@@ -34,6 +36,8 @@ export const useOpening = defineStore('workbench-opening', () => {
   const entityScope = useEntityScope();
   const queue = useDetectionQueue();
   const orgExemptions = useOrgExemptions();
+  // It ends unified mode with the session, also when the session ends before the review is on screen.
+  useNumbering();
 
   /** A plain review file brings bytes, which the back end has yet to take. */
   async function sourceRefOf({ id, fileName, legacyOffice }: WorkspaceDocument) {
@@ -89,6 +93,7 @@ export const useOpening = defineStore('workbench-opening', () => {
       documents.add(items);
       documents.folderBatch = project.folderBatch ? { ...project.folderBatch, scanSessionId: '' } : null;
       documents.taskEntered = true;
+      await restoreUnifiedProject(project.projectModeSnapshot, items);
       documents.reviewing = true;
 
       const viewable = items.filter(isViewable);

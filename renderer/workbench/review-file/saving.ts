@@ -3,6 +3,7 @@
 import { useEventListener, useTimeoutFn } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { nextTick, onScopeDispose, ref, watch } from 'vue';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -26,6 +27,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   const documents = useDocuments();
   const session = useSession();
   const snapshot = useSnapshot();
+  const project = useProjectModeStore();
 
   /** Shown above the review while its work is kept nowhere. */
   const saveFailureNotice = ref('');
@@ -114,7 +116,8 @@ export const useSaving = defineStore('workbench-saving', () => {
   }
 
   watch(
-    () => documents.revision,
+    // A choice for the whole project need not change a document. Its maps are changed in place.
+    () => [documents.revision, project.isUnifiedMode, project.sharedMapping],
     () => {
       cancelIdleCallback(idleCallback);
       quietTimer.start();

@@ -2,7 +2,8 @@
 // content does: scrolling, selecting and previewing leave a saved review clean.
 
 import { defineStore } from 'pinia';
-import { watch } from 'vue';
+import { computed, watch } from 'vue';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { appendReviewDecisionEvents } from '#renderer/review/model/decisions/decision-events.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { deriveWorkspaceCorrections } from '#renderer/review/model/decisions/workspace-corrections.ts';
@@ -77,9 +78,18 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   const orgExemptions = useOrgExemptions();
   const reuse = useReuse();
   const ruleSets = useRulesetsStore();
+  const project = useProjectModeStore();
 
   const entries = new WeakMap<BatchItem, BuiltEntry>();
   let lastContent: string[] = [];
+
+  /** Null while every document numbers its own pseudonyms. */
+  const readProjectMode = () => (project.isUnifiedMode ? project.toSnapshot() : null);
+  const projectContent = computed(() => {
+    // Its maps are changed in place, and only reading one tells of a change.
+    void project.sharedMapping;
+    return JSON.stringify(readProjectMode());
+  });
 
   function entryOf(item: BatchItem, now: string): BuiltEntry {
     const { revision, reviewDraft: draft, detectStatus: status } = item;
@@ -100,6 +110,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       stored: built.flatMap(({ document }) => document ?? []),
       content: [
         JSON.stringify([entityScope.selectedTypeIds, orgExemptions.stored]),
+        projectContent.value,
         ...built.flatMap(({ content }) => content),
       ],
     };
@@ -116,7 +127,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     const earlierEvents =
       existing?.reviewDecisionEvents.filter(({ documentId }) => ids.has(documentId)) ?? [];
     const { folderBatch } = documents;
-    const project: WorkspaceSnapshotV2 = {
+    const next: WorkspaceSnapshotV2 = {
       schemaVersion: 2,
       projectId,
       projectName: documents.isBatch
@@ -129,7 +140,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       documents: stored,
       rulesetSnapshot: existing ? existing.rulesetSnapshot : ruleSets.activeRuleSetSnapshot,
       profileSnapshot: existing?.profileSnapshot ?? profileSnapshotForExport(resolveItemProfile()),
-      projectModeSnapshot: null,
+      projectModeSnapshot: readProjectMode(),
       reviewDecisionEvents: stored.reduce(
         (events, document) => appendReviewDecisionEvents(projectId, document, events, now),
         earlierEvents,
@@ -147,7 +158,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
         },
       }),
     };
-    return { ...project, workspaceCorrections: deriveWorkspaceCorrections(project, now) };
+    return { ...next, workspaceCorrections: deriveWorkspaceCorrections(next, now) };
   }
 
   /** True when the store holds the review as it is now; false when there is nothing to keep. */

@@ -64,6 +64,7 @@ test('text comes from every wrapper, once, and without what was deleted', async 
     ],
     footnotes: ['脚注*文*'],
     comments: [{ author: '王律师', text: '请核实' }],
+    headers: { default: ['内部资料'] },
     footers: { default: [paragraph('第 ', field('PAGE', '1'), ' 页')] },
     parts: { 'word/media/image1.png': new Uint8Array() },
   });
@@ -75,7 +76,7 @@ test('text comes from every wrapper, once, and without what was deleted', async 
     '框内乙',
     '注[^1]此处[^批注1]结束',
     '## 页眉和页脚',
-    '第 1 页',
+    '内部资料',
     '[^1]: 脚注\\*文\\*',
     '[^批注1]: 请核实',
   ]);
@@ -109,6 +110,7 @@ test('clauses have the numbers that the word processor shows', async () => {
       listed(2, 0, '三项'),
       '3. 手写',
       '4、手写',
+      table(['序号', '名称'], [[listed(2, 0, '')], '机床']),
       listed(3, 0, '甲'),
       listed(3, 1, '乙'),
       listed(3, 0, '丙'),
@@ -128,6 +130,7 @@ test('clauses have the numbers that the word processor shows', async () => {
     '3. 三项',
     '3\\. 手写',
     '4. 手写',
+    '| 序号 | 名称 |\n| --- | --- |\n| 4. | 机床 |',
     '- 甲\n  - 乙\n- 丙',
   ]);
 });
@@ -154,6 +157,17 @@ test('headings follow the built-in styles, whatever they are called', async () =
     },
   });
   expect(blocks).toEqual(['# 采购合同', '# 总则', '## （一）付款', '**甲方**：3\\~5天，7\\~9天']);
+});
+
+test('bold text keeps its brackets and pseudonyms in one piece', async () => {
+  const blocks = await convert({
+    body: [
+      paragraph(bold('【机构001】')),
+      paragraph(bold('甲方（盖章）：'), '【机构001】'),
+      paragraph(bold('（一）'), '付款', bold('【金额001】'), '。'),
+    ],
+  });
+  expect(blocks).toEqual(['**【机构001】**', '**甲方（盖章）**：【机构001】', '（一）付款【金额001】。']);
 });
 
 test('tables keep their cells', async () => {

@@ -1,30 +1,13 @@
 // Writes the HTML of a converted Word file as Markdown.
 import { isElement, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
-import {
-  isChapter,
-  isLeaderLine,
-  isSectionHeading,
-  numberedItemOf,
-} from '#main/markdown/copy/layout/text-tests.ts';
+import { numberedItemOf, typedHeadingLevel, withLabel } from '#main/markdown/copy/layout/text-tests.ts';
 import { nearest } from '#main/markdown/copy/source-pages/word-elements.ts';
-import {
-  commentName,
-  escapeText,
-  type Line,
-  labelOf,
-  linesOf,
-  markdownText,
-  plainText,
-  withLabel,
-} from './inline-text.ts';
+import { escapeBlockText, escapeInlineText } from '#main/markdown/markdown-escapes.ts';
+import { commentName, type Line, labelOf, linesOf, markdownText, plainText } from './inline-text.ts';
 import { tableMarkdown } from './table-markdown.ts';
 
 /** "3." */
 const LIST_NUMBER = /^(\d{1,9})\.$/;
-
-/** "第五条 甲方违约的，", "二、驳回其他诉讼请求。" */
-const SENTENCE = /，|[。；;]$/;
-const LONGEST_TYPED_HEADING = 30;
 
 /** `html` is well-formed. */
 export function htmlToMarkdown(html: string): string {
@@ -76,7 +59,7 @@ class BlockWriter {
     if (item?.number && this.#continuesList(Number(item.number))) {
       this.#add(`${item.number}. ${markdownText(item.rest)}`);
       this.#lastNumber = Number(item.number);
-    } else this.#add(withLabel(escapeText(label), markdownText(first)));
+    } else this.#add(withLabel(escapeBlockText(label), markdownText(first)));
     for (const line of others) this.#add(markdownText(line));
   }
 
@@ -89,7 +72,7 @@ class BlockWriter {
     const text = linesOf(element)
       .map((line) => markdownText(line.map((piece) => ({ ...piece, marks: '' }))))
       .join(' ');
-    if (text) this.#add(`${'#'.repeat(level)} ${withLabel(escapeText(labelOf(element)), text)}`);
+    if (text) this.#add(`${'#'.repeat(level)} ${withLabel(escapeInlineText(labelOf(element)), text)}`);
   }
 
   /** A table of one cell is a frame around text. */
@@ -105,17 +88,6 @@ class BlockWriter {
       this.#add(`[^${nameOf(index + 1)}]: ${paragraphs.join('\n\n    ')}`);
     }
   }
-}
-
-/** Most contracts know no heading styles: "第三条 违约责任" is a paragraph like any other. */
-function typedHeadingLevel(text: string): number | undefined {
-  const isHeading =
-    text.length <= LONGEST_TYPED_HEADING &&
-    isSectionHeading(text) &&
-    !SENTENCE.test(text) &&
-    !isLeaderLine(text);
-  if (!isHeading) return undefined;
-  return isChapter(text) ? 3 : 2;
 }
 
 /** "1、甲方" */

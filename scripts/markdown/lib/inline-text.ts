@@ -1,6 +1,6 @@
 // The lines of a paragraph, and what stands out in them.
 import { isElement, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
-import { escapeBlockText } from '#main/markdown/copy/layout/block-texts.ts';
+import { escapeBlockText } from '#main/markdown/markdown-escapes.ts';
 
 interface Piece {
   text: string;
@@ -18,10 +18,9 @@ const MARKS: Readonly<Record<string, string>> = { strong: '**', s: '~~' };
 const DIGITS: Readonly<Record<string, string>> = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹', sub: '₀₁₂₃₄₅₆₇₈₉' };
 /** "#footnote-2", "#comment-0"; "#footnote-ref-2" leads back from the note. */
 const TO_NOTE = /^#(?:footnote|endnote|comment)-\d+$/;
-/** "（二）", "三、" */
-const FULL_WIDTH_END = /[）、．。：]$/;
-/** Readers disagree about marks between a letter and a sign, so signs and blanks at the ends stay outside. */
-const WORDS = /[\p{L}\p{N}](?:.*[\p{L}\p{N}])?/su;
+/** Blanks and punctuation at the ends stay outside the marks, brackets don't: "**甲方（盖章）**：" */
+const MARKED_PART = /^([\s：:，,。；;、！!？?]*)(.*[^\s：:，,。；;、！!？?])?/su;
+const LETTER = /[\p{L}\p{N}]/u;
 
 export const commentName = (number: number | string): string => `批注${number}`;
 
@@ -29,10 +28,6 @@ export const commentName = (number: number | string): string => `批注${number}
 export function labelOf({ children }: XmlElement): string {
   const label = children.find((child) => isElement(child) && child.name === LABEL_TAG);
   return label && isElement(label) ? label.children.join('') : '';
-}
-
-export function withLabel(label: string, text: string): string {
-  return label === '' || FULL_WIDTH_END.test(label) ? label + text : `${label} ${text}`;
 }
 
 /** Without empty ones. */
@@ -75,17 +70,17 @@ export function markdownText(line: Line): string {
   return line.map(pieceMarkdown).join('').trim();
 }
 
-function pieceMarkdown({ text, marks, isNote }: Piece): string {
+function pieceMarkdown({ text, marks, isNote }: Piece, index: number, line: Line): string {
   if (isNote) return `[^${text}]`;
-  const words = marks ? WORDS.exec(text) : null;
-  if (!words) return escapeText(text);
-  const before = escapeText(text.slice(0, words.index));
-  const after = escapeText(text.slice(words.index + words[0].length));
+  const [, before = '', marked = ''] = MARKED_PART.exec(text) ?? [];
+  const after = text.slice(before.length + marked.length);
+  const isReadAsText =
+    clashes(marked[0], before || line[index - 1]?.text.at(-1)) ||
+    clashes(marked.at(-1), after || line[index + 1]?.text[0]);
+  if (!marks || !LETTER.test(marked) || isReadAsText) return escapeBlockText(text);
   const closing = [...marks].reverse().join('');
-  return `${before}${marks}${escapeText(words[0])}${closing}${after}`;
+  return `${escapeBlockText(before)}${marks}${escapeBlockText(marked)}${closing}${escapeBlockText(after)}`;
 }
 
-/** "3~5天，7~9天" would be half struck out. */
-export function escapeText(text: string): string {
-  return escapeBlockText(text).replace(/(?<!\\)~/g, '\\~');
-}
+/** Marks between a sign inside and a letter outside mark nothing: "**（一）**付款". */
+const clashes = (inside = '', outside = '') => !LETTER.test(inside) && LETTER.test(outside);

@@ -11,6 +11,8 @@ import {
   type XmlNode,
 } from '#main/base/xml/xml-tree.ts';
 import { packZip } from '#main/base/zip/zip-writer.ts';
+import { pageNumberOf } from '#main/markdown/copy/layout/text-tests.ts';
+import { type ListLabeller, listLabeller } from '#main/markdown/copy/source-pages/list-labels.ts';
 import {
   listPlaceOf,
   type ParagraphStyles,
@@ -19,7 +21,6 @@ import {
 import { childOf, settingOf } from '#main/markdown/copy/source-pages/word-elements.ts';
 import { openOfficeArchive } from '#main/office/reading/docx-package.ts';
 import { type PartRole, readPartRoles } from '#main/office/reading/part-roles.ts';
-import { type ListLabeller, listLabeller } from './list-labels.ts';
 
 /** The style of the run that holds a paragraph's number. */
 export const LABEL_STYLE = 'Label';
@@ -64,13 +65,16 @@ export async function plainWordFile(docx: Uint8Array): Promise<Buffer> {
     styles: readParagraphStyles(readXml('word/styles.xml')),
     labelOf: listLabeller(readXml('word/numbering.xml')),
   };
-  const contentOf = (...wanted: PartRole[]) =>
+  const partsOf = (...wanted: PartRole[]) =>
     roles
       .filter(([, role]) => wanted.includes(role))
-      .flatMap(([name]) => plainContent(parseXml(readXml(name) ?? '').root, story));
+      .map(([name]) => plainContent(parseXml(readXml(name) ?? '').root, story));
+  const contentOf = (role: PartRole) => partsOf(role).flat();
 
   const body = contentOf('main');
-  const headers = contentOf('header', 'footer');
+  const headers = partsOf('header', 'footer')
+    .filter((part) => pageNumberOf(textOf(part)) === undefined)
+    .flat();
   const title = element('w:p', {}, [
     element('w:pPr', {}, [setting('w:pStyle', 'Heading2')]),
     run(HEADERS_TITLE),
@@ -130,7 +134,8 @@ function plainParagraph(source: XmlElement, story: Story): XmlElement {
     story,
   );
   const runs = joinRuns(content);
-  if (!hasText(runs)) return element('w:p', {}, runs);
+  const number = label && !label.isBullet && label.text;
+  if (!hasText(runs) && !(number && isInCell(source))) return element('w:p', {}, runs);
 
   const format: XmlElement[] = [];
   if (style.headingLevel) format.push(setting('w:pStyle', `Heading${style.headingLevel}`));
@@ -139,12 +144,16 @@ function plainParagraph(source: XmlElement, story: Story): XmlElement {
     const level = setting('w:ilvl', String(Math.min(place.level, DEEPEST_LIST)));
     format.push(element('w:numPr', {}, [level, setting('w:numId', '1')]));
   }
-  const number = label && !label.isBullet && label.text;
   return element('w:p', {}, [
     element('w:pPr', {}, format),
     ...(number ? [run(number, [setting('w:rStyle', LABEL_STYLE)])] : []),
     ...runs,
   ]);
+}
+
+/** The first column of many a table holds nothing but the numbers that the word processor counts. */
+function isInCell({ parent }: XmlElement): boolean {
+  return parent !== null && (parent.tag === 'w:tc' || isInCell(parent));
 }
 
 /** Word processors cut a sentence into many runs, for the history of its editing. */
@@ -181,9 +190,10 @@ function checkBox(fieldMark: XmlElement): XmlElement[] {
   return [element('w:t', {}, [isChecked ? '☑' : '☐'])];
 }
 
-function hasText(elements: readonly XmlNode[]): boolean {
-  return elements.some((node) => (isElement(node) ? hasText(node.children) : node.trim() !== ''));
-}
+const hasText = (nodes: readonly XmlNode[]): boolean => textOf(nodes).trim() !== '';
+
+const textOf = (nodes: readonly XmlNode[]): string =>
+  nodes.map((node) => (isElement(node) ? textOf(node.children) : node)).join('');
 
 function plainAttributes({ attributes }: XmlElement): Record<string, string> {
   const names = Object.keys(attributes).filter((name) => KEPT_ATTRIBUTES.has(localName(name)));

@@ -1,11 +1,12 @@
 import { isElement, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { gfmTable } from '#main/markdown/copy/layout/block-texts.ts';
+import { withLabel } from '#main/markdown/copy/layout/text-tests.ts';
 import {
   type HtmlTableCell,
   serializeHtmlTable,
 } from '#main/markdown/copy/renderers/converted/html-table-gate.ts';
 import { nearest } from '#main/markdown/copy/source-pages/word-elements.ts';
-import { labelOf, linesOf, markdownText, plainText, withLabel } from './inline-text.ts';
+import { labelOf, linesOf, markdownText, plainText } from './inline-text.ts';
 
 type Cell = HtmlTableCell & { element: XmlElement };
 
@@ -57,7 +58,8 @@ function cellLines(element: XmlElement, write: typeof plainText): string[] {
   return element.children.filter(isElement).flatMap((child) => {
     if (child.name !== 'table') {
       const [first = '', ...others] = linesOf(child).map(write);
-      return first ? [withLabel(labelOf(child), first), ...others] : [];
+      const labelled = withLabel(labelOf(child), first);
+      return labelled ? [labelled, ...others] : [];
     }
     return nearest(child, 'tr').map((row) =>
       nearest(row, 'td', 'th')

@@ -25,19 +25,21 @@ const LETTER = /\p{L}/u;
 
 export function findOriginalResidues(subject: GateSubject): MarkdownGateError[] {
   const { mustGo, ledger } = subject;
-  if (!ledger) return residuesOf(mustGo, searchApplied(subject), subject);
+  if (!ledger) return residuesOf(mustGo, searchApplied, subject);
   const texts = mustGo.filter((operation) => !isShortNumber(operation));
   return [
-    ...residuesOf(texts, searchTornTexts(subject), subject),
-    ...residuesOf(mustGo.filter(isShortNumber), searchAsRead(subject), subject),
+    ...residuesOf(texts, searchTornTexts, subject),
+    ...residuesOf(mustGo.filter(isShortNumber), searchAsRead, subject),
   ];
 }
 
 function residuesOf(
   operations: readonly ReviewedOperation[],
-  search: Search,
+  prepare: (subject: GateSubject) => Search,
   subject: GateSubject,
 ): MarkdownGateError[] {
+  if (operations.length === 0) return [];
+  const search = prepare(subject);
   const groups = groupBy(operations, ({ original }) => search.formOf(original));
   const forms = [...groups.keys()];
   const before = countPatternOccurrences(search.source, forms);

@@ -1,38 +1,10 @@
 import { expect, test } from 'vitest';
-import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { documentOfLines, type TextLine } from '#tests/helpers/canonical-lines.ts';
 import type { MarkdownRenderCandidate, RenderedBlock } from '../records/render-candidate.ts';
 import type { StructureBlockKind, StructureLayoutBlock } from '../records/structure-layout.ts';
 import { scoreMarkdownStructure } from './structure-score.ts';
 
-interface Place {
-  x?: number;
-  y?: number;
-  pageNumber?: number;
-}
-
-function documentOf(...texts: (string | [string, Place])[]): CanonicalDocumentSidecar {
-  return {
-    schemaVersion: '',
-    fileType: 'pdf',
-    text: '',
-    units: texts.map((entry, order) => {
-      const [text, { x, y = 20 * order, pageNumber = 1 }] = typeof entry === 'string' ? [entry, {}] : entry;
-      const rects = x === undefined ? undefined : [{ x, y, width: 10 * text.length, height: 10 }];
-      return {
-        unitId: `u${order}`,
-        order,
-        text,
-        kind: 'plain_text',
-        sourceRegion: 'body',
-        globalStart: 0,
-        globalEnd: 0,
-        pageNumber,
-        anchors: [{ anchorId: '', status: 'ok', coordinateSpace: 'pdf_text', rects }],
-      };
-    }),
-    extractionMeta: { builtAt: '', builderVersion: '', adapter: '', sourceContracts: [] },
-  };
-}
+const documentOf = (...lines: (string | TextLine)[]) => documentOfLines(lines);
 
 const blockOf = (kind: StructureBlockKind, ...unitIds: string[]): StructureLayoutBlock => ({
   blockId: `block-${unitIds[0]}`,
@@ -81,7 +53,7 @@ test('a text that is missing costs its share', () => {
 test.each([
   [
     'columns are written line by line',
-    documentOf(['甲', { x: 0, y: 0 }], ['丙', { x: 0, y: 40 }], ['乙', { x: 90, y: 0 }]),
+    documentOf({ text: '甲', x: 0, y: 0 }, { text: '丙', x: 0, y: 40 }, { text: '乙', x: 90, y: 0 }),
     '甲 乙\n\n丙',
   ],
   [
@@ -94,7 +66,7 @@ test.each([
 });
 
 test('a text counts once, on its own page, and not inside another', () => {
-  const repeated = documentOf('共计100元', '共计100元', ['100元', { pageNumber: 2 }]);
+  const repeated = documentOf('共计100元', '共计100元', { text: '100元', page: 2 });
   expect(scoreMarkdownStructure(candidateOf(['共计100元', '共计']), repeated, []).missingUnitIndexes).toEqual(
     [1, 2],
   );
@@ -110,24 +82,27 @@ test('each block is held to its own units', () => {
     start,
     end,
   });
-  const inOrder = candidateOf(markdown, { blocks: [block(0, 4, 'u0', 'u1'), block(6, 8, 'u2')] });
+  const inOrder = candidateOf(markdown, { blocks: [block(0, 4, 'unit-0', 'unit-1'), block(6, 8, 'unit-2')] });
   expect(scoreMarkdownStructure(inOrder, document, [])).toMatchObject({
     missingUnitIndexes: [2],
     missingBlockUnitIndexes: [2],
   });
-  const overlapping = candidateOf(markdown, { blocks: [block(0, 7, 'u0'), block(6, 8, 'u2')] });
+  const overlapping = candidateOf(markdown, { blocks: [block(0, 7, 'unit-0'), block(6, 8, 'unit-2')] });
   expect(scoreMarkdownStructure(overlapping, document, [])).not.toHaveProperty('missingBlockUnitIndexes');
 });
 
 test('a list number may become a sign of the list, a page number may go', () => {
   const document = documentOf(
     '1、甲方付款',
-    ['正文正文正文正文正文正文', { x: 50, y: 300 }],
-    ['- 1 -', { x: 290, y: 770 }],
+    { text: '正文正文正文正文正文正文', x: 50, y: 300 },
+    { text: '- 1 -', x: 290, y: 770 },
   );
-  const rewritten = { listMarkerReserializedUnitIds: ['u0', 'u1'], omittedPageNumberUnitIds: ['u1', 'u2'] };
+  const rewritten = {
+    listMarkerReserializedUnitIds: ['unit-0', 'unit-1'],
+    omittedPageNumberUnitIds: ['unit-1', 'unit-2'],
+  };
   const markdown = '1. 甲方付款\n\n正文正文正文正文正文正文';
-  const layout = [blockOf('list', 'u0')];
+  const layout = [blockOf('list', 'unit-0')];
   expect(scoreMarkdownStructure(candidateOf(markdown, rewritten), document, layout)).toMatchObject({
     unitCoverage: 1,
     listCoverage: 1,
@@ -140,10 +115,10 @@ test('a list number may become a sign of the list, a page number may go', () => 
 test('headings, tables and lists count as far as the document has them', () => {
   const document = documentOf('A&B合同', '第一条 总则', '第二条 *附则*', '甲', '乙');
   const layout = [
-    blockOf('heading', 'u1'),
-    blockOf('heading', 'u2'),
-    blockOf('table', 'u3', 'u4'),
-    blockOf('list', 'u3'),
+    blockOf('heading', 'unit-1'),
+    blockOf('heading', 'unit-2'),
+    blockOf('table', 'unit-3', 'unit-4'),
+    blockOf('list', 'unit-3'),
   ];
   const text = '**A&amp;B合同**\n\n## 第一条 总则\n\n## 第二条 \\*附则\\*\n\n';
   expect(

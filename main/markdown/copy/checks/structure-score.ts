@@ -5,6 +5,7 @@ import { plainTextOf } from '#main/markdown/syntax-tree.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { isFiniteNumber } from '#shared/unknown-values.ts';
 import { buildCanonicalStructureLayout } from '../layout/structure-layout.ts';
+import { startsList } from '../layout/text-tests.ts';
 import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
 import type { ReplacedSpans } from '../records/sanitization.ts';
 import type { StructureLayoutBlock } from '../records/structure-layout.ts';
@@ -105,7 +106,10 @@ function actualStructure(candidate: MarkdownRenderCandidate): Structure {
   return {
     headings: nodes.filter(({ type }) => type === 'heading').map(plainTextOf),
     tableCount: sidecar.tables.length,
-    listCount: nodes.filter(({ type }) => type === 'listItem').length,
+    // "（1）甲方" needs no sign of a list to be read as an item.
+    listCount:
+      nodes.filter(({ type }) => type === 'listItem').length +
+      tree.children.filter((node) => node.type === 'paragraph' && startsList(plainTextOf(node))).length,
   };
 }
 

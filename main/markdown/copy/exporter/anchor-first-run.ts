@@ -56,7 +56,7 @@ export interface AnchorFirstRun {
 }
 
 /** Texts that came back in a rejected candidate: masked wherever they stand, and at last by a mask of their own. */
-export interface ForcedOriginals {
+interface ForcedOriginals {
   scrub: Set<string>;
   block: Set<string>;
 }

@@ -23,14 +23,14 @@ import { buildReviewedPdfTextDocument } from './reviewed-pdf-text.ts';
 import type { Evaluation } from './trials.ts';
 
 /** What is masked, for which request, and how. */
-export interface FlatBasis {
+interface FlatBasis {
   request: MarkdownExportRequest;
   masked: MaskedDocument;
   /** The masks are as cautious as they can be without naming texts. */
   isEscalated: boolean;
 }
 
-export interface FlatOutcome {
+interface FlatOutcome {
   /** None when a renderer with more form got through after all, and when nothing did. */
   passed?: AnchoredCandidate;
   sanitization: CanonicalSanitization;

@@ -3,6 +3,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { evaluateMarkdownSafety } from '../checks/safety-gate.ts';
 import { scoreMarkdownStructure } from '../checks/structure-score.ts';
 import type { MarkdownExportRequest, MarkdownSafetyGateStats } from '../records/export-request.ts';
@@ -28,8 +29,11 @@ interface AppliedCandidate extends PassedCandidate {
   markdown: string;
 }
 
+/** A picture with the lines that were read from it. */
+type PictureRequest = MarkdownExportRequest & { canonicalDocument: CanonicalDocumentSidecar };
+
 export async function exportWithLegacyRouter(
-  request: MarkdownExportRequest,
+  request: PictureRequest,
   renderers: readonly MarkdownRenderer[],
   stats: MarkdownSafetyGateStats,
 ): Promise<RouteResult> {
@@ -53,7 +57,7 @@ export async function exportWithLegacyRouter(
 }
 
 function evaluateAppliedCandidate(
-  request: MarkdownExportRequest,
+  request: PictureRequest,
   operations: ReviewedOperation[],
   candidate: MarkdownRenderCandidate,
 ): Omit<AppliedCandidate, 'order'> {
@@ -62,28 +66,19 @@ function evaluateAppliedCandidate(
   const appliedResults = Array.from({ length: RUNS }, () =>
     applyReviewedState(markdown, operations, originalText, pageSpans, approvedConflicts),
   );
-  const document = canonicalDocument ?? emptyDocument;
-  const structure = scoreMarkdownStructure(candidate, document, readLayout(canonicalDocument));
+  const structure = scoreMarkdownStructure(candidate, canonicalDocument, readLayout(canonicalDocument));
   const safety = evaluateMarkdownSafety({
     candidate,
     appliedResults,
     expectedNonBlankPages: expectedNonBlankPagesFor(request, canonicalDocument),
     sourceText: originalText,
     contentCoverage: structure.unitCoverage,
-    minimumContentCoverage: document.units.length > 0 ? 1 : undefined,
+    minimumContentCoverage: canonicalDocument.units.length > 0 ? 1 : undefined,
     requirePageSpans: true,
     exemptedOriginals,
   });
   return { candidate, structure, safety, markdown: appliedResults[0].markdown };
 }
-
-const emptyDocument = {
-  schemaVersion: '',
-  fileType: 'image',
-  text: '',
-  units: [],
-  extractionMeta: { builtAt: '', builderVersion: '', adapter: '', sourceContracts: [] },
-};
 
 function resultOf(request: MarkdownExportRequest, trials: Trials<AppliedCandidate>): RouteResult {
   const { failures: candidateFailures } = trials;

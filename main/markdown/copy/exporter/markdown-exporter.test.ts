@@ -2,6 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { MarkdownSourceWriter } from '#main/markdown/markdown-source-writer.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { documentOfLines } from '#tests/helpers/canonical-lines.ts';
 import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import type { MarkdownRenderer } from '../records/render-candidate.ts';
@@ -13,18 +14,8 @@ afterEach(() => {
 });
 
 /** A page for each text. */
-function documentOf(...texts: string[]): CanonicalDocumentSidecar {
-  const text = texts.join('\n');
-  let end = -1;
-  const units = texts.map((unitText, order) => {
-    const globalStart = end + 1;
-    end = globalStart + unitText.length;
-    const place = { globalStart, globalEnd: end, pageNumber: order + 1, anchors: [] };
-    return { unitId: `u${order}`, order, text: unitText, kind: 'paragraph', sourceRegion: 'body', ...place };
-  });
-  const extractionMeta = { builtAt: '', builderVersion: '', adapter: '', sourceContracts: ['test'] };
-  return { schemaVersion: '1', fileType: 'pdf', text, units, extractionMeta };
-}
+const documentOf = (...texts: string[]) =>
+  documentOfLines(texts.map((text, index) => ({ text, page: index + 1 })));
 
 function matchOf(text: string, original: string, more: Partial<PIIMatch> = {}): PIIMatch {
   const start = text.indexOf(original);
@@ -92,6 +83,26 @@ it('gives a Word file to other converters only without its reviewed texts', asyn
   expect(converted.markdown?.trim()).toBe('甲方某人与乙方签订本合同。\n\n本合同一式两份。');
   await run({ matches: [] });
   expect(seen).toEqual([masked, source]);
+});
+
+it('takes a Word file as it was converted, with the masks that it has there', async () => {
+  const document = documentOf('第一条 总则', '甲方张三', '签字');
+  const convert = (markdown: string) => {
+    const converter: MarkdownRenderer = {
+      kind: 'markitdown',
+      canRender: () => true,
+      render: ({ sourceKind }) => ({
+        ...{ renderer: 'markitdown', sourceKind, markdown, durationMs: 1 },
+        ...{ pageNumbers: [1], nonBlankPageNumbers: [1], pageSpans: [], warnings: [] },
+      }),
+    };
+    return new MarkdownExporter({ additionalRenderers: [converter] }).export(
+      requestOf(document, { sourceKind: 'docx', sanitizedSourceBuffer: makeDocx({ body: [] }) }),
+    );
+  };
+  const converted = await convert('第一条 总则\n\n| 甲方\\*\\* | 签字 |\n| --- | --- |');
+  expect(converted).toMatchObject({ success: true, renderer: 'markitdown' });
+  expect(await convert('第一条 总则\n\n甲方\\*\\*')).toMatchObject({ renderer: 'canonical-v2' });
 });
 
 it('names the places that it could not find, and keeps what it has as a draft', async () => {

@@ -23,7 +23,7 @@ import { exportWithLegacyRouter } from './legacy-route.ts';
 import { readLayout } from './masked-document.ts';
 import type { RouteResult } from './trials.ts';
 
-export interface MarkdownExporterOptions {
+interface MarkdownExporterOptions {
   /** Tried before our own, on Word files. */
   additionalRenderers?: readonly MarkdownRenderer[];
 }
@@ -63,12 +63,14 @@ export class MarkdownExporter {
 
   #takeRoute(request: MarkdownExportRequest, stats: MarkdownSafetyGateStats): Promise<RouteResult> {
     const { legacy, canonicalV2, safeFlat, additionalRenderers: additional } = this;
+    const { canonicalDocument, preserveSourcePages } = request;
     const isLegacyWanted = process.env.MORVEK_MARKDOWN_LEGACY_ROUTER?.trim() === '1';
-    if (!isLegacyWanted || request.preserveSourcePages) {
+    if (!isLegacyWanted || preserveSourcePages || !canonicalDocument) {
       return exportAnchorFirst(request, { canonicalV2, safeFlat, additional }, stats);
     }
     stats.mode = 'legacy';
-    return exportWithLegacyRouter(request, [...additional, canonicalV2, legacy], stats);
+    const picture = { ...request, canonicalDocument };
+    return exportWithLegacyRouter(picture, [...additional, canonicalV2, legacy], stats);
   }
 }
 

@@ -83,12 +83,10 @@ export function recordGateEvaluation(
 /** A Word file's pages are known to nobody but the word processor. */
 export function expectedNonBlankPagesFor(
   { sourceKind }: MarkdownExportRequest,
-  document: CanonicalDocumentSidecar | undefined,
+  document: CanonicalDocumentSidecar,
 ): number[] {
   if (sourceKind === 'docx') return [];
-  const pages = (document?.units ?? []).flatMap((unit) =>
-    unit.text.trim() ? canonicalUnitPageNumber(unit) : [],
-  );
+  const pages = document.units.flatMap((unit) => (unit.text.trim() ? canonicalUnitPageNumber(unit) : []));
   return [...new Set(pages)].sort((a, b) => a - b);
 }
 

@@ -1,9 +1,6 @@
 // The forms in which the text of a block is read and written.
-import { escapeBlockText, escapeInlineText } from '#main/markdown/markdown-escapes.ts';
+import { escapeInlineText } from '#main/markdown/markdown-escapes.ts';
 import { labelOf } from './text-tests.ts';
-
-// The converter of Word files takes it from here.
-export { escapeBlockText };
 
 const BAR = /[|｜]/;
 const MOST_BAR_PARTS = 10;

@@ -2,7 +2,7 @@
 
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import type { LayoutSource } from '#main/canonical/tables/layout/layout-tokens.ts';
-import { isValidRect } from '#shared/geometry/box-math.ts';
+import { isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { AssembledMember, VectorTableCell } from '#shared/pdf/source-page.ts';
@@ -30,6 +30,8 @@ export interface LayoutItem extends Rect {
 const LINE_DISTANCE = 20;
 const LINE_HEIGHT = 16;
 const CHARACTER_WIDTH = 8;
+/** So many heights apart, the pieces of a text still make one word. */
+const TOUCHING = 0.25;
 
 export const isNote = ({ sourceRegion }: LayoutItem): boolean =>
   sourceRegion === 'footnote' || sourceRegion === 'endnote';
@@ -38,11 +40,23 @@ export function layoutItemsFromUnits({
   units,
   fileType,
 }: Pick<CanonicalDocumentSidecar, 'units' | 'fileType'>): LayoutItem[] {
-  return units
+  const placed = units
     .map((unit) => itemOf(unit, fileType === 'image'))
-    .filter(({ text }) => text !== '')
     .sort((a, b) => a.pageNumber - b.pageNumber || a.y - b.y || a.x - b.x || a.order - b.order);
+  const items: LayoutItem[] = [];
+  for (const item of placed) {
+    const last = items.at(-1);
+    if (item.text !== '') items.push(item);
+    // A mask stands in the first piece of its text. The room of the others is no gap.
+    else if (item.unit.text === '' && last && touches(last, item)) last.width = rightOf(item) - last.x;
+  }
+  return items;
 }
+
+const touches = (left: LayoutItem, right: LayoutItem) =>
+  left.pageNumber === right.pageNumber &&
+  left.y === right.y &&
+  Math.abs(right.x - rightOf(left)) <= TOUCHING * right.height;
 
 function itemOf(unit: CanonicalSidecarUnit, isPicture: boolean): LayoutItem {
   const { pdf, ocr } = unit.structure ?? {};

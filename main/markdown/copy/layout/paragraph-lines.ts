@@ -14,22 +14,22 @@ export interface ParagraphLines {
 
 const LONG_LINE = 28;
 const FRAGMENT_LENGTH = 8;
-/** Paragraphs begin two characters further in; in heights of the text. */
-const INDENT = { least: 1.2, most: 3.6 };
+/** Paragraphs begin two characters further in; in heights of the text, which are those of its line in a scan. */
+const INDENT = { least: 0.9, most: 3.6 };
 
 type Obstacle = (previous: LayoutRow, row: LayoutRow, metrics: PageMetrics) => boolean;
 
-/** Each keeps two lines apart, whatever the second one says. */
+/** Each keeps two lines apart, whatever they say. */
 const GAPS: readonly Obstacle[] = [
   // Texts without a place come from Word files, which know their paragraphs.
   (previous, row) => [...previous.items, ...row.items].some(({ hasRect }) => !hasRect),
   (previous, row) => isLeaderLine(previous.text) || isLeaderLine(row.text),
-  (previous) => isClosed(previous.text),
   isFarBelow,
 ];
 
 const OBSTACLES: readonly Obstacle[] = [
   ...GAPS,
+  (previous) => isClosed(previous.text),
   (_, row) => startsNewBlock(row.text),
   isIndentedOtherwise,
   beginsParagraph,
@@ -60,9 +60,14 @@ export function returnsToMargin(
     Math.abs(row.x - bodyLeft) <= 2.3 * typicalTextHeight &&
     fillsLine(last, metrics) &&
     last.bold === row.bold &&
+    (!isClosed(last.text) || goesOnAfterSentence(last, row, metrics)) &&
     !GAPS.some((keepsApart) => keepsApart(last, row, metrics))
   );
 }
+
+/** Now and then a sentence ends where its line does. */
+const goesOnAfterSentence = (last: LayoutRow, row: LayoutRow, metrics: PageMetrics): boolean =>
+  !endsWithColon(last.text) && !startsNewBlock(row.text) && fillsLine(row, metrics);
 
 function isFarBelow(
   previous: LayoutRow,

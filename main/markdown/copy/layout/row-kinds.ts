@@ -10,13 +10,12 @@ import {
   canBeHeading,
   isLabel,
   isSectionHeading,
+  pageNumberOf,
   sectionLevel,
   startsList,
   startsWithNumbering,
 } from './text-tests.ts';
 
-/** "3", "- 3 -", "—12—" */
-const PAGE_NUMBER = /^[-—–]?\s*\d{1,4}\s*[-—–]?$/;
 /** "（一）" */
 const BRACKETED_CHAPTER = /^[（(][一二三四五六七八九十百]+[)）]/;
 /** "1.2 定义", "3、定义", "4 定义", but not "2024年度" */
@@ -55,8 +54,8 @@ export function kindOfRow(place: PlacedRow, metrics: PageMetrics): RowKind {
 
 export function isPageNumberRow(row: LayoutRow, { width, height }: PageMetrics): boolean {
   return (
-    PAGE_NUMBER.test(row.text) &&
-    row.width <= 8 * row.height &&
+    pageNumberOf(row.text) !== undefined &&
+    row.width <= 12 * row.height &&
     !row.items.some((item) => item.vectorTableCell || isNote(item)) &&
     isCentred(row, width, 0.16) &&
     (row.y <= 0.08 * height || bottomOf(row) >= 0.88 * height)

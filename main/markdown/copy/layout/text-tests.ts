@@ -26,6 +26,9 @@ const BULLET = /^(?:[•·]\s*|-(?:\s+|(?=\p{Script=Han})))/u;
 const BRACKETED_NUMBER = /^[（(](?:[一二三四五六七八九十]+|\d{1,3})[)）]/;
 /** "第一章 总则………3", "附件 .. 12" */
 const LEADERS = /[.·…‧﹒]{3}|[.·…‧﹒]{2}[ \t\u3000]*\d{1,4}$/;
+/** "- 3 -", "3/9", "第 3 页 共 9 页". A Word file may leave the numbers to whoever shows it: "第 页". */
+const PAGE_NUMBER =
+  /^(?:[-—–]?\s*(\d{1,4})\s*[-—–]?|(\d{1,4})\s*[/／]\s*\d{1,4}|(?:共\s*\d*\s*页[，,\s]*)?第\s*(\d*)\s*页(?:[，,/／\s]*共\s*\d*\s*页)?)$/;
 const ASCII_WORD = /[A-Za-z0-9]/;
 /** "第五百七十九条规定，判决如下：", "二、驳回其他诉讼请求。" */
 const SENTENCE = /，|[。；;]$/;
@@ -111,6 +114,12 @@ export const startsList = (text: string): boolean =>
 
 /** A line of a table of contents. */
 export const isLeaderLine = (text: string): boolean => LEADERS.test(text.trimEnd());
+
+/** Nothing for a text that says more than the number of its page, 0 where the number is left out. */
+export function pageNumberOf(text: string): number | undefined {
+  const found = PAGE_NUMBER.exec(text.trim());
+  return found ? Number(found.slice(1).find(Boolean) ?? 0) : undefined;
+}
 
 export const startsNewBlock = (text: string): boolean =>
   isSectionHeading(text) || startsWithNumbering(text) || startsList(text) || isLabel(text);

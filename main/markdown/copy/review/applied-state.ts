@@ -1,8 +1,8 @@
 // Puts the masks into a Markdown text that was made of the text as it was reviewed. A text whose place isn't certain
 // stays and is reported.
 import type { ApprovedConflict } from '#bridge/contract/export.ts';
+import { backslashEscapeMarkdown } from '#main/markdown/markdown-escapes.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { backslashEscapeMarkdown } from '../../markdown-escapes.ts';
 import type { MarkdownPageSpan } from '../records/render-candidate.ts';
 import { markdownCompactText } from '../text-forms.ts';
 import { candidateChooser } from './candidate-places.ts';

@@ -3,6 +3,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { makeDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
+import { renderCanonicalMarkdown } from '../renderers/canonical/canonical-markdown.ts';
 import { projectDocxSourcePages } from './docx-pages.ts';
 import { buildOfficeStructureLayout } from './office-layout.ts';
 
@@ -95,6 +96,48 @@ test('paragraphs and cells go to the pages that show them', () => {
     splitTableRow: false,
     table: { rowCount: 2, colCount: 2 },
   });
+});
+
+const LEVELS = [
+  ['chineseCounting', '第%1条'],
+  ['decimal', '%2.'],
+  ['bullet', ''],
+];
+const numbering =
+  '<w:numbering xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:abstractNum w:abstractNumId="0">' +
+  LEVELS.map(
+    ([format, pattern], level) =>
+      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="${format}"/><w:lvlText w:val="${pattern}"/></w:lvl>`,
+  ).join('') +
+  '</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>';
+const counted = (level: number, text = '') =>
+  `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr>${run(text)}</w:p>`;
+
+test('clauses, list items and rows have the numbers that the word processor counts', () => {
+  const body = [
+    ...[counted(0, '付款'), counted(1, '签约后付三成'), counted(1, '交货后付七成'), counted(2, '现金')],
+    ...[counted(0, '甲方违约的，应当赔偿。'), counted(1, '其他'), '第九条 通知'],
+    table(['序号', '名称'], [[counted(1)], '机床']),
+  ];
+  const text =
+    '付款\n签约后付三成\n交货后付七成\n现金\n甲方违约的，应当赔偿。\n其他\n第九条 通知\n序号\n名称\n机床';
+  const { canonicalDocument } = projectDocxSourcePages({
+    ...requestOf([['1', text]]),
+    sourceBuffer: makeDocx({ body, parts: { 'word/numbering.xml': numbering } }),
+    originalText: text,
+  });
+  const document = canonicalDocument as CanonicalDocumentSidecar;
+  const layout = buildOfficeStructureLayout(document);
+  expect(renderCanonicalMarkdown(document, [], { layout }).markdown.split('\n\n').slice(0, -1)).toEqual([
+    '## 第一条 付款',
+    '1. 签约后付三成',
+    '2. 交货后付七成',
+    '- 现金',
+    '第二条 甲方违约的，应当赔偿。',
+    '1. 其他',
+    '## 第九条 通知',
+    '| 序号 | 名称 |\n| --- | --- |\n| 2. | 机床 |',
+  ]);
 });
 
 const merged = goods.replace('<w:tcPr>', '<w:tcPr><w:vMerge w:val="restart"/>');

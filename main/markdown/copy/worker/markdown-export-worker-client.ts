@@ -1,18 +1,22 @@
 // Markdown exports run one after the other, each in a thread and a temporary folder of its own: nothing of a document
 // outlives its export, however that ends.
 
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
+import { removeFolder, removeFolderAtQuit } from '#main/base/leftovers.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
 import { getAppRoot, getSafeTempDir } from '#main/base/paths.ts';
-import { endProcessTree } from '#main/base/process-tree.ts';
+import { endProcessTree, endTreeAtExit } from '#main/base/process-tree.ts';
 import { taskPowerState } from '#main/base/task-power-state.ts';
 import { WorkerClient } from '#main/base/worker-client.ts';
 import { createAbortError, isAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { CodedError, codeOf } from '#shared/errors.ts';
 import type { MarkdownExportRequest, MarkdownExportResult } from '../records/export-request.ts';
 import type { MarkdownExportCalls, MarkdownWorkerMessage } from './markdown-export-worker.ts';
+
+/** Followed by the id of the process that owns the folder. */
+export const MARKDOWN_FOLDER_PREFIX = 'morvek-markdown-worker-';
 
 const POWER_MS = 500;
 /** A thread that is deep in its work may not hear of the cancellation in time. */
@@ -43,13 +47,12 @@ export class MarkdownExportWorkerClient {
   }
 
   async #exportInFolder(request: MarkdownExportRequest): Promise<MarkdownExportResult> {
-    const folder = await mkdtemp(join(getSafeTempDir(), 'morvek-markdown-worker-'));
+    const folder = await mkdtemp(join(getSafeTempDir(), `${MARKDOWN_FOLDER_PREFIX}${process.pid}-`));
+    removeFolderAtQuit(folder);
     try {
       return await this.#exportInThread(request, folder);
     } finally {
-      await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }).catch(
-        () => undefined,
-      );
+      await removeFolder(folder);
     }
   }
 
@@ -57,15 +60,19 @@ export class MarkdownExportWorkerClient {
     { signal, onStage, ...input }: MarkdownExportRequest,
     folder: string,
   ): Promise<MarkdownExportResult> {
-    const converters = new Set<number>();
+    // A thread that was ended can't end what it started, and neither can one that goes with the application.
+    const converters = new Map<number, () => void>();
     const thread = new WorkerClient<MarkdownExportCalls>(
       this.#entryPath ?? entryFile('main/workers/markdown-export'),
       { cancelGraceMs: CANCEL_GRACE_MS, thread: { env: environmentIn(folder) } },
     );
     const onProgress = (message: MarkdownWorkerMessage) => {
       if (message.type === 'stage') onStage?.(message.stage);
-      else if (message.active) converters.add(message.pid);
-      else converters.delete(message.pid);
+      else if (message.active) converters.set(message.pid, endTreeAtExit(message.pid));
+      else {
+        converters.get(message.pid)?.();
+        converters.delete(message.pid);
+      }
     };
     const power = setInterval(() => {
       // A thread that is gone fails the export itself.
@@ -77,8 +84,10 @@ export class MarkdownExportWorkerClient {
       throw failureOf(error);
     } finally {
       clearInterval(power);
-      // A thread that was ended can't end what it started.
-      for (const pid of converters) endProcessTree(pid);
+      for (const [pid, forget] of converters) {
+        endProcessTree(pid);
+        forget();
+      }
       await thread.dispose();
     }
   }

@@ -46,6 +46,8 @@ function withMarkdownExportMode(draft: ReviewDraftInput): ReviewDraftInput {
 
 export function useDrafts(props: DocumentReviewProps, { findings, masking, pane, selection }: Needs) {
   const { pseudonyms } = masking;
+  /** As last handed out. When only tokens have changed it comes back, and must not disturb what the user is doing. */
+  let told: { draft: DocumentReviewDraft; list: readonly ReviewEntity[] } | undefined;
   const storedTableName = ref('');
   const pseudonymTableName = computed(
     () => storedTableName.value || `${props.fileName.replace(MARKDOWN_ENDING, '')}_假名表`,
@@ -69,6 +71,12 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
   }
 
   function getReviewDraft(): DocumentReviewDraft {
+    const draft = currentDraft();
+    told = { draft, list: findings.entities.value };
+    return draft;
+  }
+
+  function currentDraft(): DocumentReviewDraft {
     masking.settle();
     const viewport = pane.viewport();
     const draft = {
@@ -109,16 +117,18 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
   }
 
   function applyReviewDraft(draft: ReviewDraftInput): void {
-    findings.entities.value = entitiesFrom(draft.entities ?? [], findings.document.value);
-    selection.clearSelection();
-    selection.setCurrentSelection(findings.liveEntity(draft.selectedEntityId)?.id ?? null);
+    if (draft.entities !== told?.draft.entities || findings.entities.value !== told?.list) {
+      findings.entities.value = entitiesFrom(draft.entities ?? [], findings.document.value);
+      selection.clearSelection();
+      selection.setCurrentSelection(findings.liveEntity(draft.selectedEntityId)?.id ?? null);
+    }
     applySettings(findings.isMarkdown.value ? withMarkdownExportMode(draft) : draft);
     if (findings.isMarkdown.value) {
       pane.searchQuery.value = draft.viewport?.searchText ?? '';
       pane.isSearchOpen.value = pane.searchQuery.value !== '';
       storedTableName.value = draft.pseudonymTableName ?? '';
     }
-    if (draft.viewport) pane.restoreViewport(draft.viewport);
+    if (draft.viewport && draft.viewport !== told?.draft.viewport) pane.restoreViewport(draft.viewport);
     pseudonyms.loadPseudonymEntries(draft.pseudonymEntries ?? []);
     masking.refreshEntries({ restoreSaved: true });
   }

@@ -83,6 +83,11 @@ export function useSheetPreview(
     else marking.deleteMarks(state.entities.value.filter((mark) => keys.includes(pseudonymKeyOf(mark))));
   }
 
+  function resetAll(): void {
+    state.edit(withAutomaticTokens(draft.value));
+    if (props.unifiedMode) emit('unified-reset-all', entries.value);
+  }
+
   watch(
     [state.entities, state.isPreview],
     ([entities, isPreview]) => {
@@ -96,6 +101,6 @@ export function useSheetPreview(
     isCurrent: () => seen === state.entities.value,
     setTypeAction: (type: string, action: PseudonymTypeAction) =>
       state.edit(withTypeAction(draft.value, type, action)),
-    resetAll: () => state.edit(withAutomaticTokens(draft.value)),
+    resetAll,
   };
 }

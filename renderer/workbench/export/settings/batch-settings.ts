@@ -1,7 +1,9 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { type BatchItem, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
+import { baseNameOf } from '#renderer/workbench/documents/document-names.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
@@ -39,6 +41,8 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
   const selectiveNotReadyOpen = ref(false);
   const selection = shallowRef<readonly BatchItem[]>([]);
   const folderOrganization = ref<FolderOrganization>('tree');
+  /** Of the one table that all documents share in unified mode. */
+  const unifiedPseudonymTableName = ref('');
   let signatures = new Map<BatchItem, string>();
 
   const rows = computed(() => selection.value.map(batchExportRowOf));
@@ -58,6 +62,8 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     }
     materializeBatchPseudonyms(ready);
     selection.value = ready;
+    if (useProjectModeStore().isUnifiedMode && !unifiedPseudonymTableName.value.trim())
+      unifiedPseudonymTableName.value = `${baseNameOf(ready[0].file.name) || '文档'}等${ready.length}份文档批量脱敏_统一假名表`;
     takeSignatures();
     open.value = true;
   }
@@ -151,13 +157,17 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
     signatures.clear();
   }
 
-  useSession().onReset(close);
+  useSession().onReset(() => {
+    close();
+    unifiedPseudonymTableName.value = '';
+  });
 
   return {
     open,
     selectiveNotReadyOpen,
     selection,
     folderOrganization,
+    unifiedPseudonymTableName,
     rows,
     summary,
     openBatchExportDialog,

@@ -1,5 +1,6 @@
 // Changes that the export dialogs make to a document. They go into its draft, so the preview shows them too.
 
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
@@ -22,6 +23,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { useMappingSync } from '#renderer/workbench/unified/mapping-sync.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import { exportModeFromDraft, modeSettingsOf } from '../export-modes.ts';
@@ -63,8 +65,15 @@ function lacksEntries({ entities, pseudonymEntries, pseudonymStyle }: FindingsDr
   });
 }
 
-/** Gives their pseudonyms to findings that no view has shown yet. Whatever has a token keeps it. */
+/**
+ * Gives their pseudonyms to findings that no view has shown yet. Whatever has a token keeps it. In unified mode the
+ * project does so for all documents.
+ */
 export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
+  if (useProjectModeStore().isUnifiedMode) {
+    useMappingSync().requestUnifiedMappingSync();
+    return;
+  }
   const activeReview = useActiveReview();
   const profile = resolveItemProfile();
   const pseudonymous = items.filter(({ reviewDraft }) => reviewDraft?.enablePseudonymization);

@@ -28,6 +28,13 @@ export interface ConfirmedDocument extends Pick<Version, 'suffix' | 'copy'> {
   plan: ExportPlan | TablePlan;
 }
 
+/** One table for the pseudonyms of all documents, saved already. */
+export interface ProjectTable {
+  tableName: string;
+  /** The tokens of each document that are in the table for good. */
+  savedTokens: ReadonlyMap<BatchItem, string[]>;
+}
+
 export interface WriteRun extends Outcomes {
   stoppedBy: 'cancel' | 'unconfirmed' | null;
   /** From the one on that was in hand when the run was stopped. */
@@ -38,13 +45,14 @@ export async function writeDocuments(
   confirmed: readonly ConfirmedDocument[],
   target: OutputTarget,
   route: 'single' | 'batch',
+  projectTable: ProjectTable | null = null,
 ): Promise<WriteRun> {
   const progress = useExportProgress();
   const { applyOnce } = useUnconfirmedWrite();
   const outcomes: Outcomes = { items: [], failedItems: [] };
   const documents = [...new Set(confirmed.map(({ item }) => item))];
   /** Whose originals are in a pseudonym table already. */
-  const savedTokens = new Map<BatchItem, string[]>();
+  const savedTokens = new Map(projectTable?.savedTokens);
   const stop = (stoppedBy: WriteRun['stoppedBy'], at: number) => ({
     ...outcomes,
     stoppedBy,
@@ -64,7 +72,11 @@ export async function writeDocuments(
     try {
       if ('tableRequest' in plan) {
         assertUnchanged(item, plan);
-        const { items, failedItems, canceled } = await writeTable(item, plan, target);
+        const tableRequest = {
+          ...plan.tableRequest,
+          ...(projectTable && { tableName: projectTable.tableName }),
+        };
+        const { items, failedItems, canceled } = await writeTable(item, { ...plan, tableRequest }, target);
         outcomes.items.push(...items);
         outcomes.failedItems.push(...failedItems);
         if (canceled) return stop('cancel', index);
@@ -75,7 +87,12 @@ export async function writeDocuments(
       // Saving the review gives its documents new references.
       const { sourceRef } = item.file;
       if (!sourceRef) throw codedError('SOURCE_INPUT_REQUIRED', `缺少 sourceRef: ${item.file.name}`);
-      const request: DesensitizationApplyRequest = { ...plan.request, ...place, sourceRef };
+      const request: DesensitizationApplyRequest = {
+        ...plan.request,
+        ...place,
+        sourceRef,
+        ...(projectTable && { pseudonymTableName: projectTable.tableName, pseudonymTableScope: 'project' }),
+      };
       if (copy === 'markdown') request.reviewSnapshot = await reviewSnapshotOf(request);
       if (progress.cancelRequested) return stop('cancel', index);
       assertUnchanged(item, plan);

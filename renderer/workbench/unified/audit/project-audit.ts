@@ -1,5 +1,11 @@
 // Where one text stands in all documents, and which of its places no finding covers.
-import type { AuditedPlace, PlaceCoverage } from '../../kinds/audit/document-audit.ts';
+import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import type { AuditedPlace, PlaceCoverage } from '#renderer/workbench/kinds/audit/document-audit.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { isReviewed, wantedTextOf } from './document-edits.ts';
 
 export type AuditCoverage = PlaceCoverage;
 
@@ -54,9 +60,47 @@ export function projectAuditRows({ fileSummaries }: ProjectAuditResult): Project
 
 /** Rejects with an abort error when the signal ends it. */
 export async function auditEntityAcrossProject(
-  _text: string,
-  _type: string,
-  _signal?: AbortSignal,
+  text: string,
+  type: string,
+  signal?: AbortSignal,
 ): Promise<ProjectAuditResult> {
-  throw new Error('in progress');
+  const wanted = wantedTextOf({ text, type });
+  const matches: ProjectAuditMatch[] = [];
+  const skippedFiles: SkippedDocument[] = [];
+  const fileSummaries: DocumentAuditSummary[] = [];
+  useActiveReview().syncActiveReviewIntoItem();
+  for (const item of useDocuments().batchItems) {
+    await yieldToPage();
+    throwIfAborted(signal);
+    const file = { fileId: item.id, fileName: item.file.name };
+    if (!isReviewed(item)) {
+      skippedFiles.push({ ...file, reason: '文件尚未识别完成' });
+      continue;
+    }
+    const { places, gaps } = await kindOf(item).audit.find(item, item.reviewDraft, wanted, signal);
+    skippedFiles.push(...gaps.map((reason) => ({ ...file, reason })));
+    if (places.length === 0) continue;
+    const count = (kind?: 'same' | 'other') =>
+      places.filter(({ covering }) => covering?.kind === kind).length;
+    fileSummaries.push({
+      ...file,
+      total: places.length,
+      same: count('same'),
+      other: count('other'),
+      missed: count(),
+    });
+    matches.push(...places.map((place) => ({ ...place, ...file })));
+  }
+  const otherTypeMatches = matches.filter(({ covering }) => covering?.kind === 'other');
+  const uncoveredMatches = matches.filter(({ covering }) => !covering);
+  return {
+    ...wanted,
+    totalCount: matches.length,
+    sameTypeCount: matches.length - otherTypeMatches.length - uncoveredMatches.length,
+    otherTypeMatches,
+    uncoveredMatches,
+    skippedFiles,
+    fileSummaries,
+    matches,
+  };
 }

@@ -2,7 +2,6 @@
 
 import {
   barPartsOf,
-  escapeBlockText,
   fieldMarkdown,
   gfmTable,
   tableCellText,
@@ -18,7 +17,7 @@ import type {
   StructureBlockKind,
   StructureLayoutBlock,
 } from '#main/markdown/copy/records/structure-layout.ts';
-import { codeBlock } from '#main/markdown/markdown-escapes.ts';
+import { codeBlock, escapeBlockText, escapeInlineText } from '#main/markdown/markdown-escapes.ts';
 
 export type BlockWithText = StructureLayoutBlock & { text: string };
 

@@ -59,10 +59,11 @@ test('lines stay apart where one ends a sentence, a paragraph begins or signatur
     text,
     x: 528 - widthOfText(text),
   }));
-  const parts = markdownOf([full('甲方'), indented('丙方'), sentence, '以上', ...signatures]).split('\n\n');
+  const lines = [full('甲方'), indented('丙方'), sentence, sentence, '以上', ...signatures];
+  const parts = markdownOf(lines).split('\n\n');
   expect(parts).toEqual([
     full('甲方'),
-    full('丙方', INDENTED) + sentence,
+    full('丙方', INDENTED) + sentence + sentence,
     '以上',
     ...signatures.map(({ text }) => text),
   ]);
@@ -86,6 +87,10 @@ test('no join writes a reviewed text that stood in two pieces', () => {
     expect(markdownOf(lines, {}, ['王小明'])).toBe(joined.replace('王小明', '王小 明'));
   }
   expect(markdownOf([beside('PO', 72), beside('7', 84)])).toBe('PO 7');
+  const masked = (text: string, x: number, mask: string) => ({ ...beside(text, x), unit: { text: mask } });
+  expect(markdownOf([masked('王', 72, '【王某】'), masked('小明', 84, ''), beside('签署', 108)])).toBe(
+    '【王某】签署',
+  );
 });
 
 test('a line that runs over several columns is taken apart for the table', () => {
@@ -139,12 +144,13 @@ test('bars make a table only of rows with the same number of parts', () => {
 });
 
 test.each([
-  ['the number of the page', [3], [3]],
-  ['numbers that count with the pages', [12, 13, 14], [10, 11, 12]],
+  ['the number of the page', ['- 3 -'], [3]],
+  ['the number among all pages', ['第 1 页 共 12 页', '共12页 第2页', '3/12'], [1, 2, 3]],
+  ['numbers that count with the pages', ['12', '13', '14'], [10, 11, 12]],
 ])('%s is left out', (_, numbers, pages) => {
   const lines = pages.flatMap((page, index) => [
     { text: '正文。', page },
-    { text: `- ${numbers[index]} -`, x: 285, y: 790, page },
+    { text: numbers[index], x: 297 - widthOfText(numbers[index]) / 2, y: 790, page },
   ]);
   const { markdown, omittedPageNumberUnitIds } = renderCanonicalMarkdown(documentOfLines(lines), []);
   expect(markdown).toBe(pages.map(() => '正文。').join('\n\n'));

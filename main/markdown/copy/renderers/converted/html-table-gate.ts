@@ -2,16 +2,12 @@
 // finds the same cells in them.
 import { parseHtmlTableBlock } from '#main/markdown/html-tables.ts';
 import type { UnplacedTable } from '#main/markdown/markdown-tables.ts';
+import type { MarkdownTableCell } from '#shared/markdown/source-sidecar.ts';
 
-export interface HtmlTableCell {
-  rowIndex: number;
-  colIndex: number;
-  rowSpan: number;
-  colSpan: number;
-  header: boolean;
-  section: 'head' | 'body' | 'foot';
-  text: string;
-}
+export type HtmlTableCell = Pick<
+  MarkdownTableCell,
+  'rowIndex' | 'colIndex' | 'rowSpan' | 'colSpan' | 'header' | 'section' | 'text'
+>;
 
 export interface HtmlTable {
   rowCount: number;

@@ -1,6 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getSafeTempDir } from '#main/base/paths.ts';
+import { isRunningPageNumber } from '#main/markdown/copy/layout/page-number-noise.ts';
 import { numberedItemOf } from '#main/markdown/copy/layout/text-tests.ts';
 import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
 import type {
@@ -61,6 +62,9 @@ export class MarkitdownRenderer implements MarkdownRenderer {
         ...(appendedLineCount > 0 ? [`docx-image-ocr-appended:${imageCount}:${appendedLineCount}`] : []),
         ...(mediaCount > 0 ? [`docx-images-not-reviewed:${mediaCount}`] : []),
       ],
+      omittedPageNumberUnitIds: (canonicalDocument?.units ?? [])
+        .filter(isRunningPageNumber)
+        .map(({ unitId }) => unitId),
       // "1、甲方" is written as an item of a list.
       listMarkerReserializedUnitIds: (canonicalDocument?.units ?? [])
         .filter(({ text }) => numberedItemOf(text))

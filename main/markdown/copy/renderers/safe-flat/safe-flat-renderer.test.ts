@@ -1,55 +1,18 @@
 import { expect, test } from 'vitest';
 import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
-import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { documentOfLines, type TextLine } from '#tests/helpers/canonical-lines.ts';
 import { escapeSafeFlatText } from './flat-text.ts';
 import { SafeFlatMarkdownRenderer } from './safe-flat-renderer.ts';
 
 const renderer = new SafeFlatMarkdownRenderer();
 
-interface Line {
-  text: string;
-  x?: number;
-  y?: number;
-  pageNumber?: number;
-}
-
-function requestOf(lines: Line[], originals: string[] = [], separator = '\n'): MarkdownExportRequest {
-  const originalText = lines.map(({ text }) => text).join(separator);
-  let start = 0;
-  const units = lines.map(({ text, x = 72, y, pageNumber = 1 }, order) => {
-    const globalStart = start;
-    start += text.length + separator.length;
-    return {
-      unitId: `u${order}`,
-      order,
-      text,
-      kind: 'plain_text',
-      sourceRegion: 'body',
-      globalStart,
-      globalEnd: globalStart + text.length,
-      pageNumber,
-      anchors: [
-        {
-          anchorId: '',
-          status: 'ok' as const,
-          coordinateSpace: 'pdf_text',
-          rects: [{ x, y: y ?? 100 + 15 * order, width: 12 * text.length, height: 12 }],
-        },
-      ],
-    };
-  });
-  const canonicalDocument: CanonicalDocumentSidecar = {
-    schemaVersion: '',
-    fileType: 'pdf',
-    text: originalText,
-    units,
-    extractionMeta: { builtAt: '', builderVersion: '', adapter: '', sourceContracts: [] },
-  };
+function requestOf(lines: TextLine[], originals: string[] = []): MarkdownExportRequest {
+  const canonicalDocument = documentOfLines(lines);
   return {
     sourceKind: 'text-pdf',
     fileName: '合同.pdf',
     canonicalDocument,
-    originalText,
+    originalText: canonicalDocument.text.trimEnd(),
     matches: originals.map((original) => ({
       type: 'name_cn',
       original,
@@ -77,7 +40,7 @@ test('a page is read as its layout shows it, its tables row by row', () => {
     { text: '费。', y: 115 },
     { text: '品名 | 数量', y: 160 },
     { text: '钢材* | 12', y: 180 },
-    { text: '乙方交货。', pageNumber: 3 },
+    { text: '乙方交货。', page: 3 },
   ]);
   const { markdown, ...candidate } = renderer.render(request);
   expect(markdown).toBe(
@@ -102,11 +65,7 @@ test('the layout is dropped where it would join a reviewed text', () => {
 });
 
 test('without the layout, the reviewed text is cut where the pages begin', () => {
-  const request = requestOf([
-    { text: '第一页' },
-    { text: '第二页', pageNumber: 2 },
-    { text: '末行', pageNumber: 2 },
-  ]);
+  const request = requestOf([{ text: '第一页' }, { text: '第二页', page: 2 }, { text: '末行', page: 2 }]);
   request.originalText = `页眉\n${request.originalText.replace('\n', '\n附注\n')}\n页脚`;
   expect(renderer.renderSourceLayout(request)).toMatchObject({
     markdown: '页眉\n第一页\n附注\n\n第二页\n末行\n页脚',
@@ -116,12 +75,7 @@ test('without the layout, the reviewed text is cut where the pages begin', () =>
 
 test('the units stand in a fence that no text of theirs closes', () => {
   const { markdown, pageSpans } = renderer.renderReviewedUnits(
-    requestOf([
-      { text: '甲`````' },
-      { text: '#\0 乙' },
-      { text: ' ', pageNumber: 2 },
-      { text: '丙', pageNumber: 3 },
-    ]),
+    requestOf([{ text: '甲`````' }, { text: '#\0 乙' }, { text: ' ', page: 2 }, { text: '丙', page: 3 }]),
   );
   expect(pageSpans.map(({ pageNumber, start, end }) => [pageNumber, markdown.slice(start, end)])).toEqual([
     [1, '``````text\n甲`````\n# 乙\n``````'],

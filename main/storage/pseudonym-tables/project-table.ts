@@ -1,0 +1,64 @@
+// The table of a project holds the pseudonyms of all its documents. Each place names its document, and one in a
+// spreadsheet its cell too: "名单.xlsx:sheet1:b12:value".
+
+import { basename, parse } from 'node:path';
+import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { metaOf, type PseudonymMappingTable, type TokenOccurrence } from './table.ts';
+
+/** What exports and restores append: "合同_已脱敏.docx", "合同 (2).docx". Another document goes on: "合同2.docx". */
+const ADDED = /^(?:$|[\s_\-.(（])/;
+
+const isOf = (documentName: string, { sourceFile }: TokenOccurrence) =>
+  sourceFile === documentName || textOf(sourceFile).startsWith(`${documentName}:`);
+
+/** The table as if it were that of the returned document alone, as far as its name says which one it is. */
+export function tableOfDocument(table: PseudonymMappingTable, returnedPath: string): PseudonymMappingTable {
+  const { scope, sourceFiles } = metaOf(table);
+  const documentName = scope === 'project' && sourceOf(basename(returnedPath), sourceFiles ?? []);
+  if (!documentName || !Array.isArray(table.occurrences)) return table;
+  const occurrences = table.occurrences.filter(
+    (place) => isOf(documentName, place) && trimmedTextOf(place.original),
+  );
+  const own = new Set(occurrences.map(({ token }) => token));
+  // Other documents may have written the same name in full, or with other brackets.
+  const ofOthers = <Value>(record: Readonly<Record<string, Value>> = {}) =>
+    Object.fromEntries(Object.entries(record).filter(([token]) => !own.has(token)));
+  return {
+    ...table,
+    mappings: ofOthers(table.mappings),
+    details: table.details?.filter(({ pseudonym }) => !own.has(pseudonym)),
+    entityMap: ofOthers(table.entityMap),
+    occurrences,
+  };
+}
+
+function sourceOf(returned: string, sources: readonly string[]): string | undefined {
+  const { name, ext } = parse(returned.toLowerCase());
+  const ranked = sources
+    .flatMap((source) => {
+      const own = parse(source.toLowerCase());
+      const added = name.slice(own.name.length);
+      if (!name.startsWith(own.name) || !ADDED.test(added)) return [];
+      // Copies of documents that differ only in their format are marked with it: "合同_DOCX_已脱敏.md".
+      const isMarked = added.startsWith(`_${own.ext.slice(1)}_`);
+      return { source, rank: own.name.length * 4 + (isMarked ? 2 : 0) + (own.ext === ext ? 1 : 0) };
+    })
+    .sort((a, b) => b.rank - a.rank);
+  return ranked[0]?.rank === ranked[1]?.rank ? undefined : ranked[0].source;
+}
+
+/**
+ * What the writing of a document has found out about its originals takes the place of what the review knew of them.
+ * The document then comes last.
+ */
+export function withDocumentPlaces(
+  table: PseudonymMappingTable,
+  documentName: string,
+  places: readonly TokenOccurrence[],
+): PseudonymMappingTable {
+  const others = (table.occurrences ?? []).filter((place) => !isOf(documentName, place));
+  return {
+    ...table,
+    occurrences: [...others, ...places.map((place) => ({ ...place, sourceFile: documentName }))],
+  };
+}

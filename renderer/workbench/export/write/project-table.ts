@@ -1,0 +1,62 @@
+// In unified mode one table leads the pseudonyms of all documents back to their originals. It is saved before the first
+// file is written: a document that left without its table could never be restored.
+
+import { pelno } from '#renderer/shell/back-end.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
+import { exportModeFlags } from '../export-modes.ts';
+import type { ConfirmedDocument, ProjectTable } from './write-documents.ts';
+
+/** Null when no pseudonym leaves. */
+export async function saveProjectTable(
+  confirmed: readonly ConfirmedDocument[],
+  tableName: string,
+): Promise<ProjectTable | null> {
+  const pseudonymous = confirmed.filter(({ plan }) => exportModeFlags(plan.mode).pseudonym);
+  const versions = [...groupBy(pseudonymous, ({ item }) => item)];
+  const sameName = groupBy(versions, ([{ file }]) => file.name);
+  const documents = versions.map(([item, own]) => {
+    const { name, relativePath } = item.file;
+    const isUnique = sameName.get(name)?.length === 1;
+    const sourceFile = isUnique ? name : (relativePath ?? name);
+    return { item, isUnique, sourceFile, matches: matchesOf(own, sourceFile) };
+  });
+  const matches = documents.flatMap((document) => document.matches);
+  if (!matches.some(leavesAsPseudonym)) return null;
+
+  const answer = await pelno().pseudonym.saveMapping({
+    matches,
+    sourceFiles: [...new Set(documents.map(({ sourceFile }) => sourceFile))],
+    tableName: tableName.trim(),
+    scope: 'project',
+  });
+  if (!answer.success) throw new Error(answer.error || '项目假名表保存失败，尚未导出文档');
+  // The writing of a Word file knows better how its originals were typed, and has the table corrected.
+  const settled = documents.filter(({ item, isUnique }) => item.fileKind !== 'docx' || !isUnique);
+  return {
+    tableName: answer.tableName,
+    savedTokens: new Map(
+      settled.map(({ item, matches }) => [
+        item,
+        matches.filter(leavesAsPseudonym).map(({ masked }) => masked),
+      ]),
+    ),
+  };
+}
+
+/** Of the versions of a document, those of the one that can come back: painted pages never do, their text does. */
+function matchesOf(versions: readonly ConfirmedDocument[], sourceFile: string): PIIMatch[] {
+  const { plan } = versions.find((version) => !version.plan.paintsMasks) ?? versions[0];
+  if ('tableRequest' in plan) {
+    return tablePseudonymMatches(plan.tableRequest.entities).map((match) => ({
+      ...match,
+      meta: { ...match.meta, sourceFile: `${sourceFile}:${match.meta.sourceFile}` },
+    }));
+  }
+  // The vague amounts are only counted, and kept apart from the tokens.
+  return plan.matches
+    .filter((match) => leavesAsPseudonym(match) || isFuzzedAmount(match))
+    .map((match) => ({ ...match, meta: { ...match.meta, sourceFile } }));
+}

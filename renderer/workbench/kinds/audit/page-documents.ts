@@ -1,0 +1,314 @@
+// PDF files and pictures: places are boxes, found in a file's own text and on the recognised pages.
+import { suppressedPdfDuplicateKeys } from '#renderer/review/model/entities/conflicts/page-conflicts.ts';
+import {
+  applyOcrTextCorrection,
+  distinctCorrectionTexts,
+  getEffectiveEntityText,
+  isOcrDerivedEntity,
+} from '#renderer/review/model/entities/ocr-correction.ts';
+import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { maskedPageEntities, onKeptPages } from '#renderer/review/pages/findings/masked-entities.ts';
+import { isUnlocated, pageEntitiesFrom, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
+import { remainingPageNumbers } from '#renderer/review/pages/geometry/page-numbers.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
+import {
+  OCR_SEARCH_FAILED,
+  OCR_SEARCH_TIMED_OUT,
+  searchOcrPages,
+} from '#renderer/review/pages/search/ocr-search.ts';
+import type { MetricsByPage, TextPlace } from '#renderer/review/pages/surface-contract.ts';
+import { manualEntity } from '#renderer/review/pages/tools/manual-entity.ts';
+import { planDocumentOcrCorrection } from '#renderer/review/pages/tools/regions/correction-plan.ts';
+import {
+  type Coverage,
+  classifyOccurrenceCover,
+  coverageOf,
+  distinctOccurrences,
+  type Occurrence,
+} from '#renderer/review/pages/tools/text/occurrences.ts';
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
+import { idStamp } from '#renderer/views/document-review/findings/missed-findings.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { messageOf } from '#shared/errors.ts';
+import type { PlacedBox } from '#shared/geometry/boxes.ts';
+import { pageViewProps } from '../pages/page-kind.ts';
+import type { DocumentAudit, PageAuditPlace, PlacesToAdd } from './document-audit.ts';
+import { splitExempted } from './masked-or-exempted.ts';
+import { measurePicture, type SearchedPages, searchPdfTextLayer } from './page-texts.ts';
+
+const NOT_RECOGNISED = 'OCR数据不存在，请重新识别文档后重试';
+const PICTURE_FAILURE = '图片OCR缓存搜索失败';
+const REQUEST_FAILURES = [OCR_SEARCH_FAILED, OCR_SEARCH_TIMED_OUT];
+
+/** Of each source its meta, the note of the user's decision, and how its ids begin. */
+const ORIGINS = {
+  pdf_text: {
+    id: 'entity-project-text',
+    note: '项目面板文本层补录',
+    meta: { textSource: 'pdf_native_text', rangeAdjusted: true, textLayerBbox: true },
+  },
+  pdf_ocr: { id: 'entity-project-ocr', note: '项目面板 OCR 补录', meta: { textSource: 'pdf_image_ocr' } },
+  image_ocr: { id: 'project-panel', note: '项目面板图片补录', meta: { userAdjusted: true } },
+} as const;
+
+interface PageKind {
+  readOwnText(
+    item: BatchItem,
+    text: string,
+    draft: PageReviewDraft,
+    signal?: AbortSignal,
+  ): Promise<SearchedPages>;
+  /** For the user. */
+  readFailure: string;
+  /** The pages that only OCR can read; null where there are none. */
+  ocrPages(item: BatchItem, searched: SearchedPages): readonly number[] | null;
+  ocrSource: 'pdf_ocr' | 'image_ocr';
+  ocrFailureText(message: string): string;
+  canCorrect(item: BatchItem, entity: ReviewEntity): boolean;
+}
+
+function coversOf(item: BatchItem, draft: PageReviewDraft, metrics: MetricsByPage) {
+  const { exempted, maskable } = splitExempted(draft.entities, item.documentText);
+  const { deletedPageNumbers } = draft;
+  const masked = maskedPageEntities(maskable, { deletedPageNumbers }).entities;
+  return { masked, coverage: coverageOf(masked, metrics), exemptedCoverage: coverageOf(exempted, metrics) };
+}
+
+function coveringOf(
+  place: TextPlace,
+  wanted: TypedText,
+  { coverage, exemptedCoverage }: { coverage: Coverage; exemptedCoverage: Coverage },
+) {
+  const covering = classifyOccurrenceCover(place, wanted, coverage);
+  if (covering) return covering;
+  const spared = classifyOccurrenceCover(place, wanted, exemptedCoverage);
+  return spared?.kind === 'same' ? spared : undefined;
+}
+
+/** One that another finding already covers as its duplicate is left out. */
+function withAdded(
+  draft: PageReviewDraft,
+  masked: readonly ReviewEntity[],
+  added: ReviewEntity[],
+): PageReviewDraft {
+  const before = draft.entities;
+  const fresh = pageEntitiesFrom([...before, ...added]).slice(before.length);
+  const pages = new Set(fresh.map(entityPageNumber));
+  const neighbours = masked.filter((entity) => pages.has(entityPageNumber(entity)) && !isUnlocated(entity));
+  const suppressed = suppressedPdfDuplicateKeys([...fresh, ...neighbours]);
+  const kept = fresh.filter(({ id }) => !suppressed.has(id));
+  return kept.length > 0 ? { ...draft, entities: [...before, ...kept] } : draft;
+}
+
+function findingAt(
+  { source, occurrence }: PageAuditPlace,
+  { text, type, correction }: PlacesToAdd<PageAuditPlace>,
+  stamp: number,
+  index: number,
+): ReviewEntity {
+  const { id: prefix, note, meta } = ORIGINS[source];
+  const id = `${prefix}-${stamp}-${index}`;
+  const reviewState = {
+    entityId: id,
+    status: 'user-added',
+    operationSource: 'user',
+    editedText: text,
+    editedType: type,
+    note,
+  } as const;
+  const entity = toPageEntity(
+    { ...manualEntity({ text, type }, occurrence.boxes, { ...meta, reviewState }), id },
+    id,
+  );
+  return correction ? applyOcrTextCorrection(entity, correction) : entity;
+}
+
+function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageAuditPlace> {
+  async function search(
+    item: BatchItem,
+    draft: PageReviewDraft,
+    { text, type }: TypedText,
+    signal?: AbortSignal,
+  ) {
+    const gaps: string[] = [];
+    const searched = await kind.readOwnText(item, text, draft, signal).catch((): SearchedPages => {
+      throwIfAborted(signal);
+      return { metrics: knownMetrics(item), places: [], failedPages: 1, garbledPages: [] };
+    });
+    const { metrics } = searched;
+    if (searched.failedPages > 0) gaps.push(kind.readFailure);
+
+    const kept = (pageNumber: number) => !draft.deletedPageNumbers.includes(pageNumber);
+    const expected = kind.ocrPages(item, searched)?.filter(kept);
+    let recognised: TextPlace[] = [];
+    if (expected) {
+      const { ocrCacheKey } = pageViewProps(item);
+      const answer = await searchOcrPages({ fileName: item.file.name, ocrCacheKey }, text, metrics).catch(
+        messageOf,
+      );
+      throwIfAborted(signal);
+      if (typeof answer === 'string') gaps.push(kind.ocrFailureText(answer));
+      else {
+        recognised = answer.places;
+        const checked = expected.filter((page) => answer.checkedPageNumbers.includes(page)).length;
+        if (checked < expected.length)
+          gaps.push(`PDF图片页仅检查了 ${checked}/${expected.length} 页；其余页面尚未完成OCR`);
+      }
+    }
+
+    const isAmount = normalizeEntityType(type) === 'contract_amount';
+    const from = (source: Occurrence['source'], places: readonly TextPlace[]): Occurrence[] =>
+      places
+        .filter(({ pageNumber, withinNumber }) => kept(pageNumber) && !(isAmount && withinNumber))
+        .map((place) => ({ ...place, source, recognizedText: text }));
+    const occurrences = distinctOccurrences([...from('text', searched.places), ...from('ocr', recognised)]);
+    return { occurrences, metrics, gaps };
+  }
+
+  function placeOf(occurrence: Occurrence, metrics: MetricsByPage): PageAuditPlace {
+    const { pageNumber, boxes } = occurrence;
+    const source = occurrence.source === 'text' ? 'pdf_text' : kind.ocrSource;
+    const id = [source, pageNumber, ...boxes.flatMap(({ x, y }) => [Math.round(x), Math.round(y)])].join(':');
+    return { id, source, occurrence, page: metrics[pageNumber] };
+  }
+
+  return {
+    async find(item, draft, wanted, signal) {
+      const { occurrences, metrics, gaps } = await search(item, draft, wanted, signal);
+      const covers = coversOf(item, draft, metrics);
+      const places = occurrences.map((occurrence): PageAuditPlace => {
+        const covering = coveringOf(occurrence, wanted, covers);
+        if (!covering) return placeOf(occurrence, metrics);
+        const { id: entityId, type: entityType } = covering.entity;
+        const entityText = getEffectiveEntityText(covering.entity);
+        return {
+          ...placeOf(occurrence, metrics),
+          covering: { kind: covering.kind, entityId, entityText, entityType },
+        };
+      });
+      return { places, gaps };
+    },
+
+    async prepareAddition(item, request) {
+      const stamp = idStamp();
+      const metrics = Object.fromEntries(
+        request.places.map(({ occurrence, page }) => [occurrence.pageNumber, page]),
+      );
+      return {
+        addTo(draft) {
+          const covers = coversOf(item, draft, metrics);
+          const added = request.places
+            .filter(({ occurrence }) => !coveringOf(occurrence, request, covers))
+            .map((place, index) => findingAt(place, request, stamp, index));
+          return added.length > 0 ? withAdded(draft, covers.masked, added) : draft;
+        },
+      };
+    },
+
+    /** The origin stays as it is: a finding that detection made doesn't become the user's by being rejected. */
+    reject: (draft, ids) => ({
+      ...draft,
+      entities: draft.entities.map((entity) => {
+        if (!ids.has(entity.id)) return entity;
+        const reviewState = {
+          ...entity.meta.reviewState,
+          status: 'rejected',
+          note: '项目内全部删除',
+        } as const;
+        return { ...entity, deleted: true, meta: { ...entity.meta, reviewState } };
+      }),
+    }),
+
+    async planCorrection(item, draft, request, isSource) {
+      const { recognizedText, correctedText, targetType: type, source, sourceAnchor } = request;
+      const read = await search(item, draft, { text: recognizedText, type });
+      const { metrics } = read;
+      const { coverage } = coversOf(item, draft, metrics);
+      const drawn: PlacedBox[] = isSource && source === 'manual-draw' && sourceAnchor ? [sourceAnchor] : [];
+      const situation = {
+        coverage,
+        drawn,
+        correctable: onKeptPages(draft.entities, draft.deletedPageNumbers).filter(
+          (entity) => !entity.deleted && kind.canCorrect(item, entity),
+        ),
+      };
+      // Another document may have a finding with the same id.
+      const own = { ...request, sourceEntityId: isSource ? request.sourceEntityId : undefined };
+      const plan = planDocumentOcrCorrection(own, {
+        ...situation,
+        texts: [recognizedText],
+        occurrences: read.occurrences.filter((occurrence) => occurrence.source === 'ocr'),
+      });
+
+      const isOtherText = distinctCorrectionTexts(recognizedText, correctedText).length > 1;
+      const right = isOtherText ? await search(item, draft, { text: correctedText, type }) : read;
+      const covered = planDocumentOcrCorrection(own, {
+        ...situation,
+        texts: [recognizedText, correctedText],
+        // The file's own text can't have been misread, but a drawn text is wanted wherever it stands.
+        occurrences: right.occurrences.filter(
+          (occurrence) => isOtherText || (source === 'manual-draw' && occurrence.source === 'text'),
+        ),
+      });
+      const misread = plan.uncoveredMatches;
+      const missed = distinctOccurrences([...misread, ...covered.uncoveredMatches]).filter(
+        (occurrence) => !misread.includes(occurrence),
+      );
+      return {
+        entityIds: plan.sameEntityIds,
+        misread: misread.map((occurrence) => placeOf(occurrence, metrics)),
+        missed: missed.map((occurrence) => placeOf(occurrence, metrics)),
+        conflictCount: plan.summary.conflictCount + covered.summary.conflictCount,
+        gaps: [...new Set([...read.gaps, ...right.gaps])],
+      };
+    },
+  };
+}
+
+/** For a file that can't be opened now, the sizes that detection noted. */
+function knownMetrics({ canonicalDocument }: BatchItem): MetricsByPage {
+  const sized = (canonicalDocument?.pages ?? []).flatMap(({ pageNumber, width, height }) =>
+    width && height ? [[pageNumber, { width, height }] as const] : [],
+  );
+  return Object.fromEntries(sized);
+}
+
+export const PDF_AUDIT = pageDocumentAudit({
+  readOwnText: (item, text, { deletedPageNumbers }, signal) =>
+    searchPdfTextLayer(item, text, deletedPageNumbers, signal),
+  readFailure: 'PDF文本层读取失败',
+  ocrPages({ pages: { pdfType, targetPages, recognizedPages, totalPages } }, { garbledPages }) {
+    const isScanned = pdfType === 'scanned';
+    const due = isScanned && targetPages.length === 0 ? remainingPageNumbers(totalPages) : targetPages;
+    const pages = [...new Set([...due, ...recognizedPages, ...garbledPages])];
+    return isScanned || pages.length > 0 ? pages : null;
+  },
+  ocrSource: 'pdf_ocr',
+  ocrFailureText(message) {
+    if (message === NOT_RECOGNISED) return 'PDF OCR数据不存在，请重新识别后检查';
+    return REQUEST_FAILURES.includes(message) ? 'PDF OCR缓存搜索失败' : 'PDF OCR搜索失败，图片页无法完整检查';
+  },
+  canCorrect({ pages: { pdfType = 'hybrid', recognizedPages } }, entity) {
+    if (!isOcrDerivedEntity(entity, { pdfType })) return false;
+    // Detection gives a page's own text the same marks as recognised text; only the page tells them apart.
+    const { textSource } = entity.meta;
+    return pdfType === 'scanned' || !!textSource || recognizedPages.includes(entityPageNumber(entity));
+  },
+});
+
+export const IMAGE_AUDIT = pageDocumentAudit({
+  readOwnText: async (item) => ({
+    metrics: await measurePicture(item),
+    places: [],
+    failedPages: 0,
+    garbledPages: [],
+  }),
+  readFailure: PICTURE_FAILURE,
+  ocrPages: () => [],
+  ocrSource: 'image_ocr',
+  ocrFailureText: () => PICTURE_FAILURE,
+  canCorrect: () => true,
+});

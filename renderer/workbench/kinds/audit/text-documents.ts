@@ -1,0 +1,253 @@
+// Word and Markdown documents: places are stretches of the text, or lines that were read in a picture.
+import { docxImageOcrNotice } from '#renderer/review/components/audit/audit-text.ts';
+import { isSameAuditText } from '#renderer/review/model/entities/audit-text.ts';
+import { containsEntity, isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
+import {
+  applyOcrTextCorrection,
+  distinctCorrectionTexts,
+  getEffectiveEntityText,
+} from '#renderer/review/model/entities/ocr-correction.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { asRejected } from '#renderer/review/screen/review-state.ts';
+import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
+import { boxOfTextInLine } from '#renderer/views/document-review/docx-preview/pictures/ocr-boxes.ts';
+import { planDocumentOcrTextCorrection } from '#renderer/views/document-review/findings/correction-plan.ts';
+import {
+  absorbSelectionOverlaps,
+  idStamp,
+  missedFinding,
+  type PictureMatch,
+  pictureSpotOf,
+  spotAt,
+} from '#renderer/views/document-review/findings/missed-findings.ts';
+import {
+  getRenderableEntities,
+  pruneRedundantEntities,
+} from '#renderer/views/document-review/findings/renderable.ts';
+import type { ReviewedText } from '#renderer/views/document-review/findings/reviewed-text.ts';
+import {
+  buildEntityTextAuditCoverageIndex,
+  collectEntityTextAuditMatches,
+  collectPictureMatches,
+  type EntityTextAuditMatch,
+  findEntityTextAuditCoveringEntity,
+} from '#renderer/views/document-review/findings/text-audit.ts';
+import { withoutOverlaps } from '#renderer/views/document-review/findings/text-matches.ts';
+import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
+import type { DrawnPictureRegion } from '#renderer/views/document-review/surface-contract.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import type { KindExport } from '#renderer/workbench/export/plan/text-kinds.ts';
+import { boxOverlapRatio, intersectionArea } from '#shared/geometry/box-math.ts';
+import type { DocumentAudit, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
+import { splitExempted } from './masked-or-exempted.ts';
+
+const SAME_PLACE_FROM = 0.4;
+const DELETED_NOTE = '项目内全部删除';
+const NOTES = {
+  add: { text: '项目面板补录', picture: '项目面板图片OCR补录' },
+  audit: { text: '项目全文审计补录', picture: '项目全文审计图片OCR补录' },
+};
+
+interface TextKind {
+  kind: KindExport<TextReviewDraft>;
+  source: 'docx_text' | 'markdown_text';
+  /** Why the document can't be searched at all. */
+  unreadable?(item: BatchItem): string;
+  /** The list under review, and the draft that holds it. */
+  entitiesOf(item: BatchItem, draft: TextReviewDraft): readonly ReviewEntity[];
+  withEntities(draft: TextReviewDraft, entities: readonly ReviewEntity[]): TextReviewDraft;
+}
+
+type Covering = { kind: 'same' | 'other'; entity: ReviewEntity } | undefined;
+
+function boxOf(
+  { pictures }: ReviewedText,
+  { imageIndex, lineIndex, occurrence }: PictureMatch,
+  text: string,
+) {
+  return boxOfTextInLine(pictures[imageIndex].lines[lineIndex], text, occurrence);
+}
+
+/** What the user drew on a picture covers by its box, not by the line that it lies on. */
+function drawnOver(
+  match: EntityTextAuditMatch,
+  document: ReviewedText,
+  text: string,
+  entities: readonly ReviewEntity[],
+): ReviewEntity | undefined {
+  const box = match.source === 'image_ocr' && boxOf(document, match, text);
+  if (!box) return undefined;
+  return entities.find(
+    ({ meta }) =>
+      meta.imageBbox &&
+      meta.imagePath === match.imagePath &&
+      boxOverlapRatio(box, meta.imageBbox) > SAME_PLACE_FROM,
+  );
+}
+
+function coverFinder(entities: readonly ReviewEntity[], document: ReviewedText) {
+  const { maskable, exempted } = splitExempted(entities, document.text);
+  const masked = getRenderableEntities(maskable, document).entities;
+  const index = buildEntityTextAuditCoverageIndex(masked);
+  const exemptedIndex = buildEntityTextAuditCoverageIndex(exempted);
+  return {
+    index,
+    coveringOf(match: EntityTextAuditMatch, type: string, text: string): Covering {
+      const covering = findEntityTextAuditCoveringEntity(match, type, text, index);
+      if (covering) return covering;
+      const drawn = drawnOver(match, document, text, masked);
+      if (drawn) return { kind: isSameAuditText(drawn, text, type) ? 'same' : 'other', entity: drawn };
+      const spared = findEntityTextAuditCoveringEntity(match, type, text, exemptedIndex);
+      return spared?.kind === 'same' ? spared : undefined;
+    },
+  };
+}
+
+/** The request doesn't name the picture. Once the region is in the list it does; before, the text under it tells. */
+function drawnRegionOf(
+  { source, sourceAnchor: anchor, recognizedText }: OcrTextCorrectionRequest,
+  entities: readonly ReviewEntity[],
+  document: ReviewedText,
+): Pick<DrawnPictureRegion, 'imagePath' | 'bbox'> | undefined {
+  if (source !== 'manual-draw' || !anchor) return undefined;
+  const isAnchor = ({ meta: { imageBbox: box } }: ReviewEntity) =>
+    box?.x === anchor.x && box.y === anchor.y && box.width === anchor.width && box.height === anchor.height;
+  const isUnder = (match: PictureMatch) => {
+    const box = boxOf(document, match, recognizedText);
+    return !!box && intersectionArea(box, anchor) > 0;
+  };
+  const imagePath =
+    entities.findLast(isAnchor)?.meta.imagePath ??
+    collectPictureMatches(document, recognizedText).find(isUnder)?.imagePath;
+  return imagePath ? { imagePath, bbox: anchor } : undefined;
+}
+
+export function textDocumentAudit({
+  kind,
+  source,
+  unreadable,
+  entitiesOf,
+  withEntities,
+}: TextKind): DocumentAudit<TextReviewDraft, TextAuditPlace> {
+  const placeOf = (match: EntityTextAuditMatch): TextAuditPlace =>
+    match.source === 'text'
+      ? { id: `text:${match.start}:${match.end}`, source, match }
+      : {
+          id: `image:${match.imageIndex}:${match.lineIndex}:${match.occurrence}`,
+          source: 'docx_image_ocr',
+          match,
+        };
+
+  const find: DocumentAudit<TextReviewDraft, TextAuditPlace>['find'] = async (
+    item,
+    draft,
+    { text, type },
+  ) => {
+    const reason = unreadable?.(item);
+    if (reason) return { places: [], gaps: [reason] };
+    const document = kind.reviewedText(item);
+    const { coveringOf } = coverFinder(kind.findings(draft), document);
+    const places = collectEntityTextAuditMatches(document, text).map((match): TextAuditPlace => {
+      const covering = coveringOf(match, type, text);
+      return {
+        ...placeOf(match),
+        ...(covering && {
+          covering: {
+            kind: covering.kind,
+            entityId: covering.entity.id,
+            entityText: getEffectiveEntityText(covering.entity),
+            entityType: covering.entity.type,
+          },
+        }),
+      };
+    });
+    const { docxImageScan: scan, ocrImageInfos } = item;
+    const hasUnread =
+      scan.count > 0 && !scan.recognized && scan.status !== 'done' && ocrImageInfos.length === 0;
+    return { places, gaps: hasUnread ? [docxImageOcrNotice(scan)] : [] };
+  };
+
+  function findingsFor(
+    { places, text, type, origin, correction }: PlacesToAdd<TextAuditPlace>,
+    entities: readonly ReviewEntity[],
+    document: ReviewedText,
+  ): ReviewEntity[] {
+    const { index, coveringOf } = coverFinder(entities, document);
+    const stamp = idStamp();
+    const matches = places.map(({ match }) => match);
+    const inText = withoutOverlaps(matches.filter((match) => match.source === 'text')).flatMap((match) => {
+      const spot = spotAt(document, match);
+      if (!spot || coveringOf(match, type, text)?.kind === 'same') return [];
+      const id = `entity-project-${origin}-${stamp}-${match.start}`;
+      const added = missedFinding(id, spot, type, NOTES[origin].text);
+      const around = [...index.inText.overlapping(match)];
+      return around.some(({ entity }) => isSameType(entity, added) && containsEntity(entity, added))
+        ? []
+        : added;
+    });
+    const inPictures = matches
+      .filter((match) => match.source === 'image_ocr')
+      .filter((match) => coveringOf(match, type, text)?.kind !== 'same')
+      .map((match) => {
+        const id = `entity-project-${origin}-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.occurrence}`;
+        return missedFinding(id, pictureSpotOf(match, text), type, NOTES[origin].picture);
+      });
+    const added = [...inText, ...inPictures];
+    return correction ? added.map((entity) => applyOcrTextCorrection(entity, correction)) : added;
+  }
+
+  return {
+    find,
+
+    prepareAddition: async (item, request) => ({
+      addTo(draft) {
+        const document = kind.reviewedText(item);
+        const entities = entitiesOf(item, draft);
+        const added = findingsFor(request, entities, document);
+        if (added.length === 0) return draft;
+        const list = [...absorbSelectionOverlaps(entities, added), ...added];
+        return withEntities(draft, pruneRedundantEntities(list, document));
+      },
+    }),
+
+    reject: (draft, ids) => ({
+      ...draft,
+      entities: draft.entities.map((entity) =>
+        ids.has(entity.id) ? asRejected(entity, DELETED_NOTE) : entity,
+      ),
+    }),
+
+    async planCorrection(item, draft, request, isSource) {
+      const { recognizedText, correctedText, targetType: type } = request;
+      const document = kind.reviewedText(item);
+      const entities = kind.findings(draft);
+      const drawn = isSource ? drawnRegionOf(request, entities, document) : undefined;
+      const { sameEntityIds, uncoveredMatches, summary } = planDocumentOcrTextCorrection(
+        // Another document may have a finding with the same id.
+        { ...request, sourceEntityId: isSource ? request.sourceEntityId : undefined },
+        entities,
+        document,
+        drawn as DrawnPictureRegion | undefined,
+      );
+      const live = entities.filter(({ deleted }) => !deleted);
+      const misread = uncoveredMatches
+        .filter((match) => !drawnOver(match, document, recognizedText, live))
+        .map(placeOf);
+      const isOtherText = distinctCorrectionTexts(recognizedText, correctedText).length > 1;
+      const { places, gaps } = await find(item, draft, { text: correctedText, type });
+      const known = new Set(misread.map(({ id }) => id));
+      // The document's own text can't have been misread, but a drawn text is wanted wherever it stands.
+      const others = places.filter(({ id, match }) =>
+        isOtherText ? !known.has(id) : request.source === 'manual-draw' && match.source === 'text',
+      );
+      return {
+        entityIds: sameEntityIds,
+        misread,
+        missed: others.filter(({ covering }) => !covering),
+        conflictCount:
+          summary.conflictCount + others.filter(({ covering }) => covering?.kind === 'other').length,
+        gaps,
+      };
+    },
+  };
+}

@@ -1,0 +1,123 @@
+// A text that OCR misread in one place, corrected wherever it was misread in the same way.
+import { applyOcrTextCorrection, reviewAddedCount } from '#renderer/review/model/entities/ocr-correction.ts';
+import { normalizeText } from '#renderer/review/model/entity-keys.ts';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type {
+  OcrCorrectionSummary,
+  OcrTextCorrectionRequest,
+} from '#renderer/review/screen/view-contract.ts';
+import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { additionsOf, applyEdit, isReviewed, reviewedItems } from './document-edits.ts';
+
+interface DocumentCorrection {
+  item: BatchItem;
+  corrected: number;
+  added: number;
+  edit(draft: ReviewDraft): ReviewDraft;
+}
+
+export interface ProjectOcrCorrectionPlan {
+  requestKey: string;
+  /** Of the documents from which it was made. */
+  revision: number;
+  corrections: DocumentCorrection[];
+  summary: OcrCorrectionSummary;
+}
+
+export function correctionRequestKey(request: OcrTextCorrectionRequest): string {
+  const { recognizedText, correctedText, targetType, source, sourceFileName, sourceEntityId } = request;
+  return JSON.stringify({
+    recognizedText: normalizeText(recognizedText),
+    correctedText: correctedText.trim(),
+    targetType: normalizeEntityType(targetType),
+    source,
+    sourceFileName,
+    sourceEntityId: sourceEntityId ?? '',
+  });
+}
+
+function withCorrected(
+  draft: ReviewDraft,
+  ids: ReadonlySet<string>,
+  request: OcrTextCorrectionRequest,
+): ReviewDraft {
+  if (isSheetDraft(draft) || ids.size === 0) return draft;
+  const entities = (draft.entities as ReviewEntity[]).map((entity) =>
+    ids.has(entity.id) && !entity.deleted ? applyOcrTextCorrection(entity, request) : entity,
+  );
+  return { ...draft, entities } as ReviewDraft;
+}
+
+function summaryOf(
+  { source }: OcrTextCorrectionRequest,
+  corrections: readonly Pick<DocumentCorrection, 'corrected' | 'added'>[],
+  rest: Pick<OcrCorrectionSummary, 'checkedFileCount' | 'conflictCount' | 'skippedFileNames'>,
+): OcrCorrectionSummary {
+  const sameEntityCount = corrections.reduce((sum, { corrected }) => sum + corrected, 0);
+  const uncoveredCount = corrections.reduce((sum, { added }) => sum + added, 0);
+  return {
+    ...rest,
+    scope: 'project',
+    sameEntityCount,
+    uncoveredCount,
+    skippedFileCount: rest.skippedFileNames?.length ?? 0,
+    affectedCount: reviewAddedCount({ source, uncoveredCount, sameEntityCount, manualCurrentCount: 1 }),
+  };
+}
+
+/** @param source The document in which the correction was made. */
+export async function planProjectCorrection(
+  request: OcrTextCorrectionRequest,
+  source: BatchItem | null,
+): Promise<ProjectOcrCorrectionPlan> {
+  const documents = useDocuments();
+  const items = reviewedItems();
+  const { revision } = documents;
+  const incomplete = new Set(documents.batchItems.filter((item) => !isReviewed(item)));
+  const corrections: DocumentCorrection[] = [];
+  let [checkedFileCount, conflictCount] = [0, 0];
+  const wanted = { text: request.correctedText.trim(), type: request.targetType };
+  for (const item of items) {
+    const { audit } = kindOf(item);
+    if (!audit.planCorrection) continue;
+    await yieldToPage();
+    const plan = await audit.planCorrection(item, item.reviewDraft, request, item === source);
+    checkedFileCount++;
+    conflictCount += plan.conflictCount;
+    if (plan.gaps.length > 0) incomplete.add(item);
+    // A drawn region is added by its view, and says nothing about the findings that are there.
+    const ids = request.source === 'manual-draw' ? new Set<string>() : plan.entityIds;
+    const misread = { ...wanted, places: plan.misread, origin: 'add', correction: request } as const;
+    const additions = [
+      await audit.prepareAddition(item, misread),
+      await audit.prepareAddition(item, { ...wanted, places: plan.missed, origin: 'add' }),
+    ];
+    const edit = (draft: ReviewDraft) =>
+      additions.reduce((next, addition) => addition.addTo(next), withCorrected(draft, ids, request));
+    const added = additionsOf(item, edit);
+    if (ids.size + added > 0) corrections.push({ item, corrected: ids.size, added, edit });
+  }
+  const skippedFileNames = [...incomplete].map(({ file }) => file.name);
+  return {
+    requestKey: correctionRequestKey(request),
+    revision,
+    corrections,
+    summary: summaryOf(request, corrections, { checkedFileCount, conflictCount, skippedFileNames }),
+  };
+}
+
+/** Answers with what was really changed. */
+export function applyProjectCorrection(
+  request: OcrTextCorrectionRequest,
+  { corrections, summary }: ProjectOcrCorrectionPlan,
+): OcrCorrectionSummary {
+  const { batchItems } = useDocuments();
+  const done = corrections
+    .filter(({ item }) => batchItems.includes(item))
+    .map(({ item, corrected, edit }) => ({ corrected, added: applyEdit(item, edit) }));
+  return summaryOf(request, done, summary);
+}

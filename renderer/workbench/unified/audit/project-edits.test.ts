@@ -1,0 +1,273 @@
+import { expect, test, vi } from 'vitest';
+import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { manualPictureFinding } from '#renderer/views/document-review/docx-preview/manual-region.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  type ReviewableKind,
+} from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PlacedBox } from '#shared/geometry/boxes.ts';
+import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { addAuditMatches } from './add-matches.ts';
+import { auditEntityAcrossProject } from './project-audit.ts';
+import { useProjectEdits } from './project-edits.ts';
+
+const SIZE = { width: 600, height: 800 };
+
+// The PDF library and the decoding of pictures need a browser; `tests/project-edits.test.ts` has one.
+vi.mock('#renderer/workbench/kinds/audit/page-texts.ts', () => ({
+  searchPdfTextLayer: async (item: BatchItem, text: string) => ({
+    metrics: { 1: SIZE, 2: SIZE },
+    places: OWN_TEXT[item.file.name]?.[text] ?? [],
+    failedPages: 0,
+    garbledPages: [],
+  }),
+  measurePicture: async () => ({ 1: SIZE }),
+}));
+
+const boxAt = (pageNumber: number, y: number): PlacedBox => ({
+  pageNumber,
+  x: 100,
+  y,
+  width: 60,
+  height: 20,
+});
+const placeAt = (pageNumber: number, y: number) => ({ pageNumber, boxes: [boxAt(pageNumber, y)] });
+
+const OWN_TEXT: Record<string, Record<string, ReturnType<typeof placeAt>[]>> = {
+  '合同.pdf': { 张三丰: [placeAt(1, 100)] },
+};
+/** By file and text. The first hit in the contract is the one in its own text. */
+const RECOGNISED: Record<string, Record<string, PlacedBox[]>> = {
+  '合同.pdf': { 张三丰: [boxAt(1, 101), boxAt(2, 300)], 张三车: [boxAt(2, 500), boxAt(2, 600)] },
+  '照片.png': { 张三丰: [boxAt(1, 50)], 张三车: [boxAt(1, 90)] },
+};
+
+function found(original: string, start: number, more: Partial<PIIMatch> = {}): PIIMatch {
+  const position = { start, end: start + original.length };
+  return { type: 'name_cn', original, masked: '*', confidence: 0.9, position, meta: {}, ...more };
+}
+
+function add(name: string, fileKind: ReviewableKind, fields: Partial<BatchItem>, matches: PIIMatch[] = []) {
+  const file = { name, path: name, size: 1, type: '', sourceRef: { id: name, fileName: name } };
+  const item = createBatchItem(file, fileKind);
+  Object.assign(item, { detectStatus: 'ready' }, fields);
+  useDocuments().add([item]);
+  if (fileKind === 'excel') useActiveReview().editSheet(item, (draft) => ({ ...draft }));
+  else useActiveReview().takeFindings(item, matches, { isFinal: true });
+  return item;
+}
+
+const cell = (ref: string, text: string) =>
+  ({ ref, row: 0, col: 0, text, display: text, type: 's', styleId: 0, literals: [] }) as unknown as SheetCell;
+
+/** Each holds the name, and none has it among its findings. */
+function startProject() {
+  startPage({
+    'image-review:batch-search': ({ fileName, searchText }) => ({
+      success: true,
+      checkedPageNumbers: [1, 2],
+      results: (RECOGNISED[fileName]?.[searchText] ?? []).map((box) => ({
+        ...box,
+        matchedLine: searchText,
+        matchedLineSearchStart: 0,
+        matchedLineSearchEnd: searchText.length,
+      })),
+    }),
+  });
+  const markdownSource = '# 张三丰\n\n被告张三丰。\n';
+  const { sidecar, scanText } = new MarkdownInputAdapter().parse('答辩.md', Buffer.from(markdownSource));
+  const sheet = { ...emptySheet('1', '名单', ''), cells: [cell('A1', '张三丰'), cell('A2', '李四')] };
+  const line = (text: string, y: number) => ({
+    text,
+    bbox: [
+      [0, y],
+      [90, y],
+      [90, y + 20],
+      [0, y + 20],
+    ],
+  });
+  const items = {
+    word: add(
+      '判决.docx',
+      'docx',
+      {
+        documentText: '原告张 三丰，住张三丰路8号。李四到庭。',
+        ocrImageInfos: [
+          {
+            path: 'word/media/1.png',
+            width: 90,
+            height: 90,
+            lines: [line('张三丰签', 0), line('张三车签', 40)],
+          },
+        ],
+      },
+      [found('张三丰路8号', 8, { type: 'address' }), found('李四', 16)],
+    ),
+    markdown: add('答辩.md', 'markdown', {
+      markdownSource,
+      markdownSourceSidecar: sidecar,
+      documentText: scanText,
+    }),
+    pdf: add('合同.pdf', 'pdf', {
+      pages: {
+        ...createBatchItem({ name: '', size: 0, type: '' }, 'pdf').pages,
+        pdfType: 'hybrid',
+        totalPages: 2,
+        targetPages: [2],
+      },
+    }),
+    picture: add('照片.png', 'image', {}),
+    sheet: add('名单.xlsx', 'excel', {
+      excelDocument: {
+        sessionId: 's',
+        fileName: '名单.xlsx',
+        sourceRef: { id: '名单.xlsx', fileName: '名单.xlsx' },
+        book: { sourceFingerprint: '', sheets: [sheet], warnings: [], cellCount: 2 },
+      } as never,
+    }),
+  };
+  useProjectModeStore().isUnifiedMode = true;
+  return { items, edits: useProjectEdits() };
+}
+
+const textsIn = (item: BatchItem) => getItemEntities(item).map(({ text }) => text);
+const countIn = (items: Record<string, BatchItem>, text: string) =>
+  Object.values(items).map((item) => textsIn(item).filter((own) => own.replace(/\s/g, '') === text).length);
+
+async function answer(title: string, choice: 'confirm' | 'cancel') {
+  await expect.poll(() => useConfirmStore().active?.title).toBe(title);
+  const details = useConfirmStore().active?.details?.map(({ value }) => value);
+  useConfirmStore()[choice]();
+  return details;
+}
+
+test('a check finds the places that nothing masks in every kind of document, and adds each of them once', async () => {
+  const { items } = startProject();
+  const unread = add('未读.docx', 'docx', { detectStatus: 'detecting' });
+  const before = await auditEntityAcrossProject(' 张三丰 ', 'name_cn');
+  expect(before.fileSummaries.map(({ fileName, missed, other }) => [fileName, missed, other])).toEqual([
+    ['判决.docx', 2, 1],
+    ['答辩.md', 2, 0],
+    ['合同.pdf', 2, 0],
+    ['照片.png', 1, 0],
+    ['名单.xlsx', 1, 0],
+  ]);
+  expect(before.skippedFiles).toEqual([
+    { fileId: unread.id, fileName: '未读.docx', reason: '文件尚未识别完成' },
+  ]);
+
+  const inPdf = before.uncoveredMatches.filter(({ fileId }) => fileId === items.pdf.id);
+  expect(await addAuditMatches(inPdf, '张三丰', 'name_cn')).toBe(2);
+  expect(await addAuditMatches(before.uncoveredMatches, '张三丰', 'name_cn')).toBe(6);
+  expect(await addAuditMatches(before.uncoveredMatches, '张三丰', 'name_cn')).toBe(0);
+  const after = await auditEntityAcrossProject('张三丰', 'name_cn');
+  expect([after.sameTypeCount, after.otherTypeMatches.length, after.uncoveredMatches]).toEqual([8, 1, []]);
+  expect((await auditEntityAcrossProject('\u3000', 'name_cn')).matches).toEqual([]);
+});
+
+test('a text is added and deleted in all documents, after a question that says how many places that are', async () => {
+  const { items, edits } = startProject();
+  const name = { text: '张三丰', type: 'name_cn' };
+  for (const choice of ['cancel', 'confirm'] as const) {
+    const adding = edits.addEntityAcrossProject(name);
+    expect(await answer('项目内全部添加', choice)).toEqual(['张三丰', '5 份', '9 处']);
+    await adding;
+    expect(countIn(items, '张三丰')).toEqual(choice === 'cancel' ? [0, 0, 0, 0, 0] : [3, 2, 2, 1, 1]);
+  }
+  expect(useProjectModeStore().getFileOccurrencesForKey('name_cn:张三丰')).toHaveLength(5);
+
+  const deleting = edits.deleteEntityAcrossProject({ text: '张 三丰', type: 'name_cn' });
+  expect(await answer('项目内全部删除', 'confirm')).toEqual(['张 三丰', '5 份', '9 处']);
+  await deleting;
+  expect(countIn(items, '张三丰')).toEqual([0, 0, 0, 0, 0]);
+  expect(textsIn(items.word)).toContain('李四');
+  expect(useProjectModeStore().getFileOccurrencesForKey('name_cn:张三丰')).toEqual([]);
+  await edits.addEntityAcrossProject({ ...name, source: 'panel' });
+  expect(countIn(items, '张三丰')).toEqual([3, 2, 2, 1, 1]);
+
+  // One place needs no question.
+  await edits.addEntityAcrossProject({ text: '被告', type: 'other' });
+  expect(textsIn(items.markdown)).toContain('被告');
+});
+
+test('a misread text is corrected in all pictures, and the right text is added where it was missing', async () => {
+  const { items, edits } = startProject();
+  const { x, y, width, height } = boxAt(2, 500);
+  const misread = found('张三车', 0, {
+    pageNumber: 2,
+    meta: { bbox: { x, y, width, height }, bboxCoordinateSpace: 'pdf-page-top', textSource: 'pdf_image_ocr' },
+  });
+  useActiveReview().takeFindings(items.pdf, [misread], { isFinal: true });
+  const [{ id }] = getItemEntities(items.pdf);
+  useDocuments().activeBatchDocId = items.pdf.id;
+  const request: OcrTextCorrectionRequest = {
+    recognizedText: '张三车',
+    correctedText: '张三丰',
+    originalType: 'name_cn',
+    targetType: 'name_cn',
+    scope: 'project',
+    source: 'highlight-context-menu',
+    sourceEntityId: id,
+    sourceFileName: '合同.pdf',
+  };
+  const preview = await edits.handleProjectOcrTextCorrection(request, 'preview');
+  // Misread and unmarked: one place each in the contract, the photo and the judgment's picture.
+  expect(preview).toMatchObject({ sameEntityCount: 1, uncoveredCount: 3 + 7, skippedFileCount: 0 });
+  expect(countIn(items, '张三丰')).toEqual([0, 0, 0, 0, 0]);
+  expect(await edits.handleProjectOcrTextCorrection(request, 'apply')).toEqual(preview);
+  expect(countIn(items, '张三丰')).toEqual([3, 2, 4, 2, 0]);
+  expect(getItemEntities(items.pdf).find((entity) => entity.id === id)).toMatchObject({
+    text: '张三丰',
+    meta: { ocrTextCorrection: { recognizedText: '张三车' } },
+  });
+  expect(await edits.handleProjectOcrTextCorrection(request, 'preview')).toMatchObject({ uncoveredCount: 0 });
+});
+
+test('a text that was drawn on a picture is added elsewhere, but not once more under the drawn box', async () => {
+  const { items, edits } = startProject();
+  const wordItem = items.word;
+  useDocuments().activeBatchDocId = wordItem.id;
+  const bbox = { x: 0, y: 2, width: 66, height: 16 };
+  const request: OcrTextCorrectionRequest = {
+    recognizedText: '张三丰',
+    correctedText: '张三丰',
+    originalType: 'name_cn',
+    targetType: 'name_cn',
+    scope: 'project',
+    source: 'manual-draw',
+    sourceFileName: '判决.docx',
+    sourceAnchor: { ...bbox, pageNumber: 1 },
+  };
+  const preview = await edits.handleProjectOcrTextCorrection(request, 'preview');
+  expect(preview).toMatchObject({ uncoveredCount: 6, affectedCount: 7 });
+  // The view adds the drawn box itself before it asks for the rest.
+  const drawn = {
+    ...bbox,
+    imagePath: 'word/media/1.png',
+    imageDomId: '',
+    imageDomIndex: 0,
+    imageWidth: 90,
+    imageHeight: 90,
+  };
+  const finding = manualPictureFinding(
+    { ...drawn, bbox, displayRatioBbox: bbox },
+    { kind: 'text', type: 'name_cn', correctedText: '张三丰' },
+    [],
+    wordItem.documentText,
+  );
+  useActiveReview().editFindings(
+    wordItem,
+    (draft) => ({ ...draft, entities: [...draft.entities, finding] }) as never,
+  );
+  expect(await edits.handleProjectOcrTextCorrection(request, 'apply')).toMatchObject({ affectedCount: 7 });
+  expect(countIn(items, '张三丰')).toEqual([2, 2, 2, 1, 0]);
+});

@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { createBatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useEntityPanel } from './entity-panel.ts';
+import { useNumbering } from './numbering.ts';
+
+const TEXT = '张建国，李小明，王丽华';
+const [ZHANG, LI, WANG] = TEXT.split('，').map((name) => `name_cn:${name}`);
+
+async function start() {
+  startPage();
+  for (const name of ['a.docx', 'b.docx']) {
+    const item = createBatchItem({ name, path: name, size: 1, type: '.docx' }, 'docx');
+    Object.assign(item, { documentText: TEXT, detectStatus: 'ready' });
+    useDocuments().add([item]);
+    const matches = TEXT.split('，').map((original) => {
+      const position = { start: TEXT.indexOf(original), end: TEXT.indexOf(original) + original.length };
+      return { type: 'name_cn', original, masked: '', confidence: 0.9, position, meta: {} };
+    });
+    useActiveReview().takeFindings(item, matches, { isFinal: true });
+  }
+  await useNumbering().setPseudonymNumberingMode('unified');
+  const panel = useEntityPanel();
+  panel.openProjectEntityPanel();
+  const project = useProjectModeStore();
+  const groups = () => project.allProjectEntities.map(({ key, mergedKeys }) => [key, ...mergedKeys].sort());
+  return { panel, project, groups };
+}
+
+async function answers(answer: 'confirm' | 'cancel') {
+  await vi.waitFor(() => expect(useConfirmStore().active?.title).toBe('该假名已被使用'));
+  useConfirmStore()[answer]();
+}
+
+test('a merge under the token of somebody else takes them in, or does not happen', async () => {
+  const { panel, project, groups } = await start();
+  const token = project.sharedMapping.get(WANG) ?? '';
+  await Promise.all([panel.merge([ZHANG, LI], token), answers('cancel')]);
+  expect(groups()).toHaveLength(3);
+  await Promise.all([panel.merge([ZHANG, LI], token), answers('confirm')]);
+  expect(groups()).toEqual([[ZHANG, LI, WANG].sort()]);
+  expect(project.sharedMapping.get(ZHANG)).toBe(token);
+});
+
+test('the token of one that is merged too is nobody else’s', async () => {
+  const { panel, project, groups } = await start();
+  await panel.merge([ZHANG, LI], project.sharedMapping.get(LI) ?? '');
+  expect(useConfirmStore().active).toBeNull();
+  expect(groups()).toHaveLength(2);
+});
+
+test('the panel goes with the unified mode', async () => {
+  const { panel } = await start();
+  expect(panel.isShown).toBe(true);
+  await useNumbering().setPseudonymNumberingMode('independent');
+  await vi.waitFor(() => expect(panel.isOpen).toBe(false));
+  panel.openProjectEntityPanel();
+  expect(panel.isOpen).toBe(false);
+});

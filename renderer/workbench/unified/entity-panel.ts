@@ -1,0 +1,274 @@
+// The project's panel in the workbench: what it shows, and what becomes of the user's wishes.
+
+import { defineStore } from 'pinia';
+import { computed, nextTick, ref, shallowRef, watch } from 'vue';
+import type {
+  AuditRequest,
+  CategoryExemption,
+  ProjectPanelAudit,
+  ProjectPanelRow,
+} from '#renderer/project/panel/panel-contract.ts';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { PSEUDONYM_UI_TEXTS } from '#renderer/review/components/pseudonyms/pseudonym-texts.ts';
+import { isExemptibleOrgCategory } from '#renderer/review/model/org-exemption.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { messageOf } from '#shared/errors.ts';
+import { isBeingDetected } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { addAuditMatches } from './audit/add-matches.ts';
+import {
+  auditEntityAcrossProject,
+  type ProjectAuditResult,
+  projectAuditRows,
+} from './audit/project-audit.ts';
+import { useMappingSync } from './mapping-sync.ts';
+import { projectPanelEntities } from './panel-entities.ts';
+import { useProjectNotice } from './project-notice.ts';
+import { useTokenEdits } from './token-edits.ts';
+
+type WithDocument = AuditRequest & { fileId: string };
+
+export const useEntityPanel = defineStore('workbench-entity-panel', () => {
+  const documents = useDocuments();
+  const activeReview = useActiveReview();
+  const orgExemptions = useOrgExemptions();
+  const project = useProjectModeStore();
+  const profiles = useProfilesStore();
+  const sync = useMappingSync();
+  const tokenEdits = useTokenEdits();
+  const projectNotice = useProjectNotice();
+
+  const isOpen = ref(false);
+  const audit = shallowRef<ProjectPanelAudit | null>(null);
+  let running = new AbortController();
+
+  const someDetecting = computed(() =>
+    documents.batchItems.some((item) => isBeingDetected(item) || item.detectStatus === 'queued'),
+  );
+  /** A preview shows the finished document, and nothing to edit beside it. The panel waits for its end. */
+  const isShown = computed(
+    () => isOpen.value && project.isUnifiedMode && !activeReview.view?.isPreviewMode(),
+  );
+  const buildProjectPanelEntities = computed((): readonly ProjectPanelRow[] =>
+    isShown.value
+      ? projectPanelEntities(project.allProjectEntities, documents.batchItems, {
+          profile: profiles.inForce,
+          orgExemptions: orgExemptions.run,
+        })
+      : project.allProjectEntities,
+  );
+
+  function openProjectEntityPanel(): void {
+    if (!project.isUnifiedMode || someDetecting.value) return;
+    if (activeReview.view?.isPreviewMode()) activeReview.view.setPreviewMode(false);
+    isOpen.value = true;
+  }
+
+  function close(): void {
+    isOpen.value = false;
+    running.abort();
+    audit.value = null;
+  }
+  watch(
+    () => project.isUnifiedMode,
+    (isUnified) => {
+      if (!isUnified) close();
+    },
+  );
+  useSession().onReset(close);
+
+  /** The rows show the tokens of the project at once; a document that did not follow is tried again later. */
+  async function syncDocuments(work: Promise<unknown>): Promise<boolean> {
+    try {
+      await work;
+      return true;
+    } catch (error) {
+      console.warn(error);
+      showToast('统一假名同步未完成，请核对当前假名和审查进度后再试。', 'error');
+      return false;
+    }
+  }
+
+  const syncKey = (key: string) => syncDocuments(sync.flushUnifiedMappingSync({ dirtyKeys: [key] }));
+
+  function tellTokenChange(members: number): void {
+    projectNotice.show(
+      members > 1
+        ? PSEUDONYM_UI_TEXTS.tokenUpdatedSyncFeedback(members)
+        : PSEUDONYM_UI_TEXTS.tokenUpdatedFeedback,
+    );
+  }
+
+  async function updateToken(key: string, token: string, members: number): Promise<void> {
+    const sharing = await tokenEdits.confirmSharedPseudonym(key, token);
+    if (sharing === 'cancel') return;
+    if (sharing === 'none') project.updateToken(key, token);
+    tokenEdits.refreshDraftsForKey(key);
+    if (await syncKey(key)) tellTokenChange(members);
+  }
+
+  async function resetToken(key: string, members: number): Promise<void> {
+    if (await syncDocuments(tokenEdits.resetProjectTokens([{ key }]))) tellTokenChange(members);
+  }
+
+  async function updateSplitToken(key: string, oldToken: string, token: string): Promise<void> {
+    const sharing = await tokenEdits.confirmSharedPseudonym(key, token);
+    if (sharing === 'cancel') return;
+    if (sharing === 'none') project.updateSplitToken(key, oldToken, token);
+    tokenEdits.refreshDraftsForKey(key);
+    await syncKey(key);
+  }
+
+  /** A typed token may belong to somebody whom the user has not picked. */
+  async function merge(keys: readonly string[], token: string): Promise<void> {
+    const contested = keys.find((key) => {
+      const conflict = project.findTokenConflict(key, token);
+      return conflict && !keys.includes(conflict.key);
+    });
+    if (contested && (await tokenEdits.confirmSharedPseudonym(contested, token)) === 'cancel') return;
+    await syncDocuments(tokenEdits.mergeProjectKeys(keys, token));
+  }
+
+  /** Whose name a short name is, the texts say; so the documents are read again once the two stand apart. */
+  async function takeApart(key: string, work: () => void): Promise<void> {
+    const holders = project.getFileOccurrencesForKey(key).flatMap(({ fileId }) => {
+      return documents.findItemById(fileId) ?? [];
+    });
+    work();
+    for (const item of holders) documents.markChanged(item);
+    await syncDocuments(sync.rebuildUnifiedMapping());
+  }
+
+  const split = (key: string, fileIds: readonly string[]) =>
+    takeApart(key, () => project.split(key, fileIds));
+
+  async function splitMerged({
+    canonicalKey,
+    keys,
+  }: {
+    canonicalKey: string;
+    keys: string[];
+  }): Promise<void> {
+    if (canonicalKey && keys.length > 0)
+      await takeApart(canonicalKey, () => project.splitMergedKeys(canonicalKey, keys));
+  }
+
+  function showResult(key: string, result: ProjectAuditResult): void {
+    audit.value = {
+      key,
+      nonce: (audit.value?.nonce ?? 0) + 1,
+      loading: false,
+      submitting: false,
+      rows: projectAuditRows(result),
+      skippedFiles: result.skippedFiles,
+    };
+  }
+
+  async function auditEntity({ key, text, type }: AuditRequest): Promise<void> {
+    if (!project.isUnifiedMode) return;
+    running.abort();
+    running = new AbortController();
+    const { signal } = running;
+    const nonce = (audit.value?.nonce ?? 0) + 1;
+    audit.value = { key, nonce, loading: true, submitting: false, rows: [], skippedFiles: [] };
+    try {
+      const result = await auditEntityAcrossProject(text, type, signal);
+      if (!signal.aborted) showResult(key, result);
+    } catch (error) {
+      if (signal.aborted) return;
+      console.warn(error);
+      audit.value = null;
+      showToast('全文档检查未完成，请稍后重试', 'error');
+    }
+  }
+
+  async function fixAuditMisses({
+    key,
+    text,
+    type,
+    fileId,
+  }: AuditRequest & { fileId?: string }): Promise<void> {
+    const current = audit.value;
+    if (!project.isUnifiedMode || current?.key !== key || current.loading || current.submitting) return;
+    audit.value = { ...current, submitting: true };
+    try {
+      let result = await auditEntityAcrossProject(text, type);
+      const misses = result.uncoveredMatches.filter((match) => !fileId || match.fileId === fileId);
+      if (misses.length > 0) {
+        const count = await addAuditMatches(misses, text, type);
+        projectNotice.show(
+          fileId
+            ? PSEUDONYM_UI_TEXTS.auditFixedFeedback(misses[0].fileName, count)
+            : PSEUDONYM_UI_TEXTS.auditFixedAllFeedback(count),
+        );
+        result = await auditEntityAcrossProject(text, type);
+      }
+      if (audit.value?.key === key) showResult(key, result);
+    } catch (error) {
+      console.warn(error);
+      showToast('补录未完成，请重新检查后再试', 'error');
+    } finally {
+      if (audit.value?.key === key && audit.value.submitting)
+        audit.value = { ...audit.value, submitting: false };
+    }
+  }
+
+  async function jumpToAuditMatch({ fileId, text, type }: WithDocument): Promise<void> {
+    const item = documents.findItemById(fileId);
+    if (item?.detectStatus !== 'ready') return;
+    await activeReview.showDocument(item);
+    await nextTick();
+    const { view } = activeReview;
+    if (item !== documents.activeBatchItem || !view) return;
+    if (view.openProjectAuditSearch) return view.openProjectAuditSearch(text);
+    const { uncoveredMatches } = await auditEntityAcrossProject(text, type || 'other');
+    const miss = uncoveredMatches.find((match) => match.fileId === fileId);
+    if (miss && 'excelMatch' in miss) activeReview.view?.locateAuditMatch?.(miss.excelMatch);
+  }
+
+  /** For all reviews to come. A preset can't be changed, so the user gets a copy of it first. */
+  async function persistOrgExemption({ category, exempted }: CategoryExemption): Promise<void> {
+    const profile = profiles.current;
+    if (!profile || !isExemptibleOrgCategory(category)) return;
+    if (profile.readonly) {
+      await profiles.duplicate().then(
+        () => showToast('已复制为自定义方案，可在其中设置长期豁免'),
+        (error) => showToast(`机构豁免方案复制失败：${messageOf(error)}`, 'error'),
+      );
+      return;
+    }
+    const earlier = profile.orgExemption;
+    profile.orgExemption = { ...earlier, [category]: exempted };
+    await profiles.save().then(
+      () => showToast(exempted ? '已设为长期保留（写入方案）' : '已设为长期必遮（写入方案）'),
+      (error) => {
+        profile.orgExemption = earlier;
+        showToast(`机构豁免方案保存失败：${messageOf(error)}`, 'error');
+      },
+    );
+  }
+
+  return {
+    isOpen,
+    isShown,
+    audit,
+    someDetecting,
+    buildProjectPanelEntities,
+    openProjectEntityPanel,
+    close,
+    updateToken,
+    resetToken,
+    updateSplitToken,
+    merge,
+    split,
+    splitMerged,
+    auditEntity,
+    fixAuditMisses,
+    jumpToAuditMatch,
+    persistOrgExemption,
+  };
+});

@@ -1,0 +1,214 @@
+// In unified mode the tokens belong to the project, and the drafts of the documents follow it.
+
+import { defineStore } from 'pinia';
+import { onScopeDispose, ref, watch } from 'vue';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import {
+  type BatchItem,
+  type FindingsDraft,
+  isSpreadsheet,
+  type ReviewDraft,
+} from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { projectDocumentOf, withProjectTokens, withProjectTokensInCells } from './document-tokens.ts';
+import { createSyncCoordinator, type SyncRequest, type SyncWork } from './sync-coordinator.ts';
+
+const SLICE_MS = 10;
+
+const takesPart = ({ detectStatus, reviewDraft }: BatchItem) =>
+  detectStatus === 'ready' && reviewDraft !== null;
+
+/** A first preview would choose another mode than the one that the documents have together. */
+const inChosenMode = <Draft extends ReviewDraft>(draft: Draft): Draft =>
+  draft.hasVisitedPreview ? draft : { ...draft, hasVisitedPreview: true };
+
+function createSlices(): () => Promise<void> {
+  let begun = performance.now();
+  return async () => {
+    if (performance.now() - begun < SLICE_MS) return;
+    await yieldToPage();
+    begun = performance.now();
+  };
+}
+
+export const useMappingSync = defineStore('workbench-mapping-sync', () => {
+  const documents = useDocuments();
+  const activeReview = useActiveReview();
+  const project = useProjectModeStore();
+
+  /** Drafts are being rewritten. */
+  const isReapplying = ref(false);
+  /** The revision at which the project last heard of a document. */
+  let heard = new WeakMap<BatchItem, number>();
+  /** The tokens that the drafts show. */
+  let shown: ReadonlyMap<string, string> = new Map();
+
+  /** All documents are looked at again. */
+  function startOver(): void {
+    heard = new WeakMap();
+    shown = new Map();
+  }
+
+  const hasNews = (item: BatchItem) => takesPart(item) && heard.get(item) !== item.revision;
+
+  function register(item: BatchItem): void {
+    const { entities, context } = projectDocumentOf(item);
+    project.registerFileEntities(item.id, item.file.name, entities, context);
+    heard.set(item, item.revision);
+  }
+
+  const tokensFor = (item: BatchItem): PseudonymEntry[] => {
+    const { entities, context } = projectDocumentOf(item);
+    return project.buildPseudonymEntriesForFile(item.id, entities, context);
+  };
+
+  /** Tells the project which of the user's tokens the document uses. */
+  function applyUnifiedDocumentStyle<Draft extends FindingsDraft>(item: BatchItem, draft: Draft): Draft {
+    if (!draft.enablePseudonymization) return draft;
+    const isSelective = draft.pseudonymStyle === 'selective';
+    const used = draft.pseudonymEntries.filter(({ action }) => !isSelective || action === 'pseudonym');
+    const keys = used.map(({ key }) => key);
+    const isChanged = project.setDocumentPseudonymStyle(item.id, draft.pseudonymStyle, keys);
+    return isChanged ? withProjectTokens(draft, tokensFor(item)) : draft;
+  }
+
+  /** Its own change of a document is no news. */
+  function rewrite(item: BatchItem, change: () => void): void {
+    const isKnown = !hasNews(item);
+    change();
+    if (isKnown) heard.set(item, item.revision);
+  }
+
+  function syncTextIntoUnifiedMapping(item: BatchItem): void {
+    rewrite(item, () =>
+      activeReview.editFindings(item, (draft) =>
+        applyUnifiedDocumentStyle(item, withProjectTokens(inChosenMode(draft), tokensFor(item))),
+      ),
+    );
+  }
+
+  function syncSpreadsheetIntoUnifiedMapping(item: BatchItem): void {
+    const amounts = amountDisplayOf(resolveItemProfile());
+    rewrite(item, () =>
+      activeReview.editSheet(item, (draft) =>
+        withProjectTokensInCells(inChosenMode(draft), tokensFor(item), amounts),
+      ),
+    );
+  }
+
+  /** For one document, at once. The others follow with the next run. */
+  function syncItemIntoUnifiedMapping(item: BatchItem): void {
+    if (!project.isUnifiedMode || !takesPart(item)) return;
+    if (hasNews(item)) register(item);
+    if (isSpreadsheet(item)) syncSpreadsheetIntoUnifiedMapping(item);
+    else syncTextIntoUnifiedMapping(item);
+  }
+
+  function documentsToSync({ fullRebuild, dirtyKeys, dirtyFileIds }: SyncWork): BatchItem[] {
+    if (fullRebuild) return documents.batchItems.filter(takesPart);
+    const changed = [...project.sharedMapping].filter(([key, token]) => shown.get(key) !== token);
+    const keys = new Set([...dirtyKeys, ...changed.map(([key]) => key)]);
+    const ids = new Set(dirtyFileIds);
+    for (const key of keys) {
+      for (const { fileId } of project.getFileOccurrencesForKey(key)) ids.add(fileId);
+    }
+    return documents.batchItems.filter((item) => ids.has(item.id) && takesPart(item));
+  }
+
+  /** Tells the project what is new, and answers whose findings that were. */
+  async function registerDocuments(nextSlice = createSlices()): Promise<BatchItem[]> {
+    activeReview.syncActiveReviewIntoItem();
+    const told = documents.batchItems.filter(hasNews);
+    for (const item of told) {
+      // Meanwhile the user may have left the mode.
+      if (project.isUnifiedMode && hasNews(item)) register(item);
+      await nextSlice();
+    }
+    return told;
+  }
+
+  async function runUnifiedMappingSync(work: SyncWork): Promise<void> {
+    if (!project.isUnifiedMode) return;
+    isReapplying.value = true;
+    try {
+      const nextSlice = createSlices();
+      const told = await registerDocuments(nextSlice);
+      const dirtyFileIds = new Set([...work.dirtyFileIds, ...told.map(({ id }) => id)]);
+      const due = documentsToSync({ ...work, dirtyFileIds });
+      const tokens = new Map(project.sharedMapping);
+      for (const item of due) {
+        syncItemIntoUnifiedMapping(item);
+        await nextSlice();
+      }
+      shown = tokens;
+    } catch (error) {
+      startOver();
+      throw error;
+    } finally {
+      isReapplying.value = false;
+    }
+  }
+
+  const coordinator = createSyncCoordinator(runUnifiedMappingSync, () =>
+    showToast('统一假名同步未完成，请核对当前假名和审查进度后再试。', 'error'),
+  );
+  onScopeDispose(coordinator.dispose);
+
+  /** Soon, and together with what else is asked for meanwhile. Nothing given: all documents. */
+  function requestUnifiedMappingSync(request?: SyncRequest): void {
+    if (project.isUnifiedMode) coordinator.request(request);
+  }
+
+  /** Resolves when every draft shows the tokens in force. */
+  async function flushUnifiedMappingSync(request?: SyncRequest): Promise<void> {
+    if (project.isUnifiedMode) await coordinator.flush(request);
+  }
+
+  const rebuildUnifiedMapping = () => flushUnifiedMappingSync({ fullRebuild: true });
+
+  // Another project knows nothing of the documents.
+  watch(() => project.sharedMapping, startOver, { flush: 'sync' });
+  // The profile says how amounts and roles are written.
+  watch(
+    () => useProfilesStore().inForce,
+    () => {
+      startOver();
+      requestUnifiedMappingSync();
+    },
+    { deep: true },
+  );
+  watch(
+    () => documents.revision,
+    () => {
+      if (!project.isUnifiedMode) return;
+      const changed = documents.batchItems.filter(hasNews);
+      if (changed.length > 0) coordinator.request({ dirtyFileIds: changed.map(({ id }) => id) });
+    },
+  );
+
+  const session = useSession();
+  session.onReset(project.reset);
+  session.onRemove((items) => {
+    if (!project.isUnifiedMode) return;
+    // A document alone goes on with the pseudonyms that it has.
+    if (documents.batchItems.length === 1) project.reset();
+    else for (const { id } of items) project.unregisterFile(id);
+  });
+
+  return {
+    isReapplying,
+    registerDocuments,
+    requestUnifiedMappingSync,
+    flushUnifiedMappingSync,
+    rebuildUnifiedMapping,
+    syncItemIntoUnifiedMapping,
+  };
+});

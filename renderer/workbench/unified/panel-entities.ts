@@ -1,0 +1,193 @@
+// What the documents say about the rows of the project's panel: how their amounts leave, and which of their
+// organisations stay readable.
+
+import type { AmountText, ProjectPanelRow } from '#renderer/project/panel/panel-contract.ts';
+import type { ProjectEntityRow } from '#renderer/project/pseudonyms/entity-rows.ts';
+import { withAmountFuzzContext } from '#renderer/review/model/amounts/amount-context.ts';
+import {
+  type AmountDisplay,
+  amountActionKind,
+  amountDisplayOf,
+  renderAmountByAction,
+} from '#renderer/review/model/amounts/render-amount.ts';
+import { isLiveReviewEntity } from '#renderer/review/model/decisions/review-status.ts';
+import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import {
+  evaluateOrgExemption,
+  isAutomaticOrgEntity,
+  ORG_CATEGORY_LABELS,
+  type OrgExemptionDecision,
+  type OrgExemptionOverrides,
+  orgExemptionContext,
+  partyOrgNames,
+} from '#renderer/review/model/org-exemption.ts';
+import { pseudonymEntryValue } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import { isCodeAmount, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import { type BatchItem, type FindingsDraft, findingsDraftOf } from '../documents/batch-item.ts';
+import { projectDocumentOf } from './document-tokens.ts';
+
+export interface PanelPolicy {
+  profile: DesensitizationProfileV1 | null;
+  orgExemptions: OrgExemptionOverrides;
+}
+
+interface DocumentReview {
+  masksOnly: boolean;
+  /** By key, one of each place. */
+  amounts: ReadonlyMap<string, readonly AmountText[]>;
+  organisations: ReadonlyMap<string, readonly OrgExemptionDecision[]>;
+}
+
+const MASKED: AmountText = { text: '遮盖', state: 'mask' };
+
+function amountTextIn(
+  draft: FindingsDraft,
+  entity: IncomingEntity,
+  documentText: string,
+  display: AmountDisplay,
+): AmountText {
+  if (!draft.enablePseudonymization) return MASKED;
+  const key = entityPseudonymKey(entity);
+  const entry = draft.pseudonymEntries.find((each) => each.key === key);
+  const action =
+    draft.pseudonymStyle === 'selective'
+      ? (entry?.action ?? typeActionOf(draft.pseudonymTypeActions, entity.type))
+      : 'pseudonym';
+  if (isCodeAmount(action, display)) return { text: pseudonymEntryValue(entry), state: 'pseudonym' };
+
+  const text = getEffectiveEntityText(entity);
+  const { startOffset = -1, endOffset, meta } = entity;
+  const isInText = startOffset >= 0 && documentText.startsWith(text, startOffset);
+  const context = isInText ? withAmountFuzzContext(meta, documentText, startOffset, endOffset) : meta;
+  const kind = amountActionKind(action);
+  const rendered = renderAmountByAction(text, kind, context, display);
+  return { text: rendered.text, state: rendered.fallback || kind === 'full_star' ? 'mask' : kind };
+}
+
+function reviewDocument(item: BatchItem, draft: FindingsDraft, policy: PanelPolicy): DocumentReview {
+  const { entities, context } = projectDocumentOf(item);
+  const { documentText = '' } = context;
+  const display = amountDisplayOf(policy.profile);
+  const amounts = entities.filter(
+    (entity) => normalizeEntityType(entity.type) === 'contract_amount' && isLiveReviewEntity(entity),
+  );
+  const organisations = entities.filter(isAutomaticOrgEntity);
+  const exemptions = orgExemptionContext(
+    policy.profile,
+    policy.orgExemptions,
+    organisations.length > 0 ? partyOrgNames(documentText) : new Set(),
+  );
+  return {
+    masksOnly: !draft.enablePseudonymization,
+    amounts: new Map(
+      [...groupBy(amounts, entityPseudonymKey)].map(([key, places]) => [
+        key,
+        places.map((entity) => amountTextIn(draft, entity, documentText, display)),
+      ]),
+    ),
+    organisations: new Map(
+      [...groupBy(organisations, entityPseudonymKey)].map(([key, places]) => [
+        key,
+        [...new Set(places.map(getEffectiveEntityText))].map((name) =>
+          evaluateOrgExemption(name, exemptions),
+        ),
+      ]),
+    ),
+  };
+}
+
+/** A run of the mapping replaces one draft after the other, and the panel is drawn anew after each. */
+const reviewsByDraft = new WeakMap<FindingsDraft, { policy: string; run: object; review: DocumentReview }>();
+
+function reviewOf(item: BatchItem, policy: PanelPolicy, signature: string): DocumentReview | null {
+  const draft = findingsDraftOf(item);
+  if (item.detectStatus !== 'ready' || !draft) return null;
+  const known = reviewsByDraft.get(draft);
+  if (known?.policy === signature && known.run === policy.orgExemptions) return known.review;
+  const review = reviewDocument(item, draft, policy);
+  reviewsByDraft.set(draft, { policy: signature, run: policy.orgExemptions, review });
+  return review;
+}
+
+/** Of several places or documents. */
+function summaryOf(places: readonly AmountText[], textOfMany: (texts: string[]) => string): AmountText {
+  const texts = [...new Set(places.map(({ text }) => text))];
+  const states = new Set(places.map(({ state }) => state));
+  return {
+    text: texts.length === 1 ? texts[0] : textOfMany(texts),
+    state: states.size === 1 ? places[0].state : 'mixed',
+  };
+}
+
+const keysOf = ({ key, splitFromKey, mergedKeys }: ProjectEntityRow): string[] =>
+  splitFromKey ? [splitFromKey] : [key, ...mergedKeys];
+
+type Reviews = ReadonlyMap<string, DocumentReview>;
+
+function withAmountReview(row: ProjectEntityRow, reviews: Reviews): ProjectPanelRow {
+  const files: Record<string, AmountText> = {};
+  let isChosen = false;
+  for (const { fileId } of row.fileOccurrences) {
+    const review = reviews.get(fileId);
+    const places = keysOf(row).flatMap((key) => review?.amounts.get(key) ?? []);
+    if (!review || places.length === 0) continue;
+    files[fileId] = summaryOf(
+      places.map((place) => (place.text ? place : { ...place, text: row.token })),
+      (texts) => texts.join(' / '),
+    );
+    isChosen ||= !review.masksOnly;
+  }
+  if (!isChosen) return row;
+  const all = summaryOf(Object.values(files), () => '按文档设置');
+  return { ...row, amountReview: { ...all, state: all.text === '按文档设置' ? 'mixed' : all.state, files } };
+}
+
+function withOrgExemption(row: ProjectEntityRow, reviews: Reviews, policy: PanelPolicy): ProjectPanelRow {
+  const { category, requiresReview, suppression } = evaluateOrgExemption(
+    row.normalized,
+    orgExemptionContext(policy.profile, policy.orgExemptions, new Set()),
+  );
+  const categoryLabel = ORG_CATEGORY_LABELS[category];
+  const files = row.fileOccurrences.flatMap(({ fileId }) => {
+    const decisions = keysOf(row).flatMap((key) => reviews.get(fileId)?.organisations.get(key) ?? []);
+    if (decisions.length === 0) return [];
+    const count = decisions.filter(({ exempted }) => exempted).length;
+    const state = count === 0 ? 'masked' : count < decisions.length ? 'mixed' : 'exempted';
+    return [[fileId, { exempted: state === 'exempted', category, categoryLabel, state }] as const];
+  });
+  return {
+    ...row,
+    orgExemption: {
+      category,
+      categoryLabel,
+      exempted: files.length > 0 && files.every(([, { exempted }]) => exempted),
+      requiresReview: requiresReview === true,
+      suppression,
+      files: Object.fromEntries(files),
+    },
+  };
+}
+
+export function projectPanelEntities(
+  rows: readonly ProjectEntityRow[],
+  items: readonly BatchItem[],
+  policy: PanelPolicy,
+): ProjectPanelRow[] {
+  const signature = JSON.stringify([policy.profile?.pseudonym, policy.profile?.orgExemption]);
+  const reviews = new Map(
+    items.flatMap((item) => {
+      const review = reviewOf(item, policy, signature);
+      return review ? [[item.id, review] as const] : [];
+    }),
+  );
+  return rows.map((row) => {
+    const type = normalizeEntityType(row.baseType);
+    if (type === 'contract_amount') return withAmountReview(row, reviews);
+    return type === 'org_name' ? withOrgExemption(row, reviews, policy) : row;
+  });
+}

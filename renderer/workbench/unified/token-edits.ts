@@ -1,0 +1,117 @@
+// What the user decides about the tokens of the project, in a review view or in the project's panel.
+
+import { defineStore } from 'pinia';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { exportModeFlags, exportModeFromDraft } from '../export/export-modes.ts';
+import { setItemExportMode } from '../export/settings/document-settings.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useMappingSync } from './mapping-sync.ts';
+import { useProjectNotice } from './project-notice.ts';
+
+export const useTokenEdits = defineStore('workbench-token-edits', () => {
+  const documents = useDocuments();
+  const activeReview = useActiveReview();
+  const project = useProjectModeStore();
+  const confirm = useConfirmStore();
+  const sync = useMappingSync();
+  const projectNotice = useProjectNotice();
+
+  const syncKeys = (...dirtyKeys: string[]) => sync.flushUnifiedMappingSync({ dirtyKeys });
+
+  /** Two entities under one token are restored as one. "merge": the user wants that, and it is done. */
+  async function confirmSharedPseudonym(key: string, token: string): Promise<'none' | 'cancel' | 'merge'> {
+    const conflict = project.findTokenConflict(key, token);
+    if (!conflict) return 'none';
+    const files = conflict.fileNames.length > 0 ? `（${conflict.fileNames.join('、')}）` : '';
+    const answer = await confirm.open({
+      title: '该假名已被使用',
+      description: `假名“${token}”已被“${conflict.normalized}”使用${files}。继续共用后，将使用去掉空格后最长的原文统一还原。`,
+      confirmText: '确认共用',
+      cancelText: '取消修改',
+      variant: 'warning',
+      icon: 'warning',
+    });
+    if (answer !== true) return 'cancel';
+    project.merge([conflict.key, key], token);
+    project.updateToken(conflict.key, token);
+    return 'merge';
+  }
+
+  /** Who gives an entity a token wants to see it in the exported documents. */
+  function refreshDraftsForKey(
+    key: string,
+    documentIds = project.getFileOccurrencesForKey(key).map(({ fileId }) => fileId),
+  ): void {
+    for (const id of documentIds) {
+      const item = documents.findItemById(id);
+      if (item?.detectStatus !== 'ready') continue;
+      if (!exportModeFlags(exportModeFromDraft(item.reviewDraft)).pseudonym)
+        setItemExportMode(item, 'custom_pseudonym');
+    }
+  }
+
+  /** "extra": only the document on screen. */
+  async function askForScope(key: string, token: string, fileName: string) {
+    const others = project.getFileOccurrencesForKey(key).length - 1;
+    if (others < 1) return true;
+    return confirm.open({
+      title: '修改假名范围',
+      description: `“${textOfKey(key)}”还出现在其他 ${others} 份文档中。请选择本次假名修改范围。`,
+      confirmText: '全部文档',
+      cancelText: '取消',
+      extraText: '仅当前文档',
+      extraVariant: 'secondary',
+      variant: 'warning',
+      icon: 'warning',
+      details: [
+        { label: '新假名', value: token },
+        { label: '当前文档', value: fileName },
+      ],
+    });
+  }
+
+  /** Typed in a review view, which shows the token already: after a refusal it gets the old one back. */
+  async function updateUnifiedToken(key: string, token: string): Promise<void> {
+    const item = documents.activeBatchItem;
+    if (!project.isUnifiedMode || !item) return;
+    activeReview.syncActiveReviewIntoItem();
+    const sharing = await confirmSharedPseudonym(key, token);
+    if (sharing === 'merge') refreshDraftsForKey(key);
+    if (sharing === 'none') {
+      const scope = await askForScope(key, token, item.file.name);
+      if (scope === 'extra') {
+        project.setTokenForFile(key, item.id, token);
+        refreshDraftsForKey(key, [item.id]);
+      } else if (scope) {
+        project.updateToken(key, token);
+        refreshDraftsForKey(key);
+      }
+    }
+    await syncKeys(key);
+  }
+
+  async function resetProjectTokens(entries: readonly { key: string }[]): Promise<void> {
+    const keys = [...new Set(entries.map(({ key }) => key.trim()).filter(Boolean))];
+    if (!project.isUnifiedMode || keys.length === 0) return;
+    for (const key of keys) project.resetTokenToDefault(key);
+    await syncKeys(...keys);
+  }
+
+  async function mergeProjectKeys(keys: readonly string[], token: string): Promise<void> {
+    if (!project.isUnifiedMode) return;
+    project.merge(keys, token);
+    await sync.rebuildUnifiedMapping();
+    projectNotice.show(`已合并为「${token}」，全部成员假名同步`);
+  }
+
+  return {
+    confirmSharedPseudonym,
+    refreshDraftsForKey,
+    updateUnifiedToken,
+    resetProjectTokens,
+    mergeProjectKeys,
+  };
+});

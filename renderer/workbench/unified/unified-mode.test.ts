@@ -1,0 +1,204 @@
+import { describe, expect, test, vi } from 'vitest';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { type MarkPlace, manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  type FindingsDraft,
+  type ReviewableKind,
+} from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useSession } from '../documents/session.ts';
+import { exportModeFromDraft } from '../export/export-modes.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useMappingSync } from './mapping-sync.ts';
+import { useNumbering } from './numbering.ts';
+import { createSyncCoordinator } from './sync-coordinator.ts';
+import { useTokenEdits } from './token-edits.ts';
+
+const NAMES: Record<string, string> = { 张建国: 'name_cn', 李小明: 'name_cn', '13812345678': 'phone' };
+
+function found(text: string, original: string): PIIMatch {
+  const start = text.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type: NAMES[original], original, masked: '', confidence: 0.9, position, meta: {} };
+}
+
+/** A document whose text is the names that it holds. */
+function add(name: string, fileKind: ReviewableKind, ...names: string[]): BatchItem {
+  const file = { name, path: name, size: 1, type: '', sourceRef: { id: name, fileName: name } };
+  const item = createBatchItem(file, fileKind);
+  const documentText = names.join('，');
+  Object.assign(item, { documentText, markdownSource: documentText, detectStatus: 'ready' });
+  useDocuments().add([item]);
+  const review = useActiveReview();
+  if (fileKind === 'excel') {
+    const place = (text: string, row: number): MarkPlace => ({
+      ...{ sheetId: 's', cellRef: `A${row + 1}`, target: 'value', type: NAMES[text], text },
+      ...{ start: 0, end: text.length },
+    });
+    review.editSheet(item, (draft) => ({
+      ...draft,
+      entities: names.map((text, row) => manualMark(draft, place(text, row))),
+    }));
+  } else {
+    const matches = names.map((each) => found(documentText, each));
+    review.takeFindings(item, matches, { isFinal: true });
+  }
+  return item;
+}
+
+const tokenIn = ({ reviewDraft }: BatchItem, name: string) =>
+  reviewDraft?.pseudonymEntries.find(({ key }) => key === `${NAMES[name]}:${name}`)?.currentValue;
+
+function start() {
+  startPage();
+  const items = [
+    add('a.docx', 'docx', '张建国', '13812345678'),
+    add('b.md', 'markdown', '李小明', '张建国'),
+    add('c.xlsx', 'excel', '李小明', '张建国'),
+    add('d.pdf', 'pdf', '13812345678'),
+  ];
+  return { items, numbering: useNumbering(), project: useProjectModeStore(), edits: useTokenEdits() };
+}
+
+const answers = async (title: string, answer: 'confirm' | 'cancel' | 'extra') => {
+  await expect.poll(() => useConfirmStore().active?.title).toBe(title);
+  useConfirmStore()[answer]();
+};
+
+test('a party has one token in every document, whatever its kind, and keeps the one that the user chose', async () => {
+  const { items, numbering, project } = start();
+  const [word, markdown, sheet, pdf] = items;
+  useActiveReview().editFindings(markdown, (draft) => ({
+    ...draft,
+    pseudonymEntries: [{ ...newPseudonymEntry('name_cn:李小明', '【姓名001】', 1), currentValue: '乙方' }],
+  }));
+  await numbering.setPseudonymNumberingMode('unified');
+  expect(items.map(({ reviewDraft }) => exportModeFromDraft(reviewDraft))).toEqual(
+    items.map(() => 'custom_pseudonym'),
+  );
+  expect([tokenIn(markdown, '李小明'), tokenIn(sheet, '李小明')]).toEqual(['乙方', '乙方']);
+  const zhang = tokenIn(word, '张建国');
+  expect(zhang).toMatch(/^【.+】$/);
+  expect([tokenIn(markdown, '张建国'), tokenIn(sheet, '张建国')]).toEqual([zhang, zhang]);
+  expect(sheet.reviewDraft?.entities.map((mark) => 'replacement' in mark && mark.replacement)).toEqual([
+    '乙方',
+    zhang,
+  ]);
+  expect(tokenIn(pdf, '13812345678')).toBe(tokenIn(word, '13812345678'));
+
+  // A document that comes later joins by itself, and then nothing is left to rewrite.
+  const late = add('e.docx', 'docx', '李小明');
+  await expect.poll(() => tokenIn(late, '李小明')).toBe('乙方');
+  const drafts = [...items, late].map(({ reviewDraft }) => reviewDraft);
+  await useMappingSync().rebuildUnifiedMapping();
+  expect([...items, late].every(({ reviewDraft }, at) => reviewDraft === drafts[at])).toBe(true);
+
+  await useSession().removeDocuments([late, pdf]);
+  expect(project.getFileOccurrencesForKey('name_cn:李小明')).toHaveLength(2);
+  await useSession().removeDocuments([markdown, sheet]);
+  expect([project.isUnifiedMode, tokenIn(word, '张建国')]).toEqual([false, zhang]);
+});
+
+describe('a token typed in one document', () => {
+  async function startUnified() {
+    const page = start();
+    await page.numbering.setPseudonymNumberingMode('unified');
+    useDocuments().activeBatchDocId = page.items[0].id;
+    return page;
+  }
+
+  test('goes to all documents, to this one, or nowhere', async () => {
+    const { items, edits } = await startUnified();
+    const shown = () => items.slice(0, 3).map((item) => tokenIn(item, '张建国'));
+    const [before] = shown();
+    for (const [answer, token, expected] of [
+      ['cancel', '丙方', [before, before, before]],
+      ['extra', '甲方', ['甲方', before, before]],
+      ['confirm', '原告', ['原告', '原告', '原告']],
+    ] as const) {
+      const done = edits.updateUnifiedToken('name_cn:张建国', token);
+      await answers('修改假名范围', answer);
+      await done;
+      expect(shown()).toEqual(expected);
+    }
+  });
+
+  test('is shared with another party only when the user says so', async () => {
+    const { items, edits, project, numbering } = await startUnified();
+    const [, markdown] = items;
+    const li = tokenIn(markdown, '李小明') ?? '';
+    const before = tokenIn(markdown, '张建国');
+    const refused = edits.updateUnifiedToken('name_cn:张建国', li);
+    await answers('该假名已被使用', 'cancel');
+    await refused;
+    expect(tokenIn(markdown, '张建国')).toBe(before);
+
+    const done = edits.updateUnifiedToken('name_cn:张建国', li);
+    await answers('该假名已被使用', 'confirm');
+    await done;
+    expect(tokenIn(markdown, '张建国')).toBe(li);
+
+    // That is a merge, which the user may want to keep.
+    const kept = numbering.setPseudonymNumberingMode('independent');
+    await answers('关闭统一假名模式', 'cancel');
+    await kept;
+    expect(project.isUnifiedMode).toBe(true);
+    const left = numbering.setPseudonymNumberingMode('independent');
+    await answers('关闭统一假名模式', 'confirm');
+    await left;
+    expect(project.allProjectEntities).toEqual([]);
+    expect(items.map(({ reviewDraft }) => reviewDraft?.entities.length)).toEqual([2, 2, 2, 1]);
+    expect((items[0].reviewDraft as FindingsDraft).pseudonymEntries).toEqual([]);
+    expect(tokenIn(items[2], '李小明')).not.toBe(li);
+  });
+});
+
+test('quick requests share a run, and what a failed run left undone waits for the next', async () => {
+  vi.useFakeTimers();
+  const runs: string[][] = [];
+  const failures: unknown[] = [];
+  let failsNext = false;
+  const coordinator = createSyncCoordinator(
+    async ({ dirtyKeys }) => {
+      runs.push([...dirtyKeys]);
+      await Promise.resolve();
+      if (failsNext) throw new Error('failed');
+    },
+    (error) => failures.push(error),
+  );
+  try {
+    for (const key of ['a', 'b', ' ', 'a']) coordinator.request({ dirtyKeys: [key] });
+    await vi.advanceTimersByTimeAsync(299);
+    expect(runs).toEqual([]);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(runs).toEqual([['a', 'b']]);
+
+    failsNext = true;
+    coordinator.request({ dirtyKeys: ['c'] });
+    await vi.advanceTimersByTimeAsync(300);
+    expect(failures).toHaveLength(1);
+    await expect(coordinator.flush({ dirtyKeys: ['d'] })).rejects.toThrow('failed');
+    failsNext = false;
+
+    // A request during a run is done before the flush ends.
+    const flushed = coordinator.flush({ dirtyKeys: ['e'] });
+    coordinator.request({ dirtyKeys: ['f'] });
+    await flushed;
+    expect(runs.slice(2)).toEqual([['c', 'd'], ['c', 'd', 'e'], ['f']]);
+    expect(coordinator.hasPending()).toBe(false);
+
+    coordinator.request({ dirtyKeys: ['g'] });
+    coordinator.dispose();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(runs).toHaveLength(5);
+    await expect(coordinator.flush()).rejects.toThrow('disposed');
+  } finally {
+    vi.useRealTimers();
+  }
+});
