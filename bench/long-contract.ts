@@ -1,5 +1,8 @@
+import { disposeNerService } from '#main/engine/ner/ner-service.ts';
+import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
+import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { bold, makeDocx, paragraph, table } from '#tests/helpers/docx-fixtures.ts';
-import { CLAUSE, nameOf, peopleOf } from './reviewed-contract.ts';
+import { CLAUSE, copyRequest, maskOf, nameOf, peopleOf } from './reviewed-contract.ts';
 
 const PARAGRAPHS_PER_PAGE = 11.6;
 
@@ -12,4 +15,17 @@ export function makeContract(pages: number, writtenAs: (name: string) => string 
     return paragraph(`第${index + 1}条　`, bold(name.slice(0, 1)), name.slice(1), CLAUSE);
   });
   return makeDocx({ body, headers: { default: ['房屋租赁合同'] } });
+}
+
+/** What the thread that makes its Markdown copy gets. */
+export async function reviewContract(pages: number): Promise<MarkdownExportRequest> {
+  const sourceBuffer = makeContract(pages);
+  const engine = await new EngineFactory(null).forTask();
+  for (const id of engine.getAllRuleIds()) engine.setRuleEnabled(id, false);
+  const options = { mode: 'detect-only' };
+  const { originalText, canonicalDocument } = await engine.processDocx(sourceBuffer, '合同.docx', options);
+  disposeNerService();
+  const sanitizedSourceBuffer = makeContract(pages, maskOf);
+  const source = { sourceKind: 'docx', sourceBuffer, sanitizedSourceBuffer } as const;
+  return copyRequest(pages, { ...source, originalText, canonicalDocument });
 }

@@ -104,13 +104,18 @@ test('a Word file, a PDF and a picture leave in a batch with Markdown, and one o
   expect(restored).toMatch(/欧阳建国，男，汉族。.+13766554433/s);
 });
 
-test('a picture without a text leaves alone, and the result says why', async () => {
+test('a picture without a text leaves alone, as chosen before the preview, and the result says why', async () => {
   const folder = await temporaryFolder();
   const source = join(folder, '空白.png');
   writeFileSync(source, drawPicture([]));
   await user.reviews(source);
   await user.presses('脱敏导出');
   await user.presses('同时导出 Markdown');
+  await user.presses('假名脱敏');
+  await user.presses('仅遮盖敏感内容');
+  await user.presses('确认导出');
+  await user.sees('已生成假名预览');
+  await user.presses('脱敏导出');
   app.dialogs.answer([folder]);
   await user.presses('确认导出');
   await user.sees('导出完成，Markdown 文档未生成');

@@ -77,9 +77,7 @@ async function writeSources(folder: string): Promise<void> {
     writeFileSync(join(folder, name), content);
 }
 
-/** A name loses its role where the text has just said it. */
-const tokensIn = (text: string) =>
-  (text.match(/【[^】]*(?:某|\d{3})】/g) ?? []).map((token) => token.replace(/原告|被告/, ''));
+const tokensIn = (text: string) => text.match(/【[^】]*(?:某|\d{3})】/g) ?? [];
 
 async function textOf(path: string): Promise<string> {
   const data = readFileSync(path);
@@ -156,7 +154,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   const files = readdirSync(outputs, { recursive: true, encoding: 'utf8' }).filter((name) =>
     /\.(?:docx|md|xlsx)$/.test(name),
   );
-  const tokens = ['【欧阳某】', '【联系001】', '【覃某】', '【联系002】'];
+  const tokens = ['【原告欧阳某】', '【联系001】', '【被告覃某】', '【联系002】'];
   expect(files).toHaveLength(8);
   for (const name of files) {
     const text = await textOf(join(outputs, name));

@@ -2,7 +2,8 @@
 // Runs every benchmark (or those whose names are given) one after another, each in a process of its own.
 import { spawnSync } from 'node:child_process';
 import { readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { build } from 'vite';
 import { backEndEntries, buildBackEnd, buildPage } from './build.mjs';
 import { makeBuildFolder } from './build-folder.mjs';
 
@@ -11,9 +12,25 @@ const names = readdirSync('bench')
   .filter((file) => file.endsWith('.bench.ts'))
   .filter((file) => wanted.length === 0 || wanted.some((word) => file.includes(word)));
 
+/** They run the page's stores without a window. */
+const ofPage = (/** @type {string} */ name) => name.endsWith('.page.bench.ts');
+
 const folder = makeBuildFolder('bench');
-await buildBackEnd(folder, [...backEndEntries(), ...names.map((name) => `bench/${name}`)]);
+const ofBackEnd = names.filter((name) => !ofPage(name)).map((name) => `bench/${name}`);
+await buildBackEnd(folder, [...backEndEntries(), ...ofBackEnd]);
 await buildPage(folder);
+for (const name of names.filter(ofPage)) {
+  await build({
+    configFile: 'vite.config.ts',
+    logLevel: 'warn',
+    build: {
+      ssr: resolve('bench', name),
+      outDir: join(folder, 'bench'),
+      emptyOutDir: false,
+      copyPublicDir: false,
+    },
+  });
+}
 let failed = 0;
 for (const name of names) {
   const run = spawnSync(
@@ -21,7 +38,7 @@ for (const name of names) {
     ['--expose-gc', join(folder, 'bench', name.replace(/\.ts$/, '.js'))],
     {
       stdio: 'inherit',
-      env: { ...process.env, MORVEK_DIST: folder },
+      env: { ...process.env, NODE_ENV: 'production', MORVEK_DIST: folder },
     },
   );
   if (run.status !== 0) failed += 1;

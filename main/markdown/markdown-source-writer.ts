@@ -7,7 +7,12 @@ import type { MarkdownSourceWriteReport, MarkdownWriteIssue } from '#shared/mark
 import { collectInlineLinks } from './link-labels.ts';
 import { commitMarkdownBuffer, type MarkdownCommitOptions } from './markdown-commit.ts';
 import { codeBlock } from './markdown-escapes.ts';
-import { BYTE_ORDER_MARK, type MarkdownDocument, MarkdownInputAdapter } from './markdown-input-adapter.ts';
+import {
+  BYTE_ORDER_MARK,
+  type MarkdownDocument,
+  MarkdownInputAdapter,
+  type MarkdownParseResult,
+} from './markdown-input-adapter.ts';
 import {
   checkPlainOutput,
   checkPreservedOutput,
@@ -25,6 +30,8 @@ export interface MarkdownWriteInput extends MarkdownDocument {
   fullStar?: boolean;
   /** Kept with the review. The export removes all embedded content whatever they say. */
   blockerDecisions?: readonly unknown[];
+  /** The source as it was just read. An output that is the same need not be read again. */
+  reading?: MarkdownParseResult;
 }
 
 export type MarkdownWriteResult =
@@ -51,7 +58,7 @@ const RUNS = 3;
 export class MarkdownSourceWriter {
   write(input: MarkdownWriteInput): MarkdownWriteResult {
     const { operations, sidecar } = input;
-    const readAgain = createOutputReader(input.fileName);
+    const readAgain = createOutputReader(input);
     const runs = Array.from({ length: RUNS }, () => runWriter(input, readAgain));
     const outputs = runs.map(({ text }) => encode(text, sidecar.hasBom));
     const hashes = outputs.map(sha256);
@@ -95,9 +102,9 @@ export class MarkdownSourceWriter {
 }
 
 /** A text reads the same each time, so the runs share the reading of their outputs. */
-function createOutputReader(fileName: string): ReadAgain {
+function createOutputReader({ fileName, reading }: MarkdownWriteInput): ReadAgain {
   const adapter = new MarkdownInputAdapter();
-  const readings = new Map<string, OutputReading>();
+  const readings = new Map<string, OutputReading>(reading && [[reading.source, { parsed: reading }]]);
   return (output) => {
     const reading = readings.get(output) ?? readOutput(adapter, fileName, output);
     readings.set(output, reading);

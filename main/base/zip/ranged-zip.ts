@@ -96,7 +96,11 @@ async function* readPacked(source: ByteSource, entry: ZipEntry, start: number, l
 async function* inflate(packed: AsyncIterable<Uint8Array>, entry: ZipEntry): AsyncGenerator<Uint8Array> {
   try {
     // A failure on either side ends the inflater with it, and so arrives here.
-    yield* pipeline(Readable.from(packed, { objectMode: false }), createInflateRaw({ chunkSize: FILE_CHUNK_BYTES }), () => {});
+    yield* pipeline(
+      Readable.from(packed, { objectMode: false }),
+      createInflateRaw({ chunkSize: FILE_CHUNK_BYTES }),
+      () => {},
+    );
   } catch (cause) {
     throw codeOf(cause)?.startsWith('Z_') ? new ZipError('ZIP_DAMAGED', entry.name, { cause }) : cause;
   }

@@ -47,7 +47,13 @@ test.each([
   ['13812345678 35', [block('13812345678', 0), block('35', 30)]],
   ['13812345678', [block('138', 0), block('12345678', 12)]],
   ['35', [block('3', 0), block('5', 30)]],
-])('figures on one line are read as %j', (text, blocks) => {
+  [
+    '91330212MA1XKT8J3N 91310115MA1K4BT52X',
+    [block('91330212MA1XKT8J3N', 0), block('91310115MA1K4BT52X', 30)],
+  ],
+  ['宁波远航有限公司 上海海澜有限公司', [block('宁波远航有限公司', 0), block('上海海澜有限公司', 35)]],
+  ['法定代表人：欧阳修文', [block('法定代表人：', 0), block('欧阳修文', 35)]],
+])('pieces on one line are read as %j', (text, blocks) => {
   expect(groupPdfTextRows(assemblePdfTextLines(blocks)).text).toBe(text);
 });
 

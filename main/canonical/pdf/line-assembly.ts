@@ -4,7 +4,7 @@ import { bottomOf, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
 import type { AssembledMember, PdfTextBlock } from '#shared/pdf/source-page.ts';
-import { areTwoNumbers } from './text-rows.ts';
+import { standApart } from './text-rows.ts';
 
 const SAME_DIRECTION = 0.998;
 const MAX_HEIGHT_DIFFERENCE = 0.3;
@@ -141,8 +141,7 @@ function followsOn({ first, last, box }: OpenLine, next: PdfTextBlock): boolean 
   const heights = [fontHeightOf(first, box), fontHeightOf(next, next)];
   const [smaller, larger] = [Math.min(...heights), Math.max(...heights)];
   const gap = next.x - rightOf(box);
-  // Joined, the numbers of two close columns would be one that no rule knows.
-  if (gap > smaller && areTwoNumbers(last.text, next.text)) return false;
+  if (standApart(last.text, next.text, gap, smaller)) return false;
   return (
     larger - smaller <= MAX_HEIGHT_DIFFERENCE * larger &&
     Math.abs(centreYOf(box) - centreYOf(next)) <= Math.max(2, MAX_CENTRE_SHIFT * smaller) &&

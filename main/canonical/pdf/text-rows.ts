@@ -102,9 +102,22 @@ function isTableLike(row: TextRow): boolean {
   return span > TABLE_SPAN * typical && gaps.length >= 2;
 }
 
-/** A voucher has a cell for each digit of its amount; a phone number and the age beside it are two. */
-export function areTwoNumbers(left: string, right: string): boolean {
-  return /\d$/.test(left) && /^\d/.test(right) && left.length + right.length > 2;
+// 91330212MA1XKT8J3N: a code may end in a letter.
+const CODE_END = /[0-9A-Za-z]$/;
+const CODE_START = /^[0-9A-Za-z]/;
+const CELL_LENGTH = 4;
+const CELL_GAP = 2;
+
+/**
+ * Whether two pieces on one line belong to different columns, where joined they would be one number or one name that
+ * no rule knows. A voucher has a cell for each digit of its amount; a phone number and the age beside it are two.
+ */
+export function standApart(left: string, right: string, gap: number, height: number): boolean {
+  if (gap <= height) return false;
+  if (CODE_END.test(left) && CODE_START.test(right)) return left.length + right.length > 2;
+  // A label with its value, or a name that is spread over a line, is read on.
+  const areWhole = Math.min(left.length, right.length) >= CELL_LENGTH && !/[:：]$/.test(left);
+  return areWhole && gap > CELL_GAP * height;
 }
 
 function separatorBetween(
@@ -116,7 +129,7 @@ function separatorBetween(
   if (rowOf.get(previous) !== row) return '\n';
   const smaller = Math.min(previous.rect.height || 1, next.rect.height || 1);
   const gap = gapBetween(previous.rect, next.rect);
-  if (gap > smaller && areTwoNumbers(previous.text, next.text)) return ' ';
+  if (standApart(previous.text, next.text, gap, smaller)) return ' ';
   if (!row?.tableLike || (FIGURE.test(previous.text) && FIGURE.test(next.text))) return '';
   return gap > Math.max(MIN_GAP, GAP * smaller) ? ' ' : '';
 }

@@ -1,7 +1,8 @@
 // The project's tokens as one document uses them.
 
+import { textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { groupByEntryKey, takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
-import { newPseudonymEntry, type PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import {
   type DocumentContext,
@@ -10,7 +11,13 @@ import {
   inTextOrder,
   proposeTokens,
 } from './document-keys.ts';
-import { canonicalKeyOf, type ProjectPseudonyms, subjectKeyIn, subjectOf } from './project-pseudonyms.ts';
+import {
+  canonicalKeyOf,
+  type ProjectPseudonyms,
+  subjectKeyIn,
+  subjectOf,
+  typeOfKey,
+} from './project-pseudonyms.ts';
 import { refreshTokens } from './tokens.ts';
 
 /** The user's token for the document or for the project, else the automatic one. */
@@ -53,15 +60,24 @@ export function documentEntries(
   const copies: PseudonymEntry[] = [];
   const entries = groupByEntryKey(live, (key) => fullKeys.get(key) ?? key).map(({ key, count, aliases }) => {
     const canonicalKey = canonicalKeyOf(project, key);
-    refreshTokens(project, canonicalKey);
+    if (!project.defaultMapping.has(canonicalKey)) refreshTokens(project, canonicalKey);
     const automatic = project.defaultMapping.get(canonicalKey) ?? '';
     const currentValue = tokenIn(project, canonicalKey, documentId);
+    const subject = subjectOf(project, subjectKeyIn(project, canonicalKey, documentId));
+    // Written out: to add properties to a copy takes ten times as long, and a matter has ten thousands of entries.
     const entry: PseudonymEntry = {
-      ...newPseudonymEntry(key, automatic, count),
+      key,
       canonicalKey,
-      ...subjectOf(project, subjectKeyIn(project, canonicalKey, documentId)),
+      subjectId: subject.subjectId,
+      identityPolicy: subject.identityPolicy,
+      legacyChoices: subject.legacyChoices,
+      entityType: typeOfKey(key),
+      normalized: textOfKey(key),
+      autoValue: automatic,
       currentValue,
       locked: currentValue !== automatic,
+      autoUpgraded: false,
+      occurrences: count,
     };
     for (const alias of aliases) copies.push({ ...entry, key: alias, locked: true });
     return entry;

@@ -56,6 +56,23 @@ export class HeldTokens extends Map<string, string> {
   }
 }
 
+/** Remembers which keys have got another token, so that whoever follows them need not compare them all. */
+export class FollowedTokens extends Map<string, string> {
+  #changed = new Set<string>();
+
+  /** Those since the last call. */
+  takeChanged(): Set<string> {
+    const changed = this.#changed;
+    this.#changed = new Set();
+    return changed;
+  }
+
+  override set(key: string, token: string): this {
+    if (this.get(key) !== token) this.#changed.add(key);
+    return super.set(key, token);
+  }
+}
+
 /** From a merged key to the one that stands for it. */
 export class MergedKeys extends Map<string, string> {
   readonly #members = new Map<string, Set<string>>();

@@ -65,6 +65,9 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     };
   }
 
+  /** The keys whose token in force is another since the last call. */
+  const takeChangedTokens = (): ReadonlySet<string> => project.sharedMapping.takeChanged();
+
   /** Drops all entities. The mode stays. */
   function resetEntities(): void {
     project = newProject();
@@ -97,6 +100,7 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     customMapping,
     customConsumers,
     allProjectEntities,
+    takeChangedTokens,
     registerFileEntities: operation(registerDocument),
     unregisterFile: operation(unregisterDocument),
     buildPseudonymEntriesForFile: operation(documentEntries),

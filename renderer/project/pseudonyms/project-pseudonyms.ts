@@ -10,7 +10,7 @@ import {
 } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import { HeldTokens, MergedKeys, TokenHolders } from './indexed-maps.ts';
+import { FollowedTokens, HeldTokens, MergedKeys, TokenHolders } from './indexed-maps.ts';
 
 export interface FileOccurrence {
   fileId: string;
@@ -50,7 +50,7 @@ export interface ProjectSources {
  */
 export interface ProjectPseudonyms extends ProjectSources {
   /** The token in force, for every key of a group. */
-  sharedMapping: Map<string, string>;
+  sharedMapping: FollowedTokens;
   defaultMapping: HeldTokens;
   customMapping: HeldTokens;
   /** The documents that use the user's tokens. */
@@ -88,7 +88,7 @@ export function createProjectPseudonyms({ registry, profile }: ProjectSources): 
   return {
     registry,
     profile,
-    sharedMapping: new Map(),
+    sharedMapping: new FollowedTokens(),
     defaultMapping: new HeldTokens(tokenHolders, (key, token) => (isAmountFigure(key, token) ? null : key)),
     customMapping: new HeldTokens(tokenHolders),
     customConsumers: new Map(),

@@ -71,9 +71,9 @@ function newDefaultToken(project: ProjectPseudonyms, key: string): string {
 /** A range that is left from another profile would be restored as one amount for all that share it. */
 export function renewAmountFigure(project: ProjectPseudonyms, key: string): void {
   const canonicalKey = canonicalKeyOf(project, key);
+  if (typeOfKey(canonicalKey) !== 'contract_amount' || project.mergeSnapshots.has(canonicalKey)) return;
   const current = project.defaultMapping.get(canonicalKey);
-  if (!current || typeOfKey(canonicalKey) !== 'contract_amount' || project.mergeSnapshots.has(canonicalKey))
-    return;
+  if (!current) return;
   const figure = amountFigure(project, canonicalKey);
   if (figure ? figure !== current : isAmountFigure(canonicalKey, current))
     project.defaultMapping.delete(canonicalKey);

@@ -131,7 +131,11 @@ export const useExport = defineStore('workbench-export', () => {
 
   function confirmedOf(item: BatchItem, { draft, suffix, copy }: Version): ConfirmedDocument {
     if (isSpreadsheet(item)) return { item, plan: DOCUMENT_KINDS.excel.plan(item) };
-    const settings = { profile: resolveItemProfile(), orgOverrides: useOrgExemptions().run };
+    const settings = {
+      profile: resolveItemProfile(),
+      orgOverrides: useOrgExemptions().run,
+      isUnified: project.isUnifiedMode,
+    };
     const kind = textKindOf(item);
     const plan = buildExportPlan(item, (copy && kind.copies[copy]) ?? kind.export, settings, draft, copy);
     return { item, suffix, copy, plan };

@@ -135,15 +135,26 @@ test('no document leaves when the table of the project cannot be saved', async (
   expect(page.calls('desensitization:apply')).toEqual([]);
 });
 
-test('two people who end up with one token in different documents are asked about', async () => {
-  // A role that the text gives already is left out of the token.
+test('two people of different documents never have one token in the table', async () => {
+  // Within one document it would be enough to write 【张某】 behind the role.
   const { page } = await startUnified({}, () => [
     add('起诉状.docx', 'docx', '原告：张建国，男。', ['张建国']),
     add('答辩状.docx', 'docx', '被告：张丽华，女。', ['张丽华']),
   ]);
   void useExport().runBatchExport();
+  const { request } = await page.next('pseudonym:save-mapping');
+  expect(new Set(request.matches.map(({ masked }) => masked)).size).toBe(2);
+});
+
+test('a token that the user gave to two people in different documents is asked about', async () => {
+  const { page } = await startUnified({}, () => [
+    add('起诉状.docx', 'docx', '原告：张建国，男。', ['张建国']),
+    add('答辩状.docx', 'docx', '被告：李小明，男。', ['李小明']),
+  ]);
+  useProjectModeStore().merge(['name_cn:张建国', 'name_cn:李小明'], '【当事人】');
+  void useExport().runBatchExport();
   await expect
     .poll(() => useConfirmStore().active?.description ?? '')
-    .toContain('「【张某】」同时对应 “张建国” 与 “张丽华”');
+    .toContain('「【当事人】」同时对应 “张建国” 与 “李小明”');
   expect(page.calls('pseudonym:save-mapping')).toEqual([]);
 });

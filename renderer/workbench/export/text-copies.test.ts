@@ -145,7 +145,8 @@ describe('one document', () => {
     ['合同.pdf', { exportDocx: false }, '/out/合同_默认脱敏.md', '张**'],
     ['合同.docx', { pseudonym: true }, '/out/密.md', expect.stringMatching(/^【张/)],
   ])('Markdown of %s with %o follows the review', async (name, choice, path, masked) => {
-    const { page, items } = start([name], {}, FINDINGS.slice(0, 1));
+    // Under a painted box nobody reads the mask, so detection may leave it blank.
+    const { page, items } = start([name], {}, [{ ...FINDINGS[0], masked: '***' }]);
     usePseudonyms(items[0]);
     await exportSingle(items[0], { exportMarkdown: true, ...choice });
     const request = page.calls(APPLY).at(-1);

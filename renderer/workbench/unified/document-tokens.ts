@@ -53,16 +53,23 @@ const showsSame = (a: StoredPseudonymEntry | undefined, b: StoredPseudonymEntry)
   a.autoValue === b.autoValue &&
   !!a.locked === !!b.locked &&
   a.action === b.action &&
+  (a.legacyChoices?.length ?? 0) === (b.legacyChoices?.length ?? 0) &&
   subjectKeyOf(a) === subjectKeyOf(b);
 
-/** The same draft when it shows these tokens already. The action of an entry is the document's own. */
+/**
+ * The same draft when it shows these tokens already. The action of an entry is the document's own, and so is a choice
+ * that an older review left open, until the user makes it for the project.
+ */
 export function withProjectTokens<Draft extends FindingsDraft>(
   draft: Draft,
   tokens: readonly PseudonymEntry[],
 ): Draft {
   const known = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
   const entries = tokens.map((token) => {
-    const entry = { ...token, action: known.get(token.key)?.action };
+    const { action, legacyChoices: open } = known.get(token.key) ?? {};
+    const { legacyChoices = open } = token;
+    const entry =
+      action || legacyChoices !== token.legacyChoices ? { ...token, action, legacyChoices } : token;
     return draft.pseudonymStyle === 'selective'
       ? { ...entry, action: textActionOf(entry, draft.pseudonymTypeActions) }
       : entry;
@@ -90,7 +97,8 @@ export function withProjectTokensInCells(
     const token = tokenOf.get(entityPseudonymKey(mark));
     if (!token) continue;
     const earlier = entries.get(key);
-    const { autoValue, currentValue, locked, canonicalKey, subjectId, identityPolicy, legacyChoices } = token;
+    const { autoValue, currentValue, locked, canonicalKey, subjectId, identityPolicy } = token;
+    const legacyChoices = token.legacyChoices ?? earlier?.legacyChoices;
     const entry = {
       ...{ key, originalValue: mark.text, ...earlier },
       ...{ autoValue, currentValue, locked, canonicalKey, subjectId, identityPolicy, legacyChoices },

@@ -6,6 +6,7 @@ import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useEntityPanel } from './entity-panel.ts';
+import { useMappingSync } from './mapping-sync.ts';
 import { useNumbering } from './numbering.ts';
 
 const TEXT = '张建国，李小明，王丽华';
@@ -51,6 +52,33 @@ test('the token of one that is merged too is nobody else’s', async () => {
   await panel.merge([ZHANG, LI], project.sharedMapping.get(LI) ?? '');
   expect(useConfirmStore().active).toBeNull();
   expect(groups()).toHaveLength(2);
+});
+
+test('a choice that an older review left open is asked for until it is made for the project', async () => {
+  const { panel, project } = await start();
+  const { batchItems } = useDocuments();
+  const choices = () =>
+    batchItems.map(({ reviewDraft }) => {
+      const entry = reviewDraft?.pseudonymEntries.find(({ key }) => key === ZHANG);
+      return entry?.legacyChoices?.map(({ value }) => value);
+    });
+  const legacyChoices = [{ value: '甲方' }, { value: '乙方' }];
+  for (const item of batchItems) {
+    useActiveReview().editFindings(item, (draft) => ({
+      ...draft,
+      pseudonymEntries: draft.pseudonymEntries.map((entry) =>
+        entry.key === ZHANG ? { ...entry, legacyChoices } : entry,
+      ),
+    }));
+  }
+  project.updateToken(LI, '丙方');
+  await useMappingSync().rebuildUnifiedMapping();
+  expect(choices()).toEqual([
+    ['甲方', '乙方'],
+    ['甲方', '乙方'],
+  ]);
+  await panel.updateToken(ZHANG, '甲方', 1);
+  expect(choices()).toEqual([[], []]);
 });
 
 test('the panel goes with the unified mode', async () => {

@@ -123,13 +123,7 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
     await syncKey(key);
   }
 
-  /** A typed token may belong to somebody whom the user has not picked. */
   async function merge(keys: readonly string[], token: string): Promise<void> {
-    const contested = keys.find((key) => {
-      const conflict = project.findTokenConflict(key, token);
-      return conflict && !keys.includes(conflict.key);
-    });
-    if (contested && (await tokenEdits.confirmSharedPseudonym(contested, token)) === 'cancel') return;
     await syncDocuments(tokenEdits.mergeProjectKeys(keys, token));
   }
 

@@ -48,16 +48,13 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   const isReapplying = ref(false);
   /** The revision at which the project last heard of a document. */
   let heard = new WeakMap<BatchItem, number>();
-  /** The tokens that the drafts show. */
-  let shown: ReadonlyMap<string, string> = new Map();
 
   /** All documents are looked at again. */
   function startOver(): void {
     heard = new WeakMap();
-    shown = new Map();
   }
 
-  const hasNews = (item: BatchItem) => takesPart(item) && heard.get(item) !== item.revision;
+  const hasNews = (item: BatchItem) => heard.get(item) !== item.revision && takesPart(item);
 
   function register(item: BatchItem): void {
     const { entities, context } = projectDocumentOf(item);
@@ -113,14 +110,14 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   }
 
   function documentsToSync({ fullRebuild, dirtyKeys, dirtyFileIds }: SyncWork): BatchItem[] {
+    const changedKeys = project.takeChangedTokens();
     if (fullRebuild) return documents.batchItems.filter(takesPart);
-    const changed = [...project.sharedMapping].filter(([key, token]) => shown.get(key) !== token);
-    const keys = new Set([...dirtyKeys, ...changed.map(([key]) => key)]);
+    const keys = new Set([...dirtyKeys, ...changedKeys]);
     const ids = new Set(dirtyFileIds);
     for (const key of keys) {
       for (const { fileId } of project.getFileOccurrencesForKey(key)) ids.add(fileId);
     }
-    return documents.batchItems.filter((item) => ids.has(item.id) && takesPart(item));
+    return [...ids].flatMap((id) => documents.findItemById(id) ?? []).filter(takesPart);
   }
 
   /** Tells the project what is new, and answers whose findings that were. */
@@ -142,13 +139,10 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
       const nextSlice = createSlices();
       const told = await registerDocuments(nextSlice);
       const dirtyFileIds = new Set([...work.dirtyFileIds, ...told.map(({ id }) => id)]);
-      const due = documentsToSync({ ...work, dirtyFileIds });
-      const tokens = new Map(project.sharedMapping);
-      for (const item of due) {
+      for (const item of documentsToSync({ ...work, dirtyFileIds })) {
         syncItemIntoUnifiedMapping(item);
         await nextSlice();
       }
-      shown = tokens;
     } catch (error) {
       startOver();
       throw error;
@@ -209,6 +203,5 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     requestUnifiedMappingSync,
     flushUnifiedMappingSync,
     rebuildUnifiedMapping,
-    syncItemIntoUnifiedMapping,
   };
 });

@@ -77,5 +77,5 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     else if (await mayLeaveUnifiedMode()) resetUnifiedPseudonymMode();
   }
 
-  return { setPseudonymNumberingMode, resetUnifiedPseudonymMode };
+  return { setPseudonymNumberingMode };
 });

@@ -3,13 +3,17 @@
 import { defineStore } from 'pinia';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
 import { exportModeFlags, exportModeFromDraft } from '../export/export-modes.ts';
 import { setItemExportMode } from '../export/settings/document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useProjectNotice } from './project-notice.ts';
+
+const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 export const useTokenEdits = defineStore('workbench-token-edits', () => {
   const documents = useDocuments();
@@ -21,8 +25,23 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
 
   const syncKeys = (...dirtyKeys: string[]) => sync.flushUnifiedMappingSync({ dirtyKeys });
 
+  /** Whoever takes a token for an entity asks here first. */
+  async function mayUseToken(token: string): Promise<boolean> {
+    // The export would take *** for a missing token, and a restore finds no 【】.
+    if (token.trim() && !HAS_WORDS.test(token)) {
+      showToast('假名须含有文字或数字，已保留原来的假名', 'error');
+      return false;
+    }
+    const keys = project.allProjectEntities.flatMap((row) => [
+      row.splitFromKey ?? row.key,
+      ...row.mergedKeys,
+    ]);
+    return mayShowToken(token, keys, confirm);
+  }
+
   /** Two entities under one token are restored as one. "merge": the user wants that, and it is done. */
   async function confirmSharedPseudonym(key: string, token: string): Promise<'none' | 'cancel' | 'merge'> {
+    if (!(await mayUseToken(token))) return 'cancel';
     const conflict = project.findTokenConflict(key, token);
     if (!conflict) return 'none';
     const files = conflict.fileNames.length > 0 ? `（${conflict.fileNames.join('、')}）` : '';
@@ -100,8 +119,19 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     await syncKeys(...keys);
   }
 
+  /** A typed token may belong to somebody whom the user has not picked, and perhaps not seen in this document. */
+  async function mayMergeUnder(keys: readonly string[], token: string): Promise<boolean> {
+    const contested = keys.find((key) => {
+      const conflict = project.findTokenConflict(key, token);
+      return conflict && !keys.includes(conflict.key);
+    });
+    return contested
+      ? (await confirmSharedPseudonym(contested, token)) !== 'cancel'
+      : await mayUseToken(token);
+  }
+
   async function mergeProjectKeys(keys: readonly string[], token: string): Promise<void> {
-    if (!project.isUnifiedMode) return;
+    if (!project.isUnifiedMode || !(await mayMergeUnder(keys, token))) return;
     project.merge(keys, token);
     await sync.rebuildUnifiedMapping();
     projectNotice.show(`已合并为「${token}」，全部成员假名同步`);

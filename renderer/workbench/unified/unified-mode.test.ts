@@ -129,6 +129,17 @@ describe('a token typed in one document', () => {
     }
   });
 
+  test('hides nothing when it holds the name itself, or that of another party', async () => {
+    const { items, edits } = await startUnified();
+    const before = tokenIn(items[0], '张建国');
+    for (const token of ['张建国', '【原告张 建国】', '李小明']) {
+      const refused = edits.updateUnifiedToken('name_cn:张建国', token);
+      await answers('假名含有原文', 'cancel');
+      await refused;
+      expect(tokenIn(items[0], '张建国')).toBe(before);
+    }
+  });
+
   test('is shared with another party only when the user says so', async () => {
     const { items, edits, project, numbering } = await startUnified();
     const [, markdown] = items;

@@ -7,6 +7,7 @@ import type {
   MarkdownSafetyGateStats,
   MarkdownSanitizationSummary,
 } from '../records/export-request.ts';
+import { isConverted } from '../records/render-candidate.ts';
 import type { CanonicalSanitization } from '../records/sanitization.ts';
 import { markdownFailureReport, markdownSuccessReport } from '../reports.ts';
 import {
@@ -108,15 +109,19 @@ async function tryConservativeMasks(run: AnchorFirstRun): Promise<MaskedDocument
 }
 
 function successResult(
-  { trials, diagnostics }: AnchorFirstRun,
+  { request, trials, diagnostics }: AnchorFirstRun,
   { candidate, structure, safety, sanitization }: AnchoredCandidate,
   mode: MarkdownSanitizationSummary['mode'],
 ): RouteResult {
   const { sourceContracts } = sanitization.document.extractionMeta;
+  // The text of a Word file alone has lost its tables, and nothing then misses them.
+  const isFormKnown =
+    request.sourceKind !== 'docx' || isConverted(candidate) || !!request.sourcePageLabels?.length;
   return {
     success: true,
     renderer: candidate.renderer,
     markdown: candidate.markdown,
+    candidate,
     // A document made from the bare text knows nothing of its pages.
     pageSpans: sourceContracts.includes('markdown-export-fallback') ? [] : candidate.pageSpans,
     safety,
@@ -125,7 +130,7 @@ function successResult(
     peakMemoryBytes: candidate.peakMemoryBytes,
     sanitization: summarizeSanitization(sanitization, mode),
     diagnostics,
-    report: markdownSuccessReport(assessMarkdownFormat(candidate, structure)),
+    report: markdownSuccessReport(assessMarkdownFormat(candidate, structure, isFormKnown)),
   };
 }
 

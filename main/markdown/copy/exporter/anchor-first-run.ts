@@ -97,6 +97,8 @@ export async function tryAnchoredRenderers(
           ? await withLiteralRetry(run, masked, request, evaluate(run, masked, candidate))
           : evaluate(run, masked, candidate);
       trials.judge({ ...evaluation, order: orderBase + position, sanitization });
+      // Nothing would be preferred to it.
+      if (isConverted(candidate) && evaluation.safety.passed) return;
     } catch (error) {
       throwIfAborted(run.request.signal);
       trials.failWith(renderer.kind, error);

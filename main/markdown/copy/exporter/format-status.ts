@@ -6,13 +6,15 @@ import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
 /** They say nothing of the form. */
 const OTHER_ISSUES = ['image-not-reviewed', 'legacy', 'safe-flat'];
 
+/** @param isFormKnown Whether the document that was written could say what its tables and headings are. */
 export function assessMarkdownFormat(
   { renderer, warnings }: MarkdownRenderCandidate,
   structure: MarkdownStructureScore,
+  isFormKnown = true,
 ): MarkdownFormatStatus {
   const { headingCoverage, tableCoverage, listCoverage, penalties } = structure;
   const warnsOf = (word: string) => warnings.some((warning) => warning.startsWith(`${word}:`));
-  const isLocallySimplified = warnsOf('canonical-local-simplified');
+  const isLocallySimplified = !isFormKnown || warnsOf('canonical-local-simplified');
   const found: Record<string, boolean> = {
     table: structure.expectedTableCount > 0 && tableCoverage < 1,
     'heading-list': headingCoverage < 1 || listCoverage < 1,

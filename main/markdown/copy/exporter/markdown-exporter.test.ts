@@ -85,7 +85,7 @@ it('gives a Word file to other converters only without its reviewed texts', asyn
   expect(seen).toEqual([masked, source]);
 });
 
-it('takes a Word file as it was converted, with the masks that it has there', async () => {
+it('takes a Word file as it was converted, with the masks that it has there, and tells when it could not', async () => {
   const document = documentOf('第一条 总则', '甲方张三', '签字');
   const convert = (markdown: string) => {
     const converter: MarkdownRenderer = {
@@ -102,7 +102,10 @@ it('takes a Word file as it was converted, with the masks that it has there', as
   };
   const converted = await convert('第一条 总则\n\n| 甲方\\*\\* | 签字 |\n| --- | --- |');
   expect(converted).toMatchObject({ success: true, renderer: 'markitdown' });
-  expect(await convert('第一条 总则\n\n甲方\\*\\*')).toMatchObject({ renderer: 'canonical-v2' });
+  expect(await convert('第一条 总则\n\n甲方\\*\\*')).toMatchObject({
+    renderer: 'canonical-v2',
+    report: { status: 'degraded', format: { status: 'simplified' } },
+  });
 });
 
 it('names the places that it could not find, and keeps what it has as a draft', async () => {

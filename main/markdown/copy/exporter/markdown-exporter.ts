@@ -1,9 +1,9 @@
 // Makes the Markdown copy of a reviewed document. Nothing leaves that the gate has not passed, and what leaves is read
 // once more the way every Markdown file of the application is.
 
-import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { MarkdownSourceWriter, type MarkdownWriteResult } from '#main/markdown/markdown-source-writer.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { readMarkdown } from '../checks/verification-text.ts';
 import { splitUnitsAtColumns } from '../layout/column-units.ts';
 import type {
   MarkdownExportRequest,
@@ -46,7 +46,11 @@ export class MarkdownExporter {
       blocked: 0,
       blockedByCode: {},
     };
-    const { pageSpans: _, ...result } = await this.#exportInternal(request, stats);
+    const {
+      pageSpans: _spans,
+      candidate: _candidate,
+      ...result
+    } = await this.#exportInternal(request, stats);
     return { ...result, durationMs: Date.now() - startedAt, safetyGateStats: stats };
   }
 
@@ -100,8 +104,9 @@ function withPageMarkers(result: RouteResult, request: MarkdownExportRequest): R
 
 /** Takes out what a copy must not carry, such as pictures, raw HTML and the targets of links. */
 function finishResult(result: RouteResult): RouteResult {
-  const parsed = new MarkdownInputAdapter().parse('export.md', Buffer.from(result.markdown ?? ''));
-  const written = new MarkdownSourceWriter().write({ ...parsed, operations: [], blockerDecisions: [] });
+  const { markdown = '', candidate } = result;
+  const { parsed } = readMarkdown(candidate?.markdown === markdown ? candidate : { markdown });
+  const written = new MarkdownSourceWriter().write({ ...parsed, operations: [], reading: parsed });
   if (!written.success) return failedCheck(result, written);
   const { outputSha256, deterministicSha256, format } = written.report;
   return {

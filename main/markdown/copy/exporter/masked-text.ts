@@ -4,6 +4,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { splitUnitsAtColumns } from '../layout/column-units.ts';
 import { layoutItemsFromUnits } from '../layout/layout-items.ts';
+import { pageNumberNoiseUnitIds } from '../layout/page-number-noise.ts';
 import { buildSensitiveBoundaryIndex } from '../layout/sensitive-boundary.ts';
 import type { CanonicalSanitization } from '../records/sanitization.ts';
 import { readBlock } from '../renderers/canonical/read-blocks.ts';
@@ -41,7 +42,9 @@ function paragraphsOf({ sanitization, layout }: MaskedDocument): string[] {
     literalBlockIds: new Set<string>(),
     onListMarker: () => undefined,
   };
+  const noise = pageNumberNoiseUnitIds(sanitization.document);
   return layout
+    .filter(({ unitIds }) => !unitIds.every((id) => noise.has(id)))
     .flatMap((block) => readBlock(block, source) ?? [])
     .map(plainTextOf)
     .filter((paragraph) => paragraph.trim() !== '');

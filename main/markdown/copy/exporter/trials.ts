@@ -23,6 +23,8 @@ import {
 /** A route's result, with what the finishing needs and nobody else. */
 export interface RouteResult extends Omit<MarkdownExportResult, 'durationMs'> {
   pageSpans?: MarkdownPageSpan[];
+  /** Whose Markdown it has. It has been read already. */
+  candidate?: MarkdownRenderCandidate;
 }
 
 export interface Evaluation {

@@ -26,7 +26,6 @@ export interface PageBlock {
   lines?: ParagraphLines;
   headingLevel?: number;
   virtualColumnCount?: number;
-  pageNumberNoise?: true;
   table?: StructureLayoutTable;
 }
 
@@ -146,7 +145,6 @@ function readPageNumber({ row }: Line, { metrics }: Page): Reading | undefined {
     kind: 'paragraph',
     text: row.text,
     unitIds: unitIdsOf(row),
-    pageNumberNoise: true,
   };
   return { blocks: [block], lineCount: 1 };
 }

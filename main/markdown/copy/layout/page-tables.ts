@@ -8,12 +8,13 @@ import type {
 import { reconstructVisualTables } from '#main/canonical/tables/visual/visual-tables.ts';
 import { normalizeText } from '#main/canonical/text-normalisation.ts';
 import { byTopThenLeft } from '#shared/geometry/box-math.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { StructureLayoutTable } from '../records/structure-layout.ts';
 import { collapseBlanks, gfmTable, tableCellText, withPlainBreaks } from './block-texts.ts';
 import type { LayoutItem } from './layout-items.ts';
-import type { LayoutRow } from './layout-rows.ts';
+import { columnsOfRow, type LayoutRow } from './layout-rows.ts';
 import { joinItemTexts, type SensitiveBoundaryIndex } from './sensitive-boundary.ts';
-import { isBareLabel, isSectionHeading } from './text-tests.ts';
+import { isBareLabel, isSectionHeading, startsWithNumbering } from './text-tests.ts';
 
 export interface PageTable {
   /** As Markdown. */
@@ -41,6 +42,7 @@ const RULED_CONFIDENCE = 0.99;
 const LEAST_CONFIDENCE = 0.58;
 const MOST_RULED_COLUMNS = 64;
 const MOST_ALIGNED_COLUMNS = 10;
+const CLAUSE_TEXT = /\p{Script=Han}{4}/u;
 
 export function tablesOfPage(
   items: readonly LayoutItem[],
@@ -50,7 +52,8 @@ export function tablesOfPage(
   const itemOf = new Map(items.map((item) => [item.unitId, item]));
   const atRow = new Map<LayoutRow, PageTable[]>();
   const taken = new Set<string>();
-  for (const found of findTables(items)) {
+  const clauses = new Set(rows.filter((row) => isHangingClause(row, index)).flatMap((row) => row.items));
+  for (const found of findTables(items.filter((item) => !clauses.has(item)))) {
     const units = new Set(found.cells.flatMap((cell) => cell.unitIds));
     const unitIds = [...units];
     const row = rows.find(({ items: inRow }) => inRow.some(({ unitId }) => units.has(unitId)));
@@ -64,6 +67,13 @@ export function tablesOfPage(
     atRow.set(row, [...(atRow.get(row) ?? []), { text, unitIds, table: recordOf(found) }]);
   }
   return { atRow, unitIds: taken };
+}
+
+/** "2.1" and its text stand in two columns as well, line below line. */
+function isHangingClause(row: LayoutRow, index: SensitiveBoundaryIndex): boolean {
+  if (row.items.some(({ vectorTableCell }) => vectorTableCell)) return false;
+  const [number, ...texts] = columnsOfRow(row, index);
+  return texts.length === 1 && startsWithNumbering(number.text) && CLAUSE_TEXT.test(texts[0].text);
 }
 
 const inReadingOrder = (a: LayoutItem, b: LayoutItem) => a.y - b.y || a.x - b.x || a.order - b.order;
@@ -83,6 +93,7 @@ function findTables(items: readonly LayoutItem[]): FoundTable[] {
         unitIds: [...new Set(cell.tokenIds.map((id) => ownerOf.get(id) ?? id))],
       })),
     }))
+    .map(withoutLinesAbove)
     .filter(isTable)
     .sort(byTopThenLeft);
 }
@@ -111,8 +122,25 @@ function tokensOf(items: readonly LayoutItem[]): LayoutToken[] {
   });
 }
 
+const isRuledTable = ({ cells }: FoundTable): boolean =>
+  cells.some(({ structureConfidence }) => structureConfidence >= RULED_CONFIDENCE);
+
+/** A title, or the head of the page, is no row of the columns below it. */
+function withoutLinesAbove(table: FoundTable): FoundTable {
+  const rows = groupBy(
+    table.cells.filter(({ text }) => text.trim() !== ''),
+    ({ rowIndex }) => rowIndex,
+  );
+  const first = Math.min(...[...rows].flatMap(([rowIndex, cells]) => (cells.length > 1 ? rowIndex : [])));
+  if (isRuledTable(table) || !Number.isFinite(first)) return table;
+  const cells = table.cells
+    .filter(({ rowIndex }) => rowIndex >= first)
+    .map((cell) => ({ ...cell, rowIndex: cell.rowIndex - first }));
+  return { ...table, cells, rowCount: table.rowCount - first };
+}
+
 function isTable(table: FoundTable): boolean {
-  const isRuled = table.cells.some(({ structureConfidence }) => structureConfidence >= RULED_CONFIDENCE);
+  const isRuled = isRuledTable(table);
   return (
     table.rowCount >= 2 &&
     table.colCount >= 2 &&

@@ -26,7 +26,7 @@ export function buildCanonicalStructureLayout(document: CanonicalDocumentSidecar
 }
 
 function structureOf(
-  { kind, unitIds, virtualColumnCount, pageNumberNoise, headingLevel, table }: PageBlock,
+  { kind, unitIds, virtualColumnCount, headingLevel, table }: PageBlock,
   pageNumber: number,
   position: number,
 ): StructureLayoutBlock {
@@ -36,7 +36,6 @@ function structureOf(
     kind,
     unitIds: [...new Set(unitIds)],
     ...(virtualColumnCount && { virtualColumnCount }),
-    ...(pageNumberNoise && { pageNumberNoise }),
     ...(headingLevel && { headingLevel }),
     ...(table && { table }),
   };

@@ -25,7 +25,6 @@ export interface StructureLayoutBlock {
   unitIds: string[];
   /** A table drawn with bars in plain text. */
   virtualColumnCount?: number;
-  pageNumberNoise?: true;
   headingLevel?: number;
   table?: StructureLayoutTable;
 

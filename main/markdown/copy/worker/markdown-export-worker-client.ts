@@ -21,6 +21,8 @@ export const MARKDOWN_FOLDER_PREFIX = 'morvek-markdown-worker-';
 const POWER_MS = 500;
 /** A thread that is deep in its work may not hear of the cancellation in time. */
 const CANCEL_GRACE_MS = 3000;
+/** A long document is held until its copy is written. With less room its parts would be moved again and again. */
+export const THREAD_LIMITS = { maxYoungGenerationSizeMb: 192 };
 
 export class MarkdownExportWorkerClient {
   readonly #entryPath: string | undefined;
@@ -64,7 +66,10 @@ export class MarkdownExportWorkerClient {
     const converters = new Map<number, () => void>();
     const thread = new WorkerClient<MarkdownExportCalls>(
       this.#entryPath ?? entryFile('main/workers/markdown-export'),
-      { cancelGraceMs: CANCEL_GRACE_MS, thread: { env: environmentIn(folder) } },
+      {
+        cancelGraceMs: CANCEL_GRACE_MS,
+        thread: { env: environmentIn(folder), resourceLimits: THREAD_LIMITS },
+      },
     );
     const onProgress = (message: MarkdownWorkerMessage) => {
       if (message.type === 'stage') onStage?.(message.stage);

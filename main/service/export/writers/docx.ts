@@ -120,7 +120,6 @@ async function maskDocx(
   const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
   const plain = isDone ? undefined : await maskPlainText(task, docx, matches);
   if (plain && !plain.success && !preservation.docx) return { failure: plain.error || '脱敏失败' };
-  // Markdown is made from the findings and has a check of its own.
   if (plain && !preservation.docx && !request._exportAsMarkdown) {
     preservation.notices = collectPlainTextNotices(plain);
   }
@@ -242,6 +241,8 @@ async function preserveLayout(
         if (answer.success && answer.outputPath) {
           const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
           await keepWrittenOccurrences(task, answer, pseudonymTable);
+          // What this file still shows says nothing of the Markdown that is made from it, and that has a check of its own.
+          if (task.request._exportAsMarkdown) return { docx, error: null, errorType: null };
           const files = {
             bytes: copy.buffer,
             output: docx,

@@ -17,6 +17,11 @@ export interface LookupSources {
   documentText: string;
   isSelective: boolean;
   amountDisplay: AmountDisplay;
+  /**
+   * Its tokens are those of a whole matter. They stay whole: beside 原告 and 被告 two people of different documents
+   * could both become 【李某】, and one person would have another token in each.
+   */
+  isUnified?: boolean;
 }
 
 /** The lookup answers the text itself when it has no entry, and nothing when it is shown as stars. */
@@ -26,6 +31,7 @@ export function createPseudonymLookup({
   documentText,
   isSelective,
   amountDisplay,
+  isUnified = false,
 }: LookupSources) {
   const names = entities.filter((entity) => normalizeEntityType(entity.type) === 'name_cn');
   const mentions = names.filter(takesPseudonym).flatMap((entity) => {
@@ -42,7 +48,7 @@ export function createPseudonymLookup({
     const entry = entries.get(makePseudonymKey(type, text));
     if (!entry) return text;
     let token = pseudonymEntryValue(entry) || text;
-    if (normalizeEntityType(type) === 'name_cn') {
+    if (!isUnified && normalizeEntityType(type) === 'name_cn') {
       token = stripRoleTitleFromToken(documentText, start, text, token, sharedRoleTokens);
     }
     if (!isSelective) return token;

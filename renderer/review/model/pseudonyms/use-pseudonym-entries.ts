@@ -33,6 +33,7 @@ import {
   type PseudonymEntryMap,
   type PseudonymEntryPatch,
 } from './pseudonym-entry.ts';
+import { mayShowToken } from './readable-token.ts';
 import { recomputeEntries, recountEntries, textActionOf, withInheritedTokens } from './recompute-entries.ts';
 import { PreviewSignature, reviewedEntityState } from './review-signature.ts';
 
@@ -98,6 +99,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       documentText: documentText.value,
       isSelective: isSelective.value,
       amountDisplay: amountDisplay.value,
+      isUnified: unifiedMode.value,
     }),
   );
 
@@ -142,6 +144,8 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     const entry = pseudonymEntries.value.get(key);
     if (!entry) return;
     const token = patch.currentValue;
+    const keys = pseudonymEntries.value.keys();
+    if (token && !unifiedMode.value && !(await mayShowToken(token, keys, screen.confirmStore))) return;
     const holder =
       token && !unifiedMode.value && otherHolderOf(token, pseudonymEntries.value.values(), [entry]);
     if (holder) {

@@ -3,6 +3,7 @@ import { computed, watch } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { otherHolderOf, sharedTokenQuestion } from '#renderer/review/model/pseudonyms/entry-edits.ts';
 import type { PseudonymEntryPatch } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.ts';
 import type { PreviewRuleMode } from '#renderer/review/model/pseudonyms/use-pseudonym-entries.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
@@ -66,6 +67,8 @@ export function useSheetPreview(
     const entry = entries.value.find((each) => each.key === key);
     const token = patch.currentValue;
     if (!entry) return;
+    const keys = entries.value.map((each) => each.key);
+    if (token && !props.unifiedMode && !(await mayShowToken(token, keys, confirm))) return;
     // Two people under one token would be restored as one.
     const holder = token && !props.unifiedMode && otherHolderOf(token, entries.value, [entry]);
     if (holder) {

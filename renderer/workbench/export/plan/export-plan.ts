@@ -54,12 +54,13 @@ export interface ExportPlan {
 export interface PlanSettings {
   profile: DesensitizationProfileV1 | null;
   orgOverrides: OrgExemptionOverrides;
+  isUnified: boolean;
 }
 
 export function buildExportPlan(
   item: BatchItem,
   kind: KindExport,
-  { profile, orgOverrides }: PlanSettings,
+  { profile, orgOverrides, isUnified }: PlanSettings,
   draft = findingsDraftOf(item),
   copy?: CopyFormat,
 ): ExportPlan {
@@ -82,6 +83,7 @@ export function buildExportPlan(
     paintsMasks,
     entities,
     amountDisplay,
+    isUnified,
   };
   const matches = reviewedMatches(ordered, document).map((match, at) => ({
     ...match,

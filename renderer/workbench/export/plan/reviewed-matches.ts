@@ -45,6 +45,7 @@ export interface ReviewedDocument {
   /** Deleted and exempted ones included. */
   entities: readonly ReviewEntity[];
   amountDisplay: AmountDisplay;
+  isUnified: boolean;
 }
 
 const DEFAULT_CONFIDENCE = 0.8;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import type { VisualCheckMatrix } from '#bridge/contract/visual-check.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
@@ -230,17 +231,32 @@ test('a page is known as a scan without a finding on it, also after reopening', 
 });
 
 test('a failed search for signatures is still told after reopening, until it was repeated', async () => {
-  let status = 'failed';
-  const matrix = () => ({
-    types: { signature: { pages: { 1: { status, reasonCode: 'timeout', hits: 0 } } } },
+  let hasFailed = true;
+  const matrixOf = (docId: string): VisualCheckMatrix => ({
+    docId,
+    types: {
+      signature: {
+        pages: {
+          1: hasFailed ? { status: 'failed', reasonCode: 'timeout', hits: 0 } : { status: 'ok', hits: 0 },
+        },
+        summary: { okPages: hasFailed ? 0 : 1, failedPages: hasFailed ? 1 : 0, skippedPages: 0 },
+      },
+    },
   });
-  const page = startPage({ 'visual-check:matrix:get': () => ({ success: true, matrix: matrix() }) });
+  const page = startPage({
+    'visual-check:matrix:get': ({ docId }) => ({
+      success: true,
+      found: true,
+      active: false,
+      matrix: matrixOf(docId),
+    }),
+  });
   const canonicalDocument = { reviewSource: { sourceSha256: 'a'.repeat(64) } } as CanonicalDocumentSidecar;
   const sealProgress = { status: 'complete' as const, completedPageNumbers: [1] };
   const item = await detectedScan(page, [found('张三', 1)], { canonicalDocument, sealProgress });
   const reopened = () => restorePdfDocument(storedPdf(item), item).pages?.uncheckedVisualTypes;
   expect(reopened()).toEqual(['signature']);
-  status = 'ok';
+  hasFailed = false;
   await usePageRechecks().followVisualCheck(item, Promise.resolve([]));
   expect(reopened()).toEqual([]);
 });

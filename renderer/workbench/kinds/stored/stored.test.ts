@@ -141,6 +141,7 @@ function outcomeOf(item: BatchItem) {
   const { request } = buildExportPlan(item, textKindOf(item).export, {
     profile: null,
     orgOverrides,
+    isUnified: false,
   });
   return { decisions, ...request };
 }

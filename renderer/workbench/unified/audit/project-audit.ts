@@ -1,4 +1,5 @@
 // Where one text stands in all documents, and which of its places no finding covers.
+import type { ProjectPanelAudit } from '#renderer/project/panel/panel-contract.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
@@ -40,19 +41,8 @@ export interface ProjectAuditResult {
   matches: ProjectAuditMatch[];
 }
 
-/** What the project panel shows of a check. */
-export interface ProjectAuditPayload {
-  /** The row that is checked. */
-  key: string;
-  /** Grows with every check. */
-  nonce: number;
-  loading: boolean;
-  submitting: boolean;
-  rows: Pick<DocumentAuditSummary, 'fileId' | 'fileName' | 'missed'>[];
-}
-
 /** By file name. */
-export function projectAuditRows({ fileSummaries }: ProjectAuditResult): ProjectAuditPayload['rows'] {
+export function projectAuditRows({ fileSummaries }: ProjectAuditResult): ProjectPanelAudit['rows'] {
   return fileSummaries
     .map(({ fileId, fileName, missed }) => ({ fileId, fileName, missed }))
     .sort((a, b) => a.fileName.localeCompare(b.fileName, 'zh-Hans-CN'));

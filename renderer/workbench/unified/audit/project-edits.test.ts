@@ -16,6 +16,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
+import { useProjectNotice } from '../project-notice.ts';
 import { addAuditMatches } from './add-matches.ts';
 import { auditEntityAcrossProject } from './project-audit.ts';
 import { useProjectEdits } from './project-edits.ts';
@@ -197,6 +198,8 @@ test('a text is added and deleted in all documents, after a question that says h
   // One place needs no question.
   await edits.addEntityAcrossProject({ text: '被告', type: 'other' });
   expect(textsIn(items.markdown)).toContain('被告');
+  await edits.addEntityAcrossProject({ text: '张三峰', type: 'name_cn', source: 'panel' });
+  expect(useProjectNotice().notice).toBe('全部文档中没有需要补录的「张三峰」');
 });
 
 test('a misread text is corrected in all pictures, and the right text is added where it was missing', async () => {

@@ -99,12 +99,14 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
     const wanted = wantedTextOf(request);
     if (!project.isUnifiedMode || !wanted.text) return;
     const sessionId = session.id;
+    // Pictures and scans take seconds.
+    notice.show(`正在全部文档中查找「${wanted.text}」…`);
     const { additions, incomplete } = await additionsFor(wanted);
     if (session.id !== sessionId) return;
     if (incomplete.length > 0)
       toast.warning('部分文档未能完整检查，请人工核查', { description: incomplete.join('、') });
     const total = additions.reduce((sum, { count }) => sum + count, 0);
-    if (total === 0) return;
+    if (total === 0) return notice.show(`全部文档中没有需要补录的「${wanted.text}」`);
     if (source !== 'panel' && total > 1) {
       const answer = await confirm.open({
         title: '项目内全部添加',
@@ -120,6 +122,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
       if (documents.batchItems.includes(item)) applyEdit(item, (draft) => addition.addTo(draft));
     }
     await mapping.rebuildUnifiedMapping();
+    notice.show(`已补录「${wanted.text}」：${additions.length} 份文档，${total} 处`);
   }
 
   async function deleteEntityAcrossProject(request: ProjectDeletion): Promise<void> {

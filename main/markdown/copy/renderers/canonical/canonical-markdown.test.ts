@@ -126,6 +126,24 @@ test('a line that runs over several columns is taken apart for the table', () =>
   }
 });
 
+test('clauses with hanging numbers and a title are no rows of the table between them', () => {
+  const row = (y: number, ...texts: string[]) =>
+    texts.map((text, column) => ({ text, x: 72 + 36 * column, y }));
+  const wide = (y: number, ...texts: string[]) =>
+    texts.map((text, column) => ({ text, x: 72 + 150 * column, y }));
+  const lines = [
+    { text: '采购合同', x: 222, y: 60, size: 18 },
+    ...[wide(90, '名称', '数量', '单价'), wide(110, '机床', '2台', '5元'), wide(130, '电机', '3台', '7元')],
+    ...[row(150, '1.1', '甲方应当按期付款。'), row(170, '1.2', '乙方应当按期交货。')],
+  ].flat();
+  expect(markdownOf(lines).split('\n\n')).toEqual([
+    '**采购合同**',
+    '| 名称 | 数量 | 单价 |\n| --- | --- | --- |\n| 机床 | 2台 | 5元 |\n| 电机 | 3台 | 7元 |',
+    '1.1 甲方应当按期付款。',
+    '1.2 乙方应当按期交货。',
+  ]);
+});
+
 test('bars make a table only of rows with the same number of parts', () => {
   const rows = ['姓名 | 职务 | 电话', '张三 | 经理 | 无', '李四 | 会计 | 无'];
   expect(markdownOf(rows)).toBe(
@@ -155,6 +173,22 @@ test.each([
   const { markdown, omittedPageNumberUnitIds } = renderCanonicalMarkdown(documentOfLines(lines), []);
   expect(markdown).toBe(pages.map(() => '正文。').join('\n\n'));
   expect(omittedPageNumberUnitIds).toHaveLength(pages.length);
+});
+
+test('the title at the top of every page is written once, and cuts no sentence', () => {
+  const head = (page: number) => ({ text: '租赁合同 某公司', x: 240, y: 40, size: 9, page });
+  const lines = [
+    head(1),
+    { text: full('乙方'), y: 780 },
+    head(2),
+    { text: '应当付款。', page: 2, y: 80 },
+    head(3),
+  ];
+  expect(markdownOf(lines).split('\n\n')).toEqual([
+    '租赁合同 某公司',
+    `${full('乙方')}应当付款。`,
+    '租赁合同 某公司',
+  ]);
 });
 
 test('a number that may be content stays', () => {

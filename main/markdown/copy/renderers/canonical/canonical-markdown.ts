@@ -34,8 +34,7 @@ export function renderCanonicalMarkdown(
   const layout = options.layout ?? buildCanonicalStructureLayout(document);
   const blocks = groupBy(layout, ({ pageNumber }) => pageNumber);
   const noise = pageNumberNoiseUnitIds(document);
-  const isNoise = ({ pageNumberNoise, unitIds }: StructureLayoutBlock) =>
-    pageNumberNoise === true && unitIds.every((id) => noise.has(id));
+  const isNoise = ({ unitIds }: StructureLayoutBlock) => unitIds.every((id) => noise.has(id));
   const tableUnitIds = new Set(
     layout.filter(({ kind }) => kind === 'table').flatMap(({ unitIds }) => unitIds),
   );

@@ -10,6 +10,7 @@ test.each([
   ['an empty last row', '<table><tr><td>甲</td></tr><tr></tr></table>'],
   ['code', '```\n<table>\n```\n\n~~~~\n<table>\n~~~\n'],
   ['another tag', '<tablet>'],
+  ['a text about tables', '用 \\<table> 标签'],
 ])('lets pass %s', (_, markdown) => {
   expect(() => checkDocxHtmlTables(`正文\n\n${markdown}`)).not.toThrow();
 });

@@ -19,7 +19,8 @@ const LONGEST_CELL = 5010;
 const MOST_SPANNED = 1000;
 /** The line that opens a fenced code block. */
 const FENCE = /^[ \t]*(`{3,}|~{3,})/gm;
-const TABLE_START = /<table(?!\w)/gi;
+/** In "\<table>", a document only speaks of one. */
+const TABLE_START = /(?<!\\)<table(?!\w)/gi;
 const TABLE_END = '</table>';
 const ESCAPES: Readonly<Record<string, string>> = {
   '&': '&amp;',

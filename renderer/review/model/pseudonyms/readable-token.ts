@@ -1,0 +1,30 @@
+// A token that the user types may hold the very text that it is to hide, and then goes into every document.
+import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
+import { normalizeText, textOfKey } from '../entity-keys.ts';
+
+/** One character says too little about anybody. */
+const SHORTEST_TEXT = 2;
+
+export function readableTextIn(token: string, keys: Iterable<string>): string | undefined {
+  const shown = normalizeText(token);
+  return [...keys].map(textOfKey).find((text) => text.length >= SHORTEST_TEXT && shown.includes(text));
+}
+
+/** `keys`: of all that is to be hidden. */
+export async function mayShowToken(
+  token: string,
+  keys: Iterable<string>,
+  confirm: { open(request: ConfirmRequest): Promise<ConfirmAnswer> },
+): Promise<boolean> {
+  const text = readableTextIn(token, keys);
+  if (text === undefined) return true;
+  const answer = await confirm.open({
+    title: '假名含有原文',
+    description: `假名“${token.trim()}”含有敏感信息“${text}”，导出后仍可读到。`,
+    confirmText: '仍要使用',
+    cancelText: '取消修改',
+    variant: 'danger',
+    icon: 'warning',
+  });
+  return answer === true;
+}
