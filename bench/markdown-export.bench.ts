@@ -12,7 +12,7 @@ import { median } from '#shared/numbers.ts';
 import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { makeContract, reviewContract } from './long-contract.ts';
-import { reportRatio, totalProcessorTime } from './report.ts';
+import { reportRatio, timeOf } from './report.ts';
 
 const PAGES = 200;
 const ROUNDS = 5;
@@ -45,10 +45,11 @@ try {
   };
   // Its first start builds the profile.
   await resave();
+  // Side by side in every round, so that what else the machine does falls on both.
   const ratios: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    const office = await totalProcessorTime(resave);
-    ratios.push((await totalProcessorTime(() => exportCopy(round))) / office);
+    const office = await timeOf(resave);
+    ratios.push((await timeOf(() => exportCopy(round))) / office);
   }
   reportRatio(`Markdown copy of ${PAGES} pages in Word, against opening and saving them`, median(ratios), 1);
 } finally {

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { median } from '#shared/numbers.ts';
 
 // One line per measurement, always as a ratio against something measured in the same run: a bare figure
@@ -8,15 +7,18 @@ export function reportRatio(name: string, value: number, aim: number): void {
   console.log(`${name}: ${value.toFixed(2)} (aim: at most ${aim}) ${verdict}`);
 }
 
+/** In milliseconds. */
+export async function timeOf(task: () => unknown): Promise<number> {
+  const start = performance.now();
+  await task();
+  return performance.now() - start;
+}
+
 /** The median time in milliseconds of several runs of a task, after one run to warm up. */
 export async function medianTime(runs: number, task: () => unknown): Promise<number> {
   await task();
   const times: number[] = [];
-  for (let run = 0; run < runs; run++) {
-    const start = performance.now();
-    await task();
-    times.push(performance.now() - start);
-  }
+  for (let run = 0; run < runs; run++) times.push(await timeOf(task));
   return median(times);
 }
 
@@ -27,20 +29,6 @@ async function processorTime(task: () => unknown): Promise<number> {
   await task();
   const { user, system } = process.cpuUsage(start);
   return (user + system) / 1000;
-}
-
-/** With the time of the programs that the task starts. Only Linux counts them. */
-export async function totalProcessorTime(task: () => unknown): Promise<number> {
-  const start = programTime();
-  const own = await processorTime(task);
-  return own + programTime() - start;
-}
-
-/** Of all programs that we started and that have ended, in milliseconds. */
-function programTime(): number {
-  // 4711 (node) S 4710 4711 ...: the name may hold blanks, and what is wanted stands in the fields 16 and 17.
-  const fields = readFileSync('/proc/self/stat', 'utf8').split(') ')[1].split(' ');
-  return 10 * (Number(fields[13]) + Number(fields[14]));
 }
 
 /** Says what a task costs on its whole input against a tenth of it; ten when the cost grows in step. */

@@ -12,7 +12,7 @@ import { median } from '#shared/numbers.ts';
 import { startTestApp } from '#tests/app.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
 import { makeDocx, paragraph, run } from '#tests/helpers/docx-fixtures.ts';
-import { reportRatio } from './report.ts';
+import { reportRatio, timeOf } from './report.ts';
 
 const AIM = 1.15;
 const ROUNDS = 9;
@@ -63,12 +63,6 @@ async function takeWholeRoad(): Promise<void> {
     { filePath, masked },
   );
   if (!answer.success) throw new Error(answer.error);
-}
-
-async function timeOf(task: () => unknown): Promise<number> {
-  const start = performance.now();
-  await task();
-  return performance.now() - start;
 }
 
 try {

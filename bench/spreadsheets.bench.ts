@@ -9,16 +9,10 @@ import { readXmlStream } from '#main/base/xml/xml-reader.ts';
 import { withZipFile } from '#main/base/zip/ranged-zip.ts';
 import { TableWorkerClient } from '#main/tables/worker/table-worker-client.ts';
 import { markOn, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
-import { medianTime, reportRatio } from './report.ts';
+import { medianTime, reportRatio, timeOf } from './report.ts';
 
 const ROWS = 200_000;
 const MARK_EVERY = 20;
-
-async function timeOf(task: () => unknown): Promise<number> {
-  const start = performance.now();
-  await task();
-  return performance.now() - start;
-}
 
 function ledger(count: number): Uint8Array {
   const numbers = Array.from({ length: count }, (_, index) => index + 1);

@@ -97,9 +97,11 @@ export interface MarkdownFormatStatus {
   [field: string]: unknown;
 }
 
+/** Whether the copy says where the pages of its source begin. */
 export interface MarkdownSourcePagesStatus {
   status?: string;
   labeledPages?: number;
+  message?: string;
   reasonCode?: string;
 }
 

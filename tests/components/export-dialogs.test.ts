@@ -50,6 +50,7 @@ test('a result shows what stayed readable as text, and stays until the review fi
     mode: 'full_star',
     entityStats: [],
     notices,
+    markdownReport: { status: 'success', sourcePages: { message: '已保留 2 页原文页码' } },
   };
   const result = { exportTime: '', outputDir: '/', items: [item], failedItems: [] };
   const props = { result, reviewFileActionRequired: true, saving: null };
@@ -57,6 +58,10 @@ test('a result shows what stayed readable as text, and stays until the review fi
   expect(await single.page.$eval('[role="alert"]', (banner) => banner.textContent)).toContain(
     '<b>张建国</b>（图表，2 处）',
   );
+  // Whoever cites pages from the copy has to know whether it has them.
+  const batch = await mount('workbench/export/dialogs/BatchExportSuccessDialog.vue', { props });
+  for (const { page } of [single, batch])
+    expect(await page.$eval('body', ({ textContent }) => textContent)).toContain('已保留 2 页原文页码');
 
   const dialog = await mount('workbench/export/dialogs/ResultFrame.vue', {
     props: { ...props, headline: { tone: 'error', title: '仍有内容未脱敏' }, width: 600, reviewFileText: '' },

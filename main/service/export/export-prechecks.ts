@@ -194,7 +194,7 @@ export function unlocatedAutomaticMatches(matches: readonly PIIMatch[]): PIIMatc
   });
 }
 
-export function assertEntitiesLocated(matches: readonly PIIMatch[], label: string): void {
+export function assertAllEntitiesLocated(matches: readonly PIIMatch[], label: string): void {
   const { length } = unlocatedAutomaticMatches(matches);
   if (length === 0) return;
   throw codedError(
@@ -202,5 +202,3 @@ export function assertEntitiesLocated(matches: readonly PIIMatch[], label: strin
     `${label}：有 ${length} 个实体未定位（缺少有效坐标），已停止导出。请在审查页手动框选或取消对应项后再导出。`,
   );
 }
-
-export const assertAllEntitiesLocated = assertEntitiesLocated;

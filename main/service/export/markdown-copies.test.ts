@@ -104,6 +104,19 @@ const pdfFile = () => {
   );
 };
 
+/** Has the name once, and three times its two halves apart. */
+const piecesFile = () =>
+  makePdf((tools) => {
+    const texts = [
+      '出租方的联系人为欧阳明月，承租方的联系人另行通知，双方',
+      '应当将房屋的钥匙由欧阳转交明月楼的保安，并由保安转交欧阳',
+      '明月楼的保安应当出具收条。',
+    ];
+    for (const [row, text] of texts.entries()) drawChinese(tools, text, { x: 60, y: 720 - 20 * row });
+    drawChinese(tools, '欧阳', { x: 60, y: 600 });
+    drawChinese(tools, '明月', { x: 240, y: 600 });
+  });
+
 const picture = async () =>
   drawTextPicture({ width: 1000, height: 400 }, [
     { text: '出租方上海贝壳鲸网络科技有限公司的联系人为欧阳', x: 60, y: 80 },
@@ -112,7 +125,7 @@ const picture = async () =>
     { text: '租期届满后可以续租。', x: 60, y: 260 },
   ]).png;
 
-const DOCUMENTS = { docx: wordFile, wps: wordFile, pdf: pdfFile, png: picture };
+const DOCUMENTS = { docx: wordFile, wps: wordFile, pdf: pdfFile, 'pieces.pdf': piecesFile, png: picture };
 type Kind = keyof typeof DOCUMENTS;
 
 async function read(kind: Kind) {
@@ -121,7 +134,7 @@ async function read(kind: Kind) {
   for (const id of engine.getAllRuleIds()) engine.setRuleEnabled(id, false);
   const options = { mode: 'detect-only' };
   if (kind === 'png') return { bytes, ...(await engine.processImage(bytes, true, undefined, options)) };
-  if (kind === 'pdf') {
+  if (kind.endsWith('pdf')) {
     const task = { bytes, fileName: undefined, useOcr: false, onProgress: undefined, options };
     return { bytes, ...(await engine.processPdf(task)) };
   }
@@ -199,6 +212,36 @@ it.each([
   for (const { original } of SECRETS) expect(text).not.toContain(original);
   for (const { masked } of request.matches) expect(markdown).toContain(masked.replaceAll('*', '\\*'));
   expect(text).toContain('租期届满后');
+});
+
+it('makes no reviewed text of pieces that come to stand together', async () => {
+  const request = await reviewed('pieces.pdf');
+  const { units } = request.reviewCanonicalDocument!;
+  const boxBetween = (before: string, after: string) => {
+    const unit = units.find(({ text }) => text.includes(before) && text.includes(after))!;
+    const [{ x, y, width, height }] = unit.anchors[0].rects!;
+    const start = unit.text.indexOf(before) + before.length;
+    const character = width / unit.text.length;
+    return { x: x + character * start, y, width: character * (unit.text.indexOf(after) - start), height };
+  };
+  // A region that was drawn over two lines leaves its mask in the first and nothing in the second.
+  const drawn = {
+    ...request.matches[0],
+    original: '手动框选',
+    masked: '***',
+    position: { start: 0, end: 0 },
+    meta: {
+      manual: true,
+      manualRegionOnly: true,
+      bboxes: [boxBetween('承租方', '，双方'), boxBetween('钥匙由欧阳', '明月楼')],
+    },
+  };
+  request.matches = [request.matches[0], drawn];
+  const answer = (await apply(request)) as ApplySuccess;
+  expect(answer).toMatchObject({ success: true });
+  const markdown = await readFile(answer.outputPath, 'utf8');
+  expect(markdown).toContain('钥匙由████楼的保安');
+  expect(markdown).not.toContain('欧阳明月');
 });
 
 it('the text of a PDF makes a Word file with its paragraphs', async () => {

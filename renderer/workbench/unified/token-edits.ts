@@ -6,14 +6,11 @@ import { textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { showToast } from '../documents/notices.ts';
 import { exportModeFlags, exportModeFromDraft } from '../export/export-modes.ts';
 import { setItemExportMode } from '../export/settings/document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useProjectNotice } from './project-notice.ts';
-
-const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 export const useTokenEdits = defineStore('workbench-token-edits', () => {
   const documents = useDocuments();
@@ -26,12 +23,7 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
   const syncKeys = (...dirtyKeys: string[]) => sync.flushUnifiedMappingSync({ dirtyKeys });
 
   /** Whoever takes a token for an entity asks here first. */
-  async function mayUseToken(token: string): Promise<boolean> {
-    // The export would take *** for a missing token, and a restore finds no 【】.
-    if (token.trim() && !HAS_WORDS.test(token)) {
-      showToast('假名须含有文字或数字，已保留原来的假名', 'error');
-      return false;
-    }
+  function mayUseToken(token: string): Promise<boolean> {
     const keys = project.allProjectEntities.flatMap((row) => [
       row.splitFromKey ?? row.key,
       ...row.mergedKeys,

@@ -98,6 +98,7 @@ export const unmaskedSource = ({ candidate }: MarkdownSafetyInput): string =>
   residueForm(tryReading(candidate).reading.text);
 
 export function countKeptByDesign({ exempted, reading }: GateSubject): number {
+  if (exempted.size === 0) return 0;
   const counts = countPatternOccurrences(residueForm(reading.text), [...exempted]);
   return [...counts.values()].reduce((sum, count) => sum + count, 0);
 }

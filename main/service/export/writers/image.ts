@@ -6,7 +6,7 @@ import {
 } from '#main/visual/masks/image-masks.ts';
 import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { assertEntitiesLocated } from '../export-prechecks.ts';
+import { assertAllEntitiesLocated } from '../export-prechecks.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
 import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
@@ -21,7 +21,7 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
     message: '正在生成脱敏图片…',
   });
   throwIfAborted(signal);
-  assertEntitiesLocated(request.matches, '图片导出');
+  assertAllEntitiesLocated(request.matches, '图片导出');
   const { maskStyle, emptyIntersectionContext } = request;
   const options: ImageMaskOptions = { maskStyle, cancelSignal: signal };
 

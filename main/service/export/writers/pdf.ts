@@ -13,7 +13,7 @@ import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared
 import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { textOf } from '#shared/unknown-values.ts';
-import { assertEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
+import { assertAllEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { dropDuplicateBoxes } from './duplicate-boxes.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
@@ -37,7 +37,7 @@ export type ReadPdfText = (
 
 export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
   const matches = withPseudonyms(task, start(task, false).matches);
-  assertEntitiesLocated(matches, 'PDF 导出');
+  assertAllEntitiesLocated(matches, 'PDF 导出');
   assertLocationsVerified(matches);
   const pseudonymTable = await savePseudonymTable(task, matches);
   const pdf = await renderSecurePdf(task, matches);

@@ -1,9 +1,11 @@
 // A token that the user types may hold the very text that it is to hide, and then goes into every document.
 import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { normalizeText, textOfKey } from '../entity-keys.ts';
 
 /** One character says too little about anybody. */
 const SHORTEST_TEXT = 2;
+const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 export function readableTextIn(token: string, keys: Iterable<string>): string | undefined {
   const shown = normalizeText(token);
@@ -16,6 +18,11 @@ export async function mayShowToken(
   keys: Iterable<string>,
   confirm: { open(request: ConfirmRequest): Promise<ConfirmAnswer> },
 ): Promise<boolean> {
+  // The export would take *** for a missing token, and a restore finds no 【】.
+  if (token.trim() && !HAS_WORDS.test(token)) {
+    useToastStore().show({ type: 'error', title: '假名须含有文字或数字，已保留原来的假名' });
+    return false;
+  }
   const text = readableTextIn(token, keys);
   if (text === undefined) return true;
   const answer = await confirm.open({
