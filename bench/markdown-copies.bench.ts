@@ -1,7 +1,10 @@
 // A Markdown copy costs no more than in step with the pages and findings of its document.
 import { isMainThread, Worker } from 'node:worker_threads';
 import { MarkdownExporter } from '#main/markdown/copy/exporter/markdown-exporter.ts';
-import type { MarkdownExportRequest } from '#main/markdown/copy/records/export-request.ts';
+import type {
+  MarkdownExportRequest,
+  MarkdownExportResult,
+} from '#main/markdown/copy/records/export-request.ts';
 import { MarkitdownRenderer } from '#main/markdown/copy/renderers/converted/markitdown-renderer.ts';
 import { THREAD_LIMITS } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import { convertWordFile } from '#scripts/markdown/lib/convert-word-file.ts';
@@ -20,11 +23,12 @@ class ConverterInProcess extends MarkitdownRenderer {
   }
 }
 
-async function makeCopy(request: MarkdownExportRequest): Promise<void> {
+async function makeCopy(request: MarkdownExportRequest): Promise<MarkdownExportResult> {
   const exporter = new MarkdownExporter({ additionalRenderers: [new ConverterInProcess()] });
-  const { success, renderer } = await exporter.export(request);
+  const result = await exporter.export(request);
   const expected = request.sourceKind === 'docx' ? 'markitdown' : 'canonical-v2';
-  if (!success || renderer !== expected) throw new Error('The copy did not come about as expected');
+  if (result.renderer !== expected) throw new Error('The copy did not come about as expected');
+  return result;
 }
 
 function reviewPdf(pages: number): MarkdownExportRequest {
@@ -40,13 +44,13 @@ if (isMainThread) {
   // With the memory that the application's own thread has for it.
   new Worker(new URL(import.meta.url), { resourceLimits: THREAD_LIMITS });
 } else {
+  await reportGrowth('Markdown copy of a PDF', GROWTH, (pages) => {
+    const request = reviewPdf(pages);
+    return () => makeCopy(request);
+  });
   const requests = new Map([
     [GROWTH.size / 10, await reviewContract(GROWTH.size / 10)],
     [GROWTH.size, await reviewContract(GROWTH.size)],
   ]);
   await reportGrowth('Markdown copy of a Word file', GROWTH, (pages) => () => makeCopy(requests.get(pages)!));
-  await reportGrowth('Markdown copy of a PDF', GROWTH, (pages) => {
-    const request = reviewPdf(pages);
-    return () => makeCopy(request);
-  });
 }

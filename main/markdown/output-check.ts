@@ -52,7 +52,7 @@ function checkText(
   if (sidecar.blockers.length > 0) {
     issues.push({ code: 'output-blocker-residual', message: 'Markdown 输出仍包含图片或原始 HTML' });
   }
-  if (withoutSpace(scanText) !== withoutSpace(reviewed.text)) {
+  if (scanText !== reviewed.text && withoutSpace(scanText) !== withoutSpace(reviewed.text)) {
     issues.push({ code: 'output-parse-failed', message: `${form}与已审查正文不一致` });
   }
   issues.push(...findResidues(scanText, reviewed));

@@ -76,11 +76,13 @@ function searchTornTexts({ input, reading, hidden }: GateSubject): Search {
   return {
     formOf: residueForm,
     source: residueForm(input.sourceText),
-    countInOutput: (forms) =>
-      new Map([
+    countInOutput(forms) {
+      const clear = forms.filter(isClear);
+      return new Map([
         ...countPatternOccurrences(blocks.join('\0'), forms),
-        ...countPatternOccurrences(blocks.join(''), forms.filter(isClear)),
-      ]),
+        ...(clear.length > 0 ? countPatternOccurrences(blocks.join(''), clear) : []),
+      ]);
+    },
   };
 }
 

@@ -116,6 +116,7 @@ function checkOperationCoverage({ coverage }: GateSubject): MarkdownGateError[] 
 
 function findLinkTargetResidues({ reading, mustGo }: GateSubject): MarkdownGateError[] {
   const targets = linkTargets(reading.parsed).flatMap((target) => [target, decodePercent(target)]);
+  if (targets.length === 0) return [];
   const formOf = (text: string) => residueForm(text).toLowerCase();
   const found = countPatternOccurrences(
     targets.map(formOf).join('\0'),
