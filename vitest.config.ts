@@ -11,7 +11,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'unit',
-          include: ['{main,platform,bridge,renderer,src,scripts}/**/*.test.ts'],
+          include: ['{main,platform,bridge,renderer,src,scripts,apps}/**/*.test.ts'],
           globalSetup: ['tools/vitest-build.mjs'],
           testTimeout: 60_000,
         },

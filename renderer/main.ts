@@ -1,8 +1,10 @@
 import '#bridge/publish.ts';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
+import McpSettingsPanel from './aicollab/connectors/McpSettingsPanel.vue';
 import { router } from './routes.ts';
 import App from './shell/App.vue';
+import { AI_SETTINGS } from './shell/menu/ai-settings.ts';
 import { hasSystemFrame } from './shell/window-frame.ts';
 
 if (hasSystemFrame) document.documentElement.dataset.frame = 'system';
@@ -13,4 +15,5 @@ app.config.errorHandler = (error) => {
   const text = error instanceof Error ? (error.stack ?? error.message) : String(error);
   window.ipc?.invoke('log:renderer-error', text).catch(() => {});
 };
+app.provide(AI_SETTINGS, McpSettingsPanel);
 app.use(createPinia()).use(router).mount('#app');

@@ -55,7 +55,7 @@ async function leaves(): Promise<void> {
 }
 
 test('the menu opens its texts', async () => {
-  for (const entry of ['功能介绍', '用户协议', '隐私政策', '联系我们', '软件更新']) {
+  for (const entry of ['功能介绍', '用户协议', '隐私政策', '联系我们', '软件更新', 'AI 协作']) {
     await chooses(entry);
     const said = () => app.page.$eval('[aria-modal=true]', (dialog) => dialog.textContent ?? '');
     await expect.poll(async () => (await said()).length).toBeGreaterThan(30);

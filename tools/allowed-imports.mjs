@@ -49,6 +49,9 @@ export const ALLOWED_IMPORTS = {
   'main/shell': UP_TO_7,
   'main/workers': UP_TO_7,
   scripts: UP_TO_4,
+  // Writes into the same journal as the application, and waits for it only on the other side of a pipe.
+  'apps/morvek-mcp': ['src/shared', 'main/base', 'main/aicollab'],
+  'apps/morvek-zuv': [],
 
   'renderer/design': PAGE_GROUND,
   'renderer/shell': UP_TO_DESIGN,

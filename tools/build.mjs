@@ -96,5 +96,5 @@ export async function buildPage(outDir) {
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   await buildBackEnd('dist');
   await buildPage('dist');
-  buildResources('dist');
+  await buildResources('dist');
 }

@@ -7,7 +7,7 @@ import { ALLOWED_IMPORTS } from './allowed-imports.mjs';
 
 /** @import { IDependency, IModule } from 'dependency-cruiser' */
 
-const ROOTS = ['main', 'platform', 'bridge', 'src', 'scripts', 'renderer', 'tests', 'bench'];
+const ROOTS = ['main', 'platform', 'bridge', 'src', 'scripts', 'apps', 'renderer', 'tests', 'bench'];
 const FOLDERS = Object.keys(ALLOWED_IMPORTS);
 /** main/base/zip.test.ts, tests/helpers/mount.ts */
 const TEST_CODE = /^(?:tests|bench)\/|\.test\.ts$/;
@@ -15,6 +15,8 @@ const TEST_CODE = /^(?:tests|bench)\/|\.test\.ts$/;
 const OWN_FILE = /^[.#]/;
 /** Packaged data and package.json stand on no floor. */
 const DATA = /^(?:config\/|support\/|templates\/|package\.json$)/;
+/** The application adds them when it prepares the plug-in for a user. */
+const ADDED_LATER = './runtime/tools.js';
 
 /** @param {string} file */
 function folderOf(file) {
@@ -23,6 +25,7 @@ function folderOf(file) {
 
 /** @param {string} file @param {IDependency} dependency @returns {string | undefined} */
 function faultOfImport(file, { module, resolved, couldNotResolve }) {
+  if (module === ADDED_LATER) return undefined;
   if (couldNotResolve) return 'there is no such file';
   if (DATA.test(resolved)) return undefined;
   const from = folderOf(file);
@@ -53,7 +56,7 @@ function faultsOfFile({ source, dependencies }) {
 process.chdir(`${import.meta.dirname}/..`);
 const { output } = await cruise(ROOTS, {
   tsPreCompilationDeps: true,
-  exclude: { path: '^node_modules/' },
+  exclude: { path: '^node_modules/|/dist/' },
   validate: true,
   ruleSet: { forbidden: [{ name: 'cycle', severity: 'error', from: {}, to: { circular: true } }] },
 });

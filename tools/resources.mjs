@@ -3,6 +3,7 @@
 // stand in the sources.
 import { constants, cpSync, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { buildAiComponents } from './ai-components.mjs';
 
 /** The other scripts are compiled with the back end. */
 const POWERSHELL_SCRIPTS = readdirSync(new URL('../scripts/docx', import.meta.url))
@@ -24,8 +25,9 @@ export const RESOURCES = [
 ];
 
 /** @param {string} outDir */
-export function buildResources(outDir) {
+export async function buildResources(outDir) {
   for (const name of RESOURCES.filter((item) => existsSync(item))) {
     cpSync(name, join(outDir, 'resources', name), { recursive: true, mode: constants.COPYFILE_FICLONE });
   }
+  await buildAiComponents(join(outDir, 'resources'));
 }

@@ -4,6 +4,7 @@
 import { existsSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { AI_COMPONENT_SOURCES, offerAdapterToDevelopment } from './ai-components.mjs';
 import { buildResources, RESOURCES } from './resources.mjs';
 import { setUp } from './setup.mjs';
 
@@ -23,7 +24,9 @@ function lastChange(path) {
 function isBuilt() {
   if (!existsSync(STAMP)) return false;
   const builtAt = statSync(STAMP).mtimeMs;
-  return [...SOURCES, ...RESOURCES, ...BUILD_FILES].every((path) => lastChange(path) <= builtAt);
+  return [...SOURCES, ...RESOURCES, ...AI_COMPONENT_SOURCES, ...BUILD_FILES].every(
+    (path) => lastChange(path) <= builtAt,
+  );
 }
 
 // Paths of files that the user names are relative to where he stands.
@@ -35,12 +38,12 @@ if (!isBuilt()) {
   const startedAt = new Date();
   const { buildBackEnd, buildPage } = await import('./build.mjs');
   rmSync(BUILD, { recursive: true, force: true });
-  await Promise.all([buildBackEnd(BUILD), buildPage(BUILD)]);
-  buildResources(BUILD);
+  await Promise.all([buildBackEnd(BUILD), buildPage(BUILD), buildResources(BUILD)]);
   writeFileSync(STAMP, '');
   // What changed while we built counts as changed since.
   utimesSync(STAMP, startedAt, startedAt);
 }
+if (options.includes('--development')) offerAdapterToDevelopment(BUILD);
 const entry = resolve(BUILD, 'main', 'shell', 'entry.js');
 process.argv = [process.argv[0], entry, ...options];
 await import(pathToFileURL(entry).href);

@@ -1,33 +1,72 @@
+import type { AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
+import type {
+  AiAuthorizationFlags,
+  AiCollabJobView,
+  AiCollabPreparedExport,
+  AiRecognitionHold,
+  AiReviewIntent,
+  AiStatisticsReport,
+} from '#shared/aicollab/job-view.ts';
+
+export interface AiJobFailure {
+  success: false;
+  /** Absent when the user closed a dialog without choosing. */
+  error?: string;
+  errorCode?: string;
+  canceled?: true;
+}
+
+/** The field is called "job" whatever the operation answers. */
+export type AiJobAnswer<Result = AiCollabJobView> = { success: true; job: Result } | AiJobFailure;
+
+interface OfJob {
+  jobId: string;
+}
+
+interface OfRound extends OfJob {
+  /** None for the one round of a standalone restore. */
+  roundId?: string;
+}
+
+interface RestoreCounts {
+  replacementCount: number;
+  residualTokenCount: number;
+}
+
 export interface AiCollabRequests {
-  'ai-collab:open-task'(request: unknown): unknown;
-  'ai-collab:restore-saved-task'(request: unknown): unknown;
-  'ai-collab:restart-preparation'(request: unknown): unknown;
-  'ai-collab:retry-confirmation'(request: unknown): unknown;
-  'ai-collab:change-restore-directory'(request: unknown): unknown;
-  'ai-collab:repair-task-storage'(): unknown;
-  'ai-collab:list-pending'(): unknown;
-  'ai-collab:resume-local-restore'(request: unknown): unknown;
-  'ai-collab:consume-open-job'(): unknown;
-  'ai-collab:authorize'(request: unknown): unknown;
-  'ai-collab:retry-authorization'(request: unknown): unknown;
-  'ai-collab:cancel'(request: unknown): unknown;
-  'ai-collab:attach-source'(request: unknown): unknown;
-  'ai-collab:attach-sources'(request: unknown): unknown;
-  'ai-collab:report-statistics'(request: unknown): unknown;
-  'ai-collab:finish-batch-export'(request: unknown): unknown;
-  'ai-collab:diagnostic-event'(request: unknown): unknown;
-  'ai-collab:fail'(request: unknown): unknown;
-  'ai-collab:hold-recognition'(request: unknown): unknown;
-  'ai-collab:clear-recognition-hold'(request: unknown): unknown;
-  'ai-collab:prepare-export'(request: unknown): unknown;
-  'ai-collab:release-export'(request: unknown): unknown;
-  'ai-collab:set-review-intent'(request: unknown): unknown;
-  'ai-collab:restore-completed'(request: unknown): unknown;
-  'ai-collab:restore-failed'(request: unknown): unknown;
-  'ai-collab:retry-restore'(request: unknown): unknown;
-  'ai-collab:standalone-restore-completed'(request: unknown): unknown;
+  'ai-collab:open-task'(request: OfJob): AiJobAnswer;
+  'ai-collab:restore-saved-task'(request: OfJob): AiJobAnswer;
+  'ai-collab:restart-preparation'(request: OfJob): AiJobAnswer;
+  'ai-collab:retry-confirmation'(request: OfRound): AiJobAnswer;
+  'ai-collab:change-restore-directory'(request: OfJob): AiJobAnswer;
+  'ai-collab:repair-task-storage'(): AiJobAnswer<AiCollabJobView[]>;
+  'ai-collab:list-pending'(): AiCollabJobView[];
+  'ai-collab:resume-local-restore'(request: OfJob): AiJobAnswer;
+  'ai-collab:consume-open-job'(): AiCollabJobView | undefined;
+  'ai-collab:authorize'(request: OfJob & { authorization: AiAuthorizationFlags }): AiJobAnswer;
+  'ai-collab:retry-authorization'(request: OfJob): AiJobAnswer;
+  'ai-collab:cancel'(request: OfJob): AiJobAnswer;
+  'ai-collab:attach-source'(request: OfJob & { sourcePath: string }): AiJobAnswer;
+  'ai-collab:attach-sources'(request: OfJob & { sourcePaths: string[] }): AiJobAnswer;
+  'ai-collab:report-statistics'(request: OfJob & { statistics: AiStatisticsReport }): AiJobAnswer;
+  'ai-collab:finish-batch-export'(request: OfJob & { projectMappingPath?: string }): AiJobAnswer;
+  'ai-collab:diagnostic-event'(
+    request: OfJob & { stage?: string; outcome?: string; code?: string; details?: Record<string, unknown> },
+  ): AiJobAnswer<undefined>;
+  'ai-collab:fail'(request: OfJob & { failureCode?: AiCollabFailureCode }): AiJobAnswer;
+  'ai-collab:hold-recognition'(request: OfJob & { hold?: Partial<AiRecognitionHold> }): AiJobAnswer;
+  'ai-collab:clear-recognition-hold'(request: OfJob): AiJobAnswer;
+  'ai-collab:prepare-export'(request: OfJob): AiJobAnswer<AiCollabPreparedExport>;
+  'ai-collab:release-export'(
+    request: OfJob & { exportPath: string; mappingPath?: string; safeName: string; visualFallback?: boolean },
+  ): AiJobAnswer;
+  'ai-collab:set-review-intent'(request: OfJob & { intent?: AiReviewIntent }): AiJobAnswer;
+  'ai-collab:restore-completed'(request: OfJob & { roundId: string } & RestoreCounts): AiJobAnswer;
+  'ai-collab:restore-failed'(request: OfRound): AiJobAnswer;
+  'ai-collab:retry-restore'(request: OfRound): AiJobAnswer;
+  'ai-collab:standalone-restore-completed'(request: OfJob & RestoreCounts): AiJobAnswer;
 }
 
 export interface AiCollabEvents {
-  'ai-collab:open-job': unknown;
+  'ai-collab:open-job': AiCollabJobView;
 }

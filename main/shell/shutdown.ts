@@ -12,6 +12,8 @@ export interface ShutdownServices {
   sources: SourceRegistry;
   /** End the helpers that tasks use, in this order. */
   stopHelpers: readonly (() => void)[];
+  /** Closes the door to the outside assistants. The quit waits for it. */
+  stopAssistants(): Promise<void>;
 }
 
 export function beforeQuitCleanup(services: ShutdownServices): void {
@@ -27,10 +29,16 @@ export function beforeQuitCleanup(services: ShutdownServices): void {
 }
 
 export function registerShutdown(services: ShutdownServices): void {
-  app.on('before-quit', () => beforeQuitCleanup(services));
-  app.once('will-quit', () => {
+  let isEnding = false;
+  // A quit that was held begins anew, but everything has been stopped by then.
+  app.on('before-quit', () => isEnding || beforeQuitCleanup(services));
+  app.once('will-quit', (event) => {
+    isEnding = true;
     disposeAll();
     services.sources.disposeSync();
     removeTempFilesSync();
+    event.preventDefault();
+    const quit = () => app.quit();
+    services.stopAssistants().then(quit, quit);
   });
 }

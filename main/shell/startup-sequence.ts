@@ -27,11 +27,15 @@ export async function step<Built>(name: string, run: () => Built | Promise<Built
   }
 }
 
-/** May fail without ending the start. One that nobody awaits goes on beside the next steps. */
-export async function optionalStep(name: string, run: () => unknown): Promise<void> {
+/** May fail without ending the start, and then answers nothing. One that nobody awaits goes on beside the next steps. */
+export async function optionalStep<Built>(
+  name: string,
+  run: () => Built | Promise<Built>,
+): Promise<Built | undefined> {
   try {
-    await run();
+    return await run();
   } catch (error) {
     logFailedStep(name, error);
+    return undefined;
   }
 }

@@ -1,6 +1,7 @@
 // Builds the long-lived services of the back end in their order and opens the main window.
 
 import { basename, join } from 'node:path';
+import { type AiCollabEntry, registerAiCollab } from '#main/aicollab/control/register-ai-collab.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { removeLeftoverFoldersSync } from '#main/base/leftovers.ts';
 import { getFeedbackPath, getUserDataPath } from '#main/base/paths.ts';
@@ -77,10 +78,11 @@ async function openRuleSets(feedback: FeedbackStore): Promise<RuleSetStore> {
   return store;
 }
 
-async function openProfiles(): Promise<void> {
+async function openProfiles(): Promise<ProfileStore> {
   const store = new ProfileStore(join(getUserDataPath(), 'profiles'));
   await store.initialize();
   registerProfileChannels(store);
+  return store;
 }
 
 function startUpdater(updater: SoftwareUpdater, updates: UpdateRestart): void {
@@ -114,12 +116,14 @@ async function startServices(ocr: OcrServices): Promise<void> {
   const requests: RequestRegistry = new Map();
   const cancelBackgroundTasks: BackgroundTaskCanceller = (page, reason) =>
     cancelRequests(requests, page, reason);
+  let assistants: AiCollabEntry | undefined;
   // The step for review files brings the session to mark and the writes to wait for.
   const windowServices: MainWindowServices = {
     cancelBackgroundTasks,
     updates,
     markSessionClean: null,
     runningWorkspaceWrites: () => 0,
+    bindToAssistants: (window) => assistants?.bindWindow(window),
   };
 
   await step('window channels', () => registerFirstChannels(windowServices));
@@ -143,10 +147,13 @@ async function startServices(ocr: OcrServices): Promise<void> {
     removeLeftoverFoldersSync,
     () => sweepInstallation(updates.isInstalling() || updater.installsAtQuit()),
   ];
-  await step('shut-down', () => registerShutdown({ cancelBackgroundTasks, sources, stopHelpers }));
+  const stopAssistants = async () => assistants?.stop();
+  await step('shut-down', () =>
+    registerShutdown({ cancelBackgroundTasks, sources, stopHelpers, stopAssistants }),
+  );
 
   const ruleSets = await step('rule sets', () => openRuleSets(feedback));
-  await step('profiles', openProfiles);
+  const profiles = await step('profiles', openProfiles);
   // Detection works without packs: a registry that can't be read stays out of operation.
   const capabilities = new CapabilityRegistry(join(getUserDataPath(), 'capability'));
   await optionalStep('capabilities', () => capabilities.initialize());
@@ -177,6 +184,20 @@ async function startServices(ocr: OcrServices): Promise<void> {
   Object.assign(windowServices, forWindow);
   await step('spreadsheets', () => registerExcelIpc(documents, passwords, reviewFiles));
   await step('image annotations', () => registerImageAnnotationChannels(sources));
+  assistants = await optionalStep('outside assistants', () =>
+    registerAiCollab({
+      keys: passwords.keys,
+      sessions: passwords.sessions,
+      readApprovedTokens: (path) => passwords.tables.readApprovedTokensByPathForProtectedOperation(path),
+      // By path, so that the page's review goes on with this copy and releases it.
+      captureSourceSnapshot: (path) => sources.register({ filePath: path }),
+      getConfigurationCatalog: async () => ({
+        profiles: (await profiles.list()).items,
+        ruleSets: (await ruleSets.list()).items,
+      }),
+      ocrStatus: () => ocr.runner.getDaemonStatus(),
+    }),
+  );
   void optionalStep('housekeeping', () => runHousekeeping(legacyOffice));
   await step('diagnostics', registerDiagnosticChannels);
   await step('open path', registerOpenPathChannel);
@@ -184,6 +205,7 @@ async function startServices(ocr: OcrServices): Promise<void> {
   await step('main window', () => openMainWindow(windowServices));
   // Last, since loading its models would take the processor from the window that opens.
   void optionalStep('text recognition daemon', () => ocr.runner.startDaemon());
+  setTimeout(() => void assistants?.publish(), PAGE_FIRST_MS);
 }
 
 export async function runStartupSequence(): Promise<void> {

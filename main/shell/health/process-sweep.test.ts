@@ -24,6 +24,11 @@ const PROCESSES = [
     CommandLine: `cmd /c "${INSTALLED}\\x"`,
   },
   { ProcessId: 5, Name: 'other.exe', ExecutablePath: `${INSTALLED} Other\\other.exe`, CommandLine: null },
+  {
+    ProcessId: 6,
+    Name: 'tavrin.exe',
+    CommandLine: `tavrin "${INSTALLED}\\resources\\morvek-mcp\\server.js"`,
+  },
   { ProcessId: 0, Name: 'Idle' },
   null,
 ];
@@ -35,7 +40,7 @@ test('ends what runs from the installation, and spares who may still need it', (
       { ...INPUTS, ...changes },
     ).map(({ pid }) => pid);
   expect(selected({})).toEqual([2, 4]);
-  expect(selected({ updateQuit: true })).toEqual([2, 3, 4]);
+  expect(selected({ updateQuit: true })).toEqual([2, 3, 4, 6]);
   expect(selected({ installDir: '' })).toEqual([]);
 });
 

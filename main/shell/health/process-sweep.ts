@@ -73,10 +73,11 @@ export function selectPackagedProcesses(
   if (!folder) return [];
   const inFolder = folder.endsWith('\\') ? folder : `${folder}\\`;
   return processes.filter(({ name, executablePath, commandLine }) => {
-    if (comparable(name) === comparable(mainExeName)) return false;
     const command = comparable(commandLine);
     if (!comparable(executablePath).startsWith(inFolder) && !command.includes(folder)) return false;
-    return updateQuit || !command.includes(comparable(adapterEntryPath));
+    // It may run on the same program as the application, but doesn't end with it.
+    if (command.includes(comparable(adapterEntryPath))) return updateQuit;
+    return comparable(name) !== comparable(mainExeName);
   });
 }
 

@@ -9,12 +9,13 @@ import type {
   SoftwareUpdateState,
 } from '#bridge/contract/software-update.ts';
 import { sendToAllPages } from '#main/base/channels.ts';
+import { startDetached } from '#main/base/detached-program.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import { app } from '#platform/app.ts';
 import { allowRequest } from '../window/request-guard.ts';
 import { readUpdateFeed, type UpdateFeed } from './feed.ts';
 import { RELEASE_NOTES, toRelease } from './release.ts';
-import { type FoundUpdate, startDetached, UpdateClient, type UpdateClientOptions } from './update-client.ts';
+import { type FoundUpdate, UpdateClient, type UpdateClientOptions } from './update-client.ts';
 import {
   normalizePreferences,
   readUpdateState,

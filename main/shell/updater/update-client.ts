@@ -2,7 +2,6 @@
 // where "release" is the JSON text of a release and "signature" the Ed25519 signature of exactly that text, in base64.
 // The release names its installer with size and SHA-512, so the signature vouches for the installer too. Nothing is
 // kept that doesn't match, and nothing is started that doesn't match still.
-import { spawn } from 'node:child_process';
 import { createHash, verify } from 'node:crypto';
 import { closeSync, openSync, readSync, rmSync, statSync } from 'node:fs';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
@@ -39,6 +38,7 @@ export interface UpdateClientOptions {
   folder: string;
   /** Asked before each request to the web; throws when it may not go out. */
   beforeRequest(address: string): void;
+  /** The installer replaces our files, so it must outlive us. */
   startProgram(file: string, args: string[]): Promise<void>;
 }
 
@@ -167,16 +167,4 @@ function hashOf(path: string): string {
     closeSync(file);
   }
   return hash.digest('hex');
-}
-
-/** The installer replaces our files, so it must outlive us. */
-export function startDetached(file: string, args: string[]): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const child = spawn(file, args, { detached: true, stdio: 'ignore' });
-    child.once('error', reject);
-    child.once('spawn', () => {
-      child.unref();
-      resolve();
-    });
-  });
 }

@@ -25,6 +25,8 @@ const ENTRY_DOCUMENT = 'index.html';
 
 export interface MainWindowServices extends CloseServices {
   runningWorkspaceWrites(): number;
+  /** Lets the page of this window deal with the jobs of outside assistants. */
+  bindToAssistants(window: DesktopWindow): void;
 }
 
 /** Finishes when the page has loaded for the first time; the window is shown in any case. */
@@ -44,6 +46,7 @@ export async function createMainWindow(services: MainWindowServices): Promise<De
   });
   installApplicationMenu(process.platform, createInfoPageOpeners(window, app.version));
   if (developmentTaskLabel()) window.on('title-changed', (event) => event.preventDefault());
+  services.bindToAssistants(window);
   confirmClose(window, services);
   watchPage(window, services);
   restrictNavigation(window);

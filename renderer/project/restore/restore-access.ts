@@ -43,9 +43,10 @@ export function createRestoreAccess() {
     } else listState.value = answer?.success ? 'read' : 'failed';
   }
 
-  async function onPasswordGiven(): Promise<void> {
-    isPasswordAsked.value = false;
-    await loadMappingTables();
+  /** For what needs the password, but no table. */
+  async function openWithoutTables(): Promise<void> {
+    await requestRestoreSessionToken();
+    listState.value = 'read';
   }
 
   return {
@@ -57,6 +58,6 @@ export function createRestoreAccess() {
     askPassword,
     requestRestoreSessionToken,
     loadMappingTables,
-    onPasswordGiven,
+    openWithoutTables,
   };
 }

@@ -1,8 +1,9 @@
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import type { RestoreProgress } from '#bridge/contract/pseudonym.ts';
+import { baseName } from '#renderer/review/policy/file-kinds.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { RestoreAccess } from './restore-access.ts';
-import { kindOf, pickDefaultMappingTable } from './restore-inputs.ts';
+import { inputSummary, kindOf, pickDefaultMappingTable, restoredPathIn } from './restore-inputs.ts';
 import { RESTORE_ROADS, type RestoredBatch, type RestoredFile, type RoadAnswer } from './restore-roads.ts';
 import { restoreErrorText } from './restore-texts.ts';
 
@@ -10,29 +11,52 @@ const FILES_STAY = '回填文件仍保留在刚才选定的保存位置，请在
 
 export type RestoreFlow = ReturnType<typeof createRestoreFlow>;
 
+/** Where the documents of a job go. Nobody is asked, so no file there is replaced. */
+export interface RestoreDestination {
+  folder(): string | undefined;
+  /** What a document is called in front of the user. */
+  nameOf(path: string): string;
+}
+
 /** The three steps: documents, table, run. */
-export function createRestoreFlow(access: RestoreAccess) {
+export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDestination) {
   const step = ref<1 | 2 | 3>(1);
   const inputPaths = shallowRef<string[]>([]);
   const mappingPath = ref('');
-  const inspected = shallowRef<{ mappingPath: string; irreversibleAmountCount: number } | null>(null);
+  /** Documents and table are given, and not the user's to choose. */
+  const isBound = ref(false);
+  const inspected = shallowRef<{ irreversibleAmountCount: number } | null>(null);
   const runState = ref<'idle' | 'inspecting' | 'running' | 'success' | 'partial' | 'error'>('idle');
   const saveCanceled = ref(false);
   const progress = shallowRef<RestoreProgress>({ percent: 0, message: '' });
   const message = ref('');
   const openFolderError = ref('');
   const result = shallowRef<RestoredFile | RestoredBatch | null>(null);
+  const nameOf = destination?.nameOf ?? baseName;
   let isPicking = false;
 
   const isBatch = computed(() => inputPaths.value.length > 1);
   const isBusy = computed(() => runState.value === 'inspecting' || runState.value === 'running');
-  const isInspected = computed(() => inspected.value?.mappingPath === mappingPath.value);
-  const choice = computed(() => pickDefaultMappingTable(access.tables.value, inputPaths.value));
+  const isInspected = computed(() => inspected.value !== null);
+  const summary = computed(() => inputSummary(inputPaths.value.map(nameOf)));
+  const choice = computed(() => {
+    if (!isBound.value) return pickDefaultMappingTable(access.tables.value, inputPaths.value);
+    const candidates = access.tables.value.filter(({ filePath }) => filePath === mappingPath.value);
+    return { candidates, isMatched: true };
+  });
   const entries = computed(() => (result.value && 'results' in result.value ? result.value.results : []));
   const inputWarning = computed(() => {
     const isMixed = new Set(inputPaths.value.map(kindOf)).size > 1;
     return isMixed ? '批量回填请按 Word/WPS、Excel、Markdown 分开选择，每次处理同一类格式。' : '';
   });
+
+  watch(
+    mappingPath,
+    () => {
+      inspected.value = null;
+    },
+    { flush: 'sync' },
+  );
 
   async function pickInputs(mode: 'replace' | 'append'): Promise<void> {
     if (isPicking) return;
@@ -42,10 +66,12 @@ export function createRestoreFlow(access: RestoreAccess) {
       .catch(() => null);
     isPicking = false;
     if (!answer?.success) return;
+    mappingPath.value = '';
     inputPaths.value = [...new Set([...(mode === 'append' ? inputPaths.value : []), ...answer.filePaths])];
   }
 
   function removeInput(path: string): void {
+    mappingPath.value = '';
     inputPaths.value = inputPaths.value.filter((other) => other !== path);
   }
 
@@ -83,15 +109,11 @@ export function createRestoreFlow(access: RestoreAccess) {
   async function inspect(): Promise<void> {
     const authToken = await tokenOrAsk();
     if (!authToken) return;
-    const request = { mappingPath: mappingPath.value, authToken };
     const answer = await pelno()
-      .pseudonym.inspectRestoreMapping(request)
+      .pseudonym.inspectRestoreMapping({ mappingPath: mappingPath.value, authToken })
       .catch(() => null);
     if (answer?.success) {
-      inspected.value = {
-        mappingPath: request.mappingPath,
-        irreversibleAmountCount: answer.irreversibleAmountCount,
-      };
+      inspected.value = answer;
       return;
     }
     message.value = answer ? answer.error || '假名表检查失败' : '假名表检查失败，请重试。';
@@ -116,26 +138,32 @@ export function createRestoreFlow(access: RestoreAccess) {
   async function restore(): Promise<void> {
     const paths = inputPaths.value;
     const road = RESTORE_ROADS[kindOf(paths[0])];
-    const folder = isBatch.value
-      ? await pelno()
-          .desensitization.selectOutputDir()
-          .catch(() => null)
-      : undefined;
-    if (folder === null) return fail('无法选择输出文件夹，尚未开始回填。请返回上一步重试。');
-    if (folder?.canceled) return goTo(2);
+    let outputDir = destination?.folder();
+    if (isBatch.value && !outputDir) {
+      const answer = await pelno()
+        .desensitization.selectOutputDir()
+        .catch(() => null);
+      if (!answer) return fail('无法选择输出文件夹，尚未开始回填。请返回上一步重试。');
+      if (answer.canceled) return goTo(2);
+      outputDir = answer.outputDir;
+    }
     // Only now: a token would run out while the folder dialog stands.
     const authToken = await tokenOrAsk();
     if (!authToken) return goTo(2);
 
     const table = { mappingPath: mappingPath.value, authToken };
+    if (isBatch.value && outputDir) {
+      return judge(await road.batch({ ...table, inputPaths: [...paths], outputDir }));
+    }
+    const [inputPath] = paths;
+    const outputPath = outputDir && restoredPathIn(outputDir, nameOf(inputPath));
     judge(
-      folder
-        ? await road.batch({
-            ...table,
-            inputPaths: [...paths],
-            outputDir: folder.outputDir,
-          })
-        : await road.one({ ...table, inputPath: paths[0], preserveExistingOutput: false }),
+      await road.one({
+        ...table,
+        inputPath,
+        ...(outputPath && { outputPath }),
+        preserveExistingOutput: destination !== undefined,
+      }),
     );
   }
 
@@ -157,6 +185,7 @@ export function createRestoreFlow(access: RestoreAccess) {
   }
 
   function fail(text: string): void {
+    step.value = 3;
     runState.value = 'error';
     message.value = text;
   }
@@ -178,7 +207,9 @@ export function createRestoreFlow(access: RestoreAccess) {
   return {
     step,
     inputPaths,
+    summary,
     mappingPath,
+    isBound,
     inspected,
     runState,
     saveCanceled,
@@ -196,6 +227,7 @@ export function createRestoreFlow(access: RestoreAccess) {
     removeInput,
     goTo,
     goToTables,
+    fail,
     startOver,
     retryUnfinished,
     runRestore,

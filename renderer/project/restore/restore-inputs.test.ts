@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
-import { pickDefaultMappingTable } from './restore-inputs.ts';
+import { pickDefaultMappingTable, restoredPathIn } from './restore-inputs.ts';
 
 const TABLES = [
   { filePath: 'old', tsForSort: 1, scope: 'single', sourceFiles: ['D:\\案\\合同.DOCX'] },
@@ -17,4 +17,11 @@ test.each([
   const choice = pickDefaultMappingTable(TABLES, paths);
   expect(choice.candidates.map(({ filePath }) => filePath).join(' ')).toBe(order);
   expect(choice.isMatched).toBe(isMatched);
+});
+
+test.each([
+  ['D:\\出\\', '报告.第二稿.docx', 'D:\\出\\报告.第二稿_已回填.docx'],
+  ['/出', '.env', '/出/.env_已回填'],
+])('in %s, %s comes back as %s', (folder, name, path) => {
+  expect(restoredPathIn(folder, name)).toBe(path);
 });

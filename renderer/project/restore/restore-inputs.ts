@@ -41,6 +41,14 @@ export function formatLabel(paths: readonly string[]): string {
   );
 }
 
+/** "D:\\出\\" and "合同.第二稿.docx" -> "D:\\出\\合同.第二稿_已回填.docx" */
+export function restoredPathIn(folder: string, fileName: string): string {
+  const dot = fileName.lastIndexOf('.');
+  const end = dot > 0 ? dot : fileName.length;
+  const separator = folder.startsWith('/') ? '/' : '\\';
+  return `${folder.replace(/[\\/]$/, '')}${separator}${fileName.slice(0, end)}_已回填${fileName.slice(end)}`;
+}
+
 export function normalizedDocumentStem(path: string): string {
   let stem = baseName(path).toLowerCase().replace(DOCUMENT_EXTENSION, '');
   while (ADDED_SUFFIX.test(stem)) stem = stem.replace(ADDED_SUFFIX, '');

@@ -30,7 +30,10 @@ interface Access {
 }
 
 interface RestoreRoad {
-  one(request: Access & { inputPath: string; preserveExistingOutput: boolean }): Promise<OneAnswer>;
+  /** Without an output path the user is asked. */
+  one(
+    request: Access & { inputPath: string; outputPath?: string; preserveExistingOutput: boolean },
+  ): Promise<OneAnswer>;
   batch(request: Access & { inputPaths: string[]; outputDir: string }): Promise<BatchAnswer>;
 }
 

@@ -1,8 +1,10 @@
 // Whether what an export wrote counts as delivered, and whether a document may leave at all.
 
 import type { MarkdownExportReport } from '#bridge/contract/export.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { codeOf } from '#shared/errors.ts';
-import { type Fields, isOneOf, textOf } from '#shared/unknown-values.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
 
 const HARMLESS_ISSUE_CODES = ['MD-W101', 'MD-W102', 'MD-W103'];
 const CONTENT_ISSUES = ['content', 'page', 'duplicate-page', 'conflict-combined'];
@@ -38,21 +40,13 @@ export function isDeliverableMarkdownResult(
   );
 }
 
-/** What stands for it in the export doesn't lead back to its text. */
-export function isIrreversibleExportEntity({ meta = {} }: { meta?: Fields }): boolean {
-  return (
-    isOneOf(meta.pseudonymCoverage, ['no-original-mask', 'no-original-star', 'star-fallback']) ||
-    isOneOf(meta.mixedAction, ['amount_fuzz', 'amount_fuzz_fine']) ||
-    (meta.pseudonym === false && textOf(meta.pseudonymCoverage) !== '')
-  );
-}
-
-export function countRestorableEntities(entities: readonly { meta?: Fields }[]) {
-  const irreversibleCount = entities.filter(isIrreversibleExportEntity).length;
+/** What leaves as stars or as a vague amount never leads back to its text. */
+export function countRestorableEntities(matches: readonly Pick<PIIMatch, 'meta'>[]) {
+  const restorableCount = matches.filter(leavesAsPseudonym).length;
   return {
-    entityCount: entities.length,
-    irreversibleCount,
-    restorableCount: entities.length - irreversibleCount,
+    entityCount: matches.length,
+    irreversibleCount: matches.length - restorableCount,
+    restorableCount,
   };
 }
 
@@ -78,34 +72,23 @@ export function countLowConfidenceEntities(entities: readonly { score?: number; 
 
 export interface DeliveryCandidate {
   fileKind: string;
-  excelDocument?: { draft: { automaticDetectionIncomplete?: boolean } } | null;
-  documentText?: string;
-  canonicalDocument?: { units: readonly unknown[] } | null;
-  streamTotalPages?: number | null;
-  streamProcessedPages?: number;
-  pdfOcrControlState?: string | null;
-  pdfOcrCompletedPages?: readonly number[];
-  pdfOcrTargetPages?: readonly number[];
+  documentText: string;
+  canonicalDocument: { units: readonly unknown[] } | null;
+  /** Of a spreadsheet. */
+  sheetDraft: { automaticDetectionIncomplete?: boolean } | null;
+  /** Pages that stay in the document, but whose text could not be recognised. */
+  unreadPages: readonly number[];
 }
 
 function reasonAgainstDelivery(item: DeliveryCandidate): string | undefined {
-  if (item.fileKind === 'excel' && item.excelDocument?.draft.automaticDetectionIncomplete) {
+  if (item.sheetDraft?.automaticDetectionIncomplete) {
     return '表格尚未完成自动识别，请先人工审查；本文件不自动交付 AI';
   }
   if (item.fileKind !== 'pdf' && item.fileKind !== 'image') return undefined;
-  if (!item.documentText?.trim() || !item.canonicalDocument?.units.length) {
+  if (!item.documentText.trim() || !item.canonicalDocument?.units.length) {
     return '未取得完整的可审查文本，本文件不自动交付 AI';
   }
-  if ((item.streamProcessedPages ?? 0) < (item.streamTotalPages ?? 0)) {
-    return '文档页面识别未完整完成，本文件不交付 AI';
-  }
-  if (item.fileKind !== 'pdf') return undefined;
-  if (item.pdfOcrControlState && item.pdfOcrControlState !== 'complete') {
-    return 'PDF 图片 OCR 尚未完成或已跳过，本文件不交付 AI';
-  }
-  const completed = new Set(item.pdfOcrCompletedPages);
-  const hasOpenPages = item.pdfOcrTargetPages?.some((page) => !completed.has(page));
-  return hasOpenPages ? 'PDF 仍有未完成 OCR 的页面，本文件不交付 AI' : undefined;
+  return item.unreadPages.length > 0 ? 'PDF 仍有未完成 OCR 的页面，本文件不交付 AI' : undefined;
 }
 
 export function assessAiDeliveryReadiness(

@@ -85,23 +85,26 @@ test('a refused Markdown result falls back, an unconfirmed one never', async () 
 });
 
 test('what an export may hand on', () => {
-  const fuzzed = { meta: { mixedAction: 'amount_fuzz' } };
+  const token = { meta: { pseudonym: true } };
+  const stars = { meta: { pseudonym: false, mixedAction: 'full_star' } };
+  const fuzzed = { meta: { pseudonym: true, mixedAction: 'amount_fuzz' } };
   expect(
-    [[], [fuzzed], [fuzzed, {}]].map((list) => hasRestorableEntities(countRestorableEntities(list))),
+    [[], [stars, fuzzed], [stars, token]].map((list) => hasRestorableEntities(countRestorableEntities(list))),
   ).toEqual([false, false, true]);
   expect(
     countLowConfidenceEntities([{ confidence: 1.2 }, { score: 0.79, confidence: 0.95 }, { score: 0.8 }]),
   ).toEqual({ entityCount: 3, lowConfidenceCount: 1, unknownConfidenceCount: 1 });
-  const pdf = { fileKind: 'pdf', documentText: '文', canonicalDocument: { units: [{}] } };
-  const faults = [
-    { canonicalDocument: null },
-    { streamTotalPages: 2 },
-    { pdfOcrControlState: 'paused' },
-    { pdfOcrTargetPages: [1] },
-  ];
-  expect([{}, ...faults].map((fault) => assessAiDeliveryReadiness({ ...pdf, ...fault }).ready)).toEqual([
+  const pdf = {
+    fileKind: 'pdf',
+    documentText: '文',
+    canonicalDocument: { units: [{}] },
+    sheetDraft: null,
+    unreadPages: [],
+  };
+  const table = { ...pdf, fileKind: 'excel', sheetDraft: { automaticDetectionIncomplete: true } };
+  const candidates = [pdf, { ...pdf, canonicalDocument: null }, { ...pdf, unreadPages: [2] }, table];
+  expect(candidates.map((candidate) => assessAiDeliveryReadiness(candidate).ready)).toEqual([
     true,
-    false,
     false,
     false,
     false,

@@ -11,7 +11,8 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
-import { isSpreadsheet } from '../documents/batch-item.ts';
+import { useAiJob } from '../ai-job/ai-job.ts';
+import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { CHOICE_IDS, type ChoiceId, knownChoiceIds, VISUAL_TYPE_IDS } from './entity-choices.ts';
@@ -52,12 +53,13 @@ function storeSelection(ids: readonly ChoiceId[], overridden: boolean): void {
   }
 }
 
-const typesOfProfile = ({ enabledEntityTypeIds, updatedAt }: DesensitizationProfileV1) =>
+export const typesOfProfile = ({ enabledEntityTypeIds, updatedAt }: DesensitizationProfileV1) =>
   migrated(enabledEntityTypeIds, Date.parse(updatedAt));
 
 export const useEntityScope = defineStore('workbench-entity-scope', () => {
   const profiles = useProfilesStore();
   const documents = useDocuments();
+  const aiJob = useAiJob();
 
   /** null: the profile's types hold. */
   const ownSelection = shallowRef<readonly ChoiceId[] | null>(readStoredSelection());
@@ -95,6 +97,19 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
       id === 'contract_amount' ? excelRecognizeAmounts.value : selectedTypeIds.value.includes(id),
     ),
   );
+
+  /** An outside assistant may ask for other types in its documents. */
+  const typeIdsFor = (item: BatchItem): readonly ChoiceId[] =>
+    aiJob.aiJobDocumentSettings(item)?.typeIds ?? selectedTypeIds.value;
+
+  function tableTypeIdsFor(item: BatchItem): ChoiceId[] {
+    const { typeIds, profile: ownProfile } = aiJob.aiJobDocumentSettings(item) ?? {};
+    if (!typeIds) return tableTypeIds.value;
+    const asked = aiJob.aiRedactionOptionsFor(item)?.advanced?.entityTypes;
+    const withAmounts = asked?.includes('contract_amount') ?? ownProfile?.excel?.recognizeAmounts === true;
+    return TABLE_CHOICE_IDS.filter((id) => (id === 'contract_amount' ? withAmounts : typeIds.includes(id)));
+  }
+
   const hasSpreadsheetUpload = computed(() => documents.batchItems.some(isSpreadsheet));
   const spreadsheetOnlyUpload = computed(
     () => hasSpreadsheetUpload.value && documents.batchItems.every(isSpreadsheet),
@@ -127,8 +142,15 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     if (hasSpreadsheetUpload.value) ownTableAmounts.value = on;
   }
 
-  function enable(ids: readonly ChoiceId[]): void {
-    if (ids.some((id) => !selectedTypeIds.value.includes(id))) select([...selectedTypeIds.value, ...ids]);
+  /** What is added to the document of a job is no choice for the user's own work. */
+  function enableFor(item: BatchItem, ids: readonly ChoiceId[]): void {
+    const chosen = typeIdsFor(item);
+    if (ids.every((id) => chosen.includes(id))) return;
+    const job = aiJob.findAiJobDocument(item);
+    const settings = aiJob.aiJobDocumentSettings(item);
+    if (job && settings) {
+      aiJob.aiJobDetectionSettings.set(job.jobId, { ...settings, typeIds: [...chosen, ...ids] });
+    } else select([...chosen, ...ids]);
   }
 
   /** The selection of a review file, which was last changed at `updatedAt`. */
@@ -165,6 +187,8 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     selectionOverridden,
     excelRecognizeAmounts,
     tableTypeIds,
+    typeIdsFor,
+    tableTypeIdsFor,
     hasSpreadsheetUpload,
     spreadsheetOnlyUpload,
     listedIds,
@@ -173,7 +197,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     setAllTypes,
     select,
     setTypeEnabled,
-    enable,
+    enableFor,
     restoreSelection,
     switchProfile,
   };

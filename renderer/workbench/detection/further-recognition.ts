@@ -103,7 +103,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
 
   /** The pictures count as read afterwards, so what they hold of the types already chosen is taken too. */
   async function searchPictures(item: BatchItem, ids: readonly ChoiceId[], signal: AbortSignal) {
-    const chosen = scope.selectedTypeIds;
+    const chosen = scope.typeIdsFor(item);
     const { status } = item.docxImageScan;
     try {
       const matches = await scanPictures(item, [...new Set([...chosen, ...ids])], signal);
@@ -141,7 +141,10 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
         const restored = countLive();
         if (matches.length > 0) review.takeFindings(item, matches);
         const present = choicesPresent(liveEntitiesOf(item));
-        scope.enable(ids.filter((id) => present.has(id)));
+        scope.enableFor(
+          item,
+          ids.filter((id) => present.has(id)),
+        );
 
         showSuccessNotice(item, addTypeReport(restored - before, countLive() - restored, ids));
       } catch {
@@ -186,7 +189,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
 
   /** Answers the number of new findings. */
   async function readPictures(item: BatchItem, signal: AbortSignal): Promise<number> {
-    const matches = await scanPictures(item, scope.selectedTypeIds, signal);
+    const matches = await scanPictures(item, scope.typeIdsFor(item), signal);
     const before = liveEntitiesOf(item).length;
     takePictureFindings(item, matches);
     return liveEntitiesOf(item).length - before;

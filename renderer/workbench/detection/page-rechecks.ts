@@ -52,7 +52,7 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
 
   async function readTurnedPages(item: BatchItem, turn: RotationRequest, signal: AbortSignal): Promise<void> {
     const { pageNumbers } = turn;
-    const typeIds = scope.selectedTypeIds;
+    const typeIds = scope.typeIdsFor(item);
     const request = {
       ...requests.requestFor(
         item,

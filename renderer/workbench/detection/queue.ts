@@ -6,18 +6,22 @@ import { ref } from 'vue';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { useAiJob } from '../ai-job/ai-job.ts';
 import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
+import { takeAskedOptions } from '../export/hand-over/asked-options.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { detectOne } from './detect-one.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { keptReviewFailure, recognitionFailureText, userTextOf } from './failure-texts.ts';
+import { prepareJobSettings } from './job-settings.ts';
 import { useOcrTrouble } from './ocr-trouble/ocr-trouble.ts';
+import { endOcrWait, waitForOcrEngine, waitsAgain } from './ocr-wait.ts';
 import { useDetectionRequests } from './requests.ts';
 
 const DONE_MESSAGE_MS = 1800;
@@ -29,6 +33,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
   const scope = useEntityScope();
   const requests = useDetectionRequests();
   const ocrTrouble = useOcrTrouble();
+  const aiJob = useAiJob();
 
   /** Of the document that is being detected, 0 to 100. */
   const progress = ref(0);
@@ -73,12 +78,18 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
 
   async function detect(item: BatchItem, signal: AbortSignal): Promise<void> {
     const reader = textKindOf(item).detection;
+    const isForAssistant = aiJob.findAiJobDocument(item) !== null;
     item.detectStatus = 'detecting';
     item.streamStage = 'init';
     item.streamMessage = reader.startMessage;
     progress.value = 0;
     try {
-      const typeIds = scope.selectedTypeIds;
+      if (isForAssistant) {
+        await prepareJobSettings(item);
+        await waitForOcrEngine(item, signal);
+        signal.throwIfAborted();
+      }
+      const typeIds = scope.typeIdsFor(item);
       const idPrefix = documents.isBatch ? 'detectOnly_batch_doc' : 'detectOnly_review';
       const request = requests.requestFor(item, idPrefix, typeIds);
       // A text that the user adds to one document reaches the runs of all that share this id.
@@ -98,9 +109,20 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         },
         onFindings: (found) => showProvisional(item, found),
       });
-      if (!signal.aborted) finish(item, matches, reader.doneMessage, request.pageNumbers);
+      if (signal.aborted) return;
+      finish(item, matches, reader.doneMessage, request.pageNumbers);
+      if (isForAssistant) {
+        endOcrWait(item);
+        await takeAskedOptions(item);
+      }
     } catch (error) {
       if (signal.aborted) return;
+      if (isForAssistant) {
+        const isWorthAnother = await waitsAgain(item, error);
+        if (signal.aborted) return;
+        if (isWorthAnother) return setStatus(item, 'queued');
+        endOcrWait(item, error);
+      }
       if (reader.keepsPartialResult?.(item)) finishPartly(item);
       else fail(item, error);
     }
@@ -110,13 +132,15 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     item.detectStatus = 'detecting';
     item.streamMessage = '正在读取表格';
     progress.value = 0;
+    const isForAssistant = aiJob.findAiJobDocument(item) !== null;
     try {
+      if (isForAssistant) await prepareJobSettings(item);
       const failure = await DOCUMENT_KINDS.excel.recognise({
         item,
         request: requests.tableRequestFor(item),
         // "其他" has no box to tick: it is what the user's own rules ask for.
-        enabledTypes: [...scope.tableTypeIds.map((id) => (id === 'name' ? 'name_cn' : id)), 'other'],
-        amounts: amountDisplayOf(resolveItemProfile()),
+        enabledTypes: [...scope.tableTypeIdsFor(item).map((id) => (id === 'name' ? 'name_cn' : id)), 'other'],
+        amounts: amountDisplayOf(resolveItemProfile(item)),
         signal,
         edit: (change) => review.editSheet(item, change),
         onViewable: () => {
@@ -128,6 +152,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         },
       });
       setStatus(item, 'ready');
+      if (isForAssistant) await takeAskedOptions(item);
       if (failure)
         showToast(
           `${item.file.name}：${userTextOf(failure, '表格识别未完成')}（已识别的内容已保留）`,

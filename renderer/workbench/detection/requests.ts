@@ -12,6 +12,7 @@ import { createAbortError } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MaterialRouteKey, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
+import { useAiJob } from '../ai-job/ai-job.ts';
 import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
 import { showToast } from '../documents/notices.ts';
 import { withinTime } from '../documents/within-time.ts';
@@ -44,6 +45,7 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
   const ruleSets = useRulesetsStore();
   const workspace = useWorkspaceStore();
   const reuse = useReuse();
+  const aiJob = useAiJob();
   const warnedRuleSetRoutes = new Set<string>();
 
   /** An open review goes on with the rules that it began with. */
@@ -64,6 +66,11 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
     return null;
   }
 
+  function ruleSetFor(item: BatchItem): RuleSetV1 | null {
+    const ofJob = aiJob.aiJobDocumentSettings(item)?.ruleSet;
+    return ofJob ? toRaw(ofJob) : ruleSetSnapshotForRoute(item.selectedRouteKey);
+  }
+
   function requestFor(item: BatchItem, idPrefix: string, typeIds: readonly ChoiceId[]): ItemRequest {
     const { sourceRef, name } = item.file;
     if (!sourceRef) throw new Error('缺少待审查文件数据，请重新选择文件');
@@ -79,14 +86,14 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
       hint,
       manualPageRotations: pageDraftOf(item)?.pageRotations,
       workspaceCorrections: [...reuse.corrections],
-      ruleSetSnapshot: ruleSetSnapshotForRoute(routeKey),
+      ruleSetSnapshot: ruleSetFor(item),
     };
   }
 
   const tableRequestFor = (item: BatchItem) => ({
     requestId: pageId('detectOnly_batch_excel', 12),
     workspaceCorrections: correctionsForTable(reuse.corrections, item),
-    ruleSetSnapshot: ruleSetSnapshotForRoute(item.selectedRouteKey),
+    ruleSetSnapshot: ruleSetFor(item),
   });
 
   return { requestFor, tableRequestFor };

@@ -17,13 +17,17 @@ export const useDocuments = defineStore('workbench-documents', () => {
   /** The review covers the intake screens. */
   const reviewing = ref(false);
   const activeBatchDocId = ref<string | null>(null);
+  /** The outside assistant's job for which these documents are reviewed. They are a batch, even a single one. */
+  const aiJobId = ref<string | null>(null);
   /** Grows with every change that a review file has to keep. */
   const revision = ref(0);
 
   const itemsById = computed(() => new Map(batchItems.value.map((item) => [item.id, item])));
   const findItemById = (id: string | null) => (id === null ? null : (itemsById.value.get(id) ?? null));
   const activeBatchItem = computed(() => findItemById(activeBatchDocId.value));
-  const isBatch = computed(() => batchItems.value.length > 1 || folderBatch.value !== null);
+  const isBatch = computed(
+    () => batchItems.value.length > 1 || folderBatch.value !== null || aiJobId.value !== null,
+  );
 
   /** Without a document: something that belongs to the whole session has changed. */
   function markChanged(item?: BatchItem): void {
@@ -56,6 +60,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     reviewing,
     activeBatchDocId,
     activeBatchItem,
+    aiJobId,
     isBatch,
     revision,
     findItemById,

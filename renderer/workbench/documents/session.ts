@@ -50,6 +50,7 @@ export const useSession = defineStore('workbench-session', () => {
     id.value++;
     documents.reviewing = false;
     documents.folderBatch = null;
+    documents.aiJobId = null;
     await Promise.all([reset.run(), removeDocuments(documents.batchItems)]);
   }
 

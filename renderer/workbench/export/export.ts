@@ -6,7 +6,6 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
@@ -14,6 +13,8 @@ import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { useAiJob } from '../ai-job/ai-job.ts';
+import { failAiCollabJob } from '../ai-job/job-reports.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
@@ -27,9 +28,11 @@ import { useSaving } from '../review-file/saving.ts';
 import { confirmFormulas, confirmShownFormulas } from '../tables/formula-question.ts';
 import { useMappingSync } from '../unified/mapping-sync.ts';
 import { exportModeFlags, exportModeFromDraft } from './export-modes.ts';
+import { giveAskedNames } from './hand-over/asked-names.ts';
+import { type HandOver, prepareHandOver } from './hand-over/hand-over.ts';
 import { buildExportPlan, type TokenCollision, tokenCollisionsOf } from './plan/export-plan.ts';
 import { needsChecking } from './result/export-notices.ts';
-import { type BatchExportFailure, type ExportedDocument, MANIFEST_ID } from './result/export-result.ts';
+import { type BatchExportFailure, MANIFEST_ID } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
 import {
@@ -62,6 +65,7 @@ import {
 } from './write/output-target.ts';
 import { type Stage, useExportPreparation } from './write/preparation.ts';
 import { saveProjectTable } from './write/project-table.ts';
+import { stopText, takeBack } from './write/stopped-run.ts';
 import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
 import { type ConfirmedDocument, type WriteRun, writeDocuments } from './write/write-documents.ts';
 
@@ -74,6 +78,13 @@ const MANIFEST_FAILURE: BatchExportFailure = {
 
 const NO_PROJECT_TABLE = 'PROJECT_TABLE_NOT_SAVED';
 const RESULT_UNCLEAR = '批量导出结果尚未全部确认，请核对输出目录和结果列表；已生成的文件保留。';
+
+interface PreparedBatch {
+  target: OutputTarget;
+  confirmed: readonly ConfirmedDocument[];
+  /** For an outside assistant. */
+  release?: HandOver['release'];
+}
 
 const usesPseudonyms = ({ plan }: ConfirmedDocument) => exportModeFlags(plan.mode).pseudonym;
 
@@ -89,6 +100,7 @@ export const useExport = defineStore('workbench-export', () => {
   const resultStep = useExportResult();
   const project = useProjectModeStore();
   const mappingSync = useMappingSync();
+  const aiJob = useAiJob();
 
   /** The document whose export options are on screen. */
   const optionsItem = shallowRef<BatchItem | null>(null);
@@ -105,9 +117,15 @@ export const useExport = defineStore('workbench-export', () => {
     return false;
   }
 
+  /** What an outside assistant asked for leaves as it was asked for. */
+  async function beginBatch(): Promise<void> {
+    if (aiJob.aiHandOffPending) await runBatchExport();
+    else batch.openBatchExportDialog();
+  }
+
   async function requestExport(): Promise<void> {
     if (asking.value || !mayBegin()) return;
-    if (documents.isBatch) return batch.openBatchExportDialog();
+    if (documents.isBatch) return beginBatch();
     const item = documents.activeBatchItem;
     if (!item || !activeReview.view) return showToast('审查界面尚未就绪，请稍后再导出', 'warning');
     if (item.detectStatus !== 'ready') return showToast('识别检查仍在进行，请完成后再导出', 'info');
@@ -125,14 +143,14 @@ export const useExport = defineStore('workbench-export', () => {
   function onReviewComplete(): void {
     if (!mayBegin()) return;
     activeReview.syncActiveReviewIntoItem();
-    if (documents.isBatch) batch.openBatchExportDialog();
+    if (documents.isBatch) void beginBatch();
     else optionsItem.value = documents.activeBatchItem;
   }
 
   function confirmedOf(item: BatchItem, { draft, suffix, copy }: Version): ConfirmedDocument {
     if (isSpreadsheet(item)) return { item, plan: DOCUMENT_KINDS.excel.plan(item) };
     const settings = {
-      profile: resolveItemProfile(),
+      profile: resolveItemProfile(item),
       orgOverrides: useOrgExemptions().run,
       isUnified: project.isUnifiedMode,
     };
@@ -182,30 +200,44 @@ export const useExport = defineStore('workbench-export', () => {
     }
   }
 
-  async function prepareBatch(stage: Stage) {
-    const items = batch.selection;
-    if (!(await stage('检查审查结果', 'work', batch.checkSelection))) return null;
-    if (!(await stage('等待图片识别提示确认', 'user', () => confirmUnrecognizedImages(items)))) return null;
-    if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, batch.close)))) return null;
+  async function planDocuments(
+    stage: Stage,
+    items: readonly BatchItem[],
+    versionsFor = batchVersionsOf,
+  ): Promise<ConfirmedDocument[]> {
     const confirmed: ConfirmedDocument[] = [];
     await stage('准备假名映射', 'work', async () => {
       materializeBatchPseudonyms(items);
       await mappingSync.rebuildUnifiedMapping();
+      await giveAskedNames(items);
       for (const item of items) {
-        for (const version of batchVersionsOf(item))
+        for (const version of versionsFor(item))
           confirmed.push(namingDocument(item, () => confirmedOf(item, version)));
         await stage('准备假名映射', 'work', yieldToPage);
       }
     });
+    return confirmed;
+  }
+
+  async function confirmPlans(stage: Stage, confirmed: readonly ConfirmedDocument[]): Promise<boolean> {
     if (!(await stage('等待未定位实体确认', 'user', () => confirmUnlocated(confirmed, batch.close))))
-      return null;
+      return false;
     // One table for all documents is also one in which each token should lead to one person.
     const sharedTokens = project.isUnifiedMode
       ? tokenCollisionsOf(confirmed.flatMap(({ plan }) => plan.matches))
       : sharedTokensOf(confirmed);
-    if (!(await stage('等待假名共用确认', 'user', () => confirmSharedTokens(sharedTokens)))) return null;
+    if (!(await stage('等待假名共用确认', 'user', () => confirmSharedTokens(sharedTokens)))) return false;
     const hasPassword = () => !confirmed.some(usesPseudonyms) || passwordGate.requireProtectionPassword();
-    if (!(await stage('等待设置加密密码', 'user', hasPassword))) return null;
+    return stage('等待设置加密密码', 'user', hasPassword);
+  }
+
+  async function prepareBatch(stage: Stage): Promise<PreparedBatch | null> {
+    const items = batch.selection;
+    if (!(await stage('检查审查结果', 'work', batch.checkSelection))) return null;
+    if (!(await stage('等待图片识别提示确认', 'user', () => confirmUnrecognizedImages(items)))) return null;
+    if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, batch.close)))) return null;
+    const confirmed = await planDocuments(stage, items);
+    if (!(await confirmPlans(stage, confirmed))) return null;
     const { folderBatch } = documents;
     const asMarkdown = confirmed.filter(leavesAsMarkdown).map(({ item }) => item);
     const target = await stage('等待输出目录确认', 'user', () =>
@@ -216,19 +248,47 @@ export const useExport = defineStore('workbench-export', () => {
     return target && { target, confirmed };
   }
 
+  /** The assistant has said how and where; only who has reviewed the documents is asked what else a batch asks. */
+  async function prepareForAssistant(stage: Stage): Promise<PreparedBatch | null> {
+    const handOver = await stage('检查审查结果', 'user', () => prepareHandOver(confirmedOf));
+    if (!handOver) return null;
+    const { items, isAttended, target, release } = handOver;
+    const mayLeaveAsRead = () => !isAttended || confirmUnrecognizedImages(items);
+    if (!(await stage('等待图片识别提示确认', 'user', mayLeaveAsRead))) return null;
+    if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, () => {})))) return null;
+    const planned = await planDocuments(stage, items, handOver.versionsOf);
+    if (isAttended && !(await confirmPlans(stage, planned))) return null;
+    // The review is saved by itself too.
+    const isUnlocked = () => isAttended || passwordGate.ensureProtectionPassword();
+    if (!(await stage('等待设置加密密码', 'user', isUnlocked))) {
+      showToast('请先设置或解锁加密密码，再开始自动协作导出', 'warning');
+      return null;
+    }
+    const confirmed = await stage('准备假名映射', 'work', () => handOver.settle(planned));
+    return { target, confirmed, release };
+  }
+
   async function runBatchExport(): Promise<void> {
-    if (running.value || batch.selection.length === 0) return;
-    const prepared = await preparation.prepare(prepareBatch).catch((error) => {
-      if (!isAbortError(error)) showToast(`批量导出准备失败：${preparationFailureText(error)}`, 'error');
-    });
+    const job = aiJob.aiHandOffPending ? aiJob.aiCollabJob : null;
+    if (running.value || (batch.selection.length === 0 && !job)) return;
+    /** The assistant would wait for ever. */
+    async function fail(text: string): Promise<void> {
+      showToast(text, 'error');
+      if (job) await failAiCollabJob(aiJob.aiCollabJob, 'EXPORT_FAILED');
+    }
+    const prepared = await preparation
+      .prepare(job ? prepareForAssistant : prepareBatch)
+      .catch(async (error) => {
+        if (!isAbortError(error)) await fail(`批量导出准备失败：${preparationFailureText(error)}`);
+      });
     if (!prepared) return;
     batch.close();
-    await exportTo(prepared.target, prepared.confirmed).catch((error) =>
-      showToast(
-        `批量导出失败: ${codeOf(error) === NO_PROJECT_TABLE ? messageOf(error) : RESULT_UNCLEAR}`,
-        'error',
-      ),
-    );
+    await exportTo(prepared.target, prepared.confirmed, prepared.release).catch((error) => {
+      const text = codeOf(error) === NO_PROJECT_TABLE ? messageOf(error) : RESULT_UNCLEAR;
+      const reason =
+        job && codeOf(error) !== NO_PROJECT_TABLE ? ` 原因：${messageOf(error).slice(0, 180)}` : '';
+      return fail(`批量导出失败: ${text}${reason}`);
+    });
   }
 
   /** In a batch whose documents share their pseudonyms. */
@@ -248,7 +308,11 @@ export const useExport = defineStore('workbench-export', () => {
     showToast('已结束导出准备，返回批量审查', 'warning');
   }
 
-  async function exportTo(target: OutputTarget, confirmed: readonly ConfirmedDocument[]): Promise<WriteRun> {
+  async function exportTo(
+    target: OutputTarget,
+    confirmed: readonly ConfirmedDocument[],
+    release?: HandOver['release'],
+  ): Promise<WriteRun> {
     const sessionId = session.id;
     const run = await progress.whileExporting(async () => {
       // An export is when the application is likeliest to run out of memory.
@@ -256,6 +320,7 @@ export const useExport = defineStore('workbench-export', () => {
       const projectTable = await projectTableOf(confirmed);
       const route = documents.isBatch ? 'batch' : 'single';
       const written = await writeDocuments(confirmed, target, route, projectTable);
+      if (sessionId === session.id) await release?.(written, confirmed, projectTable);
       if (written.stoppedBy === 'unconfirmed') return written;
       const selected = confirmed.map(({ item }) => item);
       const isListed = await target.writeManifest?.(written, documents.batchItems, selected);
@@ -275,6 +340,7 @@ export const useExport = defineStore('workbench-export', () => {
       return { ...run, items: [] };
     }
     if (stoppedBy) showToast(stopText(run, documents.isBatch), 'warning');
+    if (release) return run;
     // Files that were written before a stop stay, and so does what has to be said about them.
     if (stoppedBy && !items.some(({ notices }) => needsChecking(notices))) return run;
     const outputDir = target.root ?? folderOf(items.at(-1)?.outputPath ?? '');
@@ -334,18 +400,6 @@ function sharedTokensOf(confirmed: readonly ConfirmedDocument[]): TokenCollision
   );
 }
 
-/** What one document has left behind before its export was cancelled. */
-async function takeBack(written: readonly ExportedDocument[]): Promise<string> {
-  const paths = written.flatMap(({ outputPath, copyPaths = [] }) => [outputPath, ...copyPaths]);
-  if (paths.length === 0) return '已取消导出，已返回审查';
-  const answer = await pelno()
-    .desensitization.cleanupPaths({ paths })
-    .catch(() => null);
-  return answer?.cleaned === paths.length
-    ? '已取消导出，已返回审查'
-    : '已取消导出；部分文件未清理，请核对输出目录';
-}
-
 /** Among many documents, a failure has to say whose it is. */
 function namingDocument<Result>(item: BatchItem, step: (item: BatchItem) => Result): Result {
   try {
@@ -358,18 +412,4 @@ function namingDocument<Result>(item: BatchItem, step: (item: BatchItem) => Resu
 function preparationFailureText(error: unknown): string {
   const text = messageOf(error);
   return !codeOf(error) && /\p{Script=Han}/u.test(text) ? text : classifyExportFailure(error).message;
-}
-
-function stopText({ items, failedItems, stoppedBy, untried }: WriteRun, isBatch: boolean): string {
-  const done = new Set(items.map(({ id }) => id));
-  const failed = new Set(failedItems.map(({ id }) => id).filter((id) => id !== MANIFEST_ID));
-  const counts = `完成 ${done.size} 份、失败 ${failed.size} 份`;
-  if (stoppedBy === 'cancel') {
-    const cancelled = new Set(
-      untried.map(({ item }) => item.id).filter((id) => !done.has(id) && !failed.has(id)),
-    );
-    return `已停止后续导出：${counts}、取消 ${cancelled.size} 份；已完成文件保留`;
-  }
-  if (!isBatch) return '文件写入结果尚未确认；请先核对输出目录，勿重复导出';
-  return `本批主文件${counts}、结果未确认 1 份；已停止后续导出，请先核对输出目录，勿重复导出`;
 }

@@ -8,7 +8,7 @@ import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { type DraftDefaults, draftDefaultsOf } from '../kinds/draft-defaults.ts';
 
 export function draftDefaultsFor(item: BatchItem): DraftDefaults {
-  const defaults = draftDefaultsOf(item.fileKind, resolveItemProfile(), {
+  const defaults = draftDefaultsOf(item.fileKind, resolveItemProfile(item), {
     isBatch: useDocuments().isBatch,
     inheritsPseudonyms: inheritedPseudonymRegistry.enabled,
   });

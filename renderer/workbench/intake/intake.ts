@@ -61,6 +61,23 @@ export const useIntake = defineStore('workbench-intake', () => {
     documents.folderBatch = folderBatch;
   }
 
+  /**
+   * The documents that an outside assistant asked for take the place of the list. False when one of them could not be
+   * imported; then the list stays.
+   */
+  async function importForAiJob(jobId: string, files: readonly IncomingFile[]): Promise<boolean> {
+    activity.abandon();
+    let isComplete = false;
+    await activity.run(async (task) => {
+      const items = await importing.importFiles(files, task);
+      isComplete = items.length === files.length && !task.signal.aborted;
+      if (!isComplete) return releaseUnlisted(items);
+      replaceList(items);
+      documents.aiJobId = jobId;
+    });
+    return isComplete;
+  }
+
   async function appendToList(files: readonly IncomingFile[], task: IntakeTask): Promise<void> {
     const fresh = files.filter((file) => !documents.findItemById(batchItemIdOf(file)));
     if (files.length > 0 && fresh.length === 0) return showToast('所选材料已经在当前审查中', 'info');
@@ -141,7 +158,8 @@ export const useIntake = defineStore('workbench-intake', () => {
     if (!(await loadSettings())) return false;
     if (!profiles.current)
       showToast('暂时无法载入脱敏方案，请重新打开方案列表核对；本次尚未应用方案。', 'error');
-    const hasTypes = scope.tickedIds.length > 0;
+    // The documents of an assistant's job may come with types of their own.
+    const hasTypes = scope.tickedIds.length > 0 || documents.aiJobId !== null;
     if (hasTypes && useReuse().prepareStart()) return true;
     settingsOpen.value = true;
     if (!hasTypes) showToast('请选择至少一种实体类型再开始审查', 'warning');
@@ -158,7 +176,10 @@ export const useIntake = defineStore('workbench-intake', () => {
         importing.refusal = unreadableRefusal(`${items[0].file.name}：${items[0].detectError}`);
         return;
       }
-      const confirmed = await routing.ask({ items, asTable: documents.isBatch }, removeFile);
+      // An assistant has said of what type its documents are, or leaves it to the application.
+      const confirmed = documents.aiJobId
+        ? items
+        : await routing.ask({ items, asTable: documents.isBatch }, removeFile);
       if (!confirmed) return;
       documents.reviewing = true;
       void queue.enqueue(confirmed);
@@ -207,6 +228,7 @@ export const useIntake = defineStore('workbench-intake', () => {
     pickFiles,
     pickFolder,
     handleFileDrop,
+    importForAiJob,
     removeFile,
     clearFiles,
     startDesensitizationInline,

@@ -12,6 +12,7 @@ import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import { useAiJob } from '../ai-job/ai-job.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { baseNameOf } from '../documents/document-names.ts';
@@ -75,6 +76,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   const documents = useDocuments();
   const activeReview = useActiveReview();
   const entityScope = useEntityScope();
+  const aiJob = useAiJob();
   const orgExemptions = useOrgExemptions();
   const reuse = useReuse();
   const ruleSets = useRulesetsStore();
@@ -103,13 +105,23 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     return entry;
   }
 
+  // The documents of an assistant's job may have been detected under other settings than the user's own work.
+  function typesInForce() {
+    const first = documents.batchItems.at(0);
+    return first ? entityScope.typeIdsFor(first) : entityScope.selectedTypeIds;
+  }
+  function rulesInForce() {
+    const first = documents.batchItems.at(0);
+    return (first && aiJob.aiJobDocumentSettings(first)?.ruleSet) ?? ruleSets.activeRuleSetSnapshot;
+  }
+
   function readState(now: string) {
     activeReview.syncActiveReviewIntoItem();
     const built = documents.batchItems.map((item) => entryOf(item, now));
     return {
       stored: built.flatMap(({ document }) => document ?? []),
       content: [
-        JSON.stringify([entityScope.selectedTypeIds, orgExemptions.stored]),
+        JSON.stringify([typesInForce(), orgExemptions.stored]),
         projectContent.value,
         ...built.flatMap(({ content }) => content),
       ],
@@ -138,7 +150,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       activeDocumentId: activeIdAmong(stored),
       contentRevision: (existing?.contentRevision ?? 0) + 1,
       documents: stored,
-      rulesetSnapshot: existing ? existing.rulesetSnapshot : ruleSets.activeRuleSetSnapshot,
+      rulesetSnapshot: existing ? existing.rulesetSnapshot : rulesInForce(),
       profileSnapshot: existing?.profileSnapshot ?? profileSnapshotForExport(resolveItemProfile()),
       projectModeSnapshot: readProjectMode(),
       reviewDecisionEvents: stored.reduce(
@@ -147,7 +159,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       ),
       workspaceCorrections: reuse.corrections,
       inheritedPseudonymProfile: inheritedPseudonymRegistry.snapshot(),
-      entitySelection: [...entityScope.selectedTypeIds],
+      entitySelection: [...typesInForce()],
       orgExemptions: orgExemptions.stored,
       ...(folderBatch && {
         folderBatch: {

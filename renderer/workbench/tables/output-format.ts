@@ -8,10 +8,10 @@ import type { BatchItem } from '../documents/batch-item.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 
 /** The profile's until the user chooses. */
-export function excelOutputFormatOf({ excelOutputFormat, file }: BatchItem): TableExportFormat {
+export function excelOutputFormatOf(item: BatchItem): TableExportFormat {
   return tableExportFormatFor(
-    excelOutputFormat ?? resolveItemProfile()?.excel?.outputFormat,
-    excelSourceFormat(file.name),
+    item.excelOutputFormat ?? resolveItemProfile(item)?.excel?.outputFormat,
+    excelSourceFormat(item.file.name),
   );
 }
 

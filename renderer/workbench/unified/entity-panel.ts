@@ -17,6 +17,7 @@ import { isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useOrgExemptions } from '../documents/org-exemptions.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { addAuditMatches } from './audit/add-matches.ts';
@@ -56,7 +57,7 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
   const buildProjectPanelEntities = computed((): readonly ProjectPanelRow[] =>
     isShown.value
       ? projectPanelEntities(project.allProjectEntities, documents.batchItems, {
-          profile: profiles.inForce,
+          profile: resolveItemProfile(),
           orgExemptions: orgExemptions.run,
         })
       : project.allProjectEntities,

@@ -5,7 +5,6 @@ import { onScopeDispose, ref, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
-import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import {
   type BatchItem,
@@ -93,7 +92,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   }
 
   function syncSpreadsheetIntoUnifiedMapping(item: BatchItem): void {
-    const amounts = amountDisplayOf(resolveItemProfile());
+    const amounts = amountDisplayOf(resolveItemProfile(item));
     rewrite(item, () =>
       activeReview.editSheet(item, (draft) =>
         withProjectTokensInCells(inChosenMode(draft), tokensFor(item), amounts),
@@ -172,7 +171,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   watch(() => project.sharedMapping, startOver, { flush: 'sync' });
   // The profile says how amounts and roles are written.
   watch(
-    () => useProfilesStore().inForce,
+    () => resolveItemProfile(),
     () => {
       startOver();
       requestUnifiedMappingSync();

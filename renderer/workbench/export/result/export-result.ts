@@ -22,6 +22,8 @@ export interface ExportedDocument {
   outputPath: string;
   /** Of the texts that left beside it. */
   copyPaths?: string[];
+  /** Of the pseudonym table that was saved with it. */
+  mappingPath?: string;
   mode: ExportMode;
   modeLabel: string;
   paintsMasks?: boolean;
@@ -96,6 +98,8 @@ export function withCopy(own: ExportedDocument, copy: ExportedDocument): Exporte
   return {
     ...own,
     copyPaths: [...(own.copyPaths ?? []), copy.outputPath],
+    // A copy saves a table only for tokens that its document's own lacks.
+    mappingPath: copy.mappingPath ?? own.mappingPath,
     notices: [...own.notices, ...unsaid].sort((a, b) => isError(b) - isError(a)),
     markdownReport: copy.markdownReport ?? own.markdownReport,
   };

@@ -1,4 +1,5 @@
 // Where the files of an export go. A folder batch also gets a list of what became of every file that was in it.
+import type { TableExportRequest } from '#bridge/contract/excel.ts';
 import type { DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import type { FolderManifestEntry } from '#bridge/contract/folders.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
@@ -17,7 +18,12 @@ import {
   withExtension,
 } from './output-names.ts';
 
-export type OutputPlace = Pick<DesensitizationApplyRequest, 'outputDir' | 'outputPath'>;
+/** With what the back end has to know of a place that an outside assistant reads from. */
+export type OutputPlace = Pick<
+  DesensitizationApplyRequest,
+  'outputDir' | 'outputPath' | '_nonInteractiveSave' | '_exportAsDocx'
+> &
+  Pick<TableExportRequest, 'recordReceipt'>;
 export type Outcomes = Pick<ExportResult, 'items' | 'failedItems'>;
 
 export interface OutputTarget {

@@ -37,6 +37,7 @@ export async function saveProjectTable(
   const settled = documents.filter(({ item, isUnique }) => item.fileKind !== 'docx' || !isUnique);
   return {
     tableName: answer.tableName,
+    filePath: answer.filePath,
     savedTokens: new Map(
       settled.map(({ item, matches }) => [
         item,

@@ -31,6 +31,7 @@ export interface ConfirmedDocument extends Pick<Version, 'suffix' | 'copy'> {
 /** One table for the pseudonyms of all documents, saved already. */
 export interface ProjectTable {
   tableName: string;
+  filePath: string;
   /** The tokens of each document that are in the table for good. */
   savedTokens: ReadonlyMap<BatchItem, string[]>;
 }
@@ -134,7 +135,7 @@ const nameOf = ({ file }: BatchItem) => file.relativePath ?? file.name;
 function exportedRowOf(
   item: BatchItem,
   plan: ExportPlan,
-  { result, outputPath }: ApplySuccess,
+  { result, outputPath, pseudonymMappingPath }: ApplySuccess,
   processingTime: number,
   uncheckedMarks: string,
 ): ExportedDocument {
@@ -143,6 +144,7 @@ function exportedRowOf(
     id: item.id,
     fileName: nameOf(item),
     outputPath,
+    mappingPath: pseudonymMappingPath,
     mode: plan.mode,
     modeLabel: exportModeLabel(plan.mode, plan.paintsMasks),
     paintsMasks: plan.paintsMasks,

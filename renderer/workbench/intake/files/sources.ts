@@ -13,6 +13,8 @@ const LARGEST_WITHOUT_PATH = 200 * 1024 * 1024;
 export interface IncomingFile extends WorkbenchFileEntry {
   /** Of a dropped file whose place is not known. It is read when its turn comes, so that only one is in memory. */
   content?: Blob;
+  /** Only the path was given: whether there is anything to read shows when the back end takes the file. */
+  isUnseen?: true;
 }
 
 export async function incomingFileOf(file: File): Promise<IncomingFile> {
@@ -28,12 +30,12 @@ export async function localPathOf(file: File): Promise<string | undefined> {
 
 /** Answers the entry with its reference. A file of a scanned folder must still be what the scan saw. */
 export async function registerBatchSource(
-  { content, ...file }: IncomingFile,
+  { content, isUnseen, ...file }: IncomingFile,
   scanSessionId?: string,
 ): Promise<WorkbenchFileEntry> {
   const { name, path, relativePath, size } = file;
   const { validateFolderSource, registerSource } = pelno().desensitization;
-  if (size === 0) throw new Error('文件内容为空，或已不在原位置');
+  if (size === 0 && !isUnseen) throw new Error('文件内容为空，或已不在原位置');
   if (content && size > LARGEST_WITHOUT_PATH) {
     throw new Error('未拿到本地路径且体积过大，请改用「+」按钮从系统选择器导入');
   }

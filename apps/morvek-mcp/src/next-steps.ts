@@ -1,0 +1,51 @@
+// What the assistant should do where the application's own answer leaves it open.
+import { type Fields, isOneOf } from '#shared/unknown-values.ts';
+
+const RETRY = '请稍后用相同的参数重试；如仍失败，请提示用户在Tavrin中查看该任务。';
+const COPY_SETUP = '请提示用户在Tavrin AI 协作设置中重新复制当前客户端的配置。';
+
+/** By the code of a refusal. */
+export const AFTER_REFUSAL: Record<string, string> = {
+  JOB_NOT_AVAILABLE:
+    '请核对 jobId。任务只属于建立它的对话；在新的对话中，请先调用 resume_morvek_task，由用户授权接续。',
+  ARTIFACT_NOT_AVAILABLE:
+    '请先调用 check_document_delivery，交付后再领取；上一轮成果已提交时，请改用 continue_current_document_review。task_mode 为 redact_only 的任务只保存到用户本机，不交付。',
+  SLOT_NOT_AVAILABLE: '请先调用 receive_sanitized_document，并使用它返回的 roundId 和 slotId。',
+  RESULT_MISSING: '请先写好成果文件再提交；无法写入 slotPath 时，请改用 submit_workspace_result。',
+  RESULT_NOT_VALID: '请核对 roundId；尚未提交成果时，请先提交。',
+  INVALID_STATE: '请调用 check_document_delivery 查看任务现在的状态，并按其提示继续。',
+  INTERNAL_ERROR: RETRY,
+  TOOL_FAILED: RETRY,
+  UNAUTHORIZED: COPY_SETUP,
+  INVALID_CALLER: COPY_SETUP,
+  METHOD_NOT_ALLOWED: COPY_SETUP,
+};
+
+const OPEN_RESTORE =
+  '成果已通过校验，尚未还原。用户需要还原时，请用 jobId 和 roundId 调用 open_morvek_restore。';
+
+/** By the `nextAction` of an accepted result. */
+export const AFTER_SUBMISSION: Record<string, string> = {
+  report_saved_result: '请告知用户成果已保存。',
+  open_morvek_restore: OPEN_RESTORE,
+  retry_locally_in_morvek: '成果已保存，但本机还原失败。请提示用户在Tavrin中重试，不要重复提交。',
+};
+
+const WITHOUT_RESULT = [
+  'waiting_for_session_authorization',
+  'waiting_for_user_file_selection',
+  'waiting_for_human_review',
+  'building_sanitized_artifact',
+  'waiting_for_task_selection',
+  'sanitized_artifact_ready',
+  'analyzing_by_ai',
+] as const;
+
+/** None when a restore is under way or over. Of a batch each document has its own. */
+export function stepBeforeRestore({ workflow, documents, status }: Fields): string | undefined {
+  if (workflow !== 'secure_review' || documents) return undefined;
+  if (status === 'validating_ai_result') return OPEN_RESTORE;
+  return isOneOf(status, WITHOUT_RESULT)
+    ? '本任务尚未提交成果，没有可等待的还原。请先完成并提交成果；尚未领取脱敏稿时，请调用 check_document_delivery。'
+    : undefined;
+}

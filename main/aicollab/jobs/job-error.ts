@@ -1,0 +1,6 @@
+import { CodedError } from '#shared/errors.ts';
+
+/** A refusal with a code for the assistant and a text that tells the user, or the assistant, what to do next. */
+export class AiCollabError extends CodedError {
+  override readonly name = 'AiCollabError';
+}

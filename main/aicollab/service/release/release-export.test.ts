@@ -1,0 +1,195 @@
+import { readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join, relative } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
+import { CALLER } from '#tests/helpers/ai-jobs.ts';
+import { createReview, fileOf, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
+import { getArtifactOnce } from '../delivery/deliver-artifact.ts';
+import { recordStatisticsOnce } from '../page-updates.ts';
+import { finishBatchExportOnce } from './batch-export.ts';
+import { prepareExportOnce } from './prepared-export.ts';
+import { type ExportRelease, releaseExportOnce } from './release-export.ts';
+
+type Review = Awaited<ReturnType<typeof createReview>>;
+
+test('an assistant gets the masked copy, and nothing that names its source', async () => {
+  const { desk, jobId, job, release } = await createReview();
+  expect(await release()).toMatchObject({ status: 'sanitized_artifact_ready', artifactVersion: 1 });
+  const artifact = await getArtifactOnce(desk, CALLER, { jobId });
+  expect(artifact).toMatchObject({ format: 'docx', restorable: true });
+  expect(await readFile(artifact.exchangePath!)).toEqual(fileOf('a.docx', MASKED_TEXT));
+  expect(await job()).toMatchObject({
+    mappingPath: TABLE,
+    approvedTokens: ['【姓名001】'],
+    approvedTokenCounts: { '【姓名001】': 1 },
+  });
+  expect(JSON.stringify(await job())).not.toMatch(/张三/);
+  expect((await prepareExportOnce(desk, jobId)).safeName).toMatch(/_v2\.docx$/);
+});
+
+test.each<[string, object, Record<string, string>]>([
+  ['合同.docx', {}, { outputPath: '脱敏文件/B.docx', markdownOutputPath: '脱敏文件/B.md' }],
+  ['合同.docx', { outputFormats: ['md'] }, { outputPath: 'build/B.docx' }],
+  ['合同.csv', {}, { outputPath: '脱敏文件/B.csv', originalOutputPath: '脱敏文件/B.csv' }],
+  ['合同.csv', { outputFormats: ['md'] }, { outputPath: '脱敏文件/B.md' }],
+  ['合同.md', { outputFormats: ['original'] }, { outputPath: '脱敏文件/B.md' }],
+  ['合同.pdf', {}, { outputPath: '脱敏文件/B.md', visualFallbackOutputPath: '脱敏文件/B.pdf' }],
+  [
+    '合同.pdf',
+    { outputFormats: ['md'] },
+    { outputPath: '脱敏文件/B.md', visualFallbackOutputPath: 'build/B.pdf' },
+  ],
+  ['合同.png', { outputFormats: ['original'] }, { outputPath: 'build/B.md' }],
+])('%s with %o is exported to its places', async (name, options, expected) => {
+  const { desk, folder, jobId } = await createReview({ files: [name], ...options });
+  const places = Object.entries(await prepareExportOnce(desk, jobId));
+  const shown = places.map(([key, path]) => [
+    key,
+    relative(folder, path)
+      .replace(/待审查文档_[0-9a-f]{8}_v1/, 'B')
+      .replace(/^.*mvj_\w+\//, ''),
+  ]);
+  expect(Object.fromEntries(shown)).toMatchObject(expected);
+});
+
+const OTHER_PLACE = join(tmpdir(), `另存-${process.pid}.docx`);
+afterAll(() => rm(OTHER_PLACE, { force: true }));
+
+interface Attempt {
+  text?: string;
+  changes?: Partial<ExportRelease>;
+  meddle?(places: AiCollabPreparedExport, review: Review): unknown;
+}
+
+test.each<[string, Attempt, string]>([
+  [
+    'another file of the application',
+    {
+      changes: { exportPath: OTHER_PLACE },
+      meddle: (_, { jobId, exportFile }) => exportFile(jobId, OTHER_PLACE, MASKED_TEXT),
+    },
+    'UNCONTROLLED_EXPORT_PATH',
+  ],
+  [
+    'a file that changed after the export',
+    { meddle: ({ outputPath }) => writeFile(outputPath, fileOf(outputPath, '【姓名001】是张三')) },
+    'UNVERIFIED_EXPORT',
+  ],
+  [
+    'the export of another source',
+    {
+      meddle: async ({ outputPath }, { receipts }) =>
+        receipts.record(outputPath, '/别的.docx', await readFile(outputPath)),
+    },
+    'UNVERIFIED_EXPORT',
+  ],
+  [
+    'a link in place of the second copy',
+    {
+      async meddle({ markdownOutputPath = '' }, { sourcePaths }) {
+        await rm(markdownOutputPath);
+        await symlink(sourcePaths[0]!, markdownOutputPath);
+      },
+    },
+    'SANITIZED_EXPORT_INCOMPLETE',
+  ],
+  ['an unmasked text', { text: '张三丰' }, 'NO_PSEUDONYM_TOKENS'],
+  ['an open table', { changes: { mappingPath: '/假名表/本批.json' } }, 'INVALID_MAPPING'],
+  ['no table', { changes: { mappingPath: undefined } }, 'INVALID_MAPPING'],
+  ['the name of the source', { changes: { safeName: '关于张三合同的稿.docx' } }, 'UNSAFE_NAME'],
+  ['a name out of the text', { changes: { safeName: '张三丰.docx' } }, 'UNSAFE_NAME'],
+  ['no name', { changes: { safeName: ' . ' } }, 'UNSAFE_NAME'],
+  ['a foreign format', { changes: { safeName: '稿.pdf' } }, 'UNSUPPORTED_FORMAT'],
+  ['another format than the file has', { changes: { safeName: '稿.md' } }, 'UNSUPPORTED_FORMAT'],
+])('%s is not released', async (_, { text, changes, meddle }, code) => {
+  const review = await createReview();
+  const before = await review.job();
+  const release = review.release(undefined, text, changes, (places) => meddle?.(places, review));
+  await expect(release).rejects.toMatchObject({ code });
+  expect(await review.job()).toEqual(before);
+});
+
+test('a name that gives nothing away passes, also that of the application itself', async () => {
+  const { release, jobId } = await createReview({ files: ['文档.docx'] });
+  expect(await release()).toMatchObject({ status: 'sanitized_artifact_ready' });
+  const again = await release(jobId, MASKED_TEXT, { safeName: '../第二稿' });
+  expect(again.sanitizedArtifact?.safeDisplayName).toBe('.._第二稿.docx');
+});
+
+test('a table of 5,000 pseudonyms is searched, a larger one refused', async () => {
+  const tokens = Array.from({ length: 5000 }, (_, index) => `【姓名${String(index).padStart(3, '0')}】`);
+  const { release, job } = await createReview({ tokens });
+  await release();
+  expect((await job()).approvedTokens).toEqual(['【姓名001】']);
+  tokens.push('【姓名5001】');
+  await expect(release()).rejects.toMatchObject({ code: 'INVALID_MAPPING' });
+});
+
+test('a document without anything to lead back needs no table', async () => {
+  const { desk, jobId, job, release } = await createReview();
+  await recordStatisticsOnce(desk, jobId, { entityCount: 2, irreversibleCount: 2 });
+  const view = await release(jobId, '***', { mappingPath: undefined });
+  expect(view.sanitizedArtifact).toMatchObject({ restorable: false });
+  expect(await job()).not.toHaveProperty('mappingPath');
+});
+
+test('a masked picture may stand in for text, in the format that it really has', async () => {
+  const { desk, jobId, exportFile, release } = await createReview({ files: ['合同.pdf'] });
+  // Nobody has told yet what was found in the scan.
+  await expect(release()).rejects.toMatchObject({ code: 'UNVERIFIED_EXPORT' });
+  await recordStatisticsOnce(desk, jobId, { entityCount: 1 });
+  const { visualFallbackOutputPath: exportPath = '' } = await prepareExportOnce(desk, jobId);
+  const fallback = { exportPath, safeName: '', mappingPath: TABLE, visualFallback: true };
+  await exportFile(jobId, exportPath, '');
+  const view = await releaseExportOnce(desk, jobId, fallback);
+  expect(view.sanitizedArtifact).toMatchObject({
+    safeDisplayName: '待审查文档_假名备用稿.pdf',
+    fallbackReason: 'markdown_unavailable',
+  });
+
+  const picture = await createReview({ files: ['合同.png'] });
+  await recordStatisticsOnce(picture.desk, picture.jobId, { entityCount: 1 });
+  const places = await prepareExportOnce(picture.desk, picture.jobId);
+  const path = places.visualFallbackOutputPath!;
+  const source = (await picture.job()).sourceIdentity!;
+  const releaseBytes = async (bytes: Buffer) => {
+    await writeFile(path, bytes);
+    picture.desk.dependencies.verifyExportReceipt = (_path, identity) => identity === source;
+    return releaseExportOnce(picture.desk, picture.jobId, { ...fallback, exportPath: path });
+  };
+  await expect(releaseBytes(Buffer.from('%PDF-1.7'))).rejects.toMatchObject({ code: 'UNVERIFIED_EXPORT' });
+  expect((await releaseBytes(Buffer.from([0xff, 0xd8, 0xff]))).sanitizedArtifact?.format).toBe('jpg');
+});
+
+const BATCH = { files: ['甲.docx', '乙.docx'] };
+
+test('a batch of single documents follows them', async () => {
+  const { desk, jobId, job, release } = await createReview(BATCH);
+  const [first, second] = (await job()).childJobIds!;
+  await release(first);
+  await expect(finishBatchExportOnce(desk, jobId)).rejects.toMatchObject({ code: 'BATCH_EXPORT_INCOMPLETE' });
+  await desk.save({ ...(await job(second)), state: 'failed' });
+  expect(await finishBatchExportOnce(desk, jobId)).toMatchObject({
+    status: 'sanitized_artifact_ready',
+    documents: [{ status: 'sanitized_artifact_ready' }, { status: 'failed' }],
+  });
+});
+
+test('a combined batch joins what was released, under one table for all its names', async () => {
+  const { desk, jobId, job, release } = await createReview({ ...BATCH, batchResultMode: 'combined' });
+  const [first, second] = (await job()).childJobIds!;
+  await release(first);
+  await release(second, '乙方【姓名002】');
+  const finish = (table?: string) => finishBatchExportOnce(desk, jobId, table);
+  await expect(finish('/假名表/本批.txt')).rejects.toMatchObject({ code: 'INVALID_MAPPING' });
+  const view = await finish(TABLE);
+  expect(view).toMatchObject({ status: 'sanitized_artifact_ready', sanitizedArtifact: { restorable: true } });
+  const { artifactId } = view.sanitizedArtifact!;
+  const { exchangePath } = await getArtifactOnce(desk, CALLER, { jobId, artifactId });
+  expect(await readFile(exchangePath!, 'utf8')).toBe(
+    `## 文档 1\n\n${MASKED_TEXT}\n\n---\n\n## 文档 2\n\n乙方【姓名002】`,
+  );
+  expect(basename((await job()).sanitizedExports!.markdownOutputPath!)).toMatch(/_v1\.md$/);
+  expect((await finish(TABLE)).sanitizedArtifact?.artifactId).toBe(artifactId);
+});

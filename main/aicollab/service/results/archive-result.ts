@@ -1,0 +1,48 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AiCollabJob, AiCollabRound } from '#main/aicollab/jobs/job.ts';
+import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
+import { resultFormatFor } from '#main/aicollab/jobs/job-views.ts';
+import { safeResultName, withoutResultExtension } from '#main/aicollab/jobs/result-names.ts';
+import { writeNewFile } from '#main/base/atomic-file.ts';
+import { codeOf } from '#shared/errors.ts';
+import type { JobDesk } from '../job-desk.ts';
+import { readResult } from '../restore/restore-input.ts';
+
+const TRIES = 10;
+/** What a file name may have on every system. */
+const MAX_NAME_BYTES = 255;
+
+/** A copy for the user, in the folder of his masked files. Submitted again, the same result is found there. */
+export async function archiveSanitizedResult(
+  desk: JobDesk,
+  job: AiCollabJob,
+  round: AiCollabRound,
+  bytes: Uint8Array,
+): Promise<string> {
+  const { sanitizedOutputDir } = await desk.outputDirectoriesOf(job);
+  await mkdir(sanitizedOutputDir, { recursive: true });
+  const format = round.outputFormat ?? resultFormatFor(job.artifact);
+  const title = withoutResultExtension(safeResultName(round.suggestedName));
+  const ending = `_假名稿_${job.jobId.slice(-8)}_${round.roundId}`;
+  for (let attempt = 0; attempt < TRIES; attempt++) {
+    const suffix = attempt === 0 ? '' : `_${randomBytes(4).toString('hex')}`;
+    const path = join(sanitizedOutputDir, fittingName(title, `${ending}${suffix}.${format}`));
+    try {
+      await writeNewFile(path, bytes);
+      return path;
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error;
+    }
+    const existing = await readResult(path, format, '假名结果归档').catch(() => undefined);
+    if (existing?.equals(bytes)) return path;
+  }
+  throw new AiCollabError('SANITIZED_ARCHIVE_FAILED', '无法创建唯一的假名结果文件，请检查脱敏保存目录');
+}
+
+function fittingName(title: string, ending: string): string {
+  const characters = [...title];
+  while (Buffer.byteLength(characters.join('') + ending) > MAX_NAME_BYTES) characters.pop();
+  return characters.join('') + ending;
+}

@@ -1,0 +1,155 @@
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { expect, test } from 'vitest';
+import { sha256 } from '#main/base/sha256.ts';
+import { CALLER } from '#tests/helpers/ai-jobs.ts';
+import { createReview, fileOf, TOKENS } from '#tests/helpers/ai-reviews.ts';
+import { packDocx } from '#tests/helpers/docx-fixtures.ts';
+import type { ResultSlot } from './result-slots.ts';
+import { allocateSlotOnce } from './result-slots.ts';
+import { submitResultOnce } from './submit-result.ts';
+
+type Review = Awaited<ReturnType<typeof releasedReview>>;
+
+async function releasedReview(options?: Parameters<typeof createReview>[0]) {
+  const review = await createReview(options);
+  await review.release();
+  return review;
+}
+
+test('a result is kept for the user, frozen for the restore, and taken only once', async () => {
+  const { desk, jobId, job, submit, answer, folder } = await releasedReview();
+  const slot = await answer(jobId, '【姓名001】与【姓名001】');
+  expect(slot).toMatchObject({
+    roundId: 'mvr_0001',
+    resultKind: 'reviewed_document',
+    maxSizeBytes: 20971520,
+  });
+  const response = await submitResultOnce(desk, CALLER, { ...slot, suggestedName: '../../启动/审查稿.docx' });
+  expect(response).toMatchObject({
+    valid: true,
+    knownTokenCount: 2,
+    status: 'restoring',
+    restorationStarted: true,
+    nextAction: 'check_restore_completion',
+    suggestedName: '.._.._启动_审查稿.docx',
+  });
+  const [round] = (await job()).rounds;
+  const { outputPath = '' } = response.sanitizedResult ?? {};
+  expect(dirname(outputPath)).toBe(`${folder}/脱敏文件`);
+  expect(await readFile(outputPath)).toEqual(await readFile(round!.restoreInputPath!));
+
+  expect(await submitResultOnce(desk, CALLER, slot)).toEqual(response);
+  await writeFile(slot.slotPath, fileOf('a.docx', '【姓名002】'));
+  await expect(submitResultOnce(desk, CALLER, slot)).rejects.toMatchObject({ code: 'HASH_MISMATCH' });
+  // What the assistant does to its slot later changes nothing for the restore.
+  expect(sha256(await readFile(round!.restoreInputPath!))).toBe(round!.submittedSha256);
+  await expect(submit()).rejects.toMatchObject({ code: 'INVALID_ARTIFACT' });
+});
+
+/** Changes what lies on the disk, or answers what is sent in place of the slot's own. */
+type Meddle = (slot: ResultSlot, review: Review) => object | void | Promise<void>;
+
+test.each<[string, Meddle, string]>([
+  ['a password', () => ({ restorePassword: '' }), 'INVALID_ARGUMENTS'],
+  ['another slot', () => ({ slotId: `mvs_${'0'.repeat(32)}` }), 'SLOT_NOT_AVAILABLE'],
+  ['another hash', () => ({ sha256: '0'.repeat(64) }), 'HASH_MISMATCH'],
+  ['a name of another format', () => ({ suggestedName: '稿.md' }), 'UNSUPPORTED_FORMAT'],
+  ['no file', ({ slotPath }) => rm(slotPath), 'RESULT_MISSING'],
+  ['an empty file', ({ slotPath }) => writeFile(slotPath, ''), 'EMPTY_FILE'],
+  ['no Word document', ({ slotPath }) => writeFile(slotPath, 'text'), 'UNSUPPORTED_FORMAT'],
+  [
+    'a file that is too large',
+    ({ slotPath }) => writeFile(slotPath, Buffer.alloc(20 * 1024 ** 2 + 1)),
+    'FILE_TOO_LARGE',
+  ],
+  [
+    'a link to a document of the user',
+    async ({ slotPath }, { sourcePaths }) => {
+      await rm(slotPath);
+      await symlink(sourcePaths[0]!, slotPath);
+    },
+    'SYMLINK_NOT_ALLOWED',
+  ],
+  [
+    'a folder that is a link',
+    async ({ slotPath }, { folder }) => {
+      await rename(dirname(slotPath), `${folder}/私人`);
+      await symlink(`${folder}/私人`, dirname(slotPath));
+    },
+    'SYMLINK_NOT_ALLOWED',
+  ],
+  [
+    'an answer to a copy that somebody changed',
+    async (_, { job }) => writeFile((await job()).artifact!.exchangePath, 'changed'),
+    'HASH_MISMATCH',
+  ],
+  ['an answer to an earlier delivery', async (_, { release }) => void (await release()), 'STALE_ARTIFACT'],
+])('%s is refused', async (_, meddle, code) => {
+  const review = await releasedReview();
+  const slot = await review.answer();
+  const params = { ...slot, ...(await meddle(slot, review)) };
+  const before = await review.job();
+  await expect(submitResultOnce(review.desk, CALLER, params)).rejects.toMatchObject({ code });
+  expect(await review.job()).toEqual(before);
+});
+
+test('a text made to keep the application busy is read at once', async () => {
+  const tokens = [...TOKENS, ...Array.from({ length: 4900 }, (_, index) => `【【${index}】`)];
+  const { jobId, desk, answer } = await releasedReview({ tokens });
+  const slot = await answer(jobId, '');
+  const text = '<'.repeat(400_000) + '【'.repeat(5_000_000);
+  await writeFile(slot.slotPath, packDocx({ 'word/document.xml': text }));
+  const started = performance.now();
+  await submitResultOnce(desk, CALLER, slot);
+  expect(performance.now() - started).toBeLessThan(10_000);
+});
+
+test.each([
+  [{ taskMode: 'ai_process' }, {}, { status: 'completed', restorationAvailable: true }],
+  [{}, { autoRestoreAfterValidation: false }, { status: 'validating_ai_result' }],
+] as const)('with %o and %o it ends as %o', async (options, flags, expected) => {
+  const { submit } = await releasedReview({ ...options, flags });
+  expect(await submit()).toMatchObject(expected);
+});
+
+test('a slot keeps its purpose until its assistant names it to change it', async () => {
+  const { desk, jobId, job, release } = await releasedReview();
+  const artifactId = (await job()).artifact!.artifactId;
+  const allocate = (params: object) => allocateSlotOnce(desk, CALLER, { jobId, artifactId, ...params });
+  await expect(allocate({ outputFormat: 'exe' })).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' });
+  const slot = await allocate({});
+  expect(await allocate({})).toEqual(slot);
+  await expect(allocate({ outputFormat: 'md' })).rejects.toMatchObject({
+    code: 'OUTPUT_FORMAT_ALREADY_BOUND',
+  });
+  await expect(allocate({ resultKind: 'derived_report' })).rejects.toMatchObject({
+    code: 'RESULT_KIND_ALREADY_BOUND',
+  });
+  await expect(allocate({ replaceSlotId: 'mvs_' })).rejects.toMatchObject({
+    code: 'SLOT_REPLACEMENT_NOT_ALLOWED',
+  });
+  await release();
+  await expect(allocate({ replaceSlotId: slot.slotId })).rejects.toMatchObject({
+    code: 'SLOT_REPLACEMENT_NOT_ALLOWED',
+  });
+  const replaced = await allocateSlotOnce(desk, CALLER, {
+    jobId,
+    artifactId: (await job()).artifact!.artifactId,
+    outputFormat: 'md',
+    replaceSlotId: slot.slotId,
+  });
+  expect(replaced).toMatchObject({ roundId: slot.roundId });
+  expect(basename(replaced.slotPath)).toBe('result.md');
+});
+
+test('a copy never takes the place of another file of the user', async () => {
+  const { folder, submit, jobId } = await releasedReview({ flags: { autoRestoreAfterValidation: false } });
+  const name = `待审查合同_修订稿_假名稿_${jobId.slice(-8)}_mvr_0001.docx`;
+  await mkdir(`${folder}/脱敏文件`, { recursive: true });
+  await writeFile(`${folder}/脱敏文件/${name}`, '用户的文件');
+  const { sanitizedResult } = await submit();
+  expect(sanitizedResult?.fileName).toMatch(/_mvr_0001_[0-9a-f]{8}\.docx$/);
+  expect(await readFile(`${folder}/脱敏文件/${name}`, 'utf8')).toBe('用户的文件');
+  expect((await readdir(`${folder}/脱敏文件`)).filter((one) => one.includes('假名稿'))).toHaveLength(2);
+});

@@ -1,0 +1,77 @@
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { strFromU8, unzipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import type { TableRestoreRequest } from '#bridge/contract/excel.ts';
+import type { RestoreRequest } from '#bridge/contract/pseudonym.ts';
+import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import type { AppPage } from '#platform/types.ts';
+import { makeDocx } from '#tests/helpers/docx-fixtures.ts';
+import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { serviceStateWith } from '#tests/helpers/service-state.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
+import { AuthSessions } from '../auth/auth-sessions.ts';
+import { restoreTables } from '../tables/restore-tables.ts';
+import { TableOperations } from '../tables/table-operations.ts';
+import { TableSessions } from '../tables/table-sessions.ts';
+import { MARKDOWN_RESTORE, wordRestore } from './restore-kinds.ts';
+import { type RestoreServices, restoreOne } from './restore-requests.ts';
+
+const page = { id: 1, send: () => undefined, onGone: () => () => undefined } as unknown as AppPage;
+const TOKEN = '【姓名001】';
+
+function restoreTable(request: TableRestoreRequest, passwords: RestoreServices) {
+  const sessions = new TableSessions(serviceStateWith());
+  return new TableOperations().run(page, request, (task) =>
+    restoreTables(page, request, task, { sessions, passwords }),
+  );
+}
+
+const word = (request: RestoreRequest, services: RestoreServices) =>
+  restoreOne(page, request, wordRestore(new LegacyOfficeService()), services);
+const markdown = (request: RestoreRequest, services: RestoreServices) =>
+  restoreOne(page, request, MARKDOWN_RESTORE, services);
+
+const partOf = (name: string) => (file: Buffer) => strFromU8(unzipSync(file)[name]);
+const asText = (file: Buffer) => file.toString();
+
+test.each([
+  ['docx', makeDocx({ body: [TOKEN] }), word, partOf('word/document.xml'), 2],
+  ['md', TOKEN, markdown, asText, 2],
+  [
+    'xlsx',
+    workbookOf({ rows: `<row r="1"><c r="A1" t="inlineStr"><is><t>${TOKEN}</t></is></c></row>` }),
+    restoreTable,
+    partOf('xl/worksheets/sheet1.xml'),
+    1,
+  ],
+  ['csv', `${TOKEN},1`, restoreTable, asText, 1],
+] as const)(
+  'a returned %s goes into a new folder beside an earlier one, and only with the password',
+  async (extension, content, restore, read, number) => {
+    const { tables } = await createTestTables();
+    const { filePath } = await savePseudonymMapping(tables, { matches: [pseudonymAt('张三', TOKEN, 0)] });
+    const sessions = new AuthSessions();
+    const folder = await temporaryFolder();
+    const inputPath = join(folder, `mvr_0001_${'a'.repeat(64)}.${extension}`);
+    await writeFile(inputPath, content);
+    const request = {
+      ...{ inputPath, mappingPath: filePath, preserveExistingOutput: true },
+      outputPath: join(folder, '还原', `审查稿_已回填.${extension}`),
+    };
+    const restoreWith = (authToken: string) => restore({ ...request, authToken }, { tables, sessions });
+
+    expect(await restoreWith('spent')).toMatchObject({ success: false, error_type: 'AUTH_REQUIRED' });
+    expect(await readdir(folder)).toHaveLength(1);
+
+    for (const name of [`审查稿_已回填.${extension}`, `审查稿_已回填_${number}.${extension}`]) {
+      const answer = await restoreWith(sessions.issueAuthSessionToken(page.id));
+      const outputPath = join(folder, '还原', name);
+      expect(answer).toMatchObject({ success: true, outputPath, stats: { total_replacements: 1 } });
+      expect(read(await readFile(outputPath))).toContain('张三');
+    }
+    expect(await readdir(join(folder, '还原'))).toHaveLength(2);
+  },
+);

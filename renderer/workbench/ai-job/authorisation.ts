@@ -1,0 +1,82 @@
+// Nothing of a job happens before the user has said yes to it.
+
+import { defineStore } from 'pinia';
+import { ref } from 'vue';
+import { pelno } from '#renderer/shell/back-end.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { messageOf } from '#shared/errors.ts';
+import { showToast } from '../documents/notices.ts';
+import { useAiJob } from './ai-job.ts';
+import { aiText, callerOf } from './texts.ts';
+
+export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () => {
+  const aiJob = useAiJob();
+
+  const aiCollabBusy = ref(false);
+  const aiCollabError = ref('');
+  const allowSanitizedOutputOverride = ref(false);
+  const allowRestoredOutputOverride = ref(false);
+
+  /** For the question about another job: a yes to one is none to the next. */
+  function reset(): void {
+    aiCollabError.value = '';
+    allowSanitizedOutputOverride.value = false;
+    allowRestoredOutputOverride.value = false;
+  }
+
+  async function whileBusy(failure: string, answer: (job: AiCollabJobView) => Promise<void>): Promise<void> {
+    const job = aiJob.aiCollabJob;
+    if (!job || aiCollabBusy.value) return;
+    aiCollabBusy.value = true;
+    aiCollabError.value = '';
+    try {
+      await answer(job);
+    } catch (error) {
+      aiCollabError.value = messageOf(error, failure);
+    } finally {
+      aiCollabBusy.value = false;
+    }
+  }
+
+  async function authorizeAiCollabJob(): Promise<void> {
+    const failure = aiText('dashboard.aiCollabAuthorizationFailed');
+    let authorised: AiCollabJobView | undefined;
+    await whileBusy(failure, async ({ jobId, workflow }) => {
+      const authorization = {
+        allowRedactionPath: true,
+        allowRestorePath: true,
+        allowSanitizedDelivery: true,
+        autoEnterReview: true,
+        createExchangeFolder: true,
+        autoRestoreAfterValidation: workflow === 'secure_review',
+        allowSanitizedOutputOverride: allowSanitizedOutputOverride.value,
+        allowRestoredOutputOverride: allowRestoredOutputOverride.value,
+      };
+      const answer = await pelno().aiCollab.authorize({ jobId, authorization });
+      if (!answer.success || !answer.job) throw new Error((!answer.success && answer.error) || failure);
+      authorised = answer.job;
+    });
+    if (authorised) await aiJob.handleAiCollabJob(authorised);
+  }
+
+  const rejectAiCollabJob = () => {
+    const failure = aiText('dashboard.aiCollabCancelFailed');
+    return whileBusy(failure, async (job) => {
+      const answer = await pelno().aiCollab.cancel({ jobId: job.jobId });
+      if (!answer.success) throw new Error(answer.error || failure);
+      // The back end has announced the cancelled job meanwhile, and the next one may be in hand already.
+      if (aiJob.aiCollabJob?.jobId === job.jobId) aiJob.letGo();
+      showToast(aiText('dashboard.aiCollabRejectedToast', { caller: callerOf(job) }), 'warning');
+    });
+  };
+
+  return {
+    aiCollabBusy,
+    aiCollabError,
+    allowSanitizedOutputOverride,
+    allowRestoredOutputOverride,
+    reset,
+    authorizeAiCollabJob,
+    rejectAiCollabJob,
+  };
+});

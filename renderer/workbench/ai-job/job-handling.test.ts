@@ -1,0 +1,308 @@
+import { expect, test, vi } from 'vitest';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
+import { ENTITY_SELECTION_STORAGE_KEY } from '#renderer/review/policy/entity-selection.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { useEntityScope } from '../detection/entity-scope.ts';
+import { createBatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { usePanels } from '../documents/panels.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useIntake } from '../intake/intake.ts';
+import { useAiJob } from './ai-job.ts';
+import { useAiAuthorisation } from './authorisation.ts';
+import { useAiJobHandling } from './job-handling.ts';
+import { useAiJobPreparation } from './preparation.ts';
+import { useRestoreRounds } from './restore-rounds.ts';
+
+const DETECT = 'desensitization:detect-only';
+const OPTIONS: AiCollabRedactionOptions = {
+  executionMode: 'human_review',
+  taskMode: 'ai_process_restore',
+  useProfileModeDefault: false,
+  documentType: 'judgment',
+  maskingMode: 'pseudonym',
+  outputFormats: ['original'],
+  unifiedPseudonyms: false,
+  batchResultMode: 'individual',
+};
+
+const viewOf = (jobId: string, more: Partial<AiCollabJobView>): AiCollabJobView => ({
+  schemaVersion: 1,
+  jobId,
+  purpose: 'general_analysis',
+  workflow: 'secure_review',
+  scope: 'single',
+  status: 'waiting_for_session_authorization',
+  callerDisplayName: '千问办公',
+  origin: 'qwenwork',
+  createdAt: '',
+  updatedAt: '',
+  message: '',
+  redactionOptions: OPTIONS,
+  ...more,
+});
+
+const inReview = (jobId: string, paths: string[], more: Partial<AiCollabJobView> = {}) =>
+  viewOf(jobId, {
+    status: 'waiting_for_human_review',
+    sourceRequest: { kind: 'file', count: paths.length, paths, autoEnterReview: true },
+    authorization: { autoEnterReview: true } as AiCollabJobView['authorization'],
+    ...more,
+  });
+
+const inRestore = (jobId: string, roundId = 'mvr_0001', status: AiCollabJobView['status'] = 'restoring') =>
+  viewOf(jobId, {
+    status,
+    pendingRestore: { roundId, suggestedName: '', validation: {} as never },
+  });
+
+const documentsOf = (jobId: string, ...paths: string[]) =>
+  paths.map((path, index) => inReview(`${jobId}-${index}`, [path]));
+
+function setUp(backEnd: BackEnd = {}) {
+  const page = startPage({
+    'desensitization:register-source': ({ fileName = '' }) =>
+      fileName.startsWith('失')
+        ? { success: false, error: '' }
+        : { success: true, sourceRef: { id: fileName, fileName } },
+    'desensitization:detect-route-only': () => ({ success: true }),
+    'ai-collab:fail': () => ({ success: false }),
+    ...backEnd,
+  });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  useAiJobHandling();
+  return { page, aiJob: useAiJob(), documents: useDocuments() };
+}
+
+function listOwn(...names: string[]) {
+  const entry = (name: string) => ({ name, size: 1, type: '.md', sourceRef: { id: name, fileName: name } });
+  return useDocuments().add(names.map((name) => createBatchItem(entry(name), 'markdown')));
+}
+
+test('a job announced again and again is prepared once, under its own settings and not the user’s', async () => {
+  const profile = { ...SYSTEM_PROFILE, id: 'p', name: '涉外' };
+  const { page, aiJob, documents } = setUp({
+    'profile:list': () => ({
+      success: true,
+      data: { items: [{ id: 'p', name: ' 涉外A ' } as never], preferences: {} as never },
+    }),
+    'profile:get': ({ id }) => ({ success: true, data: { ...profile, id } }),
+  });
+  const advanced = { profile: '涉外a ', entityTypes: ['phone' as const] };
+  const job = inReview('a', ['C:\\案件\\甲.docx'], { redactionOptions: { ...OPTIONS, advanced } });
+  for (let times = 0; times < 3; times++) page.send('ai-collab:open-job', job);
+
+  const { request } = await page.next(DETECT);
+  expect(request).toMatchObject({ sourceRef: { id: '甲.docx' }, overrideDocType: 'judgment' });
+  expect(request.enabledRules).toEqual(['phone', 'mobile', 'landline']);
+  expect(page.calls('desensitization:register-source')).toEqual([
+    { fileName: '甲.docx', filePath: 'C:\\案件\\甲.docx', fileBuffer: undefined },
+  ]);
+  expect(page.toasts()).toEqual(['已从 千问办公 的协作请求导入文档：甲.docx']);
+  expect([documents.reviewing, documents.isBatch, aiJob.reviewExportLabel]).toEqual([
+    true,
+    true,
+    '完成人工复核',
+  ]);
+  expect(resolveItemProfile(documents.batchItems[0])?.id).toBe('p');
+
+  page.send('ai-collab:open-job', { ...job, status: 'completed' });
+  expect([useEntityScope().selectionOverridden, localStorage.getItem(ENTITY_SELECTION_STORAGE_KEY)]).toEqual([
+    false,
+    null,
+  ]);
+  expect([aiJob.aiCollabJob, aiJob.reviewExportLabel]).toEqual([null, '导出']);
+});
+
+test('what the assistant asked for in vain ends its wait, and leaves the user’s list as it was', async () => {
+  const { page, aiJob, documents } = setUp();
+  listOwn('自己的.md');
+  page.send(
+    'ai-collab:open-job',
+    inReview('a', ['/甲.docx'], { redactionOptions: { ...OPTIONS, ruleSet: '无 ' } }),
+  );
+  await expect.poll(() => page.calls('ai-collab:fail')).toEqual([{ jobId: 'a', failureCode: undefined }]);
+  expect(page.toasts()).toEqual(['未找到黑白名单规则“无 ”']);
+
+  const paths = ['/甲.docx', '/失.docx'];
+  page.send('ai-collab:open-job', inReview('b', paths, { documents: documentsOf('b', ...paths) }));
+  await expect.poll(() => page.calls('ai-collab:fail')).toHaveLength(4);
+  expect(page.calls('ai-collab:fail').slice(1)).toEqual(
+    ['b-0', 'b-1', 'b'].map((jobId) => ({ jobId, failureCode: 'IMPORT_FAILED' })),
+  );
+  expect(aiJob.aiCollabAttachError).toBe('未能把文档接入 AI 协作任务');
+  expect(page.calls('desensitization:release-sources')).toEqual([{ sourceIds: ['甲.docx'] }]);
+  expect(documents.batchItems.map(({ file }) => file.name)).toEqual(['自己的.md']);
+});
+
+test('what the user reviews beside a delivered job is never handed over with it', async () => {
+  const { page, aiJob, documents } = setUp();
+  listOwn('自己的.md');
+  documents.reviewing = true;
+  const automatic = { ...OPTIONS, executionMode: 'automatic' as const };
+  page.send('ai-collab:open-job', inReview('a', [], { redactionOptions: automatic }));
+  expect([aiJob.aiHandOffPending, aiJob.reviewExportLabel]).toEqual([false, '导出']);
+  page.send('ai-collab:open-job', viewOf('a', { status: 'analyzing_by_ai', redactionOptions: automatic }));
+  expect([aiJob.aiRedeliverAvailable, aiJob.aiHandOffPending]).toEqual([false, false]);
+  documents.aiJobId = 'a';
+  expect([aiJob.aiHandOffPending, aiJob.reviewExportLabel]).toEqual([true, '重新交付给 千问办公']);
+});
+
+test('a review with unsaved work makes room only when the user agrees', async () => {
+  const { page, documents } = setUp();
+  listOwn('自己的.md')[0].reviewDraft = { entities: [], pseudonymEntries: [] } as never;
+  documents.folderBatch = { scanSessionId: '', sourceRootName: '', scannedAt: '', skippedItems: [] };
+  documents.reviewing = true;
+  page.send('ai-collab:open-job', inReview('a', ['/甲.docx']));
+  await expect.poll(() => useConfirmStore().active?.extraText).toBe('不保存并退出');
+  useConfirmStore().cancel();
+  await expect.poll(() => page.calls('ai-collab:fail')).toHaveLength(1);
+  expect(documents.batchItems.map(({ file }) => file.name)).toEqual(['自己的.md']);
+});
+
+test('an automatic job is exported when its last document is recognised, and once', async () => {
+  const { page, aiJob } = setUp({
+    'ocr:daemon-status': () => ({ state: 'ready' }) as never,
+    'ai-collab:report-statistics': ({ statistics }) => ({
+      success: true,
+      job: { ...job, statistics: statistics as AiCollabJobView['statistics'] },
+    }),
+  });
+  const paths = ['/甲.docx', '/乙.docx'];
+  const redactionOptions = { ...OPTIONS, executionMode: 'automatic' as const };
+  const job = inReview('a', paths, {
+    scope: 'batch',
+    redactionOptions,
+    documents: documentsOf('a', ...paths),
+  });
+  page.send('ai-collab:open-job', job);
+  (await page.next(DETECT)).answer({ success: false, error: '' });
+  const second = await page.next(DETECT);
+  expect([aiJob.isReviewUnseen, page.calls('ai-collab:report-statistics')]).toEqual([true, []]);
+  const text = '原告张建国';
+  const match = { type: 'name_cn', original: '张建国', masked: '*', confidence: 0.5, meta: {} };
+  second.answer({
+    success: true,
+    fileName: '',
+    originalText: text,
+    matches: [{ ...match, position: { start: 2, end: 5 } }],
+    ocrImageInfos: [],
+    markdownBlockers: [],
+  });
+  await expect
+    .poll(() => page.calls('ai-collab:report-statistics')[0]?.statistics)
+    .toMatchObject({
+      entityCount: 1,
+      lowConfidenceCount: 1,
+      documentCount: 1,
+      humanReviewed: false,
+      perDocument: [{ safeDisplayName: '文档1.docx' }],
+    });
+  // The export has taken over: it begins with the document that failed.
+  await expect.poll(() => page.calls('ai-collab:fail')[0]).toMatchObject({ jobId: 'a-0' });
+  expect(page.toasts()).toContain(
+    '识别完成：1 处实体，其中 1 处低置信。自动识别可能漏报或误报，建议人工复核。',
+  );
+  // It could not be handed over, so the user gets to see it.
+  await expect.poll(() => aiJob.isReviewUnseen).toBe(false);
+  expect(aiJob.reviewExportLabel).toBe('完成复核，交给 千问办公');
+});
+
+test('a second job waits for the answer to the first, and stays when the first is turned down', async () => {
+  const { page, aiJob } = setUp();
+  const authorisation = useAiAuthorisation();
+  page.send('ai-collab:open-job', viewOf('a', {}));
+  authorisation.allowSanitizedOutputOverride = true;
+  page.send('ai-collab:open-job', viewOf('b', {}));
+  page.send('ai-collab:open-job', viewOf('c', {}));
+  page.send('ai-collab:open-job', viewOf('b', { status: 'cancelled_by_user' }));
+  expect(aiJob.aiCollabJob?.jobId).toBe('a');
+
+  const failing = authorisation.authorizeAiCollabJob();
+  (await page.next('ai-collab:authorize')).answer({ success: false });
+  await failing;
+  expect(authorisation.aiCollabError).toBe('本地授权失败');
+
+  const rejecting = authorisation.rejectAiCollabJob();
+  const { answer } = await page.next('ai-collab:cancel');
+  page.send('ai-collab:open-job', viewOf('a', { status: 'cancelled_by_user' }));
+  answer({ success: true, job: viewOf('a', { status: 'cancelled_by_user' }) });
+  await rejecting;
+  await expect.poll(() => aiJob.aiCollabJob?.jobId).toBe('c');
+  expect([authorisation.allowSanitizedOutputOverride, authorisation.aiCollabError]).toEqual([false, '']);
+  expect(page.toasts()).toEqual(['已拒绝本次 千问办公 协作，未交付文档']);
+});
+
+test('a job without documents gets those that the user hands over, and no others', async () => {
+  const { page } = setUp();
+  page.send('ai-collab:open-job', viewOf('a', { status: 'waiting_for_user_file_selection' }));
+  expect(useDocuments().taskEntered).toBe(true);
+  useDocuments().add([
+    createBatchItem({ name: '甲.docx', path: '/甲.docx', size: 1, type: '.docx' }, 'docx'),
+  ]);
+  void useAiJobPreparation().handOverPickedFiles();
+  const { request, answer } = await page.next('ai-collab:attach-sources');
+  expect(request).toEqual({ jobId: 'a', sourcePaths: ['/甲.docx'] });
+  answer({ success: true, job: inReview('a', ['/甲.docx']) });
+  await page.next(DETECT);
+});
+
+test('rounds are restored one at a time, a failed confirmation is repeated, and the own review comes back', async () => {
+  const { page, aiJob, documents } = setUp({
+    'workspace:save-recovery': () => ({ success: false, error: { code: 'ENOSPC', message: '' } }),
+  });
+  const rounds = useRestoreRounds();
+  const done = { jobId: 'a', roundId: 'mvr_0001', replacementCount: 2, residualTokenCount: 0 } as const;
+  listOwn('自己的.md');
+  documents.reviewing = true;
+  page.send('ai-collab:open-job', inRestore('a'));
+  page.send('ai-collab:open-job', inRestore('b', undefined));
+  await expect.poll(() => rounds.panelKey).toBe('a:mvr_0001');
+  expect(page.toasts()).toEqual(['QAV 自动保存未完成，审查状态仍保留在本机。']);
+
+  const confirm = async (
+    answer: Parameters<Awaited<ReturnType<typeof page.next<'ai-collab:restore-completed'>>>['answer']>[0],
+  ) => {
+    const confirming = rounds.completeAiRestoreRound(done);
+    (await page.next('ai-collab:restore-completed')).answer(answer);
+    await confirming;
+  };
+  await confirm({ success: false });
+  expect([rounds.restoreCompletionError, rounds.panelKey]).toEqual([
+    '文件已生成，但完成确认未保存。请重试确认。',
+    'a:mvr_0001',
+  ]);
+  page.send('ai-collab:open-job', viewOf('a', { status: 'round_completed' }));
+  await confirm({ success: true, job: viewOf('a', { status: 'round_completed' }) });
+  await expect.poll(() => rounds.panelKey).toBe('b:mvr_0001');
+
+  // The round of b stays until the back end has taken it back.
+  const refuse = async (answer: { success: false } | { success: true; job: AiCollabJobView }) => {
+    const closing = rounds.closeAiRestorePanel();
+    (await page.next('ai-collab:restore-failed')).answer(answer);
+    await closing;
+  };
+  await refuse({ success: false });
+  expect(rounds.panelKey).toBe('b:mvr_0001');
+  await refuse({ success: true, job: inRestore('b', undefined, 'restore_failed') });
+  expect([rounds.panelKey, documents.reviewing, aiJob.aiCollabJob?.status]).toEqual([
+    null,
+    true,
+    'restore_failed',
+  ]);
+});
+
+test('a restore by hand comes to its end before that of a job', async () => {
+  const { page } = setUp();
+  const rounds = useRestoreRounds();
+  usePanels().openRestorePanel();
+  page.send('ai-collab:open-job', inRestore('a'));
+  expect(rounds.panelKey).toBe(null);
+  await rounds.closeOwnRestorePanel();
+  expect(rounds.panelKey).toBe('a:mvr_0001');
+  await useIntake().loadSettings();
+});

@@ -1,0 +1,92 @@
+// Every view of a job that reaches the page, and what it means for the workbench.
+
+import { defineStore } from 'pinia';
+import { computed, onScopeDispose, watch } from 'vue';
+import { pelno } from '#renderer/shell/back-end.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { usePanels } from '../documents/panels.ts';
+import { withinTime } from '../documents/within-time.ts';
+import { useExport } from '../export/export.ts';
+import { useAiJob } from './ai-job.ts';
+import { useAiAuthorisation } from './authorisation.ts';
+import { useAiAutomation } from './automation.ts';
+import { useAiJobPreparation } from './preparation.ts';
+import { isInRestore, useRestoreRounds } from './restore-rounds.ts';
+
+const HEALTH_CHECK_MS = 5000;
+
+export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
+  const aiJob = useAiJob();
+  const documents = useDocuments();
+  const panels = usePanels();
+  const exporting = useExport();
+  const authorisation = useAiAuthorisation();
+  const preparation = useAiJobPreparation();
+  const automation = useAiAutomation();
+  const rounds = useRestoreRounds();
+
+  let ocrAvailable: Promise<boolean | undefined> | null = null;
+
+  const isInReview = () =>
+    aiJob.aiCollabJob?.status === 'waiting_for_human_review' &&
+    (documents.reviewing || aiJob.hasJobDocuments || preparation.isRunning);
+  /** While it holds, other jobs wait for the one in hand. */
+  const aiIntakeBusy = computed(
+    () =>
+      rounds.isActive ||
+      panels.shown === 'restore' ||
+      automation.isRecognising ||
+      exporting.running ||
+      authorisation.aiCollabBusy ||
+      aiJob.aiCollabJob?.status === 'waiting_for_session_authorization' ||
+      isInReview(),
+  );
+
+  async function recordArrival({ jobId }: AiCollabJobView): Promise<void> {
+    ocrAvailable ??= withinTime(pelno().ocr.healthCheck(), HEALTH_CHECK_MS)
+      .then((answer) => answer?.available)
+      .catch(() => undefined);
+    const details = { ocrAvailable: await ocrAvailable };
+    await pelno().aiCollab.recordDiagnostic({ jobId, stage: 'recognition', outcome: 'waiting', details });
+  }
+
+  async function handle(job: AiCollabJobView): Promise<void> {
+    if (aiJob.deferAiJob(job, aiIntakeBusy.value)) return;
+    recordArrival(job).catch(() => {});
+    const isCurrent = aiJob.aiCollabJob?.jobId === job.jobId;
+    // The confirmation of the round closes the panel.
+    if (job.status === 'round_completed' && rounds.isActive) return;
+    if (isInRestore(job) && !rounds.offer(job)) return;
+    if (job.status === 'cancelled_by_user' || job.status === 'completed' || job.status === 'failed')
+      preparation.forget(job.jobId);
+    if (job.status === 'cancelled_by_user' || job.status === 'completed') {
+      if (isCurrent) aiJob.letGo();
+      return;
+    }
+    if (job.status === 'waiting_for_session_authorization' && !isCurrent) {
+      aiJob.restoreSelectionAfterAi();
+      aiJob.aiCollabAttachError = '';
+      authorisation.reset();
+    }
+    aiJob.aiCollabJob = job;
+    if (isInRestore(job)) await rounds.openRound(job);
+    else if (job.status === 'waiting_for_human_review') await preparation.prepare(job);
+    else if (job.status === 'waiting_for_user_file_selection') documents.taskEntered = true;
+  }
+
+  aiJob.onJob(handle);
+  watch(aiIntakeBusy, async () => {
+    while (!aiIntakeBusy.value && (await aiJob.openDeferredAiJob()));
+  });
+
+  const { aiCollab } = pelno();
+  onScopeDispose(aiCollab.onOpenJob((job) => void handle(job)));
+  // Without the service there are no jobs, and nothing to say about it.
+  aiCollab
+    .consumeOpenJob()
+    .then((job) => job && handle(job))
+    .catch(() => {});
+
+  return { aiIntakeBusy };
+});

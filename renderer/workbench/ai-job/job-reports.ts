@@ -1,0 +1,68 @@
+// What the page tells the back end about a job.
+
+import { countLowConfidenceEntities } from '#renderer/review/policy/delivery-checks.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import type { AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
+import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { getItemEntities } from '../hosting/item-facts.ts';
+import { useAiJob } from './ai-job.ts';
+
+const IN_PREPARATION: readonly AiCollabJobState[] = [
+  'waiting_for_user_file_selection',
+  'waiting_for_human_review',
+  'building_sanitized_artifact',
+];
+const WITH_STATISTICS: readonly AiCollabJobState[] = ['waiting_for_human_review', 'sanitized_artifact_ready'];
+
+/** Without a code when the settings that the assistant asked for cannot be met. A failure to report is no further harm. */
+export async function sendFailure(jobId: string, failureCode?: AiCollabFailureCode): Promise<void> {
+  await pelno()
+    .aiCollab.fail({ jobId, failureCode })
+    .catch(() => {});
+}
+
+/** Ends the wait for all documents that are not handed over yet. */
+export async function failAiCollabJob(
+  job: AiCollabJobView | null,
+  failureCode: AiCollabFailureCode,
+): Promise<void> {
+  if (!job) return;
+  useAiJob().automatedAiJobIds.delete(job.jobId);
+  const hasDocuments = job.documents !== undefined && job.documents.length > 0;
+  for (const { jobId, status } of hasDocuments ? job.documents! : [job]) {
+    if (IN_PREPARATION.includes(status)) await sendFailure(jobId, failureCode);
+  }
+  if (hasDocuments) await sendFailure(job.jobId, failureCode);
+}
+
+/** The assistant learns numbers only: the documents' names may tell who they are about. */
+export async function reportAiJobStatistics(humanReviewed: boolean): Promise<void> {
+  const aiJob = useAiJob();
+  const job = aiJob.aiCollabJob;
+  if (!job || !aiJob.hasJobDocuments || !WITH_STATISTICS.includes(job.status)) return;
+  const ready = useDocuments().batchItems.filter(({ detectStatus }) => detectStatus === 'ready');
+  if (ready.length === 0) return;
+  const perDocument = ready.map((item, index) => ({
+    safeDisplayName: `文档${index + 1}.docx`,
+    ...countLowConfidenceEntities(getItemEntities(item)),
+  }));
+  const sum = (key: 'entityCount' | 'lowConfidenceCount' | 'unknownConfidenceCount') =>
+    perDocument.reduce((total, counts) => total + counts[key], 0);
+  const statistics = {
+    entityCount: sum('entityCount'),
+    lowConfidenceCount: sum('lowConfidenceCount'),
+    unknownConfidenceCount: sum('unknownConfidenceCount'),
+    documentCount: perDocument.length,
+    humanReviewed,
+    perDocument,
+  };
+  const answer = await pelno().aiCollab.reportStatistics({ jobId: job.jobId, statistics });
+  if (!answer.success || aiJob.aiCollabJob?.jobId !== job.jobId) return;
+  aiJob.aiCollabJob = answer.job;
+  if (aiJob.statisticsWarnedJobIds.has(job.jobId) || !aiJob.aiRecognitionSummary) return;
+  aiJob.statisticsWarnedJobIds.add(job.jobId);
+  showToast(aiJob.aiRecognitionSummary, 'warning');
+}

@@ -1,0 +1,184 @@
+// What the assistant returns is restored in the restore panel, one round at a time.
+
+import { defineStore } from 'pinia';
+import { computed, ref } from 'vue';
+import type { JobRound, RestoredRound } from '#renderer/project/restore/job-restore.ts';
+import { SingleActiveJobQueue } from '#renderer/review/model/units/single-active-job-queue.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { showToast } from '../documents/notices.ts';
+import { usePanels } from '../documents/panels.ts';
+import { useSession } from '../documents/session.ts';
+import { useIntake } from '../intake/intake.ts';
+import { useSaving } from '../review-file/saving.ts';
+import { useAiJob } from './ai-job.ts';
+import { aiText, callerOf } from './texts.ts';
+
+/** A round waits under its key, and with it the newest view of its job. */
+interface Round {
+  jobId: string;
+  job?: AiCollabJobView;
+}
+
+const BY_HAND: Round = { jobId: 'manual' };
+const NOT_CONFIRMED = '文件已生成，但完成确认未保存。请重试确认';
+
+export const restoreKey = (jobId: string, roundId?: string) => `${jobId}:${roundId ?? 'standalone'}`;
+
+const keyOf = ({ jobId, pendingRestore }: AiCollabJobView) => restoreKey(jobId, pendingRestore?.roundId);
+
+export const isInRestore = ({ status }: AiCollabJobView): boolean =>
+  status === 'waiting_for_restore_approval' || status === 'restoring' || status === 'restore_failed';
+
+export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
+  const aiJob = useAiJob();
+  const documents = useDocuments();
+  const panels = usePanels();
+  const session = useSession();
+
+  const restoreQueue = new SingleActiveJobQueue<Round>();
+  /** The round whose turn it is. */
+  const activeKey = ref<string | null>(null);
+  const openedRestoreKeys = new Set<string>();
+  const restoreCompletionError = ref('');
+  const isPanelOpen = ref(false);
+  /** A review that made room for the restore. */
+  let parked: { sessionId: number; mustReturn: boolean } | null = null;
+
+  const isActive = computed(() => activeKey.value !== null && activeKey.value !== BY_HAND.jobId);
+  const panelJob = computed(() => {
+    const job = aiJob.aiCollabJob;
+    return isPanelOpen.value && job && isInRestore(job) ? job : null;
+  });
+  const panelKey = computed(() => panelJob.value && keyOf(panelJob.value));
+
+  /** False when another round, or one that the user restores by hand, has to end first. */
+  function offer(job: AiCollabJobView): boolean {
+    if (panels.shown === 'restore') restoreQueue.offer(BY_HAND);
+    const isNow = restoreQueue.offer({ jobId: keyOf(job), job });
+    activeKey.value = restoreQueue.activeId;
+    return isNow;
+  }
+
+  function finish(key: string): AiCollabJobView | undefined {
+    openedRestoreKeys.delete(key);
+    const next = restoreQueue.finish(key);
+    activeKey.value = restoreQueue.activeId;
+    return next?.job;
+  }
+
+  /** Nothing is lost when this fails: the review stays in memory. */
+  async function parkReview(): Promise<void> {
+    if (!documents.reviewing) return;
+    const saving = useSaving();
+    const saved = useWorkspaceStore().filePath
+      ? saving.saveReviewFile({ notifySuccess: false })
+      : saving.flushRecoveryPoint();
+    const isSaved = await saved.catch(() => false);
+    if (!isSaved) showToast(aiText('dashboard.aiCollabReviewParkWarning'), 'warning');
+    parked = { sessionId: session.id, mustReturn: !isSaved || !aiJob.hasJobDocuments };
+    documents.reviewing = false;
+  }
+
+  function returnToReview(): void {
+    if (parked?.sessionId === session.id && documents.batchItems.length > 0) documents.reviewing = true;
+    parked = null;
+  }
+
+  async function openRound(job: AiCollabJobView): Promise<void> {
+    const key = keyOf(job);
+    if (openedRestoreKeys.has(key)) return;
+    openedRestoreKeys.add(key);
+    restoreCompletionError.value = '';
+    await parkReview();
+    isPanelOpen.value = true;
+  }
+
+  function confirmCompletion({ roundId, ...counts }: RestoredRound) {
+    const { restoreCompleted, standaloneRestoreCompleted } = pelno().aiCollab;
+    return roundId ? restoreCompleted({ roundId, ...counts }) : standaloneRestoreCompleted(counts);
+  }
+
+  /** The file exists whatever comes of this, so only the confirmation is ever repeated. */
+  async function completeAiRestoreRound(round: RestoredRound): Promise<void> {
+    const answer = await confirmCompletion(round).catch(() => null);
+    if (!answer) {
+      restoreCompletionError.value = `${NOT_CONFIRMED}，不要重新回填。`;
+      return;
+    }
+    if (!answer.success) {
+      restoreCompletionError.value = answer.error || `${NOT_CONFIRMED}。`;
+      showToast(restoreCompletionError.value, 'error');
+      return;
+    }
+    const { job } = answer;
+    restoreCompletionError.value = '';
+    if (job.status === 'round_completed') return closeRound(round, job);
+    if (job.status !== 'restore_failed') return aiJob.handleAiCollabJob(job);
+    if (aiJob.aiCollabJob?.jobId === job.jobId) aiJob.aiCollabJob = job;
+    restoreCompletionError.value = job.message;
+  }
+
+  async function closeRound({ jobId, roundId, replacementCount }: RestoredRound, job: AiCollabJobView) {
+    const key = restoreKey(jobId, roundId);
+    const current = aiJob.aiCollabJob;
+    if (!current || keyOf(current) !== key) return restoreQueue.discard(key);
+    isPanelOpen.value = false;
+    if (replacementCount === 0) showToast('已生成文件，本次未找到可替换的内容', 'warning');
+    // The review of this very job is done with; what else the user has open is not.
+    const isDone = aiJob.hasJobDocuments && !parked?.mustReturn;
+    aiJob.letGo();
+    const next = finish(key);
+    if (next) return aiJob.handleAiCollabJob(next);
+    if (replacementCount > 0)
+      showToast(aiText('dashboard.aiCollabCompletedToast', { caller: callerOf(job) }));
+    if (isDone) useIntake().returnToTaskSelection();
+    returnToReview();
+  }
+
+  async function reportAiRestoreFailed(round: JobRound): Promise<void> {
+    const answer = await pelno()
+      .aiCollab.restoreFailed(round)
+      .catch(() => null);
+    if (!answer?.success) {
+      return showToast(answer?.error || aiText('dashboard.aiCollabCompletionFailed'), 'error');
+    }
+    if (aiJob.aiCollabJob?.jobId === answer.job.jobId) aiJob.aiCollabJob = answer.job;
+    else restoreQueue.discard(restoreKey(round.jobId, round.roundId));
+  }
+
+  /** A round is never left half-way: the assistant waits for its end. */
+  async function closeAiRestorePanel(): Promise<void> {
+    const job = aiJob.aiCollabJob;
+    if (job && isInRestore(job) && job.status !== 'restore_failed') {
+      await reportAiRestoreFailed({ jobId: job.jobId, roundId: job.pendingRestore?.roundId });
+      if (aiJob.aiCollabJob?.status !== 'restore_failed') return;
+    }
+    isPanelOpen.value = false;
+    const next = job && finish(keyOf(job));
+    if (next) await aiJob.handleAiCollabJob(next);
+    else returnToReview();
+  }
+
+  /** The panel that the user opened from the home screen. */
+  async function closeOwnRestorePanel(): Promise<void> {
+    panels.close();
+    const next = finish(BY_HAND.jobId);
+    if (next) await aiJob.handleAiCollabJob(next);
+  }
+
+  return {
+    isActive,
+    panelJob,
+    panelKey,
+    restoreCompletionError,
+    offer,
+    openRound,
+    completeAiRestoreRound,
+    reportAiRestoreFailed,
+    closeAiRestorePanel,
+    closeOwnRestorePanel,
+  };
+});

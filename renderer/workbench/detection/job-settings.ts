@@ -1,0 +1,67 @@
+// An outside assistant says under what its documents are to be recognised, and may say so for each of them.
+
+import { dataOf, pelno } from '#renderer/shell/back-end.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
+import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import { type AiDetectionSettings, useAiJob } from '../ai-job/ai-job.ts';
+import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
+import { knownChoiceIds } from './entity-choices.ts';
+import { typesOfProfile } from './entity-scope.ts';
+
+/** Documents whose type was set: from then on it is the user's to change. */
+const routed = new WeakSet<BatchItem>();
+
+const comparable = (text: string) => text.trim().toLowerCase();
+
+/** An assistant gives the name as the user said it, or the id. */
+function named<Item extends { id: string; name: string }>(
+  items: readonly Item[],
+  wanted: string,
+): Item | null {
+  const asked = comparable(wanted);
+  return items.find(({ id, name }) => [id, name].map(comparable).includes(asked)) ?? null;
+}
+
+async function namedProfile(name: string): Promise<AiDetectionSettings['profile']> {
+  const profiles = useProfilesStore();
+  await profiles.refresh();
+  const found = named(profiles.items, name);
+  if (!found) throw new Error(`未找到脱敏方案“${name}”`);
+  return dataOf(pelno().profiles.get({ id: found.id }));
+}
+
+async function namedRuleSet(name: string): Promise<AiDetectionSettings['ruleSet']> {
+  const ruleSets = useRulesetsStore();
+  await ruleSets.refresh();
+  const found = named(ruleSets.items, name);
+  if (!found) throw new Error(`未找到黑白名单规则“${name}”`);
+  return (await dataOf(pelno().rulesets.get({ id: found.id }))).ruleSet;
+}
+
+export async function settingsFor({
+  advanced,
+  ruleSet,
+}: AiCollabRedactionOptions): Promise<AiDetectionSettings> {
+  const { aiCollabProfile, aiCollabRuleSetSnapshot } = useAiJob();
+  const profile = advanced?.profile ? await namedProfile(advanced.profile) : aiCollabProfile;
+  const asked = advanced?.entityTypes && knownChoiceIds(advanced.entityTypes);
+  return {
+    profile,
+    typeIds: asked ?? (profile && typesOfProfile(profile)),
+    ruleSet: ruleSet ? await namedRuleSet(ruleSet) : aiCollabRuleSetSnapshot,
+  };
+}
+
+/** Nothing for a document of the user's own work. */
+export async function prepareJobSettings(item: BatchItem): Promise<void> {
+  const { findAiJobDocument, aiJobDetectionSettings } = useAiJob();
+  const job = findAiJobDocument(item);
+  const options = job?.redactionOptions;
+  if (!job || !options) return;
+  if (!routed.has(item) && options.documentType !== 'auto' && !isSpreadsheet(item))
+    item.selectedRouteKey = options.documentType;
+  routed.add(item);
+  if (!aiJobDetectionSettings.has(job.jobId))
+    aiJobDetectionSettings.set(job.jobId, await settingsFor(options));
+}

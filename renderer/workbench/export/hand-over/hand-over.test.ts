@@ -1,0 +1,318 @@
+import { expect, test, vi } from 'vitest';
+import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
+import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  type ReviewableKind,
+} from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
+import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { emptySheet } from '#shared/tables/workbook.ts';
+import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { useExport } from '../export.ts';
+import { useExportResult } from '../result/result-step.ts';
+import { takeAskedOptions } from './asked-options.ts';
+
+const APPLY = 'desensitization:apply';
+const RELEASE = 'ai-collab:release-export';
+const FAIL = 'ai-collab:fail';
+const TEXT = '张建国，李小明';
+const KINDS: Record<string, ReviewableKind> = { docx: 'docx', pdf: 'pdf', csv: 'excel' };
+
+const OPTIONS: AiCollabRedactionOptions = {
+  executionMode: 'human_review',
+  taskMode: 'ai_process_restore',
+  useProfileModeDefault: false,
+  documentType: 'auto',
+  maskingMode: 'pseudonym',
+  outputFormats: ['original', 'md'],
+  unifiedPseudonyms: false,
+  batchResultMode: 'individual',
+};
+
+const viewOf = (jobId: string, more: Partial<AiCollabJobView> = {}): AiCollabJobView => ({
+  schemaVersion: 1,
+  jobId,
+  purpose: 'general_analysis',
+  workflow: 'secure_review',
+  scope: 'single',
+  status: 'waiting_for_human_review',
+  callerDisplayName: '千问办公',
+  origin: 'qwenwork',
+  createdAt: '',
+  updatedAt: '',
+  message: '',
+  ...more,
+});
+
+const extensionOf = (name: string) => name.slice(name.lastIndexOf('.') + 1);
+
+/** As the back end prepares them for the original format and Markdown. */
+function placesOf(name: string): AiCollabPreparedExport {
+  const own = `/给助手/${name}`;
+  const markdown = own.replace(/\w+$/, 'md');
+  const isPdf = extensionOf(name) === 'pdf';
+  return {
+    outputDir: '/给助手',
+    outputPath: isPdf ? markdown : own,
+    markdownOutputPath: markdown,
+    originalOutputPath: own,
+    safeName: isPdf ? 'v1.md' : `v1.${extensionOf(name)}`,
+    reviewOutputPath: '/私有/j.qav',
+    ...(isPdf && { visualFallbackOutputPath: own }),
+  };
+}
+
+function written(request: DesensitizationApplyRequest): ApplyAnswer {
+  const { outputPath = '', _exportAsMarkdown, skipInternalPseudonymMappingSave } = request;
+  return {
+    success: true,
+    outputPath,
+    ...(!skipInternalPseudonymMappingSave && { pseudonymMappingPath: `${outputPath}.zir` }),
+    result: {
+      textLayerNotDeleted: false,
+      _formatPreserved: true,
+      _formatPreserveError: null,
+      _formatPreserveErrorType: null,
+      ...(_exportAsMarkdown && {
+        markdownReport: { status: 'success', diagnosticId: '', title: '', message: '' },
+      }),
+    },
+  };
+}
+
+function found(original: string, isOnPage: boolean): PIIMatch {
+  const start = TEXT.indexOf(original);
+  const bbox = { x: 10, y: 10 + start * 20, width: 60, height: 12, pageNumber: 1 };
+  return {
+    type: 'name_cn',
+    original,
+    masked: '*',
+    confidence: 0.9,
+    position: { start, end: start + original.length },
+    pageNumber: 1,
+    meta: isOnPage ? { bbox, bboxCoordinateSpace: 'pdf-page-top' } : {},
+  };
+}
+
+function add(name: string, detectStatus: BatchItem['detectStatus'], withPlaces: boolean): BatchItem {
+  const fileKind = KINDS[extensionOf(name)];
+  const sourceRef = { id: name, fileName: name };
+  const file = { name, path: `/案件/${name}`, size: 1, type: `.${extensionOf(name)}`, sourceRef };
+  const item = Object.assign(createBatchItem(file, fileKind), {
+    documentText: TEXT,
+    canonicalDocument: { units: [{}], text: TEXT },
+    detectStatus,
+  });
+  useDocuments().add([item]);
+  if (detectStatus !== 'ready') return item;
+  const review = useActiveReview();
+  if (fileKind === 'excel') {
+    const book = { sourceFingerprint: '', sheets: [emptySheet('1', '名单', '')], warnings: [], cellCount: 1 };
+    item.excelDocument = { sessionId: 's', fileName: name, sourceRef, book };
+    const place = { sheetId: '1', cellRef: 'B2', target: 'value', type: 'name_cn', text: '张建国' } as const;
+    const entityAt = { ...place, start: 0, end: 3 };
+    review.editSheet(item, (draft) => ({ ...draft, entities: [manualMark(draft, entityAt)] }));
+  } else {
+    const findings = ['张建国', '李小明'].map((text) => found(text, fileKind === 'pdf' && withPlaces));
+    review.takeFindings(item, findings, { isFinal: true });
+  }
+  return item;
+}
+
+/** A job for these documents, and a back end that accepts whatever it is given. */
+function start(
+  names: Record<string, BatchItem['detectStatus']>,
+  options: Partial<AiCollabRedactionOptions> = {},
+  backEnd: BackEnd = {},
+  withPlaces = true,
+) {
+  const redactionOptions = { ...OPTIONS, ...options };
+  let job = viewOf('j', {
+    redactionOptions,
+    documents: Object.keys(names).map((name) =>
+      viewOf(name, {
+        redactionOptions,
+        sourceRequest: { kind: 'file', count: 1, paths: [`/案件/${name}`], autoEnterReview: true },
+      }),
+    ),
+  });
+  const settle = (jobId: string, more: Partial<AiCollabJobView>) => {
+    const documents = job.documents?.map((each) => (each.jobId === jobId ? { ...each, ...more } : each));
+    job = { ...job, documents };
+    return { success: true as const, job: documents!.find((each) => each.jobId === jobId)! };
+  };
+  const page = startPage({
+    'auth:has-password': () => ({ hasPassword: true, unlocked: true }) as never,
+    'workspace:save-recovery': () => ({ success: true, data: {} }) as never,
+    'pseudonym:save-mapping': ({ tableName = '' }) => ({
+      success: true,
+      filePath: '/假名/表.zir',
+      tableName,
+      mappingCount: 1,
+    }),
+    'excel:formula-plan': () => ({ success: true, plan: { affected: [], blockers: [] } }) as never,
+    [APPLY]: written,
+    'ocr:daemon-status': () => ({ state: 'ready' }),
+    'ai-collab:diagnostic-event': () => ({ success: true, job: undefined }),
+    'ai-collab:report-statistics': ({ jobId }) =>
+      jobId === 'j' ? { success: true, job } : settle(jobId, {}),
+    'ai-collab:prepare-export': ({ jobId }) => ({ success: true, job: placesOf(jobId) }),
+    [RELEASE]: ({ jobId, visualFallback }) =>
+      settle(jobId, {
+        status: 'sanitized_artifact_ready',
+        ...(visualFallback && { sanitizedArtifact: { fallbackReason: 'markdown_unavailable' } as never }),
+      }),
+    [FAIL]: ({ jobId, failureCode }) => settle(jobId, { status: 'failed', failureCode }),
+    'ai-collab:finish-batch-export': () => {
+      job = { ...job, status: 'sanitized_artifact_ready' };
+      return { success: true, job };
+    },
+    ...backEnd,
+  });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  useDocuments().aiJobId = 'j';
+  useDocuments().reviewing = true;
+  useAiJob().aiCollabJob = job;
+  const items = Object.entries(names).map(([name, status]) => add(name, status, withPlaces));
+  return { page, items };
+}
+
+test('after a review every document goes to the assistant in the files that it asked for', async () => {
+  const { page } = start({ '甲.docx': 'ready', '乙.pdf': 'ready', '丙.docx': 'error' });
+  await useExport().requestExport();
+
+  const sent = page.calls(APPLY);
+  expect(sent.map(({ outputPath, _exportAsMarkdown = false }) => [outputPath, _exportAsMarkdown])).toEqual([
+    ['/给助手/甲.docx', false],
+    ['/给助手/甲.md', true],
+    ['/给助手/乙.pdf', false],
+    ['/给助手/乙.md', true],
+  ]);
+  expect(
+    sent.every(
+      (request) => request._nonInteractiveSave && request.pseudonymExportMode === 'custom_pseudonym',
+    ),
+  ).toBe(true);
+  expect(page.calls(FAIL)).toEqual([{ jobId: '丙.docx', failureCode: 'RECOGNITION_INCOMPLETE' }]);
+  expect(page.calls(RELEASE)).toEqual([
+    {
+      jobId: '甲.docx',
+      exportPath: '/给助手/甲.docx',
+      mappingPath: '/给助手/甲.docx.zir',
+      safeName: 'v1.docx',
+      visualFallback: false,
+    },
+    expect.objectContaining({ jobId: '乙.pdf', exportPath: '/给助手/乙.md', visualFallback: false }),
+  ]);
+  expect(page.calls('ai-collab:report-statistics').at(-1)).toMatchObject({
+    jobId: '乙.pdf',
+    statistics: { entityCount: 2, irreversibleCount: 0, humanReviewed: true },
+  });
+  expect(page.toasts().at(-1)).toBe('已交付 2 份假名化文档，1 份失败，请检查后重试');
+  expect([useExportResult().result, useExport().running]).toEqual([null, false]);
+});
+
+test('pages with pseudonyms stand in for a text that failed its checks; a refused file never counts', async () => {
+  const { page } = start(
+    { '甲.docx': 'ready', '乙.pdf': 'ready' },
+    {},
+    {
+      [APPLY]: (request) =>
+        request._exportAsMarkdown && request.outputPath?.includes('乙')
+          ? { success: false, error: '未通过检查', errorCode: 'MARKDOWN_EXPORT_BLOCKED' }
+          : written(request),
+      [RELEASE]: ({ jobId }) =>
+        jobId === '甲.docx'
+          ? { success: false, error: '缺少凭据', errorCode: 'UNVERIFIED_EXPORT' }
+          : { success: true, job: viewOf(jobId, { status: 'sanitized_artifact_ready' }) },
+    },
+  );
+  await useExport().requestExport();
+  expect(page.calls(RELEASE).at(-1)).toMatchObject({ exportPath: '/给助手/乙.pdf', visualFallback: true });
+  expect(page.calls(FAIL)).toEqual([{ jobId: '甲.docx', failureCode: 'UNVERIFIED_EXPORT' }]);
+});
+
+test('a spreadsheet is bound to a table of its own, and one that was not read needs a word of the user', async () => {
+  const { page, items } = start({ '台账.csv': 'ready' });
+  useActiveReview().editSheet(items[0], (draft) => ({ ...draft, automaticDetectionIncomplete: true }));
+  await takeAskedOptions(items[0]);
+  const done = useExport().requestExport();
+  await expect.poll(() => useConfirmStore().active?.title).toBe('确认表格人工审查');
+  useConfirmStore().confirm();
+  for (const format of ['csv', 'md'] as const) {
+    const { request, answer } = await page.next('excel:export');
+    expect(request).toMatchObject({ format, outputPath: `/给助手/台账.${format}`, recordReceipt: true });
+    answer({
+      success: true,
+      outputPath: request.outputPath,
+      mappingCount: 1,
+      replaced: 1,
+      leftovers: [],
+    } as never);
+  }
+  await done;
+  expect(page.calls(RELEASE)).toMatchObject([
+    { exportPath: '/给助手/台账.csv', mappingPath: '/假名/表.zir' },
+  ]);
+});
+
+const AUTOMATIC = { executionMode: 'automatic' } as const;
+
+test('an automatic run asks nothing, keeps no comments, and saves the review before anything leaves', async () => {
+  const { page, items } = start(
+    { '甲.docx': 'ready' },
+    {
+      ...AUTOMATIC,
+      advanced: { pseudonymRules: [{ entityType: 'name_cn', prefix: '当事人' }] },
+    },
+  );
+  await takeAskedOptions(items[0]);
+  const done = useExport().requestExport();
+  const { request, answer } = await page.next('workspace:save');
+  expect(request.filePath).toBe('/私有/j.qav');
+  expect(page.calls(RELEASE)).toEqual([]);
+  const { projectId, contentRevision } = request.snapshot as { projectId: string; contentRevision: number };
+  const saved = { projectId, savedRevision: contentRevision, filePath: request.filePath, format: 'v2' };
+  answer({ success: true, data: saved } as never);
+  await done;
+
+  const [file, copy] = page.calls(APPLY);
+  expect([file.commentHandlingMode, copy.removeComments, copy.removeHeaderFooter]).toEqual([
+    'remove',
+    true,
+    true,
+  ]);
+  expect(file.matches.map(({ masked }) => masked)).toEqual(['【当事人001】', '【当事人002】']);
+  expect(page.calls(RELEASE)).toHaveLength(1);
+});
+
+test('what nobody could mask does not leave by itself', async () => {
+  const { page } = start({ '乙.pdf': 'ready' }, AUTOMATIC, {}, false);
+  await useExport().requestExport();
+  expect(page.calls(APPLY)).toEqual([]);
+  expect(page.calls(FAIL)).toEqual([{ jobId: '乙.pdf', failureCode: 'RECOGNITION_INCOMPLETE' }]);
+});
+
+test('in unified mode one person has one asked name, and the batch is bound to the table of the project', async () => {
+  const { page, items } = start(
+    { '甲.docx': 'ready', '乙.pdf': 'ready' },
+    { advanced: { pseudonymRules: [{ entityType: 'name_cn', prefix: '当事人' }] } },
+  );
+  useProjectModeStore().isUnifiedMode = true;
+  for (const item of items) useDocuments().markChanged(item);
+  await useExport().requestExport();
+  for (const { matches } of page.calls(APPLY))
+    expect(matches.map(({ masked }) => masked)).toEqual(['【当事人001】', '【当事人002】']);
+  expect(page.calls('ai-collab:finish-batch-export')).toEqual([
+    { jobId: 'j', projectMappingPath: '/假名/表.zir' },
+  ]);
+});

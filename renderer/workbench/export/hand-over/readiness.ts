@@ -1,0 +1,79 @@
+// Which documents may go to the assistant. A gap in the recognition is a gap in the masks, and once the document is
+// out nobody can close it.
+
+import { assessAiDeliveryReadiness } from '#renderer/review/policy/delivery-checks.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
+import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
+import { type BatchItem, findingsDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { lacksSealCheck, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { exportModeFlags } from '../export-modes.ts';
+import { unrecognizedImageCount } from '../settings/batch-rows.ts';
+import { askedModeOf } from './asked-options.ts';
+
+function reasonOfRecognition(item: BatchItem): string | undefined {
+  const answer = assessAiDeliveryReadiness({
+    fileKind: item.fileKind,
+    documentText: item.documentText,
+    canonicalDocument: item.canonicalDocument,
+    sheetDraft: sheetDraftOf(item),
+    unreadPages: unreadKeptPagesOf(item),
+  });
+  return answer.ready ? undefined : answer.reason;
+}
+
+/** In an automatic run nobody closes the gaps that are left to the user's eyes otherwise. */
+async function reasonOfUnseenParts(item: BatchItem): Promise<string | undefined> {
+  if (lacksSealCheck(item)) return '印章自动检查未完成，本文件不自动交付 AI';
+  const draft = findingsDraftOf(item);
+  if (!unrecognizedImageCount(item) || (draft && 'removeImages' in draft && draft.removeImages))
+    return undefined;
+  await useFurtherRecognition().recognizeDocxImages(item);
+  return unrecognizedImageCount(item) > 0 ? '文档图片未完成识别，本文件不自动交付 AI' : undefined;
+}
+
+async function isTableReviewed(item: BatchItem): Promise<boolean> {
+  const ranges = sheetDraftOf(item)?.recognitionProgress?.ranges ?? [];
+  const open = ranges.filter(({ status }) => status !== 'complete').length;
+  const answer = await useConfirmStore().open({
+    title: '确认表格人工审查',
+    description:
+      open > 0
+        ? `本表仍有 ${open} 个范围未完成自动识别。确认已经人工审查这些范围，再交付给 AI。`
+        : '本表尚未完成自动识别。确认已经完成所需人工审查，再交付给 AI。',
+    details: [{ label: '文档', value: item.file.name }],
+    confirmText: '已人工审查，继续交付',
+    cancelText: '返回审查',
+    variant: 'warning',
+  });
+  return answer === true;
+}
+
+/** The others are marked as failed. null: the user goes back to a table that needs more review. */
+export async function documentsToHandOver(): Promise<BatchItem[] | null> {
+  const documents = useDocuments();
+  const aiJob = useAiJob();
+  const kept: BatchItem[] = [];
+  for (const item of documents.batchItems.filter(({ detectStatus }) => detectStatus === 'ready')) {
+    let reason = reasonOfRecognition(item);
+    if (reason && sheetDraftOf(item) && aiJob.aiHumanReviewSecure) {
+      if (!(await isTableReviewed(item))) {
+        await useActiveReview().showDocument(item);
+        return null;
+      }
+      reason = undefined;
+    }
+    if (aiJob.aiAutomaticSecureReview) reason ??= await reasonOfUnseenParts(item);
+    const mustComeBack = aiJob.aiRedactionOptionsFor(item)?.taskMode === 'ai_process_restore';
+    if (mustComeBack && !exportModeFlags(askedModeOf(item)).pseudonym)
+      reason ??= '不可逆遮罩无法完整回填，请改用假名化';
+    if (reason) {
+      item.detectStatus = 'error';
+      item.detectError = reason;
+      documents.markChanged(item);
+    } else kept.push(item);
+  }
+  return kept;
+}

@@ -1,0 +1,161 @@
+// The written files go to the assistant. The back end checks each of them once more, and refuses what doesn't fit.
+
+import {
+  countLowConfidenceEntities,
+  countRestorableEntities,
+  hasRestorableEntities,
+  isDeliverableMarkdownResult,
+  runWithVisualFallback,
+} from '#renderer/review/policy/delivery-checks.ts';
+import { pelno } from '#renderer/shell/back-end.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
+import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
+import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
+import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';
+import { codedError } from '#shared/errors.ts';
+import type { ExportedDocument } from '../result/export-result.ts';
+import { WRITE_UNCONFIRMED } from '../write/unconfirmed-write.ts';
+import type { ConfirmedDocument, WriteRun } from '../write/write-documents.ts';
+import { finishJob, giveUp, jobOf, recordFailure, takeDocumentView } from './job-answers.ts';
+import type { HandedDocument } from './places.ts';
+
+export interface WrittenDocument extends HandedDocument {
+  /** Its versions; the last one has all findings. */
+  plans: readonly ConfirmedDocument['plan'][];
+  tablePath?: string;
+}
+
+interface Delivery {
+  document: WrittenDocument;
+  exportPath: string;
+  mappingPath?: string;
+  visualFallback: boolean;
+}
+
+/** Writes the pages with their pseudonyms, for a document whose text could not be written. */
+export type WritePages = (document: WrittenDocument) => Promise<ExportedDocument>;
+
+async function reportStatistics({ item, job, plans }: WrittenDocument): Promise<void> {
+  const { mode, matches } = plans.at(-1)!;
+  const { entityCount, irreversibleCount } = countRestorableEntities(matches);
+  const answer = await pelno().aiCollab.reportStatistics({
+    jobId: job.jobId,
+    statistics: {
+      ...countLowConfidenceEntities(getItemEntities(item)),
+      entityCount,
+      irreversibleCount,
+      irreversibleAmountCount: matches.filter(isFuzzedAmount).length,
+      appliedExportMode: mode,
+      documentCount: 1,
+      humanReviewed: useAiJob().aiHumanReviewSecure,
+    },
+  });
+  // While the assistant works on an earlier copy, the numbers stand.
+  if (!answer.success && answer.errorCode === 'INVALID_STATE') return;
+  takeDocumentView(jobOf(answer, '脱敏统计未能同步'));
+}
+
+async function deliveryOf(
+  document: WrittenDocument,
+  { items, failedItems }: WriteRun,
+  writePages: WritePages,
+): Promise<Delivery> {
+  const { item, places, plans } = document;
+  const failures = failedItems.filter(({ id }) => id === item.id);
+  const ownFailure = failures.find(({ copy }) => copy !== 'markdown');
+  if (ownFailure) throw codedError(ownFailure.code, ownFailure.reason);
+  const own = items.find(({ id }) => id === item.id);
+  const hasCopy = plans.some((plan) => 'request' in plan && plan.request._exportAsMarkdown);
+  const fallbackPath = places.visualFallbackOutputPath;
+  const { result, visualFallback } = await runWithVisualFallback(
+    async () => {
+      const [failure] = failures;
+      if (failure || !own)
+        throw codedError(failure?.code ?? 'EXPORT_FAILED', failure?.reason ?? '导出未完成');
+      return own;
+    },
+    fallbackPath && hasCopy
+      ? async () => (places.originalOutputPath && own ? own : writePages(document))
+      : null,
+    () => false,
+    (written) => !hasCopy || isDeliverableMarkdownResult(written.markdownReport),
+  );
+  const mappingPath = result.mappingPath ?? document.tablePath;
+  if (hasRestorableEntities(countRestorableEntities(plans.at(-1)!.matches)) && !mappingPath)
+    throw codedError('INVALID_MAPPING', '受保护假名表未生成，不能交付 AI');
+  return {
+    document,
+    mappingPath,
+    visualFallback,
+    exportPath: visualFallback && fallbackPath ? fallbackPath : places.outputPath,
+  };
+}
+
+/** After an automatic run the review is the only place where the user can see what has left. */
+async function saveReviewFile(path: string): Promise<void> {
+  const workspace = useWorkspaceStore();
+  if (useSnapshot().buildActiveWorkspaceSnapshot() && (await workspace.saveTo(path))) return;
+  throw new Error(workspace.lastError?.message || 'QAV 审查工程保存失败，尚未交付 AI');
+}
+
+async function release({ document, ...delivery }: Delivery): Promise<void> {
+  const { job, places } = document;
+  await reportStatistics(document);
+  const answer = await pelno().aiCollab.releaseExport({
+    jobId: job.jobId,
+    safeName: places.safeName,
+    ...delivery,
+  });
+  takeDocumentView(jobOf(answer, '协作文件交付失败'));
+}
+
+function outcomeText(delivered: number, asPages: number, failed: number): string {
+  const pages = asPages > 0 ? `，${asPages} 份使用假名 PDF/图片继续审查` : '';
+  return `已交付 ${delivered} 份假名化文档${pages}${failed > 0 ? `，${failed} 份失败，请检查后重试` : ''}`;
+}
+
+export async function releaseDocuments(
+  documents: readonly WrittenDocument[],
+  run: WriteRun,
+  writePages: WritePages,
+  projectTablePath?: string,
+): Promise<void> {
+  if (run.stoppedBy) {
+    const [{ item }] = run.untried;
+    const inHand = documents.find((document) => document.item === item);
+    if (run.stoppedBy === 'unconfirmed' && inHand)
+      recordFailure(inHand.job.jobId, 'export', WRITE_UNCONFIRMED);
+    // Nothing has left. The review is still there, and can be handed over later.
+    return;
+  }
+  const aiJob = useAiJob();
+  const deliveries: Delivery[] = [];
+  /** Fails the document for which a step fails, and goes on. */
+  async function attempt({ item, job }: HandedDocument, step: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await step();
+      return true;
+    } catch (error) {
+      await giveUp(job.jobId, item.file.name, error);
+      return false;
+    }
+  }
+  for (const document of documents)
+    await attempt(document, async () => deliveries.push(await deliveryOf(document, run, writePages)));
+
+  const [first] = deliveries;
+  if (first && aiJob.aiAutomaticSecureReview) await saveReviewFile(first.document.places.reviewOutputPath);
+  let delivered = 0;
+  for (const delivery of deliveries)
+    if (await attempt(delivery.document, () => release(delivery))) delivered++;
+
+  const job = await finishJob(projectTablePath ?? first?.mappingPath);
+  if (!job) return;
+  await aiJob.handleAiCollabJob(job);
+  const views = job.documents?.length ? job.documents : [job];
+  const failed = views.filter(({ status }) => status === 'failed').length;
+  const asPages = views.filter(({ sanitizedArtifact }) => sanitizedArtifact?.fallbackReason).length;
+  showToast(outcomeText(delivered, asPages, failed), failed + asPages > 0 ? 'warning' : 'success');
+}

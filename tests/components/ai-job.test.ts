@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import { mount } from '../helpers/mount.ts';
+
+const DIALOG = 'workbench/ai-job/AuthorisationDialog.vue';
+
+const job = {
+  callerDisplayName: '千问办公',
+  sourceRequest: { paths: Array.from({ length: 100 }, (_, index) => `/${index}/${'案'.repeat(300)}.docx`) },
+  redactionOptions: { executionMode: 'human_review' },
+  requestedOutputDirectories: { sanitizedOutputDir: `/脱敏/${'x'.repeat(300)}`, restoredOutputDir: '/还原' },
+};
+
+test('the question for a yes shows all that it is about, and no stray key or click answers it', async () => {
+  const dialog = await mount(DIALOG, { props: { job, error: '本地授权失败' }, isShown: false });
+  const { page } = dialog;
+  // Somebody was about to press what stood here a moment ago.
+  await page.evaluate(() => {
+    const press = () => document.querySelector<HTMLButtonElement>('footer button:last-child')?.click();
+    new MutationObserver(press).observe(document.body, { childList: true, subtree: true });
+  });
+  await dialog.show();
+  for (const key of ['Enter', 'Space', 'Escape'] as const) await page.keyboard.press(key);
+  await page.mouse.click(5, 5);
+  expect([await dialog.emitted('authorise'), await dialog.emitted('reject')]).toEqual([[], []]);
+
+  const layout = await page.$eval('[role="dialog"]', (panel) => {
+    const list = panel.querySelector('ul')!;
+    const { bottom } = panel.getBoundingClientRect();
+    return {
+      overflows: [panel, list].map((box) => box.scrollWidth > box.clientWidth),
+      listScrolls: list.scrollHeight > list.clientHeight,
+      isWhole: panel.scrollHeight <= panel.clientHeight && bottom <= innerHeight,
+    };
+  });
+  expect(layout).toEqual({ overflows: [false, false], listScrolls: true, isWhole: true });
+
+  await page.locator('::-p-aria(本轮还原目录改为 /还原)').click();
+  expect(await dialog.emitted('update:allowRestoredOutput')).toEqual([[true]]);
+  expect(await dialog.emitted('update:allowSanitizedOutput')).toEqual([]);
+  await page.locator('::-p-aria(允许本次协作)').click();
+  expect(await dialog.emitted('authorise')).toHaveLength(1);
+
+  await dialog.setProps({ busy: true });
+  expect(await page.$$('footer button:enabled')).toHaveLength(0);
+});
+
+test('the list of tasks says how each can be gone on with, and follows the back end', async () => {
+  const task = (jobId: string, more: object) => ({ ...job, jobId, message: '', ...more }) as never;
+  let tasks: never[] = [];
+  const panel = await mount('workbench/ai-job/AiCollabTasksPanel.vue', {
+    answers: { 'ai-collab:list-pending': () => tasks },
+  });
+  const { page } = panel;
+  await page.locator('summary').click();
+  await page.waitForSelector('::-p-text(暂无可继续的协作任务)');
+  const restorable = { validation: { valid: true }, sanitizedArtifact: { restorable: true } };
+  tasks = [
+    task('mvj_1', { status: 'failed' }),
+    task('mvj_2', { status: 'completed', ...restorable }),
+    task('mvj_3', { status: 'completed' }),
+  ];
+  await panel.send('ai-collab:open-job', tasks[0]);
+  await page.waitForSelector('li');
+  expect(await page.$$eval('li button', (all) => all.map(({ textContent }) => textContent))).toEqual([
+    '重新接入失败文件',
+    '还原已保存的审查稿',
+    '打开任务',
+  ]);
+  await page.locator('li button').click();
+  expect(await panel.emitted('openTask')).toEqual([[tasks[0]]]);
+});

@@ -1,0 +1,173 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import type { HasPasswordAnswer } from '#bridge/contract/auth.ts';
+import type { RestoreAnswer } from '#bridge/contract/pseudonym.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
+import { type Answers, mount } from '../helpers/mount.ts';
+
+const click = (page: Page, text: string) => page.locator(`button::-p-text("${text}")`).click();
+const shows = (page: Page, text: string) => page.waitForSelector(`::-p-text("${text}")`);
+
+const FROZEN = `/内部/mvr_0002_${'a'.repeat(64)}`;
+const ROUND = { jobId: 'mvj_1', roundId: 'mvr_0002' };
+const RESTORED = { ...ROUND, replacementCount: 7, residualTokenCount: 0 };
+const tableOf = (filePath: string, tsForSort: number, sourceFile: string) =>
+  ({
+    ...{ filePath, displayName: filePath, tsForSort, sourceFiles: [sourceFile], scope: 'single' },
+  }) as ListedPseudonymTable;
+
+/** A round whose returned document waits for its restore. */
+function roundOf(extension = 'docx', changes: Partial<AiCollabJobView> = {}): AiCollabJobView {
+  const pendingRestore = {
+    ...{ roundId: ROUND.roundId, suggestedName: `审查稿.第二版.${extension}`, restoredOutputDir: '/还原/' },
+    ...{ inputPath: `${FROZEN}.${extension}`, inputPaths: [`${FROZEN}.${extension}`], mappingPath: '/绑定' },
+  };
+  return {
+    ...{ jobId: ROUND.jobId, workflow: 'secure_review', status: 'restoring', pendingRestore },
+    ...changes,
+  } as AiCollabJobView;
+}
+
+const STANDALONE = {
+  ...{ pendingRestore: undefined, workflow: 'standalone_restore', status: 'waiting_for_restore_approval' },
+  ...{ restoredOutputDir: 'D:\\还原', sourceRequest: { paths: ['D:\\回件\\合同_修改.docx'] } },
+} as unknown as Partial<AiCollabJobView>;
+
+const success = () => ({ success: true, stats: { total_replacements: 7 } }) as RestoreAnswer;
+
+async function opens(aiCollabJob: AiCollabJobView, answers: Answers = {}) {
+  let tokens = 0;
+  return mount('project/restore/RestorePanel.vue', {
+    props: { aiCollabJob },
+    answers: {
+      'auth:restore-session-token': () => ({ success: true, authToken: `${++tokens}` }),
+      'pseudonym:list-mappings': () => ({
+        success: true,
+        records: [tableOf('/最新', 9, '别的.docx'), tableOf('/合同表', 5, '合同.docx')],
+      }),
+      'pseudonym:inspect-restore-mapping': () => ({
+        ...{ success: true, ambiguities: [], irreversibleAmountCount: 0, authToken: 'spare' },
+      }),
+      'pseudonym:restore-docx': success,
+      ...answers,
+    },
+  });
+}
+
+test.each([
+  ['docx', 'pseudonym:restore-docx'],
+  ['md', 'pseudonym:restore-markdown'],
+  ['csv', 'pseudonym:restore-excel'],
+] as const)(
+  'a returned %s is restored unasked, with the table and into the folder of its job',
+  async (extension, channel) => {
+    const { calls, emitted } = await opens(roundOf(extension), {
+      'pseudonym:restore-markdown': success,
+      'pseudonym:restore-excel': () => ({ results: [success()] }) as never,
+    });
+    await expect.poll(() => emitted('restored')).toEqual([[RESTORED]]);
+    const request = {
+      ...{ inputPath: `${FROZEN}.${extension}`, outputPath: `/还原/审查稿.第二版_已回填.${extension}` },
+      ...{ mappingPath: '/绑定', preserveExistingOutput: true },
+    };
+    expect(calls(channel)).toEqual([[{ ...request, authToken: expect.any(String) }]]);
+  },
+);
+
+test('a file whose completion could not be saved is only confirmed again', async () => {
+  const { page, calls, emitted, setProps } = await opens(roundOf());
+  await shows(page, '回填完成');
+  await setProps({ completionError: '确认未保存' });
+  await shows(page, '文件已生成，等待确认');
+  expect(await page.$$eval('.buttons button', (all) => all.map((button) => button.textContent))).toEqual([
+    '重试完成确认',
+  ]);
+  await click(page, '重试完成确认');
+  await expect.poll(() => emitted('restored')).toEqual([[RESTORED], [RESTORED]]);
+  expect(calls('pseudonym:restore-docx')).toHaveLength(1);
+});
+
+test('after a start with an open confirmation the back end still knows the count, and no table is read', async () => {
+  const job = roundOf('docx', { status: 'restore_failed', restoreConfirmationPending: true });
+  const answers = ['任务记录正忙', null].values();
+  const { page, calls, emitted } = await opens(job, {
+    'ai-collab:retry-confirmation': () => {
+      const error = answers.next().value;
+      if (error) return { success: false, error };
+      return { success: true, job: { ...job, completion: { replacementCount: 7 } } as AiCollabJobView };
+    },
+  });
+  await click(page, '重试完成确认');
+  await shows(page, '任务记录正忙');
+  await click(page, '重试完成确认');
+  await expect.poll(() => emitted('restored')).toEqual([[RESTORED]]);
+  expect(calls('ai-collab:retry-confirmation')).toEqual([[ROUND], [ROUND]]);
+  expect(calls('pseudonym:list-mappings')).toEqual([]);
+});
+
+test('a failed round waits for the user, who may give it another folder first', async () => {
+  const job = roundOf('docx', { status: 'restore_failed' });
+  const outcomes = [{ success: false, error: 'EACCES: permission denied' }, success()].values();
+  const { page, calls, emitted, setProps } = await opens(job, {
+    'pseudonym:restore-docx': () => outcomes.next().value as RestoreAnswer,
+    'ai-collab:retry-restore': () => ({ success: true, job }),
+    'ai-collab:change-restore-directory': () => ({ success: true, job }),
+  });
+  await shows(page, '本轮还原尚未确认');
+  expect(calls('pseudonym:restore-docx')).toEqual([]);
+  await click(page, '返回重试');
+  await shows(page, '还原文件未能保存');
+  expect(await emitted('failed')).toEqual([[ROUND]]);
+
+  await click(page, '重新选择还原目录');
+  await shows(page, '本次还原目录已更新');
+  const pendingRestore = { ...job.pendingRestore!, restoredOutputDir: '/别处' };
+  await setProps({ aiCollabJob: { ...job, pendingRestore } });
+  await click(page, '返回重试');
+  await expect.poll(() => emitted('restored')).toEqual([[RESTORED]]);
+  expect(calls('pseudonym:restore-docx')).toMatchObject([
+    [{ outputPath: '/还原/审查稿.第二版_已回填.docx' }],
+    [{ outputPath: '/别处/审查稿.第二版_已回填.docx' }],
+  ]);
+});
+
+test('a round without its table fails, and no other table takes its place', async () => {
+  const { page, calls, emitted } = await opens(
+    roundOf('docx', { pendingRestore: { ...roundOf().pendingRestore!, mappingPath: undefined } }),
+  );
+  await shows(page, '对应假名表未绑定');
+  expect(await emitted('failed')).toEqual([[ROUND]]);
+  expect(calls('pseudonym:inspect-restore-mapping')).toEqual([]);
+});
+
+test('a round goes on by itself once the password is given', async () => {
+  let isProven = false;
+  const { page, emitted } = await opens(roundOf(), {
+    'auth:restore-session-token': () =>
+      isProven ? { success: true, authToken: 'x' } : { success: false, error_type: 'AUTH_REQUIRED' },
+    'auth:has-password': () => ({ hasPassword: true }) as HasPasswordAnswer,
+    'auth:verify-password': () => {
+      isProven = true;
+      return { success: true, authToken: 'y' };
+    },
+  });
+  await page.waitForSelector('[name="current"]:focus');
+  await page.keyboard.type('password\n');
+  await expect.poll(() => emitted('restored')).toEqual([[RESTORED]]);
+  expect(await emitted('failed')).toEqual([]);
+});
+
+test('the table of a standalone restore is proposed, and the user starts', async () => {
+  const { page, calls, emitted } = await opens(roundOf('docx', STANDALONE));
+  await shows(page, '已匹配');
+  expect(calls('pseudonym:inspect-restore-mapping')).toEqual([]);
+  await click(page, '检查并开始回填');
+  const { jobId } = ROUND;
+  await expect
+    .poll(() => emitted('restored'))
+    .toEqual([[{ jobId, replacementCount: 7, residualTokenCount: 0 }]]);
+  expect(calls('pseudonym:restore-docx')).toMatchObject([
+    [{ mappingPath: '/合同表', outputPath: 'D:\\还原\\合同_修改_已回填.docx' }],
+  ]);
+});
