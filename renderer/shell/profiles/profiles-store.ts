@@ -23,8 +23,12 @@ export const useProfilesStore = defineStore('profiles', () => {
   const saving = ref(false);
 
   const workspace = useWorkspaceStore();
-  /** For preview and export alike. A review file that the system opens may come before any profile is chosen. */
-  const inForce = computed(() => current.value ?? workspace.snapshot?.profileSnapshot ?? null);
+  /** Of the document on screen, when it was asked for under a profile of its own. */
+  const ofDocument = shallowRef<DesensitizationProfileV1 | null>(null);
+  /** The user's. A review file that the system opens may come before any profile is chosen. */
+  const chosen = computed(() => current.value ?? workspace.snapshot?.profileSnapshot ?? null);
+  /** For preview and export alike. */
+  const inForce = computed(() => ofDocument.value ?? chosen.value);
 
   const summaryOf = (id?: string | null) => items.value.find((item) => item.id === id) ?? null;
   const dirty = computed(() => JSON.stringify(current.value) !== JSON.stringify(saved.value));
@@ -124,6 +128,8 @@ export const useProfilesStore = defineStore('profiles', () => {
     selectedProfileId,
     current,
     saved,
+    ofDocument,
+    chosen,
     inForce,
     loading,
     saving,

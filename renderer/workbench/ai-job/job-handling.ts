@@ -1,8 +1,9 @@
 // Every view of a job that reaches the page, and what it means for the workbench.
 
 import { defineStore } from 'pinia';
-import { computed, onScopeDispose, watch } from 'vue';
+import { computed, onScopeDispose, watch, watchEffect } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
@@ -20,6 +21,7 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
   const aiJob = useAiJob();
   const documents = useDocuments();
   const panels = usePanels();
+  const profiles = useProfilesStore();
   const exporting = useExport();
   const authorisation = useAiAuthorisation();
   const preparation = useAiJobPreparation();
@@ -74,6 +76,12 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
     else if (job.status === 'waiting_for_human_review') await preparation.prepare(job);
     else if (job.status === 'waiting_for_user_file_selection') documents.taskEntered = true;
   }
+
+  // The preview of a document asks for the profile in force, and must show what its export will do.
+  watchEffect(() => {
+    const item = documents.activeBatchItem;
+    profiles.ofDocument = (item && aiJob.aiJobDocumentSettings(item)?.profile) ?? null;
+  });
 
   aiJob.onJob(handle);
   watch(aiIntakeBusy, async () => {

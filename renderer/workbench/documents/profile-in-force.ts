@@ -5,8 +5,6 @@ import type { BatchItem } from './batch-item.ts';
 
 /** An outside assistant may have named a profile for its documents, and another one for some of them. */
 export function resolveItemProfile(item?: BatchItem): DesensitizationProfileV1 | null {
-  const aiJob = useAiJob();
-  const ofAll = aiJob.hasJobDocuments ? aiJob.aiCollabProfile : null;
-  const ofJob = item ? aiJob.aiJobDocumentSettings(item)?.profile : ofAll;
-  return ofJob ?? useProfilesStore().inForce;
+  const profiles = useProfilesStore();
+  return item ? (useAiJob().aiJobDocumentSettings(item)?.profile ?? profiles.chosen) : profiles.inForce;
 }
