@@ -94,6 +94,7 @@ export async function createGatewayRuntime(
     await gateway.stop();
     await pipe.release();
     await removeDiscovery(discovery, address);
+    await diagnostics.flush();
   };
   try {
     await gateway.start();

@@ -48,6 +48,10 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
   const documents = useDocuments();
 
   const aiCollabJob = shallowRef<AiCollabJobView | null>(null);
+  /** The job of the documents on the list, while another one has its turn: a question, or a restore. */
+  const setAside = shallowRef<AiCollabJobView | null>(null);
+  /** A job forgets the path of a document with the first copy that it gets. */
+  const documentJobIds = new WeakMap<BatchItem, string>();
   /** By the id of a document's job, and of the job itself. They hold for its documents, never for the user's own. */
   const aiJobDetectionSettings = shallowReactive(new Map<string, AiDetectionSettings>());
   /** Detection, and the export that follows without anybody looking. */
@@ -68,9 +72,13 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     aiCollabJob.value !== null && states.includes(aiCollabJob.value.status);
   const isSecureReview = computed(() => aiCollabJob.value?.workflow === 'secure_review');
   const executionMode = computed(() => aiCollabJob.value?.redactionOptions?.executionMode);
+  /** The job that the documents on the list were asked for by. */
+  const documentsJob = computed(
+    () => [aiCollabJob.value, setAside.value].find((job) => job?.jobId === documents.aiJobId) ?? null,
+  );
   /** What the user reviews on the side must never reach the assistant. */
   const hasJobDocuments = computed(
-    () => documents.aiJobId !== null && documents.aiJobId === aiCollabJob.value?.jobId,
+    () => documentsJob.value !== null && documentsJob.value === aiCollabJob.value,
   );
   const isJobReviewed = computed(() => documents.reviewing && hasJobDocuments.value);
 
@@ -110,11 +118,17 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
   });
 
   /** The document's own job, or the job itself when it is about a single document. */
-  function findAiJobDocument(item: BatchItem, job = aiCollabJob.value): AiCollabJobView | null {
-    if (job?.workflow !== 'secure_review' || documents.aiJobId !== job.jobId) return null;
+  function findAiJobDocument(item: BatchItem): AiCollabJobView | null {
+    const job = documentsJob.value;
+    if (job?.workflow !== 'secure_review') return null;
     const { path } = item.file;
+    const knownId = documentJobIds.get(item);
     const jobs = job.documents?.length ? job.documents : [job];
-    return (path && jobs.find(({ sourceRequest }) => sourceRequest?.paths[0] === path)) || null;
+    const found = jobs.find(
+      ({ jobId, sourceRequest }) => jobId === knownId || (path && sourceRequest?.paths[0] === path),
+    );
+    if (found) documentJobIds.set(item, found.jobId);
+    return found ?? null;
   }
 
   function aiRedactionOptionsFor(item: BatchItem): AiCollabRedactionOptions | null {
@@ -131,9 +145,19 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     aiJobDetectionSettings.clear();
   }
 
-  function letGo(): void {
-    restoreSelectionAfterAi();
-    aiCollabJob.value = null;
+  function takeInHand(job: AiCollabJobView): void {
+    if (job.jobId !== aiCollabJob.value?.jobId) setAside.value = documentsJob.value;
+    aiCollabJob.value = job;
+  }
+
+  /** The job is over, or has had its turn. The one whose documents are on the list comes back. */
+  function letGo(jobId: string): void {
+    if (setAside.value?.jobId === jobId) setAside.value = null;
+    if (aiCollabJob.value?.jobId === jobId) {
+      aiCollabJob.value = null;
+      aiCollabJob.value = documentsJob.value;
+    }
+    if (!documentsJob.value) restoreSelectionAfterAi();
   }
 
   /** Brings the workbench in line with a view of a job, wherever that came from. */
@@ -157,6 +181,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     statisticsWarnedJobIds,
     aiCollabProfile,
     aiCollabRuleSetSnapshot,
+    documentsJob,
     hasJobDocuments,
     isJobReviewed,
     aiCallerName,
@@ -172,7 +197,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     findAiJobDocument,
     aiRedactionOptionsFor,
     aiJobDocumentSettings,
-    restoreSelectionAfterAi,
+    takeInHand,
     letGo,
     handleAiCollabJob,
     onJob: received.on,

@@ -65,7 +65,7 @@ export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () =
       const answer = await pelno().aiCollab.cancel({ jobId: job.jobId });
       if (!answer.success) throw new Error(answer.error || failure);
       // The back end has announced the cancelled job meanwhile, and the next one may be in hand already.
-      if (aiJob.aiCollabJob?.jobId === job.jobId) aiJob.letGo();
+      aiJob.letGo(job.jobId);
       showToast(aiText('dashboard.aiCollabRejectedToast', { caller: callerOf(job) }), 'warning');
     });
   };

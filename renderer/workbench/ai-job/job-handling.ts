@@ -17,6 +17,9 @@ import { isInRestore, useRestoreRounds } from './restore-rounds.ts';
 
 const HEALTH_CHECK_MS = 5000;
 
+const isOver = ({ status }: AiCollabJobView) => status === 'completed' || status === 'cancelled_by_user';
+const needsUser = (job: AiCollabJobView) => job.status.startsWith('waiting_for_') || isInRestore(job);
+
 export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
   const aiJob = useAiJob();
   const documents = useDocuments();
@@ -54,24 +57,23 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
   }
 
   async function handle(job: AiCollabJobView): Promise<void> {
+    if (isOver(job) || job.status === 'failed') preparation.forget(job.jobId);
+    // Also when it has only been set aside, so that its documents are not handed over to nobody.
+    if (isOver(job)) aiJob.letGo(job.jobId);
     if (aiJob.deferAiJob(job, aiIntakeBusy.value)) return;
     recordArrival(job).catch(() => {});
-    const isCurrent = aiJob.aiCollabJob?.jobId === job.jobId;
+    if (isOver(job)) return;
     // The confirmation of the round closes the panel.
     if (job.status === 'round_completed' && rounds.isActive) return;
     if (isInRestore(job) && !rounds.offer(job)) return;
-    if (job.status === 'cancelled_by_user' || job.status === 'completed' || job.status === 'failed')
-      preparation.forget(job.jobId);
-    if (job.status === 'cancelled_by_user' || job.status === 'completed') {
-      if (isCurrent) aiJob.letGo();
-      return;
-    }
+    const isCurrent = aiJob.aiCollabJob?.jobId === job.jobId;
+    // News of a job that works elsewhere would only hide the one that is reviewed here.
+    if (!isCurrent && aiJob.isJobReviewed && !needsUser(job)) return;
     if (job.status === 'waiting_for_session_authorization' && !isCurrent) {
-      aiJob.restoreSelectionAfterAi();
       aiJob.aiCollabAttachError = '';
       authorisation.reset();
     }
-    aiJob.aiCollabJob = job;
+    aiJob.takeInHand(job);
     if (isInRestore(job)) await rounds.openRound(job);
     else if (job.status === 'waiting_for_human_review') await preparation.prepare(job);
     else if (job.status === 'waiting_for_user_file_selection') documents.taskEntered = true;

@@ -97,8 +97,7 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
   }
 
   async function run(job: AiCollabJobView, paths: readonly string[]): Promise<void> {
-    if (!(await applyOptions(job))) return void prepared.delete(job.jobId);
-    if (!isCurrent(job)) return void prepared.delete(job.jobId);
+    if (!(await applyOptions(job)) || !isCurrent(job)) return void prepared.delete(job.jobId);
     try {
       await attachFiles(job, paths);
       aiJob.aiCollabAttachError = '';
@@ -108,7 +107,17 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
       showToast(aiJob.aiCollabAttachError, 'error');
       return failAiCollabJob(job, 'IMPORT_FAILED');
     }
-    if (job.authorization?.autoEnterReview) await startDetection();
+    if (isCurrent(job) && job.authorization?.autoEnterReview) await startDetection();
+  }
+
+  const forget = (jobId: string) => void prepared.delete(jobId);
+
+  /** Whoever has left the review can take it up again: the assistant still waits for it. */
+  async function prepareAgain(): Promise<void> {
+    const job = aiJob.aiCollabJob;
+    if (!job || isRunning.value) return;
+    forget(job.jobId);
+    await prepare(job);
   }
 
   /** For a job that named no documents. What the user picks for the own work never goes this way by itself. */
@@ -127,5 +136,5 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     aiJob.aiCollabAttachError = answer?.error || ATTACH_FAILED;
   }
 
-  return { isRunning, prepare, handOverPickedFiles, forget: (jobId: string) => void prepared.delete(jobId) };
+  return { isRunning, prepare, prepareAgain, handOverPickedFiles, forget };
 });

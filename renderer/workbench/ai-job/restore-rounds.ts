@@ -11,6 +11,7 @@ import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
+import { withinTime } from '../documents/within-time.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { useAiJob } from './ai-job.ts';
@@ -22,6 +23,8 @@ interface Round {
   job?: AiCollabJobView;
 }
 
+/** The assistant waits for the restore, and not for a disk that does not answer. */
+const PARK_LIMIT_MS = 10_000;
 const BY_HAND: Round = { jobId: 'manual' };
 const NOT_CONFIRMED = '文件已生成，但完成确认未保存。请重试确认';
 
@@ -76,7 +79,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     const saved = useWorkspaceStore().filePath
       ? saving.saveReviewFile({ notifySuccess: false })
       : saving.flushRecoveryPoint();
-    const isSaved = await saved.catch(() => false);
+    const isSaved = (await withinTime(saved, PARK_LIMIT_MS).catch(() => false)) === true;
     if (!isSaved) showToast(aiText('dashboard.aiCollabReviewParkWarning'), 'warning');
     parked = { sessionId: session.id, mustReturn: !isSaved || !aiJob.hasJobDocuments };
     documents.reviewing = false;
@@ -129,7 +132,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     if (replacementCount === 0) showToast('已生成文件，本次未找到可替换的内容', 'warning');
     // The review of this very job is done with; what else the user has open is not.
     const isDone = aiJob.hasJobDocuments && !parked?.mustReturn;
-    aiJob.letGo();
+    aiJob.letGo(current.jobId);
     const next = finish(key);
     if (next) return aiJob.handleAiCollabJob(next);
     if (replacementCount > 0)
@@ -157,6 +160,8 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
       if (aiJob.aiCollabJob?.status !== 'restore_failed') return;
     }
     isPanelOpen.value = false;
+    // The round was about one document of those that are reviewed.
+    if (job && aiJob.documentsJob && !aiJob.hasJobDocuments) aiJob.letGo(job.jobId);
     const next = job && finish(keyOf(job));
     if (next) await aiJob.handleAiCollabJob(next);
     else returnToReview();

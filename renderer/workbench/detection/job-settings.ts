@@ -33,7 +33,8 @@ async function namedProfile(name: string): Promise<AiDetectionSettings['profile'
 
 async function namedRuleSet(name: string): Promise<AiDetectionSettings['ruleSet']> {
   const ruleSets = useRulesetsStore();
-  await ruleSets.refresh();
+  // The list that was read earlier may well name it.
+  await ruleSets.refresh().catch(() => {});
   const found = named(ruleSets.items, name);
   if (!found) throw new Error(`未找到黑白名单规则“${name}”`);
   return (await dataOf(pelno().rulesets.get({ id: found.id }))).ruleSet;

@@ -1,6 +1,7 @@
 // An outside assistant may ask for a scan right after the start of the application, while the engine that reads it is
 // still loading. Nobody is there to try again, so the document waits, and the assistant learns why.
 
+import type { OcrDaemonStatus } from '#bridge/contract/ocr.ts';
 import {
   decideOcrBackendHold,
   isOcrPageFailedCode,
@@ -11,8 +12,10 @@ import type { AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { useAiJob } from '../ai-job/ai-job.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
+import { withinTime } from '../documents/within-time.ts';
 
 const POLL_MS = 2000;
+const STATUS_LIMIT_MS = 5000;
 const REPORT_EVERY_MS = 10_000;
 const TIMEOUT_CODE = 'OCR_BACKEND_TIMEOUT';
 
@@ -32,14 +35,12 @@ const isImageLike = ({ fileKind, pages }: BatchItem) =>
   fileKind === 'image' || (fileKind === 'pdf' && pages.pdfType === 'scanned');
 
 /** An engine that cannot be asked is no reason to wait. */
-const engineStatus = () =>
-  pelno()
-    .ocr.daemonStatus()
-    .catch(() => ({ state: 'ready' }) as const);
+async function engineStatus(): Promise<OcrDaemonStatus> {
+  const status = await withinTime(pelno().ocr.daemonStatus(), STATUS_LIMIT_MS).catch(() => undefined);
+  return status ?? { state: 'ready' };
+}
 
-type EngineStatus = Awaited<ReturnType<typeof engineStatus>>;
-
-function diagnosticOf(item: BatchItem, status: EngineStatus) {
+function diagnosticOf(item: BatchItem, status: OcrDaemonStatus) {
   const { since = Date.now(), retryCount = 0 } = holds.get(item) ?? {};
   return {
     ...ocrBackendWaitDiagnostic({
@@ -53,11 +54,11 @@ function diagnosticOf(item: BatchItem, status: EngineStatus) {
   };
 }
 
-async function report(item: BatchItem, jobId: string, status: EngineStatus): Promise<void> {
+function report(item: BatchItem, jobId: string, status: OcrDaemonStatus): void {
   const own = holds.get(item);
   if (!own || Date.now() - own.reportedAt < REPORT_EVERY_MS) return;
   own.reportedAt = Date.now();
-  await pelno()
+  pelno()
     .aiCollab.holdRecognition({ jobId, hold: diagnosticOf(item, status) })
     .catch(() => {});
 }
@@ -102,7 +103,7 @@ export async function waitForOcrEngine(item: BatchItem, signal: AbortSignal): Pr
     const seconds = Math.max(1, Math.round(waitedMs / 1000));
     item.streamMessage = `识别引擎尚未就绪（已等待约 ${seconds} 秒），就绪后自动继续`;
     if (!holds.has(item)) holds.set(item, newHold());
-    await report(item, job.jobId, status);
+    report(item, job.jobId, status);
     await pause(signal);
     status = await engineStatus();
   }
@@ -117,7 +118,7 @@ export async function waitsAgain(item: BatchItem, error: unknown): Promise<boole
   if (decideOcrBackendHold(wait).action !== 'hold') return false;
   const own = holds.get(item) ?? newHold();
   holds.set(item, { ...own, retryCount: own.retryCount + 1 });
-  await report(item, job.jobId, status);
+  report(item, job.jobId, status);
   return true;
 }
 
