@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -145,6 +145,13 @@ test('takes a document from the request to the accepted result', async () => {
   const result_path = join(folder, '审查意见.md');
   await writeFile(result_path, '同意【姓名001】');
   const slot = { job_id: JOB, round_id: ROUND, slot_id: SLOT };
+  // What is handed in can be read again, so it must be the assistant's own work.
+  const restored = join(folder, '审查意见_已回填.md');
+  await writeFile(restored, '同意张三');
+  for (const path of [resolve('README.md'), restored]) {
+    const answer = await call('submit_workspace_result', { ...slot, result_path: path });
+    expect(answer).toMatchObject({ code: 'RESULT_NOT_AVAILABLE' });
+  }
   expect(await call('submit_workspace_result', { ...slot, result_path })).toEqual({ status: 'restoring' });
   expect(await readFile(slotPath, 'utf8')).toBe('同意【姓名001】');
 

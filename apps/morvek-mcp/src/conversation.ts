@@ -20,6 +20,8 @@ export interface ResultSlot {
 }
 
 export interface Conversation {
+  /** When the assistant got its first document. */
+  receivedAt: number | undefined;
   /** The result slots by their ids, the newest last. */
   slots: Map<string, ResultSlot>;
   /** Of each job what the assistant was last told, and of which moment. */
@@ -35,7 +37,7 @@ export interface ToolTurn {
 }
 
 export function newConversation(): Conversation {
-  return { slots: new Map(), told: new Map() };
+  return { receivedAt: undefined, slots: new Map(), told: new Map() };
 }
 
 /**

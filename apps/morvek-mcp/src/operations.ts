@@ -42,9 +42,10 @@ export const OPERATIONS: Record<McpToolName, Operation> = {
   submit_reviewed_document: submit,
 
   async submit_workspace_result(turn, { resultPath, ...args }) {
-    const slot = turn.conversation.slots.get(textOf(args.slotId));
+    const { slots, receivedAt = 0 } = turn.conversation;
+    const slot = slots.get(textOf(args.slotId));
     if (!slot) throw new AdapterError('SLOT_NOT_AVAILABLE', '本次对话没有领取过这个结果槽');
-    await copyIntoSlot(textOf(resultPath), slot.slotPath);
+    await copyIntoSlot(textOf(resultPath), slot.slotPath, receivedAt);
     return submit(turn, args);
   },
 
@@ -113,6 +114,7 @@ async function withSlot(
   { jobId, outputFormat, resultKind, replaceSlotId }: Fields,
 ): Promise<Fields> {
   await checkArtifact(artifact as Fields & AiArtifactView);
+  conversation.receivedAt ??= Date.now();
   const artifactId = textOf(artifact.artifactId);
   // Who reads the document once more goes on with the slot that he has.
   const current =

@@ -21,6 +21,7 @@ import { AiCollabError } from '../jobs/job-error.ts';
 import { projectJob } from '../jobs/job-views.ts';
 import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
+import { withdrawExport } from './release/prepared-export.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const ENDED: readonly AiCollabJobState[] = ['completed', 'round_completed', 'cancelled_by_user'];
@@ -136,6 +137,7 @@ function documentStatisticsOf(value: unknown): AiDocumentStatistics {
 
 export async function failOnce(desk: JobDesk, jobId: string, failureCode: unknown): Promise<AiCollabJobView> {
   const job = await jobIn(desk, jobId, (state) => !ENDED.includes(state), '任务当前不能标记失败');
+  await withdrawExport(desk, job);
   job.state = 'failed';
   if (typeof failureCode === 'string' && Object.hasOwn(AI_COLLAB_FAILURE_MESSAGES, failureCode)) {
     job.failureCode = failureCode as AiCollabFailureCode;

@@ -373,7 +373,7 @@ function exportKindOf(kind: ApplyKind, { request, legacyOffice }: ApplyTask): Ex
   if (kind === 'markdown') return kind;
   if (request._exportAsMarkdown === true) return `${kind}-as-markdown`;
   if (kind === 'pdf' && request._exportAsDocx === true) return 'pdf-as-docx';
-  return kind === 'docx' && legacyOffice ? 'legacy-word' : kind;
+  return kind === 'docx' && legacyOffice && !request._exportAsDocx ? 'legacy-word' : kind;
 }
 
 function legacyOfficeOf(fileName: string): LegacySource | undefined {

@@ -26,11 +26,16 @@ export interface Workspaces {
 }
 
 export function createWorkspaces({ folder, keys, sources, appVersion }: WorkspacesOptions): Workspaces {
-  const { registry, ocr } = sources;
+  const { registry, ocr, legacyOfficeBySource, unlockedSourcePaths: paths } = sources;
   const documents: OpenDocuments = {
     registerProvider: (input) => registry.registerProvider(input),
     get: (id) => registry.get(id),
     openReadStream: (id) => registry.openReadStream(id),
+    importedFrom: {
+      get: (id) =>
+        registry.get(id)?.filePath ?? legacyOfficeBySource.get(id)?.originalSourcePath ?? paths.get(id),
+      set: (id, path) => paths.set(id, path),
+    },
     // Not the registry's own: what detection keeps of a source has to go with it.
     release: (ids) => releaseSources(ids, sources),
     keepOcrPages: (id, pages) => ocr?.pages.set(ocrPagesKey(id), pages),

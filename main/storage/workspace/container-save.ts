@@ -30,6 +30,10 @@ export async function saveV2(
 ): Promise<{ sourceRefs: Record<string, SourceRef>; format: 'v2' | 'v3' }> {
   const { filePath, snapshot } = request;
   const { old, isInPlace } = await openOrigin(request, manager);
+  // To be released is to be forgotten.
+  const origins = Object.entries(request.sourceRefs ?? {}).map(
+    ([documentId, reference]) => [documentId, documents.importedFrom.get(reference.id)] as const,
+  );
   const release = async () => {
     await documents.release(sourceIdsOf(request.sourceRefs));
     await old?.close();
@@ -57,6 +61,9 @@ export async function saveV2(
       await new QavHydrator(manager).openForProtectedWrite(filePath),
       documents,
     );
+    for (const [documentId, path] of origins) {
+      if (path && sourceRefs[documentId]) documents.importedFrom.set(sourceRefs[documentId].id, path);
+    }
     // The file is saved, and the page needs the new references, also when the old file's drive has gone.
     await release().catch(() => undefined);
     return { sourceRefs, format };

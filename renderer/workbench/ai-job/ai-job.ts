@@ -35,6 +35,10 @@ const AUTOMATION_OVER: readonly AiCollabJobState[] = [
   'cancelled_by_user',
 ];
 
+/** Until the assistant returns something, a better copy may take the place of the one that it has. */
+export const takesCopies = ({ status }: AiCollabJobView): boolean =>
+  status === 'waiting_for_human_review' || DELIVERED.includes(status);
+
 const BANNER_TEXTS: Partial<Record<AiCollabJobState, string>> = {
   waiting_for_user_file_selection: 'dashboard.aiCollabBannerWaiting',
   waiting_for_human_review: 'dashboard.aiCollabBannerPrivate',
@@ -157,7 +161,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
       aiCollabJob.value = null;
       aiCollabJob.value = documentsJob.value;
     }
-    if (!documentsJob.value) restoreSelectionAfterAi();
+    if (!aiCollabJob.value) restoreSelectionAfterAi();
   }
 
   /** Brings the workbench in line with a view of a job, wherever that came from. */

@@ -55,6 +55,8 @@ export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () =
       const answer = await pelno().aiCollab.authorize({ jobId, authorization });
       if (!answer.success || !answer.job) throw new Error((!answer.success && answer.error) || failure);
       authorised = answer.job;
+      // Whoever agrees to go on with an earlier job gets that one, and the question is settled.
+      if (answer.job.jobId !== jobId) aiJob.letGo(jobId);
     });
     if (authorised) await aiJob.handleAiCollabJob(authorised);
   }

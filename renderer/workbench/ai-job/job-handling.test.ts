@@ -10,6 +10,7 @@ import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useSession } from '../documents/session.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from './ai-job.ts';
 import { useAiAuthorisation } from './authorisation.ts';
@@ -294,6 +295,54 @@ test('rounds are restored one at a time, a failed confirmation is repeated, and 
     true,
     'restore_failed',
   ]);
+});
+
+test('the job whose documents are reviewed comes back after every other one that had its turn', async () => {
+  const { page, aiJob, documents } = setUp({
+    'workspace:save-recovery': () => ({ success: false, error: { code: 'ENOSPC', message: '' } }),
+  });
+  const rounds = useRestoreRounds();
+  listOwn('甲.md');
+  documents.aiJobId = 'a';
+  documents.reviewing = true;
+  const redactionOptions = { ...OPTIONS, executionMode: 'automatic' as const };
+  const announce = (jobId: string, status: AiCollabJobView['status']) =>
+    page.send('ai-collab:open-job', viewOf(jobId, { status, redactionOptions }));
+  const inHand = () => [aiJob.aiCollabJob?.jobId, aiJob.reviewExportLabel];
+  announce('a', 'analyzing_by_ai');
+
+  page.send('ai-collab:open-job', inRestore('a-0'));
+  await expect.poll(() => rounds.panelKey).toBe('a-0:mvr_0001');
+  const round = { jobId: 'a-0', roundId: 'mvr_0001', replacementCount: 1, residualTokenCount: 0 } as const;
+  const confirming = rounds.completeAiRestoreRound(round);
+  const job = viewOf('a-0', { status: 'round_completed' });
+  (await page.next('ai-collab:restore-completed')).answer({ success: true, job });
+  await confirming;
+  expect([...inHand(), documents.reviewing]).toEqual(['a', '重新交付给 千问办公', true]);
+
+  announce('b', 'analyzing_by_ai');
+  expect(inHand()).toEqual(['a', '重新交付给 千问办公']);
+  announce('b', 'waiting_for_session_authorization');
+  expect(inHand()[0]).toBe('b');
+  announce('b', 'cancelled_by_user');
+  expect(inHand()).toEqual(['a', '重新交付给 千问办公']);
+  announce('b', 'waiting_for_session_authorization');
+  announce('a', 'completed');
+  announce('b', 'cancelled_by_user');
+  expect(inHand()).toEqual([undefined, '导出']);
+});
+
+test('whoever leaves the review can take it up again, as the assistant still waits', async () => {
+  const { page, documents } = setUp();
+  const job = inReview('a', ['/甲.docx']);
+  page.send('ai-collab:open-job', job);
+  (await page.next(DETECT)).answer({ success: false, error: '' });
+  await useSession().resetToHome();
+  page.send('ai-collab:open-job', job);
+  expect(documents.batchItems).toEqual([]);
+  void useAiJobPreparation().prepareAgain();
+  await page.next(DETECT);
+  expect(documents.aiJobId).toBe('a');
 });
 
 test('a restore by hand comes to its end before that of a job', async () => {

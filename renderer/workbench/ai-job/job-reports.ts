@@ -15,6 +15,9 @@ const IN_PREPARATION: readonly AiCollabJobState[] = [
   'waiting_for_human_review',
   'building_sanitized_artifact',
 ];
+/** Nobody has handed anything over yet, so the assistant still waits. */
+export const isAwaited = ({ status }: AiCollabJobView): boolean => IN_PREPARATION.includes(status);
+
 const WITH_STATISTICS: readonly AiCollabJobState[] = ['waiting_for_human_review', 'sanitized_artifact_ready'];
 
 /** Without a code when the settings that the assistant asked for cannot be met. A failure to report is no further harm. */
@@ -24,18 +27,15 @@ export async function sendFailure(jobId: string, failureCode?: AiCollabFailureCo
     .catch(() => {});
 }
 
-/** Ends the wait for all documents that are not handed over yet. */
+/** Ends the wait for all documents that are not handed over yet. What the assistant has stays good. */
 export async function failAiCollabJob(
   job: AiCollabJobView | null,
   failureCode: AiCollabFailureCode,
 ): Promise<void> {
   if (!job) return;
   useAiJob().automatedAiJobIds.delete(job.jobId);
-  const hasDocuments = job.documents !== undefined && job.documents.length > 0;
-  for (const { jobId, status } of hasDocuments ? job.documents! : [job]) {
-    if (IN_PREPARATION.includes(status)) await sendFailure(jobId, failureCode);
-  }
-  if (hasDocuments) await sendFailure(job.jobId, failureCode);
+  for (const { jobId } of [...(job.documents ?? []), job].filter(isAwaited))
+    await sendFailure(jobId, failureCode);
 }
 
 /** The assistant learns numbers only: the documents' names may tell who they are about. */
@@ -43,7 +43,9 @@ export async function reportAiJobStatistics(humanReviewed: boolean): Promise<voi
   const aiJob = useAiJob();
   const job = aiJob.aiCollabJob;
   if (!job || !aiJob.hasJobDocuments || !WITH_STATISTICS.includes(job.status)) return;
-  const ready = useDocuments().batchItems.filter(({ detectStatus }) => detectStatus === 'ready');
+  const ready = useDocuments().batchItems.filter(
+    (item) => item.detectStatus === 'ready' && aiJob.findAiJobDocument(item),
+  );
   if (ready.length === 0) return;
   const perDocument = ready.map((item, index) => ({
     safeDisplayName: `文档${index + 1}.docx`,

@@ -2,9 +2,10 @@
 
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
-import type { JobRound, RestoredRound } from '#renderer/project/restore/job-restore.ts';
+import { destinationOf, type JobRound, type RestoredRound } from '#renderer/project/restore/job-restore.ts';
 import { SingleActiveJobQueue } from '#renderer/review/model/units/single-active-job-queue.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -12,6 +13,7 @@ import { showToast } from '../documents/notices.ts';
 import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
 import { withinTime } from '../documents/within-time.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { useAiJob } from './ai-job.ts';
@@ -25,6 +27,7 @@ interface Round {
 
 /** The assistant waits for the restore, and not for a disk that does not answer. */
 const PARK_LIMIT_MS = 10_000;
+const TIME_TO_READ_MS = 8000;
 const BY_HAND: Round = { jobId: 'manual' };
 const NOT_CONFIRMED = '文件已生成，但完成确认未保存。请重试确认';
 
@@ -40,6 +43,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const documents = useDocuments();
   const panels = usePanels();
   const session = useSession();
+  const activeReview = useActiveReview();
 
   const restoreQueue = new SingleActiveJobQueue<Round>();
   /** The round whose turn it is. */
@@ -81,12 +85,18 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
       : saving.flushRecoveryPoint();
     const isSaved = (await withinTime(saved, PARK_LIMIT_MS).catch(() => false)) === true;
     if (!isSaved) showToast(aiText('dashboard.aiCollabReviewParkWarning'), 'warning');
+    // The user may have gone on while it was being saved.
+    activeReview.syncActiveReviewIntoItem();
     parked = { sessionId: session.id, mustReturn: !isSaved || !aiJob.hasJobDocuments };
     documents.reviewing = false;
   }
 
   function returnToReview(): void {
-    if (parked?.sessionId === session.id && documents.batchItems.length > 0) documents.reviewing = true;
+    if (parked?.sessionId === session.id && documents.batchItems.length > 0) {
+      // The view is made anew, and has to go on from what the user has changed.
+      activeReview.startDraft = documents.activeBatchItem?.reviewDraft ?? null;
+      documents.reviewing = true;
+    }
     parked = null;
   }
 
@@ -124,6 +134,15 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     restoreCompletionError.value = job.message;
   }
 
+  /** Nobody has asked the user where the file should go. */
+  function sayWhereItIs(job: AiCollabJobView, folder = ''): void {
+    const title = aiText('dashboard.aiCollabCompletedToast', { caller: callerOf(job) });
+    useToastStore().success(title, {
+      description: folder && `已保存到 ${folder}`,
+      timeoutMs: TIME_TO_READ_MS,
+    });
+  }
+
   async function closeRound({ jobId, roundId, replacementCount }: RestoredRound, job: AiCollabJobView) {
     const key = restoreKey(jobId, roundId);
     const current = aiJob.aiCollabJob;
@@ -135,8 +154,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     aiJob.letGo(current.jobId);
     const next = finish(key);
     if (next) return aiJob.handleAiCollabJob(next);
-    if (replacementCount > 0)
-      showToast(aiText('dashboard.aiCollabCompletedToast', { caller: callerOf(job) }));
+    if (replacementCount > 0) sayWhereItIs(job, destinationOf(() => current).folder());
     if (isDone) useIntake().returnToTaskSelection();
     returnToReview();
   }

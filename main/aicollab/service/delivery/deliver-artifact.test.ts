@@ -1,7 +1,9 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
+import { AiCollabService } from '../ai-collab-service.ts';
 import { failOnce, holdRecognitionOnce, recordStatisticsOnce } from '../page-updates.ts';
 import { finishBatchExportOnce } from '../release/batch-export.ts';
 import { prepareExportOnce } from '../release/prepared-export.ts';
@@ -119,3 +121,27 @@ test('a waiting assistant is told what to do and what to say', async () => {
     userMessage: expect.stringContaining('识别引擎尚未就绪'),
   });
 });
+
+test.each([
+  ['waiting_for_human_review', 'waiting_for_human_review'],
+  ['building_sanitized_artifact', 'waiting_for_human_review'],
+  ['restoring', 'restore_failed'],
+] as const)(
+  'after a crash in %s the page learns of the job from the assistant that waits for it',
+  async (state, after) => {
+    const { desk, jobId, job } = await createReview();
+    await desk.save({ ...(await job()), state });
+    const shown: AiCollabJobView[] = [];
+    const { store, root, dependencies } = desk;
+    const restarted = new AiCollabService({
+      store,
+      root,
+      dependencies,
+      onJobChanged: (view) => shown.push(view),
+    });
+    await restarted.recoverInterruptedRestores();
+    expect(shown).toEqual([]);
+    for (let asked = 0; asked < 2; asked++) await restarted.waitForReviewDelivery(CALLER, { jobId });
+    expect(shown).toMatchObject([{ jobId, status: after, sourceRequest: { count: 1 } }]);
+  },
+);

@@ -71,13 +71,23 @@ export async function prepareExportOnce(desk: JobDesk, jobId: string): Promise<A
   const job = await releasableJob(desk, jobId);
   desk.record({ stage: 'export', outcome: 'started', ...factsOf(job) });
   const places = await preparedExport(desk, job);
-  const { outputDir, outputPath, markdownOutputPath, reviewOutputPath, visualFallbackOutputPath } = places;
+  const { outputDir, reviewOutputPath } = places;
   await makeExchangeFolder(desk, jobId, 'build');
   await mkdir(outputDir, { recursive: true });
   await mkdir(dirname(reviewOutputPath), { recursive: true });
   // What an earlier try left there must not pass for this one's result.
-  for (const path of [outputPath, markdownOutputPath, visualFallbackOutputPath]) {
+  await removeCopies(places);
+  return places;
+}
+
+/** What was written but not released may still hold names, and lies where assistants read. */
+export async function withdrawExport(desk: JobDesk, job: AiCollabJob): Promise<void> {
+  await removeCopies(await preparedExport(desk, job));
+}
+
+async function removeCopies(places: AiCollabPreparedExport): Promise<void> {
+  const { outputPath, originalOutputPath, markdownOutputPath, visualFallbackOutputPath } = places;
+  for (const path of [outputPath, originalOutputPath, markdownOutputPath, visualFallbackOutputPath]) {
     if (path) await rm(path, { force: true }).catch(() => undefined);
   }
-  return places;
 }

@@ -1,4 +1,4 @@
-import { readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, relative } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -6,7 +6,7 @@ import type { AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
 import { getArtifactOnce } from '../delivery/deliver-artifact.ts';
-import { recordStatisticsOnce } from '../page-updates.ts';
+import { failOnce, recordStatisticsOnce } from '../page-updates.ts';
 import { finishBatchExportOnce } from './batch-export.ts';
 import { prepareExportOnce } from './prepared-export.ts';
 import { type ExportRelease, releaseExportOnce } from './release-export.ts';
@@ -192,4 +192,12 @@ test('a combined batch joins what was released, under one table for all its name
   );
   expect(basename((await job()).sanitizedExports!.markdownOutputPath!)).toMatch(/_v1\.md$/);
   expect((await finish(TABLE)).sanitizedArtifact?.artifactId).toBe(artifactId);
+});
+
+test('a refused copy does not stay where assistants read', async () => {
+  const { desk, jobId, exportCopies } = await createReview();
+  const { outputDir } = await exportCopies();
+  expect(await readdir(outputDir)).toHaveLength(2);
+  await failOnce(desk, jobId, 'RECOGNITION_INCOMPLETE');
+  expect(await readdir(outputDir)).toEqual([]);
 });

@@ -1,6 +1,7 @@
 // What all requests of assistants have in common: each makes a job that waits for the user's consent, and one that
 // comes again soon means the same job.
 import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
+import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { projectJob } from '#main/aicollab/jobs/job-views.ts';
 import { newJobId } from '#main/aicollab/jobs/new-ids.ts';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
@@ -9,6 +10,8 @@ import type { AiCollabJobView, AiOutputDirectories } from '#shared/aicollab/job-
 import type { JobDesk } from '../job-desk.ts';
 
 const SAME_REQUEST_MS = 300_000;
+/** The user answers one after the other. An assistant that has lost its way would keep him at it for hours. */
+const MAX_UNANSWERED = 20;
 
 export async function addRequest(
   desk: JobDesk,
@@ -28,9 +31,27 @@ export async function addRequest(
     updatedAt: now,
     ...request,
   };
-  await desk.add([job]);
+  await desk.withJobLock('requests', async () => {
+    await assertFewUnanswered(desk);
+    await desk.add([job]);
+  });
   desk.announce(projectJob(job, { renderer: true }));
   return projectJob(job);
+}
+
+async function assertFewUnanswered(desk: JobDesk): Promise<void> {
+  const unanswered = (await desk.store.listPending()).filter(
+    (job) => job.state === 'waiting_for_session_authorization' && isRecent(job),
+  );
+  if (unanswered.length < MAX_UNANSWERED) return;
+  throw new AiCollabError(
+    'INVALID_STATE',
+    '等待授权的协作请求过多，请先提示用户在Tavrin中处理；多份文档请合并为一个任务',
+  );
+}
+
+function isRecent({ createdAt }: AiCollabJob): boolean {
+  return Date.now() - Date.parse(createdAt) < SAME_REQUEST_MS;
 }
 
 /** The job of the same conversation that asked for the same not long ago. The page is shown it once more. */
@@ -45,7 +66,7 @@ export async function repeatedRequest(
       one.caller.adapterId === adapterId &&
       one.caller.sessionId === sessionId &&
       states.includes(one.state) &&
-      Date.now() - Date.parse(one.createdAt) < SAME_REQUEST_MS &&
+      isRecent(one) &&
       isSame(one),
   );
   if (!job) return undefined;

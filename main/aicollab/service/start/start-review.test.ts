@@ -81,6 +81,28 @@ test('an identical request means the same job for five minutes', async () => {
   }
 });
 
+test('an assistant that has lost its way cannot bury the user under questions', async () => {
+  const { desk } = await createTestDesk();
+  const asked = await Promise.allSettled(
+    Array.from({ length: 30 }, (_, at) =>
+      startSecureReview(desk, CALLER, { ...REQUEST, sourcePath: `/${at}.md` }),
+    ),
+  );
+  expect(asked.filter(({ status }) => status === 'fulfilled')).toHaveLength(20);
+  const [{ jobId }] = await desk.store.listPending();
+  await cancelOnce(desk, jobId);
+  expect(await startSecureReview(desk, CALLER, REQUEST)).toMatchObject({ authorizationRequired: true });
+});
+
+test('the folder for masked files never holds the one for restored files', async () => {
+  const { desk, folder } = await createTestDesk();
+  // The usual folder for restored files lies below.
+  const { jobId } = await startSecureReview(desk, CALLER, { ...REQUEST, sanitizedOutputDir: folder });
+  await expect(
+    authorizeOnce(desk, jobId, { ...GRANTED, allowSanitizedOutputOverride: true }, false),
+  ).rejects.toMatchObject({ code: 'INVALID_OUTPUT_DIRECTORY' });
+});
+
 test('a folder becomes a batch of its documents, without links, lock files and our own output', async () => {
   const { desk, folder, write } = await createTestDesk();
   const inputs = join(folder, '卷宗');

@@ -27,7 +27,7 @@ import {
   writeDocuments,
 } from '../write/write-documents.ts';
 import { keepPromisedOptions } from './asked-options.ts';
-import { finishJob, giveUp, jobOf } from './job-answers.ts';
+import { finishJob, giveUp, jobOf, refreshJob } from './job-answers.ts';
 import { type HandedDocument, placeFor, versionsFor } from './places.ts';
 import { documentsToHandOver } from './readiness.ts';
 import { releaseDocuments } from './release.ts';
@@ -120,8 +120,14 @@ export async function prepareHandOver(confirm: Confirm): Promise<HandOver | null
     showToast('识别检查仍在进行，请完成后再导出', 'info');
     return null;
   }
+  const isAgain = aiJob.aiRedeliverAvailable;
+  if (isAgain) await refreshJob();
   const items = await documentsToHandOver();
   if (!items) return null;
+  if (isAgain && items.length === 0) {
+    showToast('任务不在可交付的脱敏审查阶段', 'warning');
+    return null;
+  }
   await failUnreadDocuments();
   await reportAiJobStatistics(aiJob.aiHumanReviewSecure);
   const handed = new Map<BatchItem, HandedDocument>();

@@ -2,8 +2,10 @@
 
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
+import { isAwaited } from '#renderer/workbench/ai-job/job-reports.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { AI_COLLAB_FAILURE_MESSAGES, type AiCollabFailureCode } from '#shared/aicollab/failure-messages.ts';
+import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 
@@ -58,10 +60,22 @@ export async function giveUp(jobId: string, fileName: string, error: unknown): P
   await failDocument(jobId, isFailureCode(code) ? code : 'SANITIZED_EXPORT_INCOMPLETE').catch(() => {});
 }
 
+/** The back end announces a batch, but not what becomes of each of its documents. */
+export async function refreshJob(): Promise<void> {
+  const aiJob = useAiJob();
+  if (!aiJob.aiCollabJob) return;
+  const answer = await pelno().aiCollab.openTask({ jobId: aiJob.aiCollabJob.jobId });
+  aiJob.aiCollabJob = jobOf(answer, '无法打开协作任务');
+}
+
+const HANDED_OVER: readonly AiCollabJobState[] = ['sanitized_artifact_ready', 'completed', 'failed'];
+
 /** A batch is settled as a whole, and may get one file made of all its documents. */
 export async function finishJob(projectMappingPath?: string): Promise<AiCollabJobView | null> {
   const job = useAiJob().aiCollabJob;
   if (!job?.documents?.length) return job;
+  // It was settled before, and the assistant is at work on some of its documents.
+  if (!isAwaited(job) && !job.documents.every(({ status }) => HANDED_OVER.includes(status))) return job;
   const answer = await pelno().aiCollab.finishBatchExport({ jobId: job.jobId, projectMappingPath });
   return jobOf(answer, '批量协作交付失败');
 }

@@ -3,7 +3,7 @@
 
 import { assessAiDeliveryReadiness } from '#renderer/review/policy/delivery-checks.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
+import { takesCopies, useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { type BatchItem, findingsDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
@@ -57,6 +57,9 @@ export async function documentsToHandOver(): Promise<BatchItem[] | null> {
   const aiJob = useAiJob();
   const kept: BatchItem[] = [];
   for (const item of documents.batchItems.filter(({ detectStatus }) => detectStatus === 'ready')) {
+    const job = aiJob.findAiJobDocument(item);
+    // What the user has added for a look stays here, and what the assistant has answered is settled.
+    if (!job || !takesCopies(job)) continue;
     let reason = reasonOfRecognition(item);
     if (reason && sheetDraftOf(item) && aiJob.aiHumanReviewSecure) {
       if (!(await isTableReviewed(item))) {
@@ -66,7 +69,7 @@ export async function documentsToHandOver(): Promise<BatchItem[] | null> {
       reason = undefined;
     }
     if (aiJob.aiAutomaticSecureReview) reason ??= await reasonOfUnseenParts(item);
-    const mustComeBack = aiJob.aiRedactionOptionsFor(item)?.taskMode === 'ai_process_restore';
+    const mustComeBack = job.redactionOptions?.taskMode === 'ai_process_restore';
     if (mustComeBack && !exportModeFlags(askedModeOf(item)).pseudonym)
       reason ??= '不可逆遮罩无法完整回填，请改用假名化';
     if (reason) {

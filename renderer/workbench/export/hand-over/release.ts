@@ -15,11 +15,14 @@ import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
 import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
 import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
+import { leavesReadableText } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
 import { WRITE_UNCONFIRMED } from '../write/unconfirmed-write.ts';
 import type { ConfirmedDocument, WriteRun } from '../write/write-documents.ts';
 import { finishJob, giveUp, jobOf, recordFailure, takeDocumentView } from './job-answers.ts';
 import type { HandedDocument } from './places.ts';
+
+const READABLE_TEXT = '导出文件中仍有已确认的内容未脱敏，未交付 AI；请处理原文件后重试，或只要求 Markdown';
 
 export interface WrittenDocument extends HandedDocument {
   /** Its versions; the last one has all findings. */
@@ -82,6 +85,8 @@ async function deliveryOf(
     () => false,
     (written) => !hasCopy || isDeliverableMarkdownResult(written.markdownReport),
   );
+  // What the user is told to mend by hand before it goes out never goes out by itself.
+  if (leavesReadableText(result.notices)) throw codedError('RECOGNITION_INCOMPLETE', READABLE_TEXT);
   const mappingPath = result.mappingPath ?? document.tablePath;
   if (hasRestorableEntities(countRestorableEntities(plans.at(-1)!.matches)) && !mappingPath)
     throw codedError('INVALID_MAPPING', '受保护假名表未生成，不能交付 AI');
