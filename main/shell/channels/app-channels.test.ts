@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { textWithLicences } from '#tools/licences.mjs';
 import { isWebLink } from '../window/web-link.ts';
 import { exportCrashLog, readLegalDocument, registerAppChannels, writeClipboard } from './app-channels.ts';
 import { findQavArgument } from './open-path.ts';
@@ -49,6 +50,11 @@ it('reads the legal documents and nothing else', async () => {
     success: false,
     error: 'Invalid document name',
   });
+});
+
+it('names every package that ships, with its licence', async () => {
+  const answer = await readLegalDocument('product-intro.md');
+  expect(answer, 'run node tools/licences.mjs').toEqual({ success: true, content: textWithLicences() });
 });
 
 it('exports the crash log to where the user says', async () => {
