@@ -424,7 +424,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements HostedWindow
   blockInput(isBlocked: boolean): void {
     this.#blockers += isBlocked ? 1 : -1;
     const ignore = this.#blockers > 0;
-    this.#command((session) => session.send('Input.setIgnoreInputEvents', { ignore }));
+    this.#command(async (session) => {
+      await session.send('Input.setIgnoreInputEvents', { ignore });
+      // The focus that came back with the end of a dialog was ignored as well, and the keyboard went nowhere.
+      if (!ignore) await session.send('Page.bringToFront');
+    });
   }
 
   #standOverParent(isOver: boolean): void {

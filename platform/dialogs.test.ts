@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -40,7 +40,21 @@ describe.skipIf(process.platform !== 'linux')('programs of the system', () => {
     vi.stubEnv('PATH', folder);
     install('kdialog', 'echo /tmp/a.docx');
     expect(await showSaveDialog({ defaultPath: '-stylesheet.docx' })).toMatchObject({ canceled: false });
-    expect(called()).toContain('./-stylesheet.docx');
+    expect(called().find((argument) => argument.endsWith('/-stylesheet.docx'))).toMatch(/^\//);
+  });
+
+  test('a dialog opens in the documents of the user, and the next where he chose last', async () => {
+    const documents = join(folder, '文档');
+    mkdirSync(documents);
+    vi.stubEnv('XDG_CONFIG_HOME', folder);
+    writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOCUMENTS_DIR="${documents}"`);
+    vi.resetModules();
+    const { showOpenDialog, showSaveDialog } = await import('./dialogs.ts');
+    install('zenity', 'echo /案卷/甲诉乙/起诉状.docx');
+    await showOpenDialog({ select: 'folder' });
+    expect(called()).toContain(`--filename=${documents}/`);
+    await showSaveDialog({ defaultPath: '审查.qav' });
+    expect(called()).toContain('--filename=/案卷/甲诉乙/审查.qav');
   });
 
   test('a dialog that was closed is a cancelled one', async () => {

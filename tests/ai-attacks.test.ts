@@ -1,14 +1,12 @@
 // What an assistant could find of the people behind the documents, wherever it may look, and what a crash leaves of its job.
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isRunning, startTestApp, type TestApp } from './app.ts';
-import { type Assistant, connectAssistant, copiedSetup } from './helpers/assistant.ts';
+import { isRunning } from './app.ts';
+import { startWithAssistant } from './helpers/assistant.ts';
 import { commented, entriesWith, makeDocx, paragraph, picture } from './helpers/docx-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
-import { type User, userOf } from './helpers/user.ts';
 
 const PASSWORD = '口令-2026-zq';
 const LINES = [
@@ -19,37 +17,12 @@ const LINES = [
 ];
 const SECRETS = ['欧阳建国', '13766554433', '覃玉梅', '慕容晓峰', '尉迟海燕', PASSWORD];
 
-let app: TestApp;
-let user: User;
-let assistant: Assistant;
-let outputs: string;
-
-const serviceIsReady = () =>
-  app.page.waitForFunction(
-    async () => (await window.pelno!.mcpConnectors.getStatus())?.runtimeState === 'ready',
-    { polling: 100 },
-  );
+let stage: Awaited<ReturnType<typeof startWithAssistant>>;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  outputs = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
-  await serviceIsReady();
-  await app.page.evaluate(
-    async (password, folders) => {
-      await window.pelno!.auth.setPassword(password);
-      await window.pelno!.mcpConnectors.updateAutomation(folders);
-    },
-    PASSWORD,
-    { sanitizedOutputDir: join(outputs, '脱敏'), restoredOutputDir: join(outputs, '还原') },
-  );
-  assistant = await connectAssistant(await copiedSetup(app));
+  stage = await startWithAssistant(PASSWORD);
 });
-afterAll(async () => {
-  await assistant?.close();
-  await app?.stop();
-  rmSync(outputs, { recursive: true, force: true });
-});
+afterAll(() => stage?.stop());
 
 /** Where a secret stands below a folder: in a path, in a file, or in a part of an Office file. */
 function placesOfSecrets(folder: string): string[] {
@@ -91,31 +64,28 @@ function caseFiles(): Record<string, Uint8Array> {
 test('nothing that an assistant can read tells whom a batch is about, and no clear text stays behind', async () => {
   const folder = await temporaryFolder();
   for (const [name, bytes] of Object.entries(caseFiles())) writeFileSync(join(folder, name), bytes);
-  const { jobId } = await assistant.ask('start_morvek_redaction', { source_path: folder });
-  await user.presses('允许本次协作');
-  const delivered = await assistant.waitFor('check_document_delivery', { job_id: jobId });
+  const { jobId } = await stage.assistant.ask('start_morvek_redaction', { source_path: folder });
+  await stage.user.presses('允许本次协作');
+  const delivered = await stage.assistant.waitFor('check_document_delivery', { job_id: jobId });
   expect(delivered).toMatchObject({ status: 'sanitized_artifact_ready', deliveredDocumentCount: 4 });
   const report = { job_id: jobId, result_kind: 'derived_report' };
-  expect(await assistant.ask('receive_sanitized_document', report)).toMatchObject({ isError: false });
+  expect(await stage.assistant.ask('receive_sanitized_document', report)).toMatchObject({ isError: false });
 
-  expect(SECRETS.filter((secret) => assistant.heard().includes(secret))).toEqual([]);
-  expect([outputs, app.userData].flatMap(placesOfSecrets)).toEqual([]);
+  expect(SECRETS.filter((secret) => stage.assistant.heard().includes(secret))).toEqual([]);
+  expect([stage.outputs, stage.app.userData].flatMap(placesOfSecrets)).toEqual([]);
 });
 
 test('a job survives the crash of the application, and comes back to the user who has to answer', async () => {
   const path = join(await temporaryFolder(), '起诉状.md');
   writeFileSync(path, LINES.join('\n\n'));
-  const { jobId } = await assistant.ask('start_morvek_redaction', { source_path: path });
-  await user.sees('允许本次协作');
-  app.process.kill('SIGKILL');
-  await expect.poll(() => isRunning(app.browserPid)).toBe(false);
-  await app.stop({ keepData: true });
-  app = await startTestApp({ userData: app.userData });
-  user = userOf(app);
-  await serviceIsReady();
-  const delivery = assistant.waitFor('check_document_delivery', { job_id: jobId });
-  await user.presses('放弃并删除');
-  await user.presses('允许本次协作');
-  await user.entersPassword(PASSWORD);
+  const { jobId } = await stage.assistant.ask('start_morvek_redaction', { source_path: path });
+  await stage.user.sees('允许本次协作');
+  stage.app.process.kill('SIGKILL');
+  await expect.poll(() => isRunning(stage.app.browserPid)).toBe(false);
+  await stage.restart();
+  const delivery = stage.assistant.waitFor('check_document_delivery', { job_id: jobId });
+  await stage.user.presses('放弃并删除');
+  await stage.user.presses('允许本次协作');
+  await stage.user.entersPassword(PASSWORD);
   expect(await delivery).toMatchObject({ status: 'sanitized_artifact_ready' });
 });

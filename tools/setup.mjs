@@ -58,9 +58,10 @@ const TO_TEST = [
 /** Ends the process with one sentence when something is missing that only the user can install.
  * @param {{ forTests?: boolean }} [options] */
 export function setUp({ forTests = false } = {}) {
-  installPackages();
+  // First, so that nobody waits for the packages only to hear that something else is missing.
   // Windows and macOS bring the fonts and dialogs, and the application itself looks for their browsers.
   if (process.platform === 'linux') installSystemPackages(forTests ? [...TO_RUN, ...TO_TEST] : TO_RUN);
+  installPackages();
 }
 
 /** @param {string} message @returns {never} */

@@ -1,6 +1,9 @@
-import { basename, dirname, isAbsolute, sep } from 'node:path';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import { hasDisplay } from '../settings.ts';
 import type { FileFilter, MessageBoxOptions, OpenDialogOptions } from '../types.ts';
+import { userFolder } from '../user-folders.ts';
 import {
   type CommandResult,
   isInstalled,
@@ -95,6 +98,19 @@ const options = { message: detail, as: kind, buttons, defaultButton: buttons[def
 return String(buttons.indexOf(app.displayAlert(message, options).buttonReturned))
 }`;
 
+/** Where the last file was chosen: Windows and macOS remember it themselves, the programs of Linux don't. */
+let lastFolder: string | undefined;
+
+function firstFolder(): string {
+  const documents = userFolder('documents');
+  return existsSync(documents) ? documents : homedir();
+}
+
+function remembering(paths: string[]): string[] {
+  if (paths[0]) lastFolder = dirname(paths[0]);
+  return paths;
+}
+
 export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> | undefined {
   const { title = '', isSave = false, select = 'file', multiple = false, filters = [] } = request;
   const { folder, name } = splitPath(request.defaultPath, select);
@@ -111,9 +127,10 @@ export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> |
     return { command, read: readPaths };
   }
   if (!hasDisplay()) return undefined;
-  const start = `${folder ? folder + sep : ''}${name}`;
+  // Without a folder zenity would open an empty list of recent files, in which no typed path can be confirmed.
+  const start = join(folder || lastFolder || firstFolder(), name || sep);
   if (isInstalled('zenity')) {
-    const args = ['--file-selection', `--title=${title}`, ...(start ? [`--filename=${start}`] : [])];
+    const args = ['--file-selection', `--title=${title}`, `--filename=${start}`];
     if (isSave) args.push('--save', '--confirm-overwrite');
     if (select === 'folder') args.push('--directory');
     // No path holds two slashes in a row, and each begins with one.
@@ -121,17 +138,17 @@ export function fileDialog(request: FileDialogRequest): SystemDialog<string[]> |
     for (const item of filters) {
       args.push(`--file-filter=${item.name.replaceAll('|', ' ')} | ${patterns(item).join(' ')}`);
     }
-    return { command: { file: 'zenity', args }, read: ({ output }) => splitPaths(output, /\/\/(?=\/)/) };
+    const read = ({ output }: CommandResult) => remembering(splitPaths(output, /\/\/(?=\/)/));
+    return { command: { file: 'zenity', args }, read };
   }
   if (isInstalled('kdialog')) {
     const action = isSave ? '--getsavefilename' : '--getopenfilename';
-    // A document may be called "-stylesheet", which is an option of every program of its kind.
-    const place = start.startsWith('-') ? `./${start}` : start || '.';
-    const args = ['--title', title, select === 'folder' ? '--getexistingdirectory' : action, place];
+    const args = ['--title', title, select === 'folder' ? '--getexistingdirectory' : action, start];
     if (select === 'file')
       args.push(filters.map((item) => `${item.name} (${patterns(item).join(' ')})`).join('\n'));
     if (multiple) args.push('--multiple', '--separate-output');
-    return { command: { file: 'kdialog', args }, read: ({ output }) => splitPaths(output, '\n') };
+    const read = ({ output }: CommandResult) => remembering(splitPaths(output, '\n'));
+    return { command: { file: 'kdialog', args }, read };
   }
   return undefined;
 }

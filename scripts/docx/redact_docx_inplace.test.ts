@@ -430,6 +430,25 @@ test('comments are removed with all that belongs to them, or stay under no name'
   expect(anonymous.text('word/document.xml')).toContain('commentReference');
 });
 
+test('what describes a picture or a table to no eye goes, whoever it names', () => {
+  const shape = '<w:r><w:pict><v:shape alt="李四"><v:imagedata o:title="李四"/></v:shape></w:pict></w:r>';
+  const fromFile = picture('media/image1.png', '').replace(
+    '<pic:cNvPr id="1" name="图片 1"',
+    '<pic:cNvPr id="1" name="李四.jpg"',
+  );
+  const described = table(['甲']).replace('<w:tblPr>', '<w:tblPr><w:tblDescription w:val="李四"/>');
+  const out = masked(
+    {
+      body: [paragraph(picture('media/image1.png', '李四的护照'), fromFile, shape), described],
+      parts: { 'word/media/image1.png': PICTURE },
+    },
+    [],
+  );
+  expect(entriesWith('李四', out.output)).toEqual([]);
+  expect(out.text('word/document.xml').match(/name="图片 1"/g)).toHaveLength(3);
+  expect(out.stats.hidden_data_removed).toEqual(['properties']);
+});
+
 test('parts that need no change come out byte for byte', () => {
   const content = everywhere();
   const before = readDocx(makeDocx(content));

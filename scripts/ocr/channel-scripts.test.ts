@@ -2,7 +2,6 @@
 import { spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { createDefaultOcrCommandRunner } from '#main/ocr/engines/command-runner.ts';
 import { parseGlmOcrStdoutProtocol, parseRapidOcrStdoutProtocol } from '#main/ocr/engines/torch/channel.ts';
@@ -36,17 +35,32 @@ class Anything(dict):
     def generate(self, **_): return [[1, 2]]
     def decode(self, tokens, **_): return "张三\\n"
 def __getattr__(name): return Anything()`,
+  // Its pictures are text files in which "#" is ink.
+  PIL: `
+from types import SimpleNamespace as Bag
+class Picture:
+    def __init__(self, rows): self.rows, self.height, self.width = rows, len(rows), len(rows[0])
+    size = property(lambda self: (self.width, self.height))
+    def __enter__(self): return self
+    def __exit__(self, *_): pass
+    def convert(self, mode): return self
+    def point(self, change): return Picture([[change(grey) for grey in row] for row in self.rows])
+    def crop(self, box): return Picture([row[box[0]:box[2]] for row in self.rows[box[1]:box[3]]])
+    def paste(self, grey, box):
+        for row in self.rows[box[1]:box[3]]: row[box[0]:box[2]] = [grey] * (box[2] - box[0])
+    def getprojection(self): return [any(column) for column in zip(*self.rows)], [any(row) for row in self.rows]
+    def getbbox(self):
+        columns, rows = self.getprojection()
+        return columns.index(1), rows.index(1), self.width - columns[::-1].index(1), self.height - rows[::-1].index(1)
+def read(path):
+    with open(path) as file: return Picture([[0 if sign == "#" else 255 for sign in line] for line in file.read().split("\\n")])
+Image = Bag(open=read, new=lambda *_: None, alpha_composite=lambda paper, picture: picture)
+ImageOps = Bag(exif_transpose=lambda picture: picture)`,
 };
 
 /** The application needs no Python, so neither do its tests. */
-function findPython(modules: string): string {
-  return (
-    spawnSync('python3', ['-c', `import ${modules}; print(sys.executable)`])
-      .stdout?.toString()
-      .trim() ?? ''
-  );
-}
-const python = findPython('sys');
+const python =
+  spawnSync('python3', ['-c', 'import sys; print(sys.executable)']).stdout?.toString().trim() ?? '';
 
 async function withLibraries() {
   const folder = await temporaryFolder();
@@ -73,18 +87,18 @@ test.skipIf(!python)('the torch probe and the RapidOCR script answer as their re
   await expect(read('rapidocr_torch.py', [])).rejects.toMatchObject({ exitCode: 2 });
 });
 
-test.skipIf(!findPython('sys, PIL'))(
-  'the GLM-OCR script gives each line once, also outside the layout',
-  async () => {
-    const { folder, read } = await withLibraries();
-    const bars = [10, 40, 80].map((y) => `<rect x="10" y="${y}" width="80" height="12"/>`).join('');
-    const image = join(folder, 'page.png');
-    await sharp(Buffer.from(`<svg width="100" height="100">${bars}</svg>`)).toFile(image);
-    const [{ texts }] = parseGlmOcrStdoutProtocol(await read('glmocr_torch.py', [image]), [image]);
-    expect(texts.map(({ text, bbox }) => `${text} ${bbox[0]} ${bbox[2]}`)).toEqual([
-      '张三 10,10 90,22',
-      '张三 10,40 90,52',
-      '张三 10,80 90,92',
-    ]);
-  },
-);
+test.skipIf(!python)('the GLM-OCR script gives each line once, also outside the layout', async () => {
+  const { folder, read } = await withLibraries();
+  const bars = [10, 40, 80];
+  const lines = Array.from({ length: 100 }, (_, y) =>
+    bars.some((top) => top <= y && y < top + 12) ? `${' '.repeat(10)}${'#'.repeat(80)}` : '',
+  );
+  const image = join(folder, 'page.txt');
+  writeFileSync(image, lines.map((line) => line.padEnd(100)).join('\n'));
+  const [{ texts }] = parseGlmOcrStdoutProtocol(await read('glmocr_torch.py', [image]), [image]);
+  expect(texts.map(({ text, bbox }) => `${text} ${bbox[0]} ${bbox[2]}`)).toEqual([
+    '张三 10,10 90,22',
+    '张三 10,40 90,52',
+    '张三 10,80 90,92',
+  ]);
+});

@@ -32,6 +32,39 @@ test('the end of a long screenshot is reached by key, and stays in the view thro
   expect(await isSeen()).toBe(true);
 });
 
+test('with Space held the mouse moves the picture; tapped, the key goes to the next finding', async () => {
+  const create = { width: 3000, height: 3000, channels: 3, background: 'white' } as const;
+  const imageBuffer = new Uint8Array(await sharp({ create }).png().toBuffer());
+  const { page } = await mount(VIEW, {
+    props: { fileName: '大图.png', imageBuffer, detectedEntities: [found(100)] },
+  });
+  await page.$eval('.image-review', (view) => view.setAttribute('style', 'height: 100vh'));
+  const widthOf = () => page.$eval('.sheet', (sheet) => sheet.clientWidth);
+  await page.waitForSelector('.entity-bbox');
+  const fitted = await widthOf();
+  // The button keeps the focus, and must not be pressed again.
+  await page.click('[aria-label="放大"]');
+  await page.click('[aria-label="放大"]');
+  await page.click('[aria-label="放大"]');
+  await expect.poll(async () => (await widthOf()) / fitted).toBeCloseTo(1.2 ** 3, 1);
+  const zoomed = await widthOf();
+  const placeOf = () =>
+    page.$eval('.picture-surface', ({ scrollLeft, scrollTop }) => [scrollLeft, scrollTop]);
+
+  await page.mouse.move(400, 400);
+  const [left, top] = await placeOf();
+  await page.keyboard.down('Space');
+  await page.mouse.down();
+  await page.mouse.move(340, 300, { steps: 3 });
+  await page.mouse.up();
+  await page.keyboard.up('Space');
+  expect(await placeOf()).toEqual([left + 60, top + 100]);
+  expect(await page.$('.outline, .entity-bbox.selected')).toBeNull();
+  await page.keyboard.press('Space');
+  await page.waitForSelector('.entity-bbox.selected');
+  expect(await widthOf()).toBe(zoomed);
+});
+
 test('a picture that cannot be shown says so and keeps its findings', async () => {
   const { page } = await mount(VIEW, {
     props: { fileName: '坏图.png', imageBuffer: Uint8Array.of(1, 2), detectedEntities: [found(10)] },

@@ -100,6 +100,9 @@ test('the mouse selects text from the margin, draws, moves and resizes, all in p
   const entity = finding('a', { x: 140, y: 82, width: 40, height: 20 });
   const { page, setProps, emitted } = await show(bytes, { entities: [entity] });
   await page.waitForSelector('.textLayer span');
+  const sheet = await page.$eval('.pdf-page-container', (frame) => frame.getBoundingClientRect().toJSON());
+  for (const y of [110, 107]) await page.mouse.click(sheet.x + 160, sheet.y + y, { button: 'right' });
+  expect(await emitted('box-menu')).toEqual([['a', 0]]);
   await drag(page, [221, 92], [181, 150]);
   expect((await emitted('text-selected'))[0][0]).toMatchObject({
     text: '上海市浦东新区',

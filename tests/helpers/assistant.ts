@@ -1,28 +1,28 @@
 // An outside assistant: the protocol's own client, started from the configuration that the user was given.
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import type { McpToolName } from '#shared/aicollab/tool-names.ts';
 import { type Fields, fieldsOf, textOf } from '#shared/unknown-values.ts';
-import type { TestApp } from '../app.ts';
+import { startTestApp, type TestApp } from '../app.ts';
+import { userOf } from './user.ts';
 
 const TOOL_LIMIT_MS = 60_000;
 const DELIVERY_LIMIT_MS = 180_000;
 
-export type Assistant = Awaited<ReturnType<typeof connectAssistant>>;
-
 /** As the user copies it in the settings. */
-export async function copiedSetup({ page }: TestApp, id = 'workbuddy'): Promise<string> {
+async function copiedSetup({ page }: TestApp, id = 'workbuddy'): Promise<string> {
   const answer = await page.evaluate((client) => window.pelno!.mcpConnectors.copySetup(client), id);
   if (!answer.success) throw new Error(answer.error);
   await page.browserContext().overridePermissions(new URL(page.url()).origin, ['clipboard-read']);
   return page.evaluate(() => navigator.clipboard.readText());
 }
 
-export async function connectAssistant(setup: string) {
+async function connectAssistant(setup: string) {
   const { command, args, env } = JSON.parse(setup).mcpServers.morvek;
   const client = new Client({ name: 'test-assistant', version: '1.0.0' });
   const transport = new StdioClientTransport({ command, args, env, stderr: 'pipe' });
@@ -90,5 +90,50 @@ export async function recordGateway(userData: string): Promise<{ text(): string;
   return {
     text: () => Buffer.concat(passed).toString(),
     close: () => relay.close(),
+  };
+}
+
+/** The application with a password and an assistant that the user has set up, until the end of the test file. */
+export async function startWithAssistant(password: string) {
+  const outputs = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
+  let app = await startTestApp();
+  let user = userOf(app);
+  const isReady = () =>
+    app.page.waitForFunction(
+      async () => (await window.pelno!.mcpConnectors.getStatus())?.runtimeState === 'ready',
+      { polling: 100 },
+    );
+  await isReady();
+  await app.page.evaluate(
+    async (word, folders) => {
+      await window.pelno!.auth.setPassword(word);
+      await window.pelno!.mcpConnectors.updateAutomation(folders);
+    },
+    password,
+    { sanitizedOutputDir: join(outputs, '脱敏'), restoredOutputDir: join(outputs, '还原') },
+  );
+  const assistant = await connectAssistant(await copiedSetup(app));
+  return {
+    /** The folder of the masked files and that of the restored ones lie in it. */
+    outputs,
+    assistant,
+    get app() {
+      return app;
+    },
+    get user() {
+      return user;
+    },
+    /** The assistant's own program goes on meanwhile. */
+    async restart(): Promise<void> {
+      await app.stop({ keepData: true });
+      app = await startTestApp({ userData: app.userData });
+      user = userOf(app);
+      await isReady();
+    },
+    async stop(): Promise<void> {
+      await assistant.close();
+      await app.stop();
+      rmSync(outputs, { recursive: true, force: true });
+    },
   };
 }

@@ -10,16 +10,18 @@ import {
 import { ARTIFACT_ID, JOB_ID, ROUND_ID, SLOT_ID } from '#shared/aicollab/job-ids.ts';
 import {
   AI_BATCH_RESULT_MODES,
-  AI_COMMENT_MODES,
   AI_DOCUMENT_TYPES,
   AI_ENTITY_TYPES,
-  AI_EXPORT_MODES,
-  AI_MASK_STYLES,
   AI_MASKING_MODES,
   AI_OUTPUT_FORMATS,
   AI_PURPOSES,
   AI_TASK_MODES,
 } from '#shared/aicollab/redaction-options.ts';
+import {
+  COMMENT_HANDLING_MODES,
+  EXPORT_MODES,
+  MASK_STYLES,
+} from '#shared/profiles/desensitization-profile.ts';
 
 type Schema = Record<string, unknown>;
 
@@ -65,11 +67,11 @@ const list = (items: Schema, maxItems: number, description: string) => ({
 const ADVANCED = record({
   profile: name('已保存配置方案的标识或名称，见 list_morvek_saved_settings'),
   entity_types: list(choice(AI_ENTITY_TYPES, '实体类别'), AI_ENTITY_TYPES.length, '只处理这些类别的敏感信息'),
-  export_mode: choice(AI_EXPORT_MODES, '替换方式；使用 pseudonym_rules 时不必填写'),
-  mask_style: choice(AI_MASK_STYLES, 'PDF 与图片的遮罩颜色'),
+  export_mode: choice(EXPORT_MODES, '替换方式；使用 pseudonym_rules 时不必填写'),
+  mask_style: choice(MASK_STYLES, 'PDF 与图片的遮罩颜色'),
   remove_images: flag('是否删除文档中的图片'),
   remove_header_footer: flag('是否删除页眉页脚；需要保留时请改用人工复核的任务'),
-  comment_handling_mode: choice(AI_COMMENT_MODES, '原有批注的处理；除 remove 外须使用人工复核的任务'),
+  comment_handling_mode: choice(COMMENT_HANDLING_MODES, '原有批注的处理；除 remove 外须使用人工复核的任务'),
   pseudonym_rules: list(
     record(
       {

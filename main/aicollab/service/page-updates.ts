@@ -7,7 +7,8 @@ import type {
   AiJobStatistics,
   AiReviewIntent,
 } from '#shared/aicollab/job-view.ts';
-import { AI_EXPORT_MODES, type AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import { EXPORT_MODES } from '#shared/profiles/desensitization-profile.ts';
 import {
   type Fields,
   fieldsOf,
@@ -94,7 +95,7 @@ export async function recordStatisticsOnce(
   const fields = fieldsOf(report);
   const { appliedExportMode } = fields;
   if (appliedExportMode !== undefined) {
-    if (!isOneOf(appliedExportMode, AI_EXPORT_MODES)) {
+    if (!isOneOf(appliedExportMode, EXPORT_MODES)) {
       throw new AiCollabError('INVALID_ARGUMENTS', '实际导出模式无效');
     }
     const options = job.redactionOptions as AiCollabRedactionOptions;

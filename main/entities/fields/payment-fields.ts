@@ -6,9 +6,11 @@ const MERCHANT_SUFFIXES = words(`
   便利店 超市 商城 商店 商行 店铺 店 支付 银行 商业银行 农村商业银行 律师事务所 法律服务所 会计师事务所 学院 大学 研究院 研究所
   基金会 协会 医院 中心
 `);
+/** 今收到青禾便利店货款 */
+const RECEIPT_LEAD = '(?:[今现兹已][收借欠]到?|(?:本人)?[收借]到)';
 /** 青禾（滨江）便利店; behind 在 or 向 a clause begins, not a name. */
 const MERCHANT = new RegExp(
-  `(?<![向因被由经对给为从至到在于与和及同跟本该某])[一-龥（）()]{2,30}(?:${MERCHANT_SUFFIXES.join('|')})`,
+  `(?<![向因被由经对给为从至到在于与和及同跟本该某])${RECEIPT_LEAD}?([一-龥（）()]{2,30}(?:${MERCHANT_SUFFIXES.join('|')}))`,
   'g',
 );
 const NOT_A_MERCHANT: readonly RegExp[] = [
@@ -60,12 +62,12 @@ function stars(length: number): string {
 export function findMerchantNames(text: string): PIIMatch[] {
   const source = 'form_pattern_merchant';
   const merchants = [...text.matchAll(MERCHANT)]
-    .filter(({ 0: name }) => !NOT_A_MERCHANT.some((pattern) => pattern.test(name)))
-    .map(({ 0: name, index }) =>
+    .filter(({ 1: name }) => !NOT_A_MERCHANT.some((pattern) => pattern.test(name)))
+    .map(({ 0: found, 1: name, index }) =>
       toMatch({
         type: 'org_name',
         original: name,
-        start: index,
+        start: index + found.length - name.length,
         masked: stars(name.length),
         confidence: CONFIDENCE_BY_WORD.find(([word]) => word.test(name))?.[1] ?? PLAIN_MERCHANT_CONFIDENCE,
         meta: { source, pattern: 'merchant_name' },

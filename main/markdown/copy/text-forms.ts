@@ -32,9 +32,13 @@ function foldCharacter(character: string): string {
   return folded === '）' ? ')' : folded;
 }
 
+/** Pieces that are held for long cost the garbage collector more than to join them. */
+const MAX_PARTS = 1000;
+
 /** Takes over in stretches what stays as it is: to make a string of a single ideograph is slow. */
 function indexBuilder(text: string) {
   const parts: string[] = [];
+  let joined = '';
   let starts = new Uint32Array(text.length);
   let ends = new Uint32Array(text.length);
   let count = 0;
@@ -46,6 +50,7 @@ function indexBuilder(text: string) {
     },
     replace(at: number, folded: string): void {
       parts.push(text.slice(next, at), folded);
+      if (parts.length >= MAX_PARTS) joined += parts.splice(0).join('');
       next = at + 1;
       // One sign may become several: ㈱ is (株).
       if (count + folded.length + text.length - next > starts.length) {
@@ -59,7 +64,7 @@ function indexBuilder(text: string) {
       ends[count - 1] = at + 1;
     },
     finish: (): CharIndex => ({
-      text: parts.join('') + text.slice(next),
+      text: joined + parts.join('') + text.slice(next),
       starts: starts.subarray(0, count),
       ends: ends.subarray(0, count),
     }),

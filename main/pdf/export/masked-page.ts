@@ -41,17 +41,13 @@ export interface MaskedPage {
   pictureSize: Size;
 }
 
-export interface LabelledBox extends PageBox {
+interface LabelledBox extends PageBox {
   /** Empty unless the match leaves as a pseudonym. */
   label: string;
 }
 
 /** The boxes of a page's masks in points from the top left of the page as it is shown. */
-export function boxesOnPage(
-  masks: readonly PageMask[],
-  pageNumber: number,
-  metrics: PageMetrics,
-): LabelledBox[] {
+function boxesOnPage(masks: readonly PageMask[], pageNumber: number, metrics: PageMetrics): LabelledBox[] {
   return normalizeMaskBoxes(masks, { pageMetrics: { [pageNumber]: metrics } }).flatMap(({ meta }) =>
     (meta.bboxes as MaskBox[]).map((box) => ({
       ...box,

@@ -11,7 +11,6 @@ import {
   type PdfTools,
   pdfText,
 } from '#tests/helpers/pdf-fixtures.ts';
-import { PdfMaskRenderer } from './pdf-mask-renderer.ts';
 import { renderSecure, resolveExportDpi } from './secure-pdf-renderer.ts';
 
 /** In the page's own space. */
@@ -44,21 +43,16 @@ async function look(pdf: Uint8Array) {
   return { ...counts, size: [info.width, info.height] };
 }
 
-const WRITERS = { raster: renderSecure, heavy: renderSecure, vector: PdfMaskRenderer.render };
-
 it.each([
-  ['raster', 0, 0, [500, 700]],
-  ['raster', 90, 0, [700, 500]],
-  ['raster', 0, 90, [700, 500]],
-  ['raster', 270, 180, [700, 500]],
-  ['raster', 90, 270, [500, 700]],
+  ['light', 0, 0, [500, 700]],
+  ['light', 90, 0, [700, 500]],
+  ['light', 0, 90, [700, 500]],
+  ['light', 270, 180, [700, 500]],
+  ['light', 90, 270, [500, 700]],
   ['heavy', 0, 90, [700, 500]],
   ['heavy', 90, 270, [500, 700]],
-  ['vector', 0, 0, [500, 700]],
-  ['vector', 270, 90, [500, 700]],
-  ['vector', 180, 90, [700, 500]],
 ] as const)(
-  '%s masks sit right on a cropped page of rotation %i, turned by %i',
+  'masks in a %s file sit right on a cropped page of rotation %i, turned by %i',
   async (kind, own, turn, size) => {
     const pdf = await makePdf((tools) => {
       drawPatches(tools);
@@ -69,24 +63,19 @@ it.each([
       if (kind === 'heavy') tools.document.context.register(tools.document.context.stream('', heavy));
     });
     const options = { pageRotations: { 1: turn }, removeSourceWatermarks: kind === 'heavy' };
-    const seen = await look(await WRITERS[kind](pdf, [onSecret], options));
+    const seen = await look(await renderSecure(pdf, [onSecret], options));
     expect(seen).toMatchObject({ red: 0, size });
     expect(seen.blue).toBeGreaterThan(3400);
     expect(seen.black).toBeGreaterThan(3400);
   },
 );
 
-it.each(['raster', 'vector'] as const)('%s masks show the pseudonym', async (kind) => {
-  const masks = [mask({ ...onSecret.meta, pseudonym: true })];
-  const seen = await look(await WRITERS[kind](await makePdf(drawPatches), masks));
-  expect(seen.red).toBe(0);
-  expect(seen.black).toBeLessThan(3400);
-});
-
-it('writes a pseudonym along a mask that runs down the page, as large as on a level one', async () => {
+it('writes the pseudonym on the mask, as large where the mask runs down the page', async () => {
   const masks = [mask({ ...onSecret.meta, pseudonym: true })];
   const pdf = await makePdf(drawPatches);
   const level = await look(await renderSecure(pdf, masks));
+  expect(level.red).toBe(0);
+  expect(level.black).toBeLessThan(3400);
   const turned = await look(await renderSecure(pdf, masks, { pageRotations: { 1: 90 } }));
   expect(Math.abs(turned.black - level.black)).toBeLessThan(250);
 });

@@ -12,9 +12,9 @@ import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { askPdf, chooseTargetPages } from '../library/pdf-document.ts';
 import type { PdfDocument } from '../library/pdf-library.ts';
 import { holdsHeavyPicture } from '../library/picture-sizes.ts';
+import { addWatermark } from './added-watermark.ts';
 import { type HeavyPages, openHeavyPages } from './heavy-pages.ts';
 import { drawMaskedPage, type MaskedPage } from './masked-page.ts';
-import { addWatermark } from './pdf-lettering.ts';
 import { SourceWatermarkScanner } from './source-watermarks.ts';
 
 const DEFAULT_DPI = 150;
@@ -127,7 +127,7 @@ async function renderSecurePdf(
     clearCanvasCache();
     if (pageNumber % PAGES_PER_COLLECTION === 0) getForcedGc()?.();
   }
-  if (options.addWatermark) await addWatermark(output, options.watermarkText);
+  if (options.addWatermark) await addWatermark(output, options.watermarkText || undefined);
   return save(output, report, cancelSignal);
 }
 

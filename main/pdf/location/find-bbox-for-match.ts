@@ -49,21 +49,6 @@ export function findBboxForMatchNormalized(
   return buildBboxesFromBlockSegments(segmentsOfStream(stream, hit, target.length), type, original, blocks);
 }
 
-/** For a match whose position can't be trusted: the first place of its text. */
-export function findBboxForMatchFuzzy(match: Match, blocks: Blocks, pageText: string): Rect[] | undefined {
-  let start = pageText.indexOf(match.original);
-  if (start < 0) {
-    const hit = withoutSpace(pageText).indexOf(withoutSpace(match.original));
-    start = [...pageText.matchAll(/\S/g)][hit]?.index ?? -1;
-  }
-  if (start < 0) return undefined;
-  return findBboxForMatch(
-    { ...match, position: { start, end: start + match.original.length } },
-    blocks,
-    pageText,
-  );
-}
-
 export function buildBboxesFromBlockSegments(
   segments: readonly BlockSegment[],
   type: string,

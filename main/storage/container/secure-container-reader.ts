@@ -50,26 +50,7 @@ export class SecureContainerReader {
   }
 
   async readChunk(index: number): Promise<Buffer> {
-    this.#assertOpen();
-    if (!isCount(index) || index >= this.header.chunkCount)
-      throw containerError('RANGE_INVALID', '分块索引越界');
-    const length = Math.min(chunkSize, this.header.plaintextLength - index * chunkSize);
-    const stored = await readExactly(this.#file, chunkOffset(index), chunkOverhead + length).catch(
-      (error) => {
-        this.#assertOpen();
-        throw asContainerError(error, 'OPEN_FAILED', '打开安全容器失败');
-      },
-    );
-    // Closing has zeroed the key, and an intact file must not be called damaged for that.
-    this.#assertOpen();
-    const sealed = {
-      nonce: stored.subarray(0, NONCE_BYTES),
-      tag: stored.subarray(NONCE_BYTES, chunkOverhead),
-      ciphertext: stored.subarray(chunkOverhead),
-    };
-    const plaintext = unseal(this.#key, sealed, chunkAad(this.header, index, length));
-    if (!plaintext) throw containerError('AUTH_FAILED', `第 ${index + 1} 个数据块认证失败`);
-    return plaintext;
+    return this.#unsealChunk(index, await this.#readSealedChunk(index));
   }
 
   async readRange(range: PlaintextRange): Promise<Buffer> {
@@ -93,15 +74,46 @@ export class SecureContainerReader {
 
   async *#slices({ start, length }: PlaintextRange): AsyncGenerator<Buffer> {
     const end = start + length;
+    let ahead: Promise<Buffer> | undefined;
     for (let position = start; position < end; ) {
       const index = Math.floor(position / chunkSize);
-      const slice = (await this.readChunk(index)).subarray(
-        position - index * chunkSize,
-        end - index * chunkSize,
-      );
-      position += slice.length;
-      yield slice;
+      const chunkEnd = (index + 1) * chunkSize;
+      const sealed = await (ahead ?? this.#readSealedChunk(index));
+      // The disk works while this chunk is deciphered and used. A failure is thrown when its turn comes, if it does.
+      ahead = chunkEnd < end ? this.#readSealedChunk(index + 1) : undefined;
+      ahead?.catch(() => undefined);
+      const chunkStart = index * chunkSize;
+      yield this.#unsealChunk(index, sealed).subarray(position - chunkStart, end - chunkStart);
+      position = chunkEnd;
     }
+  }
+
+  async #readSealedChunk(index: number): Promise<Buffer> {
+    this.#assertOpen();
+    if (!isCount(index) || index >= this.header.chunkCount)
+      throw containerError('RANGE_INVALID', '分块索引越界');
+    const length = chunkOverhead + this.#plainLength(index);
+    return readExactly(this.#file, chunkOffset(index), length).catch((error) => {
+      this.#assertOpen();
+      throw asContainerError(error, 'OPEN_FAILED', '打开安全容器失败');
+    });
+  }
+
+  #unsealChunk(index: number, stored: Buffer): Buffer {
+    // Closing has zeroed the key, and an intact file must not be called damaged for that.
+    this.#assertOpen();
+    const sealed = {
+      nonce: stored.subarray(0, NONCE_BYTES),
+      tag: stored.subarray(NONCE_BYTES, chunkOverhead),
+      ciphertext: stored.subarray(chunkOverhead),
+    };
+    const plaintext = unseal(this.#key, sealed, chunkAad(this.header, index, this.#plainLength(index)));
+    if (!plaintext) throw containerError('AUTH_FAILED', `第 ${index + 1} 个数据块认证失败`);
+    return plaintext;
+  }
+
+  #plainLength(index: number): number {
+    return Math.min(chunkSize, this.header.plaintextLength - index * chunkSize);
   }
 
   #checkRange({ start, length }: PlaintextRange, limit: number): void {

@@ -7,7 +7,7 @@ import { FILE_CUT_TEXT, PieceCipher } from './piece-cipher.ts';
 export const INVALID_INDEX_TEXT = '表格磁盘索引无效，请重新导入';
 
 interface Decoded<Value> {
-  value: Value;
+  value: Value | undefined;
   bytes: number;
   /** Since it was last in line to leave the cache: then it gets another round. */
   wasUsed: boolean;
@@ -45,7 +45,7 @@ export class DiskRecords<Value> {
       this.#makeRoom(entry.bytes);
       this.#cache.set(number, entry);
     } else entry.wasUsed = true;
-    return entry.value;
+    return entry.value as Value;
   }
 
   close(): void {
@@ -74,8 +74,14 @@ export class DiskRecords<Value> {
     for (const [number, entry] of this.#cache) {
       if (this.#cacheRoom >= 0) return;
       this.#cache.delete(number);
-      if (entry.wasUsed) this.#cache.set(number, { ...entry, wasUsed: false });
-      else this.#cacheRoom += entry.bytes;
+      if (entry.wasUsed) {
+        entry.wasUsed = false;
+        this.#cache.set(number, entry);
+        continue;
+      }
+      this.#cacheRoom += entry.bytes;
+      // What a map has deleted can stay reachable until a full garbage collection: a pass would pile up the whole table.
+      entry.value = undefined;
     }
   }
 }

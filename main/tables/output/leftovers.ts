@@ -1,4 +1,4 @@
-// An export changes cells only. Whatever else of the workbook still holds a masked text is named to the user.
+// An export changes little but cells. Whatever else of the workbook still holds a masked text is named to the user.
 import { localName, readXmlStream } from '#main/base/xml/xml-reader.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
@@ -10,6 +10,7 @@ import type { TableSource } from '../table-source.ts';
 import { rewriteElements } from '../xlsx/element-stream.ts';
 import { PackageEdit } from '../xlsx/package-edit.ts';
 import { readPartRelationships, relationshipsPath, workbookPart } from '../xlsx/package-parts.ts';
+import { clearPersonsInProperties } from '../xlsx/persons-in-properties.ts';
 import { renameTableColumns } from '../xlsx/table-headers.ts';
 import type { TableMasks } from './table-masks.ts';
 
@@ -19,7 +20,7 @@ const OTHER = '其他对象';
 /** The first that fits a part's name. */
 const PLACE_OF_PART: [RegExp, string][] = [
   [/\.rels$/, '链接'],
-  [/^docProps\//, '文档属性'],
+  [/^docProps\/|\.psmdcp$/, '文档属性'],
   [/comments?|persons|vmlDrawing/i, '批注'],
   [/externalLinks|connections|queryTables/, '外部数据'],
   [/\/tables\//, '表格列名'],
@@ -48,7 +49,7 @@ const MECHANICAL =
   /^(?:(?:col|row)(?:Off)?|Anchor|Row|Column|sqref|i4|TotalTime|AppVersion|Application|created|modified|revision)$/;
 /** A text goes on across these. */
 const RUN = /^(?:r|t|rPr)$/;
-const XML_PART = /\.(?:xml|rels|vml)$/i;
+const XML_PART = /\.(?:xml|rels|vml|psmdcp)$/i;
 const WITHOUT_WORDS = /^\[Content_Types\]|^xl\/(?:theme\/|calcChain)/;
 /** They can't be searched, so they are named whenever they are there. */
 const OPAQUE_PARTS: [RegExp, string][] = [
@@ -84,6 +85,7 @@ export async function leftoversInPackage(
   const found = leftoverList(masks);
   const written = new PackageEdit(source);
   await renameTableColumns(source, masks, written, signal);
+  await clearPersonsInProperties(written);
   const stringsPath = await workbookPart(source, 'sharedStrings');
   for (const name of source.entries.keys()) {
     throwIfAborted(signal, TABLE_CANCELLED_TEXT);

@@ -89,7 +89,8 @@ async function markedCells(source: TableSource, live: TableEntity[], signal?: Ab
     for await (const { cells } of source.iterate(sheetId, signal)) {
       for (const cell of cells) {
         const own = byRef.get(cell.ref);
-        if (own) marked.get(sheetId)?.set(cell.ref, { cell, own });
+        // The text of a cell itself would keep that of its whole block in memory.
+        if (own) marked.get(sheetId)?.set(cell.ref, { cell: structuredClone(cell), own });
         if (lacksSavedResult(cell)) unsaved ??= { sheetId, cellRef: cell.ref };
       }
     }

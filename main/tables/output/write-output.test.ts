@@ -123,7 +123,7 @@ test('says where a masked text stays outside the cells', async () => {
         ),
         'xl/comments1.xml':
           '<comments><comment><text><r><t>张</t></r><r><rPr><b/></rPr><t>三</t></r></text></comment></comments>',
-        'docProps/core.xml': `<p><title>${ID}</title></p>`,
+        'docProps/core.xml': `<p><title>${ID}</title><creator>张三</creator></p>`,
       },
     }),
   );
@@ -138,6 +138,28 @@ test('says where a masked text stays outside the cells', async () => {
     `文档属性 ${ID}`,
     '名单 保留的公式 张三',
   ]);
+});
+
+test('a masked workbook names no author, editor, manager or company, and keeps its other properties', async () => {
+  const persons = '<dc:creator>zhang.san</dc:creator><cp:lastModifiedBy>李四</cp:lastModifiedBy>';
+  const core = (own: string) => `<cp:p xmlns:cp="c" xmlns:dc="d"><dc:title>台账</dc:title>${own}</cp:p>`;
+  const parts = {
+    'docProps/core.xml': core(persons),
+    'docProps/app.xml':
+      '<Properties><Application>WPS</Application><Manager>王五</Manager><Company>甲公司</Company></Properties>',
+    'package/services/metadata/core-properties/1f0c.psmdcp': core(persons),
+  };
+  const table = await open(workbookOf({ ...PEOPLE, parts }));
+  const { bytes } = await exported(table, marksOn(table), 'xlsx');
+  const written = Object.keys(parts).map((name) => unzip(bytes).text(name).replace(/^.*\n/, ''));
+  const cleared = core('<dc:creator/><cp:lastModifiedBy/>');
+  expect(written).toEqual([
+    cleared,
+    '<Properties><Application>WPS</Application><Manager/><Company/></Properties>',
+    cleared,
+  ]);
+  const { buffer } = await table.restore({ 原告: '被告' });
+  expect(entriesWith('zhang.san', buffer)).toHaveLength(2);
 });
 
 test('names a number in a kept formula, a text in any attribute, and what cannot be searched', async () => {

@@ -11,6 +11,7 @@ import type { StoredCell, TableSource } from '../table-source.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
 import { PackageEdit } from './package-edit.ts';
 import { relationshipsPath, WORKBOOK_PART, workbookPart } from './package-parts.ts';
+import { clearPersonsInProperties } from './persons-in-properties.ts';
 import { pictureStyles, removePictures } from './picture-covers.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
 import { replaceRichRuns } from './rich-text.ts';
@@ -89,7 +90,10 @@ export async function* xlsxChunks(
   const renumber = stringsPath ? used.renumbering() : undefined;
   for (const [path, edits] of sheets)
     rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
-  if (isExport) await dropCalculationChain(edit);
+  if (isExport) {
+    await dropCalculationChain(edit);
+    await clearPersonsInProperties(edit);
+  }
 
   const names = [...edit.entries.keys()].filter((name) => !name.endsWith('/'));
   yield* workbookArchive(names.map((name) => [name, rewritten.get(name) ?? (() => edit.entryStream(name))]));
@@ -134,8 +138,9 @@ interface Masking {
 async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits> {
   const { source, masks, headers, used, coverStyle, signal } = masking;
   const rows: SheetEdits['rows'] = new Map();
+  // A piece of a cell's text keeps the text of its whole block in memory; a clone has its own.
   const put = (row: number, col: number, edit: CellEdit) =>
-    rows.set(row, (rows.get(row) ?? new Map()).set(col, edit));
+    rows.set(row, (rows.get(row) ?? new Map()).set(col, structuredClone(edit)));
   const coverOf = (row: number, col: number, styleId: number): CellEdit | undefined => {
     const text = masks.coverText(sheetId, row, col);
     return text === undefined

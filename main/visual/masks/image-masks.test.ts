@@ -2,7 +2,6 @@ import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { applyMasksToImage, applyMasksToImageWithPseudonyms } from './image-masks.ts';
-import { renderMaskedImage } from './image-preview.ts';
 import { shareOutText } from './mask-drawing.ts';
 
 const SIDE = 200;
@@ -52,17 +51,6 @@ it('answers no picture when a box is unusable or the task is cancelled', async (
   const cancelSignal = AbortSignal.abort();
   await expect(applyMasksToImage(red, [], { cancelSignal })).rejects.toMatchObject({ name: 'AbortError' });
 });
-
-it.each(['blur', 'mosaic'] as const)(
-  'a %s preview wipes out the strokes in a box, and no others',
-  async (style) => {
-    const striped = await applyMasksToImage(red, [box(0, 20, SIDE, 2)]);
-    const preview = await renderMaskedImage(striped, [match({ bbox: box(16, 16, 32, 16) })], style);
-    const [inside, outside] = await coloursAt(preview, [20, 20], [100, 20]);
-    expect(inside[0]).toBeGreaterThan(150);
-    expect(outside).toEqual(BLACK);
-  },
-);
 
 it.each([
   ['【姓名001】', [60, 40], ['【姓名0', '01】']],

@@ -1,6 +1,7 @@
 // What the rows of the project come to in the panel: groups, requests, and the organisations that stay readable.
 
 import { normalizeEntityDisplaySpacing } from '#renderer/review/components/display-spacing.ts';
+import type { TypeGroup } from '#renderer/review/components/pseudonyms/type-group.ts';
 import { ENTITY_TYPE_LABELS } from '#renderer/review/model/entity-keys.ts';
 import { EXEMPTIBLE_ORG_CATEGORIES } from '#renderer/review/model/org-exemption.ts';
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -25,10 +26,8 @@ const FIRST_TYPES: readonly EntityType[] = [
 ];
 const COLLATOR = new Intl.Collator('zh-Hans-CN');
 
-export interface PanelGroup {
+export interface PanelGroup extends TypeGroup<ProjectPanelRow> {
   type: EntityType;
-  label: string;
-  rows: readonly ProjectPanelRow[];
   /** With the organisations that stay readable, which are listed apart. */
   all: readonly ProjectPanelRow[];
 }
@@ -54,8 +53,9 @@ export function panelGroupsOf(rows: readonly ProjectPanelRow[]): PanelGroup[] {
     .map(([type, all]) => ({
       type,
       label: ENTITY_TYPE_LABELS[type],
-      rows: all.filter(({ orgExemption }) => !orgExemption?.exempted),
+      entries: all.filter(({ orgExemption }) => !orgExemption?.exempted),
       all,
+      count: all.length,
     }))
     .sort((a, b) => rankOf(a.type) - rankOf(b.type) || COLLATOR.compare(a.label, b.label));
 }
@@ -63,12 +63,6 @@ export function panelGroupsOf(rows: readonly ProjectPanelRow[]): PanelGroup[] {
 /** A split row and the row that it comes from are one entity. */
 export function mergeKeysOf(rows: readonly ProjectPanelRow[]): string[] {
   return [...new Set(rows.map(({ key, splitFromKey }) => splitFromKey ?? key))];
-}
-
-/** Why the rows can't be merged; empty when they can. */
-export function mergeObstacleOf(rows: readonly ProjectPanelRow[]): string {
-  if (mergeKeysOf(rows).length < 2) return '请勾选至少 2 项';
-  return new Set(rows.map(groupTypeOf)).size > 1 ? '只能合并同类型实体' : '';
 }
 
 export function deleteRequestOf(rows: readonly ProjectPanelRow[]): DeleteRequest | null {

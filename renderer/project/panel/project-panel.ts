@@ -1,7 +1,10 @@
 // What the user has opened, picked and begun in the project panel. All changes leave it as events.
 
 import { computed, type EmitFn, ref, shallowReactive, shallowRef } from 'vue';
-import { createPolicySelection } from '#renderer/review/components/pseudonyms/policy-selection.ts';
+import {
+  createPolicySelection,
+  mergeObstacleOf,
+} from '#renderer/review/components/pseudonyms/policy-selection.ts';
 import { PSEUDONYM_UI_TEXTS } from '#renderer/review/components/pseudonyms/pseudonym-texts.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -11,13 +14,7 @@ import type {
   ProjectPanelEvents,
   ProjectPanelRow,
 } from './panel-contract.ts';
-import {
-  deleteRequestOf,
-  mergeKeysOf,
-  mergeObstacleOf,
-  type PanelGroup,
-  panelGroupsOf,
-} from './panel-rows.ts';
+import { deleteRequestOf, groupTypeOf, mergeKeysOf, panelGroupsOf } from './panel-rows.ts';
 import { createRowCheck } from './row-check.ts';
 import { createTokenEdit } from './token-edit.ts';
 
@@ -27,18 +24,10 @@ export interface ProjectPanelInput {
   readonly auditPayload?: ProjectPanelAudit | null;
 }
 
-/** A line of the list: a type, or one entity below it. */
-export interface PanelLine {
-  id: string;
-  group: PanelGroup;
-  row?: ProjectPanelRow;
-}
-
 type PanelDialog = { kind: 'merge' } | { kind: 'split' | 'split-merged'; row: ProjectPanelRow };
 
 export function createProjectPanel(input: ProjectPanelInput, emit: EmitFn<ProjectPanelEvents>) {
   const selection = createPolicySelection();
-  const { selectionMode, selectedKeys } = selection;
   const check = createRowCheck(() => input.auditPayload);
   const edit = createTokenEdit(() => input.defaultTokens, emit);
   const openTypes = shallowReactive(new Set<EntityType>());
@@ -50,14 +39,12 @@ export function createProjectPanel(input: ProjectPanelInput, emit: EmitFn<Projec
   const dialog = shallowRef<PanelDialog | null>(null);
 
   const groups = computed(() => panelGroupsOf(input.entities));
-  const lines = computed(() =>
-    groups.value.flatMap((group): PanelLine[] => [
-      { id: group.type, group },
-      ...(openTypes.has(group.type) ? group.rows.map((row) => ({ id: row.key, group, row })) : []),
-    ]),
+  const selectedRows = computed(() =>
+    input.entities.filter(({ key }) => selection.selectedKeys.value.has(key)),
   );
-  const selectedRows = computed(() => input.entities.filter(({ key }) => selectedKeys.value.has(key)));
-  const mergeObstacle = computed(() => mergeObstacleOf(selectedRows.value));
+  const mergeObstacle = computed(() =>
+    mergeObstacleOf(mergeKeysOf(selectedRows.value), selectedRows.value.map(groupTypeOf)),
+  );
 
   /** Answers whether the text is on its way into the documents. */
   function add(text: string, type: string): boolean {
@@ -123,8 +110,8 @@ export function createProjectPanel(input: ProjectPanelInput, emit: EmitFn<Projec
 
   /** In a selection, the first press only ends that. */
   function close(): void {
-    if (selectionMode.value === 'none') emit('close');
-    else selection.exitMode();
+    if (selection.isSelecting.value) selection.exitMode();
+    else emit('close');
   }
 
   return {
@@ -136,7 +123,7 @@ export function createProjectPanel(input: ProjectPanelInput, emit: EmitFn<Projec
     openFiles,
     offeredLine,
     dialog,
-    lines,
+    groups,
     selectedRows,
     mergeObstacle,
     add,

@@ -1,7 +1,8 @@
 // What the findings of one document stand for.
 
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
-import { buildOrgAliasResolver, fullNameKeysOf } from '#renderer/review/model/pseudonyms/org-short-names.ts';
+import { buildOrgAliasResolver } from '#renderer/review/model/pseudonyms/org-short-names.ts';
+import { sharedKeysOf } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import { isPlainCodeTokenOrEmpty } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { generatePseudonymTokens } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
@@ -23,14 +24,14 @@ export function followsText(project: ProjectPseudonyms, key: string): boolean {
   return !project.detachedMergedKeys.has(key) && !isMergedByUser(project, key);
 }
 
-/** The keys of short names, each with the key of its full name. */
+/** The keys of short names and the like, each with the key whose entry it shares. */
 export function documentFullKeys(
   project: ProjectPseudonyms,
   live: readonly IncomingEntity[],
   { documentText = '' }: DocumentContext,
 ): Map<string, string> {
   const { registry } = project;
-  const defined = fullNameKeysOf(inTextOrder(live), buildOrgAliasResolver(documentText));
+  const defined = sharedKeysOf(inTextOrder(live), buildOrgAliasResolver(documentText));
   const fullKeys = new Map<string, string>();
   for (const key of new Set(live.map(entityPseudonymKey))) {
     const inherited = registry.canonicalKey(key);

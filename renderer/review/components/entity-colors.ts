@@ -30,8 +30,6 @@ export const ENTITY_TYPE_COLORS: Readonly<Record<EntityType, Rgb>> = {
 };
 
 export const ENTITY_HIGHLIGHT_FILL_OPACITY = 0.25;
-export const ENTITY_SELECTION_COLOR = '#1890ff';
-export const ENTITY_SELECTION_SHADOW = 'rgba(24, 144, 255, 0.24)';
 
 /** Dark enough to be read on the highlight's own fill. */
 const FOREGROUND_SHADE = 0.58;

@@ -1,13 +1,5 @@
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 
-export const FILE_KIND_LABELS = {
-  docx: 'Word/WPS 文档',
-  pdf: 'PDF 文档',
-  image: '图片',
-  markdown: 'Markdown 文档',
-  other: '其他文件',
-} as const;
-
 export const EXPORT_MODE_LABELS: Readonly<Record<ExportMode, string>> = {
   default_pseudonym: '假名脱敏',
   custom_pseudonym: '假名脱敏',

@@ -44,6 +44,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     ocrRevision: kind.ocrRevision,
     context: () => ({
       entities: findings.masked.value,
+      isPicture: !props.pdfType,
       exempted: findings.exempted.value,
       regionEvidence: kind.regionEvidence?.(),
       deletedPages: pages.deletedPageNumbers.value,

@@ -46,7 +46,7 @@ export interface SurfaceProps {
   candidate?: TextSpan | null;
   /** Given while the masked preview is shown. */
   preview?: MaskedPreview | null;
-  /** 1 is 100 %. A Word page that is wider than the surface is first fitted to it, by the surface itself. */
+  /** 1 is 100 %. At that, the surface fits Word pages to its own width. */
   zoom?: number;
 }
 

@@ -107,6 +107,36 @@ describe('adding a text everywhere', () => {
     ]);
   });
 
+  it('finds it in Markdown through the markup, and takes the selected place however it is written', async () => {
+    const documentText = '张三与张**三**签约，A&amp;B公司';
+    const sourceMap = [
+      { scanStart: 0, scanEnd: 4, sourceStart: 0, sourceEnd: 4, exact: true },
+      { scanStart: 4, scanEnd: 5, sourceStart: 6, sourceEnd: 7, exact: true },
+      { scanStart: 5, scanEnd: 8, sourceStart: 9, sourceEnd: 12, exact: true },
+    ];
+    const review = open({
+      documentKind: 'markdown',
+      documentText,
+      markdownSourceSidecar: { sourceMap, regions: [], blockers: [] } as never,
+      detectedEntities: [],
+    });
+    await review.handle.addProjectTextEntity({ text: '张三', type: 'name_cn' });
+    const spot = { text: 'A&B公司', startOffset: 12, endOffset: 21, region: 'table', meta: {} };
+    for (let times = 0; times < 2; times++) {
+      review.selectionAdd.popup.value = { x: 0, y: 0, spot };
+      review.selectionAdd.popupType.value = 'org_name';
+      await review.selectionAdd.addEverywhere();
+    }
+    expect(review.findings.masked.value.map(({ text, startOffset }) => [text, startOffset])).toEqual([
+      ['张三', 0],
+      ['张三', 3],
+      ['A&B公司', 12],
+    ]);
+    expect(review.pane.notice.value).toContain('已在清单中');
+    review.navigation.searchFor('与张三签');
+    expect(review.navigation.search.docSearchHits.value).toEqual([{ start: 2, end: 10 }]);
+  });
+
   it('warns of a text that the document lacks', async () => {
     await open().handle.addProjectTextEntity({ text: '赵六', type: '' });
     expect(useToastStore().items).toMatchObject([{ title: '未找到可补录内容' }]);
@@ -182,6 +212,22 @@ describe('the end of a review', () => {
       expect.objectContaining({ key: 'name_cn:王五', currentValue: shown?.text }),
     );
   });
+});
+
+it('the search finds in the preview what it shows there, and what was missed', () => {
+  const { handle, navigation, masked } = open({ detectedEntities: [found('张三丰'), found('李四')] });
+  const hitsOf = (query: string) => {
+    navigation.searchFor(query);
+    const { docSearchHits, docSearchInCount } = navigation.search;
+    return [docSearchHits.value.map(({ start, end }) => TEXT.slice(start, end)), docSearchInCount.value];
+  };
+  expect(masked()).toEqual(['李四', '张三丰']);
+  expect(hitsOf('张三')).toEqual([['张三', '张三', '张三'], 1]);
+  handle.setPreviewMode(true);
+  expect(hitsOf('张三')).toEqual([['张三', '张三'], 0]);
+  expect(hitsOf('李四')).toEqual([[], 0]);
+  expect(hitsOf('某')).toEqual([['李四', '张三丰'], 2]);
+  expect(hitsOf('场，某不')).toEqual([['场，张三丰不'], 0]);
 });
 
 it('the search finds a text as the list shows it, and nothing that only the reader wrote', () => {

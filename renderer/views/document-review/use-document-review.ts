@@ -24,7 +24,7 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
   const findings = useFindings(props, emit);
   const pane = usePane(props, findings);
   const masking = useMasking(props, emit, findings, pane);
-  const navigation = useNavigation(findings, pane, masking);
+  const navigation = useNavigation(props, findings, pane, masking);
   const { selection } = navigation;
   const drafts = useDrafts(props, { findings, masking, pane, selection });
   const deletion = useDeletion(props, emit, { findings, selection, feedback, pane });

@@ -13,6 +13,7 @@ import type { ChoiceId } from '../detection/entity-choices.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { AiJobDeferralQueue } from './deferral-queue.ts';
+import { isRequestedAt } from './requested-file.ts';
 import { aiText, callerOf } from './texts.ts';
 
 /** Under what one document of a job is detected and masked. null: as the user has chosen for the own work. */
@@ -125,15 +126,19 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
   function findAiJobDocument(item: BatchItem): AiCollabJobView | null {
     const job = documentsJob.value;
     if (job?.workflow !== 'secure_review') return null;
-    const { path } = item.file;
     const knownId = documentJobIds.get(item);
     const jobs = job.documents?.length ? job.documents : [job];
     const found = jobs.find(
-      ({ jobId, sourceRequest }) => jobId === knownId || (path && sourceRequest?.paths[0] === path),
+      ({ jobId, sourceRequest }) =>
+        jobId === knownId || sourceRequest?.paths.slice(0, 1).some((path) => isRequestedAt(path, item)),
     );
     if (found) documentJobIds.set(item, found.jobId);
     return found ?? null;
   }
+
+  /** The other way round: of a document's own job, while the document is on the list. */
+  const findDocumentOf = (jobId: string) =>
+    documents.batchItems.find((item) => documentJobIds.get(item) === jobId) ?? null;
 
   function aiRedactionOptionsFor(item: BatchItem): AiCollabRedactionOptions | null {
     return findAiJobDocument(item)?.redactionOptions ?? null;
@@ -199,6 +204,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     reviewExportLabel,
     aiCollabBannerText,
     findAiJobDocument,
+    findDocumentOf,
     aiRedactionOptionsFor,
     aiJobDocumentSettings,
     takeInHand,

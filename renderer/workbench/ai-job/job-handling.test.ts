@@ -11,6 +11,8 @@ import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { defaultReviewDraft } from '../hosting/default-draft.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from './ai-job.ts';
 import { useAiAuthorisation } from './authorisation.ts';
@@ -158,11 +160,24 @@ test('a review with unsaved work makes room only when the user agrees', async ()
   listOwn('自己的.md')[0].reviewDraft = { entities: [], pseudonymEntries: [] } as never;
   documents.folderBatch = { scanSessionId: '', sourceRootName: '', scannedAt: '', skippedItems: [] };
   documents.reviewing = true;
-  page.send('ai-collab:open-job', inReview('a', ['/甲.docx']));
-  await expect.poll(() => useConfirmStore().active?.extraText).toBe('不保存并退出');
+  const announce = () => page.send('ai-collab:open-job', inReview('a', ['/甲.docx']));
+  const isAsked = () => useConfirmStore().active?.extraText;
+  // Agreed to before this start, so nothing may come between the user and the work in hand.
+  announce();
+  announce();
+  expect([useAiJobPreparation().isRunning, page.toasts()]).toEqual([
+    false,
+    ['千问办公 会继续等待，完成当前审查后请点击“打开任务”'],
+  ]);
+  void useAiJobPreparation().prepareAgain();
+  await expect.poll(isAsked).toBe('不保存并退出');
   useConfirmStore().cancel();
-  await expect.poll(() => page.calls('ai-collab:fail')).toHaveLength(1);
+  await expect.poll(() => useAiJobPreparation().isRunning).toBe(false);
   expect(documents.batchItems.map(({ file }) => file.name)).toEqual(['自己的.md']);
+  expect(page.calls('ai-collab:fail')).toEqual([]);
+
+  void useAiJobPreparation().prepareAgain();
+  await expect.poll(isAsked).toBe('不保存并退出');
 });
 
 test('an automatic job is exported when its last document is recognised, and once', async () => {
@@ -238,6 +253,16 @@ test('a second job waits for the answer to the first, and stays when the first i
   expect(page.toasts()).toEqual(['已拒绝本次 千问办公 协作，未交付文档']);
 });
 
+test('a yes to going on with an earlier job settles the question, and brings that job', async () => {
+  const { page, aiJob } = setUp();
+  page.send('ai-collab:open-job', viewOf('question', {}));
+  const authorising = useAiAuthorisation().authorizeAiCollabJob();
+  const earlier = viewOf('a', { status: 'sanitized_artifact_ready' });
+  (await page.next('ai-collab:authorize')).answer({ success: true, job: earlier });
+  await authorising;
+  expect(aiJob.aiCollabJob).toEqual(earlier);
+});
+
 test('a job without documents gets those that the user hands over, and no others', async () => {
   const { page } = setUp();
   page.send('ai-collab:open-job', viewOf('a', { status: 'waiting_for_user_file_selection' }));
@@ -258,8 +283,12 @@ test('rounds are restored one at a time, a failed confirmation is repeated, and 
   });
   const rounds = useRestoreRounds();
   const done = { jobId: 'a', roundId: 'mvr_0001', replacementCount: 2, residualTokenCount: 0 } as const;
-  listOwn('自己的.md');
+  const [own] = listOwn('自己的.md');
+  documents.activeBatchDocId = own.id;
   documents.reviewing = true;
+  // As its view hands the user's corrections back.
+  const corrected = defaultReviewDraft(own);
+  own.reviewDraft = corrected;
   page.send('ai-collab:open-job', inRestore('a'));
   page.send('ai-collab:open-job', inRestore('b', undefined));
   await expect.poll(() => rounds.panelKey).toBe('a:mvr_0001');
@@ -295,6 +324,7 @@ test('rounds are restored one at a time, a failed confirmation is repeated, and 
     true,
     'restore_failed',
   ]);
+  expect(useActiveReview().startDraft).toBe(corrected);
 });
 
 test('the job whose documents are reviewed comes back after every other one that had its turn', async () => {

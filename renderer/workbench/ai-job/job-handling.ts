@@ -75,8 +75,11 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
     }
     aiJob.takeInHand(job);
     if (isInRestore(job)) await rounds.openRound(job);
-    else if (job.status === 'waiting_for_human_review') await preparation.prepare(job);
-    else if (job.status === 'waiting_for_user_file_selection') documents.taskEntered = true;
+    else if (job.status === 'waiting_for_human_review') {
+      // The user has just agreed to the job in hand. Another one was agreed to before this start.
+      if (isCurrent || !documents.reviewing) await preparation.prepare(job, !isCurrent);
+      else preparation.offer(job);
+    } else if (job.status === 'waiting_for_user_file_selection') documents.taskEntered = true;
   }
 
   // The preview of a document asks for the profile in force, and must show what its export will do.

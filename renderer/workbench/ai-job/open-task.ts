@@ -6,6 +6,7 @@ import { messageOf } from '#shared/errors.ts';
 import { showToast } from '../documents/notices.ts';
 import { useAiJob } from './ai-job.ts';
 import { useAiJobHandling } from './job-handling.ts';
+import { isAwaited } from './job-reports.ts';
 
 /** The list is complete, but not offered to users yet. */
 export const AI_TASKS_PANEL_ENABLED: boolean = false;
@@ -24,15 +25,29 @@ export function taskActionOf({ status, validation, sanitizedArtifact }: AiCollab
   return { label: '打开任务', action: 'openTask' };
 }
 
-export async function openAiCollabTask(task: AiCollabJobView): Promise<void> {
-  const aiJob = useAiJob();
-  if (useAiJobHandling().aiIntakeBusy && aiJob.aiCollabJob?.jobId !== task.jobId)
-    return showToast('请先完成当前任务，或关闭回填面板后再打开其他任务', 'warning');
+async function goOnWith(task: AiCollabJobView): Promise<void> {
   try {
     const answer = await pelno().aiCollab[taskActionOf(task).action]({ jobId: task.jobId });
     if (!answer.success) throw new Error(answer.error || OPEN_FAILED);
-    await aiJob.handleAiCollabJob(answer.job);
+    await useAiJob().handleAiCollabJob(answer.job);
   } catch (error) {
     showToast(messageOf(error, OPEN_FAILED), 'error');
   }
+}
+
+export async function openAiCollabTask(task: AiCollabJobView): Promise<void> {
+  if (useAiJobHandling().aiIntakeBusy && useAiJob().aiCollabJob?.jobId !== task.jobId)
+    return showToast('请先完成当前任务，或关闭回填面板后再打开其他任务', 'warning');
+  await goOnWith(task);
+}
+
+/** What can be tried again. A batch that was delivered without some documents has not failed itself, only they have. */
+export function failedTasksOf(job: AiCollabJobView | null): readonly AiCollabJobView[] {
+  if (job?.workflow !== 'secure_review' || isAwaited(job)) return [];
+  return job.status === 'failed' ? [job] : (job.documents ?? []).filter(({ status }) => status === 'failed');
+}
+
+/** The user is asked about each, one after another. */
+export async function restartFailedTasks(job: AiCollabJobView): Promise<void> {
+  for (const task of failedTasksOf(job)) await goOnWith(task);
 }

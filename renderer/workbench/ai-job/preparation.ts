@@ -1,10 +1,10 @@
 // From the user's yes to the running detection: the assistant's settings are looked up, its documents take the place
 // of the list, and nobody has to press anything.
 
+import { until } from '@vueuse/core';
 import { defineStore } from 'pinia';
-import { ref } from 'vue';
+import { computed, ref, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
-import { pathExtensionOf } from '#renderer/review/policy/file-kinds.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { messageOf } from '#shared/errors.ts';
@@ -12,34 +12,27 @@ import { settingsFor } from '../detection/job-settings.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
-import type { IncomingFile } from '../intake/files/sources.ts';
 import { useIntake } from '../intake/intake.ts';
+import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useLeaving } from '../review-file/leaving.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { useAiJob } from './ai-job.ts';
 import { failAiCollabJob, sendFailure } from './job-reports.ts';
+import { requestedFile, requestedItemId } from './requested-file.ts';
 import { aiText, callerOf } from './texts.ts';
 
 const ATTACH_FAILED = aiText('dashboard.aiCollabAttachFailed');
-
-function requestedFile(path: string): IncomingFile {
-  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
-  return {
-    name: name || aiText('dashboard.aiCollabUnnamedDocument'),
-    path,
-    type: pathExtensionOf(name),
-    size: 0,
-    isUnseen: true,
-  };
-}
 
 export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', () => {
   const aiJob = useAiJob();
   const documents = useDocuments();
   const intake = useIntake();
+  const reviewFiles = useReviewFileDialogs();
 
   /** The back end announces a job again with every change of it. */
   const prepared = new Set<string>();
+  /** The job whose review came back from the disk. */
+  let takenUpId: string | null = null;
   const isRunning = ref(false);
 
   const isCurrent = ({ jobId }: AiCollabJobView) => aiJob.aiCollabJob?.jobId === jobId;
@@ -67,7 +60,6 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
   }
 
   async function attachFiles(job: AiCollabJobView, paths: readonly string[]): Promise<void> {
-    if (!(await makeRoom())) throw new Error(ATTACH_FAILED);
     if (!(await intake.importForAiJob(job.jobId, paths.map(requestedFile)))) throw new Error(ATTACH_FAILED);
     // The list that was replaced has taken its common pseudonyms with it.
     if (job.scope === 'batch')
@@ -86,18 +78,37 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     if (!documents.reviewing) aiJob.aiAutomationRunning = false;
   }
 
-  async function prepare(job: AiCollabJobView): Promise<void> {
+  function sayThatItWaits(job: AiCollabJobView): void {
+    showToast(`${callerOf(job)} 会继续等待，完成当前审查后请点击“打开任务”`, 'info');
+  }
+
+  /** For a job that comes back by itself, while the user reviews something else. */
+  function offer(job: AiCollabJobView): void {
+    if (prepared.has(job.jobId)) return;
+    prepared.add(job.jobId);
+    sayThatItWaits(job);
+  }
+
+  /** @param isUnexpected The user has agreed to it before this start, and not just now. */
+  async function prepare(job: AiCollabJobView, isUnexpected = false): Promise<void> {
     const paths = job.sourceRequest?.paths ?? [];
     if (paths.length === 0 || prepared.has(job.jobId)) return;
     prepared.add(job.jobId);
     isRunning.value = true;
-    await run(job, paths).finally(() => {
+    await run(job, paths, isUnexpected).finally(() => {
       isRunning.value = false;
     });
   }
 
-  async function run(job: AiCollabJobView, paths: readonly string[]): Promise<void> {
-    if (!(await applyOptions(job)) || !isCurrent(job)) return void prepared.delete(job.jobId);
+  async function run(job: AiCollabJobView, paths: readonly string[], isUnexpected: boolean): Promise<void> {
+    if (!(await applyOptions(job))) return void prepared.delete(job.jobId);
+    // After a start, the user is asked about the last review first. Once it is back, it is not to be taken away again.
+    const isRecovering = isUnexpected && reviewFiles.shown === 'recovery';
+    await until(() => reviewFiles.busy || (isRecovering && reviewFiles.shown === 'recovery')).toBe(false);
+    // The banner can call a job off at any time, and then its documents take nobody's place.
+    if (!isCurrent(job)) return;
+    if (takenUpId === job.jobId) return;
+    if ((isRecovering && documents.reviewing) || !(await makeRoom())) return sayThatItWaits(job);
     try {
       await attachFiles(job, paths);
       aiJob.aiCollabAttachError = '';
@@ -110,7 +121,36 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     if (isCurrent(job) && job.authorization?.autoEnterReview) await startDetection();
   }
 
-  const forget = (jobId: string) => void prepared.delete(jobId);
+  function forget(jobId: string): void {
+    prepared.delete(jobId);
+    if (takenUpId === jobId) takenUpId = null;
+  }
+
+  /**
+   * An interrupted review comes back from the disk without its job. Its documents bear the ids that they got as
+   * requested ones; a file that the user has picked has another, also at the same path.
+   */
+  const reopenedFor = computed(() => {
+    const job = aiJob.aiCollabJob;
+    const paths = job?.status === 'waiting_for_human_review' ? (job.sourceRequest?.paths ?? []) : [];
+    const isReopened =
+      documents.reviewing &&
+      documents.aiJobId === null &&
+      documents.batchItems.length === paths.length &&
+      paths.every((path) => documents.findItemById(requestedItemId(path)));
+    return isReopened ? job : null;
+  });
+
+  async function takeUp(job: AiCollabJobView): Promise<void> {
+    prepared.add(job.jobId);
+    takenUpId = job.jobId;
+    documents.aiJobId = job.jobId;
+    for (const each of [job, ...(job.documents ?? [])])
+      if (!aiJob.aiJobDetectionSettings.has(each.jobId) && !(await applyOptions(each))) return;
+  }
+
+  // At once, before anybody takes the documents for the user's own.
+  watch(reopenedFor, (job) => job && void takeUp(job), { flush: 'sync' });
 
   /** Whoever has left the review can take it up again: the assistant still waits for it. */
   async function prepareAgain(): Promise<void> {
@@ -136,5 +176,5 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     aiJob.aiCollabAttachError = answer?.error || ATTACH_FAILED;
   }
 
-  return { isRunning, prepare, prepareAgain, handOverPickedFiles, forget };
+  return { isRunning, offer, prepare, prepareAgain, handOverPickedFiles, forget };
 });

@@ -17,6 +17,7 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { useAiJob } from './ai-job.ts';
+import { withDocumentName } from './restored-name.ts';
 import { aiText, callerOf } from './texts.ts';
 
 /** A round waits under its key, and with it the newest view of its job. */
@@ -44,6 +45,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const panels = usePanels();
   const session = useSession();
   const activeReview = useActiveReview();
+  const toasts = useToastStore();
 
   const restoreQueue = new SingleActiveJobQueue<Round>();
   /** The round whose turn it is. */
@@ -51,13 +53,15 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const openedRestoreKeys = new Set<string>();
   const restoreCompletionError = ref('');
   const isPanelOpen = ref(false);
+  let completionToast = '';
   /** A review that made room for the restore. */
   let parked: { sessionId: number; mustReturn: boolean } | null = null;
 
   const isActive = computed(() => activeKey.value !== null && activeKey.value !== BY_HAND.jobId);
   const panelJob = computed(() => {
     const job = aiJob.aiCollabJob;
-    return isPanelOpen.value && job && isInRestore(job) ? job : null;
+    if (!isPanelOpen.value || !job || !isInRestore(job)) return null;
+    return withDocumentName(job, aiJob.findDocumentOf(job.jobId)?.file.name);
   });
   const panelKey = computed(() => panelJob.value && keyOf(panelJob.value));
 
@@ -134,10 +138,11 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     restoreCompletionError.value = job.message;
   }
 
-  /** Nobody has asked the user where the file should go. */
+  /** Nobody has asked the user where the file should go. For the documents of a batch it is said once. */
   function sayWhereItIs(job: AiCollabJobView, folder = ''): void {
     const title = aiText('dashboard.aiCollabCompletedToast', { caller: callerOf(job) });
-    useToastStore().success(title, {
+    toasts.remove(completionToast);
+    completionToast = toasts.success(title, {
       description: folder && `已保存到 ${folder}`,
       timeoutMs: TIME_TO_READ_MS,
     });

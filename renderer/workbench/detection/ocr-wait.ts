@@ -2,6 +2,7 @@
 // still loading. Nobody is there to try again, so the document waits, and the assistant learns why.
 
 import type { OcrDaemonStatus } from '#bridge/contract/ocr.ts';
+import { awakeNow } from '#renderer/review/model/units/task-power-clock.ts';
 import {
   decideOcrBackendHold,
   isOcrPageFailedCode,
@@ -29,7 +30,7 @@ interface Hold {
 
 const holds = new WeakMap<BatchItem, Hold>();
 
-const newHold = (): Hold => ({ since: Date.now(), reportedAt: 0, retryCount: 0 });
+const newHold = (): Hold => ({ since: awakeNow(), reportedAt: 0, retryCount: 0 });
 
 const isImageLike = ({ fileKind, pages }: BatchItem) =>
   fileKind === 'image' || (fileKind === 'pdf' && pages.pdfType === 'scanned');
@@ -41,11 +42,11 @@ async function engineStatus(): Promise<OcrDaemonStatus> {
 }
 
 function diagnosticOf(item: BatchItem, status: OcrDaemonStatus) {
-  const { since = Date.now(), retryCount = 0 } = holds.get(item) ?? {};
+  const { since = awakeNow(), retryCount = 0 } = holds.get(item) ?? {};
   return {
     ...ocrBackendWaitDiagnostic({
       status,
-      waitedMs: Date.now() - since,
+      waitedMs: awakeNow() - since,
       imageLike: isImageLike(item),
       pageCount: item.pages.totalPages || undefined,
       retryCount,
@@ -56,8 +57,8 @@ function diagnosticOf(item: BatchItem, status: OcrDaemonStatus) {
 
 function report(item: BatchItem, jobId: string, status: OcrDaemonStatus): void {
   const own = holds.get(item);
-  if (!own || Date.now() - own.reportedAt < REPORT_EVERY_MS) return;
-  own.reportedAt = Date.now();
+  if (!own || awakeNow() - own.reportedAt < REPORT_EVERY_MS) return;
+  own.reportedAt = awakeNow();
   pelno()
     .aiCollab.holdRecognition({ jobId, hold: diagnosticOf(item, status) })
     .catch(() => {});
@@ -91,7 +92,7 @@ export async function waitForOcrEngine(item: BatchItem, signal: AbortSignal): Pr
   }
   for (;;) {
     signal.throwIfAborted();
-    const wait = { status, holdSinceMs: holds.get(item)?.since, now: Date.now() };
+    const wait = { status, holdSinceMs: holds.get(item)?.since, now: awakeNow() };
     const { action, waitedMs } = decideOcrBackendHold(wait);
     if (action === 'proceed') return;
     if (action === 'retryable-timeout') {
@@ -114,7 +115,7 @@ export async function waitsAgain(item: BatchItem, error: unknown): Promise<boole
   const job = useAiJob().findAiJobDocument(item);
   if (!job || !isOcrPageFailedCode(codeOf(error))) return false;
   const status = await engineStatus();
-  const wait = { status, holdSinceMs: holds.get(item)?.since, now: Date.now() };
+  const wait = { status, holdSinceMs: holds.get(item)?.since, now: awakeNow() };
   if (decideOcrBackendHold(wait).action !== 'hold') return false;
   const own = holds.get(item) ?? newHold();
   holds.set(item, { ...own, retryCount: own.retryCount + 1 });

@@ -9,6 +9,7 @@ import { codedError } from '#shared/errors.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useExport } from './export.ts';
@@ -279,6 +280,18 @@ describe('one document', () => {
 });
 
 describe('a batch', () => {
+  test('opens its dialog only when seals that nobody has searched for were checked by the user', async () => {
+    const { items, exporting, batch } = start(['a.docx', 'b.docx']);
+    items[0].pages = { ...NOTHING_READ, sealProgress: { status: 'deferred', completedPageNumbers: [] } };
+    for (const answer of ['cancel', 'confirm'] as const) {
+      const asked = exporting.requestExport();
+      expect(useConfirmStore().active?.description).toContain('有 1 份文档的印章自动检查未完成');
+      useConfirmStore()[answer]();
+      await asked;
+      expect(batch.open).toBe(answer === 'confirm');
+    }
+  });
+
   test('goes on after a failure and after a changed document, and keeps the review', async () => {
     const { page, items, exporting } = start(['a.docx', 'b.docx', 'c.docx']);
     await exporting.requestExport();

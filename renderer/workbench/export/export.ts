@@ -43,6 +43,7 @@ import {
 import {
   confirmSharedTokens,
   confirmUncheckedParts,
+  confirmUncheckedSeals,
   confirmUnlocated,
   confirmUnrecognizedImages,
 } from './settings/questions.ts';
@@ -117,8 +118,20 @@ export const useExport = defineStore('workbench-export', () => {
     return false;
   }
 
-  /** What an outside assistant asked for leaves as it was asked for. */
+  async function mayLeaveSealsUnchecked(): Promise<boolean> {
+    // Nobody is there to answer.
+    if (aiJob.aiAutomationRunning) return true;
+    asking.value = true;
+    try {
+      return await confirmUncheckedSeals(documents.batchItems);
+    } finally {
+      asking.value = false;
+    }
+  }
+
   async function beginBatch(): Promise<void> {
+    if (!(await mayLeaveSealsUnchecked())) return;
+    // What an outside assistant asked for leaves as it was asked for.
     if (aiJob.aiHandOffPending) await runBatchExport();
     else batch.openBatchExportDialog();
   }

@@ -1,13 +1,16 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useIntakeActivity } from './activity.ts';
 import { useImporting } from './files/importing.ts';
 import { useIntake } from './intake.ts';
+import { useRouteChange } from './routes/route-change.ts';
 import { useRouting } from './routes/routing.ts';
 
+const DETECT = 'desensitization:detect-only';
 const RELEASE = 'desensitization:release-sources';
 const JUDGMENT = { success: true, route: { type: 'judgment', confidence: 0.9 } } as DetectRouteAnswer;
 
@@ -41,6 +44,8 @@ function setUp(more: BackEnd = {}) {
         : { success: false, error: '密码错误' },
     ...more,
   });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
   const intake = useIntake();
   const choose = (...names: string[]) => {
     picked = names;
@@ -115,7 +120,7 @@ test('a batch: passwords are asked together, a wrong one again, and the confirme
   items[0].selectedRouteKey = 'pleading';
   routing.confirm();
   await done;
-  const { request } = await page.next('desensitization:detect-only');
+  const { request } = await page.next(DETECT);
   expect(request).toMatchObject({ sourceRef: { id: '开锁1.docx' }, overrideDocType: 'complaint' });
 });
 
@@ -155,6 +160,54 @@ test('documents join a review only when confirmed; those removed or cancelled ar
   });
   expect(names()).toEqual(['甲.docx', '丙.docx']);
   expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['乙.docx', '丙.docx'] }, { sourceIds: ['乙.docx'] }]);
+});
+
+test('a dropped review file opens in place of the list, and is never imported beside documents', async () => {
+  const { page, intake, pick, names } = setUp({
+    'workspace:open': () => ({ success: false, error: { code: 'ENOENT', message: '' } }) as never,
+    'workspace:list-recent': () => ({ success: true, data: [] }),
+  });
+  window.hostBridge!.pathForFile = async ({ name }) => `/审查/${name}`;
+  await pick('甲.docx');
+  const drop = (...files: string[]) =>
+    intake.handleFileDrop({ kind: 'files', files: files.map((name) => new File(['x'], name)) });
+  await drop('乙.docx', '借款.QAV');
+  expect([page.toasts().length, page.calls('workspace:open')]).toEqual([1, []]);
+  await drop('借款.QAV');
+  expect(page.calls('workspace:open')).toEqual([{ filePath: '/审查/借款.QAV' }]);
+  expect(names()).toEqual(['甲.docx']);
+});
+
+test('another document type starts the document over, without what was decided under the first', async () => {
+  const { page, intake, pick, routing } = setUp();
+  await pick('甲.docx');
+  const started = intake.startDesensitizationInline();
+  await expect.poll(() => routing.question).not.toBeNull();
+  routing.confirm();
+  await started;
+  const position = { start: 0, end: 2 };
+  const match = { type: 'name_cn', original: '张三', masked: '', confidence: 1, position, meta: {} };
+  const answer = { success: true as const, fileName: '', ocrImageInfos: [], markdownBlockers: [] };
+  (await page.next(DETECT)).answer({ ...answer, originalText: '张三', matches: [match] });
+  const routeChange = useRouteChange();
+  await expect.poll(() => routeChange.canBegin).toBe(true);
+
+  const change = async (key: MaterialRouteKey) => {
+    routeChange.begin();
+    routeChange.chosenKey = key;
+    const done = routeChange.confirm();
+    if (useConfirmStore().active) useConfirmStore().confirm();
+    await done;
+  };
+  await change('judgment');
+  expect(page.calls(DETECT)).toHaveLength(1);
+  await change('contract');
+  const again = await page.next(DETECT);
+  expect(again.request.overrideDocType).toBe('contract');
+  const [item] = useDocuments().batchItems;
+  expect([item.reviewDraft, routeChange.canBegin]).toEqual([null, false]);
+  again.answer({ ...answer, originalText: '张三', matches: [] });
+  await expect.poll(() => item.reviewDraft?.entities).toEqual([]);
 });
 
 test('of a folder, what is refused or has changed since the scan stays on record as skipped', async () => {

@@ -49,8 +49,9 @@ export const useIntake = defineStore('workbench-intake', () => {
 
   const enterDesensitizationTask = () =>
     activity.run(async () => {
-      if ((await loadSettings()) && !(await useReviewFileDialogs().offerRecovery()))
-        documents.taskEntered = true;
+      if (!(await loadSettings())) return;
+      documents.taskEntered = true;
+      await useReviewFileDialogs().offerRecovery();
     });
 
   /** The former list goes only when there is something to put in its place. */
@@ -121,11 +122,21 @@ export const useIntake = defineStore('workbench-intake', () => {
   const pickFolder = () =>
     activity.run((task) => importScannedFolder(pelno().desensitization.selectFolder(), task));
 
+  /** It brings its own documents, and so takes the place of the list. */
+  async function openDroppedReviewFile(files: readonly File[]): Promise<void> {
+    if (files.length > 1) return showToast('审查文件请单独拖入，不要与其他文件一起拖入', 'warning');
+    const path = await localPathOf(files[0]);
+    if (path) await useReviewFileDialogs().openRecentReviewFile(path);
+    else showToast('无法取得审查文件的本地路径，请从“审查记录”中打开', 'error');
+  }
+
   async function handleFileDrop(dropped: DroppedItems): Promise<void> {
     if (activity.busy) return showToast('正在处理中，暂不能调整文件', 'warning');
     if (dropped.kind === 'mixed') {
       return showToast('每次请只拖入一个文件夹，不要与其他文件或文件夹混合拖入', 'warning');
     }
+    if (dropped.kind === 'files' && dropped.files.some(({ name }) => /\.qav$/i.test(name)))
+      return openDroppedReviewFile(dropped.files);
     await activity.run(async (task) => {
       if (!documents.taskEntered && !(await loadSettings())) return;
       documents.taskEntered = true;

@@ -96,20 +96,18 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     }
   }
 
-  async function showRecoveries(): Promise<boolean> {
+  async function showRecoveries(): Promise<void> {
     await workspace.listRecoveryPrompts();
     selectedRecoveryId.value = workspace.recoveries[0]?.projectId ?? null;
-    const hasOffer = selectedRecoveryId.value !== null && !documents.reviewing;
-    if (hasOffer) shown.value = 'recovery';
+    if (selectedRecoveryId.value !== null && !documents.reviewing) shown.value = 'recovery';
     else if (shown.value === 'recovery') shown.value = null;
-    return hasOffer;
   }
 
-  /** Once in the page's life. True when there is something to recover, and the dialog is shown. */
-  async function offerRecovery(): Promise<boolean> {
-    if (wasRecoveryOffered || workspace.isOpen) return false;
+  /** Once in the page's life. */
+  async function offerRecovery(): Promise<void> {
+    if (wasRecoveryOffered || workspace.isOpen) return;
     wasRecoveryOffered = true;
-    return showRecoveries();
+    await showRecoveries();
   }
 
   const discardRecovery = (projectId: string) =>

@@ -25,14 +25,25 @@ export const useLeaving = defineStore('workbench-leaving', () => {
   const saveOverlayState = ref<'idle' | 'saving' | 'success'>('idle');
   let running: Promise<boolean> | null = null;
 
-  function questionTexts(isUnfinished: boolean): Pick<ConfirmRequest, 'title' | 'description' | 'details'> {
+  function questionTexts(isUnfinished: boolean): ConfirmRequest {
     const items = documents.batchItems;
-    if (!documents.isBatch)
+    if (!documents.isBatch) {
+      const details = [{ label: '文档名', value: items[0]?.file.name || '当前文档审查' }];
+      if (isUnfinished)
+        return {
+          title: 'PDF 识别未完成，如何退出？',
+          description:
+            '选择“保存审查”会生成 QAV 审查文件，下次打开后从未完成页面继续；选择“取消审查”会放弃本次审查记录。',
+          confirmText: '保存审查',
+          extraText: '取消审查',
+          details,
+        };
       return {
         title: '保存审查进度再退出？',
         description: '当前审查有未保存修改。不保存并退出将丢失这些修订记录。',
-        details: [{ label: '文档名', value: items[0]?.file.name || '当前文档审查' }],
+        details,
       };
+    }
     const details = [{ label: '批量任务', value: `${items.length}份文档` }];
     if (isUnfinished)
       return {
@@ -81,16 +92,19 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     const items = documents.batchItems;
     // A single document that was never shown holds no work.
     if (!documents.isBatch && !items.some(({ reviewDraft }) => reviewDraft)) return true;
-    const isUnfinished = documents.isBatch && items.some(({ detectStatus }) => detectStatus !== 'ready');
+    // Of a single document only the pages of a PDF file are read on where they were left.
+    const isUnfinished = items.some(
+      ({ detectStatus, fileKind }) => detectStatus !== 'ready' && (documents.isBatch || fileKind === 'pdf'),
+    );
     if (!hasUnsavedWork() && !isUnfinished) return true;
     const answer = await confirm.open({
-      ...questionTexts(isUnfinished),
       confirmText: '保存并退出',
       cancelText: '返回审查',
       extraText: '不保存并退出',
       extraVariant: 'danger',
       variant: 'warning',
       icon: 'warning',
+      ...questionTexts(isUnfinished),
     });
     return answer === 'extra' || (answer && (await saveBeforeExit()));
   }

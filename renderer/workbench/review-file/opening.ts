@@ -8,23 +8,37 @@ import { normalizeMaterialRouteKey } from '#renderer/review/policy/material-rout
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { messageOf } from '#shared/errors.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
-import { type BatchItem, createBatchItem, isViewable, sheetDraftOf } from '../documents/batch-item.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  findingsDraftOf,
+  isViewable,
+  sheetDraftOf,
+} from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { useOrgExemptions } from '../documents/org-exemptions.ts';
+import { unreadPagesOf } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { readItemSource } from '../documents/source-bytes.ts';
+import { setItemExportMode } from '../export/settings/document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { DOCUMENT_KINDS, isReviewableKind } from '../kinds/document-kinds.ts';
+import { DOCUMENT_KINDS, isReviewableKind, textKindOf } from '../kinds/document-kinds.ts';
 import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { useNumbering } from '../unified/numbering.ts';
 import { useSaving } from './saving.ts';
 import { useSnapshot } from './snapshot.ts';
 import { storedDetectStatus } from './stored-progress.ts';
 import { restoreUnifiedProject } from './unified-project.ts';
+
+function modeInForce(item: BatchItem, mode: ExportMode): ExportMode {
+  if (mode === 'default_pseudonym') return 'custom_pseudonym';
+  return mode === 'full_star' && textKindOf(item).export.paintsMasks ? 'default_star' : mode;
+}
 
 export const useOpening = defineStore('workbench-opening', () => {
   const workspace = useWorkspaceStore();
@@ -70,10 +84,23 @@ export const useOpening = defineStore('workbench-opening', () => {
     item.detectStatus = storedDetectStatus(document);
     item.streamMessage = item.detectStatus === 'ready' ? '' : '等待继续识别';
     item.pseudonymTableName = exportState.pseudonymTableName || item.pseudonymTableName;
-    return Object.assign(
+    Object.assign(
       item,
       await DOCUMENT_KINDS[fileKind].fromStored(document, () => readItemSource(item), item),
     );
+    // A file may say that its documents were to leave in another way than their drafts show.
+    if (workspace.snapshot?.documents.length !== 1 && exportState.mode && findingsDraftOf(item))
+      setItemExportMode(item, modeInForce(item, exportState.mode));
+    return item;
+  }
+
+  /** The pages on screen look finished, while there are more to come. */
+  function announceRest(waiting: readonly BatchItem[]): void {
+    for (const { pages } of waiting) {
+      const missing = unreadPagesOf(pages).length;
+      if (pages.completedPages.length > 0 && missing > 0)
+        showToast(`已恢复 ${pages.completedPages.length} 页，正在继续识别剩余 ${missing} 页`, 'info');
+    }
   }
 
   /** Answers why the project cannot be shown, or the empty text. */
@@ -102,7 +129,9 @@ export const useOpening = defineStore('workbench-opening', () => {
       await nextTick();
       snapshot.markAsCurrent();
       saving.scheduleAutosave();
-      queue.enqueue(items.filter(({ detectStatus }) => detectStatus === 'queued'));
+      const waiting = items.filter(({ detectStatus }) => detectStatus === 'queued');
+      if (!documents.isBatch) announceRest(waiting);
+      queue.enqueue(waiting);
       return '';
     } catch (error) {
       const reason = messageOf(error, '打开审查文件失败');

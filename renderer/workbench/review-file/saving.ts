@@ -11,6 +11,7 @@ import { showFlowNotice, showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
 import { useSession } from '../documents/session.ts';
 import { withinTime } from '../documents/within-time.ts';
+import { useMappingSync } from '../unified/mapping-sync.ts';
 import { workspaceErrorMessage } from './messages.ts';
 import { useSnapshot } from './snapshot.ts';
 
@@ -28,6 +29,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   const session = useSession();
   const snapshot = useSnapshot();
   const project = useProjectModeStore();
+  const mappingSync = useMappingSync();
 
   /** Shown above the review while its work is kept nowhere. */
   const saveFailureNotice = ref('');
@@ -83,8 +85,14 @@ export const useSaving = defineStore('workbench-saving', () => {
     return false;
   }
 
-  /** A file that lacks a document of the list is never written. */
-  function prepareWorkspaceSaveSnapshot(): boolean {
+  /** A file that lacks a document of the list, or shows pseudonyms of two states, is never written. */
+  async function prepareWorkspaceSaveSnapshot(): Promise<boolean> {
+    try {
+      await mappingSync.settleUnifiedMapping();
+    } catch {
+      showToast('统一假名同步未完成，尚未开始保存审查进度；请核对当前假名后再试。', 'error');
+      return false;
+    }
     if (!snapshot.buildActiveWorkspaceSnapshot()) {
       showFlowNotice('当前没有可保存的审查进度', 'warning');
       return false;
@@ -96,7 +104,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   }
 
   async function saveReviewFile({ notifySuccess = true, saveAs = false } = {}): Promise<boolean> {
-    if (!prepareWorkspaceSaveSnapshot()) return false;
+    if (!(await prepareWorkspaceSaveSnapshot())) return false;
     if (await (saveAs ? workspace.saveAs() : workspace.save())) {
       saveFailureNotice.value = '';
       if (notifySuccess) showFlowNotice('审查进度已保存');

@@ -45,12 +45,32 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
 
   /** Drafts are being rewritten. */
   const isReapplying = ref(false);
+  /** How far the work on all documents is; empty when there is none. */
+  const progressText = ref('');
   /** The revision at which the project last heard of a document. */
   let heard = new WeakMap<BatchItem, number>();
 
   /** All documents are looked at again. */
   function startOver(): void {
     heard = new WeakMap();
+  }
+
+  /** In slices, since a large batch would freeze the page. */
+  async function forEachDocument(
+    items: readonly BatchItem[],
+    activity: string,
+    work: (item: BatchItem) => void,
+  ): Promise<void> {
+    const nextSlice = createSlices();
+    try {
+      for (const [index, item] of items.entries()) {
+        progressText.value = `${activity} ${index + 1}/${items.length}`;
+        work(item);
+        await nextSlice();
+      }
+    } finally {
+      progressText.value = '';
+    }
   }
 
   const hasNews = (item: BatchItem) => heard.get(item) !== item.revision && takesPart(item);
@@ -120,14 +140,13 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   }
 
   /** Tells the project what is new, and answers whose findings that were. */
-  async function registerDocuments(nextSlice = createSlices()): Promise<BatchItem[]> {
+  async function registerDocuments(): Promise<BatchItem[]> {
     activeReview.syncActiveReviewIntoItem();
     const told = documents.batchItems.filter(hasNews);
-    for (const item of told) {
+    await forEachDocument(told, '正在汇总各文档实体', (item) => {
       // Meanwhile the user may have left the mode.
       if (project.isUnifiedMode && hasNews(item)) register(item);
-      await nextSlice();
-    }
+    });
     return told;
   }
 
@@ -135,13 +154,10 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     if (!project.isUnifiedMode) return;
     isReapplying.value = true;
     try {
-      const nextSlice = createSlices();
-      const told = await registerDocuments(nextSlice);
+      const told = await registerDocuments();
       const dirtyFileIds = new Set([...work.dirtyFileIds, ...told.map(({ id }) => id)]);
-      for (const item of documentsToSync({ ...work, dirtyFileIds })) {
-        syncItemIntoUnifiedMapping(item);
-        await nextSlice();
-      }
+      const items = documentsToSync({ ...work, dirtyFileIds });
+      await forEachDocument(items, '正在统一各文档假名', syncItemIntoUnifiedMapping);
     } catch (error) {
       startOver();
       throw error;
@@ -167,6 +183,14 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
 
   const rebuildUnifiedMapping = () => flushUnifiedMappingSync({ fullRebuild: true });
 
+  const idsWithNews = () => documents.batchItems.filter(hasNews).map(({ id }) => id);
+
+  /** Resolves when what has changed until now has reached every document. */
+  async function settleUnifiedMapping(): Promise<void> {
+    activeReview.syncActiveReviewIntoItem();
+    await flushUnifiedMappingSync({ dirtyFileIds: idsWithNews() });
+  }
+
   // Another project knows nothing of the documents.
   watch(() => project.sharedMapping, startOver, { flush: 'sync' });
   // The profile says how amounts and roles are written.
@@ -182,8 +206,8 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     () => documents.revision,
     () => {
       if (!project.isUnifiedMode) return;
-      const changed = documents.batchItems.filter(hasNews);
-      if (changed.length > 0) coordinator.request({ dirtyFileIds: changed.map(({ id }) => id) });
+      const dirtyFileIds = idsWithNews();
+      if (dirtyFileIds.length > 0) coordinator.request({ dirtyFileIds });
     },
   );
 
@@ -198,9 +222,12 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
 
   return {
     isReapplying,
+    progressText,
+    forEachDocument,
     registerDocuments,
     requestUnifiedMappingSync,
     flushUnifiedMappingSync,
     rebuildUnifiedMapping,
+    settleUnifiedMapping,
   };
 });

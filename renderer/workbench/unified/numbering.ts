@@ -31,10 +31,11 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     await sync.registerDocuments();
     if (!project.isUnifiedMode) return;
     project.seedCustomTokens(chosen.map(completePseudonymEntry));
-    for (const item of begun()) {
+    await sync.forEachDocument(begun(), '正在切换各文档的导出方式', (item) => {
+      if (!project.isUnifiedMode) return;
       const isSelective = exportModeFromDraft(item.reviewDraft) === 'selective_pseudonym';
       setItemExportMode(item, isSelective ? 'selective_pseudonym' : 'custom_pseudonym');
-    }
+    });
     await sync.rebuildUnifiedMapping();
   }
 

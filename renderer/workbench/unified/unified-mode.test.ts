@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import { watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
@@ -78,7 +79,17 @@ test('a party has one token in every document, whatever its kind, and keeps the 
     ...draft,
     pseudonymEntries: [{ ...newPseudonymEntry('name_cn:李小明', '【姓名001】', 1), currentValue: '乙方' }],
   }));
+  const progress: string[] = [];
+  const sync = useMappingSync();
+  const unwatch = watch(
+    () => sync.progressText,
+    (text) => progress.push(text),
+    { flush: 'sync' },
+  );
   await numbering.setPseudonymNumberingMode('unified');
+  unwatch();
+  expect(progress).toContain('正在统一各文档假名 4/4');
+  expect(progress.at(-1)).toBe('');
   expect(items.map(({ reviewDraft }) => exportModeFromDraft(reviewDraft))).toEqual(
     items.map(() => 'custom_pseudonym'),
   );

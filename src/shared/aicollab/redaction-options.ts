@@ -1,26 +1,17 @@
-import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import {
+  type COMMENT_HANDLING_MODES,
+  ENTITY_TYPE_IDS,
+  type EXPORT_MODES,
+  type MASK_STYLES,
+} from '#shared/profiles/desensitization-profile.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
 
-export const AI_ENTITY_TYPES = [
-  'name_cn',
-  'org_name',
-  'id_card',
-  'phone',
-  'bank_card',
-  'address',
-  'email',
-  'website_url',
-  'uscc',
-  'wechat_id',
-  'plate_cn',
-  'securities_account',
-  'case_number',
-  'patent_no',
-  'filing_no',
-  'contract_amount',
-  'seal',
-  'face',
-] as const;
-export type AiEntityType = (typeof AI_ENTITY_TYPES)[number];
+/** An assistant can't ask for these on their own. */
+const NOT_OFFERED = ['cert_no', 'signature', 'qr_code', 'other'] as const;
+export type AiEntityType = Exclude<(typeof ENTITY_TYPE_IDS)[number], (typeof NOT_OFFERED)[number]>;
+export const AI_ENTITY_TYPES = ENTITY_TYPE_IDS.filter(
+  (type): type is AiEntityType => !isOneOf(type, NOT_OFFERED),
+);
 
 export const AI_DOCUMENT_TYPES = [
   'auto',
@@ -37,19 +28,10 @@ export const AI_TASK_MODES = ['redact_only', 'ai_process', 'ai_process_restore']
 export const AI_MASKING_MODES = ['pseudonym', 'default_mask', 'full_star', 'purple_overlay'] as const;
 export const AI_OUTPUT_FORMATS = ['original', 'md'] as const;
 export const AI_BATCH_RESULT_MODES = ['individual', 'combined'] as const;
-export const AI_EXPORT_MODES = [
-  'default_star',
-  'full_star',
-  'default_pseudonym',
-  'custom_pseudonym',
-  'selective_pseudonym',
-] as const satisfies readonly ExportMode[];
-export const AI_MASK_STYLES = ['black', 'white', 'purple', 'lightGray'] as const;
-export const AI_COMMENT_MODES = ['remove', 'anonymize', 'keep'] as const;
 export const AI_PURPOSES = ['contract_review', 'general_analysis'] as const;
 
 export type AiPurpose = (typeof AI_PURPOSES)[number];
-export type AiExportMode = (typeof AI_EXPORT_MODES)[number];
+export type AiExportMode = (typeof EXPORT_MODES)[number];
 export type AiOutputFormat = (typeof AI_OUTPUT_FORMATS)[number];
 
 export interface AiPseudonymRule {
@@ -63,10 +45,10 @@ export interface AiAdvancedOptions {
   profile?: string;
   entityTypes?: AiEntityType[];
   exportMode?: AiExportMode;
-  maskStyle?: (typeof AI_MASK_STYLES)[number];
+  maskStyle?: (typeof MASK_STYLES)[number];
   removeImages?: boolean;
   removeHeaderFooter?: boolean;
-  commentHandlingMode?: (typeof AI_COMMENT_MODES)[number];
+  commentHandlingMode?: (typeof COMMENT_HANDLING_MODES)[number];
   pseudonymRules?: AiPseudonymRule[];
 }
 

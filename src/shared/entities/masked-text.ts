@@ -169,8 +169,3 @@ export function withoutRepeatedLabel(masked: string, text: string, start: number
   if (!stars) return masked;
   return NUMBER_LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL_END), start)) ? stars : masked;
 }
-
-export function maskKeepFirstChar(text: string): string {
-  const [first, ...rest] = text;
-  return rest.length === 0 ? '*' : first + '*'.repeat(rest.length);
-}

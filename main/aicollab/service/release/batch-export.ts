@@ -10,6 +10,7 @@ import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { isVisualArtifact } from '#main/aicollab/jobs/job-views.ts';
 import { countOccurrences, countTokensIn, presentTokens } from '#main/aicollab/jobs/token-counts.ts';
 import { writeNewFile } from '#main/base/atomic-file.ts';
+import { sha256 } from '#main/base/sha256.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
@@ -41,7 +42,7 @@ export async function finishBatchExportOnce(
 
   const delivered = children.filter((child): child is Released => child.state !== 'failed');
   const isCombined = job.redactionOptions?.batchResultMode === 'combined';
-  if (isCombined && !job.artifact && delivered.length > 0) {
+  if (isCombined && delivered.length > 0) {
     await releaseCombined(desk, job, delivered, projectMappingPath);
   } else if (!isCombined || !job.artifact) {
     const isReady = delivered.some(({ state }) => state === 'sanitized_artifact_ready');
@@ -76,6 +77,8 @@ async function releaseCombined(
     }
   }
   const bytes = await combineDocuments(texts(), '合并稿超过安全大小，请分批处理');
+  // Only what the user has corrected since makes a new version.
+  if (job.artifact?.sha256 === sha256(bytes)) return;
 
   delete job.mappingPath;
   if (tokens.size > 0) {

@@ -192,6 +192,13 @@ test('a combined batch joins what was released, under one table for all its name
   );
   expect(basename((await job()).sanitizedExports!.markdownOutputPath!)).toMatch(/_v1\.md$/);
   expect((await finish(TABLE)).sanitizedArtifact?.artifactId).toBe(artifactId);
+
+  // The assistant must not go on with what the user has corrected.
+  await release(second, '乙方【姓名002】，已更正');
+  const corrected = (await finish(TABLE)).sanitizedArtifact!.artifactId;
+  expect(corrected).not.toBe(artifactId);
+  const renewed = await getArtifactOnce(desk, CALLER, { jobId, artifactId: corrected });
+  expect(await readFile(renewed.exchangePath!, 'utf8')).toContain('已更正');
 });
 
 test('a refused copy does not stay where assistants read', async () => {

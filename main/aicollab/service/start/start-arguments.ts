@@ -4,12 +4,9 @@ import { type AiFileSetting, MAX_DOCUMENTS } from '#main/aicollab/jobs/job.ts';
 import { JOB_ID, ROUND_ID } from '#shared/aicollab/job-ids.ts';
 import {
   AI_BATCH_RESULT_MODES,
-  AI_COMMENT_MODES,
   AI_DOCUMENT_TYPES,
   AI_ENTITY_TYPES,
   AI_EXECUTION_MODES,
-  AI_EXPORT_MODES,
-  AI_MASK_STYLES,
   AI_MASKING_MODES,
   AI_OUTPUT_FORMATS,
   AI_PURPOSES,
@@ -17,6 +14,11 @@ import {
   type AiCollabRedactionOptions,
   type AiPurpose,
 } from '#shared/aicollab/redaction-options.ts';
+import {
+  COMMENT_HANDLING_MODES,
+  EXPORT_MODES,
+  MASK_STYLES,
+} from '#shared/profiles/desensitization-profile.ts';
 import { isOneOf, isRecord } from '#shared/unknown-values.ts';
 
 export interface AiCollabStartArgs extends Partial<Omit<AiCollabRedactionOptions, 'useProfileModeDefault'>> {
@@ -90,11 +92,11 @@ const OWN_SETTINGS: Record<string, Test> = {
   advanced: hasOnly({
     profile: textUpTo(MAX_NAME),
     entityTypes: listOf(oneOf(AI_ENTITY_TYPES), AI_ENTITY_TYPES.length),
-    exportMode: oneOf(AI_EXPORT_MODES),
-    maskStyle: oneOf(AI_MASK_STYLES),
+    exportMode: oneOf(EXPORT_MODES),
+    maskStyle: oneOf(MASK_STYLES),
     removeImages: isBoolean,
     removeHeaderFooter: isBoolean,
-    commentHandlingMode: oneOf(AI_COMMENT_MODES),
+    commentHandlingMode: oneOf(COMMENT_HANDLING_MODES),
     pseudonymRules: arePseudonymRules,
   }),
 };

@@ -14,6 +14,7 @@ import { isCodeAmount, maskedTextForAction, policyTypeLabel } from '#renderer/re
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import type { TypeGroup } from './type-group.ts';
 
 export const POLICY_LIST_TYPE_ORDER =
   `name_cn org_name phone id_card bank_card address email website_url uscc wechat_id plate_cn securities_account
@@ -41,11 +42,7 @@ export interface ListPolicy {
   display: AmountDisplay;
 }
 
-export interface PolicyGroup {
-  type: string;
-  label: string;
-  entries: PseudonymPanelEntry[];
-}
+export type PolicyGroup = TypeGroup<PseudonymPanelEntry>;
 
 export function groupTypeOf({ entityType }: PseudonymPanelEntry): string {
   return entityType === 'image' ? 'image' : normalizeEntityType(entityType);
@@ -58,6 +55,7 @@ export function policyGroupsOf(entries: readonly PseudonymPanelEntry[]): PolicyG
       type,
       label: type === 'image' ? '图片' : policyTypeLabel(type),
       entries: members.sort((a, b) => b.occurrences - a.occurrences),
+      count: members.length,
     }))
     .sort((a, b) => rankOf(a) - rankOf(b));
 }

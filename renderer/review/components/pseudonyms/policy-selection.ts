@@ -1,14 +1,12 @@
 // Picking entries for a merge or for deleting several at once.
 import { computed, ref, shallowRef } from 'vue';
-import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 
 export type SelectionMode = 'none' | 'merge' | 'batch';
+export type PolicySelection = ReturnType<typeof createPolicySelection>;
 
 export function createPolicySelection() {
   const selectionMode = ref<SelectionMode>('none');
   const selectedKeys = shallowRef<ReadonlySet<string>>(new Set());
-  /** In the order in which they were picked. */
-  const selectedKeyList = computed(() => [...selectedKeys.value]);
 
   function clearSelection(): void {
     selectedKeys.value = new Set();
@@ -26,22 +24,21 @@ export function createPolicySelection() {
     selectedKeys.value = next;
   }
 
-  function canConfirmMerge(entries: readonly PseudonymEntry[]): boolean {
-    const types = entries
-      .filter(({ key }) => selectedKeys.value.has(key))
-      .map(({ entityType }) => entityType);
-    return selectionMode.value === 'merge' && types.length >= 2 && new Set(types).size === 1;
-  }
-
   return {
     selectionMode,
+    isSelecting: computed(() => selectionMode.value !== 'none'),
+    /** In the order in which they were picked. */
     selectedKeys,
-    selectedKeyList,
     toggleMode,
     toggleSelect: (key: string) => toggleGroupSelect([key]),
     toggleGroupSelect,
-    canConfirmMerge,
     clearSelection,
     exitMode: () => toggleMode('none'),
   };
+}
+
+/** Why the picked entries can't be merged; empty when they can. */
+export function mergeObstacleOf(keys: readonly string[], types: readonly string[]): string {
+  if (keys.length < 2) return '请勾选至少 2 项';
+  return new Set(types).size > 1 ? '只能合并同类型实体' : '';
 }

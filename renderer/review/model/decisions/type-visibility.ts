@@ -3,7 +3,7 @@
 import { HIDDEN_BY_TYPE_NOTE } from '#shared/workspace/finding-origin.ts';
 import type { EntityReviewState, ReviewEntity } from '../review-entity.ts';
 
-type Hideable = Pick<ReviewEntity, 'deleted' | 'hiddenByType' | 'reviewState' | 'reviewTypeAdded'> &
+type Hideable = Pick<ReviewEntity, 'deleted' | 'hiddenByType' | 'reviewState'> &
   Partial<Pick<ReviewEntity, 'meta'>> & { hiddenTypeWasUserAdded?: boolean };
 
 function withoutOwnMarks<T extends Hideable>(entity: T): T {
@@ -40,9 +40,4 @@ export function unhideEntityByType<T extends Hideable>(entity: T): T {
     shown.reviewState = { ...entity.reviewState, status: wasUserAdded ? 'user_added' : 'pending' };
   }
   return shown;
-}
-
-/** Found for a type that the user switched on during the review. */
-export function isReviewTypeAdded(entity: Hideable): boolean {
-  return entity.meta?.reviewTypeAdded ?? entity.reviewTypeAdded === true;
 }

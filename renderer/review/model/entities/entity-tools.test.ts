@@ -1,13 +1,7 @@
 import { expect, test } from 'vitest';
 import { entityAt } from '#tests/helpers/review-entities.ts';
 import { isSameAuditText } from './audit-text.ts';
-import {
-  entityTypeTextKey,
-  indexEntitiesByPageAndText,
-  markOccurrencesDeleted,
-  reviewEntitiesSignature,
-} from './entity-index.ts';
-import { normalizeMarkdownBatchEntity } from './markdown-entities.ts';
+import { reviewEntitiesSignature } from './entity-index.ts';
 import {
   applyOcrTextCorrection,
   getEffectiveEntityText,
@@ -16,33 +10,13 @@ import {
   isSameRecognizedEntity,
 } from './ocr-correction.ts';
 
-const list = [entityAt('a', '张三', 0, { pageNumber: 1 }), entityAt('b', '张三', 5, { pageNumber: 1 })];
-
-test('a deleted occurrence leaves the index but for its id, and changes the signature', () => {
-  const { entities, changedIndices } = markOccurrencesDeleted(list, [1, 1, -1, 0.5, 2]);
-  expect(changedIndices).toEqual([1]);
-  const index = indexEntitiesByPageAndText(entities);
-  expect([
-    index.byId.get('b'),
-    index.byPage.get(1),
-    index.byTypeText.get(entityTypeTextKey('name_cn', '张三')),
-  ]).toEqual([[1], [0], [0]]);
-  const signatures = [list, structuredClone(list), entities, list.toReversed()].map((one) =>
+test('the signature of a list changes with a deletion and with the order', () => {
+  const list = [entityAt('a', '张三', 0), entityAt('b', '张三', 5)];
+  const changed = [list[0], { ...list[1], deleted: true }];
+  const signatures = [list, structuredClone(list), changed, list.toReversed()].map((one) =>
     reviewEntitiesSignature('甲', one),
   );
   expect(signatures.map((signature) => signatures.indexOf(signature))).toEqual([0, 0, 2, 3]);
-});
-
-test('a Markdown finding is placed by its scan offsets, or nowhere', () => {
-  const scanned = { type: 'name_cn', original: '张三', startOffset: 9, meta: { markdownScanStart: 3 } };
-  expect(normalizeMarkdownBatchEntity(scanned, 4)).toMatchObject({
-    id: 'markdown-batch-entity-4',
-    position: { start: 3, end: 5 },
-  });
-  expect(normalizeMarkdownBatchEntity({ type: 'other' }, 0)).toMatchObject({
-    startOffset: -1,
-    endOffset: -1,
-  });
 });
 
 test('a correction changes text, type and mask, and remembers the first reading', () => {

@@ -1,16 +1,15 @@
 // The entries of a document that is not on screen. Whatever has a token keeps it.
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
-import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
-import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { assignPseudonymSubjectIds, mergePseudonymEntries } from './entry-merge.ts';
 import { groupByEntryKey, takesPseudonym } from './key-groups.ts';
-import { buildOrgAliasResolver, fullNameKeysOf } from './org-short-names.ts';
-import { newPseudonymEntry, type PseudonymEntry, pseudonymEntryTypeOf } from './pseudonym-entry.ts';
+import { buildOrgAliasResolver } from './org-short-names.ts';
+import { newPseudonymEntry, type PseudonymEntry } from './pseudonym-entry.ts';
+import { sharedKeysOf } from './shared-keys.ts';
 import { generatePseudonymTokens, type PseudonymBatchState } from './token-generator.ts';
 
 export interface EntryOptions {
@@ -77,7 +76,7 @@ export function buildPseudonymEntries(
     new Set([...entries.values()].flatMap((e) => [e.autoValue, e.currentValue])),
   );
   const proposals = proposeTokens(live, options);
-  const entryKeys = fullNameKeysOf(live, buildOrgAliasResolver(options.documentText ?? ''));
+  const entryKeys = sharedKeysOf(live, buildOrgAliasResolver(options.documentText ?? ''));
   for (const entity of live) {
     const ownKey = entity.canonicalKey && entityPseudonymKey(entity);
     if (ownKey && !entryKeys.has(ownKey))
@@ -104,23 +103,4 @@ export function buildPseudonymEntries(
       entries.set(alias, { ...entry, key: alias, canonicalKey: entry.canonicalKey ?? key });
   }
   return [...assignPseudonymSubjectIds(entries).values()];
-}
-
-/** Plain numbers, from 001 in every document, unless an earlier review has a token for the key. */
-export function buildDocumentPseudonymEntries(
-  entities: readonly IncomingEntity[],
-  registry: Pick<InheritedPseudonymRegistry, 'tokenFor'>,
-  typeActions?: Partial<TypeActions>,
-  withActions = false,
-): PseudonymEntry[] {
-  const tokenFor = createNumbering(new Set());
-  return groupByEntryKey(entities.filter(takesPseudonym), (key) => key).flatMap(({ key, count }) => {
-    const type = pseudonymEntryTypeOf({ key });
-    if (type === 'other') return [];
-    const token = registry.tokenFor(key, tokenFor(documentTokenLabelOf(type)));
-    return {
-      ...newPseudonymEntry(key, token, count),
-      ...(withActions && { action: typeActionOf(typeActions, type) }),
-    };
-  });
 }

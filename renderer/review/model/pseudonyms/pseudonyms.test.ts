@@ -1,16 +1,13 @@
 import { describe, expect, test, vi } from 'vitest';
 import { ref, shallowRef } from 'vue';
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
-import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
-import { PSEUDONYM_TYPE_ACTIONS } from '#shared/profiles/desensitization-profile.ts';
-import { withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { amountDisplayOf } from '../amounts/render-amount.ts';
 import { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { buildPseudonymEntries } from './build-entries.ts';
-import { applyPseudonymEntryToMatch } from './export-matches.ts';
 import { newPseudonymEntry, type PseudonymEntry } from './pseudonym-entry.ts';
+import { mayShowToken } from './readable-token.ts';
 import { withInheritedTokens } from './recompute-entries.ts';
 import { sameCanonicalJson } from './review-signature.ts';
 import {
@@ -227,35 +224,37 @@ describe('the entries of a review', () => {
     expect(approvals()).toEqual([false, true]);
   });
 
-  test.each(['code', 'semantic'] as const)(
-    'in the %s tier every action exports what the preview shows',
-    (mode) => {
-      const display = amountDisplayOf({ pseudonym: { amountTier: { mode } } });
-      const review = reviewOf('{n张三}欠{a468万元}，不超过{a468万元}', { amountDisplay: () => display });
-      review.previewRuleMode.value = 'selective-pseudo';
-      for (const action of PSEUDONYM_TYPE_ACTIONS.filter((each) => each !== 'mask')) {
-        for (const type of ['name_cn', 'contract_amount'])
-          review.handlePseudonymTypeActionUpdate(type, action);
-        const matches = review.entities.map((entity) => {
-          const { type, text, startOffset: start, endOffset: end } = entity;
-          const meta = withAmountFuzzContext({}, review.documentText, start, end);
-          const entry = review.pseudonymEntries.value.get(entityPseudonymKey(entity));
-          const match = {
-            type,
-            original: text,
-            masked: '***',
-            position: { start, end },
-            confidence: 1,
-            meta,
-          };
-          return applyPseudonymEntryToMatch(match, entry, entry?.currentValue, display);
-        });
-        expect(matches.map(({ masked }) => masked).join('')).toBe(review.shown());
-        const restored = Object.values(buildReviewedPseudonymPlan(matches).restores);
-        expect(restored.includes('468万元')).toBe(mode === 'code' && action === 'pseudonym');
-      }
-    },
-  );
+  test.each([
+    ['code', 'pseudonym', '【张某1】【金额001】【金额001】'],
+    ['semantic', 'pseudonym', '【张某1】100万～1000万元（区间）********'],
+    ['code', 'amount_fuzz', '【张某1】约500万元********'],
+    ['code', 'partial_star', `张*${'*'.repeat(16)}`],
+  ] as const)('in the %s tier %s shows a name and two amounts as %s', (mode, action, shown) => {
+    const display = amountDisplayOf({ pseudonym: { amountTier: { mode } } });
+    const review = reviewOf('{n张三}欠{a468万元}，不超过{a468万元}', { amountDisplay: () => display });
+    review.previewRuleMode.value = 'selective-pseudo';
+    for (const type of ['name_cn', 'contract_amount']) review.handlePseudonymTypeActionUpdate(type, action);
+    expect(review.shown()).toBe(shown);
+  });
+});
+
+test('who keeps a token that shows a name is asked once, for the document and for the project', async () => {
+  const open = vi.fn(async () => true);
+  const ask = () => mayShowToken('张三丰', ['name_cn:张三'], { open });
+  expect([await ask(), await ask()]).toEqual([true, true]);
+  expect(open).toHaveBeenCalledTimes(1);
+  await ask();
+  expect(open).toHaveBeenCalledTimes(2);
+});
+
+test('a phone number has one token, however it is written', () => {
+  const review = reviewOf('{p138-0013-8000}、{p13800138000}、{p010-62345678}');
+  expect(review.shown()).toBe('【联系001】【联系001】【联系002】');
+  // Drafts from before kept one for each form.
+  const saved = ['phone:138-0013-8000', 'phone:13800138000'];
+  review.loadPseudonymEntries(saved.map((key, at) => newPseudonymEntry(key, `【联系00${at + 1}】`, 1)));
+  review.recomputePseudonymEntries({ restoreSaved: true });
+  expect(review.shown()).toBe('【联系002】【联系002】【联系003】');
 });
 
 test('a seal is numbered as a seal', () => {

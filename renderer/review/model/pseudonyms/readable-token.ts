@@ -12,6 +12,9 @@ export function readableTextIn(token: string, keys: Iterable<string>): string | 
   return [...keys].map(textOfKey).find((text) => text.length >= SHORTEST_TEXT && shown.includes(text));
 }
 
+/** A merge in a review view is asked about for its document, and then for the whole project. One answer is enough. */
+let agreedTo = '';
+
 /** `keys`: of all that is to be hidden. */
 export async function mayShowToken(
   token: string,
@@ -25,13 +28,18 @@ export async function mayShowToken(
   }
   const text = readableTextIn(token, keys);
   if (text === undefined) return true;
+  const description = `假名“${token.trim()}”含有敏感信息“${text}”，导出后仍可读到。`;
+  const isAnswered = description === agreedTo;
+  agreedTo = '';
+  if (isAnswered) return true;
   const answer = await confirm.open({
     title: '假名含有原文',
-    description: `假名“${token.trim()}”含有敏感信息“${text}”，导出后仍可读到。`,
+    description,
     confirmText: '仍要使用',
     cancelText: '取消修改',
     variant: 'danger',
     icon: 'warning',
   });
+  if (answer === true) agreedTo = description;
   return answer === true;
 }

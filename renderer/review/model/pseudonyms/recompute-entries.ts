@@ -13,7 +13,7 @@ import {
 } from './build-entries.ts';
 import { mapEntries, subjectKeyOf } from './entry-merge.ts';
 import { groupByEntryKey, type KeyGroup, takesPseudonym } from './key-groups.ts';
-import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
+import type { OrgAliasResolver } from './org-short-names.ts';
 import {
   newPseudonymEntry,
   type PseudonymEntry,
@@ -21,6 +21,7 @@ import {
   pseudonymEntryTypeOf,
   typePriorityOf,
 } from './pseudonym-entry.ts';
+import { sharedKeysOf } from './shared-keys.ts';
 import { innerTextOf, isNumberedLabelToken } from './token-forms.ts';
 
 export interface RecomputeOptions extends EntryOptions {
@@ -105,10 +106,10 @@ export function recomputeEntries(
 ): Map<string, PseudonymEntry> {
   const { restoreSaved, typeActions, definedIn, inheritedKeyOf } = options;
   const live = entities.filter(takesPseudonym).sort((a, b) => placeOf(a) - placeOf(b));
-  const fullKeys = fullNameKeysOf(live, definedIn);
+  const sharedKeys = sharedKeysOf(live, definedIn);
   const groups = groupByEntryKey(live, (key) => {
     const inherited = inheritedKeyOf(key);
-    return inherited === key ? inheritedKeyOf(fullKeys.get(key) ?? key) : inherited;
+    return inherited === key ? inheritedKeyOf(sharedKeys.get(key) ?? key) : inherited;
   }).sort((a, b) => priorityOf(a) - priorityOf(b));
   const proposals = proposeTokens(live, options);
 

@@ -76,7 +76,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     screen;
   const reviewMaskStyle = ref<MaskStyle>('black');
   const pseudonymStyle = ref<'custom' | 'selective'>('custom');
-  const showMappingPanel = ref(false);
   const pseudonymTypeActions = shallowRef<TypeActions>({});
   const pseudonymEntries = shallowRef<PseudonymEntryMap>(new Map());
   const reviewedPseudonymPreview = new PreviewSignature();
@@ -190,7 +189,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
 
   function setCustomPseudonymStyle(): void {
     pseudonymStyle.value = 'custom';
-    showMappingPanel.value = true;
     catchUp();
     emit('review-state-change');
   }
@@ -198,7 +196,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
   function setSelectivePseudonymStyle(): void {
     pseudonymStyle.value = 'selective';
     exportMaskingMode.value = 'full';
-    showMappingPanel.value = false;
     catchUp();
     const actions = pseudonymTypeActions.value;
     change(
@@ -274,7 +271,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
   return {
     reviewMaskStyle,
     pseudonymStyle,
-    showMappingPanel,
     pseudonymTypeActions,
     pseudonymEntries,
     pseudonymPanelEntries,

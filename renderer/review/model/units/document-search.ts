@@ -93,7 +93,6 @@ export function useDocumentSearch(needs: DocumentSearchNeeds) {
     docSearchScopeTotal: computed(() => candidates.value.length),
     /** Counted from 1 within the scope; 0 when the current hit isn't in it. */
     docSearchCurrentDisplay: computed(() => candidates.value.indexOf(docSearchCurrentIndex.value) + 1),
-    shouldExpandSearch: computed(() => query.value !== ''),
     activateDocSearchMark,
     navDocSearchInScope,
     setDocSearchScope,

@@ -5,7 +5,9 @@ import { clamp } from '#shared/numbers.ts';
 
 export const HANDLES = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'] as const;
 export type Handle = (typeof HANDLES)[number];
-export const LEAST_SIDE = 6;
+const LEAST_SIDE = 6;
+/** A smaller shape was not meant to be one. */
+export const LEAST_DRAWN = 8;
 
 /** Between the corners of a short word, further handles would hide it. */
 const ROOM_FOR_MIDDLE = 48;

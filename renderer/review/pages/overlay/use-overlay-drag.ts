@@ -57,8 +57,8 @@ export function useOverlayDrag(page: () => Element | null) {
   };
 }
 
-/** The click that follows the release would close the menu that the drag has just opened. */
-function swallowClick(): void {
+/** The click that follows the release of a drag would close the menu that the drag has just opened. */
+export function swallowClick(): void {
   const swallow = (event: Event) => event.stopPropagation();
   window.addEventListener('click', swallow, { capture: true, once: true });
   setTimeout(() => window.removeEventListener('click', swallow, true));

@@ -23,6 +23,8 @@ const USER_SOURCES = new Set(['user', 'manual', 'manual_batch', 'project-panel']
 
 export interface HitContext {
   entities: readonly ReviewEntity[];
+  /** It has no text of its own, and what was recognised may be gone in a review that was opened again. */
+  isPicture?: boolean;
   /** Organisations that stay readable this round: their places are no hits. */
   exempted?: readonly ReviewEntity[];
   regionEvidence?: readonly PdfRegionEvidence[];
@@ -48,7 +50,7 @@ export function isUserMade({ meta }: ReviewEntity): boolean {
 }
 
 function labelsOf(
-  { entities, regionEvidence = [] }: HitContext,
+  { entities, isPicture, regionEvidence = [] }: HitContext,
   metrics: MetricsByPage,
   query: string,
 ): Label[] {
@@ -59,6 +61,7 @@ function labelsOf(
     if (!overrides && !form.includes(query)) return [];
     const { meta } = entity;
     const isOnPicture =
+      isPicture ||
       !!meta.ocrImageWidth ||
       (entity.region ?? meta.region) === 'image_ocr' ||
       meta.source === 'text_pdf_image_ocr';

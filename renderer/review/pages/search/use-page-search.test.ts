@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { findPageHits } from './find-hits.ts';
+import { buildPageHits, findPageHits } from './find-hits.ts';
 import { usePageSearch } from './use-page-search.ts';
 
 const PAGE = { width: 600, height: 800 };
@@ -79,6 +79,15 @@ test('a place counts once, the next line counts too, and a correction holds over
   ]);
   search.next();
   expect(search.currentDisplay.value).toBe(1);
+});
+
+test('in a picture whose recognition is gone, the texts of the findings are still found', () => {
+  const found = { text: [], ocr: [] };
+  const entities = [finding('张三', 100), finding('李四', 200)];
+  const hitsIn = (isPicture: boolean) =>
+    buildPageHits('三', found, { entities, isPicture }, { 1: PAGE }).map(({ boxes }) => boxes[0]);
+  expect(hitsIn(true)).toMatchObject([{ ...box(100), x: 112, width: 12 }]);
+  expect(hitsIn(false)).toEqual([]);
 });
 
 test('an incomplete search says so, and a silent one refuses', async () => {

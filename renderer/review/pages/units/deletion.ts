@@ -113,13 +113,20 @@ export function usePageDeletion(
     deleteEntities(ids, { typeHidden: level === 'type' });
   }
 
-  function deletePseudonymKeys(keys: string[]): void {
+  async function deletePseudonymKeys(keys: string[]): Promise<void> {
     if (props.unifiedMode) return void emit('pv-batch-delete', keys);
     const wanted = new Set(keys);
     const ids = idsOf(
       findings.listed.value.filter(({ type, text }) => wanted.has(makePseudonymKey(type, text))),
     );
-    if (deleteEntities(ids)) pane.notice.value = `已删除 ${ids.length} 项`;
+    if (ids.length === 0) return;
+    const answer = await confirmStore.open({
+      title: '确认批量删除',
+      description: `将批量删除 ${ids.length} 个标注（误报）？`,
+      confirmText: '确认删除',
+      variant: 'danger',
+    });
+    if (answer === true && deleteEntities(ids)) pane.notice.value = `已删除 ${ids.length} 项`;
   }
 
   /** The selection moves on in sight, or the next press of the key would delete a finding unseen. */

@@ -110,5 +110,3 @@ export function usePageDrafts(
 
   return { initialViewport, getReviewDraft, applyReviewDraft };
 }
-
-export type PageDrafts = ReturnType<typeof usePageDrafts>;

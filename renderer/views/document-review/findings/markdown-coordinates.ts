@@ -59,6 +59,20 @@ export function mapMarkdownScanToSource(map: SourceMap, span: TextSpan): Markdow
   return mapSpan(map, 'scan', span);
 }
 
+/** The marks that stand within a stretch of text, none of which its reader sees: the second pair in "张**三**说". */
+export function markupInText({ sourceMap }: SourceMap) {
+  const segments = sourceMap.filter(isUsable);
+  const pieces: (TextSpan & { replacement: string })[] = [];
+  let reached = 0;
+  segments.forEach(({ scanStart, sourceStart: end }, at) => {
+    const before = segments[at - 1];
+    if (before?.scanEnd !== scanStart || before.sourceEnd >= end || before.sourceEnd < reached) return;
+    pieces.push({ start: before.sourceEnd, end, replacement: '' });
+    reached = end;
+  });
+  return pieces;
+}
+
 /** The text of a mapped place without the markup in it: "张三" for "张**三". */
 export function scannedTextAt(source: string, { sourceMap }: SourceMap, { scan }: MarkdownPlace): string {
   return reaching(sourceMap, 'scan', scan)

@@ -11,7 +11,9 @@ import { buildCompactTextIndex } from '#renderer/review/model/entities/text/blan
 import { spanCoversRange } from '#renderer/review/model/entities/text/text-ranges.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { shownTextOf } from '../marks/shown-text.ts';
 import { SpanIndex } from '../marks/span-index.ts';
+import { markupInText } from './markdown-coordinates.ts';
 import type { PictureMatch } from './missed-findings.ts';
 import { isEntityInvalidOccurrence } from './renderable.ts';
 import type { ReviewedText } from './reviewed-text.ts';
@@ -24,15 +26,19 @@ export interface CoverageIndex {
   inPictures: ReviewEntity[];
 }
 
-const compactIndexes = new WeakMap<ReviewedText, ReturnType<typeof buildCompactTextIndex>>();
+const searches = new WeakMap<ReviewedText, (text: string) => TextSpan[]>();
+
+/** In Markdown also through the marks of an emphasis: "张**三**" is 张三 to whoever reads the export. */
+function searchIn({ text, markdown, pictures }: ReviewedText): (text: string) => TextSpan[] {
+  const shown = shownTextOf(stripImageOcrAppendix(text, pictures), markdown ? markupInText(markdown) : []);
+  const index = buildCompactTextIndex(shown.text);
+  return (wanted) => collectNormalizedTextMatches(index, wanted).map(shown.inDocument);
+}
 
 export function collectTextMatches(document: ReviewedText, text: string): TextSpan[] {
-  let index = compactIndexes.get(document);
-  if (!index) {
-    index = buildCompactTextIndex(stripImageOcrAppendix(document.text, document.pictures));
-    compactIndexes.set(document, index);
-  }
-  return collectNormalizedTextMatches(index, text);
+  const search = searches.get(document) ?? searchIn(document);
+  searches.set(document, search);
+  return search(text);
 }
 
 export function collectPictureMatches({ text: whole, pictures }: ReviewedText, text: string): PictureMatch[] {

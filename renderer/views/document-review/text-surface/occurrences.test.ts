@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { expandDocxEntitiesToOccurrences, findTextOccurrences } from './occurrences.ts';
+import { expandDocxEntitiesToOccurrences, occurrenceFinder } from './occurrences.ts';
 
 const TEXT = '张三，张三，张三。\n[脚注 2] 张三\n[图片OCR] 张三';
 const at = (id: string, startOffset: number, more: Partial<ReviewEntity> = {}): ReviewEntity => ({
@@ -48,8 +48,7 @@ describe('expandDocxEntitiesToOccurrences', () => {
 });
 
 it('finds a text across blanks and in either width of punctuation', () => {
-  expect(findTextOccurrences('甲（北\u200b京）\n公司，甲', '甲(北京)公司')).toMatchObject([
-    { start: 0, end: 9, contextAfter: '，甲' },
-  ]);
-  expect(findTextOccurrences('甲，甲', '甲').map(({ start }) => start)).toEqual([0, 2]);
+  const find = occurrenceFinder('甲（北\u200b京）\n公司，甲', ['甲(北京)公司', '甲']);
+  expect(find('甲(北京)公司')).toMatchObject([{ start: 0, end: 9, contextAfter: '，甲' }]);
+  expect(find('甲').map(({ start }) => start)).toEqual([0, 10]);
 });

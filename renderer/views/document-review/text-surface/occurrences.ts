@@ -29,12 +29,10 @@ export interface TextOccurrence extends TextSpan {
   contextAfter: string;
 }
 
-/** Blanks and the width of punctuation don't count. */
-export function findTextOccurrences(text: string, needle: string): TextOccurrence[] {
-  return occurrenceFinder(text, [needle])(needle);
-}
-
-/** Reads the text once for all needles: it notes where the first two characters of any of them stand. */
+/**
+ * Blanks and the width of punctuation don't count. The text is read once for all needles: what is noted is where the
+ * first two characters of any of them stand.
+ */
 export function occurrenceFinder(
   text: string,
   needles: readonly string[],

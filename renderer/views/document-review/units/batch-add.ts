@@ -7,7 +7,14 @@ import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
 import type { RuleScope, TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
-import { idStamp, missedFinding, pictureSpotOf, spotAt, typedTextOf } from '../findings/missed-findings.ts';
+import {
+  idStamp,
+  missedFinding,
+  pictureSpotOf,
+  type Spot,
+  spotAt,
+  typedTextOf,
+} from '../findings/missed-findings.ts';
 import {
   buildEntityTextAuditCoverageIndex,
   collectPictureMatches,
@@ -25,20 +32,35 @@ interface Needs {
   pane: Pick<Pane, 'notice'>;
 }
 
+interface AddRequest extends TypedText {
+  /** Where the user selected the text. */
+  spot?: Spot;
+}
+
+const spanOfSpot = ({ startOffset: start, endOffset: end }: Spot) => ({ start, end });
+
 export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
   const confirmStore = useConfirmStore();
   const toast = useToastStore();
 
   /** One finding for each occurrence that no finding of this type holds yet. */
-  function missedFindingsOf({ text, type }: TypedText): ReviewEntity[] {
+  function missedFindingsOf({ text, type, spot: chosen }: AddRequest): ReviewEntity[] {
     const document = findings.document.value;
     const coverage = buildEntityTextAuditCoverageIndex(findings.masked.value);
     const stamp = idStamp();
-    const inText = withoutOverlaps(collectTextMatches(document, text)).flatMap((span) => {
-      const spot = spotAt(document, span);
-      if (!spot) return [];
-      const added = missedFinding(`entity-batch-${stamp}-${span.start}`, spot, type, '用户一键补录（漏报）');
-      const around = [...coverage.inText.overlapping(span)];
+    const spots = withoutOverlaps(collectTextMatches(document, text)).flatMap(
+      (span) => spotAt(document, span) ?? [],
+    );
+    // A cell may be written otherwise than it reads ("A&amp;B"), and then the search misses what the user selected.
+    if (
+      chosen &&
+      !spots.some((spot) => spot.startOffset < chosen.endOffset && chosen.startOffset < spot.endOffset)
+    )
+      spots.push(chosen);
+    const inText = spots.flatMap((spot) => {
+      const id = `entity-batch-${stamp}-${spot.startOffset}`;
+      const added = missedFinding(id, spot, type, '用户一键补录（漏报）');
+      const around = [...coverage.inText.overlapping(spanOfSpot(spot))];
       return around.some(({ entity }) => isSameType(entity, added) && containsEntity(entity, added))
         ? []
         : added;
@@ -65,12 +87,12 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     return answer === true;
   }
 
-  function reportNothingToAdd({ text }: TypedText): void {
-    const [first] = collectTextMatches(findings.document.value, text);
+  function reportNothingToAdd({ text, spot }: AddRequest): void {
+    const [place] = spot ? [spanOfSpot(spot)] : collectTextMatches(findings.document.value, text);
     const cover =
-      first &&
+      place &&
       findings.masked.value.find(
-        ({ startOffset, endOffset }) => startOffset <= first.start && first.end <= endOffset,
+        ({ startOffset, endOffset }) => startOffset <= place.start && place.end <= endOffset,
       );
     if (cover) {
       selection.selectEntity(cover.id);
@@ -79,11 +101,11 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
   }
 
   async function batchAddSameText(
-    request: TypedText,
+    request: AddRequest,
     scope: RuleScope,
     { skipConfirm = false } = {},
   ): Promise<void> {
-    const wanted = typedTextOf(request);
+    const wanted = { ...typedTextOf(request), spot: request.spot };
     if (!wanted.text) return;
     let added = missedFindingsOf(wanted);
     if (added.length > 1 && !skipConfirm) {

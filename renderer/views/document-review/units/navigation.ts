@@ -1,15 +1,21 @@
 // What is selected or searched for, and how it is brought into sight.
 
 import { computed, nextTick, shallowRef, watch } from 'vue';
-import { isInLineMarker } from '#renderer/review/model/entities/text/docx-line-region.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { type DocSearchScope, useDocumentSearch } from '#renderer/review/model/units/document-search.ts';
+import type { DocSearchScope } from '#renderer/review/model/units/document-search.ts';
 import { type SelectionSource, useReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import type { DocumentReviewProps } from '../review-contract.ts';
 import type { Findings } from './findings.ts';
 import type { Masking } from './masking.ts';
 import type { Pane } from './pane.ts';
+import { useSearch } from './search.ts';
 
-export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Masking, 'isPreviewMode'>) {
+export function useNavigation(
+  props: DocumentReviewProps,
+  findings: Findings,
+  pane: Pane,
+  masking: Pick<Masking, 'isPreviewMode' | 'preview'>,
+) {
   const sidebar = shallowRef<{ focusEntity(id: string): unknown } | null>(null);
   /** The findings that a refused export named. */
   const reviewTargetIds = shallowRef<ReadonlySet<string>>(new Set());
@@ -27,13 +33,7 @@ export function useNavigation(findings: Findings, pane: Pane, masking: Pick<Mask
     visibleEntities: findings.listed,
     revealEntity: show,
   });
-  const search = useDocumentSearch({
-    docSearchQuery: pane.searchQuery,
-    documentText: computed(() => findings.document.value.text),
-    entities: findings.masked,
-    isShown: ({ start }) => findings.isMarkdown.value || !isInLineMarker(findings.document.value.text, start),
-    revealHit: ({ start }) => void nextTick().then(() => pane.surface.value?.scrollToOffset(start)),
-  });
+  const search = useSearch(props, findings, pane, masking);
 
   // A finding may leave the list without being deleted: a longer one took it in, or a detection dropped it.
   watch(findings.entities, (list) => {

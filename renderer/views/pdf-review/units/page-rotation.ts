@@ -129,5 +129,3 @@ export function usePageRotation(emit: PdfReviewEmit, { pages, findings, isBusy }
     },
   };
 }
-
-export type PageRotation = ReturnType<typeof usePageRotation>;

@@ -112,6 +112,13 @@ async function saveTableOf(
   return { document: { ...document, plan: { ...plan, tableRequest } }, path: table.filePath };
 }
 
+/** The document may need its comments, but nobody masks who wrote them. */
+function withoutCommenters(document: ConfirmedDocument): ConfirmedDocument {
+  const { plan } = document;
+  if (!('request' in plan) || plan.request.commentHandlingMode !== 'keep') return document;
+  return { ...document, plan: { ...plan, request: { ...plan.request, commentHandlingMode: 'anonymize' } } };
+}
+
 /** null when there is nothing to hand over, or the user goes back to the review. */
 export async function prepareHandOver(confirm: Confirm): Promise<HandOver | null> {
   const aiJob = useAiJob();
@@ -148,7 +155,8 @@ export async function prepareHandOver(confirm: Confirm): Promise<HandOver | null
   };
 
   async function settle(confirmed: readonly ConfirmedDocument[]): Promise<ConfirmedDocument[]> {
-    const kept = isAttended ? [...confirmed] : await withoutReadablePlaces(confirmed, handed);
+    const allowed = isAttended ? confirmed : await withoutReadablePlaces(confirmed, handed);
+    const kept = allowed.map(withoutCommenters);
     if (useProjectModeStore().isUnifiedMode) return kept;
     const settled: ConfirmedDocument[] = [];
     for (const each of kept) {

@@ -3,7 +3,7 @@ import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts'
 import type { MarkdownExportReport, MarkdownReviewTarget } from '#bridge/contract/export.ts';
 import type { FileResult } from '#bridge/contract/reports.ts';
 import type { TableOperationFailure } from '#renderer/review/model/units/table-operation.ts';
-import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
+import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import { COPY_FORMATS, type CopyFormat } from '../plan/text-copies.ts';
 import { type ManualDraftOutcome, type MarkdownDraft, manualDraftStatusLabel } from './draft-outcome.ts';
@@ -26,7 +26,8 @@ export interface ExportedDocument {
   mappingPath?: string;
   mode: ExportMode;
   modeLabel: string;
-  paintsMasks?: boolean;
+  /** Of a document whose findings were painted over. */
+  maskStyle?: MaskStyle;
   sensitiveCount: number;
   entityStats: EntityStat[];
   notices: ExportNotice[];

@@ -47,17 +47,23 @@ export async function confirmSharedTokens(collisions: readonly TokenCollision[])
   return answer === true;
 }
 
-/** A batch says the same in the rows of its dialog. */
+const ask = async (title: string, description: string, confirmText: string, cancelText: string) =>
+  (await useConfirmStore().open({ title, description, confirmText, cancelText, variant: 'warning' })) ===
+  true;
+
+const confirmSeals = (description: string) =>
+  ask('请确认已人工检查印章', description, '已检查，继续导出', '返回人工检查');
+
+/** Before the dialog of a batch opens, whose rows say the rest. */
+export async function confirmUncheckedSeals(items: readonly BatchItem[]): Promise<boolean> {
+  const count = items.filter((item) => item.detectStatus === 'ready' && lacksSealCheck(item)).length;
+  const text = `有 ${count} 份文档的印章自动检查未完成。请先在审查页人工检查印章，并手动标注自动检查遗漏的印章；确认完成后仍可正常导出。`;
+  return count === 0 || confirmSeals(text);
+}
+
 export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
-  const ask = async (title: string, description: string, confirmText: string, cancelText: string) =>
-    (await useConfirmStore().open({ title, description, confirmText, cancelText, variant: 'warning' })) ===
-    true;
   const sealText = '印章自动检查未完成。请先补检印章，或人工检查并标注遗漏印章后继续导出。';
-  if (
-    lacksSealCheck(item) &&
-    !(await ask('请确认已人工检查印章', sealText, '已检查，继续导出', '返回人工检查'))
-  )
-    return false;
+  if (lacksSealCheck(item) && !(await confirmSeals(sealText))) return false;
   if (sheetDraftOf(item)?.automaticDetectionIncomplete) {
     return ask(
       '表格未完成自动识别',

@@ -147,7 +147,7 @@ function exportedRowOf(
     mappingPath: pseudonymMappingPath,
     mode: plan.mode,
     modeLabel: exportModeLabel(plan.mode, plan.paintsMasks),
-    paintsMasks: plan.paintsMasks,
+    maskStyle: plan.paintsMasks ? plan.request.maskStyle : undefined,
     sensitiveCount: plan.matches.length,
     entityStats: entityStatsOf(plan.matches),
     notices: [

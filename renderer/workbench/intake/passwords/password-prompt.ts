@@ -14,8 +14,6 @@ export interface PasswordRow extends LockedDocument {
   unlocked: boolean;
 }
 
-export type PasswordPrompt = ReturnType<typeof usePasswordPrompt>;
-
 export function usePasswordPrompt() {
   /** Empty while nothing is asked. */
   const rows = ref<PasswordRow[]>([]);

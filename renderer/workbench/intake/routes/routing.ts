@@ -47,7 +47,9 @@ async function detectFileRoute(item: BatchItem): Promise<DetectRouteAnswer> {
 
 function applyDetectedRoute(item: BatchItem, answer: DetectRouteAnswer): void {
   const route = answer.success ? answer.route : undefined;
-  item.systemRouteKey = route ? routeKeyFromDetection(route, item.file.name) : 'general';
+  // A picture among the files of a case is evidence, also when it could not be read.
+  const fallback = item.fileKind === 'image' ? 'screenshot' : 'general';
+  item.systemRouteKey = route ? routeKeyFromDetection(route, item.file.name) : fallback;
   item.selectedRouteKey = item.systemRouteKey;
   item.systemRouteConfidence = route?.confidence ?? null;
   if (route || (answer.success && isSpreadsheet(item))) item.detectError = '';

@@ -350,7 +350,8 @@ test('a search for marks that failed or was put off is named in the result of th
     sealProgress: { status: 'deferred', completedPageNumbers: [] },
   });
   useActiveReview().editReview(item, (draft) => ({ ...draft, deletedPageNumbers: [2] }));
-  const plan = { matches: [], unlocated: [], signature: findingsSignature(item), paintsMasks: true };
+  const signature = findingsSignature(item);
+  const plan = { matches: [], unlocated: [], request: {}, signature, paintsMasks: true };
   const writing = writeDocuments([{ item, plan } as never], { placeOf: async () => ({}) } as never, 'single');
   (await page.next('desensitization:apply')).answer({
     success: true,

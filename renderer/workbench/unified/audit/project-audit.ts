@@ -3,12 +3,10 @@ import type { ProjectPanelAudit } from '#renderer/project/panel/panel-contract.t
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import type { AuditedPlace, PlaceCoverage } from '#renderer/workbench/kinds/audit/document-audit.ts';
+import type { AuditedPlace } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { isReviewed, wantedTextOf } from './document-edits.ts';
-
-export type AuditCoverage = PlaceCoverage;
 
 export type ProjectAuditMatch = AuditedPlace & { fileId: string; fileName: string };
 

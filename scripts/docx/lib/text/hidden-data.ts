@@ -1,5 +1,6 @@
 // What stands only where no page shows it was never reviewed, so no finding covers it. It is taken out whatever it says.
 
+import { localName } from '#main/base/xml/xml-reader.ts';
 import { attributeName, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
@@ -25,6 +26,12 @@ const FOLDERS_IN_FIELD = /(?<=")(?:file:|[a-z]:[\\/]|\\\\|\/(?:home|Users)\/)[^"
 const BARE_FOLDERS_IN_FIELD = /(?<=\s)(?:file:|[a-z]:[\\/]|\\\\|\/(?:home|Users)\/)[^"\s]{0,1000}[\\/]/gi;
 /** Variables of macros, and the address list of a form letter with its path and its query. */
 const SETTINGS_WITH_DATA = new Set(['w:docVars', 'w:mailMerge']);
+/** They hold what a screen reader says of a picture or shape. Word processors also put the names of files there. */
+const DRAWING = /^(?:docPr|cNvPr|v:.+)$/;
+const DESCRIPTIONS = new Set(['descr', 'title', 'alt']);
+/** zhang.jpg, as the name of a picture. The others are numbers: 图片 1 */
+const FILE_NAME = /\.[a-z]{3,4}$/i;
+const TABLE_DESCRIPTIONS = new Set(['w:tblCaption', 'w:tblDescription']);
 /** Building blocks, which no page shows. */
 const GLOSSARY_STORY = /^word\/glossary\/(?:document|header|footer|footnotes|endnotes)[^/]*\.xml$/;
 
@@ -43,9 +50,13 @@ export function removeHiddenData(parts: PackageParts): HiddenDataKind[] {
 
 function cleanPart(part: PackagePart, isStory: boolean): HiddenDataKind[] {
   const name = part.name.toLowerCase();
-  if (isStory || GLOSSARY_STORY.test(name)) return cleanFields(treeOf(part).root);
+  if (isStory || GLOSSARY_STORY.test(name)) {
+    const { root } = treeOf(part);
+    return [...cleanFields(root), ...clearDescriptions(root)];
+  }
   if (isRelationshipPart(name)) return cleanTargets(part);
-  if (/^docprops\/(?:core|app)\.xml$/.test(name)) return clearProperties(part) ? ['properties'] : [];
+  if (/^docprops\/(?:core|app)\.xml$|\.psmdcp$/.test(name))
+    return clearProperties(part) ? ['properties'] : [];
   if (name === 'docprops/custom.xml') return clearRoot(part) ? ['properties'] : [];
   if (/^customxml\/(?!itemprops)[^/]+\.xml$/.test(name)) return clearCustomXml(part) ? ['custom-data'] : [];
   if (name === 'word/settings.xml') return removeSettingsData(part) ? ['custom-data'] : [];
@@ -133,4 +144,21 @@ function cleanFields(root: XmlElement): HiddenDataKind[] {
     nodes[0].attributes['xml:space'] = 'preserve';
   }
   return removed;
+}
+
+/** Empty, they say that there is nothing to say. */
+function clearDescriptions(root: XmlElement): HiddenDataKind[] {
+  let hasCleared = false;
+  visitElements(root, ({ tag, attributes }) => {
+    const isOfTable = TABLE_DESCRIPTIONS.has(tag);
+    if (!isOfTable && !DRAWING.test(tag)) return;
+    for (const [name, text] of Object.entries(attributes)) {
+      const local = localName(name);
+      const isFileName = local === 'name' && FILE_NAME.test(text);
+      if (!text || !(isOfTable || isFileName || DESCRIPTIONS.has(local))) continue;
+      attributes[name] = '';
+      hasCleared = true;
+    }
+  });
+  return hasCleared ? ['properties'] : [];
 }

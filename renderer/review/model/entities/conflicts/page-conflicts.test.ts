@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
 import { entityAt } from '#tests/helpers/review-entities.ts';
-import { analyzeEntityConflicts, isSuppressedPdfCandidate } from './page-conflicts.ts';
+import { analyzeEntityConflicts } from './page-conflicts.ts';
 
 function boxed(
   id: string,
@@ -35,6 +35,15 @@ test.each<[string, ReviewEntity[], string[], string[]]>([
   ['twins in two cells', [boxed('a', '张三', 0, cell(0)), boxed('b', '张三', 0, cell(1))], [], []],
   ['a nested name', [boxed('a', '张三', 0), boxed('b', '张三丰', 0)], ['a'], []],
   ['a cell that holds only a part', [boxed('a', '张三', 0, cell(0)), boxed('b', '张三丰', 0)], [], []],
+  [
+    'a cell in which detection found the longer name',
+    [
+      boxed('a', '张三', 0, { ...cell(0), supersededBy: { start: 0, end: 3, original: '张三丰' } }),
+      boxed('b', '张三丰', 0),
+    ],
+    ['a'],
+    [],
+  ],
   ['a name without any place', [entityAt('a', '张三', -9), boxed('b', '张三丰', 0)], [], []],
   [
     'another type inside',
@@ -48,12 +57,4 @@ test.each<[string, ReviewEntity[], string[], string[]]>([
   const result = analyzeEntityConflicts(entities);
   expect([...result.suppressedKeys]).toEqual(suppressed);
   expect(result.conflicts.map(({ key }) => key)).toEqual(conflicts);
-});
-
-test('a candidate is refused only where its text is already masked', () => {
-  const present = [boxed('a', '张三丰', 0)];
-  expect([0, 100].map((x) => isSuppressedPdfCandidate(boxed('a', '张三', x), present))).toEqual([
-    true,
-    false,
-  ]);
 });

@@ -1,5 +1,6 @@
 // Findings of a page that touch: duplicates are suppressed, the other pairs are conflicts.
 
+import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import { areaOf } from '#shared/geometry/box-math.ts';
 import {
   areBoxesContained,
@@ -11,10 +12,8 @@ import {
   isContainedEntityRecord,
   isRangeContained,
   type PageFinding,
-  pdfEntityKey,
 } from './page-records.ts';
 
-const CANDIDATE_KEY = '__candidate_pdf_entity__';
 const PICTURE_OCR = /image_ocr/i;
 
 export interface EntityConflict {
@@ -64,6 +63,11 @@ function covers(survivor: ConflictRecord, other: ConflictRecord): boolean {
   return other.bboxes.length > 0 ? areBoxesContained(other, survivor) : isRangeContained(other, survivor);
 }
 
+/** Detection keeps a part of a name for the sake of its table, and says which longer one stands there. */
+function isSupersededBy({ entity }: ConflictRecord, { textNorm }: ConflictRecord): boolean {
+  return normalizeText(entity.meta?.supersededBy?.original) === textNorm;
+}
+
 function duplicateOf(pair: Pair): ConflictRecord | undefined {
   const [a, b] = pair;
   if (a.type !== b.type || areInDifferentCells(pair)) return undefined;
@@ -75,7 +79,13 @@ function duplicateOf(pair: Pair): ConflictRecord | undefined {
   }
   const [long, short] = longAndShort(pair);
   let survivor: ConflictRecord;
-  if (long.textNorm.includes(short.textNorm) && isTableCell(a) !== isTableCell(b) && doBoxesOverlap(a, b)) {
+  if (isSupersededBy(short, long)) {
+    survivor = long;
+  } else if (
+    long.textNorm.includes(short.textNorm) &&
+    isTableCell(a) !== isTableCell(b) &&
+    doBoxesOverlap(a, b)
+  ) {
     survivor = isTableCell(a) ? a : b;
   } else if (isContainedEntityRecord(short, long)) {
     survivor = long.rangeReliable || !short.rangeReliable ? long : short;
@@ -137,16 +147,6 @@ export function analyzeEntityConflicts(entities: readonly PageFinding[]): {
 
 export function suppressedPdfDuplicateKeys(entities: readonly PageFinding[]): Set<string> {
   return suppressedDuplicateKeys(buildConflictRecords(entities));
-}
-
-export function dropSuppressedPdfDuplicates<T extends PageFinding>(entities: T[]): T[] {
-  const suppressed = suppressedPdfDuplicateKeys(entities);
-  if (suppressed.size === 0) return entities;
-  return entities.filter((entity, index) => !suppressed.has(pdfEntityKey(entity, index)));
-}
-
-export function isSuppressedPdfCandidate(candidate: PageFinding, entities: readonly PageFinding[]): boolean {
-  return suppressedPdfDuplicateKeys([{ ...candidate, id: CANDIDATE_KEY }, ...entities]).has(CANDIDATE_KEY);
 }
 
 export function approvedConflictOf({ key, entityKeys, relation, pageNumber }: EntityConflict) {

@@ -1,14 +1,6 @@
-// The boxes that mask a finding of a PDF, on the page and on the screen.
+// Boxes on a page of a PDF, and where they stand on the screen.
 
-import { isValidRect } from '#shared/geometry/box-math.ts';
-import type { PlacedBox, Rect, Size } from '#shared/geometry/boxes.ts';
-import {
-  maskShapeOf,
-  matchBoxes,
-  pdfMaskGeometryError,
-  type ReviewedMatch,
-  requireMatchPageNumber,
-} from '#shared/geometry/mask-geometry.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { normalizeRotation } from '#shared/geometry/rotation.ts';
 
 /** One drawn page. Its size is that of the unrotated page, in page units. */
@@ -19,22 +11,6 @@ export interface PageView extends Size {
   rotation: number;
   offsetX: number;
   offsetY: number;
-}
-
-/** Throws for a box that can't be drawn: an export without it would leave the text open. */
-export function pdfMaskBoxes(entity: ReviewedMatch): (PlacedBox & { shape: 'circle' | 'rect' })[] {
-  return matchBoxes(entity).map((box) => {
-    if (!isValidRect(box)) throw pdfMaskGeometryError();
-    const { x, y, width, height } = box;
-    return {
-      x,
-      y,
-      width,
-      height,
-      pageNumber: requireMatchPageNumber(box, entity),
-      shape: maskShapeOf(box, entity.meta),
-    };
-  });
 }
 
 /** Clockwise, together with the area that it lies in. */

@@ -1,27 +1,21 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
 import { entityAt, idsOf } from '#tests/helpers/review-entities.ts';
-import { displayRectToPage, pageRectToDisplay, pdfMaskBoxes } from './mask-boxes.ts';
+import { displayRectToPage, pageRectToDisplay } from './mask-boxes.ts';
 import { normalizeRepeatedImageGroups } from './repeated-images.ts';
-import { listPdfUnlocatedEntities, listUnlocatedEntities, summarizeUnlocatedEntities } from './unlocated.ts';
+import { listPdfUnlocatedEntities, summarizeUnlocatedEntities } from './unlocated.ts';
 
 const bbox = { x: 10, y: 20, width: 100, height: 50 };
 const onPage = (id: string, text: string, start: number, meta: ReviewEntityMeta = {}, pageNumber = 1) =>
   entityAt(id, text, start, { meta, pageNumber, position: { start, end: start + text.length } });
 
-test('boxes go to the screen and back, and a flat one stops the export', () => {
+test('boxes go to the screen and back', () => {
   const view = { width: 600, height: 800, sx: 1, sy: 1, rotation: 90, offsetX: 0, offsetY: 0 };
   expect(pageRectToDisplay(bbox, view)).toEqual({ x: 730, y: 10, width: 50, height: 100 });
   for (const rotation of [0, 90, 180, -90]) {
     const zoomed = { ...view, sx: 2, sy: 4, offsetX: 7, offsetY: 9, rotation };
     expect(displayRectToPage(pageRectToDisplay(bbox, zoomed), zoomed)).toEqual(bbox);
   }
-  expect(pdfMaskBoxes(onPage('a', '张三', 0, { bbox }, 3))).toEqual([
-    { ...bbox, pageNumber: 3, shape: 'rect' },
-  ]);
-  expect(() => pdfMaskBoxes(onPage('a', '张三', 0, { bbox: { ...bbox, width: 0 } }))).toThrow(
-    '遮盖范围无法定位',
-  );
 });
 
 test('each live mask of the user settles one unlocated finding', () => {
@@ -43,14 +37,10 @@ test('each live mask of the user settles one unlocated finding', () => {
     { label: '未定位（大段/表格文字）', count: 1, pages: [3] },
     { label: '未定位', count: 1, pages: [1] },
   ]);
-  const both = summarizeUnlocatedEntities([
-    {},
-    { entities: open },
-    { entities: listUnlocatedEntities(entities) },
-  ]);
+  const both = summarizeUnlocatedEntities([{}, { entities: open }, { entities: open }]);
   expect([both.fileCount, both.total, both.files[0].fileName, both.groups[0].pages]).toEqual([
     2,
-    6,
+    4,
     '文件2',
     [],
   ]);

@@ -25,7 +25,6 @@ export interface UnlocatedEntity {
   pageNumber: number;
   charCount: number;
   anchorReason?: string;
-  reviewTypeAdded?: true;
 }
 
 export interface UnlocatedGroup {
@@ -79,21 +78,6 @@ function recordOf(entity: IncomingEntity, id: string): UnlocatedEntity {
     charCount: [...text].length,
     ...(anchorReason && { anchorReason }),
   };
-}
-
-export function listUnlocatedEntities(
-  entities: readonly IncomingEntity[],
-  { idPrefix = 'unlocated' } = {},
-): UnlocatedEntity[] {
-  return entities.flatMap((entity, index) => {
-    const { meta } = entity;
-    if (meta?.anchorStatus !== 'missing') return [];
-    if (hasUsableBox(meta.bboxes?.length ? meta.bboxes : entity.bboxes, meta.bbox)) return [];
-    return {
-      ...recordOf(entity, `${idPrefix}-${index}`),
-      ...(meta.reviewTypeAdded && { reviewTypeAdded: true }),
-    };
-  });
 }
 
 function isPlacedOnPdf({ meta, bbox, _splitBboxes }: IncomingEntity): boolean {

@@ -127,5 +127,3 @@ export function useVisualCheckStatus({ pdfBuffer, absorbMergedCandidates }: Need
 
   return { matrix, barView, panelOpen, cancelType, openPanel, runSupplement, dismissNotice };
 }
-
-export type VisualCheckStatus = ReturnType<typeof useVisualCheckStatus>;

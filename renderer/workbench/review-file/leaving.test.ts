@@ -1,0 +1,91 @@
+import { expect, test, vi } from 'vitest';
+import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { NOTHING_READ } from '../documents/page-reading.ts';
+import { exportModeFromDraft } from '../export/export-modes.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useNumbering } from '../unified/numbering.ts';
+import { useLeaving } from './leaving.ts';
+import { useOpening } from './opening.ts';
+import { useSaving } from './saving.ts';
+import { useSnapshot } from './snapshot.ts';
+
+function found(original: string): PIIMatch {
+  const meta = { pageNumber: 1, bbox: { x: 1, y: 1, width: 9, height: 9 } };
+  return { type: 'name_cn', original, masked: '', confidence: 0.9, position: { start: 0, end: 3 }, meta };
+}
+
+function start(fileKind: ReviewableKind, ...names: string[]) {
+  const page = startPage({
+    'auth:has-password': () => ({ hasPassword: true }) as never,
+    'workspace:select-save-path': () => ({ success: true, data: { filePath: '/a.qav' } }) as never,
+    'workspace:list-recent': () => ({ success: true, data: [] }),
+    'workspace:discard-recovery': () => ({ success: true, data: null }),
+    'workspace:save-recovery': () => ({ success: true, data: {} }) as never,
+  });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const items = names.map((name) => {
+    const file = { name, size: 1, type: '', sourceRef: { id: name, fileName: name } };
+    return Object.assign(createBatchItem(file, fileKind), { documentText: '张建国', detectStatus: 'ready' });
+  });
+  useDocuments().add(items);
+  for (const item of items) useActiveReview().takeFindings(item, [found('张建国')], { isFinal: true });
+  useDocuments().reviewing = true;
+  return { page, items };
+}
+
+/** Opens again what the page holds now. */
+async function reopen(page: ReturnType<typeof startPage>): Promise<readonly BatchItem[]> {
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  const snapshot = structuredClone(useWorkspaceStore().snapshot!);
+  for (const { exportState } of snapshot.documents) exportState.mode = 'full_star';
+  page.reload();
+  const sourceRefs = Object.fromEntries(snapshot.documents.map(({ id, fileName }) => [id, { id, fileName }]));
+  useWorkspaceStore().applyReceivedWorkspace({ snapshot, sources: {}, sourceRefs, format: 'v3' });
+  expect(await useOpening().openReceivedWorkspace()).toBe('');
+  return useDocuments().batchItems;
+}
+
+test('a PDF file that is half read goes on where it was, and is not left without a question', async () => {
+  const { page, items } = start('pdf', 'a.pdf');
+  items[0].detectStatus = 'streaming';
+  items[0].pages = { ...NOTHING_READ, totalPages: 3, targetPages: [1, 2, 3], completedPages: [1] };
+  await reopen(page);
+  expect(page.toasts()).toContain('已恢复 1 页，正在继续识别剩余 2 页');
+
+  const left = useLeaving().exitReview();
+  expect(useConfirmStore().active).toMatchObject({
+    title: 'PDF 识别未完成，如何退出？',
+    extraText: '取消审查',
+  });
+  useConfirmStore().extra();
+  expect([await left, page.calls('workspace:save')]).toEqual([true, []]);
+});
+
+test.each([
+  ['docx', 'full_star'],
+  ['pdf', 'default_star'],
+] as const)('a batch of %s files leaves as its review file says, where the kind can', async (kind, mode) => {
+  const items = await reopen(start(kind, 'a', 'b').page);
+  expect(items.map(({ reviewDraft }) => exportModeFromDraft(reviewDraft))).toEqual([mode, mode]);
+});
+
+test('a save waits until every document has the pseudonyms that the project has for it', async () => {
+  const { page, items } = start('docx', 'a.docx', 'b.docx');
+  await useNumbering().setPseudonymNumberingMode('unified');
+  const token = items[0].reviewDraft?.pseudonymEntries[0].currentValue;
+  useActiveReview().editFindings(items[1], (draft) => ({
+    ...draft,
+    pseudonymEntries: [newPseudonymEntry('name_cn:张建国', '【旧名】', 1)],
+  }));
+  void useSaving().saveReviewFile();
+  const { request } = await page.next('workspace:save');
+  const entries = request.snapshot.documents.map(({ review }) => review.pseudonymEntries[0].currentValue);
+  expect(entries).toEqual([token, token]);
+});

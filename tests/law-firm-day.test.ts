@@ -1,0 +1,165 @@
+// A matter on its whole way: read, corrected, saved, lost in a crash and found again, sent out and brought back. After
+// that day nobody who searches this computer learns who its parties are.
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { PDFDocument } from '@cantoo/pdf-lib';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from './app.ts';
+import {
+  commented,
+  convertWithOffice,
+  entriesWith,
+  footnoteMark,
+  makeDocx,
+  packDocx,
+  paragraph,
+  readDocx,
+  table,
+} from './helpers/docx-fixtures.ts';
+import { dropOnPage } from './helpers/page-calls.ts';
+import { temporaryFolder } from './helpers/temporary-folder.ts';
+import { drawTextPicture } from './helpers/text-pictures.ts';
+import { type User, userOf } from './helpers/user.ts';
+
+const MAIN = 'word/document.xml';
+const PASSWORD = '口令 2026';
+const PATIENCE = { timeout: 120_000 };
+const PLAINTIFF = '上官文博';
+const DEFENDANT = '慕容雪梅';
+const PHONE = '13862175594';
+const SECRETS = [PLAINTIFF, DEFENDANT, PHONE];
+const CORRECTION = '蓝鲸项目';
+
+const COMPLAINT = {
+  body: [
+    '民事起诉状',
+    paragraph(`原告：${PLAINTIFF}，男，汉族，联系电话：${PHONE}。`, footnoteMark(1)),
+    paragraph(commented(0, `被告：${DEFENDANT}，女，汉族。`)),
+    `双方因${CORRECTION}发生纠纷。`,
+    table(['提供人', PLAINTIFF]),
+  ],
+  headers: { default: [`${PLAINTIFF}诉${DEFENDANT}`] },
+  footnotes: [`${PLAINTIFF}已签字。`],
+  comments: [{ author: DEFENDANT, text: `请核对${PHONE}。` }],
+};
+const NOTES = `# 会见笔录\n\n会见人：**${PLAINTIFF}**，电话 ${PHONE}。\n\n> 对方当事人：${DEFENDANT}\n`;
+const CONTACTS = `姓名,联系电话\r\n${PLAINTIFF},${PHONE}\r\n${DEFENDANT},\r\n`;
+const RECEIPT = ['收条', `收款人：${PLAINTIFF}`, `联系电话：${PHONE}`];
+
+let app: TestApp;
+let user: User;
+
+async function scan(): Promise<Uint8Array> {
+  const lines = RECEIPT.map((text, at) => ({ text, x: 160, y: 240 + 80 * at, size: 32 }));
+  const document = await PDFDocument.create();
+  const picture = await document.embedPng(drawTextPicture({ width: 1200, height: 1600 }, lines).png);
+  document.addPage([600, 800]).drawImage(picture, { width: 600, height: 800 });
+  return document.save();
+}
+
+async function writeMatter(folder: string, workshop: string): Promise<void> {
+  const letter = { ...COMPLAINT, body: COMPLAINT.body.filter((text) => !text.includes(CORRECTION)) };
+  writeFileSync(join(workshop, '2 律师函.docx'), makeDocx(letter));
+  await convertWithOffice(workshop, '2 律师函.docx', 'doc', folder);
+  writeFileSync(join(folder, '1 起诉状.docx'), makeDocx(COMPLAINT));
+  writeFileSync(join(folder, '3 收条.pdf'), await scan());
+  writeFileSync(join(folder, '4 通讯录.csv'), CONTACTS);
+  writeFileSync(join(folder, '5 笔录.md'), NOTES);
+}
+
+/** What the other side sends back: our copy with a sentence of its own. */
+function revised(copy: Buffer): Buffer {
+  const { names, bytes, text } = readDocx(copy);
+  const main = text(MAIN).replace('发生纠纷', '发生纠纷，【甲方】要求付款');
+  return packDocx(Object.fromEntries(names.map((name) => [name, name === MAIN ? main : bytes(name)])));
+}
+
+/** Databases of a browser keep a text as it is or with two bytes a character. */
+const holds = (data: Buffer, text: string): boolean =>
+  data.includes(text) ||
+  data.includes(Buffer.from(text, 'utf16le')) ||
+  (data.subarray(0, 2).toString() === 'PK' && entriesWith(text, data).length > 0);
+
+function filesWith(texts: string[], folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => texts.some((text) => file.includes(text) || holds(readFileSync(file), text)))
+    .map((file) => relative(folder, file));
+}
+
+test('a matter survives a crash, goes out and comes back, and leaves no party behind on the computer', async () => {
+  const root = await temporaryFolder();
+  const folders = ['案件', '制作', 'home', 'tmp', '外发'].map((name) => join(root, name));
+  const [matter, workshop, home, temp, outputs] = folders;
+  for (const folder of folders) mkdirSync(folder);
+  const start = async (userData?: string) => {
+    app = await startTestApp({ userData, env: { HOME: home, TMPDIR: temp } });
+    user = userOf(app);
+  };
+  await writeMatter(matter, workshop);
+  await start();
+  onTestFinished(() => app.stop());
+
+  await user.sees('文档脱敏');
+  await dropOnPage(app.page, matter);
+  await user.presses('进入批量审查');
+  await user.presses('开始审查');
+  await user.presses('进入审查');
+  await user.waitsForReview();
+  await user.presses('统一识别');
+  await expect.poll(user.screenText, PATIENCE).not.toMatch(/识别中|排队中|等待/);
+  await user.addsText(CORRECTION);
+  app.dialogs.answer([join(root, '案件.qav')]);
+  await user.presses('保存进度');
+  await user.presses('继续保存');
+  await user.setsPassword(PASSWORD);
+  await user.sees('审查进度已保存');
+
+  // What follows the last saving by hand is in the recovery point alone.
+  const recoveryPoint = () =>
+    app.page.evaluate(async () => {
+      const listed = await window.pelno!.workspace.listRecoveries();
+      return listed.success ? listed.data[0]?.lastAutosavedRevision : undefined;
+    });
+  await user.presses('脱敏设置并预览');
+  const before = await recoveryPoint();
+  await user.fills(`${PLAINTIFF}的假名`, '【甲方】\n');
+  await user.presses('全部文档');
+  await expect.poll(recoveryPoint, { interval: 500 }).not.toBe(before);
+  app.process.kill('SIGKILL');
+  await app.stop({ keepData: true });
+  await start(app.userData);
+  await user.presses('恢复审查');
+  await user.entersPassword(PASSWORD);
+
+  await user.presses('脱敏导出');
+  await user.presses('附加 Markdown');
+  app.dialogs.answer([outputs]);
+  await user.presses('导出这 5 份');
+  await user.sees('批量导出完成');
+  expect(filesWith([...SECRETS, CORRECTION], outputs)).toEqual([]);
+  await user.presses('不保存');
+  await user.noLongerSees('批量导出完成');
+
+  const [revision, result] = ['修订稿.docx', '修订稿_已回填.docx'].map((name) => join(root, name));
+  writeFileSync(revision, revised(readFileSync(join(outputs, '案件_已脱敏', '1 起诉状_已脱敏.docx'))));
+  await user.presses('返回任务选择');
+  await user.presses('假名回填');
+  app.dialogs.answer([revision]);
+  await user.presses('点击选择需要回填的文档');
+  await user.presses('下一步');
+  await user.sees('已匹配');
+  app.dialogs.answer([result]);
+  await user.presses('回填');
+  await user.sees('回填完成');
+  expect(entriesWith(`${PLAINTIFF}要求付款`, readFileSync(result))).toEqual([MAIN]);
+
+  await app.stop({ keepData: true });
+  expect(filesWith(SECRETS, app.userData)).toEqual([]);
+  expect(filesWith(SECRETS, home)).toEqual([]);
+  // Only a development run keeps texts, for inspection.
+  const kept = filesWith(SECRETS, temp);
+  expect(kept.filter((file) => !file.startsWith('.morvek-cache'))).toEqual([]);
+  expect(kept).not.toEqual([]);
+});
