@@ -20,11 +20,11 @@ export interface BridgeClient {
   windowFrame(): 'system' | 'page';
 }
 
-export interface ChannelEventRecord {
+interface ChannelEventRecord {
   channel: EventChannel;
 }
 
-export type Unsubscribe = () => void;
+type Unsubscribe = () => void;
 
 /** Any request of the contract may be named: one without a handler rejects the promise. */
 export type GenericInvoke = <Channel extends RequestChannel>(
@@ -33,7 +33,7 @@ export type GenericInvoke = <Channel extends RequestChannel>(
 ) => Promise<RequestAnswer<Channel>>;
 
 export type Pelno = ReturnType<typeof createPelno>;
-export type HostBridge = ReturnType<typeof createHostBridge>;
+type HostBridge = ReturnType<typeof createHostBridge>;
 
 export interface BridgeObjects {
   pelno: Pelno;

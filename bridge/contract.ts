@@ -52,7 +52,7 @@ export interface RequestMap
     WindowRequests,
     WorkspaceRequests {}
 
-export interface EventMap
+interface EventMap
   extends AiCollabEvents,
     AppEvents,
     DesensitizationEvents,
@@ -64,7 +64,7 @@ export interface EventMap
     TaskPowerEvents,
     WindowEvents {}
 
-export interface MessageMap extends AppMessages, DesktopMessages {}
+interface MessageMap extends AppMessages, DesktopMessages {}
 
 export type RequestChannel = keyof RequestMap;
 export type RequestArgs<Channel extends RequestChannel> = Parameters<RequestMap[Channel]>;

@@ -77,7 +77,7 @@ export interface WindowOptions {
   bridge?: boolean;
 }
 
-export interface LoadFailure {
+interface LoadFailure {
   /** The browser's error number; -3 is a load aborted by a newer one. */
   code: number;
   description: string;

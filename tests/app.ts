@@ -27,7 +27,7 @@ export interface TestAppOptions {
   lookAfterMs?: number;
 }
 
-export interface AskedDialog {
+interface AskedDialog {
   /** "open-dialog", "save-dialog", "message-box", "open-link", "open-path" or "reveal-file". */
   kind: string;
   title?: string;
@@ -38,7 +38,7 @@ export interface AskedDialog {
   target?: string;
 }
 
-export interface Dialogs {
+interface Dialogs {
   /**
    * Puts the answer to a coming dialog into the queue: the list of paths for an open or save dialog (empty when
    * cancelled), the index of the button for a message box.

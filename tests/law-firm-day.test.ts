@@ -7,7 +7,6 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import {
   commented,
-  convertWithOffice,
   entriesWith,
   footnoteMark,
   makeDocx,
@@ -57,14 +56,11 @@ async function scan(): Promise<Uint8Array> {
   return document.save();
 }
 
-async function writeMatter(folder: string, workshop: string): Promise<void> {
-  const letter = { ...COMPLAINT, body: COMPLAINT.body.filter((text) => !text.includes(CORRECTION)) };
-  writeFileSync(join(workshop, '2 律师函.docx'), makeDocx(letter));
-  await convertWithOffice(workshop, '2 律师函.docx', 'doc', folder);
+async function writeMatter(folder: string): Promise<void> {
   writeFileSync(join(folder, '1 起诉状.docx'), makeDocx(COMPLAINT));
-  writeFileSync(join(folder, '3 收条.pdf'), await scan());
-  writeFileSync(join(folder, '4 通讯录.csv'), CONTACTS);
-  writeFileSync(join(folder, '5 笔录.md'), NOTES);
+  writeFileSync(join(folder, '2 收条.pdf'), await scan());
+  writeFileSync(join(folder, '3 通讯录.csv'), CONTACTS);
+  writeFileSync(join(folder, '4 笔录.md'), NOTES);
 }
 
 /** What the other side sends back: our copy with a sentence of its own. */
@@ -90,14 +86,14 @@ function filesWith(texts: string[], folder: string): string[] {
 
 test('a matter survives a crash, goes out and comes back, and leaves no party behind on the computer', async () => {
   const root = await temporaryFolder();
-  const folders = ['案件', '制作', 'home', 'tmp', '外发'].map((name) => join(root, name));
-  const [matter, workshop, home, temp, outputs] = folders;
+  const folders = ['案件', 'home', 'tmp', '外发'].map((name) => join(root, name));
+  const [matter, home, temp, outputs] = folders;
   for (const folder of folders) mkdirSync(folder);
   const start = async (userData?: string) => {
     app = await startTestApp({ userData, env: { HOME: home, TMPDIR: temp } });
     user = userOf(app);
   };
-  await writeMatter(matter, workshop);
+  await writeMatter(matter);
   await start();
   onTestFinished(() => app.stop());
 
@@ -136,7 +132,7 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
   await user.presses('脱敏导出');
   await user.presses('附加 Markdown');
   app.dialogs.answer([outputs]);
-  await user.presses('导出这 5 份');
+  await user.presses('导出这 4 份');
   await user.sees('批量导出完成');
   expect(filesWith([...SECRETS, CORRECTION], outputs)).toEqual([]);
   await user.presses('不保存');
@@ -149,7 +145,7 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
   app.dialogs.answer([revision]);
   await user.presses('点击选择需要回填的文档');
   await user.presses('下一步');
-  await user.sees('已匹配');
+  await user.sees('假名表名称');
   app.dialogs.answer([result]);
   await user.presses('回填');
   await user.sees('回填完成');

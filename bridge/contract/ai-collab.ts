@@ -8,7 +8,7 @@ import type {
   AiStatisticsReport,
 } from '#shared/aicollab/job-view.ts';
 
-export interface AiJobFailure {
+interface AiJobFailure {
   success: false;
   /** Absent when the user closed a dialog without choosing. */
   error?: string;

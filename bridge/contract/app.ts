@@ -15,7 +15,7 @@ export interface DocxSafeModeState {
   detail?: string;
 }
 
-export type SafeModeChange = { ok: true } | { ok: false; error: string };
+type SafeModeChange = { ok: true } | { ok: false; error: string };
 
 export type CrashLogExport =
   | { ok: true; filePath: string; errorCode: 'DOCX_CRASH_LOG_EXPORTED' }

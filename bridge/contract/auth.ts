@@ -19,7 +19,7 @@ export type HasPasswordAnswer =
     })
   | { hasPassword: false; error: string };
 
-export interface PasswordChange {
+interface PasswordChange {
   currentPassword: string;
   nextPassword: string;
 }
@@ -33,7 +33,7 @@ export interface AuthFailure {
 export type AuthAnswer = { success: true } | AuthFailure;
 
 /** The token is good for one protected request of the page that got it. */
-export type AuthTokenAnswer = { success: true; authToken: string } | AuthFailure;
+type AuthTokenAnswer = { success: true; authToken: string } | AuthFailure;
 
 export type SessionTokenAnswer =
   { success: true; authToken: string } | { success: false; error_type: 'AUTH_REQUIRED' };

@@ -171,7 +171,7 @@ export interface ProcessedFile {
 export type ProcessFileAnswer =
   { success: true; result: ProcessedFile } | { success: false; error: string; result?: ProcessedFile };
 
-export interface RuntimeRuleRequest {
+interface RuntimeRuleRequest {
   requestId?: string;
   sessionId?: string;
   entityType: string;

@@ -166,7 +166,7 @@ export interface TableRestoreRequest extends TableOperation {
   preserveExistingOutput?: boolean;
 }
 
-export interface TableRestoreStats {
+interface TableRestoreStats {
   total_replacements: number;
   restore_fallbacks: (RestoreFallback | CellRestoreFallback)[];
   excel_cell_queued_replacements: number;

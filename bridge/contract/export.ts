@@ -193,14 +193,14 @@ export interface MarkdownExportStats {
   truncated: boolean;
 }
 
-export interface SaveFileRequest {
+interface SaveFileRequest {
   outputDir: string;
   fileName: string;
   content: string | Uint8Array;
   type?: string;
 }
 
-export interface SaveReportRequest {
+interface SaveReportRequest {
   outputDir: string;
   fileName: string;
   content: string;

@@ -70,7 +70,7 @@ export interface FolderManifestEntry {
   reason?: string;
 }
 
-export interface WriteFolderManifestRequest {
+interface WriteFolderManifestRequest {
   exportSessionId: string;
   batchName?: string;
   entries: FolderManifestEntry[];

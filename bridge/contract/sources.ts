@@ -29,7 +29,7 @@ export interface SourceFailure {
 }
 
 /** What became of a legacy Word or WPS file on registration. */
-export type LegacyOfficeConversion =
+type LegacyOfficeConversion =
   | { extension: '.doc' | '.wps'; internalDocxReused: true; normalizedInlineImages: number }
   | { extension: '.doc' | '.wps'; engine: string; durationMs: number };
 

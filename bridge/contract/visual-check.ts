@@ -20,7 +20,7 @@ export interface VisualCheckMatrix {
   >;
 }
 
-export interface VisualTypesRequest {
+interface VisualTypesRequest {
   docId: string;
   types: VisualType[];
 }

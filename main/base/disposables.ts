@@ -1,10 +1,10 @@
-export interface Disposable {
+interface Disposable {
   /** Must not throw: the remaining services are disposed after it. */
   dispose(): void;
 }
 
 /** Services with a resource that must end with the process add themselves here while they hold it. */
-export const disposables = new Set<Disposable>();
+const disposables = new Set<Disposable>();
 
 export function disposeAll(): void {
   // Over a copy, because items remove themselves while they are disposed.

@@ -20,10 +20,6 @@ export function getWorkspacePath(): string {
   return join(getUserDataPath(), 'workspaces');
 }
 
-export function getSnapshotPath(): string {
-  return join(getUserDataPath(), 'learning_snapshots');
-}
-
 export function getFeedbackPath(): string {
   return join(getUserDataPath(), 'feedback');
 }
@@ -33,7 +29,7 @@ export function getResourcesPath(): string | undefined {
   return resourcesPath();
 }
 
-export function getConfigBasePath(): string {
+function getConfigBasePath(): string {
   const resources = getResourcesPath();
   if (!resources) return join(process.cwd(), 'config');
   const candidates = [join(resources, 'app', 'config'), join(resources, 'config')];
@@ -56,15 +52,3 @@ export function getAppRoot(): string {
   if (override && existsSync(override)) return override;
   return getResourcesPath() ?? process.cwd();
 }
-
-export const paths = {
-  setUserDataPath,
-  getUserDataPath,
-  getWorkspacePath,
-  getSnapshotPath,
-  getFeedbackPath,
-  getConfigBasePath,
-  getConfigPath,
-  getSafeTempDir,
-  getAppRoot,
-};

@@ -3,7 +3,7 @@ import { parentPort, type TransferListItem } from 'node:worker_threads';
 import { describeError, type ErrorRecord } from '#platform/wire-format.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 
-export interface WorkerCall {
+interface WorkerCall {
   input: unknown;
   result: unknown;
   progress?: unknown;

@@ -10,7 +10,7 @@ import {
 } from './contracts.ts';
 import type { RecordSchema } from './record-schema.ts';
 
-export interface ConformanceIssue {
+interface ConformanceIssue {
   severity: 'error' | 'warning';
   code: string;
   message: string;
@@ -64,7 +64,7 @@ function parse<T>(schema: RecordSchema<T>, document: unknown, report: ReportBuil
   return undefined;
 }
 
-export function anchorMatchesFormat(format: DocumentFormat, unit: Pick<SourceUnit, 'anchors'>): boolean {
+function anchorMatchesFormat(format: DocumentFormat, unit: Pick<SourceUnit, 'anchors'>): boolean {
   const [first] = unit.anchors;
   switch (format) {
     case 'pdf':
@@ -91,7 +91,7 @@ function checkTextSpan(unit: SourceUnit, report: ReportBuilder): void {
 }
 
 /** Appends the first fault of the unit's offset map, if it has one. */
-export function checkOffsetMapGeometry(unit: SourceUnit, issues: ConformanceIssue[]): void {
+function checkOffsetMapGeometry(unit: SourceUnit, issues: ConformanceIssue[]): void {
   const fail = (kind: string, message: string): void => {
     issues.push({ severity: 'error', code: OFFSET_MAP_ISSUES + kind, message, unitId: unit.unitId });
   };

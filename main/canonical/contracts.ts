@@ -22,7 +22,7 @@ export const UNIT_ROLES = [
   'unknown',
 ] as const;
 const QUALITY_SOURCES = ['native_text', 'ocr', 'visual', 'import'] as const;
-export const WARNING_CODES = [
+const WARNING_CODES = [
   'low-confidence',
   'ocr-degraded',
   'hidden-text-conflict',
@@ -39,7 +39,7 @@ export const ASSEMBLY_POLICIES = ['linear-v1', 'pdf-layout-aware-v1'] as const;
 export const WATERMARK_SIDECAR = 'pdf.watermarks';
 
 export type UnitRole = (typeof UNIT_ROLES)[number];
-export type QualitySource = (typeof QUALITY_SOURCES)[number];
+type QualitySource = (typeof QUALITY_SOURCES)[number];
 export type WarningCode = (typeof WARNING_CODES)[number];
 export type DocumentFormat = (typeof DOCUMENT_FORMATS)[number];
 export type AssemblyPolicy = (typeof ASSEMBLY_POLICIES)[number];
@@ -60,7 +60,7 @@ export interface SourceAnchor {
   textSpan?: { start: number; end: number };
 }
 
-export type SidecarMap = Record<typeof WATERMARK_SIDECAR, { version: number; payload: unknown }>;
+type SidecarMap = Record<typeof WATERMARK_SIDECAR, { version: number; payload: unknown }>;
 
 interface UnitQuality {
   qualitySource?: QualitySource;
@@ -82,7 +82,7 @@ export interface SourceUnit extends UnitQuality {
   sidecars?: SidecarMap;
 }
 
-export interface SourceProvenance {
+interface SourceProvenance {
   file: { name: string; hash: string };
   producer: { adapterId: string; adapterVersion: string; ocrProviderId?: string };
   normalization?: { specVersion: string };
@@ -242,8 +242,6 @@ function sharesUnitId(document: { units: { unitId: string }[] }): boolean {
   for (const unit of document.units) ids.add(unit.unitId);
   return ids.size !== document.units.length;
 }
-
-export const ContractVersionSchema = createRecordSchema<string>(contractVersion);
 
 export const SourceDocumentSchema = createRecordSchema<SourceDocument>(
   record(

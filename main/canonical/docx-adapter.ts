@@ -15,8 +15,8 @@ import {
 } from './contracts.ts';
 import { takeFreeId } from './unit-ids.ts';
 
-export const DOCX_FORMAT_ADAPTER_ID = 'docx';
-export const DOCX_FORMAT_ADAPTER_VERSION = '1.0.0';
+const DOCX_FORMAT_ADAPTER_ID = 'docx';
+const DOCX_FORMAT_ADAPTER_VERSION = '1.0.0';
 
 export interface DocxAdapterInput {
   sidecar: DocxStructuredInput;
@@ -42,7 +42,7 @@ const REGIONS: Record<string, { role: UnitRole; path: string[] } | undefined> = 
 
 const CONFLICTING_REGIONS = new Set(['header', 'footer', 'comment']);
 
-export function docxSidecarToSourceDocument(input: DocxAdapterInput): DocxSourceDocument {
+function docxSidecarToSourceDocument(input: DocxAdapterInput): DocxSourceDocument {
   const { sidecar, fileName, fileHash, ocrProviderId, diagnostics } = input;
   const usedIds = new Set<string>();
   return {

@@ -9,10 +9,10 @@ import { INTERNAL_FILE_HASH, pdfBlockId, pdfPagesToSourceDocument } from './pdf/
 import { assemblePdfLayoutAware, normalizeSourceDocument } from './source-assembly.ts';
 import { isCjk, isZeroWidth, normalizeText } from './text-normalisation.ts';
 
-export type NormalizationCategory = (typeof NORMALIZATION_CATEGORIES)[number];
-export type CategoryCounts = Partial<Record<NormalizationCategory, number>>;
+type NormalizationCategory = (typeof NORMALIZATION_CATEGORIES)[number];
+type CategoryCounts = Partial<Record<NormalizationCategory, number>>;
 
-export interface DualRunPage {
+interface DualRunPage {
   pageNumber: number;
   units: number;
   changed: number;
@@ -22,7 +22,7 @@ export interface DualRunPage {
   newTextLength: number;
 }
 
-export interface DualRunSample {
+interface DualRunSample {
   unitId: string;
   pageNumber: number;
   categories: NormalizationCategory[];
@@ -49,7 +49,7 @@ export interface NormalizationDualRunReport {
 const MAX_SAMPLES = 50;
 
 /** Why normalisation dropped the raw characters [start, end). */
-export function classifyNormalizationGap(text: string, start: number, end: number): NormalizationCategory {
+function classifyNormalizationGap(text: string, start: number, end: number): NormalizationCategory {
   if (start <= 0 || end >= text.length) return 'r5-boundary-trim';
   const gap = text.slice(start, end);
   if (/^[\r\n]+$/.test(gap)) return 'r4-newline';

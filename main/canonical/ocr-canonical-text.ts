@@ -16,12 +16,12 @@ export interface OcrTextItem {
 }
 
 /** The fields of an OCR result of one image that are read here. */
-export interface OcrTextSource {
+interface OcrTextSource {
   success: boolean;
   texts?: OcrTextItem[];
 }
 
-export interface OcrLineBox extends Rect {
+interface OcrLineBox extends Rect {
   coordinateType: 'canvas';
   polygon?: Point[];
 }
@@ -66,7 +66,7 @@ export interface OcrTextDocument {
   };
 }
 
-export interface OcrTextSummary {
+interface OcrTextSummary {
   totalPages: number;
   totalLines: number;
   totalChars: number;

@@ -2,14 +2,14 @@ import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
 
 export type JsonSchema = Record<string, unknown>;
 
-export interface SchemaIssue {
+interface SchemaIssue {
   code: string;
   /** Keys and list indexes down to the failing field; empty for the record itself. */
   path: string[];
   message: string;
 }
 
-export type ParseResult<T> = { success: true; data: T } | { success: false; issues: SchemaIssue[] };
+type ParseResult<T> = { success: true; data: T } | { success: false; issues: SchemaIssue[] };
 
 /** A rule that looks at several fields at once; it is asked only about records of the right form. */
 export interface RecordRule<T> {

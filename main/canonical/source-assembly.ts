@@ -28,7 +28,7 @@ export interface LayoutUnit {
   textGroup?: number;
 }
 
-export interface Placement {
+interface Placement {
   unitId: string;
   start: number;
   end: number;
@@ -159,12 +159,6 @@ export function assemblePdfLayoutAware(units: readonly LayoutUnit[]): AssembledT
     assembly.startPage(index > 0 ? '\n' : '');
     layoutPage(page, assembly);
   }
-  return assembly.finish();
-}
-
-export function layoutPdfPageUnits(units: readonly LayoutUnit[]): AssembledText {
-  const assembly = new TextAssembly();
-  layoutPage(units, assembly);
   return assembly.finish();
 }
 

@@ -377,11 +377,6 @@ function dropRepeatedValues(matches: PIIMatch[]): PIIMatch[] {
   return kept;
 }
 
-/** What every strategy looks for first, on one text as it stands. */
-export function scanStructuredPii(text: string, options: FormattingOptions = {}): PIIMatch[] {
-  return doAtOnce(structuredScanWork(text, options));
-}
-
 function* structuredScanWork(text: string, options: FormattingOptions): LongWork<PIIMatch[]> {
   const crossesPage = pageStartTest(options.pageStarts);
   const found = [...(yield* mustRedactWork(text, options)), ...detectEnglishPersonalData(text)];

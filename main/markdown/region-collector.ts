@@ -27,7 +27,7 @@ export interface CollectedRegion {
   referenceIdentifier?: string;
 }
 
-export interface CollectedBlocker extends Omit<MarkdownBlocker, 'id' | 'altScanStart' | 'altScanEnd'> {
+interface CollectedBlocker extends Omit<MarkdownBlocker, 'id' | 'altScanStart' | 'altScanEnd'> {
   alt?: LocatedText;
 }
 

@@ -69,7 +69,7 @@ export function clipExactSegment(
   return { start: start + shift, end: end + shift };
 }
 
-export function decodeCharacterReference(reference: string): string | undefined {
+function decodeCharacterReference(reference: string): string | undefined {
   const decoded = decodeHTML(reference);
   return decoded === reference ? undefined : decoded;
 }

@@ -10,7 +10,7 @@ export interface OcrCharBox {
   bbox: OcrQuad;
 }
 
-export interface OcrWord {
+interface OcrWord {
   text: string;
   bbox: OcrQuad;
   confidence?: number;

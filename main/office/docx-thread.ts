@@ -24,7 +24,7 @@ import { findTypedForms } from './reading/typed-forms.ts';
 const SMALL_XML_BYTES = 512 * 1024;
 const LIMITS = { limitMs: 120_000, heapMb: 1536 };
 
-export interface DocxAudit {
+interface DocxAudit {
   unmaskedFindings: UnmaskedFinding[];
   unexaminedContent: UnexaminedContent;
 }

@@ -99,7 +99,7 @@ async function drawPage(page: PdfPage, scale: number): Promise<RgbImage> {
 }
 
 /** All stay when the page can't be drawn: one mask too many does no harm. */
-export async function filterSealCandidatesByColorRatio(page: PdfPage, candidates: Rect[]): Promise<Rect[]> {
+async function filterSealCandidatesByColorRatio(page: PdfPage, candidates: Rect[]): Promise<Rect[]> {
   if (candidates.length === 0) return candidates;
   const setting = Number.parseFloat(process.env.SEAL_PDF_MIN_COLOR_RATIO ?? '');
   const leastShare = Number.isFinite(setting) ? setting : 0.015;

@@ -14,7 +14,7 @@ import { messageOf } from '#shared/errors.ts';
 import type { DocumentKind } from './document-options.ts';
 import { readPdfRouteText } from './pdf/pdf-entry.ts';
 
-export type RouteErrorCode = 'FILE_ENCRYPTED' | 'TEXT_EMPTY' | 'FILE_INVALID' | 'FILE_READ_FAILED';
+type RouteErrorCode = 'FILE_ENCRYPTED' | 'TEXT_EMPTY' | 'FILE_INVALID' | 'FILE_READ_FAILED';
 
 export type RouteAnswer =
   | { success: true; route: MaterialRoute; processingTime: number }

@@ -60,7 +60,7 @@ export function registerDesensitizationIpc(
   return state;
 }
 
-export function pauseSeals(
+function pauseSeals(
   requests: RequestRegistry,
   page: AppPage,
   requestId: unknown,

@@ -22,7 +22,7 @@ interface ApplyReceiptBase {
   updatedAt: number;
 }
 
-export interface RunningApplyReceipt extends ApplyReceiptBase {
+interface RunningApplyReceipt extends ApplyReceiptBase {
   state: 'running';
 }
 
@@ -36,18 +36,18 @@ export interface CompletedApplyReceipt extends ApplyReceiptBase {
 
 export type ApplyReceipt = RunningApplyReceipt | CompletedApplyReceipt;
 
-export interface FolderScanSession {
+interface FolderScanSession {
   result: FolderScan;
   createdAt: number;
 }
 
-export interface FolderExportSession {
+interface FolderExportSession {
   /** The result folder. */
   outputRoot: string;
   createdAt: number;
 }
 
-export interface RegionAmountTask {
+interface RegionAmountTask {
   requestId: string;
   controller: AbortController;
 }

@@ -16,7 +16,7 @@ export interface ShutdownServices {
   stopAssistants(): Promise<void>;
 }
 
-export function beforeQuitCleanup(services: ShutdownServices): void {
+function beforeQuitCleanup(services: ShutdownServices): void {
   services.cancelBackgroundTasks(undefined, '应用正在退出，已取消后台处理');
   const parts = [...services.stopHelpers, () => appendCrashLog('APP BEFORE-QUIT (正常退出)')];
   for (const part of parts) {

@@ -17,7 +17,7 @@ import { usingKey } from './keys/key-wrapping.ts';
 
 const DEFAULT_BYTE_LIMIT = 256 * 1024 ** 2;
 
-export class LocalProtectedObjectError extends CodedError<`PROTECTED_OBJECT_${'MISMATCH' | 'KEY_SLOT_INVALID' | 'TOO_LARGE'}`> {
+class LocalProtectedObjectError extends CodedError<`PROTECTED_OBJECT_${'MISMATCH' | 'KEY_SLOT_INVALID' | 'TOO_LARGE'}`> {
   override readonly name = 'LocalProtectedObjectError';
 }
 

@@ -51,7 +51,7 @@ export interface TablePackageOptions {
   signal?: AbortSignal;
 }
 
-export interface TableRestoreResult extends TableRestoreCounts {
+interface TableRestoreResult extends TableRestoreCounts {
   buffer: Buffer;
 }
 

@@ -35,14 +35,14 @@ export function filterSealReviewByPrintCover<Box extends Rect>(
   );
 }
 
-export function filterSealReviewByDarkRatio<Box extends Rect & { darkRatio?: number }>(
+function filterSealReviewByDarkRatio<Box extends Rect & { darkRatio?: number }>(
   boxes: readonly Box[],
   threshold = readFractionSetting('MORVEK_SEAL_REVIEW_DARK_MAX', 0.2),
 ): Filtered<Box> {
   return keep(boxes, ({ darkRatio = 0 }) => darkRatio < threshold);
 }
 
-export function filterSealReviewByColorCeiling<Box extends Rect & { colorRatio?: number }>(
+function filterSealReviewByColorCeiling<Box extends Rect & { colorRatio?: number }>(
   boxes: readonly Box[],
   threshold = readFractionSetting('MORVEK_SEAL_REVIEW_COLOR_CEIL', 0.58),
 ): Filtered<Box> {

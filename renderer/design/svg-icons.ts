@@ -78,5 +78,3 @@ export const SVG_ICONS = {
 } satisfies Record<string, LucideIcon>;
 
 export type SvgIconName = keyof typeof SVG_ICONS;
-
-export const SVG_ICON_NAMES = Object.keys(SVG_ICONS) as SvgIconName[];

@@ -1,4 +1,4 @@
-export interface EvidenceItem {
+interface EvidenceItem {
   id: string;
   type: string;
   name: string;
@@ -16,7 +16,7 @@ export interface EvidenceItem {
   };
 }
 
-export interface CaseParty {
+interface CaseParty {
   name: string;
   nameMasked?: string;
   idNumber: string;

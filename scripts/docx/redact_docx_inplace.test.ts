@@ -446,7 +446,7 @@ test('what describes a picture or a table to no eye goes, whoever it names', () 
   );
   expect(entriesWith('李四', out.output)).toEqual([]);
   expect(out.text('word/document.xml').match(/name="图片 1"/g)).toHaveLength(3);
-  expect(out.stats.hidden_data_removed).toEqual(['properties']);
+  expect(out.stats.hidden_data_removed).toEqual(['descriptions']);
 });
 
 test('parts that need no change come out byte for byte', () => {

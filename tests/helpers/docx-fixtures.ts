@@ -7,7 +7,6 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
-import { getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs';
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
@@ -367,6 +366,8 @@ export async function convertWithOffice(
 }
 
 async function readPrintout(data: Buffer): Promise<{ pages: number; text: string }> {
+  // Loading it slows JSON and lists in the whole process, which benchmarks would take for our own slowness.
+  const { getDocument, VerbosityLevel } = await import('pdfjs-dist/legacy/build/pdf.mjs');
   const loading = getDocument({ data: new Uint8Array(data), verbosity: VerbosityLevel.ERRORS });
   const pdf = await loading.promise;
   let text = '';

@@ -10,7 +10,7 @@ const MAX_POLL_S = 45;
 const ANSWER_MS = 5000;
 const LEAST_PAUSE_MS = 1000;
 
-export interface ResultSlot {
+interface ResultSlot {
   roundId: string;
   slotId: string;
   slotPath: string;

@@ -9,7 +9,7 @@ export interface GatewayAddress {
   sessionSecret: string;
 }
 
-export interface GatewayDiscovery extends GatewayAddress {
+interface GatewayDiscovery extends GatewayAddress {
   schemaVersion: 1;
   pid: number;
   createdAt: string;

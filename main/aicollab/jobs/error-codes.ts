@@ -2,7 +2,7 @@ import { codeOf } from '#shared/errors.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 
 /** The codes that may stand in the diagnostics: each is a fixed word that says nothing about a document. */
-export const AI_COLLAB_ERROR_CODES = [
+const AI_COLLAB_ERROR_CODES = [
   'AMBIGUOUS_RESTORE_TASK',
   'ARTIFACT_NOT_AVAILABLE',
   'BATCH_EXPORT_INCOMPLETE',

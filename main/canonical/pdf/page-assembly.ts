@@ -45,7 +45,7 @@ export function pdfBlockId(pageNumber: number, block: PdfTextBlock, blockIndex: 
   return block.sourceId || `p${pageNumber}:block${blockIndex}`;
 }
 
-export function pdfBlockToSourceUnit(
+function pdfBlockToSourceUnit(
   page: Pick<PdfSourcePage, 'pageNumber' | 'sourceWarnings'>,
   block: PdfTextBlock,
   blockIndex: number,

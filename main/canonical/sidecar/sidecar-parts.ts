@@ -6,9 +6,9 @@ import type {
   CanonicalSidecarUnit,
 } from '#shared/pdf/canonical-sidecar.ts';
 
-export const CANONICAL_BUILDER_VERSION = '0.1.0';
+const CANONICAL_BUILDER_VERSION = '0.1.0';
 /** Stands between the page texts of recognised documents. */
-export const CANONICAL_PAGE_SEPARATOR = '\n\n';
+const CANONICAL_PAGE_SEPARATOR = '\n\n';
 
 const REASONS = {
   approximate_docx_anchor: '当前仅有近似锚点，尚未接入正式命中定位。',

@@ -29,7 +29,7 @@ export function compactCellText(text: string): string {
   return withoutSpace(normalizeForMatch(text));
 }
 
-export function gridCell(cell: TableCell): GridCell {
+function gridCell(cell: TableCell): GridCell {
   const text = normalizeForMatch(cell.text).trim();
   return { cell, text, compact: withoutSpace(text) };
 }

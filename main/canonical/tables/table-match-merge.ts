@@ -14,7 +14,7 @@ const SUREST = 0.99;
 const AGREEMENT_BONUS = 0.015;
 
 /** The structural match that agrees with another one. */
-export interface StructuralEvidence {
+interface StructuralEvidence {
   source?: string;
   label?: string;
   matchMode?: string;
@@ -29,10 +29,7 @@ function cellAndTypeKey({ type, meta }: PIIMatch): string {
   return `${tableCellKey(meta)}:${type}`;
 }
 
-export function mergeStructuralAndNerMatches(
-  structural: readonly PIIMatch[],
-  ner: readonly PIIMatch[],
-): PIIMatch[] {
+function mergeStructuralAndNerMatches(structural: readonly PIIMatch[], ner: readonly PIIMatch[]): PIIMatch[] {
   return [
     ...structural.filter((match) => !NER_CELL_TYPES.has(match.type) || isSignatureMatch(match)),
     ...withStructuralEvidence(ner, structural),

@@ -13,7 +13,7 @@ const UNIT_REACH = 12;
 
 const NUMBER_END = '[零一二三四五六七八九十两半\\d]';
 /** 5%, 百分之五, 三成, 八折, 三分之一, 50bp, 3:2 */
-export const PERCENT_OR_RATIO_PATTERN = new RegExp(
+const PERCENT_OR_RATIO_PATTERN = new RegExp(
   `[%％‰‱]|[百千万]分之|${NUMBER_END}(?:成|折|倍|个百分点|千分点|万分点|基点|bps?|[：:/／]\\d|比\\d)|` +
     '[零一二三四五六七八九十两百千万\\d]分之[零一二三四五六七八九十两百千万\\d]',
   'i',
@@ -177,9 +177,3 @@ const REFUSALS: readonly ((around: Surroundings) => boolean)[] = [
   isYear,
   isTermOfLoan,
 ];
-
-const AMOUNT_DIGIT = /[0-9０-９¥￥零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾佰仟萬億]/;
-
-export function hasAmountDigits(text: string): boolean {
-  return AMOUNT_DIGIT.test(text);
-}

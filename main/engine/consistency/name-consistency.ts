@@ -169,7 +169,7 @@ function countTexts(matches: readonly PIIMatch[]): Map<string, number> {
 
 // Names of one document, page by page
 
-export interface RegisteredName {
+interface RegisteredName {
   confidence: number;
   source: string;
   pageNumber: number;

@@ -52,7 +52,7 @@ export function finalizeDetectedTextMatches(
 }
 
 /** Drops person names that are no names. */
-export function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
+function applyFinalEntityFpGate(matches: PIIMatch[], text: string): PIIMatch[] {
   return matches.filter((match) => match.type !== 'name_cn' || isPersonName(match, text));
 }
 

@@ -19,7 +19,7 @@ export interface NerRuntimePolicyState {
   activeAttempt?: { id: string; stage: NerMethod; startedAt: string };
 }
 
-export const DEFAULT_NER_RUNTIME_POLICY: Readonly<NerRuntimePolicyState> = {
+const DEFAULT_NER_RUNTIME_POLICY: Readonly<NerRuntimePolicyState> = {
   version: 1,
   mode: 'auto',
   directmlCircuitOpen: false,

@@ -10,7 +10,7 @@ const RUNTIME_LIBRARY = /^(?:msvcp|vcruntime|concrt|ucrtbase|onnxruntime|directm
 const MOST_RUNTIME_LIBRARIES = 16;
 const MOST_EXTERNAL_MODULES = 30;
 
-export interface ModuleRecord {
+interface ModuleRecord {
   n: string;
   v?: string;
   p?: string;

@@ -8,7 +8,7 @@ const TAIL_BYTES = 131_072;
 const ERROR_LINE_LENGTH = 220;
 const FAST_FAIL_STAGE = 'init-fast-fail';
 
-export interface LoadedModule {
+interface LoadedModule {
   n: string;
   v: string;
   p: string;

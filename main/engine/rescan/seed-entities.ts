@@ -14,7 +14,7 @@ export interface RescanEntity extends TextSpan {
   meta: PIIMatch['meta'];
 }
 
-export interface SeedStat {
+interface SeedStat {
   /** Normalised. */
   text: string;
   type: string;
@@ -52,7 +52,7 @@ const ORG_PREFIXES = words(`
 `);
 const LEADING_PUNCTUATION = /^[、，。；：！？"'（）()《》【】『』「」\s]+/;
 
-export function normalizeNameText(text: string): string {
+function normalizeNameText(text: string): string {
   const prefix = ROLE_PREFIXES.find((word) => text.startsWith(word)) ?? '';
   let name = text.slice(prefix.length).replace(/的$/, '');
   const suffix = TITLE_SUFFIXES.find((word) => name.endsWith(word));
@@ -60,7 +60,7 @@ export function normalizeNameText(text: string): string {
   return name.length < 2 ? text : name;
 }
 
-export function cleanOrgNameText(text: string): string {
+function cleanOrgNameText(text: string): string {
   const name = ORG_PREFIXES.reduce(
     (rest, prefix) => (rest.startsWith(prefix) ? rest.slice(prefix.length) : rest),
     text,
@@ -110,7 +110,7 @@ const DEFINITION_SOURCES = ['pattern10-abbr', 'pattern2-abbrev-definition'];
 const PROXIMITY = 100;
 
 /** Where each text was found, in ascending order. */
-export type EntityOffsets = ReadonlyMap<string, readonly number[]>;
+type EntityOffsets = ReadonlyMap<string, readonly number[]>;
 
 function collectEntityOffsets(entities: readonly RescanEntity[]): EntityOffsets {
   const offsets = new Map<string, number[]>();
@@ -123,7 +123,7 @@ function collectEntityOffsets(entities: readonly RescanEntity[]): EntityOffsets 
   return offsets;
 }
 
-export function calculateSeedQualityScore(
+function calculateSeedQualityScore(
   stat: SeedStat,
   partyListNames: ReadonlySet<string>,
   offsets: EntityOffsets,
@@ -280,7 +280,7 @@ const TELLING_FULL_NAME =
   /[（()）]|(?:有限公司|有限责任公司|股份有限公司|人民法院|人民检察院|检察院|分行|支行)$/;
 
 /** Adds the full names that the document defines for abbreviations among the seeds. */
-export function expandSeedsWithFullNames(seeds: HighConfidenceSeed[], text: string): HighConfidenceSeed[] {
+function expandSeedsWithFullNames(seeds: HighConfidenceSeed[], text: string): HighConfidenceSeed[] {
   const orgs = seeds.filter(({ type }) => isOrgType(type));
   const fullNames = findFullNames(
     orgs.map((seed) => seed.text),
@@ -303,7 +303,7 @@ export function expandSeedsWithFullNames(seeds: HighConfidenceSeed[], text: stri
 }
 
 /** Leaves out places inside a run of Han characters or digits, where the name is part of another word. */
-export function countNameOccurrencesWithBoundary(text: string, places: readonly TextSpan[]): number {
+function countNameOccurrencesWithBoundary(text: string, places: readonly TextSpan[]): number {
   return places.filter(({ start, end }) => {
     const before = text[start - 1] ?? '';
     const after = text[end] ?? '';

@@ -149,7 +149,7 @@ function newMatches(
 
 // The rescan itself
 
-export class SeedEntityExtractor {
+class SeedEntityExtractor {
   *fillGaps(
     entities: RescanEntity[],
     text: string,
@@ -190,7 +190,7 @@ const PARTY_PHRASE = /诉被告|诉原告|原告|被告|上诉人|被上诉人|�
 const LEGAL_CONTEXT =
   /(?:原告|被告|抗诉机关|申诉人|再审申请人|上诉人|判令).*[：:]|本院认为|经审理查明|认定事实|向.*发出|委托|作出.*判决|提起.*诉讼|签订.*合同/;
 
-export function isValidLegalContext(position: number, text: string): boolean {
+function isValidLegalContext(position: number, text: string): boolean {
   return LEGAL_CONTEXT.test(text.slice(Math.max(0, position - 50), position));
 }
 

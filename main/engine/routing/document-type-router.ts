@@ -163,7 +163,7 @@ export interface RouterConfig {
   enablePageRouting: boolean;
 }
 
-export const DEFAULT_ROUTER_CONFIG: Readonly<RouterConfig> = {
+const DEFAULT_ROUTER_CONFIG: Readonly<RouterConfig> = {
   docThreshold: 0.75,
   pageThreshold: 0.6,
   enablePageRouting: false,

@@ -3,9 +3,9 @@ import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts
 import type { DocumentTypeDetection } from './document-type-router.ts';
 
 export type InputDocumentKind = 'docx' | 'pdf' | 'image' | 'markdown' | 'unsupported';
-export type RouteFileKind = 'docx' | 'pdf' | 'image' | 'other';
+type RouteFileKind = 'docx' | 'pdf' | 'image' | 'other';
 
-export interface RouteHint {
+interface RouteHint {
   kind: 'file_kind' | 'user_selected_route' | 'file_name_pattern' | 'image_scene';
   value: string;
   source: 'system' | 'user';
@@ -13,14 +13,14 @@ export interface RouteHint {
   internalOnly?: true;
 }
 
-export interface RouteHints {
+interface RouteHints {
   userSelectedRoute?: string;
   fileKind: RouteFileKind;
   forceOverride: boolean;
   hints: RouteHint[];
 }
 
-export interface RouteCandidate {
+interface RouteCandidate {
   type: DocumentType | 'mixed';
   score: number;
   confidence: number;
@@ -79,7 +79,7 @@ export function resolveInputDocumentKind(fileName: string): InputDocumentKind {
 }
 
 /** Coarser than the classifier's own reading of file names; where the two disagree the route shows both. */
-export function matchFileNameRoute(fileName: string): { type?: DocumentType; reason?: string } {
+function matchFileNameRoute(fileName: string): { type?: DocumentType; reason?: string } {
   const name = fileName.replace(/\.[^.]*$/, '');
   const route = FILE_NAME_ROUTES.find(({ pattern }) => pattern.test(name));
   return route ? { type: route.type, reason: route.reason } : {};

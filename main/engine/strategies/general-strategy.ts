@@ -24,11 +24,11 @@ const LEAST_SCORES = { name_cn: 0.88, org_name: 0.9, address: 0.92 } as const;
 const SHORTEST_ADDRESS = 5;
 
 /** 联系人：张三先生 */
-export const EXPLICIT_NAME_FIELD_PATTERN =
+const EXPLICIT_NAME_FIELD_PATTERN =
   /(?:姓名|联系人|联络人|法定代表人|负责人|经办人|收件人|受送达人|送达人|收货人|开户人|户名|签字人|签署人)[：:]\s*([\u4e00-\u9fa5·]{2,4}?)(?=律师|先生|女士|经理|主任|同志|教授|医生|法官|检察官|$|[\s，,。；;、）)])/g;
 
 /** 工作单位：某某有限公司 */
-export const EXPLICIT_ORG_FIELD_PATTERN =
+const EXPLICIT_ORG_FIELD_PATTERN =
   /(?:单位名称|公司名称|机构名称|工作单位|任职单位|用人单位|所属单位|发文机关)[：:]\s*([\u4e00-\u9fa5A-Za-z0-9（）()·]{3,50})(?=$|[\s，,。；;])/g;
 
 export class GeneralStrategy extends BaseStrategy {

@@ -8,7 +8,7 @@ import { findLabeledNames, isNearStart } from '../validators/labeled-names.ts';
 import { isPlausibleNameToken, maskNameByLength } from '../validators/person-name.ts';
 import { BaseStrategy } from './base-strategy.ts';
 
-export const OFFICIAL_ORG_SUFFIXES: readonly string[] = words(`
+const OFFICIAL_ORG_SUFFIXES: readonly string[] = words(`
   有限责任公司 股份有限公司 有限公司 集团有限公司 集团 银行 人民政府 发展和改革委员会 委员会 商务局 教育局 人民检察院 检察院
   公安局分局 公安局 法院 办公室
 `);

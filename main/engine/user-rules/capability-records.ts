@@ -12,7 +12,7 @@ interface PackFields {
   requires: string[];
 }
 
-export interface RulesPayload {
+interface RulesPayload {
   /** A pattern may hold several texts with blank lines between them. */
   entries: { entityType: string; pattern: string }[];
   /** Words that must never become an entry, whoever edits the pack. */
@@ -24,13 +24,13 @@ export interface ExportConfigPayload {
   healDanglingFontRels: boolean;
 }
 
-export interface PseudonymMapPayload {
+interface PseudonymMapPayload {
   occurrencesRecordFields: string[];
 }
 
 export type RulesPack = PackFields & { kind: 'rules'; payload: RulesPayload };
-export type ExportConfigPack = PackFields & { kind: 'export-config'; payload: ExportConfigPayload };
-export type PseudonymMapPack = PackFields & { kind: 'pseudonym-map'; payload: PseudonymMapPayload };
+type ExportConfigPack = PackFields & { kind: 'export-config'; payload: ExportConfigPayload };
+type PseudonymMapPack = PackFields & { kind: 'pseudonym-map'; payload: PseudonymMapPayload };
 export type CapabilityPackV1 = RulesPack | ExportConfigPack | PseudonymMapPack;
 
 export interface CapabilityProfileV1 {

@@ -38,7 +38,7 @@ export function ruleSetError(
 }
 
 /** Two entries with the same key speak about the same text: they repeat or contradict each other. */
-export function ruleEntryIdentityKey(
+function ruleEntryIdentityKey(
   entry: Pick<RuleEntryV1, 'entityType' | 'normalizedPattern' | 'matchMode'>,
 ): string {
   return [normalizeRuleEntityType(entry.entityType), entry.normalizedPattern, entry.matchMode].join('\0');

@@ -63,7 +63,7 @@ const ADDRESS_PIECES = [
 
 // Nothing that must match follows the repeated pieces, so the pattern never has to go back over them.
 /** An address at the start of the text that it is applied to: 广东省深圳市南山区某路1号 */
-export const ADDRESS_GRAMMAR_PATTERN = new RegExp(
+const ADDRESS_GRAMMAR_PATTERN = new RegExp(
   `^(?:(?:中国)?(?:[（(][\\u4e00-\\u9fa5]{2,5}[）)])?(?:自由贸易试验区|自由贸易港|自贸试验区))?` +
     `(?:${PROVINCE})?(?:${ADDRESS_PIECES.join('|')})+[0-9]{0,5}`,
 );

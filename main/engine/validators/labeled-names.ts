@@ -14,14 +14,14 @@ export interface LabeledNameOptions {
   source: string;
 }
 
-export interface StrategyName {
+interface StrategyName {
   name: string;
   nameStart: number;
   options: LabeledNameOptions;
   confidenceDelta?: number;
 }
 
-export function makeStrategyNameMatch(
+function makeStrategyNameMatch(
   text: string,
   { name, nameStart, options, confidenceDelta = 0 }: StrategyName,
 ): PIIMatch {

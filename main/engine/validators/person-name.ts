@@ -2,14 +2,14 @@
 // role words, pieces of sentences, streets.
 import { literalPattern, words } from '#main/entities/word-matching.ts';
 
-export const NAME_STOP_FRAGMENTS: readonly string[] = words(`
+const NAME_STOP_FRAGMENTS: readonly string[] = words(`
   某某 甲方 乙方 丙方 丁方 利待遇 方以下 以下账 福利 待遇 顾问费 支行 开户行 公章 联系 职务 职位 电话 权益受损 同时基
   居住 时处理 联系客户 向本院 关系程度 经济状况 投资人 创始人 受益人 发起人 出资人 控制人 须持 安全要求 任用前 任用中
   任用终 解其职责 高级职员 全体董事 全体董 会议以上 前述人士 会员 交易 保密资料 不排除其 公司改制 构成相 开放相
   创始人有 住址 连同
 `);
 
-export const COMMON_SURNAMES: ReadonlySet<string> = new Set(
+const COMMON_SURNAMES: ReadonlySet<string> = new Set(
   '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏水窦章云苏潘葛奚范彭郎鲁韦昌马苗凤花方俞任袁柳唐罗贺齐' +
     '伍余米贝姚孟顾尹江钟高夏蔡田樊胡凌霍虞万支柯咸蔺晏欧栾宁仇甘景薄赖文连曾汤滕殷毕郝邬安常乐于时傅皮卞康舒庄林黄董兆龙邓叶程丁史' +
     '卢崔龚邵戴熊汪白阎郭陆梁杜阮蓝闵席季麻强贾路娄危石牛饶关向古易慎戈廖庾终暨居衡步都耿满弘匡国寇广禄阙东殴沃利蔚越夔隆师巩厍聂晁勾' +
@@ -17,7 +17,7 @@ export const COMMON_SURNAMES: ReadonlySet<string> = new Set(
     '谌涂倪',
 );
 
-export const GENERAL_COMPOUND_SURNAMES: ReadonlySet<string> = new Set(
+const GENERAL_COMPOUND_SURNAMES: ReadonlySet<string> = new Set(
   words(
     '欧阳 司马 上官 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 宇文 长孙 司徒 司空 端木 独孤 南宫 闻人 轩辕 钟离 仲孙 太史 申屠',
   ),

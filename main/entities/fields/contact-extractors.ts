@@ -43,7 +43,7 @@ export function findSpacedLabeledEmails(text: string): SpacedEmail[] {
 
 // ---- Web addresses
 
-export type WebUrlKind = 'protocol' | 'www' | 'labeled-domain' | 'bare-domain';
+type WebUrlKind = 'protocol' | 'www' | 'labeled-domain' | 'bare-domain';
 
 export interface WebUrl {
   /** As written. */
@@ -118,7 +118,7 @@ const HOST_END = /[/?#:]/;
 const ASCII_WORD = /[A-Za-z0-9]/;
 const URL_HAN_CHARACTER = /[\u3400-\u9fff]/;
 
-export function isPlausibleWebUrl(value: string, kind: WebUrlKind): boolean {
+function isPlausibleWebUrl(value: string, kind: WebUrlKind): boolean {
   if (!value || value.includes('@')) return false;
   const labels = value.split(HOST_END, 1)[0].split('.');
   if (labels.some((label) => label.length > 1 && ASCII_WORD.test(label) && URL_HAN_CHARACTER.test(label))) {
@@ -131,7 +131,7 @@ export function isPlausibleWebUrl(value: string, kind: WebUrlKind): boolean {
   return url.hostname !== '' && url.port !== '0' && (kind === 'protocol' || url.hostname.includes('.'));
 }
 
-export function pushUrlCandidate(
+function pushUrlCandidate(
   list: WebUrl[],
   text: string,
   value: string,
@@ -242,7 +242,7 @@ export function findLabeledLawyerLicenses(text: string, options: StructuredTextO
 
 // ---- Keys by which a token is found on a recognised line
 
-export const OCR_SEPARATORS: ReadonlySet<string> = new Set(
+const OCR_SEPARATORS: ReadonlySet<string> = new Set(
   '|｜，,、:：;；·•.．-—_()（）【】[]「」『』“”‘’"\'《》<>〈〉{}！？!?',
 );
 

@@ -34,7 +34,7 @@ type IssueCode =
   | 'invalid-bbox'
   | 'overlap-suppressed';
 
-export interface MatchIntegrityIssue {
+interface MatchIntegrityIssue {
   code: IssueCode;
   /** Place in the returned list, -1 for a suppressed match. */
   index: number;

@@ -14,14 +14,14 @@ export function matchSpan({ position }: PIIMatch): TextSpan | undefined {
     : undefined;
 }
 
-export function getMatchPageNumber({ pageNumber, meta }: PIIMatch): number | undefined {
+function getMatchPageNumber({ pageNumber, meta }: PIIMatch): number | undefined {
   const known = [pageNumber, meta?.pageNumber, meta?.bbox?.pageNumber].find(isPage);
   if (known) return known;
   const pages = new Set((meta?.bboxes ?? []).map((box) => box?.pageNumber).filter(isPage));
   return pages.size === 1 ? [...pages][0] : undefined;
 }
 
-export function getMatchBoxes(match: PIIMatch): PlacedBox[] {
+function getMatchBoxes(match: PIIMatch): PlacedBox[] {
   const { meta } = match;
   const single = meta?.bbox ?? match.bbox;
   const boxes = [meta?.bboxes, match.bboxes].find((list) => list?.length) ?? (single ? [single] : []);

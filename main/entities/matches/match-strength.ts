@@ -45,7 +45,7 @@ export function looksLikeOrgName(text: string): boolean {
   return ORG_NAME.test(withoutSpace(text));
 }
 
-export function matchPriority(match: PIIMatch): number {
+function matchPriority(match: PIIMatch): number {
   if (isWorkspaceCorrectionForceDetectMatch(match)) return 1200;
   if (isRuleSetForceDetectMatch(match)) return 1100;
   if (match.meta?.manual === true || HAND_MADE.has(match.meta?.operationSource?.trim() ?? '')) return 1000;

@@ -3,9 +3,9 @@ import type { PIIMatch, PositionSnapshot } from '#shared/entities/pii-match.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { type Fields, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 
-export type EntityRisk = 'must_redact' | 'suggest_redact' | 'review' | 'ignore';
+type EntityRisk = 'must_redact' | 'suggest_redact' | 'review' | 'ignore';
 
-export interface EntitySourceStep {
+interface EntitySourceStep {
   phase: string;
   source: string;
   action: string;
@@ -13,7 +13,7 @@ export interface EntitySourceStep {
   positionSnapshot?: PositionSnapshot;
 }
 
-export interface EntityAnchor {
+interface EntityAnchor {
   status: AnchorStatus;
   reason?: string;
   pageNumber?: number;
@@ -39,7 +39,7 @@ export interface MinimalDetectionEntity {
   meta: Record<string, unknown>;
 }
 
-export const MANUAL_OPERATION_SOURCES: ReadonlySet<string> = new Set([
+const MANUAL_OPERATION_SOURCES: ReadonlySet<string> = new Set([
   'manual',
   'user',
   'project-panel',

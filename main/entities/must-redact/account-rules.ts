@@ -38,7 +38,7 @@ const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
 
 const BYPASS = { accountType: 'contextual_bypass' };
 
-export function passesLuhn(value: string): boolean {
+function passesLuhn(value: string): boolean {
   const digits = value.replace(/\D/g, '');
   if (digits.length < 12 || digits.length > 19) return false;
   let sum = 0;
@@ -57,11 +57,11 @@ function trimTail(candidate: string, isItemNumber: boolean): string {
   return normalizeOcrDigits(shortened).replace(/[\s-]/g, '').length >= 8 ? shortened : candidate;
 }
 
-export function trimAmountTail(candidate: string, next: string): string {
+function trimAmountTail(candidate: string, next: string): string {
   return trimTail(candidate, AMOUNT_FOLLOWS.test(next));
 }
 
-export function trimEnumerationTail(candidate: string, next: string): string {
+function trimEnumerationTail(candidate: string, next: string): string {
   return trimTail(candidate, ENUMERATION_FOLLOWS.test(next));
 }
 
@@ -223,7 +223,7 @@ const CREDIT_CODE_CANDIDATE = new RegExp(
 const CREDIT_CODE = new RegExp(`^${CREDIT_CODE_CHARACTER}{18}$`);
 const DATE_START = /^(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])/;
 
-export function isCreditCodeShape(value: string): boolean {
+function isCreditCodeShape(value: string): boolean {
   if (!CREDIT_CODE.test(value) || isIdNumberLayout(value)) return false;
   if (!/^\d\d.{4}\d/.test(value) || DATE_START.test(value.slice(6))) return false;
   const region = Number(value.slice(0, 2));

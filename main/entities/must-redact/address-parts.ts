@@ -3,13 +3,13 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 
 /** The provincial-level names, without the word for what they are. */
-export const PROVINCE_NAMES: readonly string[] = (
+const PROVINCE_NAMES: readonly string[] = (
   '北京、天津、上海、重庆、河北、山西、辽宁、吉林、黑龙江、江苏、浙江、安徽、福建、江西、山东、河南、湖北、湖南、' +
   '广东、海南、四川、贵州、云南、陕西、甘肃、青海、台湾、内蒙古、广西、西藏、宁夏、新疆、香港、澳门'
 ).split('、');
 
 /** Words that end the name of a building or an estate, in the order in which they are tried. */
-export const BUILDING_WORDS: readonly string[] = (
+const BUILDING_WORDS: readonly string[] = (
   '创意生活园区、留学人员创业园、创业园、产业园、物流港、商务中心、软件园、商业街、办公楼、办公区、园区、花园、新城、' +
   '大厦、中心、广场、公寓、酒店、宾馆、整套、会议室、会议中心、会议厅、报告厅、多功能厅'
 ).split('、');

@@ -101,7 +101,8 @@ const REFUSED = 2;
 
 /** Which UTF-16 units a character class accepts, asked once for each unit. */
 class UnitTest {
-  private readonly verdicts = new Uint8Array(0x10000);
+  /** Made when it is first asked: every thread loads hundreds of these classes, and most threads use none. */
+  private verdicts: Uint8Array | undefined;
   private readonly pattern: RegExp;
 
   constructor(source: string) {
@@ -109,6 +110,7 @@ class UnitTest {
   }
 
   accepts(unit: number): boolean {
+    this.verdicts ??= new Uint8Array(0x10000);
     const verdict = this.verdicts[unit];
     if (verdict !== UNKNOWN) return verdict === ACCEPTED;
     const accepted = this.pattern.test(String.fromCharCode(unit));

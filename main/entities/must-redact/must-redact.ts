@@ -101,6 +101,3 @@ export function* mustRedactWork(text: string, options: MustRedactOptions): LongW
   findFileNameCompanies(text, companies, options);
   return [...found, ...companies.list()];
 }
-
-/** For callers that load the rules only when they first need them. */
-export const MustRedactRules = Object.freeze({ applyMustRedact, enhanceWithTransferReceiptRules });

@@ -3,7 +3,7 @@ import { ORG_CATEGORY_SUFFIXES } from '#shared/entities/org-categories.ts';
 import { endsWithAny, firstEnding, words } from '../word-matching.ts';
 
 /** Endings that the mask leaves readable. The first entry that a name ends with is taken, so the order counts. */
-export const ORG_MASK_SUFFIXES = words(`
+const ORG_MASK_SUFFIXES = words(`
   股份有限公司 有限责任公司 有限合伙企业 集团有限公司 职业技术学校 有限公司 股份公司 分公司 支公司 集团公司 合伙企业
   实业公司 发展公司 投资公司 控股公司 置业公司 物业公司 咨询公司 科技公司 服务公司 物流公司 公司 集团
   农村商业银行 商业银行 村镇银行 信用合作社 证券公司 保险公司 基金公司 银行 支行 分行 信用社
@@ -15,7 +15,7 @@ export const ORG_MASK_SUFFIXES = words(`
 `);
 
 /** Beginnings that the mask leaves readable where no region pattern fits; again the first entry wins. */
-export const ORG_MASK_PREFIXES = words(`
+const ORG_MASK_PREFIXES = words(`
   中华人民共和国 中国 中华 国家 中央 全国 中国华能 中国大唐 中国华电 国家电投 中国三峡 中国一汽 东风汽车 中国一重 中国二重
   中粮集团 中储粮 中国商飞 中国节能 中国建材 中国有色 中国黄金 中国保利 国家电网 南方电网 中国电信 中国移动 中国联通
   中车 中铁 中建 中交 中冶 中航 中船 中石油 中石化 中海油 中化 中粮 中煤

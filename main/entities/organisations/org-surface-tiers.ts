@@ -41,7 +41,7 @@ export interface OrgSurfaceInfo {
   source: string;
 }
 
-export interface DirectShortInfo extends OrgSurfaceInfo {
+interface DirectShortInfo extends OrgSurfaceInfo {
   hitCount: number;
   hitKeys: Set<string>;
 }

@@ -6,7 +6,7 @@ import { nameInListPiece } from './party-name-cleaning.ts';
 import { matchSurname } from './surnames.ts';
 
 /** Of two words that begin alike the one that comes first in the list is taken. */
-export const PARTY_ROLE_WORDS = words(`
+const PARTY_ROLE_WORDS = words(`
   原告 原审原告 原审被告 被告 第三人 原审第三人 申请人 被申请人 上诉人 被上诉人 申诉人 被申诉人 被执行人 申请执行人 案外人
   被告人 当事人 原审当事人 证人 诉讼代理人 委托代理人 法定代理人 指定代理人 鉴定人 翻译人员 勘验人 专家辅助人
   法定代表人 执行董事 董事长 总经理 副总经理 财务负责人 监事 股东 实际控制人 负责人
@@ -194,7 +194,7 @@ const COURT_PERSONNEL = COURT_TITLES.map(
 );
 
 /** Names behind the titles at the end of a judgment, placed at their first occurrence in the normalised text. */
-export function findCourtPersonnelNames(text: string, normalized: string): PartyNameBlock[] {
+function findCourtPersonnelNames(text: string, normalized: string): PartyNameBlock[] {
   const names = COURT_PERSONNEL.flatMap((pattern) =>
     [...text.matchAll(pattern)].map((match) => match[1].replace(/\s/g, '')),
   ).filter(isPartyName);

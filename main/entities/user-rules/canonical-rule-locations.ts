@@ -10,7 +10,7 @@ interface CanonicalAnchor {
   rects?: readonly PageBox[];
 }
 
-export interface CanonicalRuleUnit {
+interface CanonicalRuleUnit {
   globalStart: number;
   globalEnd: number;
   text?: string;

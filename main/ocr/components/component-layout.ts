@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 
 export const COMPONENT_MANIFEST_FILE = 'manifest.json';
-export const STAGING_FOLDER = '.staging';
+const STAGING_FOLDER = '.staging';
 
 /** At the top of every package and of every installed version. */
 export interface OcrComponentPackageManifest {
@@ -17,7 +17,7 @@ export interface OcrComponentPackageManifest {
   files: { path: string; sizeBytes: number; sha256: string }[];
 }
 
-export function safeComponentId(id: string): string {
+function safeComponentId(id: string): string {
   return id.replace(/[^\w.-]/g, '_');
 }
 

@@ -16,7 +16,7 @@ export interface OcrPipStep {
   requirements: readonly string[];
 }
 
-export interface OcrBootstrapRecipe {
+interface OcrBootstrapRecipe {
   torchBuild: string;
   channelScript: string;
   pipSteps: readonly OcrPipStep[];
@@ -68,7 +68,7 @@ const GLM_MODELS = [
 export const OCR_COMPONENT_MANIFEST: readonly OcrComponentManifestEntry[] =
   buildOcrComponentManifest(COMPONENT_SOURCES);
 
-export function buildOcrComponentManifest(sources: ComponentSources): OcrComponentManifestEntry[] {
+function buildOcrComponentManifest(sources: ComponentSources): OcrComponentManifestEntry[] {
   const artefact = (id: string, version: string, build = '') => ({
     id,
     version,

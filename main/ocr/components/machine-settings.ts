@@ -34,7 +34,7 @@ const PACKAGE_STATES = ['not_installed', 'installing', 'installed', 'failed'] as
 
 export type OcrTierSetting = (typeof TIER_SETTINGS)[number];
 
-export interface OcrPackageRecord {
+interface OcrPackageRecord {
   state: OcrPackageState;
   updatedAt: string;
   error?: string;

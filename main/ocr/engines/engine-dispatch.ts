@@ -6,8 +6,8 @@ import { rethrowCancellation, unlessCancelled } from '../runner/ocr-abort.ts';
 import { MineruChannelRejection, OcrCommandError } from './command-runner.ts';
 import { type OcrEngineService, resolveActiveOcrQualityPlan } from './engine-service.ts';
 
-export const MINERU_MIN_CHARS_PER_MP = 8;
-export const MINERU_MIN_MP_FLOOR = 0.25;
+const MINERU_MIN_CHARS_PER_MP = 8;
+const MINERU_MIN_MP_FLOOR = 0.25;
 const DEFAULT_TIMEOUT_MS = 60_000;
 
 interface Channel {

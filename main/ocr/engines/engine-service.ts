@@ -41,8 +41,8 @@ import { DefaultMineruParseServerManager, type MineruParseServerManager } from '
 import { isAbsoluteSettingPath } from './resource-tiers.ts';
 import { runGlmOcrChannel, runRapidOcrChannel } from './torch/channel.ts';
 
-export const OCR_ENGINE_DETECT_TTL_MS = 60_000;
-export const DEFAULT_OCR_CACHE_SCOPE = 'paddle:default';
+const OCR_ENGINE_DETECT_TTL_MS = 60_000;
+const DEFAULT_OCR_CACHE_SCOPE = 'paddle:default';
 const QUALITY_VARIABLE = 'MVK_OCR_QUALITY_TIER';
 const KEPT_FALLBACKS = 20;
 

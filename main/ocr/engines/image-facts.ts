@@ -5,13 +5,13 @@ import type { Size } from '#shared/geometry/boxes.ts';
 import { readImageHeaderSize } from '../runner/image-header-size.ts';
 import { protocolError } from './command-runner.ts';
 
-export const OCR_INK_RATIO_THRESHOLD = 0.015;
+const OCR_INK_RATIO_THRESHOLD = 0.015;
 const INK_WINDOW_BYTES = 2048;
 /** What an even surface is compressed to. */
 const BLANK_BYTES = new Set([0x00, 0x01, 0x78, 0x9c, 0xff]);
 const HEADER_BYTES = 262_144;
 
-export function estimateImageInkRatio(bytes: Uint8Array): number {
+function estimateImageInkRatio(bytes: Uint8Array): number {
   const start = Math.floor(0.3 * bytes.length);
   const window = bytes.subarray(start, start + INK_WINDOW_BYTES);
   return window.filter((byte) => !BLANK_BYTES.has(byte)).length / Math.max(1, window.length);

@@ -153,11 +153,11 @@ export function inGigabytes(bytes: number): string {
   return `${(bytes / GIB).toFixed(1)}GB`;
 }
 
-export function resourceTierToPerfTier(tier: OcrResourceTier): OcrPerfTier {
+function resourceTierToPerfTier(tier: OcrResourceTier): OcrPerfTier {
   return PERF_TIER_OF[tier];
 }
 
-export function getOcrPerfParams(tier: OcrPerfTier): OcrPerfParams {
+function getOcrPerfParams(tier: OcrPerfTier): OcrPerfParams {
   return { ...PERF_PARAMS[tier] };
 }
 

@@ -10,7 +10,7 @@ import type { Point, SourceCharBox } from '#shared/geometry/boxes.ts';
 const LIMIT_MS = 600_000;
 const ENOUGH_ALIKE = 0.8;
 
-export interface RecognizedChar extends SourceCharBox {
+interface RecognizedChar extends SourceCharBox {
   confidence: number;
 }
 

@@ -6,7 +6,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { type OcrItem, toOcrRect } from './ocr-items.ts';
 import type { OcrTextRange } from './page-text.ts';
 
-export interface OcrLineSegment {
+interface OcrLineSegment {
   text: string;
   bbox: Rect;
   charBoxes?: SourceCharBox[];
@@ -18,7 +18,7 @@ export interface OcrLineSegment {
 const spell = (boxes: readonly SourceCharBox[]) => boxes.map(({ char }) => char).join('');
 
 /** One line may run across two cells or columns; it is cut where a gap is much wider than a character. */
-export function splitOcrLineByGaps({
+function splitOcrLineByGaps({
   text,
   bbox,
   charBoxes,

@@ -8,7 +8,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { type OcrItem, toOcrRect, transformBoxFromRotatedToOriginal } from './ocr-items.ts';
 import type { OcrPageText, OcrTextRange } from './page-text.ts';
 
-export const BOX_PAD = 3;
+const BOX_PAD = 3;
 /** Characters whose width is known well enough to spread a line over them. */
 const MEASURABLE_LINE = /^[\u3400-\u9fff\s\x20-\x7e，。；：、（）《》“”‘’！？￥¥€£]*$/;
 /** 住址： */

@@ -70,6 +70,6 @@ function buildMergedOrgMatch(fragments: readonly PIIMatch[], text: string): PIIM
   };
 }
 
-export function collectMatchBoxes({ bbox, bboxes = [], meta }: PIIMatch): PageBox[] {
+function collectMatchBoxes({ bbox, bboxes = [], meta }: PIIMatch): PageBox[] {
   return [bbox, ...bboxes, meta?.bbox, ...(meta?.bboxes ?? [])].filter(isValidRect);
 }

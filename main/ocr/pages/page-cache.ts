@@ -6,7 +6,7 @@ import { estimateOcrPagesBytes } from './ocr-data-cache.ts';
 
 type ScopeSource = Pick<OcrEngineService, 'resolveOcrCacheScope'>;
 
-export async function generateOcrCacheKey(engine: ScopeSource, bufferHash: string): Promise<string> {
+async function generateOcrCacheKey(engine: ScopeSource, bufferHash: string): Promise<string> {
   return DetectionResultCache.shared().generateKey(bufferHash, await resolveOcrCacheScopeSuffix(engine));
 }
 

@@ -3,7 +3,7 @@ import iconv from 'iconv-lite';
 import { type OcrImageResult, ocrMetaOf } from '../ocr-result.ts';
 
 /** What common Chinese words become when their UTF-8 is read as GBK. */
-export const GARBLED_TEXT_FRAGMENTS = (
+const GARBLED_TEXT_FRAGMENTS = (
   '锛 銆 紝 绛旓 闂\uFFFD 鐨 浜屽 鍎匡 閮\uFFFD 鑻辨 宀侊 鍦ㄦ 睍澶 村競 钃濆 ぉ灏 忓\uFFFD ﹁\uFFFD 讳功 鐢靛 瓙鍗 峰畻 涓嶄 綔涓 ' +
   '鸿瘉 妗堜 娇鐢 鎴戝 嚭鐢 熶簬 娌冲 崡鐪 攼娌 鍘胯 佸\uFFFD 惰\uFFFD 垵涓 姣曚 笟灏 辫緧 鍒戜 簨鎷 樼暀 浜嗐 绗\uFFFD 椤碉 鍏\uFFFD'
 ).split(' ');

@@ -74,7 +74,7 @@ export function scaleFor({ width, height }: Size, maxLongEdge: number, maxPixels
   return Math.min(1, maxLongEdge > 0 ? maxLongEdge / Math.max(width, height) : 1, byPixels);
 }
 
-export async function isLowContrastImage(image: Sharp): Promise<boolean> {
+async function isLowContrastImage(image: Sharp): Promise<boolean> {
   try {
     // Not `stats()`: it looks at the source's channels, whatever was asked before it.
     const greys = await image.clone().greyscale().raw().toBuffer();

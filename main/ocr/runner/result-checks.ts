@@ -5,7 +5,7 @@ import { repairGarbledOcrResult } from './garbled-text.ts';
 
 const MIN_CONFIDENCE = 0.01;
 
-export function shouldFallback({ success, texts, meta }: OcrImageResult): boolean {
+function shouldFallback({ success, texts, meta }: OcrImageResult): boolean {
   return (
     !success ||
     !texts?.some(({ text }) => text.trim()) ||

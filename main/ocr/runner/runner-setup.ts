@@ -38,11 +38,11 @@ export function isOnnxScript(script: string | undefined): boolean {
   return ONNX_SCRIPT.test(basename(script ?? ''));
 }
 
-export function resolveOcrModelDir(setup: OcrSetup, script: string | undefined): string | null {
+function resolveOcrModelDir(setup: OcrSetup, script: string | undefined): string | null {
   return isOnnxScript(script) ? setup.onnxModelDir : (setup.paddleModelDir ?? setup.modelDir);
 }
 
-export function programOf(setup: OcrSetup, interpreter: string, script: string): OcrProgram {
+function programOf(setup: OcrSetup, interpreter: string, script: string): OcrProgram {
   return { interpreter, script, modelDir: resolveOcrModelDir(setup, script) };
 }
 

@@ -35,7 +35,7 @@ export interface DocumentScriptRun {
   title: string;
 }
 
-export interface ScriptLimit {
+interface ScriptLimit {
   milliseconds: number;
   failure: ScriptFailure;
 }

@@ -4,7 +4,7 @@
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import { numberOf } from '#shared/unknown-values.ts';
 
-export interface DocxImageLine {
+interface DocxImageLine {
   text: string;
   confidence: number;
   pseudonym?: string;

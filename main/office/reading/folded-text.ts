@@ -9,7 +9,7 @@ const ELLIPSIS = '…'.charCodeAt(0);
  * For each character code the code it is compared by; 0 for a character that doesn't count. It is made from the
  * cleaning itself, so that a character which detection changes is never one that masking doesn't know.
  */
-export const FOLDED_CODES: Uint16Array = Uint16Array.from({ length: 0x10000 }, (_, code) => {
+const FOLDED_CODES: Uint16Array = Uint16Array.from({ length: 0x10000 }, (_, code) => {
   const character = String.fromCharCode(code);
   if (IGNORED.test(character)) return 0;
   return (character === '：' ? ':' : normalizeForMatch(character)).charCodeAt(0);

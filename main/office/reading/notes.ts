@@ -102,7 +102,7 @@ export function docxNoteLocation(text: string, offset: number, original?: string
 }
 
 /** The masking script counts the same way to find the occurrence that is meant. */
-export function countNoteOccurrences(text: string, needle: string): number {
+function countNoteOccurrences(text: string, needle: string): number {
   const wanted = normalizeText(needle);
   if (!wanted) return 0;
   return normalizeText(text).split(wanted).length - 1;

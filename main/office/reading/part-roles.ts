@@ -76,7 +76,7 @@ function targetsOf(source: PartSource, owner: string): { type: string; name: str
 }
 
 /** /word/../word/doc.xml is the entry word/doc.xml. */
-export function normalizeZipEntryPath(target: string): string {
+function normalizeZipEntryPath(target: string): string {
   const path: string[] = [];
   for (const segment of target.split(/[\\/]/)) {
     if (segment === '..') path.pop();

@@ -32,7 +32,7 @@ export interface DocxStructuredInputSource {
   unreadImageCount?: number;
 }
 
-export type AnchorResult =
+type AnchorResult =
   | { anchorStatus: 'ok'; start: number; end: number; nextCursor: number }
   | { anchorStatus: 'missing'; nextCursor: number };
 
@@ -53,7 +53,7 @@ const REGION_OF_ROLE: Partial<Record<PartRole, DocxRegion>> = {
 };
 const WORD_XML = /^word\/.*\.xml$/;
 
-export function findAnchorFromCursor(text: string, needle: string, cursor: number): AnchorResult {
+function findAnchorFromCursor(text: string, needle: string, cursor: number): AnchorResult {
   const from = Math.max(0, cursor);
   const wanted = normalizeDocxText(needle).trim();
   const start = text && wanted ? text.indexOf(wanted, from) : -1;

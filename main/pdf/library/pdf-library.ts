@@ -41,7 +41,7 @@ function findLibraryFile(name: string): string | undefined {
 const asLibraryFolder = (folder: string): string => `${folder.replaceAll('\\', '/')}/`;
 
 /** The library takes these types from the process when it is loaded; they must be those of our canvas. */
-export const preparePdfRenderingGlobals = lazily((): void => {
+const preparePdfRenderingGlobals = lazily((): void => {
   const { DOMMatrix, Path2D, ImageData } = getCanvasModule();
   if (isCanvasAvailable()) Object.assign(globalThis, { DOMMatrix, Path2D, ImageData });
 });
@@ -95,7 +95,7 @@ export const getPdfDecoderFolder = lazily((): string | undefined => {
   return marker && asLibraryFolder(dirname(marker));
 });
 
-export function getPdfResourceFolder(name: string): string | undefined {
+function getPdfResourceFolder(name: string): string | undefined {
   const decoders = getPdfDecoderFolder();
   const folder = decoders && join(dirname(decoders), name);
   return folder && existsSync(folder) ? asLibraryFolder(folder) : undefined;

@@ -63,7 +63,7 @@ function maskDrawer(draw: Draw): (mask: SoftMask, image: Canvas, place: number[]
 }
 
 /** Changes the context itself: a page makes many thousands of calls, and a proxy would tax each of them. */
-export function wrapCanvasContextForSoftMask(context: SKRSContext2D): SKRSContext2D {
+function wrapCanvasContextForSoftMask(context: SKRSContext2D): SKRSContext2D {
   const native: object = Object.getPrototypeOf(context);
   const draw = context.drawImage.bind(context) as Draw;
   const drawMask = maskDrawer(draw);

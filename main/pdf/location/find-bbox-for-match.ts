@@ -36,10 +36,7 @@ export function findBboxForMatch(match: Match, blocks: Blocks, pageText: string)
 }
 
 /** Finds the text whatever white space and block borders lie in it. */
-export function findBboxForMatchNormalized(
-  { type, original, position }: Match,
-  blocks: Blocks,
-): Rect[] | undefined {
+function findBboxForMatchNormalized({ type, original, position }: Match, blocks: Blocks): Rect[] | undefined {
   const target = withoutSpace(original);
   const stream = spacelessStream(blocks);
   const middleOf = (at: number) =>
@@ -49,7 +46,7 @@ export function findBboxForMatchNormalized(
   return buildBboxesFromBlockSegments(segmentsOfStream(stream, hit, target.length), type, original, blocks);
 }
 
-export function buildBboxesFromBlockSegments(
+function buildBboxesFromBlockSegments(
   segments: readonly BlockSegment[],
   type: string,
   text: string,

@@ -10,14 +10,14 @@ const EPSILON = 1e-9;
 const OUTSIDE = 0.2;
 const MAX_PAGE_SHARE = 0.25;
 
-export function displayWeight(text: string): number {
+function displayWeight(text: string): number {
   let weight = 0;
   for (const character of text) weight += character > '\u00ff' ? 2 : 1;
   return weight;
 }
 
 /** A full-width character is taken as a square. */
-export function estimateLineCount(text: string, width: number, height: number): number {
+function estimateLineCount(text: string, width: number, height: number): number {
   const written = text.split('\n').filter((line) => line.trim()).length;
   if (written > 1) return written;
   if (!(width > 0 && height > 0)) return 1;

@@ -77,11 +77,7 @@ export function findSegments(text: string, page: Page, from: number, to: number)
   return findBlockSegmentsByText(text, page.textBlocks, from) ?? [];
 }
 
-export function blockSegmentsInRange(
-  blocks: readonly PdfTextBlock[],
-  from: number,
-  to: number,
-): BlockSegment[] {
+function blockSegmentsInRange(blocks: readonly PdfTextBlock[], from: number, to: number): BlockSegment[] {
   const placed = blocks
     .filter(({ textStart, textEnd }) => Number.isFinite(textStart) && Number.isFinite(textEnd))
     .map((block) => ({ block, start: block.textStart! }));
@@ -89,7 +85,7 @@ export function blockSegmentsInRange(
 }
 
 /** The occurrence nearest to an offset in the page text, one segment for each of its blocks. */
-export function findBlockSegmentsByText(
+function findBlockSegmentsByText(
   text: string,
   blocks: readonly PdfTextBlock[],
   offset: number,

@@ -14,7 +14,7 @@ import { type BlockRefineServices, type CropOptions, readBlockLines } from './bl
 import { matchEntityOnOcrLines, type RecognizedLine } from './line-matcher.ts';
 
 export const BLOCK_REFINE_MODES = ['off', 'entities', 'all'] as const;
-export type BlockRefineMode = (typeof BLOCK_REFINE_MODES)[number];
+type BlockRefineMode = (typeof BLOCK_REFINE_MODES)[number];
 
 const REFINED_REASON = 'MinerU 块内行级细化（裁块 + CPU Paddle 行级定位，R14-671）';
 

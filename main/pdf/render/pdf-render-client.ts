@@ -40,7 +40,7 @@ interface PendingRequest {
 
 const liveClients = new Set<PdfRenderClient>();
 
-export function launchPdfRenderProcess(entryPath: string): PdfRenderProcess {
+function launchPdfRenderProcess(entryPath: string): PdfRenderProcess {
   return startUtilityProcess(entryPath, {
     serviceName: 'Morvek PDF renderer',
     output: 'ignore',

@@ -44,7 +44,7 @@ function fitsPage(cell: Rect, { width, height }: Size): boolean {
   );
 }
 
-export function cellsTouch(a: Rect, b: Rect): boolean {
+function cellsTouch(a: Rect, b: Rect): boolean {
   const commonWidth = Math.min(rightOf(a), rightOf(b)) - Math.max(a.x, b.x);
   const commonHeight = Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y);
   const meet = (common: number) => Math.abs(common) <= EDGE_TOLERANCE || common > MIN_COMMON_EDGE;

@@ -35,7 +35,7 @@ export interface PageTextLayer {
   pageHeight: number;
 }
 
-export function isPageNumberItem(text: string, place: TextItemGeometry, pageHeight: number): boolean {
+function isPageNumberItem(text: string, place: TextItemGeometry, pageHeight: number): boolean {
   return (
     PAGE_NUMBER.test(text.trim()) &&
     place.fontHeight < MAX_PAGE_NUMBER_HEIGHT &&

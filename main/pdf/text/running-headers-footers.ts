@@ -30,11 +30,11 @@ export interface HeaderFooterPage {
   blocks: readonly BandBlock[];
 }
 
-export interface BandCandidate extends BandBlock {
+interface BandCandidate extends BandBlock {
   kind: (typeof KINDS)[number];
 }
 
-export function bandCandidates(page: HeaderFooterPage, band: number, maxHeight: number): BandCandidate[] {
+function bandCandidates(page: HeaderFooterPage, band: number, maxHeight: number): BandCandidate[] {
   return page.blocks.flatMap((block): BandCandidate[] => {
     if (block.height > maxHeight) return [];
     if (centreYOf(block) <= band) return [{ ...block, kind: 'header' }];
@@ -43,11 +43,11 @@ export function bandCandidates(page: HeaderFooterPage, band: number, maxHeight: 
 }
 
 /** "第 2 页" and "第 3 页" are the same footer. */
-export function normalizeBandText(text: string): string {
+function normalizeBandText(text: string): string {
   return text.replace(/\d+/g, '#').replace(/\s+/g, ' ').trim().toLowerCase();
 }
 
-export function countRepeatedTexts(texts: readonly string[]): Map<string, number> {
+function countRepeatedTexts(texts: readonly string[]): Map<string, number> {
   const counts = new Map<string, number>();
   for (const text of texts) {
     if (text.length >= MIN_COUNTED_LENGTH) counts.set(text, (counts.get(text) ?? 0) + 1);

@@ -43,7 +43,7 @@ export function sortTextItems(
     .map(({ item }) => item);
 }
 
-export function guessFontWeight(fontName = '', fontFamily = ''): 'bold' | 'normal' | 'unknown' {
+function guessFontWeight(fontName = '', fontFamily = ''): 'bold' | 'normal' | 'unknown' {
   const name = `${fontName} ${fontFamily}`.toLowerCase();
   if (!name.trim()) return 'unknown';
   return BOLD_FONT.test(name) ? 'bold' : 'normal';

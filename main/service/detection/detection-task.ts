@@ -46,7 +46,7 @@ export interface EngineRequest {
 }
 
 /** The user's word over the detectors, for one document. */
-export class UserRules {
+class UserRules {
   readonly #ruleSet: RuleSetV1 | null;
   readonly #routeKey: string;
   readonly #corrections: readonly WorkspaceCorrection[] | null | undefined;

@@ -141,7 +141,7 @@ export async function processPdfFile(
   return { ...found, __restricted: { detected, reason, strategy, dpi_used: found.dpi_used } };
 }
 
-export function processImageFile({ bytes, request }: OneShotTask, image: ImagePipeline): Promise<FileResult> {
+function processImageFile({ bytes, request }: OneShotTask, image: ImagePipeline): Promise<FileResult> {
   const { filePath, enableOCR = true } = request;
   return image.processImage(bytes, enableOCR, basename(filePath), optionsOf(request));
 }

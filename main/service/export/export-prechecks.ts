@@ -22,11 +22,11 @@ const SHA256_HEX = /^[0-9a-f]{64}$/;
 /** The share of the larger box from which two boxes show the same amount. */
 const SAME_AMOUNT_SHARE = 0.8;
 
-export type Sha256 = (data: string | Uint8Array) => string;
+type Sha256 = (data: string | Uint8Array) => string;
 
 // The review that a Markdown export rests on
 
-export interface ReviewInputs {
+interface ReviewInputs {
   sourceRefId?: string;
   documentText?: string;
   canonicalDocument?: unknown;
@@ -45,7 +45,7 @@ function staleReview(message: string): Error {
   return codedError('MARKDOWN_REVIEW_STALE', message, { markdownReport });
 }
 
-export function assertReviewSnapshotCurrent(
+function assertReviewSnapshotCurrent(
   snapshot: ReviewInputSnapshot,
   inputs: ReviewInputs,
   hash: Sha256 = sha256,
@@ -181,7 +181,7 @@ function showSamePlace(first: PIIMatch, second: PIIMatch): boolean {
 const MANUAL_SOURCES: readonly unknown[] = ['manual', 'user', 'manual_batch', 'project-panel'];
 
 /** Found by the detectors, but nobody knows where: masking would leave them readable. */
-export function unlocatedAutomaticMatches(matches: readonly PIIMatch[]): PIIMatch[] {
+function unlocatedAutomaticMatches(matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.filter(({ meta, bbox, bboxes }) => {
     if (meta?.anchorStatus !== 'missing') return false;
     const isManual =

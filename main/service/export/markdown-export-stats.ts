@@ -55,10 +55,7 @@ function parseRecord(line: string): LogRecord | undefined {
 
 const isFilledList = (value: unknown): boolean => Array.isArray(value) && value.length > 0;
 
-export function summarizeMarkdownExportLog(
-  lines: readonly string[],
-  truncated: boolean,
-): MarkdownExportStats {
+function summarizeMarkdownExportLog(lines: readonly string[], truncated: boolean): MarkdownExportStats {
   const counts = { success: 0, simplified: 0, failed: 0, cancelled: 0, drafts: 0 };
   const failures = new Map<string, MarkdownExportStats['failures'][number]>();
   const seen = new Set<string>();

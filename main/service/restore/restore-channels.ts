@@ -81,7 +81,7 @@ async function pickFile(page: AppPage, picker: Picker): Promise<PickedFile> {
 }
 
 /** A project saves its table anew with every export: only the newest of a name is offered. */
-export async function listMappings(tables: PseudonymMappingStore): Promise<ListMappingsAnswer> {
+async function listMappings(tables: PseudonymMappingStore): Promise<ListMappingsAnswer> {
   try {
     const projects = new Set<string>();
     const records = (await tables.list()).filter(({ scope, displayName }) => {

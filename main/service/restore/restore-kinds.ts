@@ -13,7 +13,7 @@ import { type OfficeRestoreRequest, restoreLegacyOfficePseudonyms } from './offi
 import { firstNumberedPath } from './output-names.ts';
 import { describeRestoreFailure } from './restore-failure.ts';
 
-export interface FileRestore {
+interface FileRestore {
   inputPath: string;
   outputPath: string;
   mappingData: RestoreMapping;

@@ -55,7 +55,7 @@ function docIdOf(request: { docId?: unknown } | null | undefined): string {
   return trimmedTextOf(request?.docId);
 }
 
-export class VisualCheckTaskNotFoundError extends CodedError<'VISUAL_CHECK_TASK_NOT_FOUND'> {
+class VisualCheckTaskNotFoundError extends CodedError<'VISUAL_CHECK_TASK_NOT_FOUND'> {
   override readonly name = 'VisualCheckTaskNotFoundError';
 
   constructor(docId: string) {

@@ -38,7 +38,7 @@ export function sourceIdOfKey(key: string): string {
 }
 
 /** The short form of a content hash that the engine's cache uses. */
-export function shortHash(sha256: string): string {
+function shortHash(sha256: string): string {
   return sha256.slice(0, 16);
 }
 

@@ -55,7 +55,7 @@ export function handleLongTask<Channel extends RequestChannel>(
   return handle(channel, longHandler as ChannelHandlers[Channel]);
 }
 
-export interface RuntimeRuleUpdate {
+interface RuntimeRuleUpdate {
   entityType: string;
   pattern: string;
   ruleType: 'whitelist';
@@ -67,7 +67,7 @@ export interface RuntimeRuleEngine {
   ): RuntimeRuleOutcome | undefined | Promise<RuntimeRuleOutcome | undefined>;
 }
 
-export interface RuntimeRuleOutcome {
+interface RuntimeRuleOutcome {
   success: boolean;
   added?: boolean;
   whitelistApplied?: number;

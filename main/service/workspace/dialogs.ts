@@ -7,7 +7,7 @@ import { showMessageBox, showOpenDialog, showSaveDialog } from '#platform/dialog
 import type { AppPage, FileFilter } from '#platform/types.ts';
 import { textOf } from '#shared/unknown-values.ts';
 
-export const REVIEW_FILES: FileFilter = { name: '脱敏审查文件', extensions: ['qav'] };
+const REVIEW_FILES: FileFilter = { name: '脱敏审查文件', extensions: ['qav'] };
 export const TRANSFER_COPIES: FileFilter = { name: 'QAV 传输副本', extensions: ['qav'] };
 
 const FORBIDDEN_IN_NAMES = /[<>:"/\\|?*\u0000-\u001f]/g;

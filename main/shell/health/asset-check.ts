@@ -30,13 +30,13 @@ export interface PackagedAsset {
   groupId?: string;
 }
 
-export interface PackagedAssetManifest {
+interface PackagedAssetManifest {
   schemaVersion: 1;
   name: string;
   assets: PackagedAsset[];
 }
 
-export interface AssetResult {
+interface AssetResult {
   id: string;
   severity: PackagedAsset['severity'];
   groupId?: string;
@@ -56,7 +56,7 @@ export interface AssetCheckResult {
 
 type Verdict = Pick<AssetResult, 'status' | 'detail' | 'sizeBytes'>;
 
-export async function loadPackagedAssetManifest(path: string): Promise<PackagedAssetManifest> {
+async function loadPackagedAssetManifest(path: string): Promise<PackagedAssetManifest> {
   const manifest: unknown = JSON.parse(await readFile(path, 'utf8'));
   if (!isRecord(manifest)) {
     throw new Error(`清单不是 JSON 对象: ${path}`);

@@ -22,8 +22,7 @@ const IMAGE_TEMP_FOLDER = 'tavrix-tmp';
 const CACHE_FOLDER = '.morvek-cache';
 
 /** A running back end's folder: its process id and a UUID, "4711-0b6f…". */
-export const SOURCE_REGISTRY_DIR_PATTERN =
-  /^(\d+)-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+const SOURCE_REGISTRY_DIR_PATTERN = /^(\d+)-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
 
 async function list(folder: string): Promise<Dirent[]> {
   return readdir(folder, { withFileTypes: true }).catch(() => []);

@@ -19,7 +19,7 @@ const DAMAGED =
   '无法读取该工作簿：文件已损坏、已加密或不是 .xlsx 格式。请用表格软件打开后另存为 .xlsx 再导入。';
 const TOO_LARGE = '该工作簿解压后的内容异常庞大，已停止读取。请只保留名单内容，另存为新的 .xlsx 后再导入。';
 
-export interface SheetCell {
+interface SheetCell {
   text: string;
   /** A number with more digits than a spreadsheet keeps: the text isn't what the user typed. */
   hasLostDigits: boolean;

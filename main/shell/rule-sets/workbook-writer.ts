@@ -31,7 +31,7 @@ export interface Sheet {
 }
 
 /** Cells that offer a list to choose from; other content is refused. */
-export interface CellChoices {
+interface CellChoices {
   /** B2:B1000 */
   cells: string;
   options: readonly string[];

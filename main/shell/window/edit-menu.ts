@@ -1,6 +1,6 @@
 import type { MenuItem } from '#platform/types.ts';
 
-export const EDIT_MENU_LABELS = {
+const EDIT_MENU_LABELS = {
   undo: '撤销',
   redo: '重做',
   cut: '剪切',

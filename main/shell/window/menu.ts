@@ -3,7 +3,7 @@ import type { MenuItem } from '#platform/types.ts';
 import { EDIT_MENU } from './edit-menu.ts';
 import type { InfoPageOpeners } from './information-pages.ts';
 
-export const APP_MENU_LABELS = {
+const APP_MENU_LABELS = {
   title: 'MorvekTavrin',
   about: '关于',
   agreement: '用户协议',
@@ -16,7 +16,7 @@ export const APP_MENU_LABELS = {
   edit: '编辑',
 } as const;
 
-export const WINDOW_MENU_LABELS = {
+const WINDOW_MENU_LABELS = {
   title: '窗口',
   minimize: '最小化',
   zoom: '缩放',

@@ -2,7 +2,7 @@ import { isRecord } from '#shared/unknown-values.ts';
 import { containerError } from './container-error.ts';
 
 /** The one text of a value, whatever the order of its members: what a tag authenticates. */
-export function canonicalJson(value: unknown): string {
+function canonicalJson(value: unknown): string {
   if (value === null || typeof value === 'boolean' || typeof value === 'string') return JSON.stringify(value);
   if (typeof value === 'number') {
     if (!Number.isFinite(value)) throw containerError('INVALID_HEADER', '容器头包含非有限数值');

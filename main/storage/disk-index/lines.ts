@@ -2,7 +2,7 @@
 
 /** With the newline. */
 export const MAX_LINE_BYTES = 8 * 1024 ** 2;
-export const NEWLINE = 0x0a;
+const NEWLINE = 0x0a;
 const BATCH_BYTES = 512 * 1024;
 
 export class LineSplitter {

@@ -2,7 +2,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { PseudonymTableMeta } from '#shared/pseudonym-table.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 
-export type FormRole = 'original' | 'definedAlias';
+type FormRole = 'original' | 'definedAlias';
 
 /** One way in which an entity stood in the document. */
 export interface EntityForm {

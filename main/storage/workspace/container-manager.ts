@@ -27,7 +27,7 @@ import { writeQavV3 } from './v3/writer.ts';
 
 export type QavReader = QavV2SecureReader | QavV3SecureReader;
 
-export class QavV2ManagerError extends CodedError<`QAV_V2_${string}`> {
+class QavV2ManagerError extends CodedError<`QAV_V2_${string}`> {
   override readonly name = 'QavV2ManagerError';
 }
 

@@ -6,7 +6,7 @@ import { peekSecureContainerHeader } from '../container/secure-container.ts';
 /** A local file header, the end of an empty archive, the mark of a spanned one. */
 const ZIP_SIGNATURES = [0x04034b50, 0x06054b50, 0x08074b50];
 
-export class QavFormatError extends CodedError<'QAV_FORMAT_INVALID' | 'QAV_FORMAT_READ_FAILED'> {
+class QavFormatError extends CodedError<'QAV_FORMAT_INVALID' | 'QAV_FORMAT_READ_FAILED'> {
   override readonly name = 'QavFormatError';
 }
 

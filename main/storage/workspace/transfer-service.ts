@@ -26,7 +26,7 @@ import { replaceWhenChecked } from './v2/checked-replace.ts';
 
 const PASSWORD_BYTES = 16;
 
-export type TransferKeySlot = {
+type TransferKeySlot = {
   slotId: string;
   kind: 'transfer';
   wrapAlgorithm: 'AES-256-GCM';

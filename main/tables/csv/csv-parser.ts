@@ -16,7 +16,7 @@ export interface CsvField {
   quoted: boolean;
 }
 
-export type CsvFault =
+type CsvFault =
   'notText' | 'unclosedQuote' | 'textAfterQuote' | 'strayQuote' | 'tooManyColumns' | 'rowTooLong';
 
 export interface CsvSyntax {

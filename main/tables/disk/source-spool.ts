@@ -8,7 +8,7 @@ import { FILE_CUT_TEXT, PieceCipher, SEAL_BYTES } from './piece-cipher.ts';
 
 const PAGE_BYTES = 65_536;
 const MAX_RANGE_BYTES = 1024 ** 2;
-export const SPOOL_CLOSED_TEXT = '磁盘表格原件已关闭';
+const SPOOL_CLOSED_TEXT = '磁盘表格原件已关闭';
 
 export type ReadSource = (start: number, length: number) => Promise<Uint8Array>;
 

@@ -48,7 +48,7 @@ export function lacksSavedResult(cell: SheetCell): boolean {
 }
 
 /** Only of the array's first cell, which holds its formula. */
-export function arrayFormulaRange({ formulaKind, formulaRange, row, col }: SheetCell): CellRange | undefined {
+function arrayFormulaRange({ formulaKind, formulaRange, row, col }: SheetCell): CellRange | undefined {
   const range = formulaKind === 'array' && formulaRange ? rangeOrNothing(formulaRange) : undefined;
   return range?.r1 === row && range.c1 === col ? range : undefined;
 }

@@ -42,7 +42,7 @@ const HARMLESS = /(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|[\s=+\-*/^&%,;()<>]/gi;
 /** $A$1, $A */
 const ABSOLUTE = /^\$[A-Z]+(?:\$\d+)?$/i;
 
-export interface FormulaReferences {
+interface FormulaReferences {
   refs: { sheet: string; range: CellRange }[];
   unsupported: boolean;
 }
@@ -57,7 +57,7 @@ interface Demands {
 
 const UNKNOWN: FormulaReferences = { refs: [], unsupported: true };
 
-export function collectFormulaReferences(
+function collectFormulaReferences(
   formula: string,
   currentSheet: string,
   resolveName: FormulaResolver = () => UNKNOWN,

@@ -14,14 +14,14 @@ export type RestoreMappings = Readonly<Record<string, string>>;
 /** By cell key and token, the originals in their order in the cell. */
 export type CellQueues = Readonly<Record<string, Record<string, string[]>>>;
 
-export interface CellRestorePlan {
+interface CellRestorePlan {
   replacements: string[];
   fallbacks: CellRestoreFallback[];
   queued: number;
 }
 
 /** A cell that was edited so that one of its queues no longer fits takes all its originals from the mappings. */
-export function planExcelCellRestore(
+function planExcelCellRestore(
   cellKey: string,
   found: readonly { token: string }[],
   mappings: RestoreMappings,

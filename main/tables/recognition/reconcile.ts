@@ -99,7 +99,7 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
 ];
 
 /** The offsets are those in the span's value. */
-export function passesNumericIdentifierGuard(
+function passesNumericIdentifierGuard(
   { value, field, financialFormat }: RecognitionSpan,
   start: number,
   end: number,

@@ -23,7 +23,7 @@ function mergeIndex(merges: readonly CellRange[]): MergesAt {
 const hasLabel = ({ text }: SheetCell) => classifyHeaderField(text) !== undefined;
 
 /** `cells` are those of one row that are not blank. */
-export function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
+function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
   if (cells.length === 1) return mergesAt(cells[0]).some(({ c1, c2 }) => c2 > c1) && hasLabel(cells[0]);
   if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
   return (

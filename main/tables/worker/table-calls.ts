@@ -41,7 +41,7 @@ export interface SourceRange {
   length: number;
 }
 
-export type RecognitionEvent =
+type RecognitionEvent =
   { update: RecognitionUpdate; entities: TableEntity[] } | { timing: RecognitionTiming };
 
 export interface TableCalls {

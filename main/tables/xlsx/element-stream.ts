@@ -3,9 +3,9 @@ import { TextDecoder } from 'node:util';
 import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 
 /** The attributes of a start tag, whose values may hold a ">". */
-export const ATTRIBUTES = String.raw`(?:\s+[^\s=<>/]+\s*=\s*(?:"[^"]*"|'[^']*'))*\s*`;
+const ATTRIBUTES = String.raw`(?:\s+[^\s=<>/]+\s*=\s*(?:"[^"]*"|'[^']*'))*\s*`;
 /** "x:", or nothing. */
-export const ANY_PREFIX = String.raw`(?:[\w.-]+:)?`;
+const ANY_PREFIX = String.raw`(?:[\w.-]+:)?`;
 
 export interface ElementRewrite {
   /** Such as "sheetData". */

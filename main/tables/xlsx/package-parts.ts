@@ -48,7 +48,7 @@ export function relationshipsPath(part: string): string {
   return posix.join(posix.dirname(part), '_rels', `${posix.basename(part)}.rels`);
 }
 
-export function resolveTarget(part: string, target: string): string {
+function resolveTarget(part: string, target: string): string {
   const path = target.startsWith('/') ? target.slice(1) : posix.join(posix.dirname(part), target);
   if (path.startsWith('../') || path.includes('\\')) throw tableFormatError('工作簿关系路径无效');
   return path;

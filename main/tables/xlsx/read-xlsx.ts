@@ -95,7 +95,7 @@ export async function readXlsx(
   return readFormulaNames(workbook);
 }
 
-export function readFormulaNames(workbook: XmlElement): FormulaName[] {
+function readFormulaNames(workbook: XmlElement): FormulaName[] {
   const sheets = children(child(workbook, 'sheets'), 'sheet');
   return children(child(workbook, 'definedNames'), 'definedName').flatMap((element) => {
     const { name = '', localSheetId } = element.attributes;

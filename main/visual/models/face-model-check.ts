@@ -8,7 +8,7 @@ export const FACE_MODEL_FILE = 'face_yunet.onnx';
 
 const SHA256_DIGITS = /^[0-9a-f]{64}$/;
 
-export class FaceModelUnavailableError extends CodedError<'FACE_MODEL_UNAVAILABLE'> {
+class FaceModelUnavailableError extends CodedError<'FACE_MODEL_UNAVAILABLE'> {
   override readonly name = 'FaceModelUnavailableError';
 
   constructor(message: string, cause?: unknown) {

@@ -10,12 +10,12 @@ export interface AmountText {
   state: AmountState;
 }
 
-export interface AmountReview extends AmountText {
+interface AmountReview extends AmountText {
   /** By document. */
   files: Readonly<Record<string, AmountText>>;
 }
 
-export interface OrgExemptionReview {
+interface OrgExemptionReview {
   category: string;
   categoryLabel: string;
   /** It stays readable wherever it stands. */

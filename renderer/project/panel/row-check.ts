@@ -7,7 +7,7 @@ import type { ProjectPanelAudit, ProjectPanelRow } from './panel-contract.ts';
 const NOTICE_MS = 5000;
 
 /** A document that was not searched may hold a miss, so the result never hides it. */
-export function checkResultText({ rows, skippedFiles }: ProjectPanelAudit): string {
+function checkResultText({ rows, skippedFiles }: ProjectPanelAudit): string {
   const missed = rows.reduce((sum, row) => sum + row.missed, 0);
   const files = rows.filter((row) => row.missed > 0).length;
   const result = missed > 0 ? `检查完成，遗漏 ${missed} 处（${files} 个文件）` : '检查完成，未发现遗漏';

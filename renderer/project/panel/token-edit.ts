@@ -60,5 +60,3 @@ export function createTokenEdit(defaultTokens: () => ReadonlyMap<string, string>
 
   return { editedKey, typed, start, cancel, commit };
 }
-
-export type TokenEdit = ReturnType<typeof createTokenEdit>;

@@ -49,7 +49,7 @@ export function restoredPathIn(folder: string, fileName: string): string {
   return `${folder.replace(/[\\/]$/, '')}${separator}${fileName.slice(0, end)}_已回填${fileName.slice(end)}`;
 }
 
-export function normalizedDocumentStem(path: string): string {
+function normalizedDocumentStem(path: string): string {
   let stem = baseName(path).toLowerCase().replace(DOCUMENT_EXTENSION, '');
   while (ADDED_SUFFIX.test(stem)) stem = stem.replace(ADDED_SUFFIX, '');
   return stem;

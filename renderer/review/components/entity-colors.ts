@@ -1,10 +1,10 @@
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 
-export type Rgb = readonly [red: number, green: number, blue: number];
+type Rgb = readonly [red: number, green: number, blue: number];
 
-export const ENTITY_TYPE_FALLBACK_COLOR: Rgb = [100, 116, 139];
+const ENTITY_TYPE_FALLBACK_COLOR: Rgb = [100, 116, 139];
 
-export const ENTITY_TYPE_COLORS: Readonly<Record<EntityType, Rgb>> = {
+const ENTITY_TYPE_COLORS: Readonly<Record<EntityType, Rgb>> = {
   name_cn: [217, 119, 6],
   org_name: [37, 99, 235],
   id_card: [234, 88, 12],
@@ -29,7 +29,7 @@ export const ENTITY_TYPE_COLORS: Readonly<Record<EntityType, Rgb>> = {
   other: ENTITY_TYPE_FALLBACK_COLOR,
 };
 
-export const ENTITY_HIGHLIGHT_FILL_OPACITY = 0.25;
+const ENTITY_HIGHLIGHT_FILL_OPACITY = 0.25;
 
 /** Dark enough to be read on the highlight's own fill. */
 const FOREGROUND_SHADE = 0.58;
@@ -41,7 +41,7 @@ export interface EntityHighlightPalette {
   foreground: string;
 }
 
-export function entityTypeRgb(type?: string | null): Rgb {
+function entityTypeRgb(type?: string | null): Rgb {
   return ENTITY_TYPE_COLORS[normalizeEntityType(type)];
 }
 

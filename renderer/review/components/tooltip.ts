@@ -14,7 +14,7 @@ let tip: HTMLElement | null = null;
 let anchor: HTMLElement | null = null;
 let showTimer: ReturnType<typeof setTimeout> | undefined;
 
-export function showTooltip(element: HTMLElement): void {
+function showTooltip(element: HTMLElement): void {
   hideTooltip();
   const text = element.dataset.tip;
   if (!text) return;
@@ -27,7 +27,7 @@ export function showTooltip(element: HTMLElement): void {
   showTimer = setTimeout(() => element.isConnected && tip?.classList.add('show'), delay);
 }
 
-export function hideTooltip(): void {
+function hideTooltip(): void {
   anchor = null;
   clearTimeout(showTimer);
   tip?.classList.remove('show');

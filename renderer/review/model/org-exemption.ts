@@ -9,7 +9,7 @@ import { normalizeEntityText } from './entity-keys.ts';
 import { partyDirectoryOf } from './pseudonyms/parties/party-directory.ts';
 import type { IncomingEntity } from './review-entity.ts';
 
-export const ORG_CATEGORY_VERSION = 'orgcat-v2';
+const ORG_CATEGORY_VERSION = 'orgcat-v2';
 export const ORG_CATEGORY_LABELS = {
   judicial: '司法机关',
   government: '政府机关',
@@ -20,7 +20,7 @@ export const ORG_CATEGORY_LABELS = {
 } as const;
 export const EXEMPTIBLE_ORG_CATEGORIES = ['judicial', 'government', 'financial', 'institution'] as const;
 
-export type OrgCategory = keyof typeof ORG_CATEGORY_LABELS;
+type OrgCategory = keyof typeof ORG_CATEGORY_LABELS;
 export type ExemptibleOrgCategory = (typeof EXEMPTIBLE_ORG_CATEGORIES)[number];
 export type OrgExemptionSettings = Record<ExemptibleOrgCategory, boolean>;
 type Profile = Pick<DesensitizationProfileV1, 'orgExemption'> | null | undefined;
@@ -73,7 +73,7 @@ export interface OrgExemptionGroup {
   items: ExemptedOrg[];
 }
 
-export const orgExemptionKey = (name: string): string => normalizeEntityText('org_name', name);
+const orgExemptionKey = (name: string): string => normalizeEntityText('org_name', name);
 
 export function isExemptibleOrgCategory(category: string): category is ExemptibleOrgCategory {
   return isOneOf(category, EXEMPTIBLE_ORG_CATEGORIES);
@@ -102,7 +102,7 @@ export function partyOrgNames(documentText: string): Set<string> {
   return new Set([...partyDirectoryOf(documentText).orgs.keys()].map(orgExemptionKey));
 }
 
-export function longestOrgSuffix(name: string): string | null {
+function longestOrgSuffix(name: string): string | null {
   return SUFFIXES_LONGEST_FIRST.find((suffix) => name.endsWith(suffix)) ?? null;
 }
 

@@ -205,13 +205,3 @@ export interface PdfSurfaceHandle extends PageSurfaceHandle {
   /** A picture of the page, turned as it is shown, for a thumbnail. */
   drawThumbnail(pageNumber: number, width: number): Promise<HTMLCanvasElement>;
 }
-
-// Beside the surface, for the screen and its tools:
-// - geometry/entity-boxes.ts: pageBoxesOf, withPageBoxes, revalidateEntityBoxes, normalizePdfEntityBBoxes,
-//   isApproximateFallbackBox, isRejectedEntity
-// - geometry/rects.ts: isMostlySameRect, overlapsSmallerArea, rectCoverageRatio, scaleNormalizedRect, isSameAspectPage
-// - geometry/page-numbers.ts: sanitizePageNumbers, remainingPageNumbers, snapToKeptPage, formatPageList
-// - geometry/duplicates.ts: removeSameTextOverlaps, absorbMergedCandidates, normalizedImageBox
-// - geometry/amount-text.ts: normalizeAmountText, isAmountText, isNumeralChar, isNumeralBoundary
-// - search/use-page-search.ts: the state of the search bar; search/find-hits.ts: findPageHits, a silent search
-// - #shared/pdf/watermark-record.ts: mergeWatermarkPages, countWatermarkTexts, hasWatermarkOperators

@@ -3,14 +3,8 @@
 export const ENTITY_SELECTION_STORAGE_KEY = 'pelno.desens.entity-selection.v1';
 export const DEFAULT_OFF_ENTITY_TYPES: ReadonlySet<string> = new Set(['qr_code']);
 
-export const FACE_SELECTION_SINCE = Date.parse('2026-08-31T00:00:00+08:00');
-export const SIGNATURE_SELECTION_SINCE = Date.parse('2026-10-19T00:00:00+08:00');
-
-export interface StoredEntitySelection {
-  overridden: boolean;
-  enabled: Record<string, boolean>;
-  savedAt?: string | number;
-}
+const FACE_SELECTION_SINCE = Date.parse('2026-08-31T00:00:00+08:00');
+const SIGNATURE_SELECTION_SINCE = Date.parse('2026-10-19T00:00:00+08:00');
 
 /** A choice that is older than a type, or of unknown age (NaN), wasn't made against that type. */
 export function migrateEntitySelection(

@@ -38,7 +38,7 @@ const EXPORT_MODE_SOURCES: Record<
   excel: { fallback: 'custom_pseudonym', modes: ({ excel }) => [excel?.defaultMode] },
 };
 
-export function foldDefaultPseudonymMode(mode: ExportMode): Exclude<ExportMode, 'default_pseudonym'> {
+function foldDefaultPseudonymMode(mode: ExportMode): Exclude<ExportMode, 'default_pseudonym'> {
   return mode === 'default_pseudonym' ? 'custom_pseudonym' : mode;
 }
 

@@ -2,7 +2,7 @@
 
 import { isExcelInput } from '#shared/tables/table-format.ts';
 
-export type DocumentKind = 'docx' | 'pdf' | 'image' | 'markdown' | 'unsupported';
+type DocumentKind = 'docx' | 'pdf' | 'image' | 'markdown' | 'unsupported';
 export type FileKind = DocumentKind | 'excel';
 
 const KIND_OF_EXTENSION: Record<string, DocumentKind> = {
@@ -28,7 +28,7 @@ export function pathExtensionOf(path: string): string {
   return dot > 0 ? name.slice(dot).toLowerCase() : '';
 }
 
-export function documentKindOf(path: string): DocumentKind {
+function documentKindOf(path: string): DocumentKind {
   return KIND_OF_EXTENSION[pathExtensionOf(path)] ?? 'unsupported';
 }
 

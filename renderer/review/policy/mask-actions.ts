@@ -18,7 +18,7 @@ import { ENTITY_TYPE_LABELS } from '../model/entity-keys.ts';
 
 export type TypeActions = Record<string, PseudonymTypeAction>;
 
-export const POLICY_TYPE_LABELS: Readonly<Record<EntityType, string>> = {
+const POLICY_TYPE_LABELS: Readonly<Record<EntityType, string>> = {
   ...ENTITY_TYPE_LABELS,
   org_name: '单位/机构',
   id_card: '身份证号',

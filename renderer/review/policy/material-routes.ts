@@ -12,9 +12,9 @@ export interface MaterialRouteOption {
   hint?: 'screenshot';
 }
 
-export const MATERIAL_ROUTE_ORDER = MATERIAL_ROUTE_KEYS;
+const MATERIAL_ROUTE_ORDER = MATERIAL_ROUTE_KEYS;
 
-export const MATERIAL_ROUTES: Readonly<Record<MaterialRouteKey, MaterialRouteOption>> = {
+const MATERIAL_ROUTES: Readonly<Record<MaterialRouteKey, MaterialRouteOption>> = {
   judgment: {
     routeKey: 'judgment',
     label: '裁判文书',

@@ -2,7 +2,7 @@
 
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 
-export const OCR_BACKEND_HOLD_LIMIT_MS = 120_000;
+const OCR_BACKEND_HOLD_LIMIT_MS = 120_000;
 
 const PREPARING_STAGES = ['warmup', 'init', 'parse', 'read'];
 const FINISHING_STAGES = ['render', 'finalize', 'finalizing'];

@@ -23,7 +23,7 @@ export function isUserAddedReviewEntity(entity: ReviewEntity): boolean {
   );
 }
 
-export function updateEntityReviewState(entity: ReviewEntity, change: EntityReviewState): ReviewEntity {
+function updateEntityReviewState(entity: ReviewEntity, change: EntityReviewState): ReviewEntity {
   const previous = entity.meta.reviewState;
   const operationSource = change.operationSource ?? previous?.operationSource ?? entity.meta.operationSource;
   const origin = operationSource ? { operationSource } : {};

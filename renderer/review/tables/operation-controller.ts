@@ -18,8 +18,6 @@ export interface ReviewOperationState {
   failure: TableOperationFailure | null;
 }
 
-export type ReviewOperationController = ReturnType<typeof createReviewOperationController>;
-
 export function createReviewOperationController() {
   const state = shallowReactive<ReviewOperationState>({
     busy: false,

@@ -17,7 +17,7 @@ type LongMember =
   | 'openWorkspace';
 type AnswerOf<Member extends LongMember> = Awaited<ReturnType<Excel[Member]>>;
 
-export const TABLE_RESULT_UNCONFIRMED = 'TABLE_RESULT_UNCONFIRMED';
+const TABLE_RESULT_UNCONFIRMED = 'TABLE_RESULT_UNCONFIRMED';
 
 /** Sent a second time on a guess, these would write a second file. */
 const WRITING_MEMBERS: readonly LongMember[] = ['export', 'saveWorkspace'];

@@ -11,7 +11,7 @@ export type SourceRefs = Record<string, SourceRef>;
 
 export type Project = ReturnType<typeof createProject>;
 
-export function toWorkspaceIpcError(error: unknown): ChannelError {
+function toWorkspaceIpcError(error: unknown): ChannelError {
   return { code: codeOf(error) ?? 'WORKSPACE_IPC_FAILED', message: messageOf(error) };
 }
 

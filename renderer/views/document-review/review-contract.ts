@@ -86,7 +86,7 @@ export interface ReviewDraftInput extends Partial<Omit<MarkdownReviewDraft, 'ent
   viewport?: Partial<ReviewViewport>;
 }
 
-export interface ReviewCompleteStats {
+interface ReviewCompleteStats {
   /** The whole list, deleted findings included. */
   detected: number;
   falsePositives: number;

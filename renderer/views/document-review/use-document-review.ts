@@ -92,5 +92,3 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     completion,
   };
 }
-
-export type DocumentReview = ReturnType<typeof useDocumentReview>;

@@ -2,8 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { ENTITY_SELECTION_STORAGE_KEY } from '#renderer/review/policy/entity-selection.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
@@ -17,7 +19,10 @@ import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from './ai-job.ts';
 import { useAiAuthorisation } from './authorisation.ts';
 import { useAiJobHandling } from './job-handling.ts';
+import { restartFailedTasks } from './open-task.ts';
 import { useAiJobPreparation } from './preparation.ts';
+import { findJobOfReview } from './reopened-review.ts';
+import { requestedItemId } from './requested-file.ts';
 import { useRestoreRounds } from './restore-rounds.ts';
 
 const DETECT = 'desensitization:detect-only';
@@ -373,6 +378,80 @@ test('whoever leaves the review can take it up again, as the assistant still wai
   void useAiJobPreparation().prepareAgain();
   await page.next(DETECT);
   expect(documents.aiJobId).toBe('a');
+});
+
+test('a review that comes back from the disk is the job’s when its documents are, to the byte', async () => {
+  const paths = ['/案件/甲.docx', '/案件/乙.docx'];
+  const job = inReview('a', paths, { scope: 'batch', documents: documentsOf('a', ...paths) });
+  let onDisk = '乙';
+  const { page, aiJob, documents } = setUp({
+    'ai-collab:list-pending': () => [inReview('b', ['/别的.docx']), job],
+    'desensitization:read-source': ({ sourceRef: { id, fileName } }) => ({
+      success: true,
+      fileName,
+      data: new TextEncoder().encode(id === '乙.docx' ? onDisk : id[0]),
+    }),
+  });
+  const [first, second] = paths.map(requestedItemId);
+  const own = createBatchItem({ name: '甲.docx', path: paths[0], size: 9, type: '.docx' }, 'docx').id;
+  const find = (...ids: string[]) => {
+    useWorkspaceStore().sourceRefs = {
+      [first]: { id: '甲，已存', fileName: '甲.docx' },
+      [second]: { id: '乙，已存', fileName: '乙.docx' },
+    };
+    return findJobOfReview(ids.map((id) => ({ id, detection: {} }) as WorkspaceDocument));
+  };
+  expect([await find(own, second), await find(first), await find(first, second, own)]).toEqual([
+    null,
+    null,
+    null,
+  ]);
+  onDisk = '改';
+  expect(await find(first, second)).toBe(null);
+  expect(page.calls('desensitization:release-sources')).toEqual([{ sourceIds: ['甲.docx', '乙.docx'] }]);
+  onDisk = '乙';
+  expect(await find(second, first)).toBe(job);
+  // What leaves has to be masked from the files that were asked for.
+  expect(Object.values(useWorkspaceStore().sourceRefs).map(({ id }) => id)).toEqual(['甲.docx', '乙.docx']);
+
+  const reopened = { name: '甲.docx', size: 0, type: '.docx' };
+  documents.add([second, first].map((id) => createBatchItem(reopened, 'docx', id)));
+  documents.aiJobId = 'a';
+  documents.reviewing = true;
+  for (let times = 0; times < 2; times++) page.send('ai-collab:open-job', job);
+  expect([aiJob.reviewExportLabel, useAiJobPreparation().isRunning, page.toasts()]).toEqual([
+    '完成人工复核',
+    false,
+    [],
+  ]);
+  expect(documents.batchItems.map((item) => aiJob.findAiJobDocument(item)?.jobId)).toEqual(['a-1', 'a-0']);
+});
+
+test('what failed can be tried again, also when the rest of its batch was delivered', async () => {
+  const { page, aiJob } = setUp({
+    'ai-collab:restart-preparation': ({ jobId }) => ({ success: true, job: viewOf(`${jobId}-again`, {}) }),
+  });
+  const failed = (jobId: string) => viewOf(jobId, { status: 'failed' });
+  const documents = [failed('a-0'), viewOf('a-1', { status: 'sanitized_artifact_ready' }), failed('a-2')];
+  await restartFailedTasks(viewOf('a', { status: 'sanitized_artifact_ready', documents }));
+  await restartFailedTasks({ ...failed('b'), documents });
+  expect(page.calls('ai-collab:restart-preparation').map(({ jobId }) => jobId)).toEqual(['a-0', 'a-2', 'b']);
+  expect(aiJob.aiCollabJob?.jobId).toBe('a-0-again');
+});
+
+test.each([
+  ['待审查合同_修订稿.docx', '甲_修订稿.docx'],
+  ['律师意见.docx', '律师意见.docx'],
+])('a result called %s comes home as %s', async (suggestedName, name) => {
+  const { page, aiJob, documents } = setUp();
+  const [item] = listOwn('甲.md');
+  item.file = { ...item.file, path: '/甲.md' };
+  documents.aiJobId = 'a';
+  page.send('ai-collab:open-job', inReview('a', ['/甲.md'], { status: 'building_sanitized_artifact' }));
+  aiJob.findAiJobDocument(item);
+  const pendingRestore = { roundId: 'mvr_0001', suggestedName, validation: {} as never };
+  page.send('ai-collab:open-job', viewOf('a', { status: 'restoring', pendingRestore }));
+  await expect.poll(() => useRestoreRounds().panelJob?.pendingRestore?.suggestedName).toBe(name);
 });
 
 test('a restore by hand comes to its end before that of a job', async () => {

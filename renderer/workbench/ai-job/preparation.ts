@@ -3,7 +3,7 @@
 
 import { until } from '@vueuse/core';
 import { defineStore } from 'pinia';
-import { computed, ref, watch } from 'vue';
+import { ref } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
@@ -18,7 +18,7 @@ import { useLeaving } from '../review-file/leaving.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { useAiJob } from './ai-job.ts';
 import { failAiCollabJob, sendFailure } from './job-reports.ts';
-import { requestedFile, requestedItemId } from './requested-file.ts';
+import { requestedFile } from './requested-file.ts';
 import { aiText, callerOf } from './texts.ts';
 
 const ATTACH_FAILED = aiText('dashboard.aiCollabAttachFailed');
@@ -31,8 +31,6 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
 
   /** The back end announces a job again with every change of it. */
   const prepared = new Set<string>();
-  /** The job whose review came back from the disk. */
-  let takenUpId: string | null = null;
   const isRunning = ref(false);
 
   const isCurrent = ({ jobId }: AiCollabJobView) => aiJob.aiCollabJob?.jobId === jobId;
@@ -86,7 +84,7 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
   function offer(job: AiCollabJobView): void {
     if (prepared.has(job.jobId)) return;
     prepared.add(job.jobId);
-    sayThatItWaits(job);
+    if (!aiJob.hasJobDocuments) sayThatItWaits(job);
   }
 
   /** @param isUnexpected The user has agreed to it before this start, and not just now. */
@@ -101,13 +99,14 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
   }
 
   async function run(job: AiCollabJobView, paths: readonly string[], isUnexpected: boolean): Promise<void> {
+    const hadDocuments = aiJob.hasJobDocuments;
     if (!(await applyOptions(job))) return void prepared.delete(job.jobId);
     // After a start, the user is asked about the last review first. Once it is back, it is not to be taken away again.
     const isRecovering = isUnexpected && reviewFiles.shown === 'recovery';
     await until(() => reviewFiles.busy || (isRecovering && reviewFiles.shown === 'recovery')).toBe(false);
     // The banner can call a job off at any time, and then its documents take nobody's place.
     if (!isCurrent(job)) return;
-    if (takenUpId === job.jobId) return;
+    if (!hadDocuments && aiJob.hasJobDocuments) return;
     if ((isRecovering && documents.reviewing) || !(await makeRoom())) return sayThatItWaits(job);
     try {
       await attachFiles(job, paths);
@@ -121,36 +120,7 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     if (isCurrent(job) && job.authorization?.autoEnterReview) await startDetection();
   }
 
-  function forget(jobId: string): void {
-    prepared.delete(jobId);
-    if (takenUpId === jobId) takenUpId = null;
-  }
-
-  /**
-   * An interrupted review comes back from the disk without its job. Its documents bear the ids that they got as
-   * requested ones; a file that the user has picked has another, also at the same path.
-   */
-  const reopenedFor = computed(() => {
-    const job = aiJob.aiCollabJob;
-    const paths = job?.status === 'waiting_for_human_review' ? (job.sourceRequest?.paths ?? []) : [];
-    const isReopened =
-      documents.reviewing &&
-      documents.aiJobId === null &&
-      documents.batchItems.length === paths.length &&
-      paths.every((path) => documents.findItemById(requestedItemId(path)));
-    return isReopened ? job : null;
-  });
-
-  async function takeUp(job: AiCollabJobView): Promise<void> {
-    prepared.add(job.jobId);
-    takenUpId = job.jobId;
-    documents.aiJobId = job.jobId;
-    for (const each of [job, ...(job.documents ?? [])])
-      if (!aiJob.aiJobDetectionSettings.has(each.jobId) && !(await applyOptions(each))) return;
-  }
-
-  // At once, before anybody takes the documents for the user's own.
-  watch(reopenedFor, (job) => job && void takeUp(job), { flush: 'sync' });
+  const forget = (jobId: string) => void prepared.delete(jobId);
 
   /** Whoever has left the review can take it up again: the assistant still waits for it. */
   async function prepareAgain(): Promise<void> {

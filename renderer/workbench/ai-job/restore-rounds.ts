@@ -32,7 +32,7 @@ const TIME_TO_READ_MS = 8000;
 const BY_HAND: Round = { jobId: 'manual' };
 const NOT_CONFIRMED = '文件已生成，但完成确认未保存。请重试确认';
 
-export const restoreKey = (jobId: string, roundId?: string) => `${jobId}:${roundId ?? 'standalone'}`;
+const restoreKey = (jobId: string, roundId?: string) => `${jobId}:${roundId ?? 'standalone'}`;
 
 const keyOf = ({ jobId, pendingRestore }: AiCollabJobView) => restoreKey(jobId, pendingRestore?.roundId);
 

@@ -1,4 +1,4 @@
-export const AI_COLLAB_TEXTS: Record<string, string> = {
+const AI_COLLAB_TEXTS: Record<string, string> = {
   'batch.export': '导出',
   'dashboard.aiCollabAttachFailed': '未能把文档接入 AI 协作任务',
   'dashboard.aiCollabAuthorizationFailed': '本地授权失败',

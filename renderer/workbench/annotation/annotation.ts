@@ -8,7 +8,7 @@ import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 
 export const ANNOTATION_ROUTE = 'image-annotation';
 
-export interface ImageReviewData {
+interface ImageReviewData {
   imagePath: string;
   imageBuffer: ArrayBuffer | Uint8Array;
   detectedBBoxes: readonly ReviewEntity[];

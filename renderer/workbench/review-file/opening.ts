@@ -10,6 +10,8 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
+import { useAiJob } from '../ai-job/ai-job.ts';
+import { findJobOfReview } from '../ai-job/reopened-review.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
 import {
@@ -110,6 +112,7 @@ export const useOpening = defineStore('workbench-opening', () => {
     try {
       if (!project?.documents.length) throw new Error('脱敏审查文件缺少审查文档');
       await session.resetRunState();
+      const job = await findJobOfReview(project.documents).catch(() => null);
       for (const document of project.documents) items.push(await batchItemFromWorkspaceDocument(document));
 
       if (project.entitySelection) entityScope.restoreSelection(project.entitySelection, project.updatedAt);
@@ -118,10 +121,12 @@ export const useOpening = defineStore('workbench-opening', () => {
       inheritedPseudonymRegistry.set(project.inheritedPseudonymProfile ?? null);
       if (project.orgExemptions) orgExemptions.takeStored(project.orgExemptions);
       documents.add(items);
+      documents.aiJobId = job?.jobId ?? null;
       documents.folderBatch = project.folderBatch ? { ...project.folderBatch, scanSessionId: '' } : null;
       documents.taskEntered = true;
       await restoreUnifiedProject(project.projectModeSnapshot, items);
       documents.reviewing = true;
+      if (job) await useAiJob().handleAiCollabJob(job);
 
       const viewable = items.filter(isViewable);
       const first = viewable.find(({ id }) => id === project.activeDocumentId) ?? viewable[0];

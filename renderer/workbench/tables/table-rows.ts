@@ -18,7 +18,7 @@ const LISTED_LEFTOVERS = 50;
 const placeOf = ({ place, sheetName }: TableLeftover) =>
   sheetName ? `工作表“${sheetName}”的${place}` : place;
 
-export function leftoverNoticesOf(leftovers: readonly TableLeftover[]): ExportNotice[] {
+function leftoverNoticesOf(leftovers: readonly TableLeftover[]): ExportNotice[] {
   const places = [...groupBy(leftovers, placeOf)].map(([place, same]) => ({
     place,
     texts: [...new Set(same.flatMap(({ texts }) => texts))],

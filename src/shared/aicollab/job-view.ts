@@ -108,7 +108,7 @@ export interface AiArtifactView {
   attachments?: AiArtifactView[];
 }
 
-export interface AiPendingRestore {
+interface AiPendingRestore {
   roundId: string;
   suggestedName: string;
   validation: AiResultValidation;

@@ -31,8 +31,8 @@ export const AI_BATCH_RESULT_MODES = ['individual', 'combined'] as const;
 export const AI_PURPOSES = ['contract_review', 'general_analysis'] as const;
 
 export type AiPurpose = (typeof AI_PURPOSES)[number];
-export type AiExportMode = (typeof EXPORT_MODES)[number];
-export type AiOutputFormat = (typeof AI_OUTPUT_FORMATS)[number];
+type AiExportMode = (typeof EXPORT_MODES)[number];
+type AiOutputFormat = (typeof AI_OUTPUT_FORMATS)[number];
 
 export interface AiPseudonymRule {
   entityType: AiEntityType;
@@ -40,7 +40,7 @@ export interface AiPseudonymRule {
   action?: 'pseudonym' | 'mask';
 }
 
-export interface AiAdvancedOptions {
+interface AiAdvancedOptions {
   /** Id or name of a saved profile. */
   profile?: string;
   entityTypes?: AiEntityType[];

@@ -60,7 +60,7 @@ export interface ShownPicture {
 }
 
 /** What no page shows, and so nobody reviews. */
-export type HiddenDataKind = 'properties' | 'custom-data' | 'contact-links' | 'local-paths';
+export type HiddenDataKind = 'properties' | 'descriptions' | 'custom-data' | 'contact-links' | 'local-paths';
 
 /** What a Word file holds that detection doesn't read, by number. */
 export interface UnexaminedContent {

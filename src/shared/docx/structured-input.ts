@@ -30,7 +30,7 @@ export type DocxUnitKind =
 export type AnchorStatus = 'ok' | 'approximate' | 'missing';
 
 /** Where a unit stands in the package: a paragraph, a part, a table cell, a text box or a picture line. */
-export interface DocxUnitAnchor {
+interface DocxUnitAnchor {
   paragraphIndex?: number;
   start?: number;
   end?: number;
@@ -45,7 +45,7 @@ export interface DocxUnitAnchor {
   reason?: string;
 }
 
-export interface DocxUnitContext {
+interface DocxUnitContext {
   rowHeaderText?: string;
   colHeaderText?: string;
   nearbyLabels?: string[];
@@ -75,7 +75,7 @@ export interface DocxUnsupportedRegion {
   userVisible: boolean;
 }
 
-export interface DocxStructuredDiagnostics {
+interface DocxStructuredDiagnostics {
   hasHeaderFooter: boolean;
   unitCount: number;
   regionCounts: Partial<Record<DocxRegion, number>>;

@@ -20,7 +20,7 @@ export type TextEntityType =
   | 'other';
 
 /** The kinds of marks that are found in page images only. */
-export type VisualEntityType = 'seal' | 'signature' | 'face' | 'qr_code';
+type VisualEntityType = 'seal' | 'signature' | 'face' | 'qr_code';
 
 export type EntityType = TextEntityType | VisualEntityType;
 

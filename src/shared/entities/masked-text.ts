@@ -1,5 +1,5 @@
 /** The first suffix in this order that a name ends with counts, even where a later one is longer. */
-export const ORG_SUFFIXES: readonly string[] = (
+const ORG_SUFFIXES: readonly string[] = (
   '股份有限公司、有限责任公司、有限合伙企业、集团有限公司、有限公司、股份公司、分公司、支公司、集团公司、合伙企业、' +
   '公司、集团、商业银行、农村商业银行、村镇银行、证券公司、保险公司、基金公司、银行、支行、分行、信用社、' +
   '律师事务所、会计师事务所、税务师事务所、资产评估事务所、事务所、工作室、研究中心、技术中心、研发中心、研究院、' +
@@ -18,7 +18,7 @@ export const LOCATION_PATTERNS: readonly RegExp[] = [
 ];
 
 /** Openings of names that are recognised without a place; the first in this order counts. */
-export const COMMON_PREFIXES: readonly string[] = (
+const COMMON_PREFIXES: readonly string[] = (
   '中国、中华、中华人民共和国、国家、中央、全国、中车、中铁、中建、中交、中冶、中航、中船、中石油、中石化、中海油、' +
   '中化、中粮、中煤、国家电网、南方电网、中国电信、中国移动、中国联通、北京市、上海市、天津市、重庆市、北京、上海、' +
   '天津、重庆、河北、山西、辽宁、吉林、黑龙江、江苏、浙江、安徽、福建、江西、山东、河南、湖北、湖南、广东、海南、' +

@@ -1,7 +1,7 @@
 import { hasOrgSuffix, unquotedName } from './org-suffix.ts';
 
 /** Words that stand for some party or thing and never name one. */
-export const GENERIC_PARTY_WORDS: ReadonlySet<string> = new Set(
+const GENERIC_PARTY_WORDS: ReadonlySet<string> = new Set(
   `公司 本公司 该公司 我公司 贵公司 双方公司 甲方 乙方 丙方 丁方 双方 各方 一方 另一方 对方 委托方 受托方 承包方
   发包方 承租方 出租方 转让方 受让方 出让方 买方 卖方 供方 需方 采购方 服务方 用人单位 劳动者 目标公司 标的公司
   项目公司 发行人 保荐机构 主承销商 本合同 本协议 合同 协议 本工程 本项目 本案 本标 本次 本所律师 律师工作报告

@@ -46,7 +46,7 @@ export interface RuleTraceEntry {
   matchMode?: string;
 }
 
-export interface NerVerdict {
+interface NerVerdict {
   version?: string;
   supported?: boolean;
   type?: string;

@@ -50,7 +50,7 @@ function describeBrokenTorch(name: string, error: string | undefined): string {
   return `${name} 组件已安装但组件内 torch 不可用${cause}，组件可能损坏，请卸载后重新安装`;
 }
 
-export function evaluateRapidOcrSelectability(found?: TorchComponentCapability): OcrEngineSelectability {
+function evaluateRapidOcrSelectability(found?: TorchComponentCapability): OcrEngineSelectability {
   if (!found?.componentInstalled) {
     return refuse(
       'RAPIDOCR_COMPONENT_MISSING',
@@ -61,7 +61,7 @@ export function evaluateRapidOcrSelectability(found?: TorchComponentCapability):
   return refuse('RAPIDOCR_TORCH_UNAVAILABLE', describeBrokenTorch('RapidOCR-torch', found.torch?.error));
 }
 
-export function evaluateGlmOcrSelectability(found?: TorchComponentCapability): OcrEngineSelectability {
+function evaluateGlmOcrSelectability(found?: TorchComponentCapability): OcrEngineSelectability {
   if (!found?.componentInstalled) {
     return refuse(
       'GLMOCR_COMPONENT_MISSING',
@@ -78,7 +78,7 @@ export function evaluateGlmOcrSelectability(found?: TorchComponentCapability): O
   );
 }
 
-export function evaluateMineruSelectability(found: MineruCapability): OcrEngineSelectability {
+function evaluateMineruSelectability(found: MineruCapability): OcrEngineSelectability {
   if (!found.present) {
     return refuse(
       'MINERU_NOT_INSTALLED',

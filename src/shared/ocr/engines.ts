@@ -16,7 +16,7 @@ export interface CudaSnapshot {
   error?: string;
 }
 
-export interface GpuComponentCapability {
+interface GpuComponentCapability {
   installed: boolean;
   version?: string;
   sha256Verified?: boolean;

@@ -31,7 +31,7 @@ export interface RegionAmountSpan {
   bbox: Rect;
 }
 
-export interface OcrUnitStructure {
+interface OcrUnitStructure {
   lineIndex?: number;
   charOffsets?: [number, number];
   normalizedCharOffsets?: [number, number];

@@ -28,7 +28,7 @@ export interface TextPdfImageRegion extends Rect {
   renderTransformKey?: string;
 }
 
-export type TextPdfImageOcrReason =
+type TextPdfImageOcrReason =
   | 'image-regions'
   | 'dense-image-layout'
   | 'uncertain-image-transform'

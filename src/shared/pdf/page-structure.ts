@@ -35,7 +35,7 @@ export interface PdfTextStyle {
   vertical?: boolean;
 }
 
-export interface PdfPageAnnotation {
+interface PdfPageAnnotation {
   subtype?: string;
   fieldType?: string | null;
   fieldValue?: unknown;
@@ -60,13 +60,13 @@ export interface PdfPageStructureInput {
   unsafeFontIds?: Iterable<string>;
 }
 
-export interface PdfAnnotationText {
+interface PdfAnnotationText {
   text: string;
   sourceId: string;
   bbox: Rect;
 }
 
-export type PdfPageWarning =
+type PdfPageWarning =
   | 'unmapped_text_provenance'
   | 'hidden_text_requires_visual_validation'
   | 'vector_content_requires_visual_check';

@@ -4,7 +4,7 @@
 import { cornersOf, intersectionArea, isValidRect, unionRect } from '../geometry/box-math.ts';
 import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
 
-export const REGION_AMOUNT_FAILURE_TEXTS = {
+const REGION_AMOUNT_FAILURE_TEXTS = {
   SOURCE_UNAVAILABLE: '原始 PDF 当前不可用。',
   INVALID_REGION: '选区坐标无效，请重新框选。',
   PDF_LOAD_FAILED: 'PDF 页面读取失败。',

@@ -19,7 +19,7 @@ import {
   transformedExtent,
 } from './page-geometry.ts';
 
-export type TextRunRole = 'body' | 'hidden_ocr' | 'watermark' | 'annotation' | 'unknown';
+type TextRunRole = 'body' | 'hidden_ocr' | 'watermark' | 'annotation' | 'unknown';
 
 /** What one text-showing operator draws. */
 export interface TextRun {

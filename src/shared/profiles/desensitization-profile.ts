@@ -30,7 +30,7 @@ export const ENTITY_TYPE_IDS = [
   'other',
 ] as const satisfies readonly EntityType[];
 
-export const VISUAL_EXPORT_MODES = [
+const VISUAL_EXPORT_MODES = [
   'default_star',
   'default_pseudonym',
   'custom_pseudonym',
@@ -38,7 +38,7 @@ export const VISUAL_EXPORT_MODES = [
 ] as const;
 export const EXPORT_MODES = [...VISUAL_EXPORT_MODES, 'full_star'] as const;
 export const MASK_STYLES = ['black', 'white', 'purple', 'lightGray'] as const;
-export const TASK_SCENARIOS = ['general', 'civil_lawsuit', 'economic_criminal'] as const;
+const TASK_SCENARIOS = ['general', 'civil_lawsuit', 'economic_criminal'] as const;
 export const COMMENT_HANDLING_MODES = ['remove', 'anonymize', 'keep'] as const;
 const EXCEL_OUTPUT_FORMATS = ['xlsx', 'md', 'both', 'values'] as const;
 export const AMOUNT_ACTIONS = ['amount_range', 'amount_fuzz', 'amount_fuzz_fine'] as const;
@@ -65,7 +65,7 @@ const AMOUNT_DISPLAY_KEYS: readonly (keyof AmountDisplayOptions)[] = [
 ];
 
 /** Text recognition is set up for the machine that it runs on; a profile goes from machine to machine. */
-export const MACHINE_LOCAL_PROFILE_KEYS = ['machine', 'machine_app_settings', 'machineApplication'] as const;
+const MACHINE_LOCAL_PROFILE_KEYS = ['machine', 'machine_app_settings', 'machineApplication'] as const;
 
 export type ExportMode = (typeof EXPORT_MODES)[number];
 export type VisualExportMode = (typeof VISUAL_EXPORT_MODES)[number];

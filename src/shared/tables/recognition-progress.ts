@@ -45,12 +45,12 @@ export interface RecognitionCheckpointChunk {
   }[];
 }
 
-export interface RecognitionCheckpoint {
+interface RecognitionCheckpoint {
   fingerprint: string;
   chunks: RecognitionCheckpointChunk[];
 }
 
-export interface RecognitionDelta {
+interface RecognitionDelta {
   /** -1 in the first update. */
   baseRevision: number;
   revision: number;

@@ -21,14 +21,14 @@ interface TextContext {
   textHash: string;
 }
 
-export interface DocxAnchor extends TextContext {
+interface DocxAnchor extends TextContext {
   kind: 'docx';
   startOffset: number;
   endOffset: number;
   region?: string;
 }
 
-export interface PdfAnchor {
+interface PdfAnchor {
   kind: 'pdf';
   pageNumber: number;
   bboxes: PlacedBox[];
@@ -37,12 +37,12 @@ export interface PdfAnchor {
   textHash: string;
 }
 
-export interface ImageAnchor {
+interface ImageAnchor {
   kind: 'image';
   bbox: Rect;
 }
 
-export interface MarkdownAnchor extends TextContext {
+interface MarkdownAnchor extends TextContext {
   kind: 'markdown';
   sourceStart: number;
   sourceEnd: number;

@@ -73,7 +73,7 @@ export interface DetectionEntity {
   anchor: ReviewOccurrenceAnchorV2;
 }
 
-export interface DetectionBox extends Rect {
+interface DetectionBox extends Rect {
   kind: 'image';
   id: string;
   text: string;
@@ -89,7 +89,7 @@ export interface SchemaEnvelope<Id extends string> {
   data: Fields;
 }
 
-export interface DetectionSnapshot {
+interface DetectionSnapshot {
   documentText?: string;
   entities: DetectionEntity[];
   /** Empty for all but pictures. */
@@ -126,19 +126,19 @@ interface VisualExportState<Kind> extends PagedExportState<Kind> {
   maskStyle: MaskStyle;
 }
 
-export interface DocxExportState extends PagedExportState<'docx'> {
+interface DocxExportState extends PagedExportState<'docx'> {
   pseudonym: boolean;
   fullMask: boolean;
 }
 
-export interface PdfExportState extends VisualExportState<'pdf'> {
+interface PdfExportState extends VisualExportState<'pdf'> {
   exportDocx: boolean;
   retainSourceWatermarks?: boolean;
 }
 
-export type ImageExportState = VisualExportState<'image'>;
+type ImageExportState = VisualExportState<'image'>;
 
-export interface MarkdownExportState extends ExportState<'markdown'> {
+interface MarkdownExportState extends ExportState<'markdown'> {
   sourceExtension: (typeof MARKDOWN_EXTENSIONS)[number];
 }
 
@@ -186,4 +186,3 @@ export type WorkspaceDocument =
   | DocumentOf<ExcelReviewDraft, ExcelExportState>;
 
 export type WorkspaceFileKind = WorkspaceDocument['fileKind'];
-export type WorkspaceExportState = WorkspaceDocument['exportState'];

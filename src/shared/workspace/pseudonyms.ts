@@ -9,7 +9,7 @@ const MAX_INHERITED_ENTRIES = 100_000;
 const MAX_RESERVED_TOKENS = 200_000;
 
 /** A token that the identity had under an earlier way of telling identities apart. */
-export interface LegacyPseudonymChoice {
+interface LegacyPseudonymChoice {
   value: string;
 }
 

@@ -9,7 +9,7 @@ import {
   validateRecognitionProgress,
 } from './validate-progress.ts';
 
-export function validateLegacyOfficeInfo(info: unknown): asserts info is LegacyOfficeInfo {
+function validateLegacyOfficeInfo(info: unknown): asserts info is LegacyOfficeInfo {
   demand(
     isRecord(info) && isOneOf(info.extension, ['.doc', '.wps']),
     'Workspace legacyOffice extension is invalid',

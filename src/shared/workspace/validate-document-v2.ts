@@ -64,7 +64,7 @@ export function validateDocumentV2(document: unknown, ids: Set<string>): void {
     );
 }
 
-export function validateMarkdownSourceSidecar(sidecar: unknown): asserts sidecar is MarkdownSourceSidecar {
+function validateMarkdownSourceSidecar(sidecar: unknown): asserts sidecar is MarkdownSourceSidecar {
   demand(
     isRecord(sidecar) && sidecar.schemaId === 'markdown-source' && sidecar.schemaVersion === 1,
     'Markdown source sidecar is missing or unsupported',

@@ -32,7 +32,7 @@ function areFlags(value: unknown): value is AiAuthorizationFlags {
   );
 }
 
-export function authorizationNow(flags: AiAuthorizationFlags): AiCollabAuthorization {
+function authorizationNow(flags: AiAuthorizationFlags): AiCollabAuthorization {
   return {
     ...flags,
     allowSanitizedOutputOverride: flags.allowSanitizedOutputOverride === true,

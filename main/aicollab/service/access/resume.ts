@@ -25,7 +25,7 @@ const DELIVERED_STATES = [
   'waiting_for_restore_approval',
 ] as const;
 
-export function canResumeDeliveredJob(job: AiCollabJob): boolean {
+function canResumeDeliveredJob(job: AiCollabJob): boolean {
   const hasChildren = Boolean(job.childJobIds?.length);
   if (jobWorkflow(job) !== 'secure_review' || (!job.artifact && !hasChildren)) return false;
   if (isOneOf(job.state, DELIVERED_STATES)) return true;

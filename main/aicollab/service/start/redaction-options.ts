@@ -7,7 +7,7 @@ import type { AiCollabRedactionOptions, AiPseudonymRule } from '#shared/aicollab
 import { normalizeOutputDirectory } from '../named-paths.ts';
 import type { AiCollabStartArgs } from './start-arguments.ts';
 
-export const COMBINED_REQUIRES_UNIFIED = '合并成稿须使用统一假名，避免不同文档的同名 Token 串表';
+const COMBINED_REQUIRES_UNIFIED = '合并成稿须使用统一假名，避免不同文档的同名 Token 串表';
 
 export function redactionOptions(args: AiCollabStartArgs): AiCollabRedactionOptions {
   const { advanced, ruleSet } = args;

@@ -40,7 +40,7 @@ interface InputSearch {
 }
 
 /** The documents behind one path: the file itself, or those in the folder and below it. */
-export async function resolveRequestedDocx(path: string, search: InputSearch): Promise<string[]> {
+async function resolveRequestedDocx(path: string, search: InputSearch): Promise<string[]> {
   const absolute = resolve(path);
   const status: Stats | undefined = await lstat(absolute).catch(() => undefined);
   if (!status) throw new AiCollabError('SOURCE_NOT_FOUND', 'Tavrin未找到指定的本机路径');

@@ -218,7 +218,7 @@ export function fixNerOrgSpanInCell(cellText: string, start: number, end: number
 }
 
 /** The first and the last text of each table. */
-export type TableEdges = ReadonlyMap<number, { first: TableCell; last: TableCell }>;
+type TableEdges = ReadonlyMap<number, { first: TableCell; last: TableCell }>;
 
 function tableEdges(cells: readonly TableCell[]): TableEdges {
   const edges = new Map<number, { first: TableCell; last: TableCell }>();
@@ -234,7 +234,7 @@ function tableEdges(cells: readonly TableCell[]): TableEdges {
 }
 
 /** Whether a name is only the end of one table whose rest opens the next: 某某证 and 券. */
-export function isOrgSplitAcrossTables(edges: TableEdges, tableId: number, text: string): boolean {
+function isOrgSplitAcrossTables(edges: TableEdges, tableId: number, text: string): boolean {
   if (!/[证银保基]$/.test(text)) return false;
   const last = normalizeForMatch(edges.get(tableId)?.last.text ?? '').trim();
   const next = normalizeForMatch(edges.get(tableId + 1)?.first.text ?? '').trim();

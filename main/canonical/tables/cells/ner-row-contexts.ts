@@ -13,7 +13,7 @@ const NO_LABEL = '内容';
 const SHORT_NAME_LABEL = '机构简称';
 const FULL_NAME_LABEL = '机构全称';
 
-export interface RowSpan {
+interface RowSpan {
   tableId: number;
   rowIndex: number;
   colIndex: number;

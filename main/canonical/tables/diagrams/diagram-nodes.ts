@@ -21,12 +21,12 @@ export const isOwnershipChartTitle = (text: string): boolean => OWNERSHIP_TITLE.
 export const isPercentText = (text: string): boolean => /^-?\d+(?:\.\d+)?%$/.test(text);
 export const isNumberedHeading = (text: string): boolean => NUMBERED_HEADING.test(text);
 
-export const ORG_NAME_ENDING_PATTERN =
+const ORG_NAME_ENDING_PATTERN =
   /(?:公司|集团|银行|证券|基金|事务所|中心|委员会|合伙企业|研究院|大学|医院|政府|局|院)$/;
 
 const SHORTEST_ORG = 4;
 
-export const SHAREHOLDER_TABLE_WORDS: ReadonlySet<string> = new Set(
+const SHAREHOLDER_TABLE_WORDS: ReadonlySet<string> = new Set(
   words(`
     合计 总计 其他 其中 自然人 法人 股东 股东名称 控股股东 实际控制人 一致行动人 社会公众股东 公众股东 持股比例 持股数量
   `),

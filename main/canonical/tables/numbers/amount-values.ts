@@ -21,7 +21,7 @@ function category(name: string, score: number, list: string): LabelCategory {
 
 const PER_SHARE = /每股收益|每股净资产|元\s*[/／]\s*股/;
 
-export const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
+const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
   category(
     'generic_amount',
     4,

@@ -21,7 +21,7 @@ import type { VisualTableCell } from './visual-table-records.ts';
 
 export type EvidenceType = 'org_name' | 'address' | 'patent_no' | 'cert_no';
 
-export type EvidenceMode =
+type EvidenceMode =
   | 'complete_legal_name'
   | 'document_glossary_occurrence'
   | 'explicit_address_field'

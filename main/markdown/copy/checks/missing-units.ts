@@ -72,7 +72,7 @@ function inVisualOrder(units: readonly ExpectedUnit[], document: CanonicalDocume
 }
 
 /** Whatever the order: a page needs each text as often as the document has it, and enough characters for all. */
-export function resolveMissingByCharacters(
+function resolveMissingByCharacters(
   units: readonly ExpectedUnit[],
   pages: ReadonlyMap<number, string>,
 ): ExpectedUnit[] {

@@ -16,7 +16,7 @@ import { columnsOfRow, type LayoutRow } from './layout-rows.ts';
 import { joinItemTexts, type SensitiveBoundaryIndex } from './sensitive-boundary.ts';
 import { isBareLabel, isSectionHeading, startsWithNumbering } from './text-tests.ts';
 
-export interface PageTable {
+interface PageTable {
   /** As Markdown. */
   text: string;
   unitIds: string[];

@@ -81,7 +81,7 @@ export function isSectionHeading(text: string): boolean {
   );
 }
 
-export const isChapter = (text: string): boolean => CHAPTER.test(collapsed(text));
+const isChapter = (text: string): boolean => CHAPTER.test(collapsed(text));
 
 /** Neither a sentence nor a line of a table of contents. */
 export const canBeHeading = (text: string): boolean => !SENTENCE.test(text) && !isLeaderLine(text);

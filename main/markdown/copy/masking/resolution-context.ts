@@ -43,7 +43,7 @@ export interface ResolutionContext {
 }
 
 /** The place of an operation among those of the same text and page. */
-export interface OperationRank {
+interface OperationRank {
   rank: number;
   count: number;
 }

@@ -6,7 +6,7 @@ import { firstPassing } from '#shared/first-passing.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { type CharIndex, compactCharIndex, compactCompareText, inputSpanOf } from '../text-forms.ts';
 
-export interface UnitSourceRange extends TextSpan {
+interface UnitSourceRange extends TextSpan {
   unit: CanonicalSidecarUnit;
 }
 

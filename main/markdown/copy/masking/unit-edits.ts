@@ -12,7 +12,7 @@ import { compactCompareText } from '../text-forms.ts';
 import { orderUnits } from './resolution-context.ts';
 import { locateCanonicalUnits } from './source-ranges.ts';
 
-export interface UnitEdit extends TextSpan {
+interface UnitEdit extends TextSpan {
   replacement: string;
 }
 

@@ -11,7 +11,7 @@ import {
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 
 /** Says that the document has no pages of its own. */
-export const FALLBACK_CONTRACT = 'markdown-export-fallback';
+const FALLBACK_CONTRACT = 'markdown-export-fallback';
 
 const MIN_COVERAGE = 0.98;
 const FILE_TYPES = {

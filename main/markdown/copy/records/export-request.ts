@@ -9,7 +9,7 @@ export type MarkdownExportStage = 'anchor' | 'render' | 'verify';
 export type MarkdownSourceKind = 'docx' | 'text-pdf' | 'scanned-pdf' | 'mixed-pdf' | 'image';
 export type MarkdownRendererKind = 'legacy' | 'canonical-v2' | 'safe-flat' | 'markitdown';
 
-export interface SourcePageLabel {
+interface SourcePageLabel {
   pageNumber: number;
   label: string | null;
 }

@@ -21,7 +21,7 @@ export interface AppliedMarkdownEdit extends TextSpan {
   replacement: string;
 }
 
-export interface OperationIssue {
+interface OperationIssue {
   operationId: string;
   original: string;
   reason: string;

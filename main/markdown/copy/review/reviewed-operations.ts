@@ -115,7 +115,7 @@ function contextsOf(
   return { ...(contextBefore && { contextBefore }), ...(contextAfter && { contextAfter }) };
 }
 
-export function isValidRect(value: unknown): value is Rect {
+function isValidRect(value: unknown): value is Rect {
   if (!isObject(value)) return false;
   const { x, y, width, height } = value;
   return [x, y, width, height].every(isFiniteNumber) && Number(width) > 0 && Number(height) > 0;

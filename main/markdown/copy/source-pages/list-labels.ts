@@ -24,7 +24,7 @@ interface Numbering {
   starts: ReadonlyMap<number, number>;
 }
 
-export type ListLabel = { isBullet: true } | { isBullet: false; text: string };
+type ListLabel = { isBullet: true } | { isBullet: false; text: string };
 
 /** Asked once for every paragraph of a list, in document order. */
 export type ListLabeller = (place: ListPlace) => ListLabel | undefined;

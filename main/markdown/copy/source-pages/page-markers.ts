@@ -16,7 +16,7 @@ export const SOURCE_PAGE_NOTICE = [
 const UNLABELLED = '【系统定位说明：以下内容无可核验的原文页码】';
 const WITHOUT_TEXT = '【系统定位说明：本页未提取到可导出的正文，请回原文件核对。】';
 
-export interface SourcePagesReport {
+interface SourcePagesReport {
   status: 'preserved' | 'partial' | 'unavailable';
   labeledPages: number;
   message: string;

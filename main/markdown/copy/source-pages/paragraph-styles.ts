@@ -8,7 +8,7 @@ export interface ListPlace {
   level: number;
 }
 
-export interface ParagraphStyle {
+interface ParagraphStyle {
   headingLevel?: number;
   isTitle?: boolean;
   list?: ListPlace;

@@ -17,7 +17,7 @@ import { removePath } from './install-files.ts';
 const PACKAGE_LIMITS = { maxEntries: 500_000, maxTotalBytes: 64 * 1024 ** 3 };
 const MAX_MANIFEST_BYTES = 128 * 1024 ** 2;
 
-export interface ListedFile {
+interface ListedFile {
   path: string;
   sha256: string;
   sizeBytes?: unknown;

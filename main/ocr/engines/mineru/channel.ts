@@ -125,11 +125,7 @@ function requireLayoutTier(tier: string | undefined): string {
 }
 
 /** The newest layout document of a parsed file. */
-export async function findMineruParsedJson(
-  home: string,
-  sha256: string,
-  tier: string,
-): Promise<string | undefined> {
+async function findMineruParsedJson(home: string, sha256: string, tier: string): Promise<string | undefined> {
   const folder = join(home, 'doclib', 'parsed', sha256.slice(0, 2), sha256, tier);
   const names = await readdir(folder).catch(() => []);
   const paths = names.filter((name) => name.endsWith('.json')).map((name) => join(folder, name));
@@ -137,7 +133,7 @@ export async function findMineruParsedJson(
   return files.sort((a, b) => b.time - a.time)[0]?.path;
 }
 
-export async function buildMinerUPageResult(
+async function buildMinerUPageResult(
   page: MineruPage,
   imagePath: string,
   tier: string,

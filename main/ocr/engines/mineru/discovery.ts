@@ -7,7 +7,7 @@ import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { failureCodeOf, type OcrCommandRunner } from '../command-runner.ts';
 
 export const MINERU_COMMAND = 'mineru';
-export const MORVEK_MINERU_EXE_ENV = 'MORVEK_MINERU_EXE';
+const MORVEK_MINERU_EXE_ENV = 'MORVEK_MINERU_EXE';
 const VERSION_TIMEOUT_MS = 15_000;
 /** mineru, version 4.2.2 */
 const VERSION = /\d+\.\d+(?:\.\d+)?/;

@@ -22,9 +22,9 @@ import {
 } from './server-host.ts';
 import { throwIfRefused } from './service-refusals.ts';
 
-export const MINERU_PARSE_SERVER_STARTUP_TIMEOUT_MS = 60_000;
-export const MINERU_PARSE_SERVER_READINESS_TIMEOUT_MS = 30_000;
-export const MINERU_PARSE_SERVER_POLL_INTERVAL_MS = 1000;
+const MINERU_PARSE_SERVER_STARTUP_TIMEOUT_MS = 60_000;
+const MINERU_PARSE_SERVER_READINESS_TIMEOUT_MS = 30_000;
+const MINERU_PARSE_SERVER_POLL_INTERVAL_MS = 1000;
 const PROBE_MS = 5000;
 const STARTUP_PROBE_MS = 3000;
 const STATUS_MS = 15_000;
@@ -180,7 +180,7 @@ export class DefaultMineruParseServerManager implements MineruParseServerManager
   }
 }
 
-export function resolveMineruApiExe(exe: string, exists: (path: string) => boolean): string {
+function resolveMineruApiExe(exe: string, exists: (path: string) => boolean): string {
   const name = process.platform === 'win32' ? 'mineru-api.exe' : 'mineru-api';
   if (!isAbsolute(exe)) return name;
   const sibling = join(dirname(exe), name);

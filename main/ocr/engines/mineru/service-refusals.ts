@@ -15,17 +15,17 @@ const TOKEN_MISMATCH = {
     'MINERU_DOCLIB_TOKEN_MISMATCH: mineru server start 被驻留 doclib 服务拒绝（本 MINERU_HOME token 缺失/不匹配；15980 端口固定跨 home 共享，停旧服务或统一 MINERU_HOME 后自愈），已回退 CPU 内置引擎',
 };
 
-export function extractMineruServiceErrorCode(output: string): string | undefined {
+function extractMineruServiceErrorCode(output: string): string | undefined {
   return textOf(fieldsOf(parseJsonRecord(output)?.error).code) || output.match(ERROR_CODE)?.[1];
 }
 
-export function extractMineruDoclibHomeBusy(output: string): { pid?: number } | undefined {
+function extractMineruDoclibHomeBusy(output: string): { pid?: number } | undefined {
   const found = output.match(HOME_BUSY);
   if (!found) return undefined;
   return found[1] ? { pid: Number(found[1]) } : {};
 }
 
-export function describeMineruDoclibHomeBusy(home: string, pid?: number): string {
+function describeMineruDoclibHomeBusy(home: string, pid?: number): string {
   const owner = pid === undefined ? '' : `（PID ${pid}）`;
   return `MINERU_DOCLIB_HOME_BUSY: MinerU 数据目录(${home})正被另一个 doclib 进程占用${owner}。常见于同时开了两个Tavrin实例、或另一个 MinerU/CLI 正在运行。请关闭该进程后重试。`;
 }

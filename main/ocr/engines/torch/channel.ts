@@ -11,9 +11,9 @@ import {
 } from '../command-runner.ts';
 import { type InstalledComponent, resolveGpuEntryCommand } from './component-snapshot.ts';
 
-export const RAPIDOCR_STDOUT_SENTINEL = '<<<RAPIDOCR_RESULT>>>';
-export const GLMOCR_STDOUT_SENTINEL = '<<<GLMOCR_RESULT>>>';
-export const GLM_LINE_SPLIT_DEGENERATE_MIN_LINES = 3;
+const RAPIDOCR_STDOUT_SENTINEL = '<<<RAPIDOCR_RESULT>>>';
+const GLMOCR_STDOUT_SENTINEL = '<<<GLMOCR_RESULT>>>';
+const GLM_LINE_SPLIT_DEGENERATE_MIN_LINES = 3;
 
 export async function runRapidOcrChannel(
   runner: OcrCommandRunner,
@@ -72,7 +72,7 @@ function textAfter(sentinel: string, stdout: string, engine: string): string {
   return stdout.slice(at + sentinel.length).trim();
 }
 
-export function parsePaddleOcrJsonProtocol(json: string, imagePaths: readonly string[]): OcrImageResult[] {
+function parsePaddleOcrJsonProtocol(json: string, imagePaths: readonly string[]): OcrImageResult[] {
   const answer = parseAnswer(json, 'GPU 组件 stdout 非合法 JSON（协议违规）');
   if (!Array.isArray(answer) || answer.length !== imagePaths.length) {
     throw protocolError('GPU 组件输出数组长度与输入不符（协议违规）');
@@ -101,7 +101,7 @@ function isLine(value: unknown): value is OcrLine {
 }
 
 /** How many lines the box would hold if every wide character were as wide as a line is high. */
-export function glmOcrEntryImpliedLineCount(text: string, box: OcrLine['bbox']): number | undefined {
+function glmOcrEntryImpliedLineCount(text: string, box: OcrLine['bbox']): number | undefined {
   const extent = (values: number[]) => Math.max(...values) - Math.min(...values);
   const width = extent(box.map(([x]) => x));
   const height = extent(box.map(([, y]) => y));
@@ -111,7 +111,7 @@ export function glmOcrEntryImpliedLineCount(text: string, box: OcrLine['bbox']):
 }
 
 /** A whole paragraph in one box: its characters can't be placed. */
-export function findGlmDegenerateLineSplitEntry(
+function findGlmDegenerateLineSplitEntry(
   texts: readonly OcrLine[],
 ): { entry: OcrLine; lines: number } | undefined {
   return texts
@@ -119,7 +119,7 @@ export function findGlmDegenerateLineSplitEntry(
     .find(({ lines }) => lines >= GLM_LINE_SPLIT_DEGENERATE_MIN_LINES);
 }
 
-export function describeGlmLineSplitFallback(position: number, count: number, lines: number): string {
+function describeGlmLineSplitFallback(position: number, count: number, lines: number): string {
   const [where, what] = count > 1 ? [`批次第 ${position} 张页图`, '本批次'] : ['本页', ''];
   return `${where}有成段未分行的文字（约 ${Math.round(lines)} 行），GLM-OCR 无法逐行定位，${what}已改用内置引擎识别；这类大段文字的文档不建议使用 GLM-OCR`;
 }

@@ -16,7 +16,7 @@ const VERSION_NAME = /^\d+\.\d+\.\d+$/;
 const CHUNK_BYTES = 1024 * 1024;
 
 type ReadFailure = 'file-missing' | 'file-read-error';
-export type ComponentDamage = ReadFailure | 'manifest-invalid' | 'sha256-mismatch';
+type ComponentDamage = ReadFailure | 'manifest-invalid' | 'sha256-mismatch';
 
 export interface InstalledComponent {
   dir: string;
@@ -39,9 +39,7 @@ export async function listVersionFolders(folder: string): Promise<string[]> {
     .map((name) => join(folder, name));
 }
 
-export async function readOcrComponentManifest(
-  folder: string,
-): Promise<{ dir: string; raw: string } | undefined> {
+async function readOcrComponentManifest(folder: string): Promise<{ dir: string; raw: string } | undefined> {
   for (const dir of [folder, ...(await listVersionFolders(folder))]) {
     const raw = await readFile(join(dir, COMPONENT_MANIFEST_FILE), 'utf8').catch(() => undefined);
     if (raw !== undefined) return { dir: resolve(dir), raw };
@@ -49,7 +47,7 @@ export async function readOcrComponentManifest(
   return undefined;
 }
 
-export async function hashOcrComponentFileStreaming(
+async function hashOcrComponentFileStreaming(
   path: string,
 ): Promise<{ ok: true; sha256: string } | { ok: false; errorKind: ReadFailure }> {
   const hash = createHash('sha256');
@@ -62,7 +60,7 @@ export async function hashOcrComponentFileStreaming(
   }
 }
 
-export async function verifyOcrComponentFiles(
+async function verifyOcrComponentFiles(
   folder: string,
   files: readonly unknown[],
 ): Promise<ComponentDamage | undefined> {

@@ -3,8 +3,8 @@ import type { CudaSnapshot, TorchProbe } from '#shared/ocr/engines.ts';
 import { fieldsOf, textOf } from '#shared/unknown-values.ts';
 import { failureCodeOf, type OcrCommandRunner } from '../command-runner.ts';
 
-export const RAPIDOCR_TORCH_PROBE_TIMEOUT_MS = 60_000;
-export const RAPIDOCR_TORCH_PROBE_CODE = `import json
+const RAPIDOCR_TORCH_PROBE_TIMEOUT_MS = 60_000;
+const RAPIDOCR_TORCH_PROBE_CODE = `import json
 try:
     import torch
     cuda = bool(torch.cuda.is_available())

@@ -9,7 +9,7 @@ const MARGIN = 0.1;
 type CharLevelOcr = Pick<CharLevelOcrProcessor, 'recognizeRegion' | 'matchEntityBBox'>;
 
 /** The line at the match's place, since the same name may stand in others; else the first with its text. */
-export function findLineForMatch(
+function findLineForMatch(
   { original, position }: PIIMatch,
   ocrText: OcrTextDocument,
 ): OcrTextLine | undefined {

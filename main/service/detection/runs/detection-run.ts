@@ -21,7 +21,7 @@ export interface DetectionTask extends PreparedEngine {
   ocrPagesKey: string;
 }
 
-export type EngineResult = DocumentResult &
+type EngineResult = DocumentResult &
   Partial<Omit<PdfResult & DocxResult & ImageResult, keyof DocumentResult | 'docxStructuredInput'>> &
   Pick<DocxResult, 'docxStructuredInput'>;
 

@@ -23,7 +23,7 @@ export interface RecoverySession {
 }
 
 /** Unlike `canonicalJson`, this sorts the top level only. The signing side does the same. */
-export function canonicalRecoveryPayload(payload: Fields): Buffer {
+function canonicalRecoveryPayload(payload: Fields): Buffer {
   const members = Object.keys(payload)
     .sort()
     .map((key) => `${JSON.stringify(key)}:${JSON.stringify(payload[key])}`);

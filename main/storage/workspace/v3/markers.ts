@@ -18,7 +18,7 @@ export interface DocumentMarkers {
 }
 
 /** The changes to a collection since it was left on disk. */
-export interface CollectionOverlay {
+interface CollectionOverlay {
   upserts?: unknown[];
   deletes?: string[];
 }

@@ -44,7 +44,7 @@ export interface TextGroup {
   memberIds: string[];
 }
 
-export function bulkCleanerCategoryOf(type: string, text: string): BulkCleanerCategory {
+function bulkCleanerCategoryOf(type: string, text: string): BulkCleanerCategory {
   const folded = normalizeEntityType(type.toLowerCase());
   if (folded === 'name_cn') return 'name';
   if (folded in BULK_CLEANER_CATEGORIES) return folded as BulkCleanerCategory;

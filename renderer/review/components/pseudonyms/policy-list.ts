@@ -16,7 +16,7 @@ import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { TypeGroup } from './type-group.ts';
 
-export const POLICY_LIST_TYPE_ORDER =
+const POLICY_LIST_TYPE_ORDER =
   `name_cn org_name phone id_card bank_card address email website_url uscc wechat_id plate_cn securities_account
   case_number cert_no patent_no filing_no contract_amount seal face other`.split(/\s+/);
 export const LONGEST_TOKEN = 30;
@@ -60,7 +60,7 @@ export function policyGroupsOf(entries: readonly PseudonymPanelEntry[]): PolicyG
     .sort((a, b) => rankOf(a) - rankOf(b));
 }
 
-export function effectiveAction(
+function effectiveAction(
   { action = 'pseudonym' }: PseudonymPanelEntry,
   policy: ListPolicy,
 ): PseudonymTypeAction {

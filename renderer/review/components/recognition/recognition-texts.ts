@@ -11,7 +11,7 @@ const DOCX_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
   ['finalize', '正在完成识别检查；正在核对识别结果，并保留您的审查操作。'],
 ]);
 
-export const DETECTION_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
+const DETECTION_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
   ['table', '正在检查表格中的敏感信息'],
   ['bbox', '正在整理敏感信息定位'],
   ['text-complete', '全文文字与文字表格已就绪，正在继续检查'],
@@ -26,7 +26,7 @@ export const DETECTION_STAGE_TEXTS: ReadonlyMap<string, string> = new Map([
   ['render', '正在渲染审查内容'],
 ]);
 
-export const IMAGE_OCR_FAILURE_REASON_LABELS: ReadonlyMap<string, string> = new Map([
+const IMAGE_OCR_FAILURE_REASON_LABELS: ReadonlyMap<string, string> = new Map([
   ['render', '页面图像准备失败'],
   ['timeout', '处理超时'],
   ['unavailable', '系统图片识别未能启动'],

@@ -4,7 +4,7 @@ import { entityTypeLabel } from '#renderer/review/model/entity-keys.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 
-export const IMAGE_TYPE_KEY = 'image_ocr';
+const IMAGE_TYPE_KEY = 'image_ocr';
 export const EMPTY_GROUP_TEXT = '(空)';
 
 const { compare } = new Intl.Collator('zh-CN');
@@ -40,7 +40,7 @@ export interface EntityTree {
   entityCount: number;
 }
 
-export function sidebarTypeKey({ type, region }: TreeEntity): string {
+function sidebarTypeKey({ type, region }: TreeEntity): string {
   return region === IMAGE_TYPE_KEY || type === 'image' ? IMAGE_TYPE_KEY : normalizeEntityType(type);
 }
 

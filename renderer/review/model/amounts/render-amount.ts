@@ -24,7 +24,7 @@ export interface RenderedAmount {
   unchanged?: true;
 }
 
-export const DEFAULT_AMOUNT_TIER: AmountTier = 'amount_range';
+const DEFAULT_AMOUNT_TIER: AmountTier = 'amount_range';
 export const AMOUNT_TIER_MIXED_ACTION = {
   full_star: 'full_star',
   amount_range: 'amount_fuzz',
@@ -106,7 +106,7 @@ function inUpperNumerals(digits: string): string {
   return places.join('').replace(/零+/g, '零').replace(/零$/, '') || '零';
 }
 
-export function formatFuzzyAmount(
+function formatFuzzyAmount(
   text: string,
   context?: AmountMeta | null,
   display?: AmountDisplayOptions | null,

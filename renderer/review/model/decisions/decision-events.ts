@@ -9,7 +9,7 @@ import { type ReviewedDocument, reviewedFindingsOf } from './reviewed-findings.t
 
 type Action = ReviewDecisionEvent['action'];
 
-export function reviewDecisionId(documentId: string, action: Action, entityPart: string): string {
+function reviewDecisionId(documentId: string, action: Action, entityPart: string): string {
   return `decision-${fnv1aBase36(`${documentId}|${action}|${entityPart}`)}`;
 }
 

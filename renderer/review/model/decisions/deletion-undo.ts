@@ -13,7 +13,7 @@ export function sortedJson(value: unknown): string {
   );
 }
 
-export function isSameReviewDeletion(a: unknown, b: unknown): boolean {
+function isSameReviewDeletion(a: unknown, b: unknown): boolean {
   return !!a && !!b && (a === b || sortedJson(a) === sortedJson(b));
 }
 

@@ -20,7 +20,7 @@ const NUMBERED_TOKEN = /^【(.+?)(\d+)】$/;
 
 type Inherited = InheritedPseudonymEntry & Pick<PseudonymEntry, 'legacyChoices'>;
 
-export function toPseudonymRegistryKey(key: string): string {
+function toPseudonymRegistryKey(key: string): string {
   const normalized = normalizeEntityKey(key);
   const colon = normalized.indexOf(':');
   return colon < 0 ? normalized : normalizeEntityType(normalized.slice(0, colon)) + normalized.slice(colon);

@@ -15,7 +15,7 @@ export function entityTypeTextKey(type: string, text: string): string {
   return `${type.length}:${type}|${text.length}:${text}`;
 }
 
-export function entityTextHashKey(entity: IncomingEntity): string {
+function entityTextHashKey(entity: IncomingEntity): string {
   if (entity.meta?.textHash) return entity.meta.textHash;
   const text = entity.text || entity.original || '';
   const half = WHOLE_TEXT_LIMIT / 2;

@@ -7,7 +7,7 @@ import { normalizePattern } from '#shared/workspace/correction-patterns.ts';
 import type { OcrTextCorrection, ReviewEntity } from '../review-entity.ts';
 
 const TEXT_SOURCES = ['pdf_native_text', 'pdf_image_ocr', 'page_ocr'] as const;
-export type EntityTextSource = (typeof TEXT_SOURCES)[number];
+type EntityTextSource = (typeof TEXT_SOURCES)[number];
 type PdfType = 'text' | 'scanned' | 'hybrid' | null | undefined;
 type Read = Partial<ReviewEntity>;
 
@@ -64,7 +64,7 @@ function hasOcrSigns({ region, meta = {} }: Read): boolean {
   );
 }
 
-export function resolveEntityTextSource(entity: Read, pdfType?: PdfType): EntityTextSource {
+function resolveEntityTextSource(entity: Read, pdfType?: PdfType): EntityTextSource {
   if (pdfType === 'text') return 'pdf_native_text';
   if (pdfType === 'scanned') return 'page_ocr';
   const stated = entity.meta?.textSource;

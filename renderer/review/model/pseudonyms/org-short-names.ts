@@ -7,7 +7,7 @@ import { makePseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 
 /** The organisations of a document as they are written, by their comparison form. */
-export type OrgNames = ReadonlyMap<string, string>;
+type OrgNames = ReadonlyMap<string, string>;
 export type OrgAliasResolver = (shortName: string, orgNames: OrgNames, position?: number) => string | null;
 
 const LONGEST_NAME = 80;
@@ -19,18 +19,14 @@ const OUTER_QUOTE = /^["“”‘’']|["“”‘’']$/g;
 /** With its brackets, or 甲（北京）科技有限公司 and 乙（上海）科技有限公司 would both be 科技有限公司. */
 const NAME_AT_END = /[\u4e00-\u9fa5A-Za-z\d·()（）-]+$/;
 
-export function orgNamesOf(entities: readonly IncomingEntity[]): OrgNames {
+function orgNamesOf(entities: readonly IncomingEntity[]): OrgNames {
   const orgs = entities.filter(({ type }) => normalizeEntityType(type) === 'org_name');
   const texts = new Set(orgs.map(({ text, original }) => (text || original || '').trim()));
   return new Map([...texts].map((text) => [unquotedName(text), text]));
 }
 
 /** What was read as the full name often begins too early; a finding that ends it knows better. */
-export function resolveOrgFullName(
-  text: string,
-  fullName: string | undefined,
-  orgNames: OrgNames,
-): string | null {
+function resolveOrgFullName(text: string, fullName: string | undefined, orgNames: OrgNames): string | null {
   const full = unquotedName(fullName ?? '');
   for (let start = 0; start < full.length; start++) {
     const found = orgNames.get(full.slice(start));

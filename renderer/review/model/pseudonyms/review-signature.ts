@@ -44,7 +44,7 @@ const isKeyed = (value: unknown): value is { key: string } =>
   isRecord(value) && typeof value.key === 'string';
 
 /** Fields, and lists of keyed records, in one fixed order. */
-export function canonicalJsonValue(value: unknown): unknown {
+function canonicalJsonValue(value: unknown): unknown {
   if (Array.isArray(value)) {
     const items = value.map(canonicalJsonValue);
     return items.every(isKeyed) ? items.sort((a, b) => Number(a.key > b.key) - Number(a.key < b.key)) : items;

@@ -18,7 +18,7 @@ export function innerTextOf(token: string): string | null {
 }
 
 /** From a hundred on in plain digits, which read better than a long numeral. */
-export function chineseNumeral(number: number): string {
+function chineseNumeral(number: number): string {
   if (number < 10) return DIGITS[Math.max(0, number)];
   if (number >= 100) return String(number);
   const [tens, units] = [Math.floor(number / 10), number % 10];

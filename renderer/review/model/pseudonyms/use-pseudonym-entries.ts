@@ -39,7 +39,7 @@ import { PreviewSignature, reviewedEntityState } from './review-signature.ts';
 
 export type PreviewRuleMode = 'partial-star' | 'full-star' | 'custom-pseudo' | 'selective-pseudo';
 
-export interface PseudonymEvents {
+interface PseudonymEvents {
   'review-state-change': [];
   'unified-token-update': [key: string, token: string];
   'unified-reset-all': [entries: { key: string; autoValue: string }[]];
@@ -68,8 +68,6 @@ export interface PseudonymScreen {
   roleAliasSettings?(): RoleAliasSettings;
   amountDisplay?(): AmountDisplay;
 }
-
-export type PseudonymEntries = ReturnType<typeof usePseudonymEntries>;
 
 export function usePseudonymEntries(screen: PseudonymScreen) {
   const { entities, documentText, unifiedMode, enablePseudonymization, exportMaskingMode, emit, session } =

@@ -1,16 +1,15 @@
-import { isRegionAmountText, normalizeRegionAmount } from '#shared/pdf/region-amount-rules.ts';
+import { normalizeRegionAmount } from '#shared/pdf/region-amount-rules.ts';
 
 const NUMERAL = /^[0-9０-９一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億两兩点點]$/;
 /** The comma of 1,000 and the point of 1.5 */
 const DIGIT_SEPARATOR = /^[.,，．]$/;
 
 export const normalizeAmountText = normalizeRegionAmount;
-export const isAmountText = isRegionAmountText;
 
-export const isNumeralChar = (character = ''): boolean => NUMERAL.test(character);
+const isNumeralChar = (character = ''): boolean => NUMERAL.test(character);
 
 /** Whether the character at `index`, just outside an amount, carries the number on. */
-export function isNumeralBoundary(text: string, index: number, inner: number, outer: number): boolean {
+function isNumeralBoundary(text: string, index: number, inner: number, outer: number): boolean {
   if (isNumeralChar(text[index])) return true;
   return DIGIT_SEPARATOR.test(text[index] ?? '') && isNumeralChar(text[inner]) && isNumeralChar(text[outer]);
 }

@@ -1,6 +1,6 @@
 // Findings that say the same at the same place.
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
-import { areaOf, intersectionArea, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import { areaOf, intersectionArea, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isVoidedByRotation } from '../findings/page-entity.ts';
@@ -53,11 +53,6 @@ export function removeSameTextOverlaps(
 function asShareOfImage(box: Rect, { meta }: IncomingEntity): Rect {
   const { imageWidth = 0, imageHeight = 0 } = meta ?? {};
   return imageWidth > 0 && imageHeight > 0 ? scaleRect(box, 1 / imageWidth, 1 / imageHeight) : box;
-}
-
-export function normalizedImageBox(entity: IncomingEntity): Rect | undefined {
-  const box = entity.meta?.bbox ?? entity.bbox;
-  return isValidRect(box) ? asShareOfImage(box, entity) : undefined;
 }
 
 function intersectionOverUnion(a: Rect, b: Rect): number {

@@ -91,7 +91,7 @@ export function withAdjustedBox(
 }
 
 /** As the export takes them: without the findings that have no certain place. */
-export function normalizePdfEntityBBoxes<Entity extends IncomingEntity>(
+function normalizePdfEntityBBoxes<Entity extends IncomingEntity>(
   entities: readonly Entity[],
   options: MaskBoxOptions = {},
 ): Entity[] {

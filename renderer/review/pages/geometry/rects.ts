@@ -6,7 +6,6 @@ import {
   intersectionOf,
   isValidRect,
   rightOf,
-  scaleRect,
 } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 
@@ -35,10 +34,6 @@ export function rectCoverageRatio(rect: Rect, covers: readonly Rect[]): number {
     }
   }
   return Math.min(1, area / areaOf(rect));
-}
-
-export function scaleNormalizedRect(rect: Rect, page: Size): Rect {
-  return scaleRect(rect, page.width, page.height);
 }
 
 type TurnedSize = Size & { rotation?: number };

@@ -16,10 +16,7 @@ export function pagesOfEntity(entity: ReviewEntity): readonly number[] {
   return pages;
 }
 
-export function groupByPages<T>(
-  items: readonly T[],
-  pagesOf: (item: T) => readonly number[],
-): Map<number, T[]> {
+function groupByPages<T>(items: readonly T[], pagesOf: (item: T) => readonly number[]): Map<number, T[]> {
   const byPage = new Map<number, T[]>();
   for (const item of items) {
     for (const page of pagesOf(item)) {

@@ -6,7 +6,7 @@ import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
-export function manualMaskText({ text, type }: TypedText): string {
+function manualMaskText({ text, type }: TypedText): string {
   return type === 'other' ? '█'.repeat([...withoutSpace(text)].length || text.length || 1) : `[${type}]`;
 }
 

@@ -13,7 +13,7 @@ import { groupBy } from '#shared/group-by.ts';
 import type { RunPlace } from '../marks/text-run.ts';
 
 /** The text nodes of a paragraph up to its end or a line break. */
-export type DrawnLine = readonly { data: string }[];
+type DrawnLine = readonly { data: string }[];
 
 export interface DrawnStory {
   /** "body", "header", "footer", "footnote" or "endnote". */

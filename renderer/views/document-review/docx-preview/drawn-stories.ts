@@ -1,7 +1,7 @@
 // Reads the drawn pages in the order in which detection read the file.
 import type { DrawnStory } from './alignment.ts';
 
-export interface PageStory extends DrawnStory {
+interface PageStory extends DrawnStory {
   lines: Text[][];
 }
 

@@ -18,7 +18,7 @@ import { type ReviewedText, selectionContexts } from './reviewed-text.ts';
 const dedupKeys = new WeakMap<ReviewEntity, string>();
 
 /** Remembered, since every draft asks again for all findings. */
-export function reviewEntityDedupKey(entity: ReviewEntity): string {
+function reviewEntityDedupKey(entity: ReviewEntity): string {
   let key = dedupKeys.get(entity);
   if (key === undefined) {
     key = `${reviewEntityIdentityKey(entity)}|${entity.meta.markdownScanStart ?? entity.meta.imagePath ?? ''}`;
@@ -42,7 +42,7 @@ function fromDocxDetection(finding: IncomingEntity, index: number, text: string)
   return fullName ? { ...entity, canonicalKey: makePseudonymKey(entity.type, fullName) } : entity;
 }
 
-export function normalizeDetectionForReview(
+function normalizeDetectionForReview(
   finding: IncomingEntity,
   index: number,
   { text, markdown }: ReviewedText,

@@ -168,7 +168,7 @@ function isReplaced({ marks }: Piece): boolean {
 }
 
 /** A pseudonym stands whole in the first run. Stars are shared out, so that each run keeps its format. */
-export function shareOfReplacement(mark: Mark, run: TextSpan): string {
+function shareOfReplacement(mark: Mark, run: TextSpan): string {
   const replacement = mark.replacement ?? '';
   if (mark.pseudonym || mark.spansParagraphs) return run.start <= mark.start ? replacement : '';
   const characters = [...replacement];

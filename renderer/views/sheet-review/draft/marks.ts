@@ -18,9 +18,9 @@ export type MarkPlace = Pick<
 >;
 
 export const isPicture = ({ target }: MarkPlace) => target === 'image';
-export const cellKeyOf = ({ sheetId, cellRef }: MarkPlace) => tableCellKey(sheetId, cellRef);
+const cellKeyOf = ({ sheetId, cellRef }: MarkPlace) => tableCellKey(sheetId, cellRef);
 export const areaOf = (mark: MarkPlace): CellRange => mark.range ?? excelRange(mark.cellRef);
-export const spansOverlap = (a: MarkPlace, b: MarkPlace) =>
+const spansOverlap = (a: MarkPlace, b: MarkPlace) =>
   a.target === b.target && a.start < b.end && b.start < a.end;
 export const liesWithinLonger = (inner: MarkPlace, outer: MarkPlace) =>
   inner.target === outer.target &&

@@ -79,10 +79,7 @@ export function areasIn(window: CellRange, merges: readonly CellRange[]): CellRa
   return areas;
 }
 
-export function splitAtHit(
-  segments: CellSegment[],
-  hit: Pick<ExcelSearchHit, 'start' | 'end'>,
-): DrawnSegment[] {
+function splitAtHit(segments: CellSegment[], hit: Pick<ExcelSearchHit, 'start' | 'end'>): DrawnSegment[] {
   let from = 0;
   return segments.flatMap((segment) => {
     const [start, end] = [Math.max(0, hit.start - from), Math.max(0, hit.end - from)];

@@ -27,7 +27,7 @@ export function lineOffsets(
   return offsets;
 }
 
-export function lineAt(offsets: Offsets, position: number): number {
+function lineAt(offsets: Offsets, position: number): number {
   let [low, high] = [0, offsets.length - 2];
   while (low < high) {
     const middle = (low + high + 1) >> 1;

@@ -10,7 +10,7 @@ const OWN_STAGE_LINE = /^正在.*?(?:识别敏感信息|检查表格|识别图�
 const DETECTING_FROM_PERCENT = 28;
 const FINISHING_FROM_PERCENT = 94;
 
-export function docxProgressText(
+function docxProgressText(
   { message = '', percent = 0 }: Pick<DesensitizationProgressEvent, 'message' | 'percent'>,
   hasDocumentText: boolean,
 ): string {

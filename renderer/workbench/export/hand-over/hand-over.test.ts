@@ -187,7 +187,9 @@ function start(
 }
 
 test('after a review every document goes to the assistant in the files that it asked for', async () => {
-  const { page } = start({ '甲.docx': 'ready', '乙.pdf': 'ready', '丙.docx': 'error' });
+  const { page, items } = start({ '甲.docx': 'ready', '乙.pdf': 'ready', '丙.docx': 'error' });
+  const withComments = { removeComments: false, commentHandlingMode: 'keep' } as const;
+  useActiveReview().editFindings(items[0], (draft) => ({ ...draft, ...withComments }));
   await useExport().requestExport();
 
   const sent = page.calls(APPLY);
@@ -202,6 +204,11 @@ test('after a review every document goes to the assistant in the files that it a
       (request) => request._nonInteractiveSave && request.pseudonymExportMode === 'custom_pseudonym',
     ),
   ).toBe(true);
+  // The comments stay, and who wrote them does not leave.
+  expect(sent.slice(0, 2).map(({ commentHandlingMode }) => commentHandlingMode)).toEqual([
+    'anonymize',
+    'anonymize',
+  ]);
   expect(page.calls(FAIL)).toEqual([{ jobId: '丙.docx', failureCode: 'RECOGNITION_INCOMPLETE' }]);
   expect(page.calls(RELEASE)).toEqual([
     {

@@ -16,11 +16,7 @@ export interface HandedDocument {
 const extensionOf = (path: string) => splitOutputPath(path).extension.slice(1).toLowerCase();
 
 /** One file may be asked for under two names. The document's own format comes first: without it there is no copy. */
-export function wantedPathsOf({
-  originalOutputPath,
-  outputPath,
-  markdownOutputPath,
-}: AiCollabPreparedExport) {
+function wantedPathsOf({ originalOutputPath, outputPath, markdownOutputPath }: AiCollabPreparedExport) {
   const paths = [originalOutputPath, outputPath, markdownOutputPath].filter((path) => path !== undefined);
   return [...new Set(paths)];
 }

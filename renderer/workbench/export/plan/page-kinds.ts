@@ -37,7 +37,7 @@ const canBePainted = (entity: ReviewEntity) =>
   boxesOnPages(entity).length > 0 && !isApproximateFallbackBox(entity);
 
 /** Whatever the reason that a finding cannot be painted, the user has to hear of it. */
-export function unlocatedOf(masked: readonly ReviewEntity[]): UnlocatedEntity[] {
+function unlocatedOf(masked: readonly ReviewEntity[]): UnlocatedEntity[] {
   const withoutPlace = (entity: ReviewEntity) => {
     const { anchorReason, forceDetectUnanchored, forceDetectPatternKey } = entity.meta;
     const meta = { anchorStatus: 'missing', anchorReason, forceDetectUnanchored, forceDetectPatternKey };

@@ -16,6 +16,7 @@ export interface ExportNotice {
 
 const HIDDEN_DATA_NAMES: Record<HiddenDataKind, string> = {
   properties: '文档属性（作者、单位等）',
+  descriptions: '图片和表格的替代文字',
   'custom-data': '其他软件附加的数据',
   'contact-links': '指向邮箱或电话的链接',
   'local-paths': '本机文件路径',

@@ -22,7 +22,7 @@ const ROUTE_OF_TYPE: Record<DocumentType, MaterialRouteKey> = {
   other: 'general',
 };
 
-export function isDisclosureTitle(fileName: string): boolean {
+function isDisclosureTitle(fileName: string): boolean {
   return DISCLOSURE_TITLE.test(fileName);
 }
 

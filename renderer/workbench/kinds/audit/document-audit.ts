@@ -7,7 +7,7 @@ import type { EntityTextAuditMatch } from '#renderer/views/document-review/findi
 import type { BatchItem, ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import type { ExcelAuditHit } from '#shared/tables/cell-audit.ts';
 
-export interface PlaceCoverage {
+interface PlaceCoverage {
   /** "same": as this text and type. */
   kind: 'same' | 'other';
   entityId: string;
@@ -40,7 +40,7 @@ export interface SheetAuditPlace extends Place<'excel_value' | 'excel_formula'> 
 /** One occurrence of a text in a document. */
 export type AuditedPlace = TextAuditPlace | PageAuditPlace | SheetAuditPlace;
 
-export interface FoundPlaces<Place extends AuditedPlace = AuditedPlace> {
+interface FoundPlaces<Place extends AuditedPlace = AuditedPlace> {
   places: Place[];
   /** Why parts of the document could not be searched, for the user. */
   gaps: string[];
@@ -55,7 +55,7 @@ export interface PlacesToAdd<Place extends AuditedPlace = AuditedPlace> extends 
 }
 
 /** What a correction of a misread text reaches. */
-export interface CorrectionPlan<Place extends AuditedPlace = AuditedPlace> {
+interface CorrectionPlan<Place extends AuditedPlace = AuditedPlace> {
   /** Findings that were read in the same wrong way. */
   entityIds: ReadonlySet<string>;
   /** Places with the same wrong reading that no finding holds yet. */

@@ -91,7 +91,7 @@ function restoredDocxEntity(stored: DocxReviewEntity, score = 1): ReviewEntity {
   };
 }
 
-export function buildDocxReviewDraft(draft: TextReviewDraft): DocxReviewDraft {
+function buildDocxReviewDraft(draft: TextReviewDraft): DocxReviewDraft {
   const { selectedEntityId, removeHeaderFooter, removeImages, commentHandlingMode, viewport } = draft;
   return {
     schemaVersion: 1,
@@ -107,7 +107,7 @@ export function buildDocxReviewDraft(draft: TextReviewDraft): DocxReviewDraft {
   };
 }
 
-export function docxDraftToReviewState(
+function docxDraftToReviewState(
   review: DocxReviewDraft,
   detected: readonly DetectionEntity[],
 ): TextReviewDraft {

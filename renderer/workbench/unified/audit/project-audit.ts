@@ -11,13 +11,13 @@ import { isReviewed, wantedTextOf } from './document-edits.ts';
 export type ProjectAuditMatch = AuditedPlace & { fileId: string; fileName: string };
 
 /** A document that could not be searched, or not in full. */
-export interface SkippedDocument {
+interface SkippedDocument {
   fileId: string;
   fileName: string;
   reason: string;
 }
 
-export interface DocumentAuditSummary {
+interface DocumentAuditSummary {
   fileId: string;
   fileName: string;
   total: number;

@@ -160,5 +160,5 @@ function clearDescriptions(root: XmlElement): HiddenDataKind[] {
       hasCleared = true;
     }
   });
-  return hasCleared ? ['properties'] : [];
+  return hasCleared ? ['descriptions'] : [];
 }

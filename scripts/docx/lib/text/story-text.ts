@@ -18,7 +18,7 @@ export interface StoryParagraph {
 }
 
 /** The first paragraph of such a text takes the replacement, and stands for the whole original. */
-export interface ParagraphShare {
+interface ParagraphShare {
   start: number;
   end: number;
   written: string;

@@ -12,7 +12,7 @@ export interface Normalisation {
   std: readonly number[];
 }
 
-export function distance(a: Point, b: Point): number {
+function distance(a: Point, b: Point): number {
   return Math.hypot(a[0] - b[0], a[1] - b[1]);
 }
 

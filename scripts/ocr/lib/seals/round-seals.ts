@@ -45,7 +45,7 @@ function measureRing({ data, width, height }: RgbImage, circle: Circle, radii = 
   };
 }
 
-export function sealOfCircle(image: RgbImage, circle: Circle, tuning: Tuning): ScriptSeal | undefined {
+function sealOfCircle(image: RgbImage, circle: Circle, tuning: Tuning): ScriptSeal | undefined {
   const { radius } = circle;
   const ring = measureRing(image, circle);
   if (ring.sectors < tuning.minSectors) return undefined;

@@ -18,7 +18,7 @@ import {
 } from './legacy-texts.ts';
 
 type LegacyMarkdown = Pick<MarkdownRenderCandidate, 'markdown' | 'pageSpans' | 'nonBlankPageNumbers'>;
-export type LegacyPageMetrics = Omit<PageMetrics, 'width' | 'height' | 'lineEnd'>;
+type LegacyPageMetrics = Omit<PageMetrics, 'width' | 'height' | 'lineEnd'>;
 
 interface TextBlock {
   text: string;
@@ -94,7 +94,7 @@ function blocksOf(rows: readonly LegacyRow[]): (TextBlock | TableBlock)[] {
 const leftEdgeOf = ({ cells }: LegacyRow) => Math.min(...cells.map(({ x }) => x));
 const rightEdgeOf = ({ cells }: LegacyRow) => Math.max(...cells.map(({ x, width }) => x + width));
 
-export function legacyPageMetrics(rows: readonly LegacyRow[]): LegacyPageMetrics {
+function legacyPageMetrics(rows: readonly LegacyRow[]): LegacyPageMetrics {
   const single = rows.filter(({ cells }) => cells.length === 1);
   const long = single.filter((row) => legacyRowText(row).length >= BODY_TEXT_LENGTH);
   const body = long.length > 0 ? long : single;
@@ -105,7 +105,7 @@ export function legacyPageMetrics(rows: readonly LegacyRow[]): LegacyPageMetrics
   };
 }
 
-export function continuesLegacyRow(previous: LegacyRow, row: LegacyRow, metrics: LegacyPageMetrics): boolean {
+function continuesLegacyRow(previous: LegacyRow, row: LegacyRow, metrics: LegacyPageMetrics): boolean {
   const [above, below] = [legacyRowText(previous), legacyRowText(row)];
   if (!above || !below || isClosed(above) || startsLegacyBlock(above) || startsLegacyBlock(below))
     return false;
@@ -122,10 +122,7 @@ export function continuesLegacyRow(previous: LegacyRow, row: LegacyRow, metrics:
   return !startsLegacyBlockOrLabel(below) && (endsOpen(above) || above.length >= LONG_LINE);
 }
 
-export function continuesAcrossLegacyPages(
-  previousPage: readonly LegacyRow[],
-  page: readonly LegacyRow[],
-): boolean {
+function continuesAcrossLegacyPages(previousPage: readonly LegacyRow[], page: readonly LegacyRow[]): boolean {
   const [last, first] = [previousPage.at(-1), page[0]];
   const [above, below] = [last, first].map((row) => (row ? legacyRowText(row) : ''));
   if (!last || !first || !above || !below || isClosed(above)) return false;
@@ -142,13 +139,13 @@ function jointBetween(previousPage: readonly LegacyRow[], page: readonly LegacyR
   return joinsWords(legacyRowText(previousPage.at(-1)!), legacyRowText(page[0])) ? ' ' : '';
 }
 
-export function sameLegacyColumns(row: LegacyRow, next: LegacyRow | undefined): boolean {
+function sameLegacyColumns(row: LegacyRow, next: LegacyRow | undefined): boolean {
   if (row.cells.length < 2 || row.cells.length !== next?.cells.length) return false;
   const tolerance = clamp(1.8 * Math.max(row.height, next.height), 12, 28);
   return row.cells.every(({ x }, column) => Math.abs(x - next.cells[column].x) <= tolerance);
 }
 
-export function legacyTableMarkdown(rows: readonly LegacyRow[]): string {
+function legacyTableMarkdown(rows: readonly LegacyRow[]): string {
   const columnCount = Math.max(...rows.map(({ cells }) => cells.length));
   return gfmTable(
     rows.map(({ cells }) =>

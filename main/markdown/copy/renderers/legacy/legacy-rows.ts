@@ -7,7 +7,7 @@ import { clamp, median } from '#shared/numbers.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { normalizeCjkSpacing } from './legacy-texts.ts';
 
-export interface LegacyCell {
+interface LegacyCell {
   text: string;
   x: number;
   width: number;

@@ -48,7 +48,7 @@ export function joinLegacyText(left: string, right: string): string {
   return normalizeCjkSpacing(isApart ? `${left} ${right}` : left + right);
 }
 
-export function legacyHeadingLevel(text: string): number {
+function legacyHeadingLevel(text: string): number {
   const heading = normalizeCjkSpacing(text).trim();
   if (heading.length > HEADING_LENGTH) return 0;
   if (CHAPTER.test(heading)) return 1;

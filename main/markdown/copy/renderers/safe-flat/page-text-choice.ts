@@ -43,14 +43,14 @@ export function choosePageTexts(
   return [...chosen].map(([{ pageNumber, source }, text]) => ({ pageNumber, text: isSafe ? text : source }));
 }
 
-export function chooseSafeFlatPageText({ visual, source }: PageTexts, originals: readonly string[]): string {
+function chooseSafeFlatPageText({ visual, source }: PageTexts, originals: readonly string[]): string {
   if (!visual || !source) return visual || source;
   if (findExcess(visual, source, originals).length > 0) return source;
   return lineFragmentationCost(source) < lineFragmentationCost(visual) ? source : visual;
 }
 
 /** What reads badly: many lines, and above all lines of a character or two. */
-export function lineFragmentationCost(text: string): number {
+function lineFragmentationCost(text: string): number {
   const lines = withPlainBreaks(text)
     .split('\n')
     .map((line) => line.trim())

@@ -13,7 +13,7 @@ const NUMBER_TYPES = new Set([...DIGIT_TYPES, ...ID_CARD_TYPES, ...words('uscc e
 
 export const isNameLike = (type: string): boolean =>
   type.startsWith('name') || type === 'legal_representative';
-export const isAddressType = (type: string): boolean => ADDRESS_TYPES.has(type);
+const isAddressType = (type: string): boolean => ADDRESS_TYPES.has(type);
 export const isNumberType = (type: string): boolean => NUMBER_TYPES.has(type);
 /** Their boxes must be wide enough for their text. */
 export const isCheckedType = (type: string): boolean =>

@@ -2,7 +2,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
-export const CROSS_LINE_ORG_SUFFIXES = (
+const CROSS_LINE_ORG_SUFFIXES = (
   '有限责任公司 股份有限公司 有限公司 集团有限公司 集团公司 总公司 分公司 子公司 有限合伙 合伙企业 工作室 ' +
   '住房和城乡建设委员会 人民政府 人民法院 高级人民法院 中级人民法院 基层人民法院 人民检察院 高级人民检察院 ' +
   '司法鉴定中心 鉴定中心 物证鉴定所 鉴定所 律师事务所 法律服务所 仲裁委员会 仲裁委 委员会 管理局 监督管理局 ' +

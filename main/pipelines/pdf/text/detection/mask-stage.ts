@@ -17,7 +17,7 @@ import { completeCrossLineOrgSuffix } from './cross-line-suffix.ts';
 
 type MaskStage = Stage<StageRun & PdfText>;
 
-export const dropForceSkipped: Stage = (matches, { engine }) => engine.applyWorkspaceForceSkip(matches);
+const dropForceSkipped: Stage = (matches, { engine }) => engine.applyWorkspaceForceSkip(matches);
 
 /** What the task's own rules add and take away. */
 export const TASK_RULE_STAGES: readonly Stage[] = [

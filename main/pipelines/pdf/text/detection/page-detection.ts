@@ -15,7 +15,7 @@ const MAX_CACHED_WATERMARKS = 64;
 export type WatermarkSegmentCache = Map<string, PIIMatch[]>;
 
 /** The positions count from the beginning of the page. */
-export async function detectStructuredPdfPage(
+async function detectStructuredPdfPage(
   run: TextPdfRun,
   page: PdfSourcePage,
   watermarks: WatermarkSegmentCache,

@@ -11,7 +11,7 @@ import type { PageFrame } from './picture-reader.ts';
 const SOURCE = 'text_pdf_image_ocr';
 const SIDE_MARGIN = 3;
 
-export type BoxedLine = OcrPageLine & { bbox: Rect };
+type BoxedLine = OcrPageLine & { bbox: Rect };
 
 export interface RecognizedPage extends OcrPageText {
   frame: PageFrame;

@@ -22,7 +22,7 @@ const PLANNING_DPI = 150;
 const TIMEOUT = /timeout|timed out|超时/i;
 const UNAVAILABLE = /ENOENT|spawn|not found|unavailable|无法启动|不可用/i;
 
-export function classifyOcrFailure(error: unknown): PdfOcrFailureReason {
+function classifyOcrFailure(error: unknown): PdfOcrFailureReason {
   const text = messageOf(error);
   if (TIMEOUT.test(text)) return 'timeout';
   return UNAVAILABLE.test(text) ? 'unavailable' : 'recognition';

@@ -70,7 +70,7 @@ export function spoolPayload(
 }
 
 /** Wipes the pieces. */
-export async function chunkPayload(
+async function chunkPayload(
   pieces: Iterable<PayloadPiece>,
   spool: Spool,
   entryPrefix: string,

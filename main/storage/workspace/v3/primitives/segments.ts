@@ -25,7 +25,7 @@ export function countItems(segments: readonly SegmentDescriptor[] = []): number 
   return segments.reduce((sum, { itemCount }) => sum + itemCount, 0);
 }
 
-export function encodeSegmentLine(record: unknown, label: string): Buffer {
+function encodeSegmentLine(record: unknown, label: string): Buffer {
   let text: string | undefined;
   try {
     text = JSON.stringify(record);

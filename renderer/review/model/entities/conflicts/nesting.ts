@@ -35,7 +35,7 @@ export function isSyntheticOccurrence(entity: ReviewEntity): boolean {
   return entity.meta.syntheticOccurrence === true;
 }
 
-export function isTableContextEntity({ meta }: ReviewEntity): boolean {
+function isTableContextEntity({ meta }: ReviewEntity): boolean {
   return TABLE_ORIGIN.test(meta.source || meta.region || '');
 }
 
@@ -46,7 +46,7 @@ export function preferredOverlapEntity(a: ReviewEntity, b: ReviewEntity): Review
 }
 
 /** The inner text stands in the outer one where the offsets put it, give or take dropped blanks. */
-export function isContainedDuplicate(inner: ReviewEntity, outer: ReviewEntity): boolean {
+function isContainedDuplicate(inner: ReviewEntity, outer: ReviewEntity): boolean {
   const innerText = normalizeText(inner.text);
   if (!innerText) return false;
   const drift = (entity: ReviewEntity) => Math.abs(rangeLengthOf(entity) - entity.text.length);
@@ -85,7 +85,7 @@ export function isOrgShortNameOf(short: ReviewEntity, long: ReviewEntity): boole
   );
 }
 
-export function amountComparisonForm(text: string): string {
+function amountComparisonForm(text: string): string {
   return withoutBlanks(text.replace(AMOUNT_TRIMMINGS, ''));
 }
 

@@ -96,7 +96,7 @@ function duplicateOf(pair: Pair): ConflictRecord | undefined {
   return covers(survivor, other) ? other : undefined;
 }
 
-export function suppressedDuplicateKeys(records: readonly ConflictRecord[]): Set<string> {
+function suppressedDuplicateKeys(records: readonly ConflictRecord[]): Set<string> {
   const suppressed = new Set<string>();
   for (const pair of pairsWithoutSeals(records)) {
     // Under one key the survivor would go too.

@@ -29,7 +29,7 @@ export interface ConflictRecord {
   rangeReliable: boolean;
 }
 
-export function pdfEntityKey(entity: Pick<PageFinding, 'id'>, index = -1): string {
+function pdfEntityKey(entity: Pick<PageFinding, 'id'>, index = -1): string {
   return entity.id?.trim() || `__pdf_index_${index}`;
 }
 

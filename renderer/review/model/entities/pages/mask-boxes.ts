@@ -14,7 +14,7 @@ export interface PageView extends Size {
 }
 
 /** Clockwise, together with the area that it lies in. */
-export function rotateRectQuarter({ x, y, width, height }: Rect, area: Size, rotation: number): Rect {
+function rotateRectQuarter({ x, y, width, height }: Rect, area: Size, rotation: number): Rect {
   const toRight = area.width - x - width;
   const toBottom = area.height - y - height;
   switch (normalizeRotation(rotation)) {

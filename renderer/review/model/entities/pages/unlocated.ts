@@ -40,17 +40,17 @@ export interface UnlocatedSummary {
   groups: UnlocatedGroup[];
 }
 
-export function unlocatedReasonLabel(anchorReason = ''): string {
+function unlocatedReasonLabel(anchorReason = ''): string {
   const reason = anchorReason.trim();
   return REASON_LABELS.find(([pattern]) => pattern.test(reason))?.[1] ?? `未定位（${reason}）`;
 }
 
-export function unlocatedReasonOrder(label: string): number {
+function unlocatedReasonOrder(label: string): number {
   const order = REASON_LABELS.findIndex(([, known]) => known === label);
   return order < 0 ? REASON_LABELS.length : order;
 }
 
-export function entityDisplayText({ original, text, meta }: IncomingEntity): string {
+function entityDisplayText({ original, text, meta }: IncomingEntity): string {
   return original || text || (meta?.forceDetectUnanchored && meta.forceDetectPatternKey) || '';
 }
 
@@ -58,7 +58,7 @@ export function entityPageNumber({ pageNumber, meta }: IncomingEntity): number {
   return normalizePageNumberList([pageNumber ?? meta?.pageNumber ?? meta?.bbox?.pageNumber])[0] ?? 1;
 }
 
-export function unlocatedIdentityKey(type: string, text: string): string {
+function unlocatedIdentityKey(type: string, text: string): string {
   return `${normalizeEntityType(type)}|${normalizeText(text)}`;
 }
 
@@ -114,7 +114,7 @@ export function listPdfUnlocatedEntities(entities: readonly IncomingEntity[]): U
   });
 }
 
-export function groupUnlocatedByReason(records: readonly UnlocatedEntity[]): UnlocatedGroup[] {
+function groupUnlocatedByReason(records: readonly UnlocatedEntity[]): UnlocatedGroup[] {
   return [...groupBy(records, ({ anchorReason }) => unlocatedReasonLabel(anchorReason))]
     .map(([label, group]) => ({
       label,

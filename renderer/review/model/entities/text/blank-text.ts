@@ -5,7 +5,7 @@ export const BLANK_CLASS = '[\\s\\u200b-\\u200d\\u2060\\u00ad]';
 const BLANK = new RegExp(BLANK_CLASS);
 const BLANKS = new RegExp(`${BLANK_CLASS}+`, 'g');
 
-export const COMPACT_DASH_CODES: ReadonlySet<number> = new Set([
+const COMPACT_DASH_CODES: ReadonlySet<number> = new Set([
   0x2010, 0x2011, 0x2012, 0x2013, 0x2014, 0x2015, 0x2212, 0xfe58, 0xfe63, 0xff0d,
 ]);
 const DASHES = /[\u2010-\u2015\u2212\ufe58\ufe63\uff0d]/g;
@@ -47,18 +47,18 @@ export function foldAnchorText(text: string): string {
   return foldPunctuation(compactText(text));
 }
 
-export function isCompactBlankCode(code: number): boolean {
+function isCompactBlankCode(code: number): boolean {
   if (code < 128) return code === 32 || (code >= 9 && code <= 13);
   // Nearly all of a Chinese text lies in this gap.
   if (code > 0x3000 && code < 0xfeff) return false;
   return BLANK.test(String.fromCharCode(code));
 }
 
-export function foldDashCode(code: number): number {
+function foldDashCode(code: number): number {
   return COMPACT_DASH_CODES.has(code) ? HYPHEN_CODE : code;
 }
 
-export function finishCompactText(
+function finishCompactText(
   chunks: readonly string[],
   pending: readonly number[],
   offsets: Uint32Array,

@@ -3,7 +3,7 @@
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 
-export const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set([
+const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set([
   'id_card',
   'phone',
   'mobile',

@@ -7,7 +7,7 @@ interface Ranged {
 
 type MaybePlaced = Partial<Ranged & TextSpan> & { position?: TextSpan };
 
-export function isBadOffset(value: number | undefined): boolean {
+function isBadOffset(value: number | undefined): boolean {
   return value === undefined || !Number.isFinite(value) || value < 0;
 }
 

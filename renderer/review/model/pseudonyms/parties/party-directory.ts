@@ -9,12 +9,12 @@ import {
 } from './party-names.ts';
 import { mainPartyTerm, nameStartAfterColon, readPartyTerms, skipBlanks } from './role-terms.ts';
 
-export interface PartySubject {
+interface PartySubject {
   name: string;
   mainTitle: string | null;
 }
 
-export interface PartyOrg extends OrgName {
+interface PartyOrg extends OrgName {
   mainTitle: string;
   declarationStart: number;
 }

@@ -3,7 +3,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { PARTY_ROLE_TERMS } from './role-terms.ts';
 import { maskedNameForm, surnameOf } from './surnames.ts';
 
-export const ORG_NATURE_SUFFIXES =
+const ORG_NATURE_SUFFIXES =
   `有限责任公司 股份有限公司 合伙企业 律师事务所 监督管理局 管理局 检察院 研究院 研究所 事务所 信用社 合作社 基金会
   交易所 公证处 派出所 委员会 大学 学院 学校 医院 银行 支行 分行 公司 集团 中心 法院 企业 工厂 商店 厂 店`.split(
     /\s+/,

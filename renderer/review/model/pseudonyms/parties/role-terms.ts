@@ -1,15 +1,15 @@
 // The words by which a legal document says who somebody is: 原告, 甲方, 证人.
 
-export const LITIGATION_ROLE_TERMS =
+const LITIGATION_ROLE_TERMS =
   `原告 被告 上诉人 被上诉人 申请人 被申请人 申请执行人 被执行人 第三人 再审申请人 再审被申请人 原审原告 原审被告
   抗诉机关 反诉原告 反诉被告`.split(/\s+/);
-export const CONTRACT_ROLE_TERMS =
+const CONTRACT_ROLE_TERMS =
   `甲方 乙方 丙方 丁方 发包方 承包方 委托方 受托方 出租方 承租方 买方 卖方 买受方 出售方 债权人 债务人 保证人 抵押人
   抵押权人 出借人 借款人 委托人 受托人 出租人 承租人 买受人 出卖人 发包人 承包人 法定代表人 法定代理人 负责人 经办人
   联系人`.split(/\s+/);
 /** These say who a person is, not which party. */
-export const IDENTITY_ROLE_TERMS = '证人 代理人 鉴定人 法官 审判长 书记员 翻译人员'.split(' ');
-export const ROLE_TERM_ALIASES: ReadonlyMap<string, string> = new Map([['被告人', '被告']]);
+const IDENTITY_ROLE_TERMS = '证人 代理人 鉴定人 法官 审判长 书记员 翻译人员'.split(' ');
+const ROLE_TERM_ALIASES: ReadonlyMap<string, string> = new Map([['被告人', '被告']]);
 /** A term's place is its rank. */
 export const PARTY_ROLE_TERMS = [...LITIGATION_ROLE_TERMS, ...CONTRACT_ROLE_TERMS];
 
@@ -24,7 +24,7 @@ const SIDE_LETTER = /^[甲乙丙丁]方?$/;
 const TRAILING_SEPARATORS = /[：:、，,\s]+$/;
 const TRAILING_LABEL = /[（(]([^（）()]{1,8})[）)]$/; // 原告（甲方）
 
-export interface RoleTermMatch {
+interface RoleTermMatch {
   term: string;
   family: string | null;
   identity: boolean;
@@ -49,7 +49,7 @@ export function roleFamilyOf(term: string): string | null {
   return ROLE_TERM_ALIASES.get(term) ?? (PARTY_ROLE_TERMS.includes(term) ? term : null);
 }
 
-export function matchRoleTermAt(text: string, offset: number): RoleTermMatch | null {
+function matchRoleTermAt(text: string, offset: number): RoleTermMatch | null {
   for (let end = Math.min(text.length, offset + LONGEST_TERM); end > offset; end--) {
     const term = text.slice(offset, end);
     if (!ALL_TERMS.has(term)) continue;
@@ -111,7 +111,7 @@ export function nameStartAfterColon(text: string, offset: number): number | null
 }
 
 /** The role word that stands right before a name: 原告张三. */
-export function findRoleBeforeName(text: string, offset: number): RoleAtName | null {
+function findRoleBeforeName(text: string, offset: number): RoleAtName | null {
   if (offset <= 0) return null;
   const from = Math.max(0, offset - LOOK_BACK);
   const before = text.slice(from, offset).replace(TRAILING_SEPARATORS, '');
@@ -129,7 +129,7 @@ export function findRoleBeforeName(text: string, offset: number): RoleAtName | n
 const LONGEST_DECLARATION = 256;
 
 /** The role that the declaration at the start of the name's sentence gives it. */
-export function roleContextAt(text: string, offset: number): RoleAtName | null {
+function roleContextAt(text: string, offset: number): RoleAtName | null {
   if (offset <= 0) return null;
   let start = offset;
   while (start > 0 && !SENTENCE_END.test(text[start - 1])) {

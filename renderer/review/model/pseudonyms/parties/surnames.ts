@@ -1,4 +1,4 @@
-export const SINGLE_SURNAMES: readonly string[] = [
+const SINGLE_SURNAMES: readonly string[] = [
   ...('赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏水窦章云苏潘葛奚范彭郎' +
     '鲁韦昌马苗凤花方俞任袁柳唐罗薛伍余米贝姚孟顾霍郝高夏蔡田胡凌熊白邵江史雷伏龙酆鲍费廉岑贺倪汤滕殷' +
     '毕邬安常乐于时傅皮卞齐康元卜平黄和穆萧尹刘徐宋郭林梁邓叶程丁卢崔龚戴汪阎陆杜阮蓝闵席季麻强贾路娄' +
@@ -9,7 +9,7 @@ export const SINGLE_SURNAMES: readonly string[] = [
     '景詹束幸司韶黎蓟薄印宿怀蒲从鄂索咸籍赖屠蒙池乔阴胥能苍双莘党谭贡劳逄扶堵冉宰郦雍郤璩桂濮寿通边扈' +
     '燕冀郏浦尚农温庄晏柴瞿充连茹习艾鱼容殳曾操琚郅闪苑雒逢亢茆代帅菅芈啜'),
 ];
-export const DOUBLE_SURNAMES: readonly string[] =
+const DOUBLE_SURNAMES: readonly string[] =
   `欧阳 司马 上官 诸葛 东方 皇甫 尉迟 公孙 慕容 令狐 宇文 长孙 鲜于 闾丘 司徒 司空 夏侯 南宫 万俟 闻人
   赫连 公羊 澹台 公冶 宗政 濮阳 淳于 单于 太叔 申屠 仲孙 轩辕 钟离 司寇 仉督 子车 颛孙 端木 巫马 公西
   漆雕 乐正 壤驷 公良 拓跋 夹谷 宰父 谷梁 段干 百里 东郭 南门 呼延 羊舌 微生 左丘 东门 西门 亓官`.split(
@@ -28,7 +28,7 @@ const FORM_OF_GIVEN_NAME: readonly (readonly [RegExp, MaskedNameForm])[] = [
   [/^某[\d０-９]$/, 'F4'],
 ];
 
-export function isKnownSurname(text: string): boolean {
+function isKnownSurname(text: string): boolean {
   return SURNAMES.has(text);
 }
 

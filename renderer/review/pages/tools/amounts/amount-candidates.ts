@@ -17,7 +17,7 @@ import { manualEntity } from '../manual-entity.ts';
 /** Rounding leaves strips thinner than this between two boxes. */
 const THINNEST = 1e-6;
 
-export function subtractRects(rects: readonly Rect[], cutters: readonly Rect[]): Rect[] {
+function subtractRects(rects: readonly Rect[], cutters: readonly Rect[]): Rect[] {
   const cut = (rect: Rect, cutter: Rect): Rect[] => {
     const hole = intersectionOf(rect, cutter);
     if (!hole) return [rect];

@@ -37,7 +37,7 @@ export function effectiveBox({ drawn, textBox }: DrawnShape, content: RegionCont
   return { x, y, width, height, pageNumber, shape };
 }
 
-export const inReadingOrder = (a: PlacedBox, b: PlacedBox): number =>
+const inReadingOrder = (a: PlacedBox, b: PlacedBox): number =>
   a.pageNumber - b.pageNumber || a.y - b.y || a.x - b.x;
 
 /** @param label Given when the region is masked without a text. */

@@ -35,7 +35,7 @@ interface Pages {
 }
 
 /** The pages of the drawn boxes must have been measured. */
-export function planSamePosition(
+function planSamePosition(
   drawn: readonly ShapedBox[],
   pageNumbers: readonly number[],
   { metrics, rotations, deleted, coverage }: Pages,

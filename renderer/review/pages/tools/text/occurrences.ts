@@ -20,7 +20,7 @@ export interface Occurrence extends TextPlace {
   recognizedText: string;
 }
 
-export interface Cover {
+interface Cover {
   entity: ReviewEntity;
   boxes: ShapedBox[];
 }

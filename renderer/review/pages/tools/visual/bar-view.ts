@@ -14,7 +14,7 @@ export interface SupplementRun {
   matrix: VisualCheckMatrix | null;
 }
 
-export interface TypeProgress {
+interface TypeProgress {
   type: VisualType;
   label: string;
   percent: number;
@@ -52,7 +52,7 @@ export function pagesWith(
 export const visualCheckPagesToRetry = (matrix: VisualCheckMatrix | null, type: VisualType): number[] =>
   pagesWith(matrix, type, ({ status }) => status !== 'ok');
 
-export const visualCheckTypesNeedingSupplement = (matrix: VisualCheckMatrix | null): VisualType[] =>
+const visualCheckTypesNeedingSupplement = (matrix: VisualCheckMatrix | null): VisualType[] =>
   VISUAL_CHECK_TYPE_OPTIONS.map(({ type }) => type).filter(
     (type) => visualCheckPagesToRetry(matrix, type).length > 0,
   );

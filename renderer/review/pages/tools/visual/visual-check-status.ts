@@ -22,7 +22,7 @@ type Bytes = Uint8Array | ArrayBuffer;
 export const visualIdOfDigest = (sha256: string): string => `vc_${sha256.slice(0, 16)}`;
 
 /** The back end derives the same from the same bytes. */
-export async function visualDocumentId(bytes: Bytes): Promise<string> {
+async function visualDocumentId(bytes: Bytes): Promise<string> {
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as BufferSource));
   return visualIdOfDigest(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }

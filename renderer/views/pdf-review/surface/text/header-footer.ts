@@ -11,7 +11,7 @@ const PAGE_WORD = /^(?:第|页|共\d*页?|page|of)$/i;
 
 const bare = (text: string) => text.replace(/\s/g, '');
 
-export function classifyHeaderFooterBox(
+function classifyHeaderFooterBox(
   text: string,
   box: Rect,
   page: Size,
