@@ -55,7 +55,7 @@ test('a reviewed document goes out masked, and each revision comes home with the
   expect(await stage.assistant.answers(received, revise(remark))).toMatchObject({ status: 'restoring' });
   const done = await stage.assistant.waitFor('check_restore_completion', ofJob(job));
   expect(done).toMatchObject({ status: 'round_completed', completion: { replacementCount: 4 } });
-  expect(restored('待审查合同_修订稿_已回填.docx')).toEqual([
+  expect(restored('欧阳建国起诉状_修订稿_已回填.docx')).toEqual([
     ...LINES,
     remark.replace('【欧阳某】', '欧阳建国'),
   ]);
@@ -70,7 +70,7 @@ test('a reviewed document goes out masked, and each revision comes home with the
     status: 'round_completed',
     completion: { roundId: 'mvr_0002' },
   });
-  expect(restored('待审查合同_修订稿_已回填_2.docx').slice(0, LINES.length)).toEqual(LINES);
+  expect(restored('待审查合同_修订稿_已回填.docx').slice(0, LINES.length)).toEqual(LINES);
 
   // The path that was asked for is all that names anybody on the way between the two programs.
   expect(gateway.text().replaceAll(source, '')).not.toMatch(SECRETS);

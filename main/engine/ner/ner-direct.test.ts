@@ -9,7 +9,7 @@ afterEach(() => setNerService(undefined));
 /** Answers every place of the given words, like a model that knows exactly these. */
 function useModel(
   words: Partial<Record<NerSpan['type'], string[]>>,
-  options: { failing?: Error; ready?: boolean } = {},
+  options: { failing?: Error; ready?: boolean; score?: number } = {},
 ) {
   const windows: string[] = [];
   const client: NerClient = {
@@ -26,7 +26,7 @@ function useModel(
             type: type as NerSpan['type'],
             start: index,
             end: index + word.length,
-            score: 0.9,
+            score: options.score ?? 0.9,
           })),
         ),
       );
@@ -67,6 +67,13 @@ test('an address ends where the next line begins with somebody', async () => {
   useModel({ address: ['深圳市南山区某路1号\n王', '深圳市福田区某路2\n号'] });
   const matches = await runNerDirectPass('深圳市南山区某路1号\n王立新，深圳市福田区某路2\n号');
   expect(matches.map(({ original }) => original)).toEqual(['深圳市南山区某路1号', '深圳市福田区某路2\n号']);
+});
+
+test('an ordinary word names a person only where one is introduced', async () => {
+  useModel({ name_cn: ['郑重'] }, { score: 0.99 });
+  const text = '原告（反诉被告）：郑重，男。双方郑重声明。';
+  const matches = await runNerDirectPass(text);
+  expect(matches.map(({ position }) => position?.start)).toEqual([text.indexOf('郑重')]);
 });
 
 test('a likely name in Latin letters is kept when it is written like a full name', async () => {

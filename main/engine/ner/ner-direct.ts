@@ -155,6 +155,16 @@ function linesOf(text: string, entity: NerSpan, shift: number): NerSpan[] {
   return [...lines, { ...entity, start }];
 }
 
+/** 原告（反诉被告）：郑重，男 */
+const PERSON_LABEL =
+  /(?:原告|被告|诉人|申请人|执行人|第三人|代表人|代理人|联系人|负责人|委托人|证人|姓名)(?:[（(][^（）()\n]{1,20}[）)])?[：:][ \u3000]*$/;
+const LONGEST_LABEL = 32;
+
+/** 郑重 and 许可 are ordinary words, but not where a party is named. */
+function isIntroducedAsPerson(text: string, start: number): boolean {
+  return PERSON_LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start));
+}
+
 function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
   const { type } = entity;
   if (type !== 'name_cn' && type !== 'org_name' && type !== 'address') return undefined;
@@ -166,7 +176,9 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
     type === 'org_name' ? completeBankName(text, cleaned) : completeName(text, entity, cleaned);
   const original = text.slice(position.start, position.end);
   const isSure = isSureScore(entity.score);
-  if (!namesSomething(original) || isListedAsNoName(type, original)) return undefined;
+  if (!namesSomething(original)) return undefined;
+  const isNamed = isSure && type === 'name_cn' && isIntroducedAsPerson(text, position.start);
+  if (!isNamed && isListedAsNoName(type, original)) return undefined;
   // Dropping Michael Tan would leave the surname readable beside a Michael that is hidden.
   const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY && isForeignName(original);
   const isNoise = () =>
