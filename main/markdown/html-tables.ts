@@ -19,6 +19,14 @@ interface TableRow {
   element: Html.Element;
 }
 
+interface HtmlSource {
+  html: string;
+  /** Where it begins in the document. */
+  sourceStart: number;
+  /** For reviews of old: <p>a</p><p>b</p> is ab. */
+  joinsBlocks: boolean;
+}
+
 /** Columns that a cell of an earlier row reaches down into. */
 interface RowSpan {
   firstColumn: number;
@@ -38,6 +46,20 @@ const WITHOUT_TEXT = new Set([
   'template',
   'noscript',
 ]);
+const BLOCKS = new Set([
+  'p',
+  'div',
+  'li',
+  'ul',
+  'ol',
+  'dl',
+  'dt',
+  'dd',
+  'section',
+  'article',
+  'blockquote',
+  'pre',
+]);
 const SECTIONS: Partial<Record<string, Section>> = { thead: 'head', tbody: 'body', tfoot: 'foot' };
 
 /** Reads the tables of one piece of raw HTML; nothing when it has none that can be read. */
@@ -45,6 +67,7 @@ export function parseHtmlTableBlock(
   html: string,
   sourceStart: number,
   firstTableNumber: number,
+  joinsBlocks = false,
 ): UnplacedTable[] | undefined {
   // Nearly all raw HTML is single tags: no need to build a tree for them.
   if (!/<table/i.test(html)) return undefined;
@@ -54,7 +77,9 @@ export function parseHtmlTableBlock(
   for (const element of elements) {
     const range = rangeOf(element, sourceStart);
     if (!range) return undefined;
-    tables.push(readTable(element, range, html, sourceStart, firstTableNumber + tables.length));
+    tables.push(
+      readTable(element, range, firstTableNumber + tables.length, { html, sourceStart, joinsBlocks }),
+    );
   }
   return tables;
 }
@@ -79,9 +104,8 @@ function collectTables(parent: Html.ParentNode): Html.Element[] {
 function readTable(
   element: Html.Element,
   range: SourceRange,
-  html: string,
-  sourceStart: number,
   number: number,
+  source: HtmlSource,
 ): UnplacedTable {
   const cells: UnplacedCell[] = [];
   let rowSpans: RowSpan[] = [];
@@ -92,7 +116,7 @@ function readTable(
     let nextSpan = 0;
     for (const cell of row.element.childNodes) {
       if (!isElement(cell) || (cell.tagName !== 'th' && cell.tagName !== 'td')) continue;
-      const text = readText(cell, html, sourceStart);
+      const text = readText(cell, source);
       if (!text) continue;
       for (; nextSpan < rowSpans.length && rowSpans[nextSpan].firstColumn <= column; nextSpan++) {
         column = Math.max(column, rowSpans[nextSpan].endColumn);
@@ -120,7 +144,7 @@ function readTable(
     }
   });
   const captionElement = element.childNodes.find((child) => isElement(child) && child.tagName === 'caption');
-  const caption = captionElement && readText(captionElement as Html.Element, html, sourceStart);
+  const caption = captionElement && readText(captionElement as Html.Element, source);
   return {
     id: tableId(number),
     tableId: number,
@@ -145,27 +169,54 @@ function spanOf({ attrs }: Html.Element, name: string): number {
   return value > 0 ? Math.min(value, MOST_SPANNED) : 1;
 }
 
-function readText(element: Html.Element, html: string, sourceStart: number): UnplacedText | undefined {
-  const range = rangeOf(element, sourceStart);
+function readText(element: Html.Element, source: HtmlSource): UnplacedText | undefined {
+  const range = rangeOf(element, source.sourceStart);
   if (!range) return undefined;
-  return {
-    sourceStart: range.start,
-    sourceEnd: range.end,
-    segments: readSegments(element, html, sourceStart),
-  };
+  const parts = readParts(element, source);
+  const segments = source.joinsBlocks ? parts.filter(({ isJoint }) => !isJoint) : betweenTexts(parts);
+  return { sourceStart: range.start, sourceEnd: range.end, segments: segments.map(({ text }) => text) };
 }
 
-function readSegments(parent: Html.ParentNode, html: string, sourceStart: number): LocatedText[] {
-  return parent.childNodes.flatMap((node): LocatedText[] => {
+interface CellPart {
+  text: LocatedText;
+  /** Stands for a tag: <p>, </li> */
+  isJoint?: boolean;
+}
+
+/** One joint between two texts, and none at the ends. */
+function betweenTexts(parts: readonly CellPart[]): CellPart[] {
+  const last = parts.findLastIndex(({ isJoint }) => !isJoint);
+  return parts.filter(
+    ({ isJoint }, index) => !isJoint || (index > 0 && index < last && !parts[index - 1].isJoint),
+  );
+}
+
+function readParts(parent: Html.ParentNode, source: HtmlSource): CellPart[] {
+  const { html, sourceStart } = source;
+  return parent.childNodes.flatMap((node): CellPart[] => {
     if (node.nodeName === '#text') {
       const { value, sourceCodeLocation } = node as Html.TextNode;
       if (!value || !sourceCodeLocation) return [];
       const { startOffset, endOffset } = sourceCodeLocation;
-      return [locateHtmlText(html.slice(startOffset, endOffset), value, sourceStart + startOffset)];
+      return [{ text: locateHtmlText(html.slice(startOffset, endOffset), value, sourceStart + startOffset) }];
     }
     if (!isElement(node) || WITHOUT_TEXT.has(node.tagName)) return [];
-    if (node.tagName !== 'br') return readSegments(node, html, sourceStart);
-    const range = rangeOf(node, sourceStart);
-    return range ? [wholeText('\n', range, false)] : [];
+    if (node.tagName === 'br') {
+      const range = rangeOf(node, sourceStart);
+      return range ? [{ text: wholeText('\n', range, false) }] : [];
+    }
+    const parts = readParts(node, source);
+    if (!BLOCKS.has(node.tagName)) return parts;
+    const { startTag, endTag } = node.sourceCodeLocation ?? {};
+    return [...jointAt(startTag, sourceStart), ...parts, ...jointAt(endTag, sourceStart)];
   });
+}
+
+function jointAt(
+  tag: { startOffset: number; endOffset: number } | undefined,
+  sourceStart: number,
+): CellPart[] {
+  if (!tag) return [];
+  const range = { start: sourceStart + tag.startOffset, end: sourceStart + tag.endOffset };
+  return [{ text: wholeText('\n', range, false), isJoint: true }];
 }

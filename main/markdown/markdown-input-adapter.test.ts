@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { sha256 } from '#main/base/sha256.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { randomMarkdown } from '#tests/helpers/random-markdown.ts';
 import { MarkdownInputAdapter } from './markdown-input-adapter.ts';
@@ -144,12 +145,30 @@ function mappingProblems(source: string, scanText: string, sidecar: MarkdownSour
   return problems;
 }
 
+it.each([
+  ['王小明<br/>13812345678<br class="a">440304199001011237', '王小明\n13812345678\n440304199001011237'],
+  ['张<span>三</span>', '张三'],
+  [
+    '<table><tr><td><p>13812345678</p><p>13912345678</p></td><td><div>甲</div>乙</td></tr></table>',
+    '13812345678\n13912345678\n甲\n乙',
+  ],
+])('keeps the numbers of %s apart', (source, text) => {
+  const { scanText, sidecar } = parse(source);
+  expect(scanText).toBe(text);
+  expect(mappingProblems(source, scanText, sidecar)).toEqual([]);
+});
+
 describe('parseForScanHash', () => {
   it('finds the text of an older review, and refuses a changed source', () => {
     const adapter = new MarkdownInputAdapter();
-    const bytes = Buffer.from('张三  \n李四');
-    const { scanTextSha256 } = parse('张三  \n李四', { legacyHardBreaks: true }).sidecar;
-    expect(adapter.parseForScanHash('a.md', bytes, scanTextSha256).scanText).toBe('张三李四');
+    const source = '张三  \n李四<br/>王五';
+    const scanTextSha256 = sha256('张三李四王五');
+    expect(adapter.parseForScanHash('a.md', Buffer.from(source), scanTextSha256).scanText).toBe(
+      '张三李四王五',
+    );
+    expect(adapter.parseForScanHash('a.md', Buffer.from(source), sha256('张三\n李四王五')).scanText).toBe(
+      '张三\n李四王五',
+    );
     expect(() => adapter.parseForScanHash('a.md', Buffer.from('王五'), scanTextSha256)).toThrow(
       expect.objectContaining({ code: 'MARKDOWN_REVIEW_CHANGED' }),
     );

@@ -88,8 +88,10 @@ export class MarkdownInputAdapter {
   parseForScanHash(fileName: string, bytes: Uint8Array, expectedHash?: string): MarkdownParseResult {
     const current = this.parse(fileName, bytes);
     if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
-    const legacy = this.parse(fileName, bytes, { legacyHardBreaks: true });
-    if (legacy.sidecar.scanTextSha256 === expectedHash) return legacy;
+    for (const options of [{ legacyJoints: true }, { legacyJoints: true, legacyHardBreaks: true }]) {
+      const legacy = this.parse(fileName, bytes, options);
+      if (legacy.sidecar.scanTextSha256 === expectedHash) return legacy;
+    }
     throw new MarkdownInputError(
       'MARKDOWN_REVIEW_CHANGED',
       'Markdown 源码或审查坐标已经变化，请重新核对审查',

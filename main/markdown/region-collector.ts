@@ -41,9 +41,11 @@ export interface CollectedMarkdown {
   frontmatter: MarkdownSourceSidecar['frontmatter'];
 }
 
+/** Reviews of old were made on texts in which these left nothing, so that a number ran into the next one. */
 export interface CollectOptions {
-  /** Reviews of old were made on texts in which a hard line break left nothing. */
   legacyHardBreaks?: boolean;
+  /** Tags that begin a line or a block. */
+  legacyJoints?: boolean;
 }
 
 interface Walk extends CollectedMarkdown {
@@ -74,6 +76,11 @@ const BLOCKS: ReadonlySet<string> = new Set([
   'footnoteDefinition',
 ]);
 const LINE_BREAK_TAG = /^<br\s{0,100}\/?>$/i;
+/** <br class="a">, </p>, <div>: what stands behind it is another line. */
+const SEPARATING_TAG =
+  /^<\/?(?:br|hr|p|div|li|ul|ol|dl|dt|dd|tr|td|th|h[1-6]|section|article|blockquote|pre)(?![a-z0-9-])/i;
+/** Blocks that hold texts and no other blocks. */
+const INLINE_BLOCK = /^(?:paragraph|heading|tableCell):/;
 /** "## **" and the like, between the start of a node and its text. */
 const LONGEST_MARKUP = 32;
 
@@ -280,13 +287,13 @@ function visitHtml(walk: Walk, value: string, range: SourceRange, place: Place, 
   if (place.kind === 'table') {
     if (LINE_BREAK_TAG.test(value.trim())) {
       addRegion(walk, place, { text: wholeText('\n', range, false), kind: 'table', nodeType: 'htmlBreak' });
-    } else addHtmlBlocker(walk, range, line);
+    } else addLooseTag(walk, value, range, place, line);
     return;
   }
   const html = walk.source.slice(range.start, range.end);
-  const tables = parseHtmlTableBlock(html, range.start, walk.tables.length);
+  const tables = parseHtmlTableBlock(html, range.start, walk.tables.length, walk.options.legacyJoints);
   if (!tables) {
-    addHtmlBlocker(walk, range, line);
+    addLooseTag(walk, value, range, place, line);
     return;
   }
   let cursor = range.start;
@@ -298,6 +305,13 @@ function visitHtml(walk: Walk, value: string, range: SourceRange, place: Place, 
     for (const { id, segments } of table.cells) addTableTexts(walk, place, id, segments);
   }
   addHtmlBlocker(walk, { start: cursor, end: range.end }, line);
+}
+
+function addLooseTag(walk: Walk, value: string, range: SourceRange, place: Place, line: number): void {
+  addHtmlBlocker(walk, range, line);
+  const isInText = INLINE_BLOCK.test(place.block);
+  if (walk.options.legacyJoints || !isInText || !SEPARATING_TAG.test(value.trim())) return;
+  addRegion(walk, place, { text: wholeText('\n', range, false), kind: kindOf(place), nodeType: 'htmlBreak' });
 }
 
 function addTableTexts(walk: Walk, place: Place, block: string, texts: readonly LocatedText[]): void {
