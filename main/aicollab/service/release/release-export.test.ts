@@ -5,6 +5,7 @@ import { afterAll, expect, test } from 'vitest';
 import type { AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
+import { PICTURE, packDocx } from '#tests/helpers/docx-fixtures.ts';
 import { getArtifactOnce } from '../delivery/deliver-artifact.ts';
 import { failOnce, recordStatisticsOnce } from '../page-updates.ts';
 import { finishBatchExportOnce } from './batch-export.ts';
@@ -51,6 +52,22 @@ test.each<[string, object, Record<string, string>]>([
       .replace(/^.*mvj_\w+\//, ''),
   ]);
   expect(Object.fromEntries(shown)).toMatchObject(expected);
+});
+
+test('pictures in a spreadsheet that nobody has looked at do not leave by themselves', async () => {
+  const { desk, jobId, sourcePaths, receipts, job } = await createReview({ files: ['名单.xlsx'] });
+  const { outputPath: exportPath, safeName } = await prepareExportOnce(desk, jobId);
+  await recordStatisticsOnce(desk, jobId, { entityCount: 1 });
+  const bytes = packDocx({ 'xl/media/image1.png': PICTURE });
+  await writeFile(exportPath, bytes);
+  receipts.record(exportPath, sourcePaths[0], bytes);
+  const release = () => releaseExportOnce(desk, jobId, { exportPath, safeName, mappingPath: TABLE });
+  await expect(release()).rejects.toMatchObject({ code: 'RECOGNITION_INCOMPLETE' });
+  await desk.save({
+    ...(await job()),
+    redactionOptions: { ...(await job()).redactionOptions!, executionMode: 'human_review' },
+  });
+  await expect(release()).rejects.not.toMatchObject({ code: 'RECOGNITION_INCOMPLETE' });
 });
 
 const OTHER_PLACE = join(tmpdir(), `另存-${process.pid}.docx`);

@@ -1,11 +1,13 @@
 // The gate between the user's masked documents and the assistant. What passes is an export that this run of the
 // application wrote from the job's own source, as it wrote it, with pseudonyms that a protected table leads back.
+
 import { extname, resolve } from 'node:path';
 import { AI_COLLAB_SOURCE_MAX_BYTES, type AiCollabJob } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { hasReversibleEntities } from '#main/aicollab/jobs/job-views.ts';
 import { nameWithResultExtension } from '#main/aicollab/jobs/result-names.ts';
 import { countTokensIn, presentTokens } from '#main/aicollab/jobs/token-counts.ts';
+import { openZip } from '#main/base/zip/memory-zip.ts';
 import type {
   AiCollabJobView,
   AiCollabPreparedExport,
@@ -26,6 +28,7 @@ export interface ExportRelease {
   visualFallback?: boolean;
 }
 
+const SHEET_PICTURE = /^xl\/media\/./i;
 const ANY_EXTENSION = /\.[^.]+$/;
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const JPEG_START = Buffer.from([0xff, 0xd8, 0xff]);
@@ -62,6 +65,7 @@ export async function releaseExportOnce(
   if (!isMeasured || !hasReceipt(desk, job, outputPath, bytes)) {
     throw new AiCollabError('UNVERIFIED_EXPORT', '本轮缺少软件成功脱敏的导出凭据，不能交付 AI');
   }
+  if (job.redactionOptions?.executionMode === 'automatic') assertNoUnseenPictures(outputPath, bytes);
   const tokens = mappingPath ? await restorableTokens(desk, mappingPath) : [];
   // The prepared name is made without a look at the source; a document called "文档" has to pass with it.
   if (name !== places.safeName) assertRevealsNothing(name, job);
@@ -74,6 +78,16 @@ export async function releaseExportOnce(
   bindTable(job, mappingPath);
   job.sanitizedExports = copiesOf(places);
   return releaseBuffer(desk, job, name, bytes, present);
+}
+
+/** Nothing reads the pictures of a spreadsheet, and in an automatic run nobody looks at them. */
+function assertNoUnseenPictures(outputPath: string, bytes: Buffer): void {
+  if (extname(outputPath).toLowerCase() !== '.xlsx') return;
+  if (![...openZip(bytes).entries.keys()].some((name) => SHEET_PICTURE.test(name))) return;
+  throw new AiCollabError(
+    'RECOGNITION_INCOMPLETE',
+    '表格中的图片未经检查，不能自动交付 AI；请改为先人工复核，或只要求 Markdown',
+  );
 }
 
 function checkedName(safeName: string, outputPath: string): string {

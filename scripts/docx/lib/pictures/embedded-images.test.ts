@@ -55,15 +55,25 @@ const corners = (x: number, y: number, width: number, height: number): [number, 
   [x, y + height],
 ];
 
-test('a circle drawn by the user is covered, with its token in it, without any recognition', async () => {
+test('a circle drawn by the user is covered, with its token in it, also without any recognition', async () => {
   const circle = { x: 20, y: 40, width: 160, height: 60 };
   const lines = [{ bbox: circle, shape: 'circle', pseudonym: '【姓名001】', source: 'manual_input' }];
   const { shadeAt, pixels, stats, report } = await redact({ lines });
   expect([shadeAt(100, 43), shadeAt(22, 42), shadeAt(100, 150)]).toEqual([0, 255, 255]);
   const inside = pixels.subarray(60 * 200, 80 * 200);
   expect(inside.filter((shade) => shade > 200).length, 'white writing').toBeGreaterThan(60);
-  expect(stats).toMatchObject({ images_processed: 1, image_redactions: 1 });
-  expect(report).toEqual({ unavailable: false, failedImages: 0, reason: null });
+  expect(stats).toMatchObject({ images_processed: 1, image_redactions: 1, images_unexamined: 1 });
+  expect(report).toMatchObject({ failedImages: 0 });
+});
+
+test('a picture on which only a face was marked is still searched for names', async () => {
+  const texts: OcrLine[] = [{ text: FIRM.text, confidence: 0.9, bbox: corners(0, 0, 100, 20) }];
+  const lines = [{ bbox: { x: 20, y: 60, width: 40, height: 40 }, source: 'manual_input' }];
+  const { shadeAt } = await redact({
+    lines,
+    recognized: { success: true, image_path: NAME, texts, meta: ocrMetaOf(texts) },
+  });
+  expect([shadeAt(50, 10), shadeAt(40, 80), shadeAt(150, 150)]).toEqual([0, 0, 255]);
 });
 
 test('known lines are covered while their text is still to be masked; a picture without lines whole', async () => {

@@ -82,7 +82,7 @@ export async function redactEmbeddedImages(
   );
   stats.images_processed = pass.processed;
   stats.image_redactions = pass.redactions;
-  stats.images_unexamined = pass.otherFormat + pass.ocrFailed;
+  stats.images_unexamined = pass.otherFormat + pass.ocrFailed + pass.unread;
   if (pass.shown.length > 0) stats.images_shown = pass.shown;
 
   const report = { unavailable: ocr.reason !== null, failedImages: pass.ocrFailed, reason: ocr.reason };
@@ -218,6 +218,8 @@ class ImagePass {
   otherFormat = 0;
   tooSmall = 0;
   ocrFailed = 0;
+  /** Covered where the review marked them, without having been read. */
+  unread = 0;
   noMatch = 0;
   readonly shown: ShownPicture[] = [];
   readonly #texts: EntityTexts;
@@ -259,10 +261,18 @@ class ImagePass {
       this.tooSmall += 1;
       return;
     }
-    if (lines ? lines.length > 0 : this.#texts.isEmpty) this.shown.push({ path: part.name });
+    const isUnread = !this.#texts.isEmpty && (lines?.length ?? 0) > 0 && lines!.every(isDrawnByUser);
+    if (lines ? lines.length > 0 && !isUnread : this.#texts.isEmpty) this.shown.push({ path: part.name });
     if (!lines && this.#texts.isEmpty) return;
     this.processed += 1;
 
+    // A face was marked, say, but nobody has looked for the names beside it.
+    if (isUnread && (await this.#ocr.engine())) {
+      await this.#coverRecognizedLines(drawing, canvas, part, contentType);
+    } else if (isUnread) {
+      this.unread += 1;
+      this.shown.push({ path: part.name });
+    }
     if (lines) this.#coverKnownLines(drawing, canvas, lines);
     else if (!(await this.#coverRecognizedLines(drawing, canvas, part, contentType))) return;
     part.data = drawing.encodePicture(canvas, contentType);
