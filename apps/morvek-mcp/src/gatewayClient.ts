@@ -157,7 +157,7 @@ function resultOf(reply: string, id: string): unknown {
   try {
     answer = JSON.parse(reply);
   } catch {
-    // Told below, as any other answer that isn't one.
+    // No JSON is refused at the end, like any other answer of a wrong form.
   }
   const { ok, result, error, id: answeredId } = fieldsOf(answer);
   if (ok === true && answeredId === id) return result;

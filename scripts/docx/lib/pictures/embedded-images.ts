@@ -261,7 +261,7 @@ class ImagePass {
       this.tooSmall += 1;
       return;
     }
-    const isUnread = !this.#texts.isEmpty && (lines?.length ?? 0) > 0 && lines!.every(isDrawnByUser);
+    const isUnread = Boolean(lines?.length) && !this.#texts.isEmpty && lines!.every(isDrawnByUser);
     if (lines ? lines.length > 0 && !isUnread : this.#texts.isEmpty) this.shown.push({ path: part.name });
     if (!lines && this.#texts.isEmpty) return;
     this.processed += 1;
