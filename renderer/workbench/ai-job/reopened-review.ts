@@ -1,6 +1,7 @@
 // An interrupted review comes back from the disk without its job, while the assistant still waits for it.
 
 import { pelno } from '#renderer/shell/back-end.ts';
+import { sha256 } from '#renderer/shell/sha256.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
@@ -31,8 +32,11 @@ async function bytesOf(sourceRef: SourceRefs[string] | undefined): Promise<Uint8
   return answer?.success ? answer.data : null;
 }
 
-const areSame = (one: Uint8Array | null, other: Uint8Array | null): boolean =>
-  one !== null && one.length === other?.length && one.every((byte, at) => byte === other[at]);
+/** By their digests: byte by byte, a scan of 50 MB would freeze the page. */
+async function areSame(one: Uint8Array | null, other: Uint8Array | null): Promise<boolean> {
+  if (!one || one.length !== other?.length) return false;
+  return (await sha256(one)) === (await sha256(other));
+}
 
 /** Only what was masked from the very file that was asked for may leave, so that file becomes the source again. */
 async function originalsOf(paths: readonly string[], stored: SourceRefs): Promise<SourceRefs | null> {
@@ -44,7 +48,7 @@ async function originalsOf(paths: readonly string[], stored: SourceRefs): Promis
       const id = requestedItemId(path);
       const { sourceRef } = await registerBatchSource(requestedFile(path));
       if (sourceRef) originals[id] = sourceRef;
-      if (!areSame(await bytesOf(sourceRef), await bytesOf(stored[id]))) {
+      if (!(await areSame(await bytesOf(sourceRef), await bytesOf(stored[id])))) {
         await release();
         return null;
       }

@@ -1,5 +1,7 @@
 // A document may leave as text too: as Markdown, which people hand to an AI tool, and a PDF also as a Word file.
+
 import type { DesensitizationApplyRequest, ReviewInputSnapshot } from '#bridge/contract/export.ts';
+import { sha256 } from '#renderer/shell/sha256.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 
 export type CopyFormat = 'docx' | 'markdown';
@@ -19,11 +21,6 @@ export function copyRequestFields(
   };
 }
 
-async function sha256Of(text: string): Promise<string> {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
-  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
-}
-
 /** The back end takes the same fingerprints, and writes no Markdown from anything but what was reviewed. */
 export async function reviewSnapshotOf(request: DesensitizationApplyRequest): Promise<ReviewInputSnapshot> {
   const {
@@ -38,7 +35,7 @@ export async function reviewSnapshotOf(request: DesensitizationApplyRequest): Pr
       reviewDocumentText,
       JSON.stringify(reviewCanonicalDocument ?? null),
       JSON.stringify([pageRotations ?? null, deletedPageNumbers ?? []]),
-    ].map(sha256Of),
+    ].map(sha256),
   );
   return { version: 1, sourceRefId: sourceRef.id, textSha256, canonicalSha256, scopeSha256 };
 }

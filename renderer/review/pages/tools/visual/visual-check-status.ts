@@ -1,8 +1,10 @@
 // Follows the back end's record of the visual checks of one PDF, and has the open pages checked again.
+
 import { refAutoReset, useIntervalFn } from '@vueuse/core';
 import { computed, onScopeDispose, shallowRef, watch } from 'vue';
 import type { VisualCheckMatrix, VisualType } from '#bridge/contract/visual-check.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { sha256 } from '#renderer/shell/sha256.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import {
@@ -23,8 +25,7 @@ export const visualIdOfDigest = (sha256: string): string => `vc_${sha256.slice(0
 
 /** The back end derives the same from the same bytes. */
 async function visualDocumentId(bytes: Bytes): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as BufferSource));
-  return visualIdOfDigest(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
+  return visualIdOfDigest(await sha256(bytes));
 }
 
 interface Needs {
