@@ -21,6 +21,9 @@ const COMPLAINT = makeDocx({
 });
 const NOTES = '# 会见记录\n\n证人**王**丽华，电话13712345678，邮箱 wang@example.cn。\n';
 
+/** For a page that comes back from a crash. */
+const PATIENCE = { timeout: 60_000 };
+
 let app: TestApp;
 let user: User;
 
@@ -156,6 +159,44 @@ test('a batch that was being reviewed when the application died is offered at th
   await expect.poll(user.marks).toEqual(markdownMarks);
   await user.presses('1 起诉状');
   await expect.poll(user.marks).toEqual(wordMarks);
+});
+
+test('a crash gives back what is newer than the opened review file', async () => {
+  const folder = await folderWith({ '记录.md': NOTES });
+  const saved = join(folder, '记录.qav');
+  await user.reviews(join(folder, '记录.md'));
+  await user.presses('取消审查');
+  app.dialogs.answer([saved]);
+  await user.presses('保存并退出');
+  await user.setsPassword(PASSWORD);
+  await user.sees('审查文件已保存');
+  await user.noLongerSees('审查文件已保存');
+  await app.startAgain(saved);
+  await expect.poll(user.marks).toContain('13712345678');
+  const isKept = () =>
+    app.page.evaluate(async () => {
+      const listed = await window.pelno!.workspace.listRecoveries();
+      return listed.success && listed.data.length === 1;
+    });
+
+  await deleteMark('13712345678');
+  const marks = await user.marks();
+  await expect.poll(isKept).toBe(true);
+  app.dialogs.answer(0);
+  (await app.page.createCDPSession()).send('Page.crash').catch(() => undefined);
+  await expect.poll(() => user.screenText().catch(() => ''), PATIENCE).toContain('发现可恢复的审查记录');
+  await user.findsFocusIn('[name=recovery]');
+  await app.page.keyboard.press('Enter');
+  await expect.poll(user.marks).toEqual(marks);
+
+  await expect.poll(isKept).toBe(true);
+  app.process.kill('SIGKILL');
+  await app.stop({ keepData: true });
+  app = await startTestApp({ userData: app.userData, args: [saved] });
+  user = userOf(app);
+  await user.presses('恢复审查');
+  await user.entersPassword(PASSWORD);
+  await expect.poll(user.marks).toEqual(marks);
 });
 
 test('a batch is saved whole though a Markdown file of it was never read', async () => {

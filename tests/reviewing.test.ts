@@ -44,7 +44,7 @@ async function leaves(): Promise<void> {
   await user.noLongerSees('保存进度');
 }
 
-async function holding(key: 'Control', action: () => Promise<void>): Promise<void> {
+async function holding(key: 'Control' | 'Meta', action: () => Promise<void>): Promise<void> {
   await app.page.keyboard.down(key);
   await action();
   await app.page.keyboard.up(key);
@@ -82,6 +82,16 @@ test('every finding is marked where it stands, and each way of deleting takes wh
   expect(await app.page.$eval('.docx-pages table', (part) => part.textContent)).toContain('张建国');
   await user.presses('返回审查');
 
+  await holding('Control', () => app.page.keyboard.press('a'));
+  const selected = await app.page.evaluate(() => String(getSelection()));
+  expect([selected.includes('张建国'), selected.includes('敏感信息清单')]).toEqual([true, false]);
+
+  // Each key has a selection of its own.
+  await holding('Meta', () => user.clicksText('13812345678'));
+  await user.sees('已选 1 项');
+  await user.presses('批量确认');
+  await user.presses('确认');
+  await user.noLongerSees('已选 1 项');
   await holding('Control', async () => {
     await user.clicksText('13812345678');
     await user.clicksText('13912345678');

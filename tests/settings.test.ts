@@ -1,5 +1,5 @@
 // Rule sets, profiles, the password and the menu, from their screens to what they bring about.
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
@@ -63,6 +63,17 @@ test('the menu opens its texts', async () => {
     await closesDialog();
     expect(await app.page.evaluate(() => document.activeElement?.ariaLabel)).toBe('应用菜单');
   }
+});
+
+test('support gets the crash log', async () => {
+  await app.page.evaluate(() => window.ipc!.invoke('log:renderer-error', 'at line 1'));
+  const path = join(await temporaryFolder(), 'crash.log');
+  app.dialogs.answer([path]);
+  await chooses('联系我们');
+  await user.presses('导出崩溃日志');
+  await user.sees('崩溃日志已导出');
+  expect(readFileSync(path, 'utf8')).toContain('RENDERER JS ERROR');
+  await closesDialog();
 });
 
 test('a rule set is written, passed on as a workbook, and decides what is found', async () => {

@@ -226,7 +226,11 @@ test('an export spares the source and earlier files, runs once, and says what st
   const rows = '<row r="1"><c r="A1" t="inlineStr"><is><t>电话：13812345678</t></is></c></row>';
   await writeFile(
     path,
-    workbookOf({ rows, after: '<headerFooter><oddHeader>13812345678</oddHeader></headerFooter>' }),
+    workbookOf({
+      rows,
+      after: '<headerFooter><oddHeader>13812345678</oddHeader></headerFooter>',
+      parts: { 'xl/media/image1.png': 'png' },
+    }),
   );
   const { sessionId } = await importFile(path);
   const marks = pseudonymised((await get('detect', { sessionId, enabledTypes })).entities);
@@ -242,7 +246,10 @@ test('an export spares the source and earlier files, runs once, and says what st
     });
   }
   const exported = await get('export', { ...request, requestId: 'once' });
-  expect(exported.leftovers).toMatchObject([{ texts: ['13812345678'] }]);
+  expect(exported).toMatchObject({
+    leftovers: [{ texts: ['13812345678'] }, { place: '页眉页脚', texts: [] }],
+    uncheckedImages: 1,
+  });
   expect(await ask('export', { ...request, requestId: 'once' })).toEqual(exported);
   expect(await ask('operationStatus', { requestId: 'once' })).toMatchObject({ receipt: exported });
   await get('export', request);

@@ -24,7 +24,7 @@ const ROWS = [
   ['欧阳建国', '13766554433'],
   ['覃玉梅', '13500112233'],
 ];
-const PERSONAL = /欧阳建国|13766554433|覃玉梅|13500112233/g;
+const PERSONAL = /欧阳建国|13766554433|覃玉梅|13500112233|汉族/g;
 const PATIENCE = { timeout: 120_000 };
 
 let app: TestApp;
@@ -145,10 +145,16 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
 
   await user.presses('统一识别');
   await user.sees('打开全文档假名核对台');
+  // Nobody looked for it, and no other document hears of it.
+  await user.presses('1 起诉状');
+  await user.presses('返回审查');
+  await user.addsText('汉族');
   await user.presses('脱敏导出');
   await user.presses('附加 Markdown');
   app.dialogs.answer([outputs]);
   await user.presses('导出这 6 份');
+  await user.sees('有 1 项内容在部分文档中仍可读');
+  await user.presses('脱敏这 1 项并继续');
   await user.sees('批量导出完成');
 
   const files = readdirSync(outputs, { recursive: true, encoding: 'utf8' }).filter((name) =>

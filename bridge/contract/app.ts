@@ -38,7 +38,7 @@ export interface AppRequests {
   'app:get-docx-safe-mode'(): DocxSafeModeState;
   'app:set-docx-safe-mode'(reason: string): SafeModeChange;
   'app:reset-docx-safe-mode'(): SafeModeChange;
-  /** The workspace path of a cold start, handed out once. */
+  /** The workspace file that the user has opened from the system, handed out once. */
   'app:consume-open-path'(): string | null;
   'log:renderer-error'(description: string): { ok: true };
   'host:save-pdf-to-desensitized'(

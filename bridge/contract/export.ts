@@ -1,10 +1,12 @@
 import type { HiddenDataKind, UnexaminedContent, UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import type { DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { ReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import type { AmountDisplayOptions } from '#shared/export-gate/amount-display.ts';
 import type { MarkdownSourceWriteReport } from '#shared/markdown/write-report.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
+import type { MarkdownReviewDraft } from '#shared/workspace/drafts.ts';
 import type { Failure } from './envelope.ts';
 import type { SourceRef } from './sources.ts';
 
@@ -64,6 +66,8 @@ export interface DesensitizationApplyRequest {
 
   // Word
   _tempDocxPath?: string;
+  /** What was recognised in the pictures; of a reopened review the back end knows nothing else. */
+  ocrImageInfos?: readonly DocxOcrImageInfo[];
   removeHeaderFooter?: boolean;
   removeImages?: boolean;
   removeComments?: boolean;
@@ -71,7 +75,7 @@ export interface DesensitizationApplyRequest {
 
   // Markdown, as the source or as the output
   _exportAsMarkdown?: boolean;
-  markdownBlockerDecisions?: unknown[];
+  markdownBlockerDecisions?: MarkdownReviewDraft['blockerDecisions'];
   markdownScanTextSha256?: string;
   reviewSnapshot?: ReviewInputSnapshot;
 

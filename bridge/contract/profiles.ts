@@ -1,6 +1,7 @@
 import type {
   DesensitizationProfileV1,
   ExportMode,
+  MaskStyle,
   VisualExportMode,
 } from '#shared/profiles/desensitization-profile.ts';
 import type { Envelope } from './envelope.ts';
@@ -19,11 +20,23 @@ export interface ProfileSummary {
   updatedAt: string;
 }
 
+/** How a document last left successfully. A kind has only the choices that it offers. */
+export interface LastExport {
+  kind: string;
+  mode: ExportMode;
+  exportMarkdown: boolean;
+  pseudonym?: boolean;
+  fullMask?: boolean;
+  redact?: boolean;
+  redactPseudo?: boolean;
+  exportDocx?: boolean;
+  maskStyle?: MaskStyle;
+}
+
 export interface ProfilePreferences {
   schemaVersion: 1;
   defaultProfileId: string;
-  /** The page's export state by document kind; the store keeps it as it comes. */
-  lastSuccessfulExportByKind: Record<string, unknown>;
+  lastSuccessfulExportByKind: Record<string, LastExport>;
   updatedAt: string;
 }
 
@@ -42,6 +55,6 @@ export interface ProfileRequests {
   'preference:set-default-profile'(request: { id: string }): Envelope<ProfilePreferences>;
   'preference:record-successful-export'(request: {
     kind: string;
-    state: unknown;
+    state: LastExport;
   }): Envelope<ProfilePreferences>;
 }

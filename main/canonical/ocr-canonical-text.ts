@@ -3,6 +3,7 @@
 
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isWrappedEmail } from '#main/entities/fields/wrapped-email.ts';
 import { boundsOfPoints, centreYOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { uprightColumns } from '#shared/geometry/upright-text.ts';
@@ -144,8 +145,12 @@ function lineBox(points: Point[] | undefined): OcrLineBox {
   return { x: 0, y: 0, width: 0, height: 0, coordinateType: 'canvas' };
 }
 
-function separatorAfter(box: Rect, next: { text: string; rect: Rect } | undefined): string {
+type PlacedText = Pick<OcrTextItem, 'text'> & { rect: Rect };
+
+function separatorAfter(line: PlacedText, next: PlacedText | undefined): string {
+  const box = line.rect;
   if (!next || !isValidRect(box) || !isValidRect(next.rect)) return '\n';
+  if (isWrappedEmail(line, next)) return '';
   const gap = next.rect.y - (box.y + box.height);
   const height = Math.max(box.height, next.rect.height, 1);
   if (gap >= MAX_CONTINUED_GAP * height || gap < MIN_CONTINUED_GAP * height) return '\n';
@@ -160,8 +165,9 @@ function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
   let cursor = 0;
   for (const [index, line] of read.entries()) {
     starts.push(cursor);
-    pieces.push(line.text, separatorAfter(line.rect, read[index + 1]));
-    cursor += line.text.length + 1;
+    const separator = separatorAfter(line, read[index + 1]);
+    pieces.push(line.text, separator);
+    cursor += line.text.length + separator.length;
   }
   const fullText = pieces.join('').trimEnd();
   const { text: normalizedText, offsetMap } = normalizeOcrDetectionText(fullText);

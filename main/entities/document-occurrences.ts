@@ -9,6 +9,7 @@ import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
 import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
 import { isForeignName } from './people/transliterated-names.ts';
+import { namePlaceTest } from './people/word-names.ts';
 import { cutsLatinWord } from './word-matching.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
@@ -109,6 +110,8 @@ export function registerDocumentEntitySeeds(
 
 // ---- Where an occurrence may stand
 
+/** 武侯区, 江山市: a place, also where somebody is called 武侯. */
+const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍)/;
 const WORD_EDGE = /[A-Za-z0-9_@-]/;
 const ADDRESS_GOES_ON = /^[./?=#%+]/;
 const NUMBER_BEFORE = /\d[.,，]?$/;
@@ -179,6 +182,7 @@ function occurrenceFinder(
     if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
     if (IDENTIFIER_TYPES.has(type)) return isWholeIdentifier(type, text, span);
     if (cutsLatinWord(text, span) && NAME_TYPES.has(type)) return false;
+    if (type === 'name_cn') return !PLACE_BEHIND.test(text.slice(span.end, span.end + 2));
     if (type === 'contract_amount') return isAmount(text, span, seedText);
     return type !== 'org_name' || namesParty(span.start, span.end);
   };
@@ -188,7 +192,10 @@ function occurrenceFinder(
     if (!occurrences) {
       const seedText = compact(seed.original);
       const type = normalizeEntityType(seed.type);
-      occurrences = (places.get(seedText) ?? []).filter((span) => mayStandAt(type, span, seedText));
+      const meansSeed = type === 'name_cn' ? namePlaceTest(seedText) : () => true;
+      occurrences = (places.get(seedText) ?? []).filter(
+        (span) => mayStandAt(type, span, seedText) && meansSeed(text, span),
+      );
       cache.set(key, occurrences);
     }
     return occurrences;

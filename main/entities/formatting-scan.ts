@@ -10,6 +10,7 @@ import { withoutLoneGuesses } from './matches/sure-finding.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
+import { namePlaceTest } from './people/word-names.ts';
 
 // Typesetting and recognition break identifiers with spaces, full-width forms and line ends. Detectors
 // therefore run a second time on a text without these, and what they find is mapped back.
@@ -101,8 +102,8 @@ function mayBreakOnce(match: PIIMatch): boolean {
   );
 }
 
-// https://example.com/about，APP; https://example.com for details
-const BEHIND_INTERNET_ADDRESS = /[，；！（].*$|(?<=[./]\w{2,40})(?: [A-Za-z]{2,20}[,;]?){1,30}$/;
+// https://example.com/about，APP; https://example.com for details; anna@example.com. Regards, Anna
+const BEHIND_INTERNET_ADDRESS = /[，；！（].*$|(?<=[./]\w{1,40})[.,;]? [A-Za-z]{2,20}(?![\w@.-]).*$/;
 // write to anna@example.com
 const BEFORE_EMAIL = /^(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)/;
 
@@ -110,9 +111,10 @@ const BEFORE_EMAIL = /^(?:[A-Za-z]{2,20}[.,]? ){1,30}(?=[\w.%+-]{2,64}@)/;
 function withoutSentence(text: string, type: string, span: TextSpan): TextSpan {
   if (type !== 'email' && type !== 'website_url') return span;
   const value = text.slice(span.start, span.end);
+  const host = value.slice(value.indexOf('@') + 1);
   return {
     start: span.start + (BEFORE_EMAIL.exec(value)?.[0].length ?? 0),
-    end: span.end - (BEHIND_INTERNET_ADDRESS.exec(value)?.[0].length ?? 0),
+    end: span.end - (BEHIND_INTERNET_ADDRESS.exec(host)?.[0].length ?? 0),
   };
 }
 
@@ -321,7 +323,7 @@ const NUMBER_TYPES = new Set<string>(['phone', 'bank_card', 'id_card', 'uscc']);
 const NUMBER_LABEL =
   /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|账号|账户|卡号|身份证号|身份证号码|身份号码|统一社会信用代码)[：:为是 \u3000]*$/; // 银行账号：
 const PHONE_LABEL =
-  /(?:电话|手机|传真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
+  /(?:电话|手机|传真|電話|手機|傳真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
 const LABEL_DISTANCE = 40;
 const BLANK_LINE = /\n[ \u3000]*\n/;
 const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000
@@ -477,11 +479,13 @@ export function* formattingSubjectWork(
   yield;
   for (const [identity, occurrences] of findPatternMatches(scan.text, [...subjects.keys()])) {
     yield;
+    const meansPerson = namePlaceTest(identity);
     for (const { start, end } of occurrences) {
       if (cutsWord(scan.text, { start, end })) continue;
       for (const { match } of subjects.get(identity) ?? []) {
         const projected = project({ ...match, original: identity, position: { start, end } });
         if (!projected || known.has(`${projected.position.start}-${projected.position.end}`)) continue;
+        if (match.type === 'name_cn' && !meansPerson(text, projected.position)) continue;
         variants.push(toVariant(match, projected, options.pageNumber));
       }
     }

@@ -15,10 +15,12 @@ const regionsOf = (source: string) => {
 describe('scan text', () => {
   it.each([
     ['emphasis and escapes', '甲方**张三**和`a*b`，1\\*2&amp;3', '甲方张三和a*b，1*2&3'],
+    ['highlights', '代表人：==张三==、==*李四*==，a==1', '代表人：张三、李四，a==1'],
     ['blocks', '# 合同\n\n- 张三\n- 李四\n\n> 王五', '合同\n张三\n李四\n王五'],
-    ['a link and its address', '见[附件](a.md "标题")后', '见附件\na.md后'],
+    ['a link and its address', '见[附件](a.md "标题")后', '见附件\na.md\n后'],
     ['a reference and its definition', '见[附件][x]。\n\n[x]: a.md "标题"', '见附件。\na.md'],
-    ['a picture', '前![张三](a.png)后', '前张三后'],
+    ['a break behind a link', '[甲](a)  \n乙[丙](b)\n丁', '甲\na\n乙丙\nb\n丁'],
+    ['a picture', '前![张三](a.png)后', '前\n张三\n后'],
     ['hard breaks', '张三  \n李四\\\n王五', '张三\n李四\n王五'],
     ['a pipe table', '| 姓名 | 地址 |\n|--|--|\n| 张三 | 甲<br>乙\\|丙 |', '姓名\n地址\n张三\n甲\n乙|丙'],
     ['raw HTML', '<div>张三</div>\n\n甲<b>乙</b>', '甲乙'],
@@ -147,7 +149,9 @@ function mappingProblems(source: string, scanText: string, sidecar: MarkdownSour
 
 it.each([
   ['王小明<br/>13812345678<br class="a">440304199001011237', '王小明\n13812345678\n440304199001011237'],
-  ['张<span>三</span>', '张三'],
+  ['张<span>三</span>，138**0013**8000', '张三，13800138000'],
+  ['~~13812345678~~13912345678<sup>1</sup>', '13812345678\n13912345678\n1'],
+  ['6222021234567890123[2](a)`1`3', '6222021234567890123\n2\na\n1\n3'],
   [
     '<table><tr><td><p>13812345678</p><p>13912345678</p></td><td><div>甲</div>乙</td></tr></table>',
     '13812345678\n13912345678\n甲\n乙',
@@ -161,15 +165,12 @@ it.each([
 describe('parseForScanHash', () => {
   it('finds the text of an older review, and refuses a changed source', () => {
     const adapter = new MarkdownInputAdapter();
-    const source = '张三  \n李四<br/>王五';
-    const scanTextSha256 = sha256('张三李四王五');
-    expect(adapter.parseForScanHash('a.md', Buffer.from(source), scanTextSha256).scanText).toBe(
-      '张三李四王五',
-    );
-    expect(adapter.parseForScanHash('a.md', Buffer.from(source), sha256('张三\n李四王五')).scanText).toBe(
-      '张三\n李四王五',
-    );
-    expect(() => adapter.parseForScanHash('a.md', Buffer.from('王五'), scanTextSha256)).toThrow(
+    const source = '[张三](a)甲  \n李四<br/>王五';
+    const older = ['a甲\n李四\n王五', 'a甲\n李四王五', 'a甲李四王五'].map((text) => `张三\n${text}`);
+    for (const text of older) {
+      expect(adapter.parseForScanHash('a.md', Buffer.from(source), sha256(text)).scanText).toBe(text);
+    }
+    expect(() => adapter.parseForScanHash('a.md', Buffer.from('王五'), sha256(older[0]))).toThrow(
       expect.objectContaining({ code: 'MARKDOWN_REVIEW_CHANGED' }),
     );
   });

@@ -17,6 +17,8 @@ export interface MarkdownDocument {
   sourceBuffer: Uint8Array;
   scanText: string;
   sidecar: MarkdownSourceSidecar;
+  /** How it was read. What is written of it has to be read in the same way. */
+  options: CollectOptions;
 }
 
 export interface MarkdownParseResult extends MarkdownDocument {
@@ -61,6 +63,7 @@ export class MarkdownInputAdapter {
       source,
       sourceBuffer: bytes,
       scanText: scan.scanText,
+      options: { ...options },
       tree,
       sidecar: {
         schemaId: 'markdown-source',
@@ -88,7 +91,9 @@ export class MarkdownInputAdapter {
   parseForScanHash(fileName: string, bytes: Uint8Array, expectedHash?: string): MarkdownParseResult {
     const current = this.parse(fileName, bytes);
     if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
-    for (const options of [{ legacyJoints: true }, { legacyJoints: true, legacyHardBreaks: true }]) {
+    const options: CollectOptions = {};
+    for (const option of ['joinsLines', 'legacyJoints', 'legacyHardBreaks'] as const) {
+      options[option] = true;
       const legacy = this.parse(fileName, bytes, options);
       if (legacy.sidecar.scanTextSha256 === expectedHash) return legacy;
     }

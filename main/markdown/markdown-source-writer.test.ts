@@ -69,6 +69,12 @@ describe('masked source', () => {
       '见 www.张三.cn/张三 或 a13800138000@b.cn',
       '见 ` www.张*.cn/张* ` 或 ` a138****8000@b.cn `',
     ],
+    [
+      'what a tag or a picture split',
+      '甲张<span>三</span>，138![](a.png)0013**8000**',
+      '甲张\\*，138\\*\\*\\*\\*8000',
+    ],
+    ['highlights', '甲==张三==、==**张**三==', '甲==张\\*==、==张\\*=='],
     ['pictures, comments and tags', '甲![张三](张三.png)<!-- 张三 --><b id="张三">乙</b>', '甲乙'],
     [
       'HTML tables',
@@ -94,6 +100,14 @@ describe('masked source', () => {
     const { output, report } = mask(source);
     expect(report).toMatchObject({ passed: true, format: 'preserved', issues: [] });
     expect(output).toBe(expected);
+  });
+
+  it('keeps the Markdown of a document that was reviewed on an older reading', () => {
+    const parsed = new MarkdownInputAdapter().parse('a.md', Buffer.from('甲==张三==[乙](a)'), {
+      joinsLines: true,
+    });
+    const result = new MarkdownSourceWriter().write({ ...parsed, operations: operationsFor(parsed) });
+    expect(result).toMatchObject({ source: '甲==张\\*==乙', report: { format: 'preserved' } });
   });
 
   it('quotes what a front matter would read as a reference', () => {

@@ -102,11 +102,11 @@ export class MarkdownSourceWriter {
 }
 
 /** A text reads the same each time, so the runs share the reading of their outputs. */
-function createOutputReader({ fileName, reading }: MarkdownWriteInput): ReadAgain {
+function createOutputReader({ fileName, options, reading }: MarkdownWriteInput): ReadAgain {
   const adapter = new MarkdownInputAdapter();
   const readings = new Map<string, OutputReading>(reading && [[reading.source, { parsed: reading }]]);
   return (output) => {
-    const reading = readings.get(output) ?? readOutput(adapter, fileName, output);
+    const reading = readings.get(output) ?? readOutput(adapter, { fileName, options }, output);
     readings.set(output, reading);
     return reading;
   };

@@ -3,7 +3,11 @@
 import { messageOf } from '#shared/errors.ts';
 import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import type { MarkdownInputAdapter, MarkdownParseResult } from './markdown-input-adapter.ts';
+import type {
+  MarkdownDocument,
+  MarkdownInputAdapter,
+  MarkdownParseResult,
+} from './markdown-input-adapter.ts';
 import type { MarkdownSourceOperation } from './reviewed-document.ts';
 import { countLiteralOccurrences } from './source-mapping.ts';
 import { collectUnscannedText } from './unscanned-text.ts';
@@ -17,9 +21,13 @@ export interface ReviewedResult {
   operations: readonly MarkdownSourceOperation[];
 }
 
-export function readOutput(adapter: MarkdownInputAdapter, fileName: string, output: string): OutputReading {
+export function readOutput(
+  adapter: MarkdownInputAdapter,
+  { fileName, options }: Pick<MarkdownDocument, 'fileName' | 'options'>,
+  output: string,
+): OutputReading {
   try {
-    return { parsed: adapter.parse(fileName, Buffer.from(output)) };
+    return { parsed: adapter.parse(fileName, Buffer.from(output), options) };
   } catch (error) {
     const reason = messageOf(error, '');
     return { reason: reason || 'Markdown 输出重新解析失败' };

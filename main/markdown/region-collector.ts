@@ -12,7 +12,13 @@ import { parseHtmlTableBlock } from './html-tables.ts';
 import { gfmTable, type UnplacedTable } from './markdown-tables.ts';
 import { isMarkupOnly } from './source-mapping.ts';
 import { plainTextOf, sourceRangeOf } from './syntax-tree.ts';
-import { type LocatedText, locateSourceValue, type SourceRange, wholeText } from './value-location.ts';
+import {
+  cutText,
+  type LocatedText,
+  locateSourceValue,
+  type SourceRange,
+  wholeText,
+} from './value-location.ts';
 
 export interface CollectedRegion {
   text: LocatedText;
@@ -46,6 +52,8 @@ export interface CollectOptions {
   legacyHardBreaks?: boolean;
   /** Tags that begin a line or a block. */
   legacyJoints?: boolean;
+  /** What parts two texts of a line: an address, a picture, or the markup between two numbers. Marks of highlights stay. */
+  joinsLines?: boolean;
 }
 
 interface Walk extends CollectedMarkdown {
@@ -75,10 +83,17 @@ const BLOCKS: ReadonlySet<string> = new Set([
   'listItem',
   'footnoteDefinition',
 ]);
+const REMOVED_KINDS: ReadonlySet<string> = new Set(['link_destination', 'image_alt']);
+/** A mobile number or that of an identity card, which ends a text or begins it. */
+const WHOLE_NUMBER_END = /(?<!\d)(?:1[3-9]\d{9}|\d{18})$/;
+const WHOLE_NUMBER_START = /^(?:1[3-9]\d{9}|\d{17}[\dXx])(?!\d)/;
+const LONGEST_NUMBER = 19;
 const LINE_BREAK_TAG = /^<br\s{0,100}\/?>$/i;
 /** <br class="a">, </p>, <div>: what stands behind it is another line. */
 const SEPARATING_TAG =
   /^<\/?(?:br|hr|p|div|li|ul|ol|dl|dt|dd|tr|td|th|h[1-6]|section|article|blockquote|pre)(?![a-z0-9-])/i;
+/** "==甲==": many editors draw it as a highlight, but to the parser it is text, and to the name model no name. */
+const HIGHLIGHT_MARK = /(?<![=a-z0-9])==(?!=)|(?<!=)==(?![=a-z0-9])/gi;
 /** Blocks that hold texts and no other blocks. */
 const INLINE_BLOCK = /^(?:paragraph|heading|tableCell):/;
 /** "## **" and the like, between the start of a node and its text. */
@@ -131,13 +146,13 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
   const place = BLOCKS.has(node.type) ? { ...above, block: `${node.type}:${range.start}` } : above;
   const { source } = walk;
   switch (node.type) {
-    case 'text':
-      addRegion(walk, place, {
-        text: locateSourceValue(source, node.value, range),
-        kind: kindOf(place),
-        nodeType: 'text',
-      });
+    case 'text': {
+      const text = locateSourceValue(source, node.value, range);
+      for (const part of walk.options.joinsLines ? [text] : withoutHighlightMarks(text)) {
+        addRegion(walk, place, { text: part, kind: kindOf(place), nodeType: 'text' });
+      }
       return;
+    }
     case 'break':
       if (walk.options.legacyHardBreaks) return;
       addRegion(walk, place, {
@@ -205,6 +220,13 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
   }
 }
 
+function withoutHighlightMarks(text: LocatedText): LocatedText[] {
+  const marks = text.segments.every(({ exact }) => exact) ? [...text.value.matchAll(HIGHLIGHT_MARK)] : [];
+  if (marks.length === 0) return [text];
+  const ends = [...marks.map(({ index }) => index), text.value.length];
+  return ends.map((end, number) => cutText(text, number > 0 ? ends[number - 1] + 2 : 0, end));
+}
+
 function kindOf({ inLabel, kind }: Place): MarkdownRegionKind {
   return inLabel ? 'link_label' : kind;
 }
@@ -221,7 +243,23 @@ function addRegion(walk: Walk, { block, containerIds }: Place, region: Region): 
   if (!region.text.value) return;
   const startsBlock = walk.lastBlock !== undefined && walk.lastBlock !== block;
   walk.lastBlock = block;
-  walk.regions.push({ ...region, separated: region.separated || startsBlock, containerIds });
+  const separated = region.separated || startsBlock || standsApart(walk, region);
+  walk.regions.push({ ...region, separated, containerIds });
+}
+
+/**
+ * An address or the text of a picture stands apart from what is beside it, and so do two numbers that only markup
+ * parts: "[甲](tel:138…)139…", "~~138…~~139…", "138…[1](a.cn)".
+ */
+function standsApart({ regions, options }: Walk, { kind, text: { value } }: Region): boolean {
+  const last = regions.at(-1);
+  if (!last || options.joinsLines || value.startsWith('\n')) return false;
+  if (REMOVED_KINDS.has(kind) || REMOVED_KINDS.has(last.kind)) return true;
+  const before = last.text.value.slice(-LONGEST_NUMBER);
+  const after = value.slice(0, LONGEST_NUMBER);
+  if (!/\d$/.test(before) || !/^\d/.test(after)) return false;
+  // Of a number that is emphasised in part, neither part is whole.
+  return kind !== last.kind || WHOLE_NUMBER_END.test(before) || WHOLE_NUMBER_START.test(after);
 }
 
 function visitLink(walk: Walk, node: Link, range: SourceRange, place: Place): void {

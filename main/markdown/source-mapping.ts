@@ -15,7 +15,7 @@ export interface TextAlignment {
   ends: Int32Array;
 }
 
-const MARKUP_ONLY = /^[\s\\`*_{}[\]()#+\-.!>|~:]*$/;
+const MARKUP_ONLY = /^[\s\\`*_{}[\]()#+\-.!>|~:=]*$/;
 const LONGEST_REFERENCE = 12;
 /** A line end with the blanks before it and the backslash of a hard break, or a "<br>". */
 const LINE_END = /[ \t]*\\?\r?\n|<br\s{0,100}\/?>/iy;

@@ -12,6 +12,7 @@ import { writeHtmlTable } from './html-table-output.ts';
 import { collectReferences, containerOf, type FlattenedLink, labelText } from './link-labels.ts';
 import { escapeForRegion, isVerbatimRegion } from './markdown-escapes.ts';
 import {
+  applyPatches,
   type Replacement,
   type ReviewedDocument,
   replacementsInside,
@@ -160,7 +161,7 @@ function flattenLinks(plan: PatchPlan): void {
 
 function replaceTexts(plan: PatchPlan): void {
   const { document, applied } = plan;
-  const { source, sidecar, replacements } = document;
+  const { sidecar, replacements } = document;
   const places = new SegmentPlaces(document);
   for (const replacement of replacements) {
     if (applied.has(replacement)) continue;
@@ -179,7 +180,7 @@ function replaceTexts(plan: PatchPlan): void {
       if (!isInside(container, replacement)) continue;
       pieces.push({ start: container.sourceStart, end: container.sourceEnd });
     }
-    const range = joinPieces(source, pieces);
+    const range = joinPieces(document, pieces);
     if (!range) {
       addIssue(plan, '跨节点实体包含无法安全移除的 Markdown 内容', replacement);
       continue;
@@ -205,11 +206,21 @@ function missingQuote(
   return { mark: written.includes("'") ? '"' : "'", end: sourceEnd };
 }
 
-function joinPieces(source: string, pieces: SourceRange[]): SourceRange | undefined {
+/** What lies between the pieces goes with them, so it may hold nothing but markup and what the export removes. */
+function joinPieces({ source, sidecar }: ReviewedDocument, pieces: SourceRange[]): SourceRange | undefined {
   const [first, ...others] = pieces.sort((a, b) => a.start - b.start);
   const joined = { ...first };
   for (const { start, end } of others) {
-    if (start > joined.end && !isMarkupOnly(source.slice(joined.end, start))) return undefined;
+    if (start > joined.end && !isMarkupOnly(source.slice(joined.end, start))) {
+      const removed = sidecar.blockers
+        .filter(({ sourceStart, sourceEnd }) => sourceStart >= joined.end && sourceEnd <= start)
+        .map(({ sourceStart, sourceEnd }) => ({
+          start: sourceStart - joined.end,
+          end: sourceEnd - joined.end,
+          text: '',
+        }));
+      if (!isMarkupOnly(applyPatches(source.slice(joined.end, start), removed))) return undefined;
+    }
     joined.end = Math.max(joined.end, end);
   }
   return joined;

@@ -35,6 +35,26 @@ export function wholeText(value: string, { start, end }: SourceRange, exact: boo
   return { value, sourceStart: start, sourceEnd: end, exact, segments };
 }
 
+/** Part of a text whose segments are exact. */
+export function cutText({ value, segments }: LocatedText, start: number, end: number): LocatedText {
+  const own = segments
+    .filter((segment) => segment.start < end && segment.end > start)
+    .map((segment) => {
+      const [from, to] = [Math.max(start, segment.start), Math.min(end, segment.end)];
+      const shift = segment.sourceStart - segment.start;
+      return {
+        ...segment,
+        start: from - start,
+        end: to - start,
+        sourceStart: from + shift,
+        sourceEnd: to + shift,
+      };
+    });
+  const [{ sourceStart } = { sourceStart: 0 }] = own;
+  const sourceEnd = own.at(-1)?.sourceEnd ?? sourceStart;
+  return { value: value.slice(start, end), sourceStart, sourceEnd, exact: true, segments: own };
+}
+
 export function locateSourceValue(source: string, value: string, range: SourceRange): LocatedText {
   if (!value) return wholeText('', { start: range.start, end: range.start }, true);
   const stretch = source.slice(range.start, range.end);

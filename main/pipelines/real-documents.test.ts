@@ -107,6 +107,14 @@ test.each([
   '租赁备案号{{filing_no:沪房租备字（2022）第050317号}}',
   '该所出具了{{case_number:容信审字〔2024〕0216号}}报告，报告文号为{{case_number:中衡评报字（2024）第112号}}。',
   '支付{{contract_amount:5000}}美元及{{contract_amount:20万}}欧元，另付{{contract_amount:港币8000}}。',
+  '原告{{name_cn:江山}}。同日{{name_cn:江山}}返回江山市，早高峰期间堵车，交易未成功。材料员：{{name_cn:成功}}。',
+  '原审第三人：{{name_cn:章程}}，男。棉纱由{{name_cn:章程}}签收，与公司章程不符。',
+  '约定{{name_cn:钱多多}}在{{address:高新区天府三街199号太平洋保险金融大厦负一层B107}}开设加盟店',
+  'Write to {{email:jane@corp.com}}. For urgent matters call Ms. {{name_cn:Gutiérrez}}. Regards, Jane',
+  '{{org_name:Brightwater Logistics LLC}} and its staff. Notices to {{org_name:Brightwater}}: {{name_cn:Thomas Müller}}',
+  '合同编号：20230318007。签于20240315，电表读数12345678，电话是{{landline:85123456}}、{{landline:85123457}}。',
+  '借款{{contract_amount:陆拾万元整}}（小写：{{contract_amount:600000}}），第一笔{{contract_amount:40万}}，第二期3万平方米。',
+  '{{name_cn:钱女士}}的护照号码：{{passport:E1234567N}}，微信（{{wechat_id:qian_dd668}}）',
 ])('exactly what is marked is found in %s', async (marked) => {
   const { text, expected } = readMarked('sentence', marked);
   const found = (await detect(text)).map(({ type, original, position }) => ({
@@ -115,6 +123,18 @@ test.each([
     ...position,
   }));
   expect(found).toEqual(expected);
+});
+
+test('what a task is told to find stays found, however little it looks like a name or an amount', async () => {
+  const rules = { org_name: ['优选', '本项目'], contract_amount: ['800', '12%'], name_cn: ['空调'] };
+  const engine = await new EngineFactory(null).forTask();
+  for (const [entityType, patterns] of Object.entries(rules))
+    for (const pattern of patterns)
+      engine.applyRuntimeRuleUpdate({ entityType, pattern, ruleType: 'whitelist' });
+  const text = '租赁合同。优选的本项目由空调负责，费用800，税率12%。';
+  const { matches } = await engine.processTextInput(text, '合同.txt');
+  const found = checkMatchIntegrity(matches, { documentKind: 'other' }).matches;
+  expect(found.map(({ original }) => original).sort()).toEqual(Object.values(rules).flat().sort());
 });
 
 test('without the model the rules still find nine names and numbers of ten', async () => {

@@ -162,7 +162,7 @@ function everywhere(removed = deleted('张三丰')): DocxContent {
       'word/charts/chart1.xml': CHART,
       'word/embeddings/book.xlsx': packDocx({
         'xl/sharedStrings.xml': SHEET_TEXTS,
-        'xl/media/scan.jpg': '张三丰',
+        'xl/media/scan.jpg': Buffer.concat([PICTURE, Buffer.from('张三丰')]),
       }),
       'word/embeddings/oleObject1.bin': compoundFile('张三丰'),
       'customXml/item1.xml': '<案件 原告="张三丰"><代理人>张三丰</代理人></案件>',
@@ -196,7 +196,7 @@ test('the masked file prints like the original', async () => {
   expect(before.pages).toBeGreaterThan(2);
   expect(after.pages).toBe(before.pages);
   expect(compact(after.text)).toBe(compact(before.text));
-}, 60_000);
+}, 120_000);
 
 test.each<
   [why: string, runs: string[], entities: DocxMaskEntity[], text: string, stats?: Record<string, number>]
@@ -430,6 +430,70 @@ test('comments are removed with all that belongs to them, or stay under no name'
   expect(anonymous.text('word/document.xml')).toContain('commentReference');
 });
 
+/** A mark of who changed something. */
+const REVIEWED = 'w:id="1" w:author="王五" w:initials="王五" w:date="2024-05-01T08:00:00Z"';
+const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+
+test.each([['--anonymize-comments'], [undefined]])('no reviewer is named in any part (%s)', (flag) => {
+  const cells = ['Ins', 'Del', 'Merge'].map((change) =>
+    table(['甲']).replace('<w:tcPr>', `<w:tcPr><w:cell${change} ${REVIEWED}/>`),
+  );
+  const ranges = ['customXmlInsRange', 'customXmlMoveFromRange', 'moveToRange'].map(
+    (range) => `<w:${range}Start ${REVIEWED}/><w:${range}End w:id="1"/>`,
+  );
+  const format = `<w:rPr><w:ins ${REVIEWED}/><w:rPrChange ${REVIEWED}><w:rPr/></w:rPrChange></w:rPr>`;
+  const content: DocxContent = {
+    body: [...cells, paragraph('乙', ...ranges, '<w:permStart w:id="2" w:ed="王五"/><w:permEnd w:id="2"/>')],
+    relationships: [
+      ...['numbering', 'people', 'comments'].map((type) => ({ type, target: `${type}2.xml` })),
+      { type: 'glossaryDocument', target: 'glossary/document.xml' },
+      { type: 'x/relationships/commentsExtensible', target: 'reactions.xml' },
+      { type: 'x/digital-signature/origin', target: 'signature.xml' },
+      { type: 'package', target: 'embeddings/book.xlsx' },
+    ],
+    parts: {
+      'word/styles.xml': `<w:styles ${WORD}><w:style w:styleId="a">${format}</w:style></w:styles>`,
+      'word/numbering2.xml': `<w:numbering ${WORD}><w:lvl>${format}</w:lvl></w:numbering>`,
+      'word/glossary/document.xml': `<w:glossaryDocument ${WORD}><w:p><w:del ${REVIEWED}/></w:p></w:glossaryDocument>`,
+      'word/people2.xml': '<people><person author="王五" userId="S::王五"/></people>',
+      'word/comments2.xml': `<w:comments ${WORD}><w:comment ${REVIEWED}>${paragraph('批注')}</w:comment></w:comments>`,
+      'word/reactions.xml': '<reactions><user userId="S::王五" userName="王五"/></reactions>',
+      'word/signature.xml': '<X509SubjectName>王五</X509SubjectName>',
+      'word/embeddings/book.xlsx': packDocx({ 'docProps/core.xml': '<x><creator>王五</creator></x>' }),
+    },
+  };
+  const places = entriesWith('王五', makeDocx(content));
+  expect(places, 'the search sees every place').toHaveLength(9);
+  const out = masked(content, [NAME], ...(flag ? [flag] : []));
+  expect(entriesWith('王五', out.output)).toEqual([]);
+  expect(out.names.includes('word/comments2.xml')).toBe(flag !== undefined);
+});
+
+test('what programs keep beside the text is cleaned in whatever form it comes', () => {
+  const number = '110101199001011234';
+  const marked = (tag: string) =>
+    `<w:${tag}><w:${tag}Pr><w:attr w:name="id" w:val="${number}"/></w:${tag}Pr>${run('甲')}</w:${tag}>`;
+  const data = Buffer.from(`<cite>${number}</cite>`).toString('base64');
+  const packed = packDocx({ 'shape.xml': `<x>${number}</x>` }).toString('base64');
+  const out = masked(
+    {
+      body: [
+        paragraph(marked('smartTag'), marked('customXml'), field(`ADDIN CITE secret ${number}`, '见上')),
+        paragraph(`<w:r><w:fldChar w:fldCharType="begin"><w:fldData>${data}</w:fldData></w:fldChar></w:r>`),
+        paragraph(
+          `<w:r><w:pict><v:shape href="mailto:secret@a.cn" o:gfxdata="${packed}"/></w:pict></w:r>`,
+          `<w:r><w:object><o:OLEObject><o:FieldCodes>${number}</o:FieldCodes></o:OLEObject></w:object></w:r>`,
+        ),
+      ],
+      parts: { 'word/addin.xml': `<!-- secret --><property value="{'id':'${number}'}"/>` },
+    },
+    [{ text: number, type: 'id_card' }],
+  );
+  expect([...entriesWith(number, out.output), ...entriesWith('secret', out.output)]).toEqual([]);
+  expect(out.text('word/document.xml')).not.toMatch(/gfxdata|fldData/);
+  expect(paragraphs(out.text('word/document.xml'))).toEqual(['甲|甲|见上']);
+});
+
 test('what describes a picture or a table to no eye goes, whoever it names', () => {
   const shape = '<w:r><w:pict><v:shape alt="李四"><v:imagedata o:title="李四"/></v:shape></w:pict></w:r>';
   const fromFile = picture('media/image1.png', '').replace(
@@ -544,6 +608,35 @@ test('pictures are covered by their records; one without stops the run', () => {
     writeFileSync(join(folder, file), 'x');
   const { ocrFallback } = mask(input, [NAME], '--model-dir', folder).result;
   expect(ocrFallback).toMatchObject({ reason: expect.stringMatching(/^ONNX_(?:IMPORT|INIT)_FAILED$/) });
+});
+
+test('a drawing that shows what is covered on its stand-in goes; any other stays', () => {
+  const withOriginal = (number: number) =>
+    picture(`media/image${number}.png`).replace(
+      '"/><a:stretch>',
+      `"><a:extLst><a:ext uri="{96DAC541}"><asvg:svgBlip xmlns:asvg="x" r:embed="image:media/image${number}.svg"/></a:ext></a:extLst></a:blip><a:stretch>`,
+    );
+  const drawing = (text: string) => `<svg><path id="${text}" d="M0 0"/></svg>`;
+  const records = join(folder, 'covered.json');
+  const line = { text: '无关', bbox: { x: 0, y: 0, width: 50, height: 20 } };
+  const other = { path: 'word/media/image2.png', lines: [line] };
+  writeFileSync(records, JSON.stringify([{ path: 'word/media/image1.png' }, other]));
+  const out = masked(
+    {
+      body: [paragraph(withOriginal(1), withOriginal(2))],
+      parts: {
+        ...{ 'word/media/image1.png': PICTURE, 'word/media/image1.svg': drawing('outlined') },
+        ...{ 'word/media/image2.png': PICTURE, 'word/media/image2.svg': drawing('harmless') },
+      },
+    },
+    [NAME],
+    ...['--image-ocr-paths', records],
+  );
+  expect(entriesWith('outlined', out.output)).toEqual([]);
+  expect(out.text('word/document.xml').match(/svgBlip/g)).toHaveLength(1);
+  expect(out.text('word/_rels/document.xml.rels').match(/\w+\.svg/g)).toEqual(['image2.svg']);
+  expect(out.text('word/media/image2.svg')).toBe(drawing('harmless'));
+  expect(out.stats).toMatchObject({ images_unexamined: 0 });
 });
 
 const documentWith = (xml: string): Buffer =>

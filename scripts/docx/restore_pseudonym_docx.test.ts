@@ -74,6 +74,46 @@ test('tokens come back from every story, however an editor has cut them', async 
   expect((await printDocx(output)).text).toContain('甲方张三签字');
 }, 120_000);
 
+const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const DRAWING = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
+const CHART = 'xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart"';
+
+test('tokens come back from parts of any name, and from charts, SmartArt and watermarks', async () => {
+  const story = (root: string, note = '') => {
+    const text = note ? `<w:${note} w:id="1">${paragraph(NAME)}</w:${note}>` : paragraph(NAME);
+    return `<w:${root} ${WORD}>${text}</w:${root}>`;
+  };
+  const watermark = `<w:r><w:pict><v:shape><v:textpath string="仅供${NAME}使用"/></v:shape></w:pict></w:r>`;
+  const parts = {
+    'word/top.xml': story('hdr'),
+    'word/footnotes2.xml': story('footnotes', 'footnote'),
+    'word/notes/end.xml': story('endnotes', 'endnote'),
+    'word/remarks.xml': story('comments', 'comment'),
+    'word/diagrams/data1.xml': `<m ${DRAWING}><a:p><a:r><a:t>【姓名</a:t></a:r><a:r><a:t>001】</a:t></a:r></a:p></m>`,
+    'word/share.xml': `<c:chartSpace ${CHART}><c:strCache><c:pt><c:v>${NAME}</c:v></c:pt></c:strCache></c:chartSpace>`,
+    'word/embeddings/book.xlsx': packDocx({ 'xl/sharedStrings.xml': `<sst><si><t>${NAME}</t></si></sst>` }),
+  };
+  const relationships = [
+    { type: 'header', target: 'top.xml' },
+    { type: 'footnotes', target: '/word/footnotes2.xml' },
+    { type: 'endnotes', target: 'notes/end.xml' },
+    { type: 'comments', target: 'remarks.xml' },
+    { type: 'chart', target: 'share.xml' },
+  ];
+  const bookmark = '<w:bookmarkStart w:id="1" w:name="_姓名001_签名"/><w:bookmarkEnd w:id="1"/>';
+  const input = makeDocx({ body: [paragraph(NAME, watermark, bookmark)], parts, relationships });
+  expect(entriesWith(NAME, input)).toHaveLength(8);
+  const { result, output } = await restore(input, {
+    _meta: { restoreStrategy: 'entity-per-occurrence-v4' },
+    mappings,
+    // The drawings are no part of the count.
+    occurrenceQueues: { [NAME]: ['张三', '张三', '老张', '张三', '张三'] },
+  });
+  expect(entriesWith('姓名', output)).toEqual([]);
+  expect(entriesWith('老张', output)).toEqual(['word/footnotes2.xml']);
+  expect(result.stats).toMatchObject({ total_replacements: 10, note_replacements: 3, restore_fallbacks: [] });
+});
+
 test('the longer key wins, no original is replaced again, and a queue is used only in step', async () => {
   const { text, result } = await restore(
     makeDocx({ body: ['【A】【B】，【A】，甲方X', '【Q】【R】', '【Q】'] }),

@@ -75,6 +75,35 @@ test('a page on its head is read like the upright one', async () => {
   expect(await read(180)).toEqual(await read(0));
 });
 
+test.each(['askew', 'under a watermark'])('a page %s loses no line', async (how) => {
+  const lines = [
+    '住址广西南宁市青秀区民族大道',
+    '131号3栋502室，电话13766554433',
+    '公民身份号码450103198805061237',
+  ];
+  const size = { width: 1000, height: 560 };
+  const { png } = drawTextPicture(
+    size,
+    lines.map((text, row) => ({ text, x: 60, y: 150 + row * 110, size: 36 })),
+  );
+  const words = '仅供办理银行贷款使用他用无效';
+  const watermark = drawTextPicture(
+    { width: 1100, height: 1100 },
+    Array.from({ length: 8 }, (_, row) => ({ text: words, x: 260, y: 130 + row * 120, size: 36 })),
+  );
+  const across = await sharp(watermark.png)
+    .linear(0.5, 127)
+    .rotate(-30, { background: 'white' })
+    .extract({ left: 250, top: 450, ...size })
+    .toBuffer();
+  const picture =
+    how === 'askew'
+      ? sharp(png).rotate(40, { background: 'white' })
+      : sharp(png).composite([{ input: across, blend: 'multiply' }]);
+  const { texts } = await engine.recognizeImage(saved(await picture.toBuffer()));
+  expect(compact(texts.map(({ text }) => text))).toContain(compact(lines));
+});
+
 test('of a long screenshot a line in two slices comes once, and the same name elsewhere stays', async () => {
   const places = [
     [20, 2975],

@@ -29,7 +29,7 @@ export interface PseudonymMappingIndexRecord {
   scope: PseudonymTableScope;
   sourceFiles: string[];
   mappingCount: number;
-  meta: PseudonymTableMeta & { approvedTokens: string[] };
+  meta: PseudonymTableMeta;
 }
 
 export interface ListedPseudonymTable extends PseudonymMappingIndexRecord {

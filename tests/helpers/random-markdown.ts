@@ -27,6 +27,7 @@ const PIECES = [
   '*',
   '~',
   '`',
+  '==',
 ];
 const REPEATS = 3;
 

@@ -8,7 +8,7 @@ const PATIENCE = { timeout: 90_000 };
 
 export type User = ReturnType<typeof userOf>;
 
-export function userOf({ page }: TestApp) {
+export function userOf({ page, dialogs }: TestApp) {
   const screenText = () => page.evaluate(() => document.body.innerText);
   const sees = (text: string) => expect.poll(screenText, PATIENCE).toContain(text);
   const noLongerSees = (text: string) => expect.poll(screenText, PATIENCE).not.toContain(text);
@@ -38,11 +38,9 @@ export function userOf({ page }: TestApp) {
     return found as ElementHandle;
   }
 
-  async function presses(name: string, count = 1): Promise<void> {
-    const found = await control(name);
-    await found.scrollIntoView();
-    // Something that is on its way out may still lie over it.
-    await page.waitForFunction(
+  /** Something that is on its way out may still lie over it. */
+  const isInFront = (found: ElementHandle) =>
+    page.waitForFunction(
       (element) => {
         const { x, y, width, height } = element.getBoundingClientRect();
         return (
@@ -52,6 +50,11 @@ export function userOf({ page }: TestApp) {
       { ...PATIENCE, polling: 50 },
       found,
     );
+
+  async function presses(name: string, count = 1): Promise<void> {
+    const found = await control(name);
+    await found.scrollIntoView();
+    await isInFront(found);
     await found.asLocator().click({ count });
   }
 
@@ -169,7 +172,9 @@ export function userOf({ page }: TestApp) {
 
   /** Types over what the field of this name holds. */
   async function fills(name: string, text: string): Promise<void> {
-    await page.locator(`input::-p-aria(${name})`).click({ count: 3 });
+    const field = (await page.waitForSelector(`input::-p-aria(${name})`, PATIENCE))!;
+    await isInFront(field);
+    await field.asLocator().click({ count: 3 });
     await page.keyboard.type(text);
   }
 
@@ -195,6 +200,35 @@ export function userOf({ page }: TestApp) {
     await noLongerSees('输入Tavrin加密密码');
   }
 
+  /** From any screen that leads home. `table` is what is said of the pseudonym table that belongs to the documents. */
+  async function restores(
+    paths: string[],
+    output: string,
+    { password, table = '已匹配', delimiter }: { password: string; table?: string; delimiter?: number },
+  ): Promise<void> {
+    const wayHome = () => page.$('[aria-label=返回任务选择]');
+    const isHome = async () => (await screenText()).includes('假名回填');
+    // The dialogs of an export may still be closing.
+    await expect.poll(async () => (await isHome()) || (await wayHome()) !== null, PATIENCE).toBe(true);
+    if (await wayHome()) await presses('返回任务选择');
+    await presses('假名回填');
+    await expect.poll(screenText, PATIENCE).toMatch(/输入回填密码|点击选择需要回填的文档/);
+    if ((await screenText()).includes('输入回填密码')) {
+      await presses('输入回填密码');
+      await entersPassword(password);
+    }
+    dialogs.answer(paths);
+    await presses('点击选择需要回填的文档');
+    await presses('下一步');
+    await sees(table);
+    if (delimiter !== undefined) dialogs.answer(delimiter);
+    dialogs.answer([output]);
+    await presses('回填');
+    await sees('回填完成');
+    await page.keyboard.press('Escape');
+    await noLongerSees('回填完成');
+  }
+
   return {
     screenText,
     sees,
@@ -213,5 +247,6 @@ export function userOf({ page }: TestApp) {
     findsFocusIn,
     setsPassword,
     entersPassword,
+    restores,
   };
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { McpAutomationSettings } from '#shared/aicollab/connectors.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
-import type { AiCollabJobView, AiOutputDirectories } from '#shared/aicollab/job-view.ts';
+import type { AiCollabJobView, AiOutputDirectories, AiWorkflow } from '#shared/aicollab/job-view.ts';
 import { isFiniteNumber, isOneOf } from '#shared/unknown-values.ts';
 import type { DiagnosticEvent } from '../diagnostics/diagnostic-event.ts';
 import { isSameCaller } from '../jobs/callers.ts';
@@ -114,8 +114,14 @@ export class JobDesk {
     });
   }
 
-  /** A start that is asked for again while it runs gets the answer of the running one. */
-  singleStart<Result>(key: string, operation: () => Promise<Result>): Promise<Result> {
+  /** A start that a conversation asks for again while it runs gets the answer of the running one. */
+  singleStart<Result>(
+    workflow: AiWorkflow,
+    { adapterId, sessionId }: AiCollabCaller,
+    args: unknown,
+    operation: () => Promise<Result>,
+  ): Promise<Result> {
+    const key = JSON.stringify([workflow, adapterId, sessionId, args]);
     const running = this.#starts.get(key) as Promise<Result> | undefined;
     if (running) return running;
     const start = operation().finally(() => this.#starts.delete(key));

@@ -7,13 +7,8 @@ import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { textItemKey } from '#shared/geometry/mask-geometry.ts';
 import { clamp } from '#shared/numbers.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
-import {
-  applyTransform,
-  multiplyPdfMatrices,
-  PDF_SOURCE_PIPELINE_VERSION,
-  type PdfMatrix,
-  transformedExtent,
-} from '#shared/pdf/page-geometry.ts';
+import { boxOfLine, lineOfItem } from '#shared/pdf/item-line.ts';
+import { applyTransform, PDF_SOURCE_PIPELINE_VERSION, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type {
   PdfSourcePage,
@@ -67,32 +62,20 @@ export function pdfTextItemToBlock(
   item: PdfStructureItem,
   structure: Pick<PdfPageStructure, 'viewportTransform' | 'styles' | 'pageNumber'>,
 ): PdfTextBlock {
-  const matrix = multiplyPdfMatrices(structure.viewportTransform as PdfMatrix, item.transform);
-  const [a, b, c, d, x, y] = matrix;
-  const fontHeight = Math.max(1, Math.hypot(c, d));
-  const scale = Math.max(1e-8, Math.hypot(a, b));
-  const direction: [number, number] = [a / scale, b / scale];
   const style = structure.styles[item.fontName];
+  const line = lineOfItem(item, structure.viewportTransform as PdfMatrix);
   const ascent = clamp(Number(style?.ascent) || ASCENT.standard, ASCENT.min, ASCENT.max);
-
-  // Along the baseline and down the glyphs, from the top left corner of the text.
-  const [dx, dy] = direction;
-  const glyphs: PdfMatrix = [dx, dy, -dy, dx, x + dy * fontHeight * ascent, y - dx * fontHeight * ascent];
   const descent = TAILED.test(item.str) ? DESCENT.tailed : DESCENT.standard;
-  const box = transformedExtent(glyphs, item.width, fontHeight * Math.max(1, ascent + descent));
   return {
     text: item.str,
-    x: box.x,
-    y: box.y,
-    width: Math.max(1, box.width),
-    height: Math.max(1, box.height),
+    ...boxOfLine(line, ascent, Math.max(1 - ascent, descent)),
     pageNumber: structure.pageNumber,
-    fontHeight,
+    fontHeight: line.fontHeight,
     fontName: item.fontName,
     fontFamily: style?.fontFamily,
     qualitySource: 'native_text',
     sourceId: item.sourceId,
-    sourceDirection: direction,
+    sourceDirection: line.direction,
     ...(item.advances && { advances: item.advances }),
     sourceRole: item.role === 'watermark' ? 'watermark' : 'body',
   };

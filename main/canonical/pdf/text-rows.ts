@@ -1,6 +1,6 @@
 // Rows of a page, rebuilt from the positions of its text pieces.
 import type { Rect } from '#shared/geometry/boxes.ts';
-import type { PositionedText } from '#shared/geometry/text-columns.ts';
+import { areTwoNumbers, completesNumber, type PositionedText } from '#shared/geometry/text-columns.ts';
 import { type SpeltText, type UprightText, uprightColumns } from '#shared/geometry/upright-text.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
 
@@ -113,6 +113,7 @@ const CELL_GAP = 2;
  * no rule knows. A voucher has a cell for each digit of its amount; a phone number and the age beside it are two.
  */
 export function standApart(left: string, right: string, gap: number, height: number): boolean {
+  if (areTwoNumbers(left, right, gap, height)) return true;
   if (gap <= height) return false;
   if (CODE_END.test(left) && CODE_START.test(right)) return left.length + right.length > 2;
   // A label with its value, or a name that is spread over a line, is read on.
@@ -125,6 +126,7 @@ function separatorBetween(
   next: PositionedText,
   rowOf: Map<PositionedText, TextRow>,
 ): string {
+  if (completesNumber(previous, next)) return '';
   const row = rowOf.get(next);
   if (rowOf.get(previous) !== row) return '\n';
   const smaller = Math.min(previous.rect.height || 1, next.rect.height || 1);

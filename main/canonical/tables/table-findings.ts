@@ -10,6 +10,7 @@ import {
   maskTableCellValue,
   textAfterNameInCell,
 } from './cells/cell-values.ts';
+import { isDocumentNumber } from './cells/identity-documents.ts';
 import { isInNonAmountPlace } from './numbers/numeric-cells.ts';
 import type { NumericTable } from './numbers/table-numbers.ts';
 import { isTableHeaderWord, type LabelReader } from './table-labels.ts';
@@ -53,7 +54,8 @@ export class TableFindings {
     const isSignature = String(extra.source ?? '').startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||
-      (isSignature && type === 'name_cn' && isDottedPersonName(value));
+      (isSignature && type === 'name_cn' && isDottedPersonName(value)) ||
+      (type === 'id_card' && isDocumentNumber(value));
     if (!isPlausible || isTableHeaderWord(type, value)) return;
     if (isAmount && isInNonAmountPlace(this.#table, valueCell)) return;
     this.#add([type, value], valueCell, STRUCTURE_CONFIDENCE, type, value, {

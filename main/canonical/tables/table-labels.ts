@@ -7,6 +7,7 @@ import {
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { IDENTITY_DOCUMENT_LABELS } from './cells/identity-documents.ts';
 
 const LABEL_RULES = [...TABLE_LABEL_TYPE_RULES, ...EXTRA_TABLE_LABEL_TYPE_RULES].map((rule) => ({
   ...rule,
@@ -22,6 +23,8 @@ const TABLE_LABEL_SUFFIX_RULES: readonly (AnnouncedValue & { endings: readonly s
   { endings: ['姓名'], type: 'name_cn', maxLength: 4 },
   { endings: ['地址', '住址'], type: 'address', maxLength: 80 },
   { endings: ['电话'], type: 'phone', maxLength: 20 },
+  { endings: IDENTITY_DOCUMENT_LABELS, type: 'id_card', maxLength: 20 },
+  { endings: ['微信', '微信号', '微信账号', '微信号码', 'QQ号', 'QQ号码'], type: 'wechat_id', maxLength: 20 },
   { endings: ['账号', '账户'], type: 'bank_card', maxLength: 25 },
 ];
 

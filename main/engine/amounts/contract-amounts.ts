@@ -23,7 +23,7 @@ const AMOUNT_LABEL =
 // behind a label would otherwise be tried in every division.
 const LABEL_SEPARATOR =
   '(?=([：: \\t]*(?:\\n[ \\t]*){0,3}))\\1(?:[（(][^）)\\n]{0,20}[）)])?[^\\n¥￥。！？；]{0,24}?' +
-  '(?=[¥￥ \\t\\d壹贰叁肆伍陆柒捌玖一二三四五六七八九十]|$)';
+  '(?=[¥￥ \\t\\d壹贰叁肆伍陆柒捌玖拾一二三四五六七八九十]|$)';
 
 /** Damages and interest on a line of their own: the number below them may belong to the next row of a table. */
 const LOOSE_LABEL = /(?:利息|罚息|本金|欠款|货款|损失)(?:金额)?[：: \t]*(?:\n[ \t]*){1,3}$/;
@@ -131,7 +131,7 @@ function followsAmount({ start }: Found, text: string): boolean {
 }
 
 const MONEY_CUE =
-  '(?:[给借欠还付赔花赚亏垫凑汇转退罚刷骗缴]|[收交分拿]了|[转到入]账|[还尚]差|[收退罚汇付还赔]款|取现|[货借欠存贷尾余房]款|[本定押租现奖]金|彩礼|工资|利息|首付|[要报出开]价|钱)';
+  '(?:[给借欠还付赔花赚亏垫凑汇转退罚刷骗缴]|[收交分拿]了|[转到入]账|[还尚]差|[收退罚汇付还赔]款|取现|[货借欠存贷尾余房]款|[本定押租现奖]金|彩礼|工资|利息|首付|[要报出开]价|钱|第[一二三四五六七八九十\\d]{1,2}[笔期次]|[首末每]笔|[两三]笔|[一总]共|(?:一个|每)月)';
 
 const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
 const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?[万亿]?';
@@ -203,6 +203,14 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.91,
     find: matching(new RegExp(`大写[）)]*[：:]?[ \\t]*(${NUMERAL_AMOUNT})`, 'g'), ({ text }) =>
       isWrittenAmount(text),
+    ),
+  },
+  {
+    // （小写：600000）
+    source: 'currency',
+    confidence: 0.91,
+    find: matching(
+      /小写[）)]*[：:]?[ \t]*(\d{1,3}(?:[,，]\d{3})+(?:\.\d{1,2})?|\d{3,12}(?:\.\d{1,2})?)(?![\d,，.]*[\d万亿元])/g,
     ),
   },
   {

@@ -1,4 +1,4 @@
-import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
@@ -47,7 +47,9 @@ export function dropContractNoise(matches: PIIMatch[], text: string, documentTyp
   if (documentType !== 'contract' && !CONTRACT_WORDS.test(text.slice(0, 1600))) return matches;
   const isTemplate = TEMPLATE_WORDS.test(text.slice(0, TEMPLATE_HEAD_LENGTH));
   return matches.flatMap((match) => {
-    if (match.type === 'name_cn') return NOT_NAMES.has(match.original.trim()) ? [] : [match];
+    if (isForcedFinding(match)) return [match];
+    if (match.type === 'name_cn')
+      return NOT_NAMES.has(match.original.trim()) && !isIntroducedPerson(match) ? [] : [match];
     if (match.type === 'org_name') return isOrgNoise(match, isTemplate) ? [] : [match];
     return match.type === 'contract_amount' ? cleanAmount(match, text) : [match];
   });

@@ -1,9 +1,10 @@
-import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
+import { isModelMatch } from '../named-by-text/model-match.ts';
 import { isNameInText } from '../validators/name-span.ts';
 import { NameDetector } from '../validators/person-name.ts';
 import { applyFinalOrgBoundaryGate } from './boundary-repair.ts';
@@ -31,6 +32,7 @@ const TERM_FRAGMENT = new RegExp(
 const TERM_NEARBY = new RegExp(`高级管理|具体事实|基本事实|事实理由|法人人格|${NUMBERED_RULE}定`);
 const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
 
+const LIKELY = 0.9;
 const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
 
 const ROLE_LABEL_BEFORE =
@@ -62,12 +64,18 @@ function isPersonName(match: PIIMatch, text: string): boolean {
     position: { start, end },
     meta,
   } = match;
-  if (meta?.roleAliasCandidate === true && meta.roleAliasForm !== 'F7') return true;
+  if ((meta?.roleAliasCandidate === true && meta.roleAliasForm !== 'F7') || isIntroducedPerson(match))
+    return true;
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
   if (isSureFinding(match)) return true;
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
   if (NameDetector.isValidPersonName(withoutSpace(name), undefined, true)) return true;
+  // 昵称“勐海老茶客”
+  if (meta?.source === 'nickname') return true;
+  // Mr. Hastings, and Annette for Annette Brandt: the text says that this one word is a name.
+  const isLikely = !isModelMatch(match) || match.confidence >= LIKELY;
+  if (isLikely && /^\p{Lu}[\p{L}'’-]+$/u.test(name)) return true;
   return isForeignName(name) || isNameInText(text, start, end) || isIntroducedAsName(text, start, end);
 }
 

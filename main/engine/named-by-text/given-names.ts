@@ -2,12 +2,12 @@
 // every 建国 and 文明 of a text would be hidden.
 
 import type { LongWork } from '#main/base/long-work.ts';
+import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
 import { COMPOUND_SURNAMES } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { isDictionaryWord, wordStarts } from '../text/dictionary.ts';
 import { SpanIndex } from '../text/span-index.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { nameMatch } from './named-people.ts';
@@ -60,11 +60,20 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
   ];
   if (given.length === 0) return [];
   const taken = new SpanIndex();
-  for (const { position } of matches) taken.add(position, position);
+  const fullNames = new Set<string>();
+  for (const { type, original, position } of matches) {
+    taken.add(position, position);
+    if (type === 'name_cn') fullNames.add(original);
+  }
   const found: PIIMatch[] = [];
   for (const places of findPatternMatches(text, given).values()) {
     yield;
-    for (const { pattern, start, end } of places) {
+    for (const { pattern, start: givenStart, end } of places) {
+      // 茲委託黃偉文律師: hiding 偉文 alone would leave the surname readable.
+      const surname = [2, 1].find((length) =>
+        fullNames.has(text.slice(Math.max(0, givenStart - length), end)),
+      );
+      const start = givenStart - (surname ?? 0);
       const isCalled = CALLED.test(text.slice(end, end + 4));
       if (taken.overlaps({ start, end }) || !(isCalled || isOnlyName(pattern))) continue;
       if (!isCalled && !isWordOfItsOwn(text, start, end)) continue;

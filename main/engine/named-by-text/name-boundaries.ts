@@ -2,12 +2,13 @@
 // a name short, take a word along with it, or call it an organisation; where the text itself shows the whole name, that counts.
 
 import type { LongWork } from '#main/base/long-work.ts';
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
+import { namePlaceTest } from '#main/entities/people/word-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isDictionaryWord } from '../text/dictionary.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
@@ -24,6 +25,8 @@ const ORG_ENDINGS = words(`
 const SURE = 0.9;
 /** Below this the model is wrong about as often as it is right. */
 const DOUBTFUL = 0.8;
+/** 江山, 丛林: a word that begins with a surname is seldom taken for a name where it is none. */
+const DOUBTFUL_WORD = 0.7;
 /** What a name gets whose surname and length agree with the words around it, however unsure the model was. */
 const CONFIRMED = 0.87;
 /** More than this beside a known name is a text of its own. */
@@ -71,23 +74,34 @@ export function* settleNameBoundaries(
   const names = [...certainty.keys()].sort(
     (a, b) => certainty.get(b)! - certainty.get(a)! || b.length - a.length,
   );
+  // 浩然 is a word as well, but here it is what a family calls 宗政浩然.
+  const givenNames = new Set(names.filter((name) => name.length > 2).map((name) => name.slice(-2)));
   const places = new SpanIndex<KnownName>();
   for (const [name, occurrences] of findPatternMatches(text, names)) {
     for (const { start, end } of occurrences) {
       places.add({ start, end }, { start, end, confidence: certainty.get(name)! });
     }
   }
+  const nicknames = new Map(
+    people.filter(({ meta }) => meta.source === 'nickname').map((person) => [person.position.start, person]),
+  );
   const settled: PIIMatch[] = [];
   for (const match of matches) {
     if (isSureFinding(match)) {
       settled.push(match);
       continue;
     }
+    // 昵称“勐海老茶客”, of which the model makes a company
+    const nickname = nicknames.get(match.position.start);
+    if (nickname?.original === match.original) {
+      settled.push(nickname);
+      continue;
+    }
     const shorter = match.type === 'name_cn' ? shorterNames.get(match.original) : undefined;
     const { start } = match.position;
     const placed =
       shorter === undefined
-        ? settle(text, match, places)
+        ? settle(text, match, places, givenNames)
         : asName(text, match, { start, end: start + shorter.length }, CONFIRMED);
     if (placed) settled.push(placed);
     yield;
@@ -115,14 +129,23 @@ function isCommonWord({ type, original, confidence }: PIIMatch): boolean {
 /** 麻醉师, 花岗岩, 屋里拿: no word around it makes a name of this. */
 function isNoName({ type, original, confidence }: PIIMatch): boolean {
   if (type !== 'name_cn') return false;
-  const isWord = confidence < (original.length > 2 ? SURE : DOUBTFUL) && isDictionaryWord(original);
+  const least = original.length > 2 ? SURE : isPlausibleShortName(original) ? DOUBTFUL_WORD : DOUBTFUL;
+  const isWord = confidence < least && isDictionaryWord(original);
   return isWord || ROLES.includes(original) || PLACE_IN_SENTENCE.test(original);
 }
 
-function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch | undefined {
+function settle(
+  text: string,
+  match: PIIMatch,
+  names: SpanIndex<KnownName>,
+  givenNames: ReadonlySet<string>,
+): PIIMatch | undefined {
   const { type, original, position } = match;
   if (!isModelMatch(match) || (type !== 'name_cn' && type !== 'org_name')) return match;
   if (type === 'org_name' && endsWithAny(original, ORG_ENDINGS)) return match;
+  // 交易未成功, where somebody is called 成功
+  const isDoubtful = type === 'name_cn' && match.confidence < DOUBTFUL;
+  if (isDoubtful && !namePlaceTest(original)(text, position)) return undefined;
   const known = names.firstOverlapping(position, (span) => {
     if (spanContains(span, position)) return true;
     if (spanContains(position, span)) return original.length - (span.end - span.start) <= MOST_EXTRA;
@@ -150,6 +173,7 @@ function settle(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PII
     !SENTENCE_SURNAMES.includes(original[0]);
   if (isWithSurname) return match;
   if (known) return asName(text, match, known, known.confidence);
+  if (type === 'name_cn' && match.confidence >= SURE && givenNames.has(original)) return match;
   return isNoName(match) || isCommonWord(match) ? undefined : match;
 }
 

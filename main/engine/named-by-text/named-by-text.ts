@@ -7,6 +7,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import { findUnlabeledPlaces, settleAddresses } from './address-boundaries.ts';
 import { findGivenNames } from './given-names.ts';
+import { findLatinShortForms } from './latin-short-forms.ts';
 import { settleNameBoundaries } from './name-boundaries.ts';
 import {
   findLegalForms,
@@ -15,12 +16,7 @@ import {
   withKnownStarts,
 } from './named-organisations.ts';
 import { findLabelledPeople, findNamedPeople, withKnownEnds } from './named-people.ts';
-import {
-  findDefinedShortForms,
-  findLatinBrands,
-  findOtherShortForms,
-  withShortForms,
-} from './org-short-forms.ts';
+import { findDefinedShortForms, findOtherShortForms, withShortForms } from './org-short-forms.ts';
 import { findPlainNames } from './plain-names.ts';
 
 /** What the text itself says to be a name, whatever the model made of it. */
@@ -57,13 +53,15 @@ export function* namedByTextWork(
   const defined = withShortForms(named, findDefinedShortForms(text, named));
   yield;
   const whole = guesses ? yield* withGuessedShortForms(text, defined) : defined;
-  const all = [...whole, ...(yield* findGivenNames(text, whole))];
+  const latin = [...whole, ...findLatinShortForms(text, whole)];
+  yield;
+  const all = [...latin, ...(yield* findGivenNames(text, latin))];
   yield;
   return settleAddresses(text, guesses ? [...all, ...findUnlabeledPlaces(text, all)] : all);
 }
 
 function* withGuessedShortForms(text: string, matches: PIIMatch[]): LongWork<PIIMatch[]> {
-  const shortForms = [...findOtherShortForms(text, matches), ...findLatinBrands(text, matches)];
+  const shortForms = findOtherShortForms(text, matches);
   yield;
   return withKnownStarts(text, withShortForms(matches, shortForms));
 }

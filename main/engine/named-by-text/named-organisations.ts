@@ -1,13 +1,13 @@
 // Organisations that the text itself shows by the end of their names: a legal form, a bank's branch, a school. The name
 // model often stops in the middle of a long name.
 
+import { wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { isOrgFragment, isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { wordsOf } from '../text/dictionary.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 import { BANKS } from '../validators/bank-name.ts';

@@ -3,13 +3,13 @@
 // something is a name, however rare it is and whatever else the word may mean.
 
 import type { LongWork } from '#main/base/long-work.ts';
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { NON_PERSON_NAME_WORDS } from '#main/entities/people/non-person-name-words.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { isTransliteratedName } from '#main/entities/people/transliterated-names.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isDictionaryWord, wordsOf } from '../text/dictionary.ts';
 import { textAround } from '../text/text-windows.ts';
 import { dottedNameEnd, isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import {
@@ -71,6 +71,14 @@ const COMPOUND_SURNAME =
 // 克劳斯·韦伯（Klaus Weber）
 const LATIN_BESIDE_CHINESE =
   /(?<=[·•][\u4e00-\u9fa5]{1,10}[（(])(?<name>[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3})(?=[）)])/g;
+
+// Ms. Gutiérrez, Dr. Robert J. Hastings
+const BEHIND_ENGLISH_TITLE =
+  /(?<=\b(?:Mr|Mrs|Ms|Miss|Dr|Prof)\.? )\p{Lu}[\p{L}'’-]{1,20}(?: (?:\p{Lu}\.|\p{Lu}[\p{L}'’-]{1,20})){0,3}/gu;
+
+// Attention: Klaus Weber, Copies to Thomas Müller
+const BEHIND_ENGLISH_LABEL =
+  /(?<=\b(?:(?:Attention|Attn\.?|Contact|Name|By): ?|[Cc]op(?:y|ies) to |[Ss]igned by ))\p{Lu}\p{Ll}{1,20}(?: \p{Lu}\.){0,2} \p{Lu}[\p{L}'’-]{1,20}(?! ?(?:\p{Lu}|&))/gu;
 
 // 舒淇淇 Lily Shu on a line of its own
 const LATIN_SIGNATURE =
@@ -150,6 +158,8 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
       add(from + index, from + index + name.length, 'nickname');
     }
   }
+  for (const pattern of [BEHIND_ENGLISH_TITLE, BEHIND_ENGLISH_LABEL])
+    for (const { index, 0: name } of text.matchAll(pattern)) add(index, index + name.length, 'nickname');
   for (const [start, end] of findMessageSenders(text)) add(start, end, 'transcript_strong_name');
   for (const [start, end] of findSpeakers(text)) add(start, end, 'transcript_strong_name');
   const speaks = ({ position: { end } }: PIIMatch) => SPEAKS.test(text.slice(end, end + 3));
@@ -343,8 +353,11 @@ function isMadeOfWords(text: string): boolean {
 // 给儿子买婚房
 const PURCHASE = /^买.{0,2}[房车票药菜货酒烟单]$/;
 
+// 牧仁，蒙古族，台胞证号06123456
+const PERSONAL_DATA = /..[族号]$/;
+
 export function isName(text: string): boolean {
-  if (PURCHASE.test(text)) return false;
+  if (PURCHASE.test(text) || PERSONAL_DATA.test(text)) return false;
   if (isTransliteratedName(text) && !isDictionaryWord(text)) return true;
   const { combinedNameBlacklist } = BlacklistManager.getInstance();
   if (!isPlausibleNameToken(text) || isPersonNameNoise(text) || combinedNameBlacklist.has(text)) return false;

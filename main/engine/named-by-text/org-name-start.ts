@@ -1,7 +1,8 @@
 // Where the name of an organisation begins in a sentence. Its end is easy to see, but nothing marks its start: 原告委托河南
 // 点石律师事务所 begins behind 委托.
+
+import { wordsOf } from '#main/entities/dictionary.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { wordsOf } from '../text/dictionary.ts';
 import { REGION_NAMES } from '../validators/city-names.ts';
 import { lastPartyEnd } from './person-roles.ts';
 

@@ -1,12 +1,12 @@
 // Short forms of organisations: those that the text defines, as in （以下简称“冀东果业”）, and those that it only uses. They may
 // be any word, so the full name has to be known first.
 
+import { isDictionaryWord, wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { isDictionaryWord, wordsOf } from '../text/dictionary.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isModelMatch } from './model-match.ts';
 import { orgMatch } from './named-organisations.ts';
@@ -139,27 +139,7 @@ export function findOtherShortForms(text: string, matches: readonly PIIMatch[]):
   return found;
 }
 
-// Mapletree Robotics Pte. Ltd.
-const LATIN_NAME = /^(?<brand>[A-Z][A-Za-z]{4,20}) [A-Z]/;
-const COMMON_LATIN =
-  /^(?:China|Beijing|Shanghai|Shenzhen|Guangzhou|Hangzhou|Qingdao|Suzhou|National|International|United|General|First|Global|Hong)/;
-
-/** Mapletree alone, where the text names the company in full. */
-export function findLatinBrands(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
-  const brands = new Set<string>();
-  const taken = new SpanIndex<PIIMatch>();
-  for (const match of matches) {
-    taken.add(match.position, match);
-    const brand = match.type === 'org_name' ? LATIN_NAME.exec(match.original)?.groups?.brand : undefined;
-    if (brand && !COMMON_LATIN.test(brand)) brands.add(brand);
-  }
-  return [...findPatternMatches(text, [...brands]).values()]
-    .flat()
-    .filter((span) => !cutsLatinWord(text, span) && !taken.overlaps(span))
-    .map(({ pattern, start, end }) => orgMatch(text, { start, end }, 0.88, shortFormOf(pattern)));
-}
-
-function shortFormOf(name: string): PIIMatch['meta'] {
+export function shortFormOf(name: string): PIIMatch['meta'] {
   return { source: 'org_short_form', glossaryEvidence: { definedFullOrg: name, confirmedByNer: true } };
 }
 

@@ -2,9 +2,9 @@
 // make no word, and words begin and end around them.
 
 import type { LongWork } from '#main/base/long-work.ts';
+import { wordsOf } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { wordsOf } from '../text/dictionary.ts';
 import { personNameEnd } from '../validators/name-span.ts';
 import { isName, nameMatch } from './named-people.ts';
 

@@ -69,11 +69,14 @@ test('an address ends where the next line begins with somebody', async () => {
   expect(matches.map(({ original }) => original)).toEqual(['深圳市南山区某路1号', '深圳市福田区某路2\n号']);
 });
 
-test('an ordinary word names a person only where one is introduced', async () => {
-  useModel({ name_cn: ['郑重'] }, { score: 0.99 });
-  const text = '原告（反诉被告）：郑重，男。双方郑重声明。';
-  const matches = await runNerDirectPass(text);
-  expect(matches.map(({ position }) => position?.start)).toEqual([text.indexOf('郑重')]);
+test.each([
+  ['双方郑重声明。', 0],
+  ['由郑重签收。原告（反诉被告）：郑重。郑重诉称', 3],
+  ['郑重签收。聘任郑重先生', 2],
+  ['保证人：李明、郑重', 1],
+])('an ordinary word names a person once the text introduces one: %s', async (text, count) => {
+  useModel({ name_cn: ['郑重'] }, { score: 0.98 });
+  expect(await runNerDirectPass(text)).toHaveLength(count);
 });
 
 test('a likely name in Latin letters is kept when it is written like a full name', async () => {

@@ -11,11 +11,12 @@ import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { ROLES } from '../named-by-text/person-roles.ts';
 import { isAddressNoise, repairAddressProvincePrefix } from '../validators/address-span.ts';
 import { completeBankName } from '../validators/bank-name.ts';
 import { isListedAsNoName } from '../validators/listed-words.ts';
 import { isOrgNameNoise, stripTitleBrackets } from '../validators/org-noise.ts';
-import { isPersonNameNoise } from '../validators/person-name.ts';
+import { isPersonNameNoise, NAME_NOISE } from '../validators/person-name.ts';
 import { getSharedNerService } from './ner-service.ts';
 import type { NerPrediction, NerSpan } from './protocol.ts';
 
@@ -23,6 +24,14 @@ export const NER_WINDOW = 450;
 const NER_WINDOW_STEP = 400;
 /** Enough for one character of a name that is no surname. */
 const LIKELY = 0.9;
+/** Enough for a name that is written like one in Latin letters. */
+const LIKELY_FOREIGNER = 0.8;
+/** Below this 双方郑重声明 holds a name. */
+const LEAST_FOR_WORD = 0.85;
+/** Enough for 代表：马上 */
+const LEAST_INTRODUCED = 0.8;
+/** Enough for 路程 and 严格, which begin with a surname, where nothing else says that somebody is called so. */
+const CERTAIN = 0.985;
 /** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
 const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;
@@ -91,12 +100,13 @@ export async function runNerDirectPass(
   const { windowStarts, answer } = reading ?? (await startNerReading(text));
   const result: PIIMatch[] = [];
   const reported = new Set<string>();
+  const admit = introductions();
   // The model may have read the whole text already.
   const letOthersIn = turnTaker();
   for (const [window, start] of windowStarts.entries()) {
     const found = (await answerOf(answer, window, start))
       .flatMap((entity) => linesOf(text, entity, start))
-      .flatMap((entity) => matchOf(text, entity, start) ?? []);
+      .flatMap((entity) => admit(matchOf(text, entity, start)));
     result.push(...found);
     const fresh = found.filter(({ type, position, original }) => {
       const key = `${type}:${position.start}:${position.end}:${original}`;
@@ -135,6 +145,8 @@ export async function report(
 }
 
 const SHORTEST_WRAPPED_LINE = 18;
+/** Latin letters are half as wide. */
+const SHORTEST_LATIN_LINE = 50;
 
 /** 某某有限公司\n李明: two lines of an address block, of which the model makes one name. A full line may break in one. */
 function linesOf(text: string, entity: NerSpan, shift: number): NerSpan[] {
@@ -144,25 +156,64 @@ function linesOf(text: string, entity: NerSpan, shift: number): NerSpan[] {
   let start = entity.start;
   for (const { index } of covered.matchAll(/\n/g)) {
     const at = entity.start + index;
-    const line = text.slice(Math.max(0, at + shift - SHORTEST_WRAPPED_LINE), at + shift);
-    if (!line.includes('\n') && line.length === SHORTEST_WRAPPED_LINE) continue;
+    const isLatin = /[A-Za-z.,]/.test(text.charAt(at + shift - 1));
+    const shortest = isLatin ? SHORTEST_LATIN_LINE : SHORTEST_WRAPPED_LINE;
+    const line = text.slice(Math.max(0, at + shift - shortest), at + shift);
+    if (!line.includes('\n') && line.length === shortest) continue;
     // Cut off, a surname would be too short to count and would stay readable.
     const head = text.slice(start + shift, at + shift);
     if (entity.type === 'name_cn' && head.length === 1 && matchSurname(head, 'full')) continue;
     lines.push({ ...entity, start, end: at });
     start = at + 1;
   }
-  return [...lines, { ...entity, start }];
+  // Ouyang Nana\nBank: HSBC
+  const isLabel = ({ end }: NerSpan) => /[:：]/.test(text.charAt(end + shift));
+  return [...lines, { ...entity, start }].filter((line, index) => index === 0 || !isLabel(line));
 }
 
-/** 原告（反诉被告）：郑重，男 */
-const PERSON_LABEL =
-  /(?:原告|被告|诉人|申请人|执行人|第三人|代表人|代理人|联系人|负责人|委托人|证人|姓名)(?:[（(][^（）()\n]{1,20}[）)])?[：:][ \u3000]*$/;
-const LONGEST_LABEL = 32;
+/** 原告（反诉被告）：郑重; 保证人：康健、祝贺; 经办人安全 */
+const PERSON_LABEL = new RegExp(
+  `(?:${ROLES.join('|')}|[甲乙丙丁]方|[出承]租方|[转受]让方|代表|经办|签字)(?:[（(][^（）()\\n]{1,20}[）)])?` +
+    '(?:[为系是由叫]|[：:][ \\u3000]*(?:[\\u4e00-\\u9fa5·]{2,8}[、，, \\u3000]{1,2}){0,3})?$',
+);
+const LONGEST_LABEL = 48;
+/** 毕业先生, 章程，男 */
+const PERSON_BEHIND = /^(?:先生|女士|小姐|同志|[，,（(][男女](?![\u4e00-\u9fa5]))/;
 
-/** 郑重 and 许可 are ordinary words, but not where a party is named. */
-function isIntroducedAsPerson(text: string, start: number): boolean {
-  return PERSON_LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start));
+function isIntroducedAsPerson(text: string, { start, end }: TextSpan): boolean {
+  return (
+    PERSON_LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start)) ||
+    PERSON_BEHIND.test(text.slice(end, end + 3))
+  );
+}
+
+/**
+ * 章程 and 祝贺 are ordinary words, and some people's names. Once the text introduces somebody of that name, the model
+ * is believed wherever it sees this person.
+ */
+function introductions(): (match: PIIMatch | undefined) => PIIMatch[] {
+  const introduced = new Set<string>();
+  const waiting = new Map<string, PIIMatch[]>();
+  return (match) => {
+    if (!match) return [];
+    const { original, meta } = match;
+    if (!isListedAsNoName(match.type, original)) return [match];
+    if (match.type !== 'name_cn' || NAME_NOISE.has(original)) return [];
+    if (match.confidence < LEAST_FOR_WORD && !meta.ner?.introduced) return [];
+    const earlier = waiting.get(original) ?? [];
+    const isCertain = match.confidence >= CERTAIN && matchSurname(original, 'full') !== undefined;
+    if (meta.ner?.introduced || isCertain) introduced.add(original);
+    if (!introduced.has(original)) {
+      waiting.set(original, [...earlier, match]);
+      return [];
+    }
+    waiting.delete(original);
+    const asPerson = (other: PIIMatch) => ({
+      ...other,
+      meta: { ...other.meta, ner: { ...other.meta.ner, introduced: true } },
+    });
+    return [...earlier, match].map(asPerson);
+  };
 }
 
 function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
@@ -177,10 +228,10 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const original = text.slice(position.start, position.end);
   const isSure = isSureScore(entity.score);
   if (!namesSomething(original)) return undefined;
-  const isNamed = isSure && type === 'name_cn' && isIntroducedAsPerson(text, position.start);
-  if (!isNamed && isListedAsNoName(type, original)) return undefined;
+  const introduced =
+    type === 'name_cn' && entity.score >= LEAST_INTRODUCED && isIntroducedAsPerson(text, position);
   // Dropping Michael Tan would leave the surname readable beside a Michael that is hidden.
-  const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY && isForeignName(original);
+  const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY_FOREIGNER && isForeignName(original);
   const isNoise = () =>
     (!isLikelyForeigner && hasShapeOfNoise(type, original)) || cutsLatinWord(text, position);
   if (!isSure && isNoise()) return undefined;
@@ -193,7 +244,9 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
     context: text.slice(Math.max(0, position.start - CONTEXT_LENGTH), position.end + CONTEXT_LENGTH),
     meta: {
       source: 'ner_direct',
-      ...(isSure && { ner: { supported: true, type, score: entity.score } }),
+      ...((isSure || introduced) && {
+        ner: { supported: true, type, score: entity.score, ...(introduced && { introduced }) },
+      }),
       ...(repaired && repaired.start < modelStart ? { addressProvincePrefixRepaired: true } : {}),
     },
   };
@@ -226,7 +279,11 @@ function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
 
 // 刘姐, 王医生, 小裘: the model marks only the one character that names somebody.
 const FAMILIAR_PREFIX = /[老小大阿]/;
-const FORM_OF_ADDRESS = /^(?:[哥姐叔姨嫂婶伯总]|律师|法官|警官|医生|老师|师傅|会计|经理|主任)/;
+const FORM_OF_ADDRESS =
+  /^(?:[哥姐叔姨嫂婶伯总董]|先生|女士|小姐|太太|律师|法官|警官|医生|老师|师傅|会计|经理|主任|教授|博士|书记|院长|校长|局长|所长|厂长|队长|村长|老板)/;
+// Robert + J. Hastings
+const FIRST_NAME = /^\p{Lu}\p{Ll}{1,20}$/u;
+const REST_OF_NAME = /^(?: \p{Lu}\.){0,2} \p{Lu}\p{Ll}{1,20}(?!\p{L})/u;
 // Anna Berg anna@example.com
 const START_OF_EMAIL = / [\w.-]+$/;
 
@@ -236,6 +293,8 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
   const mayBeWrapped = text[start - 1] === '\n' && text[start - 3] !== '公';
   const wrapped = mayBeWrapped ? text.charAt(start - 2) + text[start] : '';
   if (wrapped.length === 2 && matchSurname(wrapped, 'full') === wrapped) return { start: start - 2, end };
+  const latin = FIRST_NAME.test(text.slice(start, end)) && REST_OF_NAME.exec(text.slice(end, end + 32))?.[0];
+  if (latin) return { start, end: end + latin.length };
   if (text[end] === '@')
     return { start, end: end - (START_OF_EMAIL.exec(text.slice(start, end))?.[0].length ?? 0) };
   const isShortName =

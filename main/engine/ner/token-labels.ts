@@ -72,7 +72,9 @@ export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number
       offsets[offsets.length - 1] = end;
       continue;
     }
-    ids.push(vocabulary.ids.get(character) ?? vocabulary.unkId);
+    // Müller reads as Muller; many vocabularies know no accents.
+    const id = vocabulary.ids.get(character) ?? vocabulary.ids.get(character.normalize('NFD').charAt(0));
+    ids.push(id ?? vocabulary.unkId);
     offsets.push(end);
   }
   ids.push(vocabulary.sepId);

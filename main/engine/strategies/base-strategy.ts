@@ -14,9 +14,10 @@ import {
 import { contains } from '#main/entities/matches/match-list.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
+import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { amountWork } from '../amounts/contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
@@ -30,6 +31,7 @@ import {
   runNerDirectPass,
   startNerReading,
 } from '../ner/ner-direct.ts';
+import { SpanIndex } from '../text/span-index.ts';
 
 export interface StrategyContext extends FormattingOptions {
   fileName?: string;
@@ -104,7 +106,7 @@ export class BaseStrategy implements DetectionStrategy {
   /** Keeps the first of two findings in one place; a more certain one of the same type takes over its place. */
   deduplicateMatches(matches: readonly PIIMatch[]): PIIMatch[] {
     const kept: PIIMatch[] = [];
-    for (const match of matches.toSorted((a, b) => a.position.start - b.position.start)) {
+    for (const match of besideSureNames(matches).sort((a, b) => a.position.start - b.position.start)) {
       const place = findSameFinding(kept, match);
       const other = kept[place];
       if (!other) kept.push(match);
@@ -116,6 +118,27 @@ export class BaseStrategy implements DetectionStrategy {
     }
     return kept;
   }
+}
+
+/** 约定钱多多在天府三街199号: an address rule takes the sentence before the place along, and would hide who is in it. */
+function besideSureNames(matches: readonly PIIMatch[]): PIIMatch[] {
+  const names = new SpanIndex<TextSpan>();
+  for (const match of matches)
+    if (match.type === 'name_cn' && isSureFinding(match)) names.add(match.position, match.position);
+  return matches.map((match) => {
+    const { type, original, position } = match;
+    if (type !== 'address' || isSureFinding(match)) return match;
+    const name = names.firstOverlapping(position, (span) => contains(position, span));
+    if (!name || original.length !== position.end - position.start) return match;
+    // What is in front of the name has to be a sentence, not a district.
+    if (/[省市区县镇路街号\d]/.test(original.slice(0, name.start - position.start))) return match;
+    const cut = name.end - position.start;
+    return {
+      ...match,
+      original: original.slice(cut),
+      position: { start: position.start + cut, end: position.end },
+    };
+  });
 }
 
 function isBetter(match: PIIMatch, kept: PIIMatch): boolean {
@@ -207,5 +230,12 @@ async function readScan(
     () => throwIfAborted(context.cancelSignal, CANCELLED_TEXT),
     reading,
   );
-  return found.flatMap((match) => projectFormattingMatch(text, scan, match, context) ?? []);
+  return found
+    .flatMap((match) => projectFormattingMatch(text, scan, match, context) ?? [])
+    .filter((match) => !runsWordsTogether(text, match));
+}
+
+/** disclosedbySainuotoKessler: without its blanks an English sentence tells less than the text itself. */
+function runsWordsTogether(text: string, { original, position }: PIIMatch): boolean {
+  return /[A-Za-z][ .,]{1,4}[A-Za-z]/.test(original) || cutsLatinWord(text, position);
 }

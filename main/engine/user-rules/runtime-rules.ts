@@ -1,4 +1,4 @@
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isPartlyShown, maskMainChainEntity } from '../finishing/match-masks.ts';
 import { findEveryOccurrence } from '../text/literal-occurrences.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -67,19 +67,27 @@ export class RuntimeRules {
       text,
       variantsByType.flatMap(([, variants]) => variants),
     );
-    const result = [...matches];
+    const forced = new Set<string>();
+    const added: PIIMatch[] = [];
     for (const [type, variants] of variantsByType) {
       const taken = new SpanIndex();
       for (const match of matches) if (match.type === type) taken.add(match.position, match.position);
       for (const variant of variants) {
         for (const span of occurrences.get(variant) ?? []) {
+          forced.add(placeOf(type, span));
           if (taken.overlaps(span)) continue;
           taken.add(span, span);
-          result.push(forcedMatch(type, variant, span));
+          added.push(forcedMatch(type, variant, span));
         }
       }
     }
-    return result;
+    // A detector that found the same place may not be believed later on.
+    const known = matches.map((match) =>
+      forced.has(placeOf(match.type, match.position))
+        ? { ...match, meta: { ...match.meta, forceDetected: true } }
+        : match,
+    );
+    return [...known, ...added];
   }
 
   dropForceSkipped(matches: PIIMatch[]): PIIMatch[] {
@@ -98,6 +106,10 @@ function spellings(pattern: string): string[] {
   ]);
 }
 
+function placeOf(type: string, { start, end }: TextSpan): string {
+  return `${type}:${start}:${end}`;
+}
+
 function forcedMatch(type: string, original: string, { start, end }: PIIMatch['position']): PIIMatch {
   return {
     type,
@@ -105,6 +117,6 @@ function forcedMatch(type: string, original: string, { start, end }: PIIMatch['p
     masked: isPartlyShown(type) ? maskMainChainEntity(type, original) : '****',
     position: { start, end },
     confidence: 0.99,
-    meta: {},
+    meta: { forceDetected: true },
   };
 }

@@ -1,6 +1,7 @@
 // What still belongs to an address behind the place where a rule or the model stopped, and what it took along too much.
+
+import { wordsOf } from '#main/entities/dictionary.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { wordsOf } from '../text/dictionary.ts';
 import { isFunctionWord } from './name-span.ts';
 
 const SHORTEST = 5;
@@ -40,7 +41,8 @@ function hasDoor(text: string, start: number, end: number): boolean {
 
 /** 巴彦胡舒嘎 + 查: the model likes to stop one character before the end. */
 function lastCharacter(text: string, end: number): number {
-  return /^[\u4e00-\u9fa5](?![\u4e00-\u9fa5])/.test(text.slice(end, end + 2)) && !isFunctionWord(text, end)
+  return /^(?![时后前])[\u4e00-\u9fa5](?![\u4e00-\u9fa5])/.test(text.slice(end, end + 2)) &&
+    !isFunctionWord(text, end)
     ? 1
     : 0;
 }

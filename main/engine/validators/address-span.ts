@@ -43,8 +43,9 @@ const PROVINCE = `(?:${PROVINCE_NAMES.join('|')})${REGION_ENDING}?`;
 export const ADDRESS_FIELD_LABEL_PATTERN =
   /(?:住所地|住所|住址|注册地址|注册地|经营场所|经营地址|营业地址|办公地址|办公地点|送达地址|邮寄地址|通讯地址|通信地址|联系地址|居住地址|现居住地|现住址|现住所|户籍地址|户籍所在地|工程地点|工程地址|项目地址|项目地点|施工地点|收货地址|收件地址)[：:为是\s]{0,3}/g;
 
-const UNIT = `(?:${words(`
-  省 自治区 特别行政区 市 自治州 州 盟 地区 区 县 旗 街道 镇 乡 村 社区 小区 新村 路 街 大道 大街 巷 弄 条 道 里 号 栋 幢 座 单元 楼 层
+/** 阿拉善盟, but not 加盟店 */
+const UNIT = `(?:(?<![加联同])盟|${words(`
+  省 自治区 特别行政区 市 自治州 州 地区 区 县 旗 街道 镇 乡 村 社区 小区 新村 路 街 大道 大街 巷 弄 条 道 里 号 栋 幢 座 单元 楼 层
   室 房 门 期 段 组 队 花园 公寓 大厦 大楼 中心 广场 苑 城 阁 府 湾 港 园区 开发区 工业区 高新区 科技园 产业园 自贸区 保税区 经济区
   实验园区
 `).join('|')})`;
@@ -53,7 +54,8 @@ const UNIT = `(?:${words(`
 const NO_DEFINITION = '(?![“"「]|以下|下称|简称)';
 
 const ADDRESS_PIECES = [
-  `[\\u4e00-\\u9fa5A-Za-z0-9·]{1,30}?\\s{0,2}${UNIT}`, // 南山区, 深南大道
+  // 南山区, 深南大道, but not 兴工北街的一套公房 or 青藏公路由北向南行驶至加油站路口
+  `(?:(?!的|由[东南西北]|行驶)[\\u4e00-\\u9fa5A-Za-z0-9·]){1,30}?\\s{0,2}${UNIT}`,
   '[0-9A-Za-z\\-－、]{1,18}\\s{0,2}(?:号|室|栋|幢|座|单元|楼|层|房|门|期|段|区)', // 12-3号
   '(?:号|室|栋|幢|座|单元|楼|层|房|门|期|段|组|队)\\s{0,2}[0-9A-Za-z]{0,6}', // 栋A2
   '[之附][0-9A-Za-z]{1,6}', // 之3
@@ -154,6 +156,7 @@ function isLetterhead(text: string): boolean {
 }
 
 function isEnglishNoise(text: string): boolean {
+  if (/^(?:Regards|Best|Sincerely|Yours|Dear)\b/.test(text)) return true;
   if (!/^[\x20-\x7e]*$/.test(text) || !/[a-z]/.test(text) || /[A-Z]/.test(text)) return false;
   if (ENGLISH_PLACE.test(text)) return false;
   return /\S\s+\S/.test(text) || text.length >= 20;

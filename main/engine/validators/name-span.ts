@@ -1,8 +1,9 @@
 // How far a person's name reaches that begins at a known place. Chinese writes no blanks between words, so 但小龙出庭
 // has to be told from 但小龙: the dictionary that the JavaScript engine carries knows where the next word begins.
+
+import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { isDictionaryWord, wordStarts } from '../text/dictionary.ts';
 import { holdsWordOfNoName } from './person-name.ts';
 
 const HAN = /[\u4e00-\u9fa5]/;

@@ -45,8 +45,9 @@ const PHONE = new RegExp(
   ].join('|')})(?:${BLANK}*(?:extension|ext\\.?|x)${BLANK}*\\d{1,6})?`,
   'g',
 );
+// Tel.:, 座机是, 电话：85123456、
 const PHONE_LABEL =
-  /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|电话|手机|传真)\s*(?:[:#：]\s*)?$/i; // Tel.:
+  /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|call|电话|手机|传真|電話|手機|傳真|座机|热线|致电|拨打|联系方式)(?:号码|号)?\s*(?:[:#：为是]\s*)?(?:\d{7,8}\s*[、，,/／;；或和]\s*){0,3}$/i;
 const DOTTED_PHONE = /^(?:\(\d{3}\)|\d{3})\.\d{3}\.\d{4}$/; // 212.555.0123
 // GB/T 13930-2010, ISO 9001-2015
 const STANDARD_BEFORE = /\b(?:[A-Z]{2,3}\d{0,2}\/[TZ]|GB|ISO|IEC|EN|JGJ|CJJ|JTG)\s?$/;
@@ -59,8 +60,10 @@ function isPhone(number: string, isLabeled: boolean): boolean {
   if (number.includes('.') && !(isLabeled && DOTTED_PHONE.test(number))) return false;
   // Chinese mobile numbers have a rule of their own, also with the next cell of a table behind them.
   if (/^1[3-9]\d{9}$/.test(digits) || /^1[3-9]\d{9}\s/.test(number)) return false;
-  if (!/[()\s.-]/.test(number) && (digits.length === 9 || digits.length >= 12)) return false;
-  return digits.length !== 10 || isLabeled;
+  // 合同编号20230318007, 电表读数12345678: without a mark between its digits nothing but a label makes it a phone.
+  const isBare = !/[()\s.-]/.test(number);
+  if (isBare && (digits.length === 9 || digits.length >= 12)) return false;
+  return (!isBare && digits.length !== 10) || isLabeled;
 }
 
 function findPhones(text: string): Candidate[] {

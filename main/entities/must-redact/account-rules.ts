@@ -18,7 +18,7 @@ const ACCOUNT_CONTEXT = new RegExp(
 );
 // 账号1102020409000312867, 转这张卡 6228…: nothing but its place says that the word before the number is its label.
 const LABEL_DIRECTLY_BEFORE =
-  /(?:账号|账户|帐号|帐户|卡号|[张的行我]卡上?|[支分]行|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
+  /(?:账号|账户|帐号|帐户|卡号|\b[Aa]ccount(?: [Nn]o\.?| [Nn]umber)?|[张的行我]卡上?|[支分]行|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(]{0,4}$/;
 const CONTEXT_BEFORE = 50;
 const CONTEXT_AFTER = 30;
 

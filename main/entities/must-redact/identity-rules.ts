@@ -32,9 +32,9 @@ export const findWrappedNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// 护照号码：E12345678, 港澳通行证H12345678
+// 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N
 const TRAVEL_DOCUMENT =
-  /(?:护照|通行证)(?:号码|号)?\s*(?:[:：为]\s*)?([A-Z]{1,2}\d{6,10}|\d{8,9})(?![A-Za-z\d])/gi;
+  /(?:护照|通行证|台胞证|回乡证)(?:号码|号)?\s*(?:[:：为]\s*)?([A-Z]{1,2}\d{6,10}[A-Z]?|\d{8,9})(?![A-Za-z\d])/gi;
 
 export const findTravelDocuments: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(TRAVEL_DOCUMENT)) {
@@ -47,6 +47,23 @@ export const findTravelDocuments: MustRedactRule = (text, findings) => {
       masked: generateMaskedText('passport', original),
       start: match.index + match[0].length - original.length,
       confidence: 0.9,
+    });
+  }
+};
+
+// K123456(7), with its check digit in brackets
+const HONG_KONG_IDENTITY = /(?<![A-Za-z\d])[A-Z]{1,2}\d{6}[(（][\dA][)）]/g;
+
+export const findHongKongIdentities: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(HONG_KONG_IDENTITY)) {
+    findings.add({
+      rule: 'id_card',
+      ruleId: 'id_card',
+      type: 'id_card',
+      original,
+      masked: '*'.repeat(original.length),
+      start,
+      confidence: 0.95,
     });
   }
 };
@@ -118,8 +135,8 @@ export const findMobiles: MustRedactRule = (text, findings) => {
 };
 
 const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
-// 微信zhang_san88: without a mark between them only an id that is no word counts
-const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
+// 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
+const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 

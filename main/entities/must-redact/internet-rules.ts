@@ -51,6 +51,40 @@ export const findEmails: MustRedactRule = (text, findings) => {
   }
 };
 
+const EMAIL_CHARACTER = /[a-z0-9._%+-]/i;
+const WHOLE_DOMAIN = /\.[a-z]{2,}[._-]*$/i; // @example.com.
+
+/** A narrow column breaks an address anywhere, and what is left of it still names its owner. */
+export const findWrappedEmails: MustRedactRule = (text, findings, { canJoinStructuredValue }) => {
+  const walk = (from: number, step: 1 | -1) => {
+    let index = from;
+    while (EMAIL_CHARACTER.test(text.charAt(index))) index += step;
+    return index;
+  };
+  for (let at = text.indexOf('@'); at >= 0; at = text.indexOf('@', at + 1)) {
+    const isBrokenBefore = text[at - 1] === '\n';
+    const start = walk(isBrokenBefore ? at - 2 : at - 1, -1) + 1;
+    let end = walk(at + 1, 1);
+    const isBrokenBehind =
+      !isBrokenBefore && text[end] === '\n' && !WHOLE_DOMAIN.test(text.slice(at + 1, end));
+    if (isBrokenBehind) end = walk(end + 1, 1);
+    if (!isBrokenBefore && !isBrokenBehind) continue;
+    const compact = text.slice(start, end).replace('\n', '');
+    const [whole] = findEmailSpans(compact);
+    if (whole?.start !== 0 || canJoinStructuredValue?.(start, end) === false) continue;
+    const original = text.slice(start, start + whole.end + 1);
+    findings.add({
+      rule: 'email_wrapped',
+      ruleId: 'email',
+      type: 'email',
+      original,
+      masked: generateMaskedText('email', compact.slice(0, whole.end)),
+      start,
+      confidence: 0.95,
+    });
+  }
+};
+
 export const findSpacedEmails: MustRedactRule = (text, findings) => {
   for (const { start, end, original, compact } of findSpacedLabeledEmails(text)) {
     const earlier = findings.overlapping({ start, end }, 'email');
@@ -72,7 +106,10 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
 };
 
 export const findWebAddresses: MustRedactRule = (text, findings) => {
-  for (const { value, start, source, confidence } of findWebsiteUrls(text)) {
+  for (const { value, start, end, source, confidence } of findWebsiteUrls(text)) {
+    // The second line of an e-mail address may look like one.
+    if (findings.overlapping({ start, end }, 'email').some(({ original }) => original.includes('\n')))
+      continue;
     findings.add({
       rule: `website_url:${source}`,
       ruleId: 'website_url',

@@ -11,7 +11,7 @@ import {
 import { refineAddressCandidate } from './address-refinement.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 import { debugData } from './debug-data.ts';
-import type { MustRedactRule } from './findings.ts';
+import type { Findings, MustRedactRule } from './findings.ts';
 import { LinearPattern } from './linear-pattern.ts';
 
 const DOOR_NUMBER = /\d(?:号|室|层|楼|栋|单元|组)/; // 8号
@@ -76,10 +76,22 @@ function joinLines(text: string): string {
   return (next < 0 ? lines : lines.slice(0, next)).join('').trim();
 }
 
+/** The label may be the last one above a table: the numbers of the first row then stand before the address. */
+function lengthOfOtherCells(value: string, start: number, findings: Findings): number {
+  const numbers = findings.overlapping({ start, end: start + value.length });
+  const first = Math.min(...numbers.map(({ position }) => position.start - start));
+  const behind = Math.max(...numbers.map(({ position }) => position.end - start));
+  const isRow =
+    numbers.length > 0 && !DOOR_NUMBER.test(value.slice(0, first)) && DOOR_NUMBER.test(value.slice(behind));
+  return isRow ? behind : 0;
+}
+
 export const findLabeledAddresses: MustRedactRule = function* (text, findings) {
   for (const match of yield* LABELED_ADDRESS.matchWork(text)) {
     const { head = '', value = '' } = match.groups;
-    const skipped = ADDRESSEE_LINE.exec(value)?.[0].length ?? 0;
+    const skipped =
+      lengthOfOtherCells(value, match.start + head.length, findings) ||
+      (ADDRESSEE_LINE.exec(value)?.[0].length ?? 0);
     const joined = cutAt(cutAt(joinLines(value.slice(skipped)), NEXT_WORD), NEXT_AFTER_DOOR);
     const refined = refineAddressCandidate(joined.replace(NEXT_LABEL, '').trim());
     if (!refined) continue;

@@ -57,6 +57,14 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
   'web and mail': [
     ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.example.com'],
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
+    ['邮箱si.tu@exa\nmple.com。', 'email email_wrapped si.tu@exa\nmple.com -> si***@e***.com'],
+    ['邮箱si.tu\n@example.com。', 'email email_wrapped si.tu\n@example.com -> si***@e***.com'],
+    ['mail si.tu@example.com.\nThen', 'email email si.tu@example.com -> si***@e***.com'],
+    [
+      'a.b@example.com\nwww.example.cn',
+      'email email a.b@example.com -> a.***@e***.com',
+      'website_url website_url:www www.example.cn -> ****',
+    ],
     ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
   ],
   addresses: [
@@ -79,6 +87,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'address address_unlabeled 北京市朝阳区建国路88号3号楼501室 -> 北京市朝阳区****',
     ],
     ['地址\n\n安然\n\n上海市浦东新区张江路665号', 'address address_labeled 上海市浦东新区张江路665号'],
+    [
+      '电话 住址\n安然110101199003071233 13800138000\n上海市张江路88号',
+      'id_card id_card 110101199003071233',
+      'mobile mobile 13800138000',
+      'address address_labeled 上海市张江路88号',
+    ],
     ['地址：上海市张江路88号', 'address address_labeled 上海市张江路88号 -> 上海市****'],
     [
       '地址：黑龙江省哈尔滨市中山路8号',

@@ -30,6 +30,7 @@ import {
 } from './document-number-rules.ts';
 import { Findings, type MustRedactRule } from './findings.ts';
 import {
+  findHongKongIdentities,
   findIdCards,
   findLabeledWechatIds,
   findMobiles,
@@ -37,7 +38,7 @@ import {
   findWrappedNumbers,
   findWxids,
 } from './identity-rules.ts';
-import { findEmails, findSpacedEmails, findWebAddresses } from './internet-rules.ts';
+import { findEmails, findSpacedEmails, findWebAddresses, findWrappedEmails } from './internet-rules.ts';
 import { findLabeledAddresses, findLabeledResidences, findLabeledVenues } from './labeled-address-rules.ts';
 import type { MustRedactOptions } from './options.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
@@ -45,6 +46,7 @@ import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
 /** The order counts: a later rule looks at what the earlier ones found, and may take it away. */
 const RULES: readonly MustRedactRule[] = [
   findIdCards,
+  findHongKongIdentities,
   findTravelDocuments,
   findMobiles,
   findLabeledWechatIds,
@@ -53,6 +55,7 @@ const RULES: readonly MustRedactRule[] = [
   findLabeledAccounts,
   findWrappedNumbers,
   findEmails,
+  findWrappedEmails,
   findSpacedEmails,
   findWebAddresses,
   findCreditCodes,

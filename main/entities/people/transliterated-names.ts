@@ -15,7 +15,7 @@ export function isTransliteratedName(text: string): boolean {
 
 // 古丽娜尔·某某: no other word is written with this dot
 const DOTTED = /^[\u4e00-\u9fa5]{1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}$/;
-const LATIN = /^[A-Z][A-Za-z'’-]{1,20}(?: [A-Z][A-Za-z'’.-]{0,20}){1,3}$/; // Klaus Weber
+const LATIN = /^\p{Lu}[\p{L}'’-]{1,20}(?: \p{Lu}[\p{L}'’.-]{0,20}){1,3}$/u; // Klaus Müller
 
 /** A person's name that doesn't have the shape of a Chinese one. */
 export function isForeignName(text: string): boolean {

@@ -1,5 +1,6 @@
 // From the recognised items of a page to the text that detection reads, and where each item stands in it.
 import { needsLatinOcrSeparator } from '#main/entities/fields/contact-extractors.ts';
+import { isWrappedEmail } from '#main/entities/fields/wrapped-email.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
@@ -96,11 +97,14 @@ function separatorBetween(previous: Entry, next: Entry): string {
     return areTwoCells(previous, next) ? ' ' : '';
   }
   if (!needsLatinOcrSeparator(previous.text, next.text)) return '';
+  if (isWrappedEmail({ ...previous, rect: previous.box }, { ...next, rect: next.box })) return '';
   return isSameLine ? ' ' : '\n';
 }
 
 function areTwoCells(left: Entry, right: Entry): boolean {
   if (!left.box || !right.box) return true;
   if ([left, right].every(({ text }) => NUMBER_PIECE.test(text) && !WHOLE_NUMBER.test(text))) return false;
+  // In a dense table the boxes of two cells all but touch.
+  if (needsLatinOcrSeparator(left.text, right.text)) return true;
   return isCellGap(left.box, right.box, Math.min(left.box.height, right.box.height));
 }

@@ -25,6 +25,10 @@ it.each([
     '张三 13812345678 110101199003074514',
     [plainLine('张三', 0, 0), plainLine('13812345678', 200, 0, 120), plainLine('110101199003074514', 400, 0)],
   ],
+  [
+    '1 张三 13812345678 110101199003074514',
+    [...row(0, '1', '张三'), plainLine('13812345678', 400, 0, 196), plainLine('110101199003074514', 600, 0)],
+  ],
 ])('joins items to the page text %j', (expected, items) => {
   const { text, ranges } = buildScannedPdfOcrPageText(items);
   expect(text).toBe(expected);

@@ -49,7 +49,8 @@ export async function writeOcrInput(
   const isStoredSize = width === stored.width && height === stored.height;
   const source = isStoredSize || !width || !height ? stored.autoOrient : { width, height };
   const target = sizeFor(source);
-  if (await isLowContrastImage(image)) image.normalise();
+  // By default a hundredth of the pixels is cut off, and few pages have more ink than that: nothing would change.
+  if (await isLowContrastImage(image)) image.normalise({ lower: 0, upper: 100 });
   image.greyscale().sharpen();
   if (target) image.resize(target.width, target.height, { fit: 'inside' });
   const written = await image.png({ compressionLevel: 6 }).toFile(outputPath);

@@ -1,7 +1,7 @@
 import { localName, readXml } from '#main/base/xml/xml-reader.ts';
 import { messageOf } from '#shared/errors.ts';
 import { DocxPackage } from '../reading/docx-package.ts';
-import { resolveMainPartPath } from '../reading/part-roles.ts';
+import { type PartRole, readPartRoles, resolveMainPartPath } from '../reading/part-roles.ts';
 
 export interface PreservedOutputOptions {
   stripHeaders?: boolean;
@@ -19,14 +19,12 @@ const REQUIRED_PARTS = ['[Content_Types].xml', '_rels/.rels'];
 
 /** What carries the layout; no masking has a reason to lose any of it. */
 const LAYOUT_PARTS = [
-  /^word\/(?:styles|numbering|settings|fontTable|footnotes|endnotes)\.xml$/,
+  /^word\/(?:styles|numbering|settings|fontTable)\.xml$/,
   /^(?:word\/(?:theme|drawings)|customXml)\//,
 ];
-const HEADER_FOOTER_PART = /^word\/(?:header|footer)\d+\.xml$/i;
 /** Files that may bear the name of a person, and another one afterwards. */
 const EMBEDDED_FILE = /^word\/embeddings\//;
 const MEDIA_FILE = /^word\/media\//;
-const COMMENT_PART = /^word\/comments(?:Extended|Extensible|Ids|People)?\.xml$/i;
 
 const COUNTED_ELEMENTS = ['w:tbl', 'w:sectPr', 'w:txbxContent'];
 
@@ -59,14 +57,17 @@ function findLoss(
   const missing = [...REQUIRED_PARTS, mainPart].find((name) => !present.has(name));
   if (missing) return `${OUTPUT} 缺少必要部件: ${missing}`;
 
-  const kept = [
-    ...LAYOUT_PARTS,
-    ...(options.stripHeaders ? [] : [HEADER_FOOTER_PART]),
-    ...(options.commentMode === 'remove' ? [] : [COMMENT_PART]),
+  const lasting: readonly (PartRole | undefined)[] = [
+    ...(['footnotes', 'endnotes'] as const),
+    ...(options.stripHeaders ? [] : (['header', 'footer'] as const)),
+    ...(options.commentMode === 'remove' ? [] : (['comments'] as const)),
   ];
+  const roles = readPartRoles(before);
+  const isKept = (name: string) =>
+    lasting.includes(roles.get(name)) || LAYOUT_PARTS.some((pattern) => pattern.test(name));
   const names = partNames(before);
   const lost =
-    names.find((name) => kept.some((pattern) => pattern.test(name)) && !present.has(name)) ??
+    names.find((name) => isKept(name) && !present.has(name)) ??
     findLostFile(EMBEDDED_FILE, names, present) ??
     (options.stripImages ? undefined : findLostFile(MEDIA_FILE, names, present));
   if (lost) return `${OUTPUT} 丢失原有版式部件: ${lost}`;

@@ -12,16 +12,6 @@ export interface PartSource {
 
 const DEFAULT_MAIN_PART = 'word/document.xml';
 
-/** Also a part that nothing refers to has its text in the file. */
-const ROLE_OF_NAME: readonly (readonly [RegExp, PartRole])[] = [
-  [/^word\/header[^/]*\.xml$/i, 'header'],
-  [/^word\/footer[^/]*\.xml$/i, 'footer'],
-  [/^word\/footnotes\.xml$/i, 'footnotes'],
-  [/^word\/endnotes\.xml$/i, 'endnotes'],
-  [/^word\/comments\.xml$/i, 'comments'],
-  [/(?:^|\/)(?:diagrams\/(?:data|drawing)|charts\/chart|drawings\/drawing)[^/]*\.xml$/i, 'drawing'],
-];
-
 /** By the last segment of the relationship's type, in lower case. */
 const ROLE_OF_RELATIONSHIP: ReadonlyMap<string, PartRole> = new Map([
   ['header', 'header'],
@@ -33,7 +23,28 @@ const ROLE_OF_RELATIONSHIP: ReadonlyMap<string, PartRole> = new Map([
   ['diagramdrawing', 'drawing'],
   ['chart', 'drawing'],
   ['chartex', 'drawing'],
+  ['chartusershapes', 'drawing'],
 ]);
+
+/** Also a part that nothing refers to has its text in the file. It is known by the type that the package declares. */
+const ROLE_OF_CONTENT_TYPE: readonly (readonly [RegExp, PartRole])[] = [
+  [/wordprocessingml\.header\+xml$/i, 'header'],
+  [/wordprocessingml\.footer\+xml$/i, 'footer'],
+  [/wordprocessingml\.footnotes\+xml$/i, 'footnotes'],
+  [/wordprocessingml\.endnotes\+xml$/i, 'endnotes'],
+  [/wordprocessingml\.comments\+xml$/i, 'comments'],
+  [/(?:drawingml\.(?:chart|chartshapes|diagramData|diagramDrawing)|ms-office\.chartex)\+xml$/i, 'drawing'],
+];
+
+/** For packages that declare nothing of the kind. */
+const ROLE_OF_NAME: readonly (readonly [RegExp, PartRole])[] = [
+  [/^word\/header[^/]*\.xml$/i, 'header'],
+  [/^word\/footer[^/]*\.xml$/i, 'footer'],
+  [/^word\/footnotes\d*\.xml$/i, 'footnotes'],
+  [/^word\/endnotes\d*\.xml$/i, 'endnotes'],
+  [/^word\/comments\d*\.xml$/i, 'comments'],
+  [/(?:^|\/)(?:diagrams\/(?:data|drawing)|charts\/chart|drawings\/drawing)[^/]*\.xml$/i, 'drawing'],
+];
 
 /** The part that the package names as its document, in nearly every file word/document.xml. */
 export function resolveMainPartPath(source: PartSource): string {
@@ -44,18 +55,72 @@ export function resolveMainPartPath(source: PartSource): string {
 /** The parts that hold text for a reader, by name. */
 export function readPartRoles(source: PartSource): Map<string, PartRole> {
   const main = resolveMainPartPath(source);
-  const related = new Map(
-    targetsOf(source, main).map(({ name, type }) => [name.toLowerCase(), ROLE_OF_RELATIONSHIP.get(type)]),
-  );
+  const related = readRelatedRoles(source, main);
+  const declared = readContentTypes(source);
   const roles = new Map<string, PartRole>();
   for (const name of [...source.names].sort()) {
-    const role =
-      name === main
-        ? 'main'
-        : (related.get(name.toLowerCase()) ?? ROLE_OF_NAME.find(([pattern]) => pattern.test(name))?.[1]);
+    const key = keyOf(name);
+    const type = declared.get(key) ?? '';
+    const role = related.has(key)
+      ? related.get(key)
+      : (ROLE_OF_CONTENT_TYPE.find(([pattern]) => pattern.test(type)) ??
+          ROLE_OF_NAME.find(([pattern]) => pattern.test(name)))?.[1];
     if (role) roles.set(name, role);
   }
   return roles;
+}
+
+/** Part names don't tell upper from lower case, and may be written with escapes: %E5%BC%A0.xml */
+function keyOf(name: string): string {
+  try {
+    return decodeURIComponent(name).toLowerCase();
+  } catch {
+    return name.toLowerCase();
+  }
+}
+
+/**
+ * What the relationships say of each part, from the document on: a header has charts of its own. No page shows the
+ * building blocks, with their own headers and notes, so that they have no role.
+ */
+function readRelatedRoles(source: PartSource, main: string): Map<string, PartRole | undefined> {
+  const names = new Map(source.names.map((name) => [keyOf(name), name]));
+  const roles = new Map<string, PartRole | undefined>([[keyOf(main), 'main']]);
+  const follow = (owner: string, isShown: boolean) => {
+    for (const { name: target, type } of targetsOf(source, owner)) {
+      const key = keyOf(target);
+      const name = names.get(key);
+      const role = ROLE_OF_RELATIONSHIP.get(type);
+      const isHidden = !isShown || type === 'glossarydocument';
+      if (!name || roles.has(key) || !(role || isHidden)) continue;
+      roles.set(key, isHidden ? undefined : role);
+      follow(name, !isHidden);
+    }
+  };
+  follow(main, true);
+  return roles;
+}
+
+function readContentTypes(source: PartSource): Map<string, string> {
+  const types = new Map<string, string>();
+  const open = (tag: string, attributes: XmlAttributes) => {
+    const name = localName(tag) === 'Override' && localAttribute(attributes, 'PartName');
+    if (name) types.set(keyOf(name.replace(/^\/+/, '')), localAttribute(attributes, 'ContentType') ?? '');
+  };
+  readXml(source.readXml('[Content_Types].xml') ?? '', { open }, { lenient: true });
+  return types;
+}
+
+/** The parts that some other part shows as a picture. */
+export function readPictureTargets(source: PartSource): Set<string> {
+  const names = new Map(source.names.map((name) => [keyOf(name), name]));
+  const holders = source.names.filter((name) => name.startsWith('word/') && name.endsWith('.rels'));
+  const targets = holders.flatMap((holder) =>
+    targetsOf(source, holder.replace(/_rels\/([^/]*)\.rels$/, '$1')),
+  );
+  return new Set(
+    targets.filter(({ type }) => type === 'image').flatMap(({ name }) => names.get(keyOf(name)) ?? []),
+  );
 }
 
 /** `owner` is empty for the package itself. */

@@ -24,6 +24,7 @@ class RenderedDocument {
   readonly #document: PdfDocument;
   #analyzed: { page: PdfPage; watermarkOperators: number[] } | undefined;
   #analyses = 0;
+  readonly #garbledFontIds = new Set<string>();
 
   constructor(document: PdfDocument) {
     this.#document = document;
@@ -36,7 +37,8 @@ class RenderedDocument {
       await this.#release(this.#analyzed.page, ++this.#analyses % ANALYSES_PER_CLEANUP === 0);
     }
     this.#analyzed = { page, watermarkOperators: [] };
-    const structure = await analyzePdfPage(page, watermarkHints);
+    const structure = await analyzePdfPage(page, watermarkHints, this.#garbledFontIds);
+    for (const fontId of structure.garbledFontIds) this.#garbledFontIds.add(fontId);
     this.#analyzed.watermarkOperators = structure.watermarkOperators;
     const diagnostics = { elapsedMs: performance.now() - start, rssBytes: process.memoryUsage.rss() };
     return { ...structure, diagnostics };

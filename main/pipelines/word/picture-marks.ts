@@ -3,14 +3,12 @@
 import { imageLibrary } from '#main/base/image-library.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
+import { findDocxPictures } from '#main/office/reading/pictures.ts';
 import type { FaceBox, FaceDetector } from '#main/visual/models/face-detector.ts';
 import type { QrCodeBox, QrCodeDetector } from '#main/visual/qr-code-detector.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { messageOf } from '#shared/errors.ts';
 import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
-
-/** "word/media/image1.png" */
-const PICTURE_PART = /^word\/media\/.*\.(?:png|jpg|jpeg|bmp|tiff|gif)$/;
 
 const FACES = { label: '人脸', minBytes: 5000 };
 const QR_CODES = { label: '二维码', minBytes: 500 };
@@ -114,9 +112,7 @@ async function scanPictures<Box>(
 ): Promise<MarkedPicture<Box>[]> {
   const found: MarkedPicture<Box>[] = [];
   const docx = new DocxPackage(bytes);
-  const pictures = docx.entries.filter(
-    ({ name, size }) => size >= minBytes && PICTURE_PART.test(name.toLowerCase()),
-  );
+  const pictures = findDocxPictures(docx).readable.filter(({ size }) => size >= minBytes);
   for (const { name: path } of pictures) {
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     try {

@@ -30,6 +30,7 @@ const sidewaysPhoto = () => sharp(png).rotate(270).withMetadata({ orientation: 6
 test.each([
   { kind: 'a large PNG', name: 'image1.png', make: async () => png, withRecords: true },
   { kind: 'a TIFF', name: 'image1.tiff', make: () => sharp(png).tiff().toBuffer(), withRecords: true },
+  { kind: 'a photo that calls itself data', name: 'image1.bin', make: sidewaysPhoto, withRecords: true },
   { kind: 'a photo with an EXIF turn', name: 'image1.jpeg', make: sidewaysPhoto, withRecords: true },
   {
     kind: 'a photo that detection did not read',

@@ -9,6 +9,7 @@ import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
+import { findDocxPictures } from '#main/office/reading/pictures.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { type DocxImageScan, type DocxOcrImageInfo, MIN_PICTURE_TEXT_LENGTH } from '#shared/docx/pictures.ts';
@@ -40,10 +41,6 @@ interface Attempt {
   charBoxes: boolean;
 }
 
-const READABLE_PICTURE = /^word\/media\/.*\.(?:png|jpe?g|bmp|tiff?|gif)$/;
-/** Drawings of other programs can hold text as well, but no reader here opens them. */
-const UNREADABLE_PICTURE = /^word\/media\/.*\.(?:emf|wmf|webp|jfif|wdp)$/;
-
 const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
 /** Smaller ones are lines, bullets and logos. */
 const MIN_PICTURE_BYTES = 5000;
@@ -59,7 +56,7 @@ const ATTEMPTS: readonly Attempt[] = [
 export function scanDocxMediaImages(bytes: Uint8Array): DocxImageScan {
   try {
     const docx = new DocxPackage(bytes);
-    const candidates = picturesOf(docx).map(({ name, size }) => ({
+    const candidates = findDocxPictures(docx).readable.map(({ name, size }) => ({
       path: name,
       size,
       ...readSize(docx.read(name)),
@@ -71,12 +68,7 @@ export function scanDocxMediaImages(bytes: Uint8Array): DocxImageScan {
 }
 
 export function countUnreadablePictures(bytes: Uint8Array): number {
-  const { entries } = new DocxPackage(bytes);
-  return entries.filter(({ name }) => UNREADABLE_PICTURE.test(name.toLowerCase())).length;
-}
-
-function picturesOf(docx: DocxPackage): { name: string; size: number }[] {
-  return docx.entries.filter(({ name }) => READABLE_PICTURE.test(name.toLowerCase()));
+  return findDocxPictures(new DocxPackage(bytes)).unreadable.length;
 }
 
 function readSize(picture: Uint8Array | undefined): { width: number; height: number } | undefined {
@@ -89,7 +81,7 @@ export async function recognizeDocxMediaImages(
   { ocr, onProgress, cancelSignal }: PictureReadingOptions,
 ): Promise<PictureReading> {
   const docx = new DocxPackage(bytes);
-  const pictures = picturesOf(docx).filter(({ size }) => size >= MIN_PICTURE_BYTES);
+  const pictures = findDocxPictures(docx).readable.filter(({ size }) => size >= MIN_PICTURE_BYTES);
   const pictureCount = pictures.length;
   const reading: PictureReading = { text: '', ocrImageInfos: [], pictureCount, unreadCount: pictureCount };
   if (pictureCount === 0 || !ocr || bytes.length > MAX_PACKAGE_BYTES) return reading;

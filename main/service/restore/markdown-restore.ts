@@ -1,14 +1,15 @@
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { decodeHTML } from 'entities/decode';
 import type { RestoreSuccess } from '#bridge/contract/pseudonym.ts';
 import { createFileAtomically, replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { runInThread } from '#main/base/limited-thread.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
-import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { escapeForRegion, escapeHtml } from '#main/markdown/markdown-escapes.ts';
+import { findPatternMatches, type PatternOccurrence } from '#main/entities/literal-finder.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 import type { RestoreStats } from '#shared/pseudonym-table.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { firstNumberedPath } from './output-names.ts';
@@ -18,6 +19,8 @@ export const MARKDOWN_TOO_LARGE = 'MARKDOWN_RESTORE_TOO_LARGE';
 
 /** Several times what can go out: tokens are longer than names, and the other side adds its own text. */
 const MOST_BYTES = 50 * 1024 ** 2;
+/** "\\*", "&#42;", "&lt;" */
+const ESCAPED_SIGN = /\\[!-/:-@[-`{-~]|&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});/gi;
 const THREAD_LIMITS = { limitMs: 120_000, heapMb: 1024 };
 
 export interface MarkdownRestoreCalls {
@@ -92,21 +95,23 @@ export function restoreMarkdownText(
   const originals = new Map(
     Object.entries(mappings).filter(([token, original]) => token.trim() && trimmedTextOf(original)),
   );
-  const tokenOfForm = writtenForms([...originals.keys()]);
-  const found = findPatternMatches(source, [...tokenOfForm.keys()]);
-  const hits: { start: number; end: number; token: string }[] = [];
-  for (const hit of [...found.values()].flat().sort((a, b) => a.start - b.start || b.end - a.end)) {
-    if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push({ ...hit, token: tokenOfForm.get(hit.pattern)! });
+  const tokens = [...originals.keys()];
+  const found = findPatternMatches(source, tokens);
+  const hits: PatternOccurrence[] = [];
+  // A token that stands there as it is goes before one that would have to be read out of it.
+  const candidates = [...[...found.values()].flat(), ...findEscaped(source, tokens)];
+  for (const hit of candidates.sort((a, b) => a.start - b.start || b.end - a.end)) {
+    if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
   }
 
   const queues = new OriginalQueues(
     Object.entries(occurrenceQueues),
-    hits.map(({ token }) => token),
+    hits.map(({ pattern }) => pattern),
   );
   let text = '';
   let copied = 0;
-  for (const { start, end, token } of hits) {
-    text += source.slice(copied, start) + (queues.next(token) ?? originals.get(token));
+  for (const { start, end, pattern } of hits) {
+    text += source.slice(copied, start) + (queues.next(pattern) ?? originals.get(pattern));
     copied = end;
   }
   const stats = {
@@ -121,13 +126,22 @@ export function restoreMarkdownText(
   return { text: text + source.slice(copied), stats };
 }
 
-/** An export escapes what would be read as markup; a form that is a token itself stays that token. */
-function writtenForms(tokens: readonly string[]): Map<string, string> {
-  const forms = new Map(tokens.map((token) => [token, token]));
-  for (const token of tokens) {
-    for (const form of [escapeForRegion(token, 'text'), escapeHtml(token)]) {
-      if (!forms.has(form)) forms.set(form, token);
-    }
-  }
-  return forms;
+/** Each export escapes other signs in other ways, and whoever works on the document may write them anew. */
+function findEscaped(source: string, tokens: readonly string[]): PatternOccurrence[] {
+  const signs: { readEnd: number; end: number }[] = [];
+  let shift = 0;
+  const text = source.replace(ESCAPED_SIGN, (written, offset: number) => {
+    const read = written.startsWith('\\') ? written.slice(1) : decodeHTML(written);
+    const end = offset + written.length;
+    shift += written.length - read.length;
+    signs.push({ readEnd: end - shift, end });
+    return read;
+  });
+  if (signs.length === 0) return [];
+  const placeOf = (offset: number) => {
+    const last = signs[firstPassing(signs.length, (index) => signs[index].readEnd > offset) - 1];
+    return last ? offset - last.readEnd + last.end : offset;
+  };
+  const found = [...findPatternMatches(text, tokens).values()].flat();
+  return found.map(({ pattern, start, end }) => ({ pattern, start: placeOf(start), end: placeOf(end) }));
 }

@@ -75,3 +75,26 @@ test.each([
     expect(await readdir(join(folder, '还原'))).toHaveLength(2);
   },
 );
+
+test('the workbooks of a project get back the names as each of them had written them', async () => {
+  const { tables } = await createTestTables();
+  const written = { '付款.csv': '华砺（上海）钢铁有限公司', '收货.csv': '华砺公司' };
+  const { filePath } = await savePseudonymMapping(tables, {
+    matches: Object.entries(written).map(([name, original]) =>
+      pseudonymAt(original, TOKEN, 0, { sourceFile: `${name}:sheet1:A1:value` }, 'org'),
+    ),
+    sourceFiles: Object.keys(written),
+    scope: 'project',
+  });
+  const sessions = new AuthSessions();
+  const folder = await temporaryFolder();
+  const inputPaths = ['付款_已脱敏.csv', '收货_已脱敏.csv'].map((name) => join(folder, name));
+  for (const path of inputPaths) await writeFile(path, `${TOKEN},1`);
+  const request = { inputPaths, mappingPath: filePath, outputDir: join(folder, '还原') };
+  const authToken = sessions.issueAuthSessionToken(page.id);
+  const answer = await restoreTable({ ...request, authToken }, { tables, sessions });
+  expect(answer).toMatchObject({ success: true, stats: { restore_fallbacks: [] } });
+  const restored = (await readdir(request.outputDir)).sort();
+  const texts = await Promise.all(restored.map((name) => readFile(join(request.outputDir, name), 'utf8')));
+  expect(texts.map((text) => text.replace('\ufeff', '').split(',')[0])).toEqual(Object.values(written));
+});

@@ -74,7 +74,7 @@ export async function exportTable(
     const { receipt, mapping, ...written } = await writeTableFile(target, async (temporary) => {
       stage = 'write-output';
       task.onProgress({ stage: '正在生成文件' });
-      const { leftovers } = await table.writeOutput(
+      const output = await table.writeOutput(
         temporary,
         entities,
         format,
@@ -96,7 +96,7 @@ export async function exportTable(
         : undefined;
       stage = 'write-output';
       throwIfAborted(task.signal, CANCELLED);
-      return { leftovers, receipt, mapping };
+      return { ...output, receipt, mapping };
     });
     task.committed = true;
     outputReceipts.recordPrepared(written.outputPath, receipt);

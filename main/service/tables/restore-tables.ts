@@ -4,7 +4,9 @@ import type {
   TableRestoreOutcome,
   TableRestoreRequest,
 } from '#bridge/contract/excel.ts';
-import { buildRestoreMapping, type RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import { tableOfDocument } from '#main/storage/pseudonym-tables/project-table.ts';
+import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { TABLE_CANCELLED_TEXT } from '#main/tables/table-limits.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -22,7 +24,7 @@ interface Restore {
   request: TableRestoreRequest;
   task: TableTask;
   sessions: TableSessions;
-  mappingData: RestoreMapping;
+  pseudonyms: PseudonymMappingTable;
 }
 
 /** A file that fails doesn't stop the others, and what is written stays. */
@@ -35,7 +37,7 @@ export async function restoreTables(
   if (!passwords.sessions.consumeAuthSessionToken(page.id, request.authToken)) {
     return { success: false, error_type: 'AUTH_REQUIRED', error: '请先验证还原密码' };
   }
-  const { mappingData } = buildRestoreMapping(await passwords.tables.readByPath(request.mappingPath));
+  const pseudonyms = await passwords.tables.readByPath(request.mappingPath);
   const inputs = request.inputPaths ?? [request.inputPath ?? ''];
   if (inputs.length === 0 || !inputs.every(trimmedTextOf))
     throw new Error('请选择需要回填的 XLSX 或 CSV 文件');
@@ -43,7 +45,7 @@ export async function restoreTables(
   const results: RestoredTable[] = [];
   for (const inputPath of inputs) {
     try {
-      results.push(await restoreFile(inputPath, { page, request, task, sessions, mappingData }));
+      results.push(await restoreFile(inputPath, { page, request, task, sessions, pseudonyms }));
     } catch (error) {
       results.push({ success: false, inputPath, error: tableFailureOf(error, '此表格未完成回填').error });
     }
@@ -53,7 +55,7 @@ export async function restoreTables(
 
 async function restoreFile(
   inputPath: string,
-  { page, request, task, sessions, mappingData }: Restore,
+  { page, request, task, sessions, pseudonyms }: Restore,
 ): Promise<RestoredTable> {
   throwIfAborted(task.signal, TABLE_CANCELLED_TEXT);
   if (!isExcelInput(inputPath)) throw new Error('此还原入口支持 XLSX 和 CSV');
@@ -65,6 +67,7 @@ async function restoreFile(
       (await askTablePath(page, '保存假名回填后的表格', restoredPathOf(inputPath), extension));
     if (!path) return { success: false, canceled: true, inputPath };
     const replaces = !request.inputPaths && !request.preserveExistingOutput;
+    const { mappingData } = buildRestoreMapping(tableOfDocument(pseudonyms, inputPath));
     const { mappings, excelCellQueues: cellQueues, _meta } = mappingData;
     const written = await writeTableFile(
       await tableTarget({ path, replaces }, extension, inputPath),

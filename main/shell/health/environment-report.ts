@@ -22,7 +22,6 @@ const MISSING_LIBRARY_TEXT = /DLL|\.node\b|specified module|找不到指定的�
 const MODEL_FOLDER = ['support', 'models'];
 const NER_MODEL = [...MODEL_FOLDER, 'ner-cn-v3', 'model_int8pc.onnx'];
 const NER_VOCABULARY = [...MODEL_FOLDER, 'ner_base_bert', 'vocab.txt'];
-const NER_TOKENIZER = [...MODEL_FOLDER, 'ner_base_bert', 'tokenizer.json'];
 
 /** What the text recognition says about this machine. */
 export interface OcrReport {
@@ -149,7 +148,6 @@ function nerFileLines(failures: ComponentFailure[]): string[] {
   return [
     `NER模型(ner-cn-v3): ${model === undefined ? '❌ 缺失' : `✅ ${Math.round(model / MIB)}MB`}`,
     `NER tokenizer(vocab.txt): ${hasVocabulary ? '✅' : '❌ 缺失'}`,
-    `NER tokenizer(tokenizer.json): ${fileSize(NER_TOKENIZER) === undefined ? '❌ 缺失' : '✅'}`,
   ];
 }
 

@@ -62,8 +62,15 @@ it('removes image work files of yesterday only', async () => {
   expect(readdirSync(root).sort()).toEqual(['folder', 'link.png', 'new.png']);
 });
 
-it('leaves no copy of a document of an earlier run in the user folder', async () => {
+it('leaves nothing of a document of an earlier run', async () => {
   vi.stubEnv('TMPDIR', root);
+  for (const [name, hours] of [
+    ['tavrix-pdf-ocr-a1B2c3', 25],
+    ['morvek-docx-image-1.png', 25],
+    ['tavrix-pdf-ocr-d4E5f6', 0],
+    ['somebody-elses', 25],
+  ] as const)
+    make(root, name, hours);
   setUserDataPath(root);
   mkdirSync(join(root, 'docx-cache'));
   make(join(root, 'docx-cache'), 'old.docx', 1);
@@ -71,6 +78,10 @@ it('leaves no copy of a document of an earlier run in the user folder', async ()
   await runHousekeeping(new LegacyOfficeService());
   vi.unstubAllEnvs();
   expect(readdirSync(join(root, 'docx-cache'))).toEqual(['new.docx']);
+  expect(readdirSync(root).filter((name) => /tavrix|morvek-docx|somebody/.test(name))).toEqual([
+    'somebody-elses',
+    'tavrix-pdf-ocr-d4E5f6',
+  ]);
 });
 
 it('never touches case material below a temporary folder', async () => {

@@ -3,6 +3,7 @@
 
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { isProtectedPath, isRunning, removeFolder } from '#main/base/leftovers.ts';
 import { getResourcesPath, getSafeTempDir } from '#main/base/paths.ts';
@@ -16,10 +17,19 @@ import { TABLE_FOLDER_PREFIX } from '#main/tables/worker/table-worker-client.ts'
 import { SEAL_FOLDER_PREFIX } from '#main/visual/seals/seal-detector.ts';
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
-/** A running seal check writes into its folder far more often. */
-const SEAL_FOLDER_MAX_AGE_MS = 60 * 60 * 1000;
 const IMAGE_TEMP_FOLDER = 'tavrix-tmp';
 const CACHE_FOLDER = '.morvek-cache';
+/** Where tasks put pages and pictures that are being recognised. */
+const TASK_PREFIXES = [
+  SEAL_FOLDER_PREFIX,
+  'tavrix-pdf-ocr-',
+  'tavrix-text-pdf-image-ocr-',
+  'tavrix-mineru-refine-',
+  'tavrix-region-',
+  'morvek-docx-img-',
+  'morvek-docx-image-',
+  'ocr-tools-',
+];
 
 /** A running back end's folder: its process id and a UUID, "4711-0b6f…". */
 const SOURCE_REGISTRY_DIR_PATTERN = /^(\d+)-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
@@ -79,25 +89,14 @@ export async function sweepStaleImageTempFiles(options: SweepOptions = {}): Prom
   return removed;
 }
 
-/** Removes the debug copies and work files of earlier runs. A developer keeps his for a day, to look at them. */
-async function sweepCache(): Promise<void> {
-  const root = resolve(getSafeTempDir(), CACHE_FOLDER);
+/** Removes what earlier runs left in a folder. A developer runs several at once, and keeps it for a day to look at. */
+async function sweepEarlierRuns(folder: string, isOurs = (_name: string) => true): Promise<void> {
+  const root = resolve(folder);
   if (isProtectedPath(root)) return;
   const cutOff = getResourcesPath() ? performance.timeOrigin : Date.now() - MAX_AGE_MS;
   for (const { name } of await list(root)) {
-    const status = await lstat(join(root, name)).catch(() => undefined);
+    const status = isOurs(name) && (await lstat(join(root, name)).catch(() => undefined));
     if (status && status.mtimeMs < cutOff) await removeFolder(join(root, name));
-  }
-}
-
-/** Removes the page images of seal checks that were cut off. */
-async function sweepSealFolders(): Promise<void> {
-  const root = resolve(getSafeTempDir());
-  if (isProtectedPath(root)) return;
-  for (const { name } of await list(root)) {
-    if (!name.startsWith(SEAL_FOLDER_PREFIX)) continue;
-    const status = await lstat(join(root, name)).catch(() => undefined);
-    if (status && Date.now() - status.mtimeMs > SEAL_FOLDER_MAX_AGE_MS) await removeFolder(join(root, name));
   }
 }
 
@@ -120,7 +119,9 @@ export async function runHousekeeping(
   await cleanupExpiredTempFiles();
   taskMetrics.recordT47StartupScan({ staleDirsRemoved });
   await sweepStaleImageTempFiles();
-  await sweepCache();
-  await sweepSealFolders();
+  await sweepEarlierRuns(join(getSafeTempDir(), CACHE_FOLDER));
+  // Programs of their own use the folder that the system names.
+  for (const folder of new Set([getSafeTempDir(), tmpdir()]))
+    await sweepEarlierRuns(folder, (name) => TASK_PREFIXES.some((prefix) => name.startsWith(prefix)));
   await sweepFoldersOfEndedRuns();
 }

@@ -33,13 +33,15 @@ test('a first start offers the system profile, also under its retired names', as
   expect((await profiles.get('system-default')).docx.removeImages).toBe(false);
 });
 
+const LAST_EXPORT = { kind: 'pdf', mode: 'default_star', exportMarkdown: false } as const;
+
 test('profiles and preferences outlive a restart', async () => {
   const first = open();
   const created = await first.create({ name: ' alpha ', profile: { ...SYSTEM_PROFILE, description: 'x' } });
   expect(created).toMatchObject({ name: 'alpha', description: 'x', source: 'user', readonly: false });
   await first.update({ ...created, name: 'Beta', createdAt: 'forged', enabledEntityTypeIds: ['phone'] });
   await first.setDefault(created.id);
-  await first.recordSuccessfulExport('pdf', { kind: 'pdf', maskStyle: 'white' });
+  await first.recordSuccessfulExport('pdf', { ...LAST_EXPORT, maskStyle: 'white' });
 
   const second = open();
   const { items, preferences } = await second.list();
@@ -77,7 +79,7 @@ test('what can’t be done is refused and changes nothing', async () => {
   await expect(profiles.delete('system-default')).rejects.toThrow('系统默认方案不可删除');
   await expect(profiles.delete('gone')).rejects.toMatchObject({ code: 'PROFILE_NOT_FOUND' });
   await expect(profiles.setDefault('gone')).rejects.toThrow('无法将不存在的方案设为默认');
-  await expect(profiles.recordSuccessfulExport('pdf', { kind: 'docx' })).rejects.toMatchObject({
+  await expect(profiles.recordSuccessfulExport('docx', LAST_EXPORT)).rejects.toMatchObject({
     code: 'PROFILE_EXPORT_KIND_MISMATCH',
   });
   expect(await open().get(id)).toEqual(mine);

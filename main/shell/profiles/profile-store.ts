@@ -3,7 +3,12 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ProfilePreferences, ProfileRequests, ProfileSummary } from '#bridge/contract/profiles.ts';
+import type {
+  LastExport,
+  ProfilePreferences,
+  ProfileRequests,
+  ProfileSummary,
+} from '#bridge/contract/profiles.ts';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { setAsideDamagedFile } from '#main/engine/user-rules/damaged-file.ts';
@@ -121,7 +126,7 @@ export class ProfileStore {
     });
   }
 
-  recordSuccessfulExport(kind: string, state: unknown): Promise<ProfilePreferences> {
+  recordSuccessfulExport(kind: string, state: LastExport): Promise<ProfilePreferences> {
     return this.#change(async () => {
       if (typeof kind !== 'string' || Object(state).kind !== kind) {
         throw profileError('PROFILE_EXPORT_KIND_MISMATCH');

@@ -1,5 +1,5 @@
 import type { PseudonymMappingIndexRecord } from '#shared/pseudonym-table.ts';
-import { isFiniteNumber, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { isFiniteNumber, textOf } from '#shared/unknown-values.ts';
 import { metaOf, PseudonymMappingStoreError, type PseudonymMappingTable } from './table.ts';
 
 export const TABLE_EXTENSION = '.zir';
@@ -8,7 +8,6 @@ const MAX_TOKEN_LENGTH = 256;
 
 export function indexRecordOf(id: string, table: PseudonymMappingTable): PseudonymMappingIndexRecord {
   const meta = metaOf(table);
-  const tokens = Object.keys(table.mappings);
   const parsed = Date.parse(textOf(meta.createdAt));
   const created = Number.isNaN(parsed) ? Date.now() : parsed;
   const sourceFiles = Array.isArray(meta.sourceFiles) ? meta.sourceFiles : [meta.sourceFile];
@@ -21,23 +20,27 @@ export function indexRecordOf(id: string, table: PseudonymMappingTable): Pseudon
     tsForSort: created,
     scope: meta.scope === 'project' ? 'project' : 'single',
     sourceFiles: sourceFiles.map(textOf).filter(Boolean),
-    mappingCount: isFiniteNumber(meta.totalMappings) ? meta.totalMappings : tokens.length,
-    meta: { ...meta, approvedTokens: tokens.map((token) => token.trim()).filter(Boolean) },
+    mappingCount: isFiniteNumber(meta.totalMappings)
+      ? meta.totalMappings
+      : Object.keys(table.mappings).length,
+    meta,
   };
 }
 
-export function approvedTokensOf(record: PseudonymMappingIndexRecord | undefined): string[] {
-  const tokens = record?.meta?.approvedTokens;
+/** The pseudonyms of a table, for those who must not see what they stand for. */
+export function approvedTokensOf({ mappings }: PseudonymMappingTable): string[] {
+  const tokens = Object.keys(mappings)
+    .map((token) => token.trim())
+    .filter(Boolean);
   const isValid =
-    Array.isArray(tokens) &&
     tokens.length > 0 &&
     tokens.length <= MAX_APPROVED_TOKENS &&
-    tokens.every((token) => trimmedTextOf(token) && token.length <= MAX_TOKEN_LENGTH);
+    tokens.every((token) => token.length <= MAX_TOKEN_LENGTH);
   if (!isValid) {
     throw new PseudonymMappingStoreError(
       'PSEUDONYM_MAPPING_TOKEN_INDEX_INVALID',
       '假名表缺少可校验的假名 Token 索引',
     );
   }
-  return [...new Set(tokens.map((token) => token.trim()))];
+  return [...new Set(tokens)];
 }

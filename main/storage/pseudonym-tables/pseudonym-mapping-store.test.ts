@@ -1,9 +1,10 @@
-import { copyFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { TEST_PASSWORD, TEST_SECRETS } from '#tests/helpers/keys.ts';
 import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
 import { KeyHierarchy } from '../keys/key-hierarchy.ts';
+import { ProtectedObjectStore } from '../protected-object-store.ts';
 import { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
 import { savePseudonymMapping } from './save-mapping.ts';
 
@@ -81,16 +82,52 @@ test('only the tables of the store are opened, each under its own name', async (
   );
 });
 
-test('an index is not replaced by one that is too large to be read', async () => {
+test('what is too large to be read again is not written', async () => {
   const { tables, tableFolder } = await createTestTables();
   await tables.save({ mappings });
   const names = await readdir(tableFolder);
-  await expect(tables.save({ mappings: { ['x'.repeat(17 * 1024 ** 2)]: '张三' } })).rejects.toMatchObject({
+  await expect(tables.save({ mappings: { x: '张'.repeat(22 * 1024 ** 2) } })).rejects.toMatchObject({
     code: 'PSEUDONYM_MAPPING_TOO_LARGE',
   });
   expect(await tables.list()).toHaveLength(1);
   expect(await readdir(tableFolder)).toEqual(names);
-}, 90_000);
+});
+
+test('an index that an earlier version filled with pseudonyms takes further tables', async () => {
+  const { tables, tableFolder, keys } = await createTestTables();
+  const first = await tables.save({ mappings });
+  const [{ filePath: _, legacyDisplayName: __, ...record }] = await tables.list();
+  const approvedTokens = ['x'.repeat(16 * 1024 ** 2 - 1000)];
+  await new ProtectedObjectStore(keys).write({
+    filePath: join(tableFolder, 'index.lsi'),
+    objectType: 'pseudonym-index',
+    objectId: 'pseudonym-mappings:index',
+    plaintext: [
+      Buffer.from(JSON.stringify({ schemaVersion: 1, records: [{ ...record, meta: { approvedTokens } }] })),
+    ],
+  });
+  const second = await tables.save({ mappings });
+  expect((await tables.list()).map(({ filePath }) => filePath)).toEqual([second.filePath, first.filePath]);
+  expect((await stat(join(tableFolder, 'index.lsi'))).size).toBeLessThan(100_000);
+});
+
+test('the file that a save rewrites stays small, and each part of the index can be lost', async () => {
+  const { tables, tableFolder } = await createTestTables();
+  const names = Array.from({ length: 9 }, (_, number) => `${number}${'x'.repeat(100_000)}`);
+  for (const tableName of names) await tables.save({ _meta: { tableName }, mappings });
+  const listed = async () => (await tables.list()).map(({ displayName }) => displayName).sort();
+  const parts = async () => (await readdir(tableFolder)).filter((name) => name.endsWith('.lsi')).sort();
+  const before = await parts();
+  expect(before.length).toBeGreaterThan(2);
+  expect(await listed()).toEqual(names);
+  for (const part of before) {
+    await rm(join(tableFolder, part));
+    expect(await listed()).toEqual(names);
+  }
+  const noted = await parts();
+  expect(await listed()).toEqual(names);
+  expect(await parts()).toEqual(noted);
+});
 
 test.each([
   ['damaged', (path: string) => writeFile(path, 'damaged')],

@@ -3,19 +3,16 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { Readable } from 'node:stream';
 import { isDeepStrictEqual } from 'node:util';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
-import { isPathFree } from '#main/base/path-exists.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type {
   ListedPseudonymTable,
   PseudonymMappingIndexRecord,
   SavedPseudonymTable,
 } from '#shared/pseudonym-table.ts';
-import { isOneOf, isRecord, textOf } from '#shared/unknown-values.ts';
+import { textOf } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
-import { ProtectedObjectStore } from '../protected-object-store.ts';
 import { approvedTokensOf, indexRecordOf, TABLE_EXTENSION } from './index-record.ts';
 import { withDocumentPlaces } from './project-table.ts';
 import {
@@ -26,31 +23,10 @@ import {
   parseTable,
   type TokenOccurrence,
 } from './table.ts';
+import { TableFiles } from './table-files.ts';
+import { TableIndex } from './table-index.ts';
 
-const MAX_INDEX_BYTES = 16 * 1024 ** 2;
-const MAX_TABLE_BYTES = 64 * 1024 ** 2;
 const TABLE_ID = /^[0-9a-f-]{36}$/i;
-const NEEDS_PASSWORD = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
-/** Faults of the file itself. A busy file or a locked keyring is none: what it holds must not be given up. */
-const DAMAGE = [
-  'SECURE_CONTAINER_INVALID_MAGIC',
-  'SECURE_CONTAINER_INVALID_HEADER',
-  'SECURE_CONTAINER_TRUNCATED',
-  'SECURE_CONTAINER_AUTH_FAILED',
-  'PROTECTED_OBJECT_MISMATCH',
-  'PROTECTED_OBJECT_KEY_SLOT_INVALID',
-  'KEY_HIERARCHY_AUTH_FAILED',
-];
-
-/** What the user reads needs the password; the store's own bookkeeping goes on without it. */
-type Access = 'ordinary' | 'protected-write';
-
-interface StoredObject {
-  filePath: string;
-  objectType: 'pseudonym-index' | 'pseudonym-mapping';
-  objectId: string;
-  maxBytes: number;
-}
 
 export interface LegacyMigrationReport {
   total: number;
@@ -61,22 +37,15 @@ export interface LegacyMigrationReport {
 
 /** One for each folder: it orders the changes of the index. */
 export class PseudonymMappingStore {
-  readonly #folder: string;
   readonly #keys: KeyHierarchy;
-  readonly #objects: ProtectedObjectStore;
-  readonly #index: StoredObject;
+  readonly #files: TableFiles;
+  readonly #index: TableIndex;
   readonly #inTurn = oneAtATime();
 
   constructor(folder: string, keys: KeyHierarchy) {
-    this.#folder = resolve(folder);
     this.#keys = keys;
-    this.#objects = new ProtectedObjectStore(keys);
-    this.#index = {
-      filePath: join(this.#folder, 'index.lsi'),
-      objectType: 'pseudonym-index',
-      objectId: 'pseudonym-mappings:index',
-      maxBytes: MAX_INDEX_BYTES,
-    };
+    this.#files = new TableFiles(folder, keys);
+    this.#index = new TableIndex(this.#files);
   }
 
   /** A table could be written without a password, but nobody could ever read it. */
@@ -91,22 +60,22 @@ export class PseudonymMappingStore {
 
   /** Newest first. */
   async list(): Promise<ListedPseudonymTable[]> {
-    const records = await this.#readIndex('ordinary');
+    const records = await this.#inTurn(() => this.#index.records('ordinary'));
     return records
       .map((record) => ({
         ...record,
-        filePath: this.#table(record.id).filePath,
+        filePath: this.#files.table(record.id).filePath,
         legacyDisplayName: record.displayName,
       }))
       .sort((a, b) => b.tsForSort - a.tsForSort);
   }
 
   async read(id: string): Promise<PseudonymMappingTable> {
-    return parseTable(await this.#read(this.#table(id), 'ordinary'));
+    return parseTable(await this.#files.read(this.#files.table(id), 'ordinary'));
   }
 
   async readForProtectedWrite(id: string): Promise<PseudonymMappingTable> {
-    return parseTable(await this.#read(this.#table(id), 'protected-write'));
+    return parseTable(await this.#files.read(this.#files.table(id), 'protected-write'));
   }
 
   async readByPath(path: string): Promise<PseudonymMappingTable> {
@@ -116,7 +85,7 @@ export class PseudonymMappingStore {
   /** Paths come from the page: no file outside the store is ever opened as a table. */
   resolveId(path: string): string {
     const file = resolve(textOf(path));
-    if (dirname(file) !== this.#folder || extname(file).toLowerCase() !== TABLE_EXTENSION) {
+    if (dirname(file) !== this.#files.folder || extname(file).toLowerCase() !== TABLE_EXTENSION) {
       throw new PseudonymMappingStoreError('PSEUDONYM_MAPPING_PATH_INVALID', '假名表路径不受信任');
     }
     const id = basename(file, extname(file));
@@ -135,8 +104,8 @@ export class PseudonymMappingStore {
       const own = occurrences.filter(({ token }) => Object.hasOwn(table.mappings, token));
       if (own.length === 0) return;
       const documentName = metaOf(table).scope === 'project' && table.occurrences?.at(-1)?.sourceFile;
-      await this.#write(
-        this.#table(id),
+      await this.#files.write(
+        this.#files.table(id),
         documentName ? withDocumentPlaces(table, documentName, own) : { ...table, occurrences: own },
       );
     });
@@ -156,7 +125,10 @@ export class PseudonymMappingStore {
       if (!record?.sourceFiles.includes(documentName)) return undefined;
       const table = await this.readForProtectedWrite(record.id);
       const joined = { ...table, mappings: { ...mappings, ...table.mappings } };
-      await this.#write(this.#table(record.id), withDocumentPlaces(joined, documentName, occurrences));
+      await this.#files.write(
+        this.#files.table(record.id),
+        withDocumentPlaces(joined, documentName, occurrences),
+      );
       return this.#savedOf(record);
     });
   }
@@ -166,7 +138,7 @@ export class PseudonymMappingStore {
     tableName: string,
     places: readonly TokenOccurrence[],
   ): Promise<SavedPseudonymTable | undefined> {
-    const record = await this.#projectRecord(tableName);
+    const record = await this.#inTurn(() => this.#projectRecord(tableName));
     if (!record) return undefined;
     const { occurrences = [] } = await this.readForProtectedWrite(record.id);
     const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
@@ -175,26 +147,26 @@ export class PseudonymMappingStore {
   }
 
   async #projectRecord(tableName: string): Promise<PseudonymMappingIndexRecord | undefined> {
-    const records = await this.#readIndex('protected-write');
+    const records = await this.#index.records('protected-write');
     return records.findLast(({ scope, displayName }) => scope === 'project' && displayName === tableName);
   }
 
   #savedOf({ id, displayName, mappingCount }: PseudonymMappingIndexRecord): SavedPseudonymTable {
-    return { filePath: this.#table(id).filePath, tableName: displayName, mappingCount };
+    return { filePath: this.#files.table(id).filePath, tableName: displayName, mappingCount };
   }
 
   async readApprovedTokensByPathForProtectedOperation(path: string): Promise<string[]> {
-    const id = this.resolveId(path);
-    const records = await this.#readIndex('protected-write');
-    return approvedTokensOf(records.find((record) => record.id === id));
+    return approvedTokensOf(await this.readForProtectedWrite(this.resolveId(path)));
   }
 
   /** Earlier versions kept tables in the clear. A file that can't be taken over stays for the next try. */
   migrateLegacy(): Promise<LegacyMigrationReport> {
     return this.#inTurn(async () => {
-      await mkdir(this.#folder, { recursive: true });
-      const names = (await readdir(this.#folder)).filter((name) => name.toLowerCase().endsWith('.json'));
-      const records = await this.#readIndex('ordinary');
+      await mkdir(this.#files.folder, { recursive: true });
+      const names = (await readdir(this.#files.folder)).filter((name) =>
+        name.toLowerCase().endsWith('.json'),
+      );
+      const records = await this.#index.records('ordinary');
       const failures: LegacyMigrationReport['failures'] = [];
       for (const fileName of names) {
         try {
@@ -210,7 +182,7 @@ export class PseudonymMappingStore {
   }
 
   async #migrate(fileName: string, records: readonly PseudonymMappingIndexRecord[]): Promise<void> {
-    const path = join(this.#folder, fileName);
+    const path = join(this.#files.folder, fileName);
     const plain = parseTable(await readFile(path));
     const table = { ...plain, _meta: { ...metaOf(plain), legacyMigrationSourceName: fileName } };
     const earlier = records.findLast(({ meta }) => meta?.legacyMigrationSourceName === fileName);
@@ -222,84 +194,16 @@ export class PseudonymMappingStore {
 
   async #save(table: PseudonymMappingTable): Promise<SavedPseudonymTable> {
     const record = indexRecordOf(randomUUID(), checkTable(table));
-    const stored = this.#table(record.id);
-    await mkdir(this.#folder, { recursive: true });
+    const stored = this.#files.table(record.id);
+    await mkdir(this.#files.folder, { recursive: true });
     try {
-      await this.#write(stored, table);
+      await this.#files.write(stored, table);
       await this.readForProtectedWrite(record.id);
-      const records = await this.#readIndex('protected-write');
-      await this.#write(this.#index, {
-        schemaVersion: 1,
-        records: [...records.filter(({ id }) => id !== record.id), record],
-      });
+      await this.#index.add(record);
     } catch (error) {
       await rm(stored.filePath, { force: true }).catch(() => undefined);
       throw error;
     }
     return this.#savedOf(record);
   }
-
-  async #readIndex(access: Access): Promise<PseudonymMappingIndexRecord[]> {
-    let index: unknown;
-    try {
-      const bytes = (await isPathFree(this.#index.filePath))
-        ? null
-        : await this.#read(this.#index, access).catch(nullIfDamaged);
-      if (!bytes) return await this.#indexFromTables(access);
-      index = JSON.parse(bytes.toString());
-    } catch (cause) {
-      if (isOneOf(codeOf(cause), NEEDS_PASSWORD)) throw cause;
-      throw new PseudonymMappingStoreError('PSEUDONYM_INDEX_INVALID', '假名表索引无法读取或已经损坏', {
-        cause,
-      });
-    }
-    if (!isRecord(index) || index.schemaVersion !== 1 || !Array.isArray(index.records)) {
-      throw new PseudonymMappingStoreError('PSEUDONYM_INDEX_INVALID', '假名表索引格式无效');
-    }
-    return index.records;
-  }
-
-  /** The index says nothing that the tables don't, so its loss hides none of them. The next save stores it again. */
-  async #indexFromTables(access: Access): Promise<PseudonymMappingIndexRecord[]> {
-    const records: PseudonymMappingIndexRecord[] = [];
-    for (const name of (await isPathFree(this.#folder)) ? [] : await readdir(this.#folder)) {
-      const id = basename(name, TABLE_EXTENSION);
-      if (id === name || !TABLE_ID.test(id)) continue;
-      const bytes = await this.#read(this.#table(id), access).catch(nullIfDamaged);
-      if (bytes) records.push(indexRecordOf(id, parseTable(bytes)));
-    }
-    return records;
-  }
-
-  #table(id: string): StoredObject {
-    return {
-      filePath: join(this.#folder, id + TABLE_EXTENSION),
-      objectType: 'pseudonym-mapping',
-      objectId: `pseudonym-mapping:${id}`,
-      maxBytes: MAX_TABLE_BYTES,
-    };
-  }
-
-  #read({ filePath, objectType, objectId, maxBytes }: StoredObject, access: Access): Promise<Buffer> {
-    return access === 'ordinary'
-      ? this.#objects.readBuffer(filePath, objectType, objectId, maxBytes)
-      : this.#objects.readBufferForProtectedWrite(filePath, objectType, objectId, maxBytes);
-  }
-
-  async #write({ maxBytes, ...object }: StoredObject, content: unknown): Promise<void> {
-    const bytes = Buffer.from(JSON.stringify(content));
-    // It would take the place of a file that can be read, and never be read itself.
-    if (bytes.length > maxBytes) {
-      throw new PseudonymMappingStoreError(
-        'PSEUDONYM_MAPPING_TOO_LARGE',
-        '假名表或其索引超过可保存的大小上限',
-      );
-    }
-    await this.#objects.write({ ...object, plaintext: Readable.from([bytes]) });
-  }
-}
-
-function nullIfDamaged(error: unknown): null {
-  if (isOneOf(codeOf(error), DAMAGE)) return null;
-  throw error;
 }

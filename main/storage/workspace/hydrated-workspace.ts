@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream';
+import { finished } from 'node:stream/promises';
 import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import type { QavReader } from './container-manager.ts';
@@ -102,6 +103,20 @@ export class HydratedWorkspace {
     isRegistering = false;
     await finishIfUnused();
     return references;
+  }
+
+  /**
+   * Damage to a source would else show only when the project is saved, and take all work since the opening with it.
+   * A file of the third layout has been read whole by now.
+   */
+  async checkSources(): Promise<void> {
+    if (this.format === 'v3') return;
+    try {
+      for (const { openReadStream } of this.sources) await finished((await openReadStream()).resume());
+    } catch (error) {
+      await this.close().catch(() => undefined);
+      throw error;
+    }
   }
 
   async close(): Promise<void> {

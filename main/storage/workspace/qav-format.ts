@@ -1,10 +1,14 @@
 import { open } from 'node:fs/promises';
-import { CodedError, codeOf } from '#shared/errors.ts';
+import { CodedError, codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { SECURE_CONTAINER_CONSTANTS } from '../container/container-format.ts';
 import { peekSecureContainerHeader } from '../container/secure-container.ts';
 
 /** A local file header, the end of an empty archive, the mark of a spanned one. */
 const ZIP_SIGNATURES = [0x04034b50, 0x06054b50, 0x08074b50];
+
+/** Of an opening that has its key: then no password is wrong. */
+const DAMAGE =
+  /^(?:ZIP_DAMAGED$|SECURE_CONTAINER_(?:TRUNCATED|INVALID|LIMIT|AUTH)|WORKSPACE_CHECKSUM|KEY_HIERARCHY_(?:AUTH_FAILED|INVALID)$)/;
 
 class QavFormatError extends CodedError<'QAV_FORMAT_INVALID' | 'QAV_FORMAT_READ_FAILED'> {
   override readonly name = 'QavFormatError';
@@ -30,9 +34,26 @@ export async function sniffQavFormat(filePath: string): Promise<'v1' | 'v2'> {
     throw new QavFormatError('QAV_FORMAT_INVALID', '文件既不是 QAV V1 ZIP，也不是 QAV V2 安全容器');
   } catch (cause) {
     if (cause instanceof QavFormatError) throw cause;
-    const advice = codeOf(cause) === 'ENOENT' ? '：文件已被移动或删除，请重新选择' : '';
-    throw new QavFormatError('QAV_FORMAT_READ_FAILED', `无法识别 QAV 文件格式${advice}`, { cause });
+    throw new QavFormatError('QAV_FORMAT_READ_FAILED', `无法识别 QAV 文件格式${adviceFor(cause)}`, { cause });
   }
+}
+
+/** Says plainly what is wrong with a file, where the failure speaks of chunks and checksums. */
+export async function withAdvice<Opened>(open: () => Promise<Opened>): Promise<Opened> {
+  try {
+    return await open();
+  } catch (cause) {
+    const advice = adviceFor(cause);
+    throw advice ? codedError(codeOf(cause)!, messageOf(cause) + advice, { cause }) : cause;
+  }
+}
+
+function adviceFor(error: unknown): string {
+  const code = codeOf(error) ?? '';
+  if (code === 'ENOENT') return '：文件已被移动或删除，请重新选择';
+  if (code === 'SECURE_CONTAINER_UNSUPPORTED_VERSION') return '：文件由更新版本创建，请升级软件';
+  if (DAMAGE.test(code)) return '：文件不完整或已损坏，请重新复制一份，或改用备份';
+  return error instanceof Error && error.cause ? adviceFor(error.cause) : '';
 }
 
 async function readStart(filePath: string): Promise<Buffer> {

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
@@ -75,6 +76,26 @@ test.each([
     });
     expect((await readFile(filePath)).equals(before)).toBe(true);
     expect(await bytesOf({ sourceRefs })).toEqual(SOURCES);
+  },
+);
+
+test.each(['v1', 'v2', 'v3'] as const)(
+  'a damaged %s file is told plainly, and nothing of it opens',
+  async (format) => {
+    const { service, pathOf, registry } = await createTestWorkspaces();
+    const filePath = pathOf('a.qav');
+    // So large that the change is in a chunk that holds nothing else.
+    const sources = { ...SOURCES, b: randomBytes(13_000_000) };
+    await service.save({ ...contentOf(), sources, filePath, format });
+    const whole = await readFile(filePath);
+    const held = registry.size;
+    const changed = Buffer.from(whole);
+    changed[whole.length >> 1] ^= 1;
+    for (const bytes of [whole.subarray(0, -1), changed]) {
+      await writeFile(filePath, bytes);
+      await expect(service.open(filePath)).rejects.toThrow('损坏');
+    }
+    expect(registry.size).toBe(held);
   },
 );
 

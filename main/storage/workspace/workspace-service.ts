@@ -25,7 +25,7 @@ import {
 } from './document-sources.ts';
 import type { HydratedWorkspace } from './hydrated-workspace.ts';
 import { QavHydrator } from './hydrator.ts';
-import { sniffQavFormat } from './qav-format.ts';
+import { sniffQavFormat, withAdvice } from './qav-format.ts';
 import type { RecentWorkspaceIndex } from './recent-index.ts';
 import { buildReviewProfile } from './review-profile/review-profile.ts';
 import type { WorkspaceArchive } from './v1/workspace-archive.ts';
@@ -55,9 +55,9 @@ export class WorkspaceService {
 
   async open(filePath: string): Promise<OpenedWorkspace> {
     const isPlain = (await sniffQavFormat(filePath)) === 'v1';
-    const opened = await (isPlain
-      ? this.#openPlain(filePath)
-      : this.#adopt(await this.#hydrator.open(filePath)));
+    const opened = await withAdvice(async () =>
+      isPlain ? this.#openPlain(filePath) : this.#adopt(await this.#hydrator.open(filePath)),
+    );
     const { snapshot, format, sourceRefs } = opened;
     try {
       this.#profileOf(snapshot, filePath, format);
@@ -98,7 +98,7 @@ export class WorkspaceService {
   }
 
   async readReviewProfile(filePath: string): Promise<ReviewProfile> {
-    const { snapshot, format } = await this.#readSnapshot(filePath);
+    const { snapshot, format } = await withAdvice(() => this.#readSnapshot(filePath));
     const profile = this.#profileOf(snapshot, filePath, format);
     await this.#parts.recent.remember(filePath, (stored) => ({
       displayName: profile.sourceName,
@@ -125,6 +125,7 @@ export class WorkspaceService {
   }
 
   async #adopt(opened: HydratedWorkspace): Promise<OpenedProject> {
+    await opened.checkSources();
     const sourceRefs = await registerOpened(opened, this.#parts.documents);
     return { snapshot: opened.snapshot, sources: {}, sourceRefs, format: opened.format };
   }

@@ -1,17 +1,13 @@
 // An export changes little but cells. Whatever else of the workbook still holds a masked text is named to the user.
-import { localName, readXmlStream } from '#main/base/xml/xml-reader.ts';
+import { localName, readXmlStream, type XmlListener } from '#main/base/xml/xml-reader.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
-import type { TableBook, TableLeftover } from '#shared/tables/workbook.ts';
+import type { TableBook, TableLeftover, TableOutputResult } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import { withoutLiterals } from '../formulas/formula-text.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
-import type { TableSource } from '../table-source.ts';
-import { rewriteElements } from '../xlsx/element-stream.ts';
-import { PackageEdit } from '../xlsx/package-edit.ts';
+import type { PackageParts, TableSource } from '../table-source.ts';
 import { readPartRelationships, relationshipsPath, workbookPart } from '../xlsx/package-parts.ts';
-import { clearPersonsInProperties } from '../xlsx/persons-in-properties.ts';
-import { renameTableColumns } from '../xlsx/table-headers.ts';
 import type { TableMasks } from './table-masks.ts';
 
 const SHEET_NAME = '工作表名称';
@@ -52,14 +48,17 @@ const RUN = /^(?:r|t|rPr)$/;
 const XML_PART = /\.(?:xml|rels|vml|psmdcp)$/i;
 const WITHOUT_WORDS = /^\[Content_Types\]|^xl\/(?:theme\/|calcChain)/;
 /** They can't be searched, so they are named whenever they are there. */
-const OPAQUE_PARTS: [RegExp, string][] = [
-  [/^docProps\/thumbnail\./i, '文档缩略图'],
-  [/\/(?:embeddings|activeX|model)\/./i, '嵌入对象'],
-];
+const OPAQUE_PART = /\/(?:embeddings|activeX|model)\/./i;
+const PICTURE_PART = /^xl\/media\/./i;
+/** A note, a paragraph of a text box, a header: recognition reads only cells. */
+const UNREAD_ELEMENT = /^(?:text|p)$|(?:Header|Footer)$/;
+/** Not the 第 and 页 around a page number. */
+const TELLING = /\p{L}{2}|\d{4}/u;
 /** &C, &12, &"宋体,加粗" in a header. */
 const HEADER_CODE = /&"[^"]*"|&[A-Z]/g;
 
-type Note = (place: string, text: string) => void;
+export type WordListener = Required<Pick<XmlListener, 'open' | 'text' | 'close'>>;
+type Note = (place: string, text: string, isUnread?: boolean) => void;
 
 /** For the formats that keep nothing of the source but its cells and the names of its sheets. */
 export function leftoversInSheetNames(
@@ -71,34 +70,40 @@ export function leftoversInSheetNames(
   return found.list();
 }
 
-export async function leftoversInPackage(
-  source: TableSource,
-  masks: TableMasks,
-  signal?: AbortSignal,
-): Promise<TableLeftover[]> {
-  if (masks.live.length === 0 || source.entries.size === 0) return [];
-  const owners = new Map<string, string>();
-  for (const { path, name } of source.book.sheets) {
-    const related = (await readPartRelationships(source, path)).map(({ target }) => target);
-    for (const part of [path, relationshipsPath(path), ...related]) owners.set(part, name);
-  }
+/** Reads a finished export. Its sheets are long, so that they are read once, together with their check. */
+export function packageLeftovers(source: TableSource, masks: TableMasks) {
+  const { sheets } = source.book;
   const found = leftoverList(masks);
-  const written = new PackageEdit(source);
-  await renameTableColumns(source, masks, written, signal);
-  await clearPersonsInProperties(written);
-  const stringsPath = await workbookPart(source, 'sharedStrings');
-  for (const name of source.entries.keys()) {
-    throwIfAborted(signal, TABLE_CANCELLED_TEXT);
-    if (!XML_PART.test(name) || WITHOUT_WORDS.test(name) || name === stringsPath) continue;
-    const chunks = written.entryStream(name);
-    const isSheet = source.book.sheets.some(({ path }) => path === name);
-    const place = PLACE_OF_PART.find(([pattern]) => pattern.test(name))?.[1] ?? OTHER;
-    await readWords(isSheet ? withoutRows(chunks) : chunks, place, found.noteFor(owners.get(name)));
-  }
-  await readKeptFormulas(source, masks, found.noteFor, signal);
-  const names = [...source.entries.keys()];
-  const opaque = OPAQUE_PARTS.filter(([pattern]) => names.some((name) => pattern.test(name)));
-  return [...found.list(), ...opaque.map(([, place]) => ({ place, texts: [] }))];
+  return {
+    /** To hear what a sheet holds beside its rows. */
+    listenTo: (path: string): WordListener =>
+      wordListener(OTHER, found.noteFor(sheets.find((sheet) => sheet.path === path)?.name)),
+
+    /** All parts but the sheets. */
+    async readRest(written: PackageParts, signal?: AbortSignal): Promise<TableOutputResult> {
+      const sheetOf = new Map<string, string>();
+      for (const { path, name } of sheets) {
+        const related = (await readPartRelationships(written, path)).map(({ target }) => target);
+        for (const part of [relationshipsPath(path), ...related]) sheetOf.set(part, name);
+      }
+      const stringsPath = await workbookPart(written, 'sharedStrings');
+      const names = [...written.entries.keys()];
+      for (const name of names) {
+        throwIfAborted(signal, TABLE_CANCELLED_TEXT);
+        if (!XML_PART.test(name) || WITHOUT_WORDS.test(name) || name === stringsPath) continue;
+        if (sheets.some(({ path }) => path === name)) continue;
+        const place = PLACE_OF_PART.find(([pattern]) => pattern.test(name))?.[1] ?? OTHER;
+        const listener = wordListener(place, found.noteFor(sheetOf.get(name)));
+        // Legacy drawings are often not well-formed.
+        const options = { lenient: true, maxLength: Number.POSITIVE_INFINITY };
+        await readXmlStream(written.entryStream(name), listener, options);
+      }
+      await readKeptFormulas(source, masks, found.noteFor, signal);
+      if (names.some((name) => OPAQUE_PART.test(name))) found.noteUnread('嵌入对象');
+      const uncheckedImages = names.filter((name) => PICTURE_PART.test(name)).length;
+      return { leftovers: found.list(), ...(uncheckedImages > 0 && { uncheckedImages }) };
+    },
+  };
 }
 
 /** A formula that reads no masked cell stays, even where it spells out or shows a text that is masked elsewhere. */
@@ -108,7 +113,7 @@ async function readKeptFormulas(
   noteFor: (sheetName: string) => Note,
   signal?: AbortSignal,
 ): Promise<void> {
-  if (!source.book.hasFormulas) return;
+  if (!source.book.hasFormulas || masks.live.length === 0) return;
   const { affected } = await formulaPlan(source, masks.live, signal);
   const frozen = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
   for (const { id, name } of source.book.sheets) {
@@ -126,10 +131,13 @@ async function readKeptFormulas(
 
 function leftoverList(masks: TableMasks) {
   const places = new Map<string, { place: string; sheetName?: string; texts: Set<string> }>();
+  const unread = new Set<string>();
   return {
+    noteUnread: (place: string) => unread.add(place),
     noteFor:
       (sheetName: string | undefined): Note =>
-      (place, words) => {
+      (place, words, isUnread) => {
+        if (isUnread) unread.add(place);
         for (const { text } of masks.maskedTextsIn(words)) {
           const key = `${place}:${sheetName ?? ''}`;
           const entry = places.get(key) ?? {
@@ -141,56 +149,46 @@ function leftoverList(masks: TableMasks) {
           entry.texts.add(text);
         }
       },
-    list: (): TableLeftover[] => [...places.values()].map((entry) => ({ ...entry, texts: [...entry.texts] })),
+    list: (): TableLeftover[] => [
+      ...[...places.values()].map((entry) => ({ ...entry, texts: [...entry.texts] })),
+      ...[...unread].map((place) => ({ place, texts: [] })),
+    ],
   };
 }
 
-async function* withoutRows(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
-  for await (const text of rewriteElements(chunks, {
-    container: 'sheetData',
-    element: 'row',
-    rewrite: () => '',
-  })) {
-    yield Buffer.from(text);
-  }
-}
-
-async function readWords(chunks: AsyncIterable<Uint8Array>, partPlace: string, note: Note): Promise<void> {
+function wordListener(partPlace: string, note: Note): WordListener {
   const open = [{ local: '', place: partPlace }];
   let words = '';
-  await readXmlStream(
-    chunks,
-    {
-      open(name, attributes) {
-        const local = localName(name);
-        const place = PLACE_OF_ELEMENT.get(local) ?? open[open.length - 1].place;
-        open.push({ local, place });
-        for (const [key, value] of Object.entries(attributes)) {
-          if (key === 'Target' && attributes.TargetMode === 'External')
-            note(place, `${value}\n${decodedLink(value)}`);
-          else if (
-            WORDED.test(localName(key)) ||
-            WORDS.test(value) ||
-            (key === 'val' && /filter$/i.test(local))
-          )
-            note(place, value);
-        }
-      },
-      text(text) {
-        const { local } = open[open.length - 1];
-        if (!MECHANICAL.test(local) && (local === 't' || text.trim())) words += text;
-      },
-      close() {
-        const isInRun = open.slice(-3).some(({ local }) => RUN.test(local));
-        const { local, place } = (open.length > 1 && open.pop()) || open[0];
-        if (isInRun || !words) return;
-        note(place, /(?:Header|Footer)$/.test(local) ? `${words}\n${words.replace(HEADER_CODE, '')}` : words);
-        words = '';
-      },
+  return {
+    open(name, attributes) {
+      const local = localName(name);
+      const place = PLACE_OF_ELEMENT.get(local) ?? open[open.length - 1].place;
+      open.push({ local, place });
+      for (const [key, value] of Object.entries(attributes)) {
+        if (key === 'Target' && attributes.TargetMode === 'External')
+          note(place, `${value}\n${decodedLink(value)}`);
+        else if (
+          WORDED.test(localName(key)) ||
+          WORDS.test(value) ||
+          (key === 'val' && /filter$/i.test(local))
+        )
+          note(place, value);
+      }
     },
-    // Legacy drawings are often not well-formed.
-    { lenient: true, maxLength: Number.POSITIVE_INFINITY },
-  );
+    text(text) {
+      const { local } = open[open.length - 1];
+      if (!MECHANICAL.test(local) && (local === 't' || text.trim())) words += text;
+    },
+    close() {
+      const isInRun = open.slice(-3).some(({ local }) => RUN.test(local));
+      const { local, place } = (open.length > 1 && open.pop()) || open[0];
+      if (isInRun || !words) return;
+      const plain = /(?:Header|Footer)$/.test(local) ? words.replace(HEADER_CODE, '') : words;
+      const isUnread = UNREAD_ELEMENT.test(local) && TELLING.test(plain);
+      note(place, plain === words ? words : `${words}\n${plain}`, isUnread);
+      words = '';
+    },
+  };
 }
 
 function decodedLink(link: string): string {

@@ -123,43 +123,119 @@ test('says where a masked text stays outside the cells', async () => {
         ),
         'xl/comments1.xml':
           '<comments><comment><text><r><t>张</t></r><r><rPr><b/></rPr><t>三</t></r></text></comment></comments>',
-        'docProps/core.xml': `<p><title>${ID}</title><creator>张三</creator></p>`,
+        'docProps/core.xml': `<p><revision>1</revision><language>${ID}</language></p>`,
       },
     }),
   );
   const { leftovers } = await exported(table, marksOn(table), 'xlsx');
   expect(
-    leftovers.map(({ sheetName = '', place, texts }) => `${sheetName} ${place} ${texts}`.trim()),
+    leftovers.map(({ sheetName = '', place, texts }) => `${sheetName} ${place} ${texts}`.trim()).sort(),
   ).toEqual([
-    '定义名称 张三',
-    '名单 页眉页脚 张三',
-    '名单 链接 张三',
-    '名单 批注 张三',
-    `文档属性 ${ID}`,
     '名单 保留的公式 张三',
+    '名单 批注 张三',
+    '名单 链接 张三',
+    '名单 页眉页脚 张三',
+    '定义名称 张三',
+    '批注',
+    `文档属性 ${ID}`,
+    '页眉页脚',
   ]);
 });
 
-test('a masked workbook names no author, editor, manager or company, and keeps its other properties', async () => {
-  const persons = '<dc:creator>zhang.san</dc:creator><cp:lastModifiedBy>李四</cp:lastModifiedBy>';
-  const core = (own: string) => `<cp:p xmlns:cp="c" xmlns:dc="d"><dc:title>台账</dc:title>${own}</cp:p>`;
+test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => {
+  const LOGIN = 'zhang.san';
+  const folder = `file:///C:\\Users\\${LOGIN}\\`;
+  const core = `<cp:p xmlns:cp="c" xmlns:dc="d"><dc:title>${LOGIN}</dc:title><dc:creator>${LOGIN}</dc:creator><cp:revision>2</cp:revision></cp:p>`;
+  const workbook = unzip(workbookOf(PEOPLE))
+    .text('xl/workbook.xml')
+    .replace(
+      '<sheets>',
+      `<fileSharing userName="${LOGIN}"/><mc:AlternateContent xmlns:mc="m"><mc:Choice Requires="x15"><x15ac:absPath xmlns:x15ac="x" url="${folder}"/></mc:Choice></mc:AlternateContent>$&`,
+    )
+    .replace(
+      '</workbook>',
+      `<customWorkbookViews><customWorkbookView name="${LOGIN} - 个人视图"/></customWorkbookViews>$&`,
+    );
   const parts = {
-    'docProps/core.xml': core(persons),
-    'docProps/app.xml':
-      '<Properties><Application>WPS</Application><Manager>王五</Manager><Company>甲公司</Company></Properties>',
-    'package/services/metadata/core-properties/1f0c.psmdcp': core(persons),
+    'xl/workbook.xml': workbook,
+    'docProps/core.xml': core,
+    'docProps/app.xml': `<Properties><Application>WPS</Application><Company>${LOGIN}</Company><TitlesOfParts>${LOGIN}</TitlesOfParts></Properties>`,
+    'docProps/custom.xml': `<Properties><property name="${LOGIN}"/></Properties>`,
+    'docProps/thumbnail.jpeg': LOGIN,
+    'package/services/metadata/core-properties/1f0c.psmdcp': core,
+    'customXml/item1.xml': `<a>${LOGIN}</a>`,
+    'xl/_rels/workbook.xml.rels': relationships(
+      ['worksheet', 'worksheets/sheet1.xml'],
+      ['styles', 'styles.xml'],
+      ['sharedStrings', 'sharedStrings.xml'],
+      ['revisionHeaders', 'revisions/revisionHeaders.xml'],
+      ['customXml', '../customXml/item1.xml'],
+      ['externalLink', 'externalLinks/externalLink1.xml'],
+    ),
+    'xl/revisions/revisionHeaders.xml': `<headers><header userName="${LOGIN}"/></headers>`,
+    'xl/externalLinks/externalLink1.xml': `<externalLink><externalBook><sheetNames><sheetName val="a"/></sheetNames><sheetDataSet><v>${LOGIN}</v></sheetDataSet></externalBook></externalLink>`,
+    'xl/externalLinks/_rels/externalLink1.xml.rels': relationships(
+      ['externalLinkPath', `${folder}台账.xlsx`],
+      ['externalLinkPath', `https://a.example/${LOGIN}/台账.xlsx`],
+    ),
+    'xl/connections.xml': `<connections><connection sourceFile="C:\\${LOGIN}\\a.accdb"><dbPr connection="Provider=A;User ID=${LOGIN};Data Source=C:\\${LOGIN}\\a.accdb;Workstation ID=${LOGIN}-PC"/></connection></connections>`,
+    'xl/persons/person.xml': `<personList><person displayName="${LOGIN}" id="{1}" userId="${LOGIN}"/></personList>`,
+    'xl/threadedComments/threadedComment1.xml': `<ThreadedComments><threadedComment><text>@${LOGIN} 请核实</text></threadedComment></ThreadedComments>`,
+    'xl/comments1.xml': `<comments><authors><author>${LOGIN}</author><author>tc={2}</author></authors><commentList><comment><text><r><t>${LOGIN}:</t></r><r><t>\n已付</t></r></text></comment></commentList></comments>`,
+    'xl/drawings/drawing1.xml': `<wsDr><cNvPr id="2" name="${LOGIN}.jpg" descr="${LOGIN}"/></wsDr>`,
+    'xl/worksheets/_rels/sheet1.xml.rels': relationships(
+      ['hyperlink', `mailto:${LOGIN}@a.example`],
+      ['hyperlink', 'https://a.example/'],
+    ),
   };
-  const table = await open(workbookOf({ ...PEOPLE, parts }));
+  const after = `<scenarios><scenario name="s" user="${LOGIN}" comment="创建人 ${LOGIN}"><inputCells r="B2" val="1"/></scenario></scenarios>`;
+  const table = await open(workbookOf({ ...PEOPLE, after, parts }));
   const { bytes } = await exported(table, marksOn(table), 'xlsx');
-  const written = Object.keys(parts).map((name) => unzip(bytes).text(name).replace(/^.*\n/, ''));
-  const cleared = core('<dc:creator/><cp:lastModifiedBy/>');
-  expect(written).toEqual([
-    cleared,
-    '<Properties><Application>WPS</Application><Manager/><Company/></Properties>',
-    cleared,
-  ]);
+  expect(entriesWith(LOGIN, bytes)).toEqual([]);
+  const written = unzip(bytes);
+  expect(written.names.filter((name) => /revisions|customXml|thumbnail/.test(name))).toEqual([]);
+  expect(written.text('xl/_rels/workbook.xml.rels')).not.toMatch(/revisions|customXml/);
+  for (const [name, kept] of [
+    ['docProps/core.xml', '<cp:revision>2<'],
+    ['xl/externalLinks/_rels/externalLink1.xml.rels', 'Target="台账.xlsx"'],
+    ['xl/connections.xml', 'connection="Provider=A;Data Source=a.accdb;"'],
+    ['xl/threadedComments/threadedComment1.xml', '@********* 请核实'],
+    ['xl/comments1.xml', '<author>tc={2}<'],
+    ['xl/comments1.xml', '<t>匿名用户:</t></r><r><t>\n已付<'],
+    ['xl/worksheets/_rels/sheet1.xml.rels', 'Target="https://a.example/"'],
+  ])
+    expect(written.text(name)).toContain(kept);
+  expect((await savedByOffice(bytes, 'csv')).toString()).toContain('原告【姓名1】等');
   const { buffer } = await table.restore({ 原告: '被告' });
-  expect(entriesWith('zhang.san', buffer)).toHaveLength(2);
+  expect(entriesWith(LOGIN, buffer).length).toBeGreaterThan(10);
+});
+
+test('a link leaves with the text of its cell', OFFICE, async () => {
+  const links = (...refs: string[]) =>
+    `<hyperlinks>${refs.map((ref, index) => `<hyperlink ref="${ref}" r:id="rId${index + 1}" display="张三"/>`).join('')}</hyperlinks>`;
+  const targets = ['A1', 'B2', 'A1:A2'].map((_, index): [string, string] => [
+    'hyperlink',
+    `https://a.example/${index}`,
+  ]);
+  const open3 = (after: string) =>
+    open(
+      workbookOf({
+        ...PEOPLE,
+        after,
+        parts: { 'xl/worksheets/_rels/sheet1.xml.rels': relationships(...targets) },
+      }),
+    );
+  const table = await open3(links('A1', 'B2', 'A1:A2'));
+  const { bytes } = await exported(table, marksOn(table), 'xlsx');
+  expect(unzip(bytes).text(SHEET)).toMatch(/<hyperlinks><hyperlink ref="B2" r:id="rId2"[^>]*><\/hyperlinks>/);
+  expect(
+    unzip(bytes)
+      .text('xl/worksheets/_rels/sheet1.xml.rels')
+      .match(/example\/\d/g),
+  ).toEqual(['example/1']);
+  expect((await savedByOffice(bytes, 'csv')).toString()).toContain('原告【姓名1】等');
+  const onlyMasked = await open3(links('A1'));
+  expect(entriesWith('hyperlinks', (await exported(onlyMasked, marksOn(table), 'xlsx')).bytes)).toEqual([]);
 });
 
 test('names a number in a kept formula, a text in any attribute, and what cannot be searched', async () => {

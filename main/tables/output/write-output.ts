@@ -7,9 +7,9 @@ import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { TableSource } from '../table-source.ts';
 import { valueWorkbookChunks } from '../values/value-workbook.ts';
 import { xlsxChunks } from '../xlsx/write-xlsx.ts';
-import { demandSoundWorkbook } from './check-workbook.ts';
+import { demandSoundWorkbook, withWorkbook } from './check-workbook.ts';
 import { leftoversInFormulaResults } from './formula-fragments.ts';
-import { leftoversInPackage, leftoversInSheetNames } from './leftovers.ts';
+import { leftoversInSheetNames, packageLeftovers } from './leftovers.ts';
 import { tableMarkdownChunks } from './markdown-table.ts';
 import { type CellQueues, type RestoreMappings, restoredTable } from './restore.ts';
 import { TableMasks } from './table-masks.ts';
@@ -38,11 +38,13 @@ export async function writeTableOutput(
     return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, 'export', signal);
   };
   await writeNewFile(path, chunks(), signal);
-  if (format === 'values' || (keepsFormat && !isCsv)) await demandSoundWorkbook(path, signal);
-  const outsideCells = keepsFormat
-    ? await leftoversInPackage(source, masks, signal)
-    : leftoversInSheetNames(source.book, masks);
-  return { leftovers: [...outsideCells, ...(await leftoversInFormulaResults(source, masks, signal))] };
+  const ofPackage = keepsFormat && !isCsv ? packageLeftovers(source, masks) : undefined;
+  if (ofPackage || format === 'values') await demandSoundWorkbook(path, signal, ofPackage?.listenTo);
+  const outsideCells = ofPackage
+    ? await withWorkbook(path, (parts) => ofPackage.readRest(parts, signal))
+    : { leftovers: leftoversInSheetNames(source.book, masks) };
+  const inResults = await leftoversInFormulaResults(source, masks, signal);
+  return { ...outsideCells, leftovers: [...outsideCells.leftovers, ...inResults] };
 }
 
 /** As for an export, a failure may leave a part of the file. */

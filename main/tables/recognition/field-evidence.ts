@@ -1,8 +1,10 @@
 // What a table proves by itself, whatever the engine has made of it: valid credit codes, labelled accounts and identity numbers.
+import { isDocumentNumber } from '#main/canonical/tables/cells/identity-documents.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
@@ -14,7 +16,20 @@ const LABELLED_ACCOUNT = /((?:工资卡号?|收付账号)[：:]\s*)(?=([^；;，
 const ACCOUNT_LABEL = '银行账号：';
 /** 110105491231002, 440304199001011000: of the old length too, and with the last digits lost to a numeric cell. */
 const IDENTITY_NUMBER = /^\s*[1-8]\d{5}(?:(?:19|20)\d\d[01]\d[0-3]\d{4}[\dX]|\d\d[01]\d[0-3]\d{4})\s*$/i;
-const IDENTITY_FIELDS = ['身份证号', '证件号码'];
+const isIdentity = (text: string) => IDENTITY_NUMBER.test(text) || isDocumentNumber(text);
+/** 1012345678, but no mobile number */
+const QQ_NUMBER = /^\s*(?!1[3-9]\d{9}\s*$)[1-9]\d{4,10}\s*$/;
+/** 500 and 1,200.5. A smaller number may be a percentage, whose column is read as one of amounts too. */
+const isSum = (text: string) =>
+  TABLE_NUMERIC_TEXT_PATTERN.test(text) && Math.abs(Number(text.replaceAll(',', ''))) >= 100;
+/** What the header alone decides, by the field. */
+const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boolean }> = {
+  身份证号: { type: 'id_card', isValue: isIdentity },
+  证件号码: { type: 'id_card', isValue: isIdentity },
+  金额: { type: 'contract_amount', isValue: isSum },
+  合同金额: { type: 'contract_amount', isValue: isSum },
+  微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) },
+};
 
 export function foldTableEntityType(type: string): string {
   if (type === 'bank_account') return 'bank_card';
@@ -63,10 +78,10 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
     .filter(({ field, value }) => field === '银行账号' || value.search(LABELLED_ACCOUNT) >= 0)
     .flatMap((span) => findLabelledBankAccounts(chunk, span));
   const identities = chunk.spans
-    .filter(({ field = '', value }) => IDENTITY_FIELDS.includes(field) && IDENTITY_NUMBER.test(value))
+    .filter(({ field = '', value }) => PROVEN_BY_FIELD[field]?.isValue(value))
     .map(
-      ({ value, start, end }): PIIMatch => ({
-        type: 'id_card',
+      ({ field = '', value, start, end }): PIIMatch => ({
+        type: PROVEN_BY_FIELD[field].type,
         original: value,
         masked: '',
         position: { start, end },

@@ -1,13 +1,38 @@
 // What a header says about the values under it or beside it.
+import { endingTest } from '#main/canonical/tables/cells/ending-test.ts';
+import { isIdentityDocumentLabel } from '#main/canonical/tables/cells/identity-documents.ts';
+import { words } from '#main/entities/word-matching.ts';
 
-const AMOUNT_ENDING =
-  /(?:金额|余额|收入|支出|发生额|借方|贷方|期初数|期末数|本期数|上期数|本年累计|成本|费用|薪酬|工资|奖金|利润|盈利|毛利|现金流|资本开支|资产|负债|权益|实收资本|资本公积|盈余公积|股本|比例|占比|同比|增长率|毛利率|利润率)(?:合计|总计|小计|总额|净额)?$/;
+const AMOUNT_ENDINGS = words(`
+  金额 余额 收入 支出 发生额 借方 贷方 期初数 期末数 本期数 上期数 本年累计 成本 费用 薪酬 工资 奖金 利润 盈利 毛利 现金流 资本开支 资产 负债 权益
+  实收资本 资本公积 盈余公积 股本 比例 占比 同比 增长率 毛利率 利润率
+`);
 const MAX_AMOUNT_HEADER = 30;
+/** Of claims, loans and payrolls. Unlike those above, they often end the text of a cell: 第3笔货款 */
+const CLAIM_ENDINGS = words(`
+  本金 利息 罚息 复利 违约金 滞纳金 保证金 赔偿金 补偿金 公积金 押金 定金 订金 租金 佣金 税额 标的 标的额 债权 债务 价款 总价 单价 货款
+  工程款 借款 贷款 欠款 尾款 扣款 退款 律师费 诉讼费 保全费 执行费 鉴定费 加班费 服务费 管理费 医疗费 应发 实发 津贴 补贴 提成 个税 所得税 社保 合计 总计 小计
+`);
+/** Without a number, which a cell that tells of a payment mostly has. */
+const CLAIM_HEADER = /^\D{2,10}$/;
+const TOTAL = /(?:合计|总计|小计|总额|净额)$/;
+
+/** Persons or companies, as cases, claims and registers name them; 债权人姓名 and 债权人名称 are the same. */
+const PARTIES: ReadonlySet<string> = new Set(
+  words(`
+    原告 被告 第三人 申请人 被申请人 再审申请人 上诉人 被上诉人 申请执行人 被执行人 被害人 被告人 债权人 债务人 借款人 贷款人 出借人 担保人
+    保证人 抵押人 质押人 出质人 承租人 出租人 委托人 受托人 转让人 受让人 买受人 出卖人 投保人 被保险人 受益人 继承人 被继承人 权利人 申报人
+    投资人 出资人 收款人 付款人 收件人 寄件人 签收人 户名 账户名 账户名称 开户名 股东 董事 监事 实际控制人 当事人 对方当事人 客户 法定代表人 法人 法人代表
+    代理人 委托代理人 诉讼代理人 律师 代理律师 承办律师 主办律师 经办律师 协办律师 法官 承办法官 主审法官 审判长 审判员 书记员 承办人 配偶
+    家属 户主 业务员 员工
+  `),
+);
+const OF_NAME = /(?:姓名|名称|名)(?:[/／或、](?:姓名|名称))?$/;
 
 /** The first that fits decides; without a label the text is its own. */
 const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   [
-    /^(?:银行卡(?:号码?|\/账号)?|(?:银行|[收付还放扣]款|储蓄|借记|信用)?卡号|[账帐]户号码?|[账帐]号\/卡号|卡号\/[账帐]号|工资卡号?|银行账[号户]|开户账号|(?:工资|结算|回款|收付|客户付款|分红收款|[收付还放扣贷]款人?|汇出|汇入|基本户|对方|交易对方)?[账帐]号|[账帐]户)$/,
+    /^(?:银行卡(?:号码?|\/账号)?|(?:银行|[收付还放扣]款|储蓄|借记|信用)?卡号|[账帐]户号码?|[账帐]号\/卡号|卡号\/[账帐]号|工资卡号?|银行账[号户]|开户账号|(?:工资|结算|回款|收付|客户付款|分红收款|[收付还放扣贷]款人?|汇出|汇入|基本户|对方|交易对方)?[账帐][号户]|开户(?:银?行)?[及和与/](?:银行)?[账帐]号)$/,
     '银行账号',
   ],
   // 交易对手账卡号, 供应商银行账号. The 账号 of a client or user may be a login, so each of these speaks of money.
@@ -24,12 +49,11 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
     /^(?:(?:员工|职工|客户)?姓名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联系人|(?:账户)?经办人|第一发明人)$/,
     '姓名',
   ],
-  [/^(?:客户|当事人|公民|居民)?身份(?:证件?(?:号码?)?|号码)$/, '身份证号'],
-  [/^证件号码?$/, '证件号码'],
+  [/^\p{Script=Han}{0,8}身份(?:证(?:号码?)?|号码)(?:[/／或、]\p{Script=Han}{1,10}[证照号码])?$/u, '身份证号'],
   [/^(?:(?:联系|通讯|注册)?地址|住址)$/, '联系地址'],
   [/^(?:网址|网站(?:地址)?|官网)$/, '网址'],
   [/^(?:邮箱|电子邮[箱件]|email)$/i, '电子邮箱'],
-  [/^(?:微信(?:号|id)|wechat(?:id)?)$/i, '微信号'],
+  [/^(?:微信(?:[账帐]?号码?|id)?|wechat(?:id)?|qq(?:号码?)?)$/i, '微信号'],
   [/^(?:(?:统一社会|社会|主体|客户|权利人)?信用代码|纳税人识别号)$/, '统一社会信用代码'],
   [/^(?:证券|资金|股东)账[号户]$/],
   [/^车牌(?:号码?)?$/, '车牌号'],
@@ -61,14 +85,38 @@ export function isPhoneOrAccount(field: string | undefined): boolean {
   return field === '联系电话' || field === '银行账号';
 }
 
+/** Most cells are no headers, and so pay for one search only. */
+const ANY_FIELD_RULE = new RegExp(FIELD_RULES.map(([{ source }]) => source).join('|'), 'iu');
+
 export function classifyHeaderField(text: string): string | undefined {
+  const header = headerOf(text);
+  if (!header) return undefined;
+  const rule = ANY_FIELD_RULE.test(header) && FIELD_RULES.find(([pattern]) => pattern.test(header));
+  if (rule) return rule[1] ?? header;
+  if (isIdentityDocumentLabel(header)) return '证件号码';
+  if (isParty(header)) return '姓名';
+  return isAmount(header.replace(TOTAL, '')) || isClaim(header) ? '金额' : undefined;
+}
+
+/** Such words are values as well: the 原告 of a list of parties, the 利息 of a bank statement. */
+export function commonWordKind(text: string): 'party' | 'claim' | undefined {
+  const header = headerOf(text);
+  if (!header) return undefined;
+  if (isParty(header)) return 'party';
+  return isClaim(header) ? 'claim' : undefined;
+}
+
+const isAmount = endingTest(AMOUNT_ENDINGS);
+const isClaimWord = endingTest(CLAIM_ENDINGS);
+const isParty = (header: string) => PARTIES.has(header) || PARTIES.has(header.replace(OF_NAME, ''));
+const isClaim = (header: string) =>
+  CLAIM_HEADER.test(header) && isClaimWord(header.replace(TOTAL, '') || header);
+
+function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
   const header = text
     .replace(/\s/g, '')
     .replace(TRAILING_NOTE, '')
     .replace(/[：:]$/, '');
-  if (header.length > MAX_AMOUNT_HEADER) return undefined;
-  const rule = FIELD_RULES.find(([pattern]) => pattern.test(header));
-  if (rule) return rule[1] ?? header;
-  return AMOUNT_ENDING.test(header) ? '金额' : undefined;
+  return header.length > MAX_AMOUNT_HEADER ? undefined : header;
 }

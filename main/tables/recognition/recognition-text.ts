@@ -1,9 +1,17 @@
 // A cell alone rarely says what it holds, so the engine reads each value behind its field: "联系电话：138…".
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { classifyHeaderField, isPhoneOrAccount, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
+import {
+  classifyHeaderField,
+  commonWordKind,
+  isPhoneOrAccount,
+  TABLE_NUMERIC_TEXT_PATTERN,
+} from './header-fields.ts';
 import { type AnalysedSheet, analyzeExcelSheetStructure } from './sheet-structure.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
+
+/** 13812345678, 6222021234567890123: no sum has so many digits. */
+const LONG_NUMBER = /^\s*\d{11,}\s*$/;
 
 /** "元" and \- in a number format */
 const FORMAT_TEXTS = /"[^"]*"|\\./g;
@@ -60,6 +68,14 @@ function regionFinder(regions: readonly SheetRegion[]): (cell: SheetCell) => She
   };
 }
 
+/** Under 公积金 may stand amounts or the numbers of accounts. */
+function columnField(region: SheetRegion | undefined, col: number, isLong: boolean): string | undefined {
+  const field = region?.fields[col];
+  const isAccount =
+    field === '金额' && isLong && commonWordKind(region?.headers[col].at(-1) ?? '') === 'claim';
+  return isAccount ? undefined : field;
+}
+
 function* cellsWithFields(sheet: RecognisedSheet) {
   const regionOf = regionFinder(sheet.structure ?? analyzeExcelSheetStructure(sheet));
   let previous: { cell: SheetCell; region?: SheetRegion; label?: string } | undefined;
@@ -71,11 +87,16 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     if (!inRow || inRow.region !== region) fieldOfNumbers = undefined;
     const label = classifyHeaderField(cell.text);
     const isLabel = label !== undefined && cell.formula === undefined;
-    const left = inRow?.cell.col === cell.col - 1 ? inRow.label : undefined;
-    const column = region?.headerRows.includes(cell.row) ? undefined : region?.fields[cell.col];
-    const ofNumber =
-      fieldOfNumbers && TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? fieldOfNumbers : undefined;
-    yield { cell, isLabel, field: isPhoneOrAccount(column) ? column : (left ?? column ?? ofNumber) };
+    const isLong = LONG_NUMBER.test(cell.text);
+    const column = region?.headerRows.includes(cell.row) ? undefined : columnField(region, cell.col, isLong);
+    // The 工资 or 货款 beside an account says what was paid for.
+    const beside = (speaker?: string) => (speaker === '金额' && isLong ? undefined : speaker);
+    const neighbour = inRow?.cell.col === cell.col - 1 ? inRow : undefined;
+    const left = beside(neighbour?.label);
+    const isColumnSurer =
+      isPhoneOrAccount(column) || (left && commonWordKind(neighbour?.cell.text ?? '') !== undefined);
+    const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(fieldOfNumbers) : undefined;
+    yield { cell, isLabel, field: (isColumnSurer ? column : undefined) ?? left ?? column ?? ofNumber };
     if (isLabel) fieldOfNumbers = label === '金额' || isPhoneOrAccount(label) ? label : undefined;
     previous = { cell, region, label };
   }

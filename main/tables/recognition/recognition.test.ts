@@ -49,6 +49,14 @@ test.each([
   ['供应商收款银行账号', '银行账号'],
   ['登录账号', undefined],
   ['公民身份号码', '身份证号'],
+  ['法定代表人身份证号/护照号', '身份证号'],
+  ['护照号码', '证件号码'],
+  ['港澳居民来往内地通行证', '证件号码'],
+  ['军官证号', '证件号码'],
+  ['社保电脑号', '证件号码'],
+  ['债权人姓名/名称', '姓名'],
+  ['逾期利息', '金额'],
+  ['开户行及账号', '银行账号'],
   ['EMAIL', '电子邮箱'],
   ['备注', undefined],
 ])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
@@ -71,6 +79,32 @@ test.each([
       ['姓名', '1'],
     ],
     labelled: ['联系电话：1'],
+  },
+  {
+    name: 'what a payment was for says nothing of the account beside it',
+    rows: [
+      ['日期', '摘要', '对手信息'],
+      ['2024', '工资', '6222021234567890128'],
+    ],
+    labelled: [],
+  },
+  {
+    name: 'a word of claims heads amounts, but no accounts',
+    rows: [
+      ['序号', '公积金'],
+      ['甲', '600'],
+      ['乙', '350123456789'],
+    ],
+    labelled: ['金额：600'],
+  },
+  {
+    name: 'a role in a list of parties is no header, and leaves the columns their fields',
+    rows: [
+      ['诉讼地位', '姓名', '住址'],
+      ['原告', '法定代表人', '甲'],
+      ['被告', '乙', '丙'],
+    ],
+    labelled: ['联系地址：甲', '姓名：乙', '联系地址：丙'],
   },
   {
     name: 'a label speaks for the numbers to its right',
@@ -134,12 +168,24 @@ test.each([
   ['身份证号', '110105491231002', 'id_card'],
   ['证件号码', '440304199001011000', 'id_card'],
   ['证件号码', '20240305', undefined],
+  ['护照号', 'E12345678', 'id_card'],
+  ['台胞证', '01234567(B)', 'id_card'],
+  ['军官证号', '军字第1234567号', 'id_card'],
+  ['QQ', '1012345678', 'wechat_id'],
+  ['违约金', '500', 'contract_amount'],
+  ['占比', '25%', undefined],
 ])('under %s, the header alone decides on %s', async (header, value, type) => {
   const book = bookOf([
     ['当事人', header],
     ['甲', value],
   ]);
-  const found = await detectExcelEntities(book, [...TYPES, 'id_card'], async () => ({ matches: [] }));
+  const found = await detectExcelEntities(
+    book,
+    [...TYPES, 'id_card', 'wechat_id', 'contract_amount'],
+    async () => ({
+      matches: [],
+    }),
+  );
   expect(found).toMatchObject(type ? [{ text: value, type }] : []);
 });
 

@@ -2,13 +2,13 @@
 import { groupBy } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { classifyHeaderField } from './header-fields.ts';
+import { classifyHeaderField, commonWordKind } from './header-fields.ts';
 
 const TALLEST_HEADER = 17;
 /** "1,200.50%" */
 const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
-  /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注|单位|币种|名称|户名|开户银?行|客户(?:名称)?|当事人|借款人|债[权务]人|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
+  /^(?:编号|序号|项目|指标|科目|日期|交易日期|摘要|用途|备注|单位|币种|名称|开户银?行|案由|诉讼地位|性别|民族|年龄|出生日期|职务|部门|岗位|关系|(?:受理|审理|管辖|执行)法院|(?:立案|开庭|签订|入职|到期)日期|(?:基本|联系|账户|财务)信息|\d{4}年?|(?:第?[一二三四1-4])?季度)$/;
 
 export type AnalysedSheet = Pick<TableSheet, 'id' | 'cells' | 'merges'>;
 
@@ -26,9 +26,11 @@ const hasLabel = ({ text }: SheetCell) => classifyHeaderField(text) !== undefine
 function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
   if (cells.length === 1) return mergesAt(cells[0]).some(({ c1, c2 }) => c2 > c1) && hasLabel(cells[0]);
   if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
-  return (
-    cells.filter(hasLabel).length + cells.filter(({ text }) => GENERIC_HEADER.test(text.trim())).length >= 2
-  );
+  const labels = cells.filter(hasLabel);
+  // Of the words that are values as well, several of a kind prove no more than one.
+  const common = labels.flatMap(({ text }) => commonWordKind(text) ?? []);
+  const generic = cells.filter(({ text }) => GENERIC_HEADER.test(text.trim()));
+  return labels.length - common.length + new Set(common).size + generic.length >= 2;
 }
 
 /** First and last of each stretch without a gap. */

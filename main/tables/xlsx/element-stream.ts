@@ -16,6 +16,8 @@ export interface ElementRewrite {
   rewrite(attributes: string, content: string, prefix: string): string;
   /** What is added at the container's end. */
   tail?(prefix: string): string;
+  /** For all that follows the container. What is too long to be held passes as it was written. */
+  after?(xml: string): string;
 }
 
 /** Matches an element that never holds one of its own name: its prefix, its attributes, and any content. */
@@ -78,9 +80,11 @@ export async function* rewriteElements(
         place = 'after';
       }
     }
-    if (place === 'after') out += take(held.length);
-    if (held.length > 2 * TABLE_STREAM_LIMITS.rowBytes) tableLimit('工作表单行 XML 超过输出上限');
+    const isTooLong = held.length > 2 * TABLE_STREAM_LIMITS.rowBytes;
+    if (place === 'after' && (isTooLong || !job.after)) out += take(held.length);
+    else if (isTooLong) tableLimit('工作表单行 XML 超过输出上限');
     yield out;
   }
   if (place !== 'after') throw tableFormatError('工作表缺少数据区域');
+  if (job.after) yield job.after(held);
 }

@@ -8,6 +8,8 @@ import type { PackageParts } from '../table-source.ts';
 
 export const WORKBOOK_PART = 'xl/workbook.xml';
 export const CONTENT_TYPES_PART = '[Content_Types].xml';
+/** _rels/.rels, xl/drawings/_rels/drawing1.xml.rels */
+const RELATIONSHIPS_PART = /^(.*)_rels\/([^/]*)\.rels$/;
 
 export interface PartRelationship {
   id: string;
@@ -46,6 +48,12 @@ export function inUserWords(error: unknown): unknown {
 
 export function relationshipsPath(part: string): string {
   return posix.join(posix.dirname(part), '_rels', `${posix.basename(part)}.rels`);
+}
+
+/** The part whose relationships this one holds; the empty text stands for the package itself. */
+export function ownerOfRelationships(name: string): string | undefined {
+  const owner = RELATIONSHIPS_PART.exec(name);
+  return owner ? owner[1] + owner[2] : undefined;
 }
 
 function resolveTarget(part: string, target: string): string {

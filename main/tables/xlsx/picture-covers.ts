@@ -4,11 +4,16 @@ import { newChild, replaceElement, visitElements, type XmlElement } from '#main/
 import { groupBy } from '#shared/group-by.ts';
 import type { TableImage } from '#shared/tables/workbook.ts';
 import type { PackageEdit } from './package-edit.ts';
-import { child, children, readPartRelationships, relationshipsPath, workbookPart } from './package-parts.ts';
+import {
+  child,
+  children,
+  ownerOfRelationships,
+  readPartRelationships,
+  relationshipsPath,
+  workbookPart,
+} from './package-parts.ts';
 import { drawingAnchors, pictureId } from './sheet-pictures.ts';
 
-/** xl/drawings/_rels/drawing1.xml.rels */
-const RELATIONSHIPS_PART = /^(.*)_rels\/([^/]+)\.rels$/;
 const MEDIA_RELATIONSHIP = /\/(?:image|hdphoto)$/;
 
 /** Answers a function that adds, once for each cell format, its copy in white on black, and gives the copy's index. */
@@ -91,9 +96,9 @@ export async function removePictures(edit: PackageEdit, pictures: readonly Table
     await edit.removeChildren(relationshipsPath(path), ({ Id }) => unused.has(Id));
   }
   for (const name of edit.entries.keys()) {
-    const owner = RELATIONSHIPS_PART.exec(name);
-    if (owner)
-      for (const { target } of await readPartRelationships(edit, owner[1] + owner[2])) orphans.delete(target);
+    const owner = ownerOfRelationships(name);
+    if (owner !== undefined)
+      for (const { target } of await readPartRelationships(edit, owner)) orphans.delete(target);
   }
   for (const media of orphans) await edit.removePart(media);
 }

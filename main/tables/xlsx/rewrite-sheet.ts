@@ -1,4 +1,4 @@
-import { excelAddress, excelPosition } from '#shared/tables/cell-address.ts';
+import { containsExcelCell, excelAddress, excelPosition, excelRange } from '#shared/tables/cell-address.ts';
 import { shiftedFormula } from '../formulas/formula-text.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
 import { xmlEscape } from './xml-escape.ts';
@@ -7,6 +7,13 @@ const CELLS = elementPattern('c');
 const VALUES = elementPattern('v');
 const FORMULAS = elementPattern('f');
 const [REF, TYPE, GROUP, STYLE] = ['r', 't', 'si', 's'].map((name) => attributePattern(name));
+const LINK_LISTS = elementPattern('hyperlinks');
+const LINKS = elementPattern('hyperlink');
+const LINK_RANGE = attributePattern('ref');
+const LINK_ID = attributePattern(String.raw`[\w.-]+:id`);
+/** Who made a what-if scenario, and when. */
+const SCENARIO_AUTHORS =
+  /(?<=<(?:[\w.-]+:)?scenario\s[^<>]{0,500})\s(?:user|comment)\s*=\s*(?:"[^"]*"|'[^']*')/g;
 /** The type, and the links to metadata of the old value. */
 const OF_OLD_VALUE = attributePattern('t|cm|vm', 'g');
 
@@ -23,6 +30,8 @@ export interface SheetEdits {
   rows: Map<number, Map<number, CellEdit>>;
   /** The shared formula groups that lose their master. */
   dissolved: Map<string, { formula: string; ref: string }>;
+  /** Takes the relationships of the links that leave with the text of their cell. Without it all links stay. */
+  droppedLinks?: Set<string>;
 }
 
 /** The shared string that a cell element names. */
@@ -33,7 +42,7 @@ export function sharedIndexOf(attributes: string, content: string): number | und
 
 export function rewriteSheet(
   chunks: AsyncIterable<Uint8Array>,
-  { rows, dissolved }: SheetEdits,
+  { rows, dissolved, droppedLinks }: SheetEdits,
   renumber?: (sharedIndex: number) => number,
 ): AsyncGenerator<string> {
   const pending = [...rows].sort(([a], [b]) => b - a);
@@ -113,7 +122,37 @@ export function rewriteSheet(
       );
     },
     tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
+    ...(droppedLinks && {
+      after: (xml) => withoutLinksOf(rows, xml.replace(SCENARIO_AUTHORS, ''), droppedLinks),
+    }),
   });
+}
+
+/** mailto:zhang@example.com under a masked address. */
+function withoutLinksOf(rows: SheetEdits['rows'], xml: string, dropped: Set<string>): string {
+  const isEdited = (attributes: string): boolean => {
+    const range = excelRange(LINK_RANGE.exec(attributes)?.[1] ?? '');
+    if (range.r1 === range.r2 && range.c1 === range.c2) return rows.get(range.r1)?.has(range.c1) ?? false;
+    return [...rows].some(([row, cells]) =>
+      [...cells.keys()].some((col) => containsExcelCell(range, row, col)),
+    );
+  };
+  const kept = new Set<string | undefined>();
+  const cleaned = xml.replace(LINK_LISTS, (_list, prefix, listAttributes, links = '') => {
+    const left = links.replace(LINKS, (link: string, _prefix: string, attributes: string) => {
+      const id = LINK_ID.exec(attributes)?.[1];
+      if (!isEdited(attributes)) {
+        kept.add(id);
+        return link;
+      }
+      if (id) dropped.add(id);
+      return '';
+    });
+    // An empty list would be taken for damage.
+    return left.trim() && writeElement(prefix, 'hyperlinks', listAttributes, left);
+  });
+  for (const id of dropped) if (kept.has(id)) dropped.delete(id);
+  return cleaned;
 }
 
 /** A cell without an address follows the one before it. */

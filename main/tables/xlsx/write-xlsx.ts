@@ -9,9 +9,9 @@ import { formulaPlan } from '../formulas/formula-plan.ts';
 import type { TableMasks } from '../output/table-masks.ts';
 import type { StoredCell, TableSource } from '../table-source.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
+import { removeHiddenData } from './hidden-data.ts';
 import { PackageEdit } from './package-edit.ts';
 import { relationshipsPath, WORKBOOK_PART, workbookPart } from './package-parts.ts';
-import { clearPersonsInProperties } from './persons-in-properties.ts';
 import { pictureStyles, removePictures } from './picture-covers.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
 import { replaceRichRuns } from './rich-text.ts';
@@ -92,11 +92,23 @@ export async function* xlsxChunks(
     rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
   if (isExport) {
     await dropCalculationChain(edit);
-    await clearPersonsInProperties(edit);
+    await removeHiddenData(edit);
   }
 
-  const names = [...edit.entries.keys()].filter((name) => !name.endsWith('/'));
-  yield* workbookArchive(names.map((name) => [name, rewritten.get(name) ?? (() => edit.entryStream(name))]));
+  const names = new Set([...edit.entries.keys()].filter((name) => !name.endsWith('/')));
+  for (const [path, { droppedLinks }] of sheets) {
+    const links = relationshipsPath(path);
+    // Behind its sheet, by which time it is known which links have left.
+    if (!droppedLinks || !names.delete(links)) continue;
+    names.add(links);
+    rewritten.set(links, async function* () {
+      await edit.removeChildren(links, ({ Id }) => droppedLinks.has(Id));
+      yield* edit.entryStream(links);
+    });
+  }
+  yield* workbookArchive(
+    Array.from(names, (name) => [name, rewritten.get(name) ?? (() => edit.entryStream(name))]),
+  );
 }
 
 async function coverPictures(
@@ -136,7 +148,7 @@ interface Masking {
 }
 
 async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits> {
-  const { source, masks, headers, used, coverStyle, signal } = masking;
+  const { source, masks, headers, used, coverStyle, isExport, signal } = masking;
   const rows: SheetEdits['rows'] = new Map();
   // A piece of a cell's text keeps the text of its whole block in memory; a clone has its own.
   const put = (row: number, col: number, edit: CellEdit) =>
@@ -166,7 +178,7 @@ async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits
       if (formulaKind === 'shared' && formulaRange) dissolved.set(formulaGroup, { formula, ref });
     }
   }
-  return { rows, dissolved };
+  return { rows, dissolved, ...(isExport && { droppedLinks: new Set() }) };
 }
 
 function valueEdit(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ENTITY_TYPE_OPTIONS } from '#shared/entities/entity-type.ts';
 import { entityPseudonymKey, normalizeComparableText } from './entity-keys.ts';
-import { detectBestType, typeOptionsForText } from './type-guess.ts';
+import { detectBestType, typeOfAddedText, typeOptionsForText } from './type-guess.ts';
 
 test.each([
   ['name_legal_rep', '“张\u3000三”。', 'name_cn:张三'],
@@ -34,6 +34,15 @@ test.each([
   ['张三', null],
 ])('%s is guessed as %s', (text, type) => {
   expect(detectBestType(text)).toBe(type);
+});
+
+test.each([
+  ['欧阳建国', 'name_cn'],
+  ['阿不都热合曼·买买提', 'name_cn'],
+  ['设备买卖合同', 'other'],
+  ['蓝鲸商贸公司', 'org_name'],
+])('%s is added as %s', (text, type) => {
+  expect(typeOfAddedText(text)).toBe(type);
 });
 
 test('the guessed type leads the options', () => {

@@ -10,7 +10,6 @@ import type { PseudonymEntry } from '../model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity, ReviewEntity } from '../model/review-entity.ts';
 import type {
   PseudonymMapping,
-  RenderDiagnostic,
   ReviewViewEvents,
   ReviewViewProps,
   TypedText,
@@ -134,13 +133,10 @@ export interface PageReviewHandle {
   getReviewDraft(): PageReviewDraft;
   /** May be called for every page that arrives: what the user is doing goes on. */
   applyReviewDraft(draft: PageReviewDraftInput): void;
-  getRenderDiagnostics(): { source: 'pdf-overlay'; diagnostics: RenderDiagnostic[] };
   setPreviewMode(on: boolean, options?: { applyEntryDefaults?: boolean }): boolean;
   isPreviewMode(): boolean;
   deleteEntitiesByIds(ids: readonly string[]): void;
-  isPseudonymPreviewCurrent(): boolean;
   preparePseudonymPreview(): void;
-  getConflictCount(): number;
   focusConflictByIndex(index?: number): boolean;
   focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean>;
   /** Selects the first finding that has no place; false when there is none. */
@@ -151,8 +147,6 @@ export interface PageReviewHandle {
 }
 
 export interface PdfReviewHandle extends PageReviewHandle {
-  /** 0 until the file is loaded. */
-  getTotalPages(): number;
   /** After the findings of these pages were replaced. */
   markRotationRedetectComplete(rotations: PageRotations): void;
   /** The pages stay turned and wait for another decision; their findings are untouched. */

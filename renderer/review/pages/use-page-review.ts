@@ -3,6 +3,7 @@ import { until } from '@vueuse/core';
 import { computed, shallowRef, watch } from 'vue';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
+import type { TypedText } from '../screen/view-contract.ts';
 import type { PageReviewEmit, PageReviewProps } from './page-review-contract.ts';
 import { usePageSearch } from './search/use-page-search.ts';
 import type { AdjustTarget } from './surface-contract.ts';
@@ -84,13 +85,17 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     amountSource,
   });
 
+  /** The workbench may have brought this document to the screen just now. */
+  async function showProjectMissedCandidate(wanted: TypedText): Promise<boolean> {
+    await until(pane.isRendered).toBe(true);
+    return tools.selectionAdd.showProjectMissedCandidate(wanted);
+  }
+
   /** To a place where its text stands unmasked, with the menu that adds it there; else to its page. */
   async function settleUnlocated({ id, text, type }: ReviewEntity): Promise<void> {
     masking.setPreviewMode(false);
     selection.selectEntity(id, { source: 'doc' });
-    // In a batch the export may have brought this document to the screen just now.
-    await until(pane.isRendered).toBe(true);
-    if (!(await tools.selectionAdd.showProjectMissedCandidate({ text, type }))) selection.selectEntity(id);
+    if (!(await showProjectMissedCandidate({ text, type }))) selection.selectEntity(id);
   }
 
   function focusFirstUnlocatedEntity(): boolean {
@@ -149,21 +154,15 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     triggerConfirm: completion.triggerConfirm,
     getReviewDraft: drafts.getReviewDraft,
     applyReviewDraft: drafts.applyReviewDraft,
-    getRenderDiagnostics: () => ({
-      source: 'pdf-overlay' as const,
-      diagnostics: pane.getRenderDiagnostics(findings.masked.value),
-    }),
     setPreviewMode: masking.setPreviewMode,
     isPreviewMode: () => masking.isPreviewMode.value,
     deleteEntitiesByIds: (ids: readonly string[]) => void deletion.deleteEntities(ids),
-    isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
     preparePseudonymPreview: masking.pseudonyms.preparePseudonymPreview,
-    getConflictCount: () => findings.conflicts.value.length,
     focusConflictByIndex: navigation.focusConflictByIndex,
     focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
     focusFirstUnlocatedEntity,
     openProjectAuditSearch: (text: string) => searchFor(text, 'out'),
-    showProjectMissedCandidate: tools.selectionAdd.showProjectMissedCandidate,
+    showProjectMissedCandidate,
     addProjectTextEntity: tools.textAdd.addProjectTextEntity,
   };
 

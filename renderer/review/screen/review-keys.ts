@@ -4,7 +4,8 @@ import { nextTick, type Ref } from 'vue';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import type { TypedText } from './view-contract.ts';
 
-const TEXT_FIELD = 'input:not([type="checkbox"], [type="radio"]), textarea, select, [contenteditable="true"]';
+export const TEXT_FIELD =
+  'input:not([type="checkbox"], [type="radio"]), textarea, select, [contenteditable="true"]';
 /** These have their own use for Space. */
 const PRESSABLE = 'button, input, [role="button"], [role="treeitem"]';
 /** And these for the arrows. */

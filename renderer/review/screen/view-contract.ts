@@ -54,15 +54,6 @@ export interface OcrCorrectionSummary {
   affectedCount: number;
 }
 
-export interface RenderDiagnostic {
-  signature: string;
-  entityId: string;
-  renderedSegmentCount: number;
-  renderedTextLength: number;
-  hasRenderedHighlight: boolean;
-  renderedPages: number[];
-}
-
 export interface ReviewViewProps {
   fileName: string;
   routeValue?: string;

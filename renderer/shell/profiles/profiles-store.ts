@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
-import type { ProfilePreferences, ProfileSummary } from '#bridge/contract/profiles.ts';
+import type { LastExport, ProfilePreferences, ProfileSummary } from '#bridge/contract/profiles.ts';
 import { cloneJson } from '#shared/clone-json.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { dataOf, pelno } from '../back-end.ts';
@@ -116,7 +116,7 @@ export const useProfilesStore = defineStore('profiles', () => {
     await refresh();
   }
 
-  async function recordSuccessfulExport(kind: 'docx' | 'pdf' | 'image', state: object): Promise<void> {
+  async function recordSuccessfulExport(kind: 'docx' | 'pdf' | 'image', state: LastExport): Promise<void> {
     preferences.value = await dataOf(
       pelno().profiles.recordSuccessfulExport({ kind, state: cloneJson(state) }),
     );

@@ -6,7 +6,6 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type {
   Finding,
   PseudonymMapping,
-  RenderDiagnostic,
   ReviewViewEvents,
   ReviewViewProps,
   TypedText,
@@ -134,25 +133,15 @@ export type ReviewEmit = <Name extends keyof DocumentReviewEvents>(
   ...payload: DocumentReviewEvents[Name]
 ) => void;
 
-export interface RenderDiagnostics {
-  source: 'docx-preview' | 'plain-text';
-  diagnostics: RenderDiagnostic[];
-}
-
 export interface DocumentReviewHandle {
   /** Ends in `review-complete`, or in a message that says why not. */
   triggerConfirm(): Promise<void>;
   getReviewDraft(): DocumentReviewDraft;
   applyReviewDraft(draft: ReviewDraftInput): void;
-  getReviewStateSignature(): string;
-  getRenderDiagnostics(): RenderDiagnostics;
-  /** Returns how many were new. */
-  appendDetectedEntities(findings: readonly Finding[]): number;
   setPreviewMode(on: boolean, options?: { applyEntryDefaults?: boolean }): boolean;
   isPreviewMode(): boolean;
   /** As false findings, like a deletion in the list. */
   deleteEntitiesByIds(ids: readonly string[]): void;
-  isPseudonymPreviewCurrent(): boolean;
   preparePseudonymPreview(): void;
   focusConflictByIndex(index?: number): boolean;
   showProjectMissedCandidate(candidate: TypedText & { key?: string }): boolean;

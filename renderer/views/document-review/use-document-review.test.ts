@@ -51,15 +51,14 @@ function open(given: Partial<DocumentReviewProps> = {}) {
 }
 
 describe('decisions', () => {
-  it('outlive a new detection, as do appended findings', async () => {
+  it('outlive a new detection', async () => {
     const review = open({ detectedEntities: [found('张三丰'), found('李四')] });
     review.remove('李四');
     await review.handle.addProjectTextEntity({ text: ' 王五 ', type: 'name_cn' });
-    expect([1, 2].map(() => review.handle.appendDetectedEntities([found('原告', 'other')]))).toEqual([1, 0]);
     review.props.detectedEntities = [found('李四'), found('张三'), found('张三丰')];
     await nextTick();
-    expect(review.masked()).toEqual(['原告', '张三', '张三', '王\n五', '王五', '张三丰']);
-    expect(new Set(review.findings.entities.value.map(({ id }) => id)).size).toBe(7);
+    expect(review.masked()).toEqual(['张三', '张三', '王\n五', '王五', '张三丰']);
+    expect(new Set(review.findings.entities.value.map(({ id }) => id)).size).toBe(6);
   });
 
   it('come back from a draft, also when every finding was deleted', () => {

@@ -37,7 +37,7 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
   const audit = useAudit({ findings, navigation, deletion, feedback });
   const corrections = useCorrections(props, emit, { findings, pane, selection });
   const completion = useCompletion(props, emit, { findings, masking, drafts, feedback });
-  const intake = useIntake(props, findings, drafts);
+  useIntake(props, findings, drafts);
 
   const isEditable = computed(() => !masking.isPreviewMode.value && !props.recognition);
 
@@ -61,13 +61,9 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     triggerConfirm: async () => completion.completeReview(),
     getReviewDraft: drafts.getReviewDraft,
     applyReviewDraft: drafts.applyReviewDraft,
-    getReviewStateSignature: drafts.getReviewStateSignature,
-    getRenderDiagnostics: pane.getRenderDiagnostics,
-    appendDetectedEntities: intake.appendDetectedEntities,
     setPreviewMode: masking.setPreviewMode,
     isPreviewMode: () => masking.isPreviewMode.value,
     deleteEntitiesByIds: (ids) => void deletion.markEntitiesAsFP(ids, '用户批量删除'),
-    isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
     preparePseudonymPreview: masking.pseudonyms.preparePseudonymPreview,
     focusConflictByIndex: navigation.focusConflictByIndex,
     focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,

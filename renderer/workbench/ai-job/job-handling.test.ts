@@ -298,6 +298,10 @@ test('rounds are restored one at a time, a failed confirmation is repeated, and 
   page.send('ai-collab:open-job', inRestore('b', undefined));
   await expect.poll(() => rounds.panelKey).toBe('a:mvr_0001');
   expect(page.toasts()).toEqual(['QAV 自动保存未完成，审查状态仍保留在本机。']);
+  // Most rounds are over before they need the screen.
+  expect(documents.reviewing).toBe(true);
+  rounds.makeRoom();
+  expect(documents.reviewing).toBe(false);
 
   const confirm = async (
     answer: Parameters<Awaited<ReturnType<typeof page.next<'ai-collab:restore-completed'>>>['answer']>[0],

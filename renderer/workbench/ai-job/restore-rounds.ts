@@ -54,7 +54,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const restoreCompletionError = ref('');
   const isPanelOpen = ref(false);
   let completionToast = '';
-  /** A review that made room for the restore. */
+  /** A review that makes room for the restore, should that need the screen. */
   let parked: { sessionId: number; mustReturn: boolean } | null = null;
 
   const isActive = computed(() => activeKey.value !== null && activeKey.value !== BY_HAND.jobId);
@@ -89,14 +89,17 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
       : saving.flushRecoveryPoint();
     const isSaved = (await withinTime(saved, PARK_LIMIT_MS).catch(() => false)) === true;
     if (!isSaved) showToast(aiText('dashboard.aiCollabReviewParkWarning'), 'warning');
-    // The user may have gone on while it was being saved.
-    activeReview.syncActiveReviewIntoItem();
     parked = { sessionId: session.id, mustReturn: !isSaved || !aiJob.hasJobDocuments };
+  }
+
+  function makeRoom(): void {
+    if (!parked) return;
+    activeReview.syncActiveReviewIntoItem();
     documents.reviewing = false;
   }
 
   function returnToReview(): void {
-    if (parked?.sessionId === session.id && documents.batchItems.length > 0) {
+    if (!documents.reviewing && parked?.sessionId === session.id && documents.batchItems.length > 0) {
       // The view is made anew, and has to go on from what the user has changed.
       activeReview.startDraft = documents.activeBatchItem?.reviewDraft ?? null;
       documents.reviewing = true;
@@ -204,6 +207,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     restoreCompletionError,
     offer,
     openRound,
+    makeRoom,
     completeAiRestoreRound,
     reportAiRestoreFailed,
     closeAiRestorePanel,

@@ -47,6 +47,7 @@ import {
   confirmUnlocated,
   confirmUnrecognizedImages,
 } from './settings/questions.ts';
+import { useReadableTexts } from './settings/readable-texts.ts';
 import {
   batchVersionsOf,
   exportStateFromChoice,
@@ -95,6 +96,7 @@ export const useExport = defineStore('workbench-export', () => {
   const activeReview = useActiveReview();
   const passwordGate = usePasswordGate();
   const batch = useBatchSettings();
+  const readableTexts = useReadableTexts();
   const preparation = useExportPreparation();
   const progress = useExportProgress();
   const unconfirmed = useUnconfirmedWrite();
@@ -248,6 +250,10 @@ export const useExport = defineStore('workbench-export', () => {
     const items = batch.selection;
     if (!(await stage('检查审查结果', 'work', batch.checkSelection))) return null;
     if (!(await stage('等待图片识别提示确认', 'user', () => confirmUnrecognizedImages(items)))) return null;
+    if (!(await readableTexts.settleReadableTexts(stage, items, true))) {
+      batch.close();
+      return null;
+    }
     if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, batch.close)))) return null;
     const confirmed = await planDocuments(stage, items);
     if (!(await confirmPlans(stage, confirmed))) return null;
@@ -268,6 +274,7 @@ export const useExport = defineStore('workbench-export', () => {
     const { items, isAttended, target, release } = handOver;
     const mayLeaveAsRead = () => !isAttended || confirmUnrecognizedImages(items);
     if (!(await stage('等待图片识别提示确认', 'user', mayLeaveAsRead))) return null;
+    if (!(await readableTexts.settleReadableTexts(stage, items, isAttended))) return null;
     if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, () => {})))) return null;
     const planned = await planDocuments(stage, items, handOver.versionsOf);
     if (isAttended && !(await confirmPlans(stage, planned))) return null;

@@ -11,7 +11,7 @@ type OfEveryView =
   | 'preparePseudonymPreview'
   | 'focusMarkdownReviewTargets';
 /** A spreadsheet is searched by cell. */
-type OfTexts = 'openProjectAuditSearch';
+type OfTexts = 'openProjectAuditSearch' | 'showProjectMissedCandidate';
 type OfPages = 'focusFirstUnlocatedEntity' | 'markRotationRedetectComplete' | 'markRotationRedetectFailed';
 type OfSheets = 'locateAuditMatch' | 'recoverTable' | 'confirmFormulaExport';
 

@@ -1,5 +1,6 @@
 // The ways to a stored review: the list of recent files, the offer of a recovery point, a path from the system.
 
+import { until } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
@@ -26,8 +27,10 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
   const selectedRecoveryId = ref<string | null>(null);
   const isOpening = ref(false);
   let pathToRetry: string | null = null;
-  let wasRecoveryOffered = false;
+  let recoveryOffer: Promise<void> | undefined;
 
+  /** The documents of an assistant may come while the question stands: it waits until they have gone. */
+  const isRecoveryOffered = computed(() => shown.value === 'recovery' && documents.batchItems.length === 0);
   const busy = computed(() => workspace.busy || isOpening.value);
   const needsPassword = computed(
     () => error.value !== '' && NEEDS_PASSWORD.includes(workspace.lastError?.code ?? ''),
@@ -105,9 +108,24 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
 
   /** Once in the page's life. */
   async function offerRecovery(): Promise<void> {
-    if (wasRecoveryOffered || workspace.isOpen) return;
-    wasRecoveryOffered = true;
-    await showRecoveries();
+    if (workspace.isOpen) return;
+    recoveryOffer ??= showRecoveries();
+    await recoveryOffer;
+  }
+
+  /**
+   * Takes the file that the user has opened from the system, if there is one. After a crash it may be older than what
+   * can be recovered of the same review, so that question comes first.
+   */
+  async function openPathFromSystem(): Promise<void> {
+    const path = await pelno().appRuntime.consumeOpenPath();
+    await offerRecovery();
+    if (!path) return;
+    if (isRecoveryOffered.value) {
+      await until(() => isRecoveryOffered.value || busy.value).toBe(false);
+      if (documents.reviewing) return;
+    }
+    await openRecentReviewFile(path);
   }
 
   const discardRecovery = (projectId: string) =>
@@ -134,12 +152,14 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     needsPassword,
     recentListLoading,
     selectedRecoveryId,
+    isRecoveryOffered,
     openReviewFileDialog,
     openRecentReviewFile,
     pickReviewFile,
     retryOpenAfterPassword,
     forgetRecent,
     offerRecovery,
+    openPathFromSystem,
     discardRecovery,
     restoreRecovery,
   };

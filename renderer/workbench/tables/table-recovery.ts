@@ -2,6 +2,7 @@
 import { defineStore } from 'pinia';
 import { nextTick } from 'vue';
 import type { OrCanceled, TableAnswer, TableExportResult } from '#bridge/contract/excel.ts';
+import type { FileResult } from '#bridge/contract/reports.ts';
 import {
   type TableAction,
   type TableOperationFailure,
@@ -36,6 +37,17 @@ async function copyFailure(failure: TableOperationFailure): Promise<void> {
   else showToast(`无法复制，请记录错误编号：${failure.code}`, 'warning');
 }
 
+/** Both formats of a document share one line of the report. */
+function graverOf(one: FileResult, other: FileResult): FileResult {
+  const most = (key: 'unmaskedCount' | 'uncheckedImages') => Math.max(one[key] ?? 0, other[key] ?? 0);
+  return {
+    ...one,
+    success: one.success && other.success,
+    unmaskedCount: most('unmaskedCount'),
+    uncheckedImages: most('uncheckedImages'),
+  };
+}
+
 export const useTableRecovery = defineStore('workbench-table-recovery', () => {
   const documents = useDocuments();
   const review = useActiveReview();
@@ -60,9 +72,10 @@ export const useTableRecovery = defineStore('workbench-table-recovery', () => {
     const unsaid = written.notices.filter(
       ({ title }) => !listed?.notices.some((said) => said.title === title),
     );
+    const notices = [...unsaid, ...(listed?.notices ?? [])];
     const items = listed
       ? result.items.map((other) =>
-          other === listed ? { ...listed, notices: [...unsaid, ...listed.notices] } : other,
+          other === listed ? { ...listed, notices, report: graverOf(listed.report, written.report) } : other,
         )
       : [...result.items, written];
     const outputDir = result.outputDir || folderOf(receipt.outputPath);

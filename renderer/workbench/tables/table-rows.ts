@@ -18,7 +18,7 @@ const LISTED_LEFTOVERS = 50;
 const placeOf = ({ place, sheetName }: TableLeftover) =>
   sheetName ? `工作表“${sheetName}”的${place}` : place;
 
-function leftoverNoticesOf(leftovers: readonly TableLeftover[]): ExportNotice[] {
+function leftoverNoticesOf(leftovers: readonly TableLeftover[], uncheckedImages: number): ExportNotice[] {
   const places = [...groupBy(leftovers, placeOf)].map(([place, same]) => ({
     place,
     texts: [...new Set(same.flatMap(({ texts }) => texts))],
@@ -35,11 +35,19 @@ function leftoverNoticesOf(leftovers: readonly TableLeftover[]): ExportNotice[] 
       findings: findings.slice(0, LISTED_LEFTOVERS),
     });
   }
-  for (const { place } of places.filter(({ texts }) => texts.length === 0)) {
+  if (uncheckedImages > 0) {
     notices.push({
       tone: 'warning',
-      title: `${place}未经检查`,
-      text: '其中可能显示脱敏前的内容。请人工核查，或改用仅值 XLSX 导出。',
+      title: `${uncheckedImages} 张图片未经检查`,
+      text: '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查标记图片、改用仅值 XLSX 后重新导出。',
+    });
+  }
+  const unread = places.filter(({ texts }) => texts.length === 0).map(({ place }) => place);
+  if (unread.length > 0) {
+    notices.push({
+      tone: 'warning',
+      title: `${unread.join('、')}未经检查`,
+      text: '自动识别只读取单元格，其中可能有未脱敏的内容。请人工核查，或改用仅值 XLSX 导出。',
     });
   }
   return notices;
@@ -53,7 +61,11 @@ export function exportedTableRowOf(
   processingTime?: number,
 ): ExportedDocument {
   const [{ outputPath, replaced }, ...copies] = written;
-  const notices = leftoverNoticesOf(written.flatMap(({ leftovers }) => leftovers));
+  const uncheckedImages = Math.max(...written.map(({ uncheckedImages = 0 }) => uncheckedImages));
+  const notices = leftoverNoticesOf(
+    written.flatMap(({ leftovers }) => leftovers),
+    uncheckedImages,
+  );
   const unmaskedCount = new Set(written.flatMap(({ leftovers }) => leftovers.flatMap(({ texts }) => texts)))
     .size;
   if (plan.isIncomplete) {
@@ -81,6 +93,7 @@ export function exportedTableRowOf(
       success: unmaskedCount === 0,
       matches: plan.matches.map(({ type, masked, confidence }) => ({ type, masked, confidence })),
       processingTime,
+      uncheckedImages,
       unmaskedCount,
     },
   };

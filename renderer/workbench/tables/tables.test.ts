@@ -236,13 +236,26 @@ test('a lost answer is checked without writing again, and what stays readable is
   const receipt = {
     success: true as const,
     ...WRITTEN,
-    leftovers: [{ place: '工作表名称', texts: ['王建国'] }],
+    leftovers: [
+      { place: '工作表名称', texts: ['王建国'] },
+      { place: '批注', texts: [] },
+    ],
+    uncheckedImages: 2,
   };
   await check({ success: true, state: 'completed', receipt });
   expect(headlineOf(step.result!, false).title).toBe('文件已生成，但仍有内容未脱敏');
   expect(step.result).toMatchObject({
     failedItems: [],
-    items: [{ notices: [{ findings: [{ text: '王建国', place: '工作表名称' }] }] }],
+    items: [
+      {
+        notices: [
+          { findings: [{ text: '王建国', place: '工作表名称' }] },
+          { title: '2 张图片未经检查' },
+          { title: '批注未经检查' },
+        ],
+        report: { uncheckedImages: 2 },
+      },
+    ],
   });
   expect(window.pelno!.excel.export).toHaveBeenCalledTimes(1);
 });

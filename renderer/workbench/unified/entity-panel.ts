@@ -212,14 +212,19 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
     }
   }
 
-  async function jumpToAuditMatch({ fileId, text, type }: WithDocument): Promise<void> {
+  /** To the first place that nothing masks, with the menu that adds it there; to the others the search leads. */
+  async function jumpToAuditMatch({ fileId, text, type }: Omit<WithDocument, 'key'>): Promise<void> {
     const item = documents.findItemById(fileId);
     if (item?.detectStatus !== 'ready') return;
     await activeReview.showDocument(item);
     await nextTick();
     const { view } = activeReview;
     if (item !== documents.activeBatchItem || !view) return;
-    if (view.openProjectAuditSearch) return view.openProjectAuditSearch(text);
+    if (view.openProjectAuditSearch) {
+      view.openProjectAuditSearch(text);
+      await view.showProjectMissedCandidate?.({ text, type });
+      return;
+    }
     const { uncoveredMatches } = await auditEntityAcrossProject(text, type || 'other');
     const miss = uncoveredMatches.find((match) => match.fileId === fileId);
     if (miss && 'excelMatch' in miss) activeReview.view?.locateAuditMatch?.(miss.excelMatch);

@@ -70,10 +70,10 @@ export async function redactDocxPreserveFormat(
   stories.finish();
   stories.stats.hyperlinks_removed += links.remove(sorted);
 
-  if (entities.length > 0 || options.stripHeaders) blankUnusedPictures(parts);
   const ocrFallback = options.stripImages
     ? undefined
     : await redactEmbeddedImages(parts, entities, stories.stats, options);
+  if (entities.length > 0 || options.stripHeaders) blankUnusedPictures(parts);
   outputProgress(90, '图片文字处理完成', { phase: 'word-images' });
   removePictureMetadata(parts);
   stories.stats.hidden_data_removed = removeHiddenData(parts);

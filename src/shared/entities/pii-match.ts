@@ -51,6 +51,8 @@ interface NerVerdict {
   supported?: boolean;
   type?: string;
   score?: number;
+  /** The text introduces somebody of this name, so that it is one although the lists know it as a word. */
+  introduced?: boolean;
 }
 
 /** Evidence that a glossary or definition clause defines an organisation. */
@@ -154,6 +156,8 @@ export interface PIIMatchMeta {
   fullName?: string;
   ruleTrace?: RuleTraceEntry[];
   workspaceCorrectionId?: string;
+  /** The task was told to find this text, as by a capability pack. */
+  forceDetected?: boolean;
   forceDetectUnanchored?: boolean;
   forceDetectPatternKey?: string;
 

@@ -9,6 +9,11 @@ export interface PositionedText {
 
 // Lengths are in line heights.
 const MIN_GUTTER = 0.7;
+/** A mark at the end of a line may hang over the gutter, and is blank but for its first part. */
+const HANGING_MARK = /[，。、；：]$/;
+const HANGING_BLANK = 0.6;
+/** Between a name and a long number. A label in running text stands closer to its number. */
+const MIN_NUMBER_GUTTER = 0.5;
 const MAX_BLANK = 4;
 const SAME_ROW = 0.6;
 const MIN_LINE_IDEOGRAPHS = 8;
@@ -19,7 +24,38 @@ const MIN_TABLE_CELLS = 3;
 const MAX_LEADING = 0.8;
 /** Long enough to have filled its cell, and breaking off in the middle of the words. */
 const UNFINISHED = /.{5}[\u3400-\u9FFF]$/;
+/** A mobile, identity, bank card or credit code number. */
+const WHOLE_NUMBER = /^(?:1[3-9]\d{9}|\d{17}[\dXx]|62\d{14,17}|[0-9A-Z]{18})$/;
+const LONG_NUMBER = 8;
+/** Less stands between the pieces of one number. */
+const MIN_NUMBER_GAP = 0.25;
+const CODE_AT_END = /[0-9A-Za-z]+$/;
+const IDEOGRAPH_AT_END = /[\u3400-\u9FFF]$/;
+const CODE_AT_START = /^[0-9A-Za-z]+/;
 const SENTENCE_MARK = /[，。；]|[a-z][,.] /;
+
+/** 13766554433 beside 6222021234567894 in narrow cells: joined, they are a number that no rule knows. */
+export function areTwoNumbers(left: string, right: string, gap: number, height: number): boolean {
+  if (gap <= MIN_NUMBER_GAP * height) return false;
+  const [first] = CODE_AT_END.exec(left) ?? [''];
+  const [second] = CODE_AT_START.exec(right) ?? [''];
+  if (first === '' || second === '') return false;
+  const areLong = Math.min(first.length, second.length) >= LONG_NUMBER;
+  return areLong || WHOLE_NUMBER.test(first) || WHOLE_NUMBER.test(second);
+}
+
+/** Whether two pieces on one line stand in different cells or columns. */
+function standInCells(left: PositionedText, right: PositionedText, gap: number): boolean {
+  const { height } = right.rect;
+  const [number] = CODE_AT_START.exec(right.text) ?? [''];
+  const isBesideName = IDEOGRAPH_AT_END.test(left.text) && number.length >= LONG_NUMBER;
+  const areLines = HANGING_MARK.test(left.text) && isLine(left.text) && isLine(right.text);
+  const blank = gap + (areLines ? HANGING_BLANK * height : 0);
+  return (
+    blank >= (isBesideName ? MIN_NUMBER_GUTTER : MIN_GUTTER) * height ||
+    areTwoNumbers(left.text, right.text, gap, height)
+  );
+}
 
 /** The pieces of a row that no gutter parts. */
 interface Run<T> extends PositionedText {
@@ -27,11 +63,15 @@ interface Run<T> extends PositionedText {
   isLong: boolean;
 }
 
+/** Long enough for a line of a column. */
+function isLine(text: string): boolean {
+  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
+  return count(/[\u3400-\u9FFF]/g) >= MIN_LINE_IDEOGRAPHS || count(/[A-Za-z]/g) >= MIN_LINE_LETTERS;
+}
+
 function runOf<T extends PositionedText>(pieces: T[]): Run<T> {
   const text = pieces.map((piece) => piece.text).join('');
-  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
-  const isLong = count(/[\u3400-\u9FFF]/g) >= MIN_LINE_IDEOGRAPHS || count(/[A-Za-z]/g) >= MIN_LINE_LETTERS;
-  return { pieces, text, isLong, rect: boundingBoxOfBoxes(pieces.map(({ rect }) => rect)) };
+  return { pieces, text, isLong: isLine(text), rect: boundingBoxOfBoxes(pieces.map(({ rect }) => rect)) };
 }
 
 function rowsOfRuns<T extends PositionedText>(pieces: readonly T[]): Run<T>[][] {
@@ -47,9 +87,9 @@ function rowsOfRuns<T extends PositionedText>(pieces: readonly T[]): Run<T>[][] 
     const runs: T[][] = [];
     let edge = Number.NEGATIVE_INFINITY;
     for (const piece of row.sort((a, b) => a.rect.x - b.rect.x)) {
-      if (runs.length > 0 && piece.rect.x - edge < MIN_GUTTER * piece.rect.height) {
-        runs[runs.length - 1].push(piece);
-      } else runs.push([piece]);
+      const run = runs.at(-1);
+      if (!run || standInCells(run[run.length - 1], piece, piece.rect.x - edge)) runs.push([piece]);
+      else run.push(piece);
       edge = Math.max(edge, rightOf(piece.rect));
     }
     return runs.map(runOf);
@@ -100,10 +140,20 @@ function gutterAt<T>(rows: Run<T>[][], index: number): number | undefined {
   return Math.max((edge + Math.min(...starts)) / 2, right.rect.x - 2.5 * right.rect.height);
 }
 
-function goesOnIn(upper: PositionedText, { rect }: PositionedText): boolean {
+/** A narrow cell cuts a number, and its last digits stand below the others. */
+export function completesNumber(upper: PositionedText, lower: PositionedText): boolean {
+  const [begun] = CODE_AT_END.exec(upper.text) ?? [''];
+  const isBegun = begun.length >= LONG_NUMBER && !WHOLE_NUMBER.test(begun);
+  return isBegun && WHOLE_NUMBER.test(begun + lower.text) && standsBelow(upper, lower);
+}
+
+function goesOnIn(upper: PositionedText, lower: PositionedText): boolean {
+  return UNFINISHED.test(upper.text) && standsBelow(upper, lower);
+}
+
+function standsBelow(upper: PositionedText, { rect }: PositionedText): boolean {
   const { x, height } = upper.rect;
   return (
-    UNFINISHED.test(upper.text) &&
     rect.y - bottomOf(upper.rect) <= MAX_LEADING * height &&
     rect.x >= x - 2.5 * height &&
     rightOf(rect) <= rightOf(upper.rect) + height
@@ -116,9 +166,17 @@ function splitWrappedCells<T>(rows: Run<T>[][]): Run<T>[][] {
   for (let index = 0; index < rows.length; index++) {
     const cells = rows[index].map((run) => [run]);
     const first = index;
-    while (index + 1 < rows.length && rows[index + 1].length < cells.length) {
+    let cutsNumbers = false;
+    while (index + 1 < rows.length) {
       const next = rows[index + 1];
-      const owners = next.map((run) => cells.find((cell) => goesOnIn(cell[cell.length - 1], run)));
+      const ownerBy = (test: (upper: Run<T>, lower: Run<T>) => boolean) => (run: Run<T>) =>
+        cells.find((cell) => test(cell[cell.length - 1], run));
+      const endsNumber = next.some(ownerBy(completesNumber));
+      if (!endsNumber && next.length >= cells.length) break;
+      // Cells so narrow that they cut numbers cut names as well, after any character.
+      cutsNumbers ||= endsNumber;
+      const isCut = endsNumber || (cutsNumbers && next.length === 1);
+      const owners = next.map(ownerBy(isCut ? standsBelow : goesOnIn));
       if (owners.includes(undefined)) break;
       for (const [at, run] of next.entries()) owners[at]?.push(run);
       index++;

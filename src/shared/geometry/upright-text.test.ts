@@ -48,6 +48,19 @@ test.each([
   ]);
 });
 
+test('a mark that hangs over a narrow gutter joins no columns', () => {
+  const page: Line[] = [
+    ['双方约定按期，原告欧，', 0, 0],
+    ['货物已经验收，证人李', 112, 0],
+    ['阳建国已经按时到庭。', 0, 15],
+    ['秀兰的陈述全部属实。', 112, 15],
+  ];
+  expect(partsOf(page)).toEqual([
+    '双方约定按期，原告欧，阳建国已经按时到庭。',
+    '货物已经验收，证人李秀兰的陈述全部属实。',
+  ]);
+});
+
 test('a table keeps its rows, and a cell that wraps stays in one piece', () => {
   const table: Line[] = [
     ['杭州明远贸易有限公司', 0, 0],
@@ -62,4 +75,17 @@ test('a table keeps its rows, and a cell that wraps stays in one piece', () => {
     ['徒浩然', 0, 45],
   ];
   expect(partsOf([...table, ...wrapped]).slice(1)).toEqual(['在场的还有证人司徒浩然', '13812345678']);
+});
+
+test('a number that a narrow cell cuts is read on, and so is the name beside it', () => {
+  const record: Line[] = [
+    ['阿卜杜', 0, 0],
+    ['45010319880506123', 40, 0],
+    ['1381234567', 220, 0],
+    ['热合曼', 0, 15],
+    ['7', 40, 15],
+    ['8', 220, 15],
+    ['·买买', 0, 30],
+  ];
+  expect(partsOf(record)).toEqual(['阿卜杜热合曼·买买', '450103198805061237', '13812345678']);
 });

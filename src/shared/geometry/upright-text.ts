@@ -3,6 +3,7 @@
 import { median } from '../numbers.ts';
 import { boundsOfPoints, centreXOf, centreYOf, cornersOf } from './box-math.ts';
 import type { Point, Rect } from './boxes.ts';
+import { partCrossing } from './crossing-text.ts';
 import { type PositionedText, splitIntoColumns } from './text-columns.ts';
 
 const QUARTER = Math.PI / 2;
@@ -46,6 +47,8 @@ function turnedBack({ rect, characters }: SpeltText, angle: number): Rect {
 
 /** The columns of a page in reading order, with the boxes that its texts have when it is held upright. */
 export function uprightColumns<T extends SpeltText>(items: readonly T[]): UprightText<T>[][] {
+  const [level, crossing] = partCrossing(items, directionOf);
+  if (crossing.length > 0) return [...uprightColumns(level), ...uprightColumns(crossing)];
   const angle = items.some(({ characters }) => characters?.length) ? angleOf(items) : 0;
   const asItLies = (item: T) => ({ item, text: item.text, rect: item.rect });
   if (Math.abs(angle) < LEVEL) return splitIntoColumns(items.map(asItLies));

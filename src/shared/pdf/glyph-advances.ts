@@ -1,55 +1,52 @@
-// The library gives a piece of text one width. Where each of its characters stands follows from the glyphs.
+// The library gives a piece of text one width. How much of it each character takes follows from where it was drawn.
+import type { Point } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
+import type { TextLine } from './item-line.ts';
+import type { CharacterPlace } from './text-pen.ts';
 
-/** In font sizes. */
-export interface GlyphStep {
-  /** From the end of the glyph before it. */
-  lead: number;
-  width: number;
-}
-
-const UNITS_PER_EM = 1000;
-
-/** One step for each code unit of the compact text of a text-showing operator. `spacing` is in font sizes. */
-export function glyphSteps(glyphs: unknown, spacing: number): GlyphStep[] {
-  const steps: GlyphStep[] = [];
-  let lead = 0;
-  for (const glyph of Array.isArray(glyphs) ? glyphs : []) {
-    if (typeof glyph === 'number') {
-      lead -= glyph / UNITS_PER_EM;
-      continue;
-    }
-    const width = (Number(glyph?.width) || 0) / UNITS_PER_EM;
-    const { length } = compactText(glyph?.unicode ?? '');
-    for (let unit = 0; unit < length; unit++) steps.push({ lead: unit ? 0 : lead, width: width / length });
-    lead = spacing + (length > 0 ? 0 : lead + width);
-  }
-  return steps;
-}
+/** In font heights: the places of another piece with the same text are further off. */
+const SAME_ORIGIN = 0.5;
+const MAX_STEP_BACK = 0.2;
 
 /**
- * How far each character of a piece moves on, adding up to the piece's width; nothing when the steps aren't its own.
- * What the steps don't explain was moved between two operators: it goes to the blanks, or else to all alike.
+ * How far each character of a piece moves on; nothing when the places aren't its own.
+ * @param places One for each code unit of the compact text, in the space of the line.
  */
 export function advancesOf(
   text: string,
-  steps: readonly GlyphStep[],
-  fontSize: number,
-  width: number,
+  places: readonly CharacterPlace[],
+  { origin, direction, length, fontHeight }: TextLine,
 ): number[] | undefined {
+  const along = ([x, y]: Point) => (x - origin[0]) * direction[0] + (y - origin[1]) * direction[1];
   const advances: number[] = [];
-  const blanks: number[] = [];
   let next = 0;
+  let passed = 0;
+  let blanks = 0;
+  const moveTo = (place: number): boolean => {
+    // A gap belongs to the blanks in it, or else to the character before it.
+    const gap = place - passed;
+    for (let blank = 1; blank <= blanks; blank++)
+      advances[advances.length - blank] = Math.max(0, gap / blanks);
+    if (blanks === 0 && advances.length > 0) advances[advances.length - 1] += gap;
+    const isInPlace = advances.length > 0 || Math.abs(gap) <= SAME_ORIGIN * fontHeight;
+    passed = place;
+    blanks = 0;
+    return isInPlace && gap >= -MAX_STEP_BACK * fontHeight;
+  };
   for (const character of text) {
-    const own = steps.slice(next, next + compactText(character).length);
-    if (own.length === 0) blanks.push(advances.length);
-    else if (next > 0) advances[advances.length - 1] += own[0].lead * fontSize;
-    advances.push(own.reduce((sum, step) => sum + step.width * fontSize, 0));
+    const own = places.slice(next, next + compactText(character).length);
     next += own.length;
+    if (own.length === 0) {
+      advances.push(0);
+      blanks++;
+      continue;
+    }
+    if (!moveTo(along(own[0][0]))) return undefined;
+    const end = along(own[own.length - 1][1]);
+    advances.push(Math.max(0, end - passed));
+    passed = end;
   }
-  const total = advances.reduce((sum, advance) => sum + advance, 0);
-  if (next !== steps.length || !(total > 0 && width > 0)) return undefined;
-  if (blanks.length === 0 || total > width) return advances.map((advance) => (advance * width) / total);
-  for (const index of blanks) advances[index] += (width - total) / blanks.length;
-  return advances;
+  if (blanks > 0) moveTo(Math.max(passed, length));
+  const isWhole = next === places.length && advances.some((advance) => advance > 0);
+  return isWhole ? advances.map((advance) => Math.max(0, advance)) : undefined;
 }

@@ -106,6 +106,15 @@ describe('text of a page', () => {
     expect(structure.imagePlan?.reason).toBe('corrupt-native-text');
   });
 
+  it('is not trusted where a font says what nobody would write', async () => {
+    const structure = await analyse((tools) => {
+      drawChinese(tools, '厠呋欨阴廻图诊衬呋叹従浪焷', { x: 50, y: 700 });
+      tools.page.drawText('Contract No. 7', { x: 50, y: 680, size: 12, font: tools.latin });
+    });
+    expect(rolesOf(structure).map(([, role]) => role)).toEqual(['unknown', 'body']);
+    expect(structure.imagePlan?.reason).toBe('corrupt-native-text');
+  });
+
   it('is matched on a turned page too', async () => {
     const structure = await analyse(({ page, latin }) => {
       page.setRotation(degrees(90));

@@ -4,6 +4,7 @@
 
 import { boundsOfPoints, clipRect } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
+import { findGarbledFonts } from './garbled-fonts.ts';
 import {
   buildTextPdfImageOcrPagePlan,
   pdfPageBounds,
@@ -23,6 +24,7 @@ import {
   type PdfMatrix,
   readTransform6,
 } from './page-geometry.ts';
+import { joinStackedCharacters } from './stacked-characters.ts';
 import { assignItemRoles, type PdfStructureItem, type PdfTextContentItem } from './text-item-roles.ts';
 import { readPageContent } from './text-runs.ts';
 import { hasFreeFormVectors } from './vector-content.ts';
@@ -89,6 +91,8 @@ export interface PdfPageStructure {
   watermarkOperators: number[];
   watermarkEvidence: WatermarkEvidence[];
   warnings: PdfPageWarning[];
+  /** Fonts that draw something else than the file says. */
+  garbledFontIds: string[];
 }
 
 export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageStructure {
@@ -96,7 +100,16 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   const annotations = input.annotations ?? [];
   const toViewport = readTransform6(viewport.transform) ?? IDENTITY_TRANSFORM;
 
-  const content = readPageContent(operatorList, ops, viewport, new Set(input.unsafeFontIds));
+  const styles = textContent.styles ?? {};
+  const content = readPageContent(operatorList, ops, viewport, {
+    unsafe: new Set(input.unsafeFontIds),
+    vertical: new Set(Object.keys(styles).filter((fontId) => styles[fontId].vertical)),
+  });
+  const garbledFonts = findGarbledFonts(content.runs);
+  for (const run of content.runs) {
+    if (garbledFonts.has(run.fontId) && run.role !== 'hidden_ocr' && run.role !== 'annotation')
+      run.role = 'unknown';
+  }
   const watermarks = settleWatermarks(content, new Set(input.watermarkHints));
   const { items, hasUnmappedText, coveredCharacters } = assignItemRoles({
     pageNumber,
@@ -104,6 +117,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     runs: content.runs,
     imageBoxes: content.imageBoxes,
     toViewport,
+    styles,
   });
 
   const hiddenItemCount = Math.max(
@@ -133,8 +147,8 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     height: viewport.height,
     viewportTransform: Array.from(viewport.transform),
     cropBox: pageView,
-    items,
-    styles: textContent.styles ?? {},
+    items: joinStackedCharacters(items),
+    styles,
     imagePlan: needsWholePage
       ? {
           ...pdfPageBounds(pageNumber, viewport, pageView),
@@ -157,6 +171,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
       .sort((a, b) => a - b),
     watermarkEvidence: watermarks.evidence,
     warnings,
+    garbledFontIds: [...garbledFonts],
   };
 }
 

@@ -4,11 +4,15 @@ import type { PdfOperatorCodes } from './operator-list.ts';
 import { analyzePdfPageStructure, type PdfPageStructure } from './page-structure.ts';
 import type { PdfTextContentItem } from './text-item-roles.ts';
 
-/** Reads a page of an open document and says what is on it. */
+/**
+ * Reads a page of an open document and says what is on it.
+ * @param garbledFontIds Known from other pages; a few words on this one may not give such a font away.
+ */
 export async function readPdfPageStructure(
   page: PDFPageProxy,
   OPS: PdfOperatorCodes,
   watermarkHints?: string[],
+  garbledFontIds?: ReadonlySet<string>,
 ): Promise<PdfPageStructure> {
   const [{ items, styles }, operatorList, annotations] = await Promise.all([
     page.getTextContent(),
@@ -28,7 +32,7 @@ export async function readPdfPageStructure(
     ops: OPS,
     annotations,
     watermarkHints,
-    unsafeFontIds: [...fontIds].filter((id) => isUnsafeFont(page, id)),
+    unsafeFontIds: [...fontIds].filter((id) => garbledFontIds?.has(id) || isUnsafeFont(page, id)),
   });
 }
 

@@ -83,7 +83,7 @@ export function glyphBoxes(block: LocatableBlock): SourceCharBox[] {
 }
 
 /** Chinese characters are twice as wide as Latin ones. */
-function displayWeight(text: string): number {
+export function displayWeight(text: string): number {
   let weight = 0;
   for (const character of text) weight += character > '\u00FF' ? 2 : 1;
   return weight;

@@ -1,11 +1,12 @@
 // The library reports the text of a page twice: as operators that draw it and as items with their positions.
 // Here each item gets the role of the operators that draw it.
 
-import { boundsOfPoints, intersectionArea } from '../geometry/box-math.ts';
+import { intersectionArea } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
 import { advancesOf } from './glyph-advances.ts';
-import { applyTransform, multiplyPdfMatrices, type PdfMatrix, readTransform6 } from './page-geometry.ts';
+import { boxOfLine, lineOfItem } from './item-line.ts';
+import { IDENTITY_TRANSFORM, type PdfMatrix, readTransform6 } from './page-geometry.ts';
 import type { ImageBox, TextRun } from './text-runs.ts';
 
 export interface PdfTextContentItem {
@@ -21,8 +22,11 @@ export interface PdfStructureItem {
   transform: PdfMatrix;
   width: number;
   height: number;
-  /** For each character of visible text, how much of the width is its own. */
+  /** For each character, how much of the line is its own. */
   advances?: number[];
+  /** How much taller the tallest character is than the first; absent when none is. */
+  growth?: number;
+  isVertical?: boolean;
   fontName: string;
   sourceId: string;
   /** The text object that draws the item, or -1. */
@@ -55,8 +59,9 @@ export function assignItemRoles(input: {
   runs: readonly TextRun[];
   imageBoxes: readonly ImageBox[];
   toViewport: Readonly<PdfMatrix>;
+  styles: Readonly<Record<string, { vertical?: boolean }>>;
 }): ItemRoles {
-  const { pageNumber, imageBoxes, toViewport } = input;
+  const { pageNumber, imageBoxes, toViewport, styles } = input;
   const { text: runText, placed } = joinRuns(input.runs);
   const items: PdfStructureItem[] = [];
   const coveredCharacters = new Map<number, number>();
@@ -95,33 +100,45 @@ export function assignItemRoles(input: {
       role: 'unknown',
       angle: 0,
     };
+    if (styles[item.fontName]?.vertical) item.isVertical = true;
     const first = drawnBy[0]?.run;
     if (first && drawnBy.every(({ run }) => run.role === first.role)) {
       item.role = first.role as PdfStructureItem['role'];
       item.angle = first.angle;
       item.textGroup = first.textObject;
       item.sourceId = `p${pageNumber}:op${first.operator}:item${items.length}`;
-      if (item.role === 'body') {
-        const steps = drawnBy.flatMap(({ run, start: from }) =>
-          run.steps?.length === run.text.length ? run.steps.slice(Math.max(0, start - from), end - from) : [],
-        );
-        const fontSize = Math.hypot(transform[0], transform[1]);
-        if (steps.length === text.length) item.advances = advancesOf(item.str, steps, fontSize, item.width);
-      }
+      if (item.role === 'body' || item.role === 'hidden_ocr') measureItem(item, drawnBy, [start, end]);
       if (item.role === 'watermark') {
         for (const { run, start: runStart, end: runEnd } of drawnBy) {
           const overlap = Math.min(end, runEnd) - Math.max(start, runStart);
           coveredCharacters.set(run.textObject, (coveredCharacters.get(run.textObject) ?? 0) + overlap);
         }
       }
-      if (item.role === 'body' && isHidden(itemBox(item, toViewport), first.operator, imageBoxes)) {
-        item.role = 'unknown';
-      }
+      const box = boxOfLine(lineOfItem(item, toViewport), ASCENT, DESCENT);
+      if (item.role === 'body' && isHidden(box, first.operator, imageBoxes)) item.role = 'unknown';
     }
     hasUnmappedText ||= item.role === 'unknown';
     items.push(item);
   }
   return { items, hasUnmappedText, coveredCharacters };
+}
+
+/** The library takes the scale of a piece's first character for all of it. */
+function measureItem(
+  item: PdfStructureItem,
+  drawnBy: readonly PlacedRun[],
+  [start, end]: [number, number],
+): void {
+  const tallest = Math.max(...drawnBy.map(({ run }) => run.fontHeight));
+  const growth = tallest / drawnBy[0].run.fontHeight;
+  if (growth > 1 && Number.isFinite(growth)) item.growth = growth;
+  const places = drawnBy.flatMap(({ run, start: from }) =>
+    run.places.length === run.text.length ? run.places.slice(Math.max(0, start - from), end - from) : [],
+  );
+  if (places.length !== end - start) return;
+  item.advances = advancesOf(item.str, places, lineOfItem(item, IDENTITY_TRANSFORM));
+  if (item.advances)
+    item[item.isVertical ? 'height' : 'width'] = item.advances.reduce((sum, own) => sum + own, 0);
 }
 
 function joinRuns(runs: readonly TextRun[]): { text: string; placed: PlacedRun[] } {
@@ -133,21 +150,6 @@ function joinRuns(runs: readonly TextRun[]): { text: string; placed: PlacedRun[]
     length += run.text.length;
   }
   return { text: placed.map(({ run }) => run.text).join(''), placed };
-}
-
-function itemBox(item: PdfStructureItem, toViewport: Readonly<PdfMatrix>): Rect {
-  const [a, b, c, d, x, y] = multiplyPdfMatrices(toViewport, item.transform);
-  const height = Math.max(1, Math.sqrt(c * c + d * d));
-  const length = Math.max(0.001, Math.sqrt(a * a + b * b));
-  // The item's own axes: along the baseline, and down from it.
-  const upright: PdfMatrix = [a / length, b / length, -b / length, a / length, x, y];
-  const box = boundsOfPoints([
-    applyTransform(upright, 0, -ASCENT * height),
-    applyTransform(upright, item.width, -ASCENT * height),
-    applyTransform(upright, 0, DESCENT * height),
-    applyTransform(upright, item.width, DESCENT * height),
-  ]);
-  return { ...box, width: Math.max(1, box.width), height: Math.max(1, box.height) };
 }
 
 /** True when a picture that is painted after the text lies over it. */

@@ -3,7 +3,6 @@
 
 import type { Rect } from '../geometry/boxes.ts';
 import { compactText } from './compact-text.ts';
-import { type GlyphStep, glyphSteps } from './glyph-advances.ts';
 import {
   matrixArgument,
   namedOperators,
@@ -18,13 +17,18 @@ import {
   readTransform6,
   transformedExtent,
 } from './page-geometry.ts';
+import { type CharacterPlace, drawGlyphs, movePen, NEW_PEN, type TextPen } from './text-pen.ts';
 
 type TextRunRole = 'body' | 'hidden_ocr' | 'watermark' | 'annotation' | 'unknown';
 
 /** What one text-showing operator draws. */
 export interface TextRun {
   text: string;
-  steps?: GlyphStep[];
+  fontId: string;
+  /** One for each code unit of the text. */
+  places: CharacterPlace[];
+  /** In units of the file. */
+  fontHeight: number;
   role: TextRunRole;
   /** In degrees. */
   angle: number;
@@ -63,7 +67,7 @@ const INVISIBLE = 3;
 
 type Colour = unknown;
 
-interface GraphicsState {
+interface GraphicsState extends TextPen {
   matrix: Readonly<PdfMatrix>;
   textMatrix: Readonly<PdfMatrix>;
   fillAlpha: number;
@@ -71,12 +75,12 @@ interface GraphicsState {
   renderingMode: number;
   fillColour: Colour;
   strokeColour: Colour;
+  fontId: string;
   unsafeFont: boolean;
-  fontSize: number;
-  charSpacing?: number;
 }
 
 const INITIAL_STATE: Readonly<GraphicsState> = {
+  ...NEW_PEN,
   matrix: IDENTITY_TRANSFORM,
   textMatrix: IDENTITY_TRANSFORM,
   fillAlpha: 1,
@@ -84,15 +88,22 @@ const INITIAL_STATE: Readonly<GraphicsState> = {
   renderingMode: 0,
   fillColour: '#000000',
   strokeColour: '#000000',
+  fontId: '',
   unsafeFont: false,
-  fontSize: 0,
 };
+
+/** Fonts by the names that the operators have for them. */
+interface SpecialFonts {
+  /** What they say needn't be what they show. */
+  unsafe: ReadonlySet<string>;
+  vertical: ReadonlySet<string>;
+}
 
 export function readPageContent(
   operatorList: PdfOperatorList,
   ops: PdfOperatorCodes,
   viewport: PdfPageViewport,
-  unsafeFontIds: ReadonlySet<string>,
+  fonts: SpecialFonts,
 ): PageContentRuns {
   const toViewport = readTransform6(viewport.transform) ?? IDENTITY_TRANSFORM;
   const runs: TextRun[] = [];
@@ -130,6 +141,7 @@ export function readPageContent(
       case 'beginText':
         textObject = textObjects++;
         state.textMatrix = IDENTITY_TRANSFORM;
+        movePen(state, name, args);
         break;
       case 'endText':
         if (textObject >= 0) closedTextObjects.add(textObject);
@@ -149,14 +161,15 @@ export function readPageContent(
       case 'nextLineSetSpacingShowText':
         runs.push({
           text: compactText(glyphText(args[args.length - 1])),
-          steps: glyphSteps(args[args.length - 1], (state.charSpacing ?? 0) / (state.fontSize || 1)),
+          fontId: state.fontId,
+          ...drawRun(state, args[args.length - 1]),
           operator: index,
           textObject,
           ...classifyRun(state, toViewport, viewport, annotationDepth > 0),
         });
         break;
       default:
-        changeState(state, name, args, unsafeFontIds);
+        changeState(state, name, args, fonts);
     }
   }
   return { runs, imageBoxes, closedTextObjects };
@@ -166,7 +179,7 @@ function changeState(
   state: GraphicsState,
   name: string,
   args: ArrayLike<unknown>,
-  unsafeFontIds: ReadonlySet<string>,
+  fonts: SpecialFonts,
 ): void {
   switch (name) {
     case 'transform': {
@@ -176,6 +189,7 @@ function changeState(
     }
     case 'setTextMatrix':
       state.textMatrix = matrixArgument(args) ?? IDENTITY_TRANSFORM;
+      movePen(state, name, args);
       break;
     case 'setGState':
       for (const [key, value] of (args[0] ?? []) as [string, unknown][]) {
@@ -186,12 +200,11 @@ function changeState(
     case 'setTextRenderingMode':
       state.renderingMode = Number(args[0]);
       break;
-    case 'setCharSpacing':
-      state.charSpacing = Number(args[0]) || 0;
-      break;
     case 'setFont':
-      state.unsafeFont = unsafeFontIds.has(String(args[0]));
-      state.fontSize = Math.abs(Number(args[1]));
+      state.fontId = String(args[0]);
+      state.unsafeFont = fonts.unsafe.has(state.fontId);
+      state.isVertical = fonts.vertical.has(state.fontId);
+      state.fontSize = Number(args[1]) || 0;
       break;
     case 'setFillRGBColor':
       state.fillColour = colourArgument(args);
@@ -205,6 +218,8 @@ function changeState(
     case 'setStrokeTransparent':
       state.strokeColour = 'transparent';
       break;
+    default:
+      movePen(state, name, args);
   }
 }
 
@@ -218,6 +233,13 @@ function glyphText(glyphs: unknown): string {
     .join('');
 }
 
+function drawRun(state: GraphicsState, glyphs: unknown): Pick<TextRun, 'places' | 'fontHeight'> {
+  const matrix = multiplyPdfMatrices(state.matrix, state.textMatrix);
+  const [a, b, c, d] = matrix;
+  const height = state.isVertical ? Math.hypot(a, b) * state.stretch : Math.hypot(c, d);
+  return { places: drawGlyphs(state, matrix, glyphs), fontHeight: height * Math.abs(state.fontSize) };
+}
+
 function classifyRun(
   state: GraphicsState,
   toViewport: Readonly<PdfMatrix>,
@@ -228,7 +250,7 @@ function classifyRun(
   const [, , , , x, y] = multiplyPdfMatrices(toViewport, [a, b, c, d, e, f]);
   const angle = (Math.atan2(b, a) * 180) / Math.PI;
   const large =
-    Math.sqrt(c * c + d * d) * state.fontSize >= LARGE_FONT &&
+    Math.sqrt(c * c + d * d) * Math.abs(state.fontSize) >= LARGE_FONT &&
     y >= CENTRE_BAND.top * viewport.height &&
     y <= CENTRE_BAND.bottom * viewport.height;
   return {

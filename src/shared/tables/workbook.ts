@@ -128,12 +128,14 @@ export interface TableLeftover {
   /** For the user: "批注", "页眉页脚". */
   place: string;
   sheetName?: string;
-  /** Empty for a picture of the sheet, which can't be searched. */
+  /** Empty for a place that recognition has not read. */
   texts: string[];
 }
 
 export interface TableOutputResult {
   leftovers: TableLeftover[];
+  /** The pictures in the file, which nothing has read. */
+  uncheckedImages?: number;
 }
 
 export interface CellRestoreFallback {

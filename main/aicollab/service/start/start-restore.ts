@@ -14,8 +14,7 @@ export function startLocalRestore(
   caller: AiCollabCaller,
   args: unknown,
 ): Promise<AiCollabJobView> {
-  const key = JSON.stringify(['restore', caller.adapterId, caller.sessionId, args]);
-  return desk.singleStart(key, () => start(desk, caller, args));
+  return desk.singleStart('standalone_restore', caller, args, () => start(desk, caller, args));
 }
 
 async function start(desk: JobDesk, caller: AiCollabCaller, args: unknown): Promise<AiCollabJobView> {

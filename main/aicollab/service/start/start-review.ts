@@ -33,8 +33,7 @@ export function startSecureReview(
   caller: AiCollabCaller,
   args: unknown,
 ): Promise<AiCollabJobView> {
-  const key = JSON.stringify(['review', caller.adapterId, caller.sessionId, args]);
-  return desk.singleStart(key, () => start(desk, caller, args));
+  return desk.singleStart('secure_review', caller, args, () => start(desk, caller, args));
 }
 
 async function start(desk: JobDesk, caller: AiCollabCaller, args: unknown): Promise<AiCollabJobView> {

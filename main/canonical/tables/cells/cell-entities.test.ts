@@ -31,6 +31,21 @@ test('labels beside, above and inside a cell announce its value', async () => {
   );
 });
 
+test.each([
+  ['护照号码', 'EA1234567', 'id_card'],
+  ['法定代表人身份证号/护照号', 'E12345678', 'id_card'],
+  ['港澳居民来往内地通行证', '01234567(B)', 'id_card'],
+  ['军官证号', '军字第1234567号', 'id_card'],
+  ['证件号码', '20240305', undefined],
+  ['微信', 'lixy_1990', 'wechat_id'],
+])('the header %s alone makes %s a finding', async (header, value, type) => {
+  const found = await detect([
+    ['序号', header],
+    ['1', value],
+  ]);
+  expect(found.map((match) => match.type)).toEqual(type ? [type] : []);
+});
+
 test('amounts are found by their table, and never where numbers are no money', async () => {
   const matches = await detect([
     ['股东名称', '出资额', '持股比例'],

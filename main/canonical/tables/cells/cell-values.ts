@@ -54,6 +54,7 @@ const SHAPES: Partial<Record<TextEntityType, (value: string) => boolean>> = {
   bank_card: (value) => isAccountNumber(value.replace(DATE_OR_PATENT, '')),
   cert_no: (value) => /^\d{15,18}$/.test(normalizeDigitConfusables(value).replace(/[\s-]/g, '')),
   uscc: (value) => /^[\dA-Z]{18}$/.test(compactCellText(value).toUpperCase()),
+  wechat_id: (value) => /^(?:[a-z_][a-z\d_-]{5,19}|[1-9]\d{4,10})$/i.test(value),
   contract_amount: isPlausibleAmount,
 };
 

@@ -37,7 +37,7 @@ export function readMarkdown(holder: HasMarkdown): MarkdownReading {
   const { markdown } = holder;
   const known = readings.get(holder);
   if (known?.markdown === markdown) return known.reading;
-  const parsed = adapter.parse('verification.md', Buffer.from(markdown));
+  const parsed = adapter.parse('verification.md', Buffer.from(markdown), { joinsLines: true });
   const pieces = visiblePieces(parsed);
   const blocks = joinBlocks(pieces);
   const reading = {

@@ -2,7 +2,7 @@
 
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import type { LayoutSource } from '#main/canonical/tables/layout/layout-tokens.ts';
-import { isValidRect, rightOf } from '#shared/geometry/box-math.ts';
+import { centreYOf, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { AssembledMember, VectorTableCell } from '#shared/pdf/source-page.ts';
@@ -40,22 +40,21 @@ export function layoutItemsFromUnits({
   units,
   fileType,
 }: Pick<CanonicalDocumentSidecar, 'units' | 'fileType'>): LayoutItem[] {
-  const placed = units
-    .map((unit) => itemOf(unit, fileType === 'image'))
-    .sort((a, b) => a.pageNumber - b.pageNumber || a.y - b.y || a.x - b.x || a.order - b.order);
+  const read = units.map((unit) => itemOf(unit, fileType === 'image')).sort((a, b) => a.order - b.order);
   const items: LayoutItem[] = [];
-  for (const item of placed) {
+  for (const item of read) {
     const last = items.at(-1);
     if (item.text !== '') items.push(item);
     // A mask stands in the first piece of its text. The room of the others is no gap.
     else if (item.unit.text === '' && last && touches(last, item)) last.width = rightOf(item) - last.x;
   }
-  return items;
+  return items.sort((a, b) => a.pageNumber - b.pageNumber || a.y - b.y || a.x - b.x || a.order - b.order);
 }
 
+/** Digits often stand in a font of their own, a little higher or lower than the text around them. */
 const touches = (left: LayoutItem, right: LayoutItem) =>
   left.pageNumber === right.pageNumber &&
-  left.y === right.y &&
+  Math.abs(centreYOf(right) - centreYOf(left)) <= TOUCHING * right.height &&
   Math.abs(right.x - rightOf(left)) <= TOUCHING * right.height;
 
 function itemOf(unit: CanonicalSidecarUnit, isPicture: boolean): LayoutItem {

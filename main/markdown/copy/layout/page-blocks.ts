@@ -10,6 +10,7 @@ import { measurePage, type PageMetrics } from './page-metrics.ts';
 import { type PageTables, tablesOfPage } from './page-tables.ts';
 import {
   continuesParagraph,
+  goesOnWithColon,
   joinsFragments,
   type ParagraphLines,
   returnsToMargin,
@@ -160,6 +161,7 @@ function continuesBlock(
   const { items } = lines.last;
   if (!RUNNING_KINDS.has(block.kind) || [...items, ...row.items].some(isNote)) return false;
   if (returnsToMargin(lines, row, metrics)) return true;
+  if (kind === 'field') return goesOnWithColon(lines.last, row, metrics);
   if (kind !== 'paragraph') return false;
   return (
     continuesParagraph(lines.last, row, metrics) ||

@@ -4,7 +4,15 @@ import { bottomOf } from '#shared/geometry/box-math.ts';
 import type { LayoutItem } from './layout-items.ts';
 import type { LayoutRow } from './layout-rows.ts';
 import type { PageMetrics } from './page-metrics.ts';
-import { endsOpen, endsSentence, endsWithColon, isLeaderLine, startsNewBlock } from './text-tests.ts';
+import {
+  endsInRemark,
+  endsOpen,
+  endsSentence,
+  endsWithColon,
+  isLeaderLine,
+  startsList,
+  startsNewBlock,
+} from './text-tests.ts';
 
 /** Of a paragraph so far. */
 export interface ParagraphLines {
@@ -68,6 +76,17 @@ export function returnsToMargin(
 /** Now and then a sentence ends where its line does. */
 const goesOnAfterSentence = (last: LayoutRow, row: LayoutRow, metrics: PageMetrics): boolean =>
   !endsWithColon(last.text) && !startsNewBlock(row.text) && fillsLine(row, metrics);
+
+/** "双方经协商，" and below it "达成如下协议：", which is no field, or "（车牌" and "号：津A12345）". */
+export function goesOnWithColon(previous: LayoutRow, row: LayoutRow, metrics: PageMetrics): boolean {
+  return (
+    (endsOpen(previous.text) || endsInRemark(previous.text)) &&
+    fillsLine(previous, metrics) &&
+    previous.bold === row.bold &&
+    !startsList(row.text) &&
+    ![...GAPS, isIndentedOtherwise, beginsParagraph].some((keepsApart) => keepsApart(previous, row, metrics))
+  );
+}
 
 function isFarBelow(
   previous: LayoutRow,

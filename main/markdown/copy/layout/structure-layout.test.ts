@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { documentOfLines, type TextLine, widthOfText } from '#tests/helpers/canonical-lines.ts';
+import { layoutItemsFromUnits } from './layout-items.ts';
+import { groupLayoutRows } from './layout-rows.ts';
 import { buildSensitiveBoundaryIndex, joinFormsSensitiveText } from './sensitive-boundary.ts';
 import { buildCanonicalStructureLayout } from './structure-layout.ts';
 
@@ -51,6 +53,30 @@ test('fields that stand side by side are blocks of their own', () => {
     ['page-1-block-0', 'field', ['unit-0', 'unit-1']],
     ['page-1-block-1', 'field', ['unit-2']],
   ]);
+});
+
+test.each([
+  ['双方在平等自愿的基础上，'.repeat(3), 1],
+  [`${'甲'.repeat(34)}（车牌`, 1],
+  ['原告张三，', 2],
+])('"%s" and a line with a colon below it are %i block(s)', (line, count) => {
+  const texts = [line, '就租赁事宜达成如下协议：甲', `${'甲'.repeat(35)}。`];
+  const lines = texts.map((text, at) => ({ text, x: 72, y: 100 + 18 * at }));
+  const blocks = buildCanonicalStructureLayout(documentOfLines(lines));
+  expect(blocks.findIndex(({ unitIds }) => unitIds.includes('unit-1'))).toBe(count - 1);
+});
+
+test('a mask leaves no gap where digits in another font went with their text', () => {
+  const pieces = [
+    { text: '租金为***', x: 72, y: 100 },
+    { text: '', x: 127, y: 100.1 },
+    { text: '（含税）', x: 169, y: 100 },
+  ];
+  const document = documentOfLines(pieces);
+  // Its place is that of "118,250".
+  document.units[1].anchors[0].rects![0].width = 40;
+  const [row] = groupLayoutRows(layoutItemsFromUnits(document), buildSensitiveBoundaryIndex([]));
+  expect(row.text).toBe('租金为***（含税）');
 });
 
 test('pieces that no longer make up their line are refused', () => {

@@ -3,6 +3,8 @@
 const SENTENCE_END = /[。！？!?；;]$/;
 const OPEN_END = /[：:]$/;
 const MORE_TO_COME = /[，,、（(]$/;
+/** "（车牌" */
+const OPEN_REMARK = /[（(][^）)]*$/;
 /** "合同编号：2024-01", but not "10:30" or "https://" */
 const LABEL = /^([^：:\n]{1,20}(?:：|:(?!\/\/|(?<=\d:)\d\d)))\s*(.*)$/;
 /** "乙方认为，理由：", "规定》第三条判决如下：": the end of a sentence that began before. */
@@ -53,6 +55,8 @@ export const endsWithColon = (text: string): boolean => OPEN_END.test(text);
 
 /** "以下各项，" */
 export const endsOpen = (text: string): boolean => MORE_TO_COME.test(text);
+
+export const endsInRemark = (text: string): boolean => OPEN_REMARK.test(text);
 
 export function labelOf(text: string): Label | undefined {
   const found = LABEL.exec(text);

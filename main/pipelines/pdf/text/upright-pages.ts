@@ -11,6 +11,7 @@ import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
+import { lineOfItem } from '#shared/pdf/item-line.ts';
 import { applyTransform, multiplyPdfMatrices, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
@@ -42,9 +43,10 @@ export function readingTurnOf(
   recognized: readonly Pick<PdfOcrLine, 'text'>[],
 ): number {
   const characters = [0, 0, 0, 0];
-  for (const { role, str, transform } of items) {
+  for (const item of items) {
+    const { role, str } = item;
     if (role !== 'body' && (role !== 'hidden_ocr' || recognized.length > 0)) continue;
-    const [across, down] = multiplyPdfMatrices(viewportTransform as PdfMatrix, transform);
+    const [across, down] = lineOfItem(item, viewportTransform as PdfMatrix).direction;
     const quarters = Math.round(Math.atan2(down, across) / (Math.PI / 2));
     characters[(4 - quarters) % 4] += compactText(str).length;
   }

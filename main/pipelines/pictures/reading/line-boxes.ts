@@ -4,6 +4,7 @@ import { charWidthRatioSpan } from '#main/canonical/tables/layout/char-widths.ts
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, charBoxesBounds, isValidRect } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
+import { skewOf } from '#shared/geometry/crossing-text.ts';
 
 /** Character boxes that span less of their line than this are not those of its text. */
 const MIN_CHARACTERS_SHARE = 0.45;
@@ -11,13 +12,31 @@ const SHORT_LINE = 4;
 /** A line whose box is higher than this many times its characters slants, or runs downwards. */
 const LEVEL_LINE = 1.5;
 const SINGLE_BOX_SHARE = 0.7;
+/** In radians. */
+const MIN_SLANT = 0.2;
 
-/** By the boxes of its characters; nothing when they can't tell. */
-export function preciseBoxOf(line: OcrTextLine, span: TextSpan): Rect | undefined {
-  const { bbox, text, charBoxes = [] } = line;
+/** By the boxes of its characters, and one box unless the line slants; nothing when they can't tell. */
+export function preciseBoxesOf(line: OcrTextLine, span: TextSpan): Rect[] | undefined {
   if (!hasUsableCharBoxes(line)) return undefined;
-  const rect = charBoxesBounds(charBoxesIn(text, charBoxes, span));
-  if (!isValidRect(rect)) return undefined;
+  const characters = charBoxesIn(line.text, line.charBoxes ?? [], span);
+  const count = charactersPerBox(line.bbox.polygon);
+  const boxes: (Rect | undefined)[] = [];
+  for (let from = 0; from < characters.length; from += count) {
+    boxes.push(charBoxesBounds(characters.slice(from, from + count)));
+  }
+  if (boxes.length === 0 || !boxes.every(isValidRect)) return undefined;
+  return boxes.length > 1 ? boxes : [atLineHeight(line, span, boxes[0])];
+}
+
+/** The rectangle around a long name in a watermark would black out half of the page. */
+function charactersPerBox(polygon: readonly Point[] = []): number {
+  if (polygon.length !== 4) return Number.POSITIVE_INFINITY;
+  const [from, to] = polygon;
+  const slant = Math.abs(skewOf(Math.atan2(to[1] - from[1], to[0] - from[0])));
+  return slant < MIN_SLANT ? Number.POSITIVE_INFINITY : Math.max(1, Math.floor(1 / Math.tan(slant)));
+}
+
+function atLineHeight({ bbox, text, charBoxes = [] }: OcrTextLine, span: TextSpan, rect: Rect): Rect {
   const isLevel = isValidRect(bbox) && bbox.height <= LEVEL_LINE * rect.height;
   if (!isLevel) return rect;
   const isWholeLine = charBoxes.length === 1 && span.start === 0 && span.end >= text.length;

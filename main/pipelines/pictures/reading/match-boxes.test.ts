@@ -88,6 +88,20 @@ it('covers both places of an address that a line holds twice, and no label', () 
   expect(placed.map(({ meta }) => meta.bbox?.x)).toEqual([138, 298]);
 });
 
+it('covers a name in a watermark character by character', () => {
+  const quad = (from: number, to: number) =>
+    [
+      [from, 0],
+      [to, 0],
+      [to, 1],
+      [from, 1],
+    ].map(([along, down]): [number, number] => [300 + 17 * along - 10 * down, 300 + 10 * along + 17 * down]);
+  const charBoxes = [...'甲方张三丰'].map((char, at) => ({ char, bbox: quad(at, at + 1) }));
+  const watermark = { text: '甲方张三丰', confidence: 1, bbox: quad(0, 5), charBoxes };
+  const [{ meta }] = mapMatchesToBBox([found('张三丰', 2)], textOf(watermark));
+  expect(meta.bboxes).toMatchObject([{ x: 320 }, { x: 337 }, { x: 354 }]);
+});
+
 it('follows the slant of a line without character boxes', () => {
   const polygon: [number, number][] = [
     [0, 20],

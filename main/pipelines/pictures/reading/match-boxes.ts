@@ -6,7 +6,7 @@ import { completeDocumentEntityOccurrences } from '#main/entities/document-occur
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
-import { estimatedBoxOf, preciseBoxOf } from './line-boxes.ts';
+import { estimatedBoxOf, preciseBoxesOf } from './line-boxes.ts';
 
 const DEFAULT_PAGE_WIDTH = 1587;
 const LABEL_WORDS = new Set(['姓名', '名称', '地址', '电话', '联系人', '注册地址', '实际经营地址']);
@@ -46,7 +46,7 @@ const REASONS = {
 interface Placement {
   anchorStatus: 'ok' | 'approximate' | 'missing';
   anchorReason?: string;
-  /** One for each line. */
+  /** One for each line, several where it slants. */
   boxes: Rect[];
 }
 
@@ -153,8 +153,8 @@ function piecesOf(position: TextSpan, lines: readonly OcrTextLine[]): Piece[] {
 
 function inOneLine({ type, original }: PIIMatch, { line, span: given }: Piece): Placement {
   const span = type === 'email' ? emailSpanOf(line.text, original, given) : given;
-  const precise = preciseBoxOf(line, span);
-  if (precise) return { anchorStatus: 'ok', boxes: [precise] };
+  const precise = preciseBoxesOf(line, span);
+  if (precise) return { anchorStatus: 'ok', boxes: precise };
   if (!isValidRect(line.bbox as unknown)) return missing(REASONS.nowhere);
   const characterHeight = (box: Rect, text: string) => box.width / (weightedTextWidth(text) / 2);
   const isBlock = line.bbox.height > MAX_LINE_HEIGHT * characterHeight(line.bbox, line.text);
@@ -171,8 +171,8 @@ function inOneLine({ type, original }: PIIMatch, { line, span: given }: Piece): 
 }
 
 function overLines(pieces: readonly Piece[]): Placement {
-  const precise = pieces.map(({ line, span }) => preciseBoxOf(line, span));
-  const boxes = pieces.map(({ line, span }, index) => precise[index] ?? estimatedBoxOf(line, span));
+  const precise = pieces.map(({ line, span }) => preciseBoxesOf(line, span));
+  const boxes = pieces.flatMap(({ line, span }, index) => precise[index] ?? estimatedBoxOf(line, span));
   if (!boxes.every(isValidRect)) return missing(REASONS.nowhere);
   if (precise.every(Boolean)) return { anchorStatus: 'ok', boxes };
   return { anchorStatus: 'approximate', anchorReason: REASONS.partlyEstimated, boxes };

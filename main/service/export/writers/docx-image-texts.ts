@@ -1,10 +1,12 @@
 // Tells the masking of a Word document which places in its pictures the review wants covered.
 
+import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
+import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point, Rect } from '#shared/geometry/boxes.ts';
-import { numberOf } from '#shared/unknown-values.ts';
+import { type Fields, isRecord, numberOf } from '#shared/unknown-values.ts';
 
 /** A shorter text would be found all over a picture. */
 const MIN_TEXT_LENGTH = 2;
@@ -42,6 +44,29 @@ interface SearchableCharacter {
 interface ReviewedText {
   text: string;
   match: PIIMatch;
+}
+
+/**
+ * The lines that the page has kept, for a review that was reopened. A picture of which anything is wrong is left out:
+ * the masking then reads it itself.
+ */
+export function recognisedByPage(infos: unknown, bytes: Uint8Array): DocxImageOcrInfo[] {
+  if (!Array.isArray(infos) || infos.length === 0) return [];
+  const docx = new DocxPackage(bytes);
+  return infos.filter((info): info is DocxImageOcrInfo => {
+    if (!isRecord(info) || typeof info.path !== 'string' || !Array.isArray(info.lines)) return false;
+    const picture = docx.read(info.path);
+    const size = picture && readImageHeaderSize(picture);
+    const isSamePicture = picture && (!size || (size.width === info.width && size.height === info.height));
+    return isSamePicture === true && info.lines.every(isRecognisedLine);
+  });
+}
+
+function isRecognisedLine(line: unknown): boolean {
+  const hasBox = ({ bbox }: Fields): boolean => pointsOf(bbox).length >= 4;
+  const isCharacter = (box: unknown): boolean => isRecord(box) && typeof box.char === 'string' && hasBox(box);
+  if (!isRecord(line) || typeof line.text !== 'string' || !hasBox(line)) return false;
+  return line.charBoxes === undefined || (Array.isArray(line.charBoxes) && line.charBoxes.every(isCharacter));
 }
 
 function trimmedOriginalOf(match: PIIMatch): string {

@@ -2,9 +2,10 @@
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
-import type { ApplySuccess } from '#bridge/contract/export.ts';
+import type { ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { DETECTION_RUNS, detectOnly } from '#main/service/detection/detect-request.ts';
@@ -79,11 +80,15 @@ async function detect(bytes: Uint8Array) {
   return { ...answer, sourceRef };
 }
 
-async function exported(bytes: Uint8Array, review = (matches: PIIMatch[]) => matches) {
+async function exported(
+  bytes: Uint8Array,
+  review = (matches: PIIMatch[]) => matches,
+  fields: Partial<DesensitizationApplyRequest> = {},
+) {
   const found = await detect(bytes);
   expect(found.error).toBeUndefined();
   const outputDir = await mkdtemp(join(folder, 'output-'));
-  const request = { sourceRef: found.sourceRef, matches: review(found.matches), outputDir };
+  const request = { sourceRef: found.sourceRef, matches: review(found.matches), outputDir, ...fields };
   const roads = exportRoads(state, (await createTestTables({ password: null })).tables);
   const answer = (await applyDocument(page, request, state, roads)) as ApplySuccess;
   expect(answer).toMatchObject({ success: true, result: { _formatPreserved: true } });
@@ -177,6 +182,8 @@ test('data that stands only out of sight is removed, and the file still opens', 
         'docProps/custom.xml':
           '<Properties><property name="a"><lpwstr>secret</lpwstr></property></Properties>',
         'word/settings.xml': `<w:settings ${WORD}><w:mailMerge><w:query w:val="secret"/></w:mailMerge></w:settings>`,
+        'word/_rels/settings.xml.rels':
+          '<Relationships><Relationship Id="rId1" Type="x/mailMergeSource" Target="secret.xlsx" TargetMode="External"/></Relationships>',
         'word/glossary/document.xml': `<w:glossaryDocument ${WORD}>${paragraph(field('HYPERLINK "tel:secret"', ''))}</w:glossaryDocument>`,
         'customXml/item1.xml': '<client id="secret"><name>secret</name></client>',
       },
@@ -194,6 +201,28 @@ test('a confirmed finding that the masking misses is answered with its kind and 
   expect(result.unmaskedFindings).toEqual([{ type: 'name_cn', text: '张三丰', place: 'body', count: 1 }]);
   expect(state.unmaskedByOutput.get(outputPath)).toBe(1);
   expect(outputReceipts.verify(outputPath, sourceIdentityOf(join(folder, '合同.docx')), output)).toBe(false);
+});
+
+test('in a picture of a reopened review the name is covered, and not its line', async () => {
+  const path = 'word/media/image1.png';
+  const bytes = makeDocx({
+    body: ['合同', paragraph(picture('media/image1.png'))],
+    parts: { [path]: PICTURE },
+  });
+  const inPicture: PIIMatch = {
+    ...{ type: 'name_cn', original: '张三丰', masked: '张**', confidence: 1 },
+    ...{ position: { start: 0, end: 3 }, meta: { region: 'image_ocr' } },
+  };
+  const shadesWith = async (bbox: unknown) => {
+    const lines = [{ text: '收款人张三丰', bbox }];
+    const ocrImageInfos = [{ path, width: 200, height: 200, lines }];
+    const { output } = await exported(bytes, () => [inPicture], { ocrImageInfos });
+    const pixels = await sharp(readDocx(output).bytes(path)).greyscale().raw().toBuffer();
+    return [30, 90].map((x) => pixels[200 * 10 + x]);
+  };
+  expect(await shadesWith({ x: 0, y: 0, width: 120, height: 20 })).toEqual([255, 0]);
+  // Lines that can't be right are not gone by.
+  expect(await shadesWith('everywhere')).toEqual([255, 255]);
 });
 
 test('a blank divides two names, but not the characters of one', async () => {

@@ -26,7 +26,12 @@ import { codedError } from '#shared/errors.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { resolveDocxExportConfig } from './docx-export-config.ts';
-import { addReviewedBoxes, hasSearchableImageText, narrowToReviewedTexts } from './docx-image-texts.ts';
+import {
+  addReviewedBoxes,
+  hasSearchableImageText,
+  narrowToReviewedTexts,
+  recognisedByPage,
+} from './docx-image-texts.ts';
 import { collectDocxNotices, collectPlainTextNotices, describeDocxNotices } from './docx-notices.ts';
 import { exportAsMarkdown, type MarkdownExport, readSourcePages } from './markdown-export.ts';
 import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
@@ -200,7 +205,7 @@ async function preserveLayout(
     const { keptSpans, reviewDocumentText = '' } = task.request;
     const entities = matches.map((match) => toMaskEntity(match, keptSpans !== undefined));
     const keptPlaces = keptPlacesOf(reviewDocumentText, keptSpans ?? []);
-    const imageOcrInfos = imageInfosOf(copy, matches);
+    const imageOcrInfos = imageInfosOf(copy, matches, task.request.ocrImageInfos);
     log.entityCount = entities.length;
     log.imageCount = imageOcrInfos.length;
     const config = resolveDocxExportConfig(activePacks(task.capabilities));
@@ -295,14 +300,15 @@ function toMaskEntity(match: PIIMatch, isMainTextOne: boolean): DocxMaskEntity {
   };
 }
 
-function imageInfosOf(copy: TempDocx, matches: readonly PIIMatch[]): DocxImageOcrInfo[] {
+function imageInfosOf(copy: TempDocx, matches: readonly PIIMatch[], ofPage: unknown): DocxImageOcrInfo[] {
   let infos = tempDocxImageInfos.get(copy.path);
   if (!infos?.length && copy.stalePath) {
     infos = tempDocxImageInfos.get(copy.stalePath);
     if (infos) tempDocxImageInfos.set(copy.path, infos);
   }
-  const recognised = (infos ?? []) as DocxImageOcrInfo[];
-  const kept = hasSearchableImageText(matches) ? narrowToReviewedTexts(recognised, matches) : [];
+  if (!hasSearchableImageText(matches)) return addReviewedBoxes([], matches);
+  const recognised = infos?.length ? (infos as DocxImageOcrInfo[]) : recognisedByPage(ofPage, copy.buffer);
+  const kept = narrowToReviewedTexts(recognised, matches);
   return addReviewedBoxes(kept, matches);
 }
 

@@ -10,6 +10,8 @@ import { isOneOf, textOf } from '#shared/unknown-values.ts';
 import { demand } from '../v1/layout.ts';
 
 const SESSION_MARKER = '.active-session.json';
+/** A machine on which no start ever ends well must not fill the marker. */
+const MOST_SESSIONS = 20;
 const DISCARD_MARKER = '.discarded';
 const SAFE_NAME = /^(?!\.\.?$)[\w.-]+$/;
 const BUSY_CODES = ['EPERM', 'EBUSY', 'ENOTEMPTY', 'EACCES'];
@@ -104,22 +106,37 @@ export async function projectFolders(root: string): Promise<ProjectFolder[]> {
     .map(({ name }) => new ProjectFolder(root, name));
 }
 
+interface SessionMark {
+  sessionId: string;
+  /** Earlier ones that broke off, each during the one after it. */
+  brokenOffBefore: string[];
+}
+
 /** The session that has begun and not ended in good order. */
-export async function readSessionId(root: string): Promise<string | undefined> {
+async function readSessionMark(root: string): Promise<SessionMark | undefined> {
   try {
-    const { schemaVersion, sessionId } = JSON.parse(await readFile(join(root, SESSION_MARKER), 'utf8'));
-    return schemaVersion === 1 && typeof sessionId === 'string' ? sessionId : undefined;
+    const { schemaVersion, sessionId, brokenOffBefore } = JSON.parse(
+      await readFile(join(root, SESSION_MARKER), 'utf8'),
+    );
+    if (schemaVersion !== 1 || typeof sessionId !== 'string') return undefined;
+    return { sessionId, brokenOffBefore: Array.isArray(brokenOffBefore) ? brokenOffBefore : [] };
   } catch {
     return undefined;
   }
 }
 
-export async function markNewSession(root: string): Promise<string> {
-  const sessionId = randomUUID();
-  await writeMarker(join(root, SESSION_MARKER), { sessionId, startedAt: new Date().toISOString() });
-  return sessionId;
+/** Answers the new session, and those whose points the user has had no quiet moment to take up. */
+export async function markNewSession(root: string): Promise<SessionMark> {
+  const last = await readSessionMark(root);
+  const mark = {
+    sessionId: randomUUID(),
+    brokenOffBefore: last ? [...last.brokenOffBefore, last.sessionId].slice(-MOST_SESSIONS) : [],
+  };
+  await writeMarker(join(root, SESSION_MARKER), { ...mark, startedAt: new Date().toISOString() });
+  return mark;
 }
 
 export async function unmarkSession(root: string, sessionId: string): Promise<void> {
-  if ((await readSessionId(root)) === sessionId) await rm(join(root, SESSION_MARKER), { force: true });
+  if ((await readSessionMark(root))?.sessionId === sessionId)
+    await rm(join(root, SESSION_MARKER), { force: true });
 }

@@ -94,7 +94,7 @@ test('no id leads out of the folder', async () => {
   expect(await readdir(folder)).toEqual([]);
 });
 
-test('a start offers the points of a killed session and unfinished scans; locked, it shows nothing of them', async () => {
+test('a page is offered what a crash left, and unfinished scans; locked, it shows nothing of them', async () => {
   const { recovery, startAgain, keys } = await createTestWorkspaces();
   const scan = scanDocument('a');
   Object.assign(scan.detection, {
@@ -113,8 +113,12 @@ test('a start offers the points of a killed session and unfinished scans; locked
 
   const killed = startAgain().recovery;
   await killed.beginSession();
-  await killed.save(revision(1));
   expect(idsOf(await killed.listPromptCandidates())).toEqual(['scan']);
+  await killed.save(revision(1));
+  // Its page has crashed and loads anew.
+  expect(idsOf(await killed.listPromptCandidates())).toEqual([ID, 'scan']);
+  // The next start breaks off before the user has answered.
+  await startAgain().recovery.beginSession();
   const next = startAgain().recovery;
   await next.beginSession();
   expect(idsOf(await next.listPromptCandidates())).toEqual([ID, 'scan']);

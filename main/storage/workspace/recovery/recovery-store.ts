@@ -17,7 +17,7 @@ import {
 } from '#shared/workspace/validate-snapshot.ts';
 import { matchesItsSnapshot, type OpenDocuments, sourceIdsOf } from '../document-sources.ts';
 import { demand } from '../v1/layout.ts';
-import { markNewSession, ProjectFolder, projectFolders, readSessionId, unmarkSession } from './folders.ts';
+import { markNewSession, ProjectFolder, projectFolders, unmarkSession } from './folders.ts';
 import { itemOf, lockedItem, type RecoveryPoint, readPoint, writePoint } from './point.ts';
 import { registerSources, type SourceServices, writeSources } from './sources.ts';
 
@@ -32,7 +32,7 @@ const UNREADABLE_CODES = [
 
 interface ListedPoint {
   item: RecoveryItem;
-  /** Worth offering at a start. */
+  /** Worth offering to a page that has just loaded. */
   isUnfinished: boolean;
 }
 
@@ -44,7 +44,7 @@ export class WorkspaceRecoveryStore {
   readonly #inTurn = oneAtATime();
   readonly #openedSourceIds = new Map<string, string[]>();
   #sessionId: string | undefined;
-  #uncleanSessionId: string | undefined;
+  #brokenOffSessions: readonly string[] = [];
 
   constructor(root: string, keys: KeyHierarchy, documents: OpenDocuments) {
     this.#root = root;
@@ -54,8 +54,9 @@ export class WorkspaceRecoveryStore {
   async beginSession(): Promise<void> {
     for (const folder of await projectFolders(this.#root))
       if (await folder.isDiscarded()) await folder.remove();
-    this.#uncleanSessionId = await readSessionId(this.#root);
-    this.#sessionId = await markNewSession(this.#root);
+    const { sessionId, brokenOffBefore } = await markNewSession(this.#root);
+    this.#sessionId = sessionId;
+    this.#brokenOffSessions = brokenOffBefore;
   }
 
   async markSessionClean(): Promise<void> {
@@ -181,7 +182,8 @@ export class WorkspaceRecoveryStore {
   ): Promise<ListedPoint | undefined> {
     try {
       const point = await this.readCurrent(projectId, protectedWrite);
-      const wasCutOff = !!this.#uncleanSessionId && point.meta.sessionId === this.#uncleanSessionId;
+      // A page asks only once, when it loads: what this run has stored by then was left by a page that crashed.
+      const wasCutOff = isOneOf(point.meta.sessionId, [...this.#brokenOffSessions, this.#sessionId]);
       const lacksPages = point.snapshot.documents.some(
         ({ fileKind, detection }) => fileKind === 'pdf' && detection.pdfOcrProgress?.status === 'incomplete',
       );

@@ -67,7 +67,8 @@ export function useMarquee(host: MarqueeSurface, gestures: MarqueeGestures) {
   function onPress(event: MouseEvent): void {
     if (event.button !== 0) return;
     const target = event.target as Element;
-    if (!event.ctrlKey && !event.metaKey) {
+    // A click with Meta belongs to the surface, which has a selection of its own.
+    if (!event.ctrlKey) {
       gestures.onPlainPress();
       return;
     }

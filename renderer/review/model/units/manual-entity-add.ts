@@ -2,7 +2,7 @@
 
 import { computed, ref } from 'vue';
 import { textGroupKey } from '../entities/entity-identity.ts';
-import { detectBestType } from '../type-guess.ts';
+import { typeOfAddedText } from '../type-guess.ts';
 
 export interface ManualTextRow {
   id: number;
@@ -51,7 +51,7 @@ export function useManualEntityAdd(needs: ManualEntityAddNeeds) {
   }
 
   function handleManualTextRowInput(row: ManualTextRow): void {
-    if (!row.typeTouched) row.type = detectBestType(row.text.trim()) ?? row.type;
+    if (!row.typeTouched) row.type = typeOfAddedText(row.text.trim());
   }
 
   function toggleManualTextAddTypeMenu(rowId: number): void {

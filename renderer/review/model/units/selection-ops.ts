@@ -34,8 +34,18 @@ export function useReviewSelectionOps({ entities, selection, ...needs }: Selecti
     return !!id;
   }
 
-  function confirmBatchConfirmEntities(ids: Iterable<string> = selection.selectedEntityIds.value): void {
-    const wanted = new Set(ids);
+  async function confirmBatchConfirmEntities(): Promise<void> {
+    const count = selection.selectedEntityIds.value.size;
+    if (count === 0) return;
+    const answer = await needs.confirmStore.open({
+      title: '批量确认',
+      description: `确认将这 ${count} 个实体标记为已确认吗？`,
+      confirmText: '确认',
+      cancelText: '取消',
+      details: [{ label: '确认数量', value: `${count} 个` }],
+    });
+    if (answer !== true) return;
+    const wanted = selection.selectedEntityIds.value;
     const changed: ReviewEntity[] = [];
     const list = entities.value.map((entity) => {
       if (!wanted.has(entity.id) || entity.confirmed || entity.deleted) return entity;
@@ -55,7 +65,7 @@ export function useReviewSelectionOps({ entities, selection, ...needs }: Selecti
       return confirmed;
     });
     if (changed.length > 0) needs.replaceEntities(list, { kind: 'confirmed', changed });
-    if (wanted.size > 0) selection.clearSelection();
+    selection.clearSelection();
   }
 
   async function confirmBatchDeleteSelection(): Promise<void> {

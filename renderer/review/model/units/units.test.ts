@@ -55,15 +55,17 @@ test('the undo of a marquee brings back only what nobody changed since', async (
   expect(await ops.deleteDocMultiSelection(['b'])).toBeNull();
 });
 
-test.each<[ConfirmAnswer, string[]]>([
-  [true, []],
-  ['extra', ['a']],
-])('ticked findings after the answer %s', async (answer, confirmed) => {
-  const { entities, selection, ops } = review(answer);
+test.each<[ConfirmAnswer, string[], boolean]>([
+  [true, ['a'], false],
+  ['extra', [], true],
+])('selected findings are confirmed and deleted after the answer %s', async (answer, confirmed, stays) => {
+  const { entities, live, selection, ops } = review(answer);
   selection.toggleEntitySelection('a');
-  await ops.confirmBatchDeleteSelection();
-  ops.confirmBatchConfirmEntities();
+  await ops.confirmBatchConfirmEntities();
   expect(idsOf(entities.value.filter((one) => one.confirmed))).toEqual(confirmed);
+  selection.selectedEntityIds.value = new Set(['a']);
+  await ops.confirmBatchDeleteSelection();
+  expect(idsOf(live.value).includes('a')).toBe(stays);
 });
 
 test('the search steps within its scope, and follows the findings without losing its place', async () => {

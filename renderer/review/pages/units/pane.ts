@@ -2,18 +2,9 @@
 import { createEventHook, refAutoReset } from '@vueuse/core';
 import { computed, shallowRef } from 'vue';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
-import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import type { RenderDiagnostic } from '#renderer/review/screen/view-contract.ts';
-import { groupBy } from '#shared/group-by.ts';
 import { clamp } from '#shared/numbers.ts';
-import { pagesOfEntity } from '../findings/page-entity.ts';
 import type { PageReviewProps } from '../page-review-contract.ts';
-import {
-  type AdjustTarget,
-  BOX_SELECTOR,
-  type MetricsByPage,
-  type PageSurfaceHandle,
-} from '../surface-contract.ts';
+import type { AdjustTarget, MetricsByPage, PageSurfaceHandle } from '../surface-contract.ts';
 
 export const NOTICE_MS = 5000;
 
@@ -50,23 +41,6 @@ export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
     zoom.value = clamp(multiplies ? from * step ** steps : from + steps * step, least, most);
   }
 
-  function getRenderDiagnostics(entities: readonly ReviewEntity[]): RenderDiagnostic[] {
-    const drawn = surface.value?.scrollElement()?.querySelectorAll<HTMLElement>(BOX_SELECTOR) ?? [];
-    const boxesById = groupBy([...drawn], (box) => box.dataset.id);
-    return entities.map((entity) => {
-      const { id, type, text, startOffset, endOffset } = entity;
-      const count = boxesById.get(id)?.length ?? 0;
-      return {
-        signature: [type.trim(), text.trim(), startOffset, endOffset].join('|'),
-        entityId: id,
-        renderedSegmentCount: count,
-        renderedTextLength: 0,
-        hasRenderedHighlight: count > 0,
-        renderedPages: count > 0 ? pagesOfEntity(entity) : [],
-      };
-    });
-  }
-
   /** Ends whatever the user had begun on the pages. */
   function dismiss(): void {
     adjusting.value = null;
@@ -78,7 +52,6 @@ export function usePagePane(props: PageReviewProps, zoomBounds: ZoomBounds) {
     zoom,
     zoomBounds,
     zoomBy,
-    getRenderDiagnostics,
     metrics,
     isRendered,
     /** Nothing can be edited, and the pages take no pointer. */

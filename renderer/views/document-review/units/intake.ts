@@ -1,9 +1,8 @@
-// Takes in what the workbench hands over: a new document, a new detection of the same one, or further findings.
+// Takes in what the workbench hands over: a new document, or a new detection of the same one.
 import { watch } from 'vue';
 import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { reviewEntitiesSignature } from '#renderer/review/model/entities/entity-index.ts';
-import type { Finding } from '#renderer/review/screen/view-contract.ts';
-import { entitiesFrom, reconciledEntities, withAppendedFindings } from '../findings/entity-list.ts';
+import { entitiesFrom, reconciledEntities } from '../findings/entity-list.ts';
 import { isEntityInvalidOccurrence } from '../findings/renderable.ts';
 import type { DocumentReviewProps } from '../review-contract.ts';
 import { buildReviewInputSignature } from '../text-surface/input-signature.ts';
@@ -14,14 +13,11 @@ export function useIntake(
   props: DocumentReviewProps,
   findings: Findings,
   drafts: Pick<Drafts, 'applyReviewDraft'>,
-) {
-  /** A later detection doesn't know these, and must not drop them. */
-  let appended: Finding[] = [];
+): void {
   let shown: { fileName: string; text: string; buffer: unknown; detection: string } | undefined;
 
   function initializeEntities(): void {
     const draft = props.initialReviewDraft;
-    appended = [];
     findings.missedCount.value = 0;
     drafts.applyReviewDraft(draft ?? { entities: props.detectedEntities });
     // A draft that was taken before anything had been found says nothing about the findings.
@@ -42,9 +38,8 @@ export function useIntake(
     if (!isSameDocument || (findings.entities.value.length === 0 && props.initialReviewDraft))
       initializeEntities();
     else if (detection !== shown?.detection) {
-      const found = [...detectedEntities, ...appended];
       findings.entities.value = reconciledEntities(
-        found,
+        detectedEntities,
         findings.entities.value,
         findings.document.value,
         isComplete,
@@ -54,17 +49,4 @@ export function useIntake(
   }
 
   watch([() => buildReviewInputSignature(props), () => props.docxBuffer], takeInputs, { immediate: true });
-
-  function appendDetectedEntities(further: readonly Finding[]): number {
-    const { entities, count } = withAppendedFindings(
-      findings.entities.value,
-      further,
-      findings.document.value,
-    );
-    appended = appended.concat(further);
-    if (count > 0) findings.edit(entities);
-    return count;
-  }
-
-  return { appendDetectedEntities };
 }

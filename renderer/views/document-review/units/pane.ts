@@ -2,15 +2,9 @@
 import { refAutoReset } from '@vueuse/core';
 import { computed, nextTick, ref, shallowRef, watch } from 'vue';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
-import { groupBy } from '#shared/group-by.ts';
 import { clamp } from '#shared/numbers.ts';
-import type { DocumentReviewProps, RenderDiagnostics, ReviewViewport } from '../review-contract.ts';
-import {
-  type DocxPreviewFailure,
-  type DocxSurfaceHandle,
-  MARK_SELECTOR,
-  type SurfaceHandle,
-} from '../surface-contract.ts';
+import type { DocumentReviewProps, ReviewViewport } from '../review-contract.ts';
+import type { DocxPreviewFailure, DocxSurfaceHandle, SurfaceHandle } from '../surface-contract.ts';
 import type { Findings } from './findings.ts';
 
 export const ZOOM_BOUNDS = { min: 60, max: 300 };
@@ -88,25 +82,6 @@ export function usePane(props: DocumentReviewProps, findings: Findings) {
     pendingScroll.value = { top: Math.max(0, scrollTop), left: Math.max(0, scrollLeft) };
   }
 
-  function getRenderDiagnostics(): RenderDiagnostics {
-    const drawn = surface.value?.scrollElement()?.querySelectorAll<HTMLElement>(MARK_SELECTOR) ?? [];
-    const marksById = groupBy([...drawn], (mark) => mark.dataset.id);
-    const diagnostics = findings.entities.value
-      .filter(({ deleted }) => !deleted)
-      .map(({ id, type, text, startOffset, endOffset }) => {
-        const marks = marksById.get(id) ?? [];
-        return {
-          signature: [type.trim(), text.trim(), startOffset, endOffset].join('|'),
-          entityId: id,
-          renderedSegmentCount: marks.length,
-          renderedTextLength: marks.reduce((sum, mark) => sum + [...mark.textContent].length, 0),
-          hasRenderedHighlight: marks.length > 0,
-          renderedPages: [],
-        };
-      });
-    return { source: showsDocx.value ? 'docx-preview' : 'plain-text', diagnostics };
-  }
-
   return {
     surface,
     zoomPercent,
@@ -124,7 +99,6 @@ export function usePane(props: DocumentReviewProps, findings: Findings) {
     closeSearch,
     viewport,
     restoreViewport,
-    getRenderDiagnostics,
   };
 }
 

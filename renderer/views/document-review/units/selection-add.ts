@@ -1,7 +1,7 @@
 // The menu at a stretch of text that the user selected, or that the project found uncovered.
 import { computed, nextTick, ref, shallowRef, watch } from 'vue';
 import { entitySpanOf } from '#renderer/review/model/entities/text/text-ranges.ts';
-import { detectBestType } from '#renderer/review/model/type-guess.ts';
+import { typeOfAddedText } from '#renderer/review/model/type-guess.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import type { Feedback } from '#renderer/review/screen/feedback.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
@@ -65,7 +65,7 @@ export function useSelectionAdd(
   ): void {
     const spot = spotAt(findings.document.value, span);
     if (!spot) return void toast.error('所选内容跨越不安全的 Markdown 区域，未添加。');
-    popupType.value = missed ? normalizeEntityType(missed.type) : (detectBestType(spot.text) ?? 'name_cn');
+    popupType.value = missed ? normalizeEntityType(missed.type) : typeOfAddedText(spot.text);
     popup.value = { ...place, spot, missed };
   }
 

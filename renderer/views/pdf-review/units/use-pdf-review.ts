@@ -113,7 +113,6 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
         review.handle.getReviewDraft(),
         props.sealProgress && { sealProgress: props.sealProgress },
       ),
-    getTotalPages: () => pages.totalPages.value,
     markRotationRedetectComplete(rotations: Record<number, number>): void {
       rotation.markRotationRedetectComplete(rotations);
       redetections.value++;

@@ -54,10 +54,11 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
   reviewedText: (item) => ({ text: item.documentText, markdown: null, pictures: item.ocrImageInfos }),
   findings: (draft) => draft.entities,
   requestFields: (
-    { tempDocxPath },
+    { tempDocxPath, ocrImageInfos },
     { removeHeaderFooter, removeImages, removeComments, commentHandlingMode },
   ) => ({
     ...(tempDocxPath && { _tempDocxPath: tempDocxPath }),
+    ...(ocrImageInfos.length > 0 && { ocrImageInfos }),
     removeHeaderFooter,
     removeImages,
     removeComments,

@@ -77,6 +77,8 @@ export interface DocumentAudit<
   Place extends AuditedPlace = AuditedPlace,
 > {
   find(item: BatchItem, draft: Draft, wanted: TypedText, signal?: AbortSignal): Promise<FoundPlaces<Place>>;
+  /** A quick look at what detection has read: to search the document itself for each of many texts takes too long. */
+  mentions?(item: BatchItem, text: string): boolean;
   /** Fetches what it needs; the draft is changed by what it answers. */
   prepareAddition(item: BatchItem, request: PlacesToAdd<Place>): Promise<Addition<Draft>>;
   /** As false findings of the user. */

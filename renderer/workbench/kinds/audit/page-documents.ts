@@ -1,4 +1,5 @@
 // PDF files and pictures: places are boxes, found in a file's own text and on the recognised pages.
+import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import { suppressedPdfDuplicateKeys } from '#renderer/review/model/entities/conflicts/page-conflicts.ts';
 import {
   applyOcrTextCorrection,
@@ -190,6 +191,12 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
         };
       });
       return { places, gaps };
+    },
+
+    mentions({ documentText, pages }, text) {
+      const form = auditComparisonForm(text);
+      const read = [documentText, ...pages.cachePages.map(({ ocrText = '' }) => ocrText)];
+      return read.some((part) => auditComparisonForm(part).includes(form));
     },
 
     async prepareAddition(item, request) {

@@ -1,5 +1,7 @@
 // Spreadsheets: places are stretches of a cell's value or of the texts in its formula.
+
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { withoutBlanks } from '#renderer/review/model/entities/text/blank-text.ts';
 import { runExcelOperation, successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { addExcelMatchEntities } from '#renderer/views/sheet-review/draft/new-marks.ts';
@@ -12,7 +14,9 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
 import { loadExcelDocument } from '#renderer/workbench/tables/table-session.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { type ExcelAuditHit, searchExcelCells } from '#shared/tables/cell-audit.ts';
+import type { SearchedBook } from '#shared/tables/cell-search.ts';
 import type { DocumentAudit, SheetAuditPlace } from './document-audit.ts';
 
 const UNAVAILABLE = '表格内容尚不可用，请重新打开后检查';
@@ -34,6 +38,22 @@ async function hitsOf(
   const answer = successOf(await runExcelOperation(pelno().excel, 'audit', request, signal));
   assertSameSession(item, document);
   return answer.state.matches;
+}
+
+const readForms = new WeakMap<SearchedBook, string>();
+const comparisonForm = (text: string) => withoutBlanks(foldFullWidth(text));
+
+/** All that a book in memory says, as it is searched. */
+function readFormOf(book: SearchedBook): string {
+  let form = readForms.get(book);
+  if (form === undefined) {
+    const texts = book.sheets.flatMap(({ cells }) =>
+      cells.flatMap((cell) => [cell, ...cell.literals].map(({ text }) => text)),
+    );
+    form = texts.map(comparisonForm).join('\n');
+    readForms.set(book, form);
+  }
+  return form;
 }
 
 async function bookWith(item: BatchItem, hits: readonly ExcelAuditHit[]) {
@@ -61,6 +81,12 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
       throwIfAborted(signal);
       return { places: [], gaps: [UNAVAILABLE] };
     }
+  },
+
+  /** A large book is read from the disk, which takes a second for each text. */
+  mentions({ excelDocument }, text) {
+    const book = excelDocument?.book;
+    return !book || (!book.paged && readFormOf(book).includes(comparisonForm(text)));
   },
 
   async prepareAddition(item, { places, type }) {

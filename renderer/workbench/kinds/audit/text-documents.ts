@@ -146,9 +146,11 @@ export function textDocumentAudit({
     const reason = unreadable?.(item);
     if (reason) return { places: [], gaps: [reason] };
     const document = kind.reviewedText(item);
-    const { coveringOf } = coverFinder(kind.findings(draft), document);
-    const places = collectEntityTextAuditMatches(document, text).map((match): TextAuditPlace => {
-      const covering = coveringOf(match, type, text);
+    const matches = collectEntityTextAuditMatches(document, text);
+    // Most texts of a project stand in few of its documents.
+    const covers = matches.length > 0 ? coverFinder(kind.findings(draft), document) : null;
+    const places = matches.map((match): TextAuditPlace => {
+      const covering = covers?.coveringOf(match, type, text);
       return {
         ...placeOf(match),
         ...(covering && {

@@ -1,5 +1,6 @@
 // Turns places that a check has found uncovered into findings.
 
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -7,17 +8,17 @@ import { useMappingSync } from '../mapping-sync.ts';
 import { applyEdit, isReviewed, wantedTextOf } from './document-edits.ts';
 import type { ProjectAuditMatch } from './project-audit.ts';
 
-/** Answers how many findings were added: a place that is covered meanwhile gets none. */
-export async function addAuditMatches(
-  matches: readonly ProjectAuditMatch[],
-  text: string,
-  type: string,
-): Promise<number> {
+export interface ReadableText extends TypedText {
+  /** Where nothing masks it. */
+  places: readonly ProjectAuditMatch[];
+}
+
+async function addInDocuments({ places: readable, ...request }: ReadableText): Promise<number> {
   const documents = useDocuments();
-  const wanted = wantedTextOf({ text, type });
+  const wanted = wantedTextOf(request);
   if (!wanted.text) return 0;
   let count = 0;
-  for (const [fileId, places] of groupBy(matches, (match) => match.fileId)) {
+  for (const [fileId, places] of groupBy(readable, (match) => match.fileId)) {
     const item = documents.findItemById(fileId);
     if (!isReviewed(item)) continue;
     // The caller checks again, and then finds what is still missing in a document that could not be read.
@@ -27,6 +28,16 @@ export async function addAuditMatches(
     if (addition && documents.findItemById(fileId) === item)
       count += applyEdit(item, (draft) => addition.addTo(draft));
   }
+  return count;
+}
+
+/** Answers how many findings were added: a place that is covered meanwhile gets none. */
+export async function addReadableTexts(texts: readonly ReadableText[]): Promise<number> {
+  let count = 0;
+  for (const text of texts) count += await addInDocuments(text);
   if (count > 0) await useMappingSync().rebuildUnifiedMapping();
   return count;
 }
+
+export const addAuditMatches = (places: readonly ProjectAuditMatch[], text: string, type: string) =>
+  addReadableTexts([{ text, type, places }]);

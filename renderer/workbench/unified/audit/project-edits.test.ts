@@ -10,6 +10,8 @@ import {
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useReadableTexts } from '#renderer/workbench/export/settings/readable-texts.ts';
+import type { Stage } from '#renderer/workbench/export/write/preparation.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -273,4 +275,52 @@ test('a text that was drawn on a picture is added elsewhere, but not once more u
   );
   expect(await edits.handleProjectOcrTextCorrection(request, 'apply')).toMatchObject({ affectedCount: 7 });
   expect(countIn(items, '张三丰')).toEqual([2, 2, 2, 1, 0]);
+});
+
+test('what one document masks leaves no other one readable without a question', async () => {
+  const { items } = startProject();
+  const review = useActiveReview();
+  const asUsers = (item: BatchItem, changes: object) =>
+    review.editFindings(item, (draft) => {
+      const finding = { id: 'own', type: 'name_cn', text: '张三丰', startOffset: 0, endOffset: 0, score: 1 };
+      const meta = { operationSource: 'user' };
+      return {
+        ...draft,
+        entities: [...draft.entities, { ...finding, masked: '', meta, ...changes }],
+      } as never;
+    });
+  asUsers(items.word, { startOffset: 2, endOffset: 6, confirmed: true });
+  // Here the user has said no.
+  asUsers(items.markdown, { deleted: true });
+
+  const gate = useReadableTexts();
+  const leaving = Object.values(items);
+  const stage: Stage = async (_text, _waitsFor, step) => step();
+  const asked = async () => {
+    await expect.poll(() => gate.question).not.toBeNull();
+    return gate.question?.map(({ text, places }) => [
+      text,
+      ...new Set(places.map((place) => place.fileName)),
+    ]);
+  };
+  // Found in the judgment by itself.
+  const missedInSheet = ['李四', '名单.xlsx'];
+
+  const stopped = gate.settleReadableTexts(stage, leaving, true);
+  expect(await asked()).toEqual([['张三丰', '合同.pdf', '照片.png', '名单.xlsx'], missedInSheet]);
+  gate.answer(null);
+  expect(await stopped).toBe(false);
+
+  const masked = gate.settleReadableTexts(stage, [items.pdf, items.picture], true);
+  await asked();
+  gate.answer(gate.question);
+  expect(await masked).toBe(true);
+  expect(countIn(items, '张三丰')).toEqual([1, 0, 2, 1, 0]);
+
+  const kept = gate.settleReadableTexts(stage, leaving, true);
+  expect(await asked()).toEqual([['张三丰', '名单.xlsx'], missedInSheet]);
+  gate.answer([]);
+  expect(await kept).toBe(true);
+  expect(await gate.settleReadableTexts(stage, leaving, true)).toBe(true);
+  expect(countIn(items, '张三丰')).toEqual([1, 0, 2, 1, 0]);
 });

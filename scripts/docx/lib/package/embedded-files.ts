@@ -4,9 +4,11 @@ import {
   isCompoundFile,
   readCompoundStreams,
 } from '#main/office/reading/compound-file.ts';
+import { pictureFormatOf } from '#main/office/reading/pictures.ts';
 import type { LiteralEraser } from '../literals/literal-eraser.ts';
 import { logWarning } from '../progress.ts';
-import { openPackage, type PackageParts, packPackage } from './package-parts.ts';
+import { removeHiddenData } from '../text/hidden-data.ts';
+import { openPackage, type PackagePart, type PackageParts, packPackage } from './package-parts.ts';
 
 // Embedded workbooks, old objects, vector pictures. What can be read is cleaned; what can't be read may hold the
 // whole unmasked document, so it is emptied: the picture of it on the page stays, only opening it is over.
@@ -15,8 +17,8 @@ import { openPackage, type PackageParts, packPackage } from './package-parts.ts'
 export type PackageCleaner = (parts: PackageParts) => Promise<boolean>;
 
 /** Pictures made of pixels; those made of lines and text are searched like other files. */
-export function isPicture(lowerName: string): boolean {
-  return /\.(?:png|jpe?g|jfif|gif|bmp|tiff?|webp|ico|wdp|jxr)$/.test(lowerName);
+export function isPicture({ name, data }: PackagePart): boolean {
+  return pictureFormatOf(data) !== undefined || /\.(?:ico|wdp|jxr)$/i.test(name);
 }
 
 export function isFontOrMedia(lowerName: string): boolean {
@@ -50,7 +52,9 @@ export async function cleanEmbeddedFile(
   try {
     if (startsWith(data, ZIP)) {
       const parts = openPackage(data);
-      return (await cleanPackage(parts)) ? await packPackage(parts) : data;
+      // Whoever made a chart has a name in the workbook behind it.
+      const hasHiddenData = removeHiddenData(parts).length > 0;
+      return (await cleanPackage(parts)) || hasHiddenData ? await packPackage(parts) : data;
     }
     const copy = Buffer.from(data);
     if (isCompoundFile(data))

@@ -1,8 +1,8 @@
 // What has to happen before text is replaced: afterwards the stories hold exactly what a reader sees, and no
 // revision, form field or comment keeps anything beside it.
 
-import { decodeXml } from '#main/base/xml/xml-reader.ts';
-import { attributeName, visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
+import { decodeXml, localName } from '#main/base/xml/xml-reader.ts';
+import { visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
 import {
   type PartRole,
   type PartSource,
@@ -13,10 +13,11 @@ import type { CommentHandlingMode } from '#shared/docx/masking-run.ts';
 import { logInfo } from '../progress.ts';
 import { type PackagePart, type PackageParts, treeOf } from './package-parts.ts';
 import {
-  isRelationshipPart,
   readRelationships,
   relationshipPartName,
+  relationshipTypes,
   removePart,
+  removeRelatedParts,
   removeRelationships,
   targetPartName,
 } from './relationships.ts';
@@ -45,51 +46,52 @@ export function storyParts(parts: PackageParts): PackagePart[] {
 }
 
 export function commentParts(parts: PackageParts): PackagePart[] {
-  const named = [...parts.values()].filter(({ name }) => /^word\/comments[^/]*\.xml$/i.test(name));
-  return [...new Set([...named, ...partsWithRole(parts, 'comments')])];
+  return partsWithRole(parts, 'comments');
 }
 
 /** Brings the package into the state that the text passes work on. */
 export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHandlingMode): void {
-  removeImportedFiles(parts);
-  if (mode === 'remove') removeCommentParts(parts);
+  // Files that a word processor takes into the text when it opens the document.
+  removeRelatedParts(parts, ({ type }) => type === 'aFChunk');
+  // They vouch for the text as it was, and name who signed it.
+  removeRelatedParts(parts, ({ fullType }) => fullType.includes('/digital-signature/'));
+  if (mode === 'remove') removeComments(parts);
   // The list of reviewers outlives their comments.
-  if (mode !== 'keep') anonymizeComments(parts);
-  const stories = mode === 'remove' ? storyParts(parts) : [...storyParts(parts), ...commentParts(parts)];
+  if (mode !== 'keep') anonymizeReviewers(parts);
+  const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
   let changed = 0;
-  for (const part of stories) {
+  for (const part of parts.values()) {
+    const isStory = stories.has(part);
+    if (!isStory && !hasRevisions(part)) continue;
     const { root } = treeOf(part);
-    const isJoined = joinParagraphs(root);
-    if (!settleContent(root, mode === 'remove') && !isJoined) continue;
+    const isJoined = isStory && joinParagraphs(root);
+    if (!settleContent(root, { isStory, withoutComments: mode === 'remove' }) && !isJoined) continue;
     part.isTreeChanged = true;
     changed += 1;
   }
   if (changed > 0) logInfo(`Accepted revisions and unwrapped content controls in ${changed} part(s)`);
 }
 
-/** Elements that stand for their content. */
-const WRAPPERS = new Set(['w:ins', 'w:moveTo']);
+/** Styles, lists and building blocks have tracked changes of their own, each with the name of its author. */
+function hasRevisions({ name, data }: PackagePart): boolean {
+  const xml = /\.xml$/i.test(name) ? decodeXml(data) : '';
+  return xml.includes('/wordprocessingml/') && xml.includes('author=');
+}
 
-/** Elements that hold what was deleted, or what something looked like before a change. */
-const LEFTOVERS = new Set([
-  'w:del',
-  'w:moveFrom',
-  'w:pPrChange',
-  'w:rPrChange',
-  'w:tblPrChange',
-  'w:tblPrExChange',
-  'w:tblGridChange',
-  'w:trPrChange',
-  'w:tcPrChange',
-  'w:sectPrChange',
-  'w:numberingChange',
-  'w:moveFromRangeStart',
-  'w:moveFromRangeEnd',
-  'w:moveToRangeStart',
-  'w:moveToRangeEnd',
-  // Stands for the whole content of another file, which no reader here has seen.
-  'w:altChunk',
-]);
+/** Elements that stand for their content. */
+const WRAPPERS = new Set(['w:ins', 'w:moveTo', 'conflictIns']);
+
+/** Elements that hold what was deleted, or what something looked like before a change, or say who changed it. */
+const LEFTOVER = new RegExp(
+  `^(?:${[
+    'w:del|w:moveFrom|conflictDel',
+    'w:\\w+Change|w:cell(?:Ins|Del|Merge)',
+    'w:(?:moveFrom|moveTo)Range(?:Start|End)',
+    'w:customXml(?:Ins|Del|MoveFrom|MoveTo)Range(?:Start|End)|customXmlConflict(?:Ins|Del)Range(?:Start|End)',
+    // Stands for the whole content of another file, which no reader here has seen.
+    'w:altChunk',
+  ].join('|')})$`,
+);
 
 const COMMENT_ANCHORS = new Set(['w:commentRangeStart', 'w:commentRangeEnd', 'w:commentReference']);
 
@@ -140,8 +142,12 @@ function isDeletedTable({ tag, children }: XmlElement): boolean {
   return rows.length > 0 && rows.every(isDeletedTable);
 }
 
-/** Accepts the tracked changes and dissolves the content controls below an element. */
-function settleContent(element: XmlElement, withoutComments: boolean): boolean {
+/** Accepts the tracked changes below an element, and in a story dissolves the content controls. */
+function settleContent(
+  element: XmlElement,
+  options: { isStory: boolean; withoutComments: boolean },
+): boolean {
+  const { isStory, withoutComments } = options;
   let isChanged = false;
   let settled: XmlNode[] | undefined;
   element.children.forEach((child, index) => {
@@ -150,15 +156,16 @@ function settleContent(element: XmlElement, withoutComments: boolean): boolean {
       return;
     }
     const isRemoved =
-      LEFTOVERS.has(child.tag) ||
+      LEFTOVER.test(child.tag) ||
       isDeletedTable(child) ||
       (withoutComments && COMMENT_ANCHORS.has(child.tag));
-    if (!isRemoved && settleContent(child, withoutComments)) isChanged = true;
+    if (!isRemoved && settleContent(child, options)) isChanged = true;
     let replacement: XmlNode[] | undefined;
     if (isRemoved) replacement = [];
     else if (WRAPPERS.has(child.tag)) replacement = child.children;
-    else if (child.tag === 'w:sdt') replacement = controlContent(child);
-    else if (child.tag === 'AlternateContent' && element.tag === 'w:r') replacement = textAlternative(child);
+    else if (isStory && child.tag === 'w:sdt') replacement = controlContent(child);
+    else if (isStory && child.tag === 'AlternateContent' && element.tag === 'w:r')
+      replacement = textAlternative(child);
     if (!replacement) {
       settled?.push(child);
       return;
@@ -186,50 +193,39 @@ function controlContent(control: XmlElement): XmlNode[] {
   );
 }
 
-function removeCommentParts(parts: PackageParts): void {
-  const names = new Set(commentParts(parts).map(({ name }) => name));
-  for (const holder of parts.values()) {
-    if (!isRelationshipPart(holder.name)) continue;
-    const comments = readRelationships(holder).filter(({ fullType }) =>
-      fullType.toLowerCase().includes('/comments'),
-    );
-    for (const { target, isExternal } of comments) {
-      if (!isExternal) names.add(targetPartName(parts, holder.name, target));
-    }
-    removeRelationships(holder, comments);
-  }
-  if (names.size === 0) return;
+/** Comments with their threads, and the tasks that were given in them. */
+const COMMENT_TYPE = /^(?:comments|documenttasks)/i;
+/** Also those that nothing refers to. */
+const COMMENT_NAME = /^word\/comments[^/]*\.xml$/i;
 
-  for (const name of names) {
+function removeComments(parts: PackageParts): void {
+  const unrelated = [...parts.keys()].filter((name) => COMMENT_NAME.test(name));
+  for (const name of [...unrelated, ...commentParts(parts).map((part) => part.name)]) {
     parts.delete(relationshipPartName(name));
     removePart(parts, name);
   }
+  removeRelatedParts(parts, ({ type }) => COMMENT_TYPE.test(type));
 }
 
-/** Files that a word processor takes into the text when it opens the document. */
-function removeImportedFiles(parts: PackageParts): void {
-  for (const holder of [...parts.values()]) {
-    if (!isRelationshipPart(holder.name)) continue;
-    const imports = readRelationships(holder).filter(({ type }) => type === 'aFChunk');
-    removeRelationships(holder, imports);
-    for (const { target } of imports) removePart(parts, targetPartName(parts, holder.name, target));
-  }
-}
-
-const ANONYMOUS: Record<string, Record<string, string>> = {
-  'word/comments.xml': { author: '匿名用户', initials: '匿名' },
-  'word/people.xml': { author: '匿名用户', userId: 'anonymous', email: 'anonymous' },
+const ANONYMOUS: Record<string, string> = {
+  author: '匿名用户',
+  userName: '匿名用户',
+  initials: '匿名',
+  userId: 'anonymous',
+  email: 'anonymous',
 };
 
-function anonymizeComments(parts: PackageParts): void {
-  for (const [name, values] of Object.entries(ANONYMOUS)) {
-    const part = parts.get(name);
-    if (!part) continue;
+function anonymizeReviewers(parts: PackageParts): void {
+  const types = relationshipTypes(parts);
+  for (const part of parts.values()) {
+    const type = types.get(part) ?? '';
+    const isNamed = COMMENT_NAME.test(part.name) || part.name === 'word/people.xml';
+    if (!isNamed && !COMMENT_TYPE.test(type) && type !== 'people') continue;
     visitElements(treeOf(part).root, (element) => {
-      for (const [local, value] of Object.entries(values)) {
-        const written = attributeName(element, local);
-        if (written === undefined || element.attributes[written] === value) continue;
-        element.attributes[written] = value;
+      for (const name in element.attributes) {
+        const value = ANONYMOUS[localName(name)];
+        if (value === undefined || element.attributes[name] === value) continue;
+        element.attributes[name] = value;
         part.isTreeChanged = true;
       }
     });

@@ -77,6 +77,37 @@ export function removePart(parts: PackageParts, name: string): void {
   if (overrides.length > 0) contentTypes.isTreeChanged = true;
 }
 
+/** Takes every relationship of a kind out of the package, together with the part that it leads to. */
+export function removeRelatedParts(
+  parts: PackageParts,
+  isOfKind: (relationship: Relationship) => boolean,
+): void {
+  for (const holder of [...parts.values()]) {
+    if (!isRelationshipPart(holder.name)) continue;
+    const related = readRelationships(holder).filter(isOfKind);
+    removeRelationships(holder, related);
+    for (const { target, isExternal } of related) {
+      if (isExternal) continue;
+      const name = targetPartName(parts, holder.name, target);
+      parts.delete(relationshipPartName(name));
+      removePart(parts, name);
+    }
+  }
+}
+
+/** The last segments of the relationships' types, "settings", by the part that they lead to. */
+export function relationshipTypes(parts: PackageParts): Map<PackagePart, string> {
+  const types = new Map<PackagePart, string>();
+  for (const holder of parts.values()) {
+    if (!isRelationshipPart(holder.name)) continue;
+    for (const { type, target, isExternal } of readRelationships(holder)) {
+      const part = isExternal ? undefined : parts.get(targetPartName(parts, holder.name, target));
+      if (part) types.set(part, type);
+    }
+  }
+  return types;
+}
+
 /** Drops those of the relationships that no element of their part names any more. */
 export function dropUnusedRelationships(
   parts: PackageParts,

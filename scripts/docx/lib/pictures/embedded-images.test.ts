@@ -132,3 +132,15 @@ test('a region drawn on a tiny picture is covered too', async () => {
   const { shadeAt } = await redact({ data, lines });
   expect([shadeAt(10, 10), shadeAt(50, 10)]).toEqual([0, 255]);
 });
+
+test('of a scan with several pages only the one that is shown goes out', async () => {
+  const page = (background: string) =>
+    ({ create: { width: 200, height: 200, channels: 3, background } }) as const;
+  const pages = await Promise.all(['white', 'red'].map((colour) => sharp(page(colour)).png().toBuffer()));
+  const data = await sharp(pages, { join: { animated: true } })
+    .gif()
+    .toBuffer();
+  const nothing: OcrImageResult = { success: true, image_path: NAME, texts: [], meta: ocrMetaOf([]) };
+  const { pixels, isChanged } = await redact({ data, recognized: nothing });
+  expect([isChanged, pixels.every((shade) => shade === 255)]).toEqual([true, true]);
+});

@@ -5,8 +5,8 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
-import { attribute, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
+import { pictureFormatOf } from '#main/office/reading/pictures.ts';
 import type {
   DocxMaskEntity,
   DocxMaskStats,
@@ -18,10 +18,11 @@ import { CodedError } from '#shared/errors.ts';
 import type { CornerBox, Point, Rect } from '#shared/geometry/boxes.ts';
 import { createLookup, findHits, type LiteralLookup } from '../literals/literal-lookup.ts';
 import { searchText } from '../literals/masking-entities.ts';
-import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
+import type { PackagePart, PackageParts } from '../package/package-parts.ts';
 import { isRelationshipPart, readRelationships, targetPartName } from '../package/relationships.ts';
 import { logError, logInfo, logWarning } from '../progress.ts';
 import type { PictureOcr } from './picture-ocr.ts';
+import { dropVectorOriginal, findVectorOriginals } from './vector-originals.ts';
 
 /** A line that the detection read in a picture, or that the user drew on it. */
 export interface ImageLine {
@@ -58,7 +59,6 @@ export interface ImagePassOptions {
 }
 
 const SMALLEST_FILE = 100;
-const DRAWABLE = /png|jpe?g|gif|bmp|tiff/;
 /** A picture smaller than this both ways is a dot, a line or a tiny logo, unless something was marked on it. */
 const MIN_WIDTH = 100;
 const MIN_HEIGHT = 50;
@@ -71,11 +71,17 @@ export async function redactEmbeddedImages(
   { imageRecords: records, ocr, allowOcrFallbackSkip }: ImagePassOptions,
 ): Promise<OcrFallbackReport | undefined> {
   const texts = new EntityTexts(entities);
-  const pictures = picturesOf(parts);
+  const originals = findVectorOriginals(parts);
+  const pictures = picturesOf(parts).filter((part) => !originals.some((original) => original.part === part));
   if (pictures.length === 0) return undefined;
 
   const pass = new ImagePass(texts, records, ocr);
-  for (const picture of pictures) await pass.redact(picture);
+  for (const picture of pictures) {
+    const before = pass.redactions;
+    await pass.redact(picture);
+    if (pass.redactions === before) continue;
+    for (const original of originals) if (original.standIn === picture) dropVectorOriginal(parts, original);
+  }
   logInfo(
     `Image redaction: processed=${pass.processed}, masked=${pass.redactions}, other format=${pass.otherFormat}, ` +
       `too small=${pass.tooSmall}, OCR failed=${pass.ocrFailed}, no match=${pass.noMatch}`,
@@ -104,22 +110,18 @@ export const BLANK_PICTURE = Buffer.from(
 
 /** A picture that nothing shows any more, such as the logo of a cleared letterhead, leaves only its name. */
 export function blankUnusedPictures(parts: PackageParts): void {
-  const shown = new Set(picturesOf(parts).map(({ part }) => part));
+  const shown = new Set(picturesOf(parts));
   for (const part of parts.values()) {
-    if (/^word\/media\/./i.test(part.name) && !shown.has(part)) part.data = BLANK_PICTURE;
+    const isMedia = /^word\/media\/./i.test(part.name) || pictureFormatOf(part.data) !== undefined;
+    if (isMedia && !shown.has(part)) part.data = BLANK_PICTURE;
   }
-}
-
-interface Picture {
-  part: PackagePart;
-  contentType: string;
 }
 
 /**
  * The pictures that some part shows, whatever element shows them, each once. The original that an effect was
  * applied to ("hdphoto") is never shown itself.
  */
-function picturesOf(parts: PackageParts): Picture[] {
+function picturesOf(parts: PackageParts): PackagePart[] {
   const names = new Set<string>();
   for (const holder of parts.values()) {
     if (!isRelationshipPart(holder.name)) continue;
@@ -128,25 +130,7 @@ function picturesOf(parts: PackageParts): Picture[] {
         names.add(targetPartName(parts, holder.name, target));
     }
   }
-  const typeOf = contentTypes(parts);
-  return [...names].flatMap((name) => {
-    const part = parts.get(name);
-    return part ? [{ part, contentType: typeOf(name) }] : [];
-  });
-}
-
-function contentTypes(parts: PackageParts): (name: string) => string {
-  const known = new Map<string, string>();
-  const list = parts.get('[Content_Types].xml');
-  const declared = list ? treeOf(list).root.children : [];
-  for (const element of declared.filter((child): child is XmlElement => typeof child !== 'string')) {
-    const key = attribute(element, 'PartName') ?? `.${attribute(element, 'Extension')}`;
-    known.set(key.toLowerCase(), (attribute(element, 'ContentType') ?? '').toLowerCase());
-  }
-  return (name) => {
-    const lower = name.toLowerCase();
-    return known.get(`/${lower}`) ?? known.get(lower.slice(lower.lastIndexOf('.'))) ?? '';
-  };
+  return [...names].flatMap((name) => parts.get(name) ?? []);
 }
 
 /** The entity texts to look for in pictures. A single character says too little to black out a line for it. */
@@ -232,12 +216,13 @@ class ImagePass {
     this.#ocr = ocr;
   }
 
-  async redact({ part, contentType }: Picture): Promise<void> {
+  async redact(part: PackagePart): Promise<void> {
     const lines = this.#records.get(part.name);
     if (!lines && part.data.length < SMALLEST_FILE) return;
-    if (!DRAWABLE.test(contentType)) {
+    const format = pictureFormatOf(part.data);
+    if (!lines && !format) {
       this.otherFormat += 1;
-      logWarning(`Image ${part.name} was not examined: ${contentType || 'unknown format'}`);
+      logWarning(`Image ${part.name} was not examined: unknown format`);
       return;
     }
     // The image libraries are large; most documents have no picture.
@@ -248,7 +233,7 @@ class ImagePass {
     } catch (error) {
       if (lines) {
         // Something in it has to be covered, so all of it is.
-        part.data = drawing.blackPicture(contentType);
+        part.data = drawing.blackPicture(format);
         this.processed += 1;
         this.redactions += 1;
         return;
@@ -268,14 +253,16 @@ class ImagePass {
 
     // A face was marked, say, but nobody has looked for the names beside it.
     if (isUnread && (await this.#ocr.engine())) {
-      await this.#coverRecognizedLines(drawing, canvas, part, contentType);
+      await this.#coverRecognizedLines(drawing, canvas, part);
     } else if (isUnread) {
       this.unread += 1;
       this.shown.push({ path: part.name });
     }
     if (lines) this.#coverKnownLines(drawing, canvas, lines);
-    else if (!(await this.#coverRecognizedLines(drawing, canvas, part, contentType))) return;
-    part.data = drawing.encodePicture(canvas, contentType);
+    const isChanged = lines !== undefined || (await this.#coverRecognizedLines(drawing, canvas, part));
+    // Of a scan with many pages only the first is shown, and nobody has looked at the others.
+    if (isChanged || (await drawing.hasFurtherPages(part.data)))
+      part.data = drawing.encodePicture(canvas, format);
   }
 
   #coverKnownLines(
@@ -303,17 +290,14 @@ class ImagePass {
     drawing: typeof import('./picture-drawing.ts'),
     canvas: Canvas,
     part: PackagePart,
-    contentType: string,
   ): Promise<boolean> {
     const engine = await this.#ocr.engine();
     if (!engine) {
       this.ocrFailed += 1;
       return false;
     }
-    const file = join(
-      tmpdir(),
-      `morvek-docx-image-${randomUUID()}${contentType.includes('png') ? '.png' : '.jpg'}`,
-    );
+    const extension = pictureFormatOf(part.data) === 'png' ? '.png' : '.jpg';
+    const file = join(tmpdir(), `morvek-docx-image-${randomUUID()}${extension}`);
     try {
       await writeFile(file, part.data, { mode: 0o600 });
       const result = await engine.recognizeImage(file);

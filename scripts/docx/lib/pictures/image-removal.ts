@@ -1,12 +1,7 @@
 import { localName } from '#main/base/xml/xml-reader.ts';
 import { replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
-import {
-  isRelationshipPart,
-  readRelationships,
-  removePart,
-  removeRelationships,
-} from '../package/relationships.ts';
+import { removePart, removeRelatedParts } from '../package/relationships.ts';
 import { logInfo } from '../progress.ts';
 
 const FRAMES = new Set(['drawing', 'pict', 'object']);
@@ -33,23 +28,20 @@ function removePictures(part: PackagePart): number {
   return frames.size;
 }
 
+/** Pictures, the originals of their effects, and films, which lie among them. */
+const MEDIA_TYPE = /\/(?:image|thumbnail|hdphoto|media|video|audio)$/i;
+/** Also what nothing refers to. */
+const MEDIA_FILE = /^(?:word\/media\/|docprops\/thumbnail\.)/i;
+
 /** Removes every picture from the package: the elements that show it, its relationships and its bytes. */
 export function stripAllPackageImages(parts: PackageParts): void {
+  const before = parts.size;
   let nodes = 0;
-  let removed = 0;
-  for (const part of [...parts.values()]) {
-    const name = part.name.toLowerCase();
-    if (name.startsWith('word/media/') || name.startsWith('docprops/thumbnail.')) {
-      removePart(parts, part.name);
-      removed += 1;
-    } else if (isRelationshipPart(name)) {
-      const pictures = readRelationships(part).filter(({ fullType }) =>
-        /(?:\/image|\/metadata\/thumbnail)$/i.test(fullType),
-      );
-      removeRelationships(part, pictures);
-    } else if (name.endsWith('.xml') && /:(?:blip|imagedata)\b/.test(part.data.toString('latin1'))) {
+  for (const part of parts.values()) {
+    if (/\.xml$/i.test(part.name) && /:(?:blip|imagedata)\b/.test(part.data.toString('latin1')))
       nodes += removePictures(part);
-    }
   }
-  logInfo(`Removed image package content: nodes=${nodes}, parts=${removed}`);
+  removeRelatedParts(parts, ({ fullType }) => MEDIA_TYPE.test(fullType));
+  for (const name of [...parts.keys()]) if (MEDIA_FILE.test(name)) removePart(parts, name);
+  logInfo(`Removed image package content: nodes=${nodes}, parts=${before - parts.size}`);
 }

@@ -9,6 +9,7 @@ import {
   type SKRSContext2D,
 } from '@napi-rs/canvas';
 import sharp from 'sharp';
+import type { PictureFormat } from '#main/office/reading/pictures.ts';
 import type { CornerBox } from '#shared/geometry/boxes.ts';
 import { logWarning } from '../progress.ts';
 
@@ -33,9 +34,16 @@ export async function decodePicture(data: Buffer): Promise<Canvas> {
   }
 }
 
+export async function hasFurtherPages(data: Buffer): Promise<boolean> {
+  const metadata = await sharp(data)
+    .metadata()
+    .catch(() => undefined);
+  return (metadata?.pages ?? 1) > 1;
+}
+
 /** Word processors go by the bytes and not by the name, so that a masked TIFF may well be a PNG. */
-export function encodePicture(canvas: Canvas, contentType: string): Buffer {
-  return /jpe?g/.test(contentType) ? canvas.toBuffer('image/jpeg', 90) : canvas.toBuffer('image/png');
+export function encodePicture(canvas: Canvas, format: PictureFormat | undefined): Buffer {
+  return format === 'jpeg' ? canvas.toBuffer('image/jpeg', 90) : canvas.toBuffer('image/png');
 }
 
 export function fillBox(
@@ -62,10 +70,10 @@ export function fillBox(
   context.fill();
 }
 
-export function blackPicture(contentType: string): Buffer {
+export function blackPicture(format: PictureFormat | undefined): Buffer {
   const canvas = createCanvas(200, 100);
   fillBox(canvas, { left: 0, top: 0, right: canvas.width, bottom: canvas.height }, 'rect');
-  return encodePicture(canvas, contentType);
+  return encodePicture(canvas, format);
 }
 
 const WINDOWS_FONTS = join(process.env.WINDIR ?? 'C:\\Windows', 'Fonts');

@@ -6,7 +6,7 @@ import type { PackageParts } from '../package/package-parts.ts';
 
 export function removePictureMetadata(parts: PackageParts): void {
   for (const part of parts.values()) {
-    if (isPicture(part.name.toLowerCase())) part.data = withoutPictureMetadata(part.data);
+    if (isPicture(part)) part.data = withoutPictureMetadata(part.data);
   }
 }
 

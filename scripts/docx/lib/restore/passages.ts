@@ -3,7 +3,7 @@ import { newChild, replaceElement, visitElements, type XmlElement } from '#main/
 import { isEmptyRun, keepSpaces, readStory, textPieces } from '../text/story-text.ts';
 
 const TEXT_TAGS: ReadonlySet<string> = new Set(['w:t', 'm:t', 'w:delText']);
-const NOT_IN_XML = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
+export const NOT_IN_XML = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
 
 export interface Passage {
   text: string;

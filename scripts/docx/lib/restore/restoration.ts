@@ -7,6 +7,7 @@ import { explainFileError } from '../masking-error.ts';
 import { openPackage, type PackageParts } from '../package/package-parts.ts';
 import { dropDanglingStories, saveDocxPreservingParts } from '../package/package-save.ts';
 import { logInfo, logWarning, outputProgress } from '../progress.ts';
+import { restoreFurtherText } from './further-text.ts';
 import { linkTargetOf, PartLinks } from './links.ts';
 import { dropEmptiedRuns, editPassage, type Passage } from './passages.ts';
 import type { RestorePlan } from './restore-plan.ts';
@@ -32,7 +33,7 @@ export async function restoreDocx(
 ): Promise<DocxRestoreStats> {
   const input = await readFile(inputPath);
   const parts = openPackage(input);
-  const stats = restorePackage(parts, plan);
+  const stats = await restorePackage(parts, plan);
   if (stats.total_replacements > 0) await saveDocxPreservingParts(parts, outputPath);
   else if (resolve(inputPath) !== resolve(outputPath)) {
     await replaceFileAtomically(outputPath, input).catch((error) => {
@@ -43,7 +44,7 @@ export async function restoreDocx(
   return stats;
 }
 
-function restorePackage(parts: PackageParts, plan: RestorePlan): DocxRestoreStats {
+async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<DocxRestoreStats> {
   const stats = newStats(plan);
   logInfo(`加载了 ${stats.mapping_entries} 个映射条目，${stats.occurrence_entries} 个位置级还原记录`);
   stats.dangling_refs_removed = preClean(parts);
@@ -86,6 +87,8 @@ function restorePackage(parts: PackageParts, plan: RestorePlan): DocxRestoreStat
     stats.note_replacements += count;
   }
   if (stats.note_replacements > 0) logInfo(`脚注/尾注回填: ${stats.note_replacements} 处`);
+  const done = new Set([body, ...headers, ...notes].map(({ part }) => part));
+  stats.total_replacements += await restoreFurtherText(parts, plan.fallback, done);
   return stats;
 }
 

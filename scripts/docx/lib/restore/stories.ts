@@ -3,12 +3,12 @@ import { attribute, isElement, visitElements, type XmlElement } from '#main/base
 import { messageOf } from '#shared/errors.ts';
 import { MaskingError } from '../masking-error.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
-import { mainPartName } from '../package/package-preparation.ts';
-import { readRelationships, relationshipPartName, targetPartName } from '../package/relationships.ts';
+import { mainPartName, partsWithRole } from '../package/package-preparation.ts';
 import { logWarning } from '../progress.ts';
 import { deletionsIn, type Passage, paragraphsIn } from './passages.ts';
 
-const NOTE_KINDS = ['footnote', 'endnote', 'comment'] as const;
+const NOTE_KINDS = { footnote: 'footnotes', endnote: 'endnotes', comment: 'comments' } as const;
+type NoteKind = keyof typeof NOTE_KINDS;
 const SEPARATORS = ['separator', 'continuationseparator'];
 
 export interface Story {
@@ -21,37 +21,27 @@ export interface DocumentStories {
   headers: Story[];
   /** Of the body, the headers and the footers. */
   deletions: Story[];
-  notes: (Story & { kind: (typeof NOTE_KINDS)[number] })[];
+  notes: (Story & { kind: NoteKind })[];
 }
 
 export function readStories(parts: PackageParts): DocumentStories {
-  // Some editors save the main part as "document2.xml".
-  const main = relatedParts(parts, '', ['officeDocument'])[0] ?? parts.get(mainPartName(parts));
+  const [main] = partsWithRole(parts, 'main');
   if (!main || treeOf(main).root.tag !== 'w:document') {
     throw new MaskingError('MAIN_PART_MISSING', `DOCX 缺少主文档内容（${mainPartName(parts)}）。`);
   }
   const body = { part: main, passages: paragraphsIn(treeOf(main).root) };
-  const headers = relatedParts(parts, main.name, ['header', 'footer']).flatMap(readHeader);
+  const headers = partsWithRole(parts, 'footer', 'header').flatMap(readHeader);
   const deletions = [body, ...headers].map(({ part }) => ({
     part,
     passages: deletionsIn(treeOf(part).root),
   }));
-  const notes = NOTE_KINDS.flatMap((kind) => {
-    const part = parts.get(`word/${kind}s.xml`);
-    if (!part) return [];
-    const own = treeOf(part).root.children.filter(isElement).filter(isNoteWithText);
-    return { kind, part, passages: own.flatMap((note) => [...paragraphsIn(note), ...deletionsIn(note)]) };
-  });
+  const notes = (Object.keys(NOTE_KINDS) as NoteKind[]).flatMap((kind) =>
+    partsWithRole(parts, NOTE_KINDS[kind]).map((part) => {
+      const own = treeOf(part).root.children.filter(isElement).filter(isNoteWithText);
+      return { kind, part, passages: own.flatMap((note) => [...paragraphsIn(note), ...deletionsIn(note)]) };
+    }),
+  );
   return { body, headers, deletions, notes };
-}
-
-/** Each once, by name. */
-function relatedParts(parts: PackageParts, owner: string, types: readonly string[]): PackagePart[] {
-  const holder = relationshipPartName(owner);
-  const names = readRelationships(parts.get(holder))
-    .filter(({ type, isExternal }) => types.includes(type) && !isExternal)
-    .map(({ target }) => targetPartName(parts, holder, target));
-  return [...new Set(names)].sort().flatMap((name) => parts.get(name) ?? []);
 }
 
 /** A damaged header doesn't cost the user the rest of the document. */

@@ -4,16 +4,29 @@ import { openUprightImage } from '#main/ocr/runner/open-image.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
+import { worthOf } from './line-decoding.ts';
 import { readLine, type TurnedLine } from './line-reading.ts';
 import { loadOcrModels, type OcrModels, positiveSetting } from './models.ts';
-import { inReadingOrder, joinSlices, quartersOfPage, slicesOf } from './page-order.ts';
-import { type Raster, rowsOf, sizeOfQuad, toModelInput, turnedRaster } from './raster.ts';
-import { findTextBoxes } from './text-boxes.ts';
+import {
+  byLength,
+  inReadingOrder,
+  joinReadings,
+  joinSlices,
+  quartersOfPage,
+  skewOfPage,
+  slicesOf,
+} from './page-order.ts';
+import { darkInk, type Raster, rowsOf, straightened, toModelInput, turnedRaster } from './raster.ts';
+import { findTextBoxes, type TextBoxes } from './text-boxes.ts';
 
 const DEFAULT_DETECTION_LIMIT = 1280;
 /** The longest lines tell how a page lies. */
 const SAMPLED_LINES = 3;
 const SURE_LINE = 0.9;
+/** Where one writing crosses another, what is worth less is a scrap of either. */
+const LEGIBLE = 0.8;
+/** In radians. A page that lies askew by less, as in most photos, is read whole as it is. */
+const MAX_SKEW = 0.25;
 const DETECTION_STEP = 32;
 const DETECTION_NORMALISATION = { mean: [0.485, 0.456, 0.406], std: [0.229, 0.224, 0.225] };
 
@@ -58,29 +71,41 @@ export class OnnxOcrEngine {
   }
 
   async #readTile(tile: Raster, top: number, charBoxes: boolean): Promise<TurnedLine[]> {
-    const read = async (image: Raster, boxes: Point[][], down: number) => {
+    const read = async (image: Raster, boxes: Point[][]) => {
       const lines: TurnedLine[] = [];
       for (const box of boxes) {
-        const line = await readLine(this.#models, image, box, down, charBoxes);
+        const line = await readLine(this.#models, image, box, charBoxes);
         if (line) lines.push(line);
       }
       return lines;
     };
-    const boxes = (await this.#findLines(tile)).sort((a, b) => lengthOf(b) - lengthOf(a));
-    const longest = await read(tile, boxes.slice(0, SAMPLED_LINES), top);
-    const quarters = quartersOfPage(longest);
+    const readAll = async (image: Raster) => read(image, (await this.#findLines(image)).boxes);
+    const found = await this.#findLines(tile);
+    const boxes = byLength(found.boxes);
+    const longest = await read(tile, boxes.slice(0, SAMPLED_LINES));
     // An upright page may have a long line down its margin.
-    if (quarters === 0 || longest.some((line) => line.quarters === 0 && line.confidence >= SURE_LINE)) {
-      return [...longest, ...(await read(tile, boxes.slice(SAMPLED_LINES), top))];
-    }
+    const isUpright = longest.some((line) => line.quarters === 0 && line.confidence >= SURE_LINE);
+    const quarters = isUpright ? 0 : quartersOfPage(longest);
+    const skew = skewOfPage(longest, quarters);
+
     // The detection model is at home with upright pages: on others it clips some lines and loses whole ones.
     let upright = tile;
-    for (let turn = quarters; turn < 4; turn++) upright = turnedRaster(upright);
-    const lines = await read(upright, await this.#findLines(upright), 0);
-    return lines.map((line) => turnedBack(line, quarters, tile, top));
+    for (let turn = quarters; turn % 4 > 0; turn++) upright = turnedRaster(upright);
+    const lines =
+      quarters > 0 ? await readAll(upright) : [...longest, ...(await read(tile, boxes.slice(SAMPLED_LINES)))];
+    const again: TurnedLine[] = [];
+    if (Math.abs(skew) > MAX_SKEW) {
+      const { image, inPage } = straightened(upright, skew);
+      again.push(...(await readAll(image)).map((line) => moved(line, inPage)));
+    }
+    if (found.isOverlaid) again.push(...(await readAll(darkInk(upright))));
+    const isLegible = ({ confidence, text }: TurnedLine) =>
+      !found.isOverlaid || worthOf(confidence, text.length) >= LEGIBLE;
+    const joined = again.length > 0 ? joinReadings([...lines, ...again].filter(isLegible)) : lines;
+    return joined.map((line) => turnedBack(line, quarters, tile, top));
   }
 
-  async #findLines(tile: Raster): Promise<Point[][]> {
+  async #findLines(tile: Raster): Promise<TextBoxes> {
     const limit = positiveSetting('MORVEK_OCR_ONNX_DET_LIMIT', DEFAULT_DETECTION_LIMIT);
     const ratio = Math.min(1, limit / Math.max(tile.width, tile.height));
     const inputLength = (length: number) =>
@@ -91,24 +116,22 @@ export class OnnxOcrEngine {
   }
 }
 
-function lengthOf(box: Point[]): number {
-  const { width, height } = sizeOfQuad(box);
-  return Math.max(width, height);
+function moved(line: TurnedLine, move: (point: Point) => Point): TurnedLine {
+  const charBoxes = line.charBoxes?.map((box) => ({ ...box, bbox: box.bbox.map(move) }));
+  return { ...line, bbox: line.bbox.map(move), ...(charBoxes && { charBoxes }) };
 }
 
 /** From the tile held upright to the image, in which it lies turned clockwise by `quarters`. */
 function turnedBack(line: TurnedLine, quarters: number, { width, height }: Raster, top: number): TurnedLine {
-  const inImage = (points: Point[]) =>
-    points.map((point): Point => {
-      const [x, y] = transformPointFromRotatedToOriginal(...point, 360 - 90 * quarters, width, height);
-      return [x, y + top];
-    });
-  const corners = inImage(line.bbox);
+  const inImage = moved(line, ([x, y]) => {
+    const [across, down] = transformPointFromRotatedToOriginal(x, y, (4 - quarters) * 90, width, height);
+    return [across, down + top];
+  });
+  const corners = inImage.bbox;
   return {
-    ...line,
+    ...inImage,
     quarters: (line.quarters + quarters) % 4,
     bbox: [...corners.slice(4 - quarters), ...corners.slice(0, 4 - quarters)],
-    ...(line.charBoxes && { charBoxes: line.charBoxes.map((box) => ({ ...box, bbox: inImage(box.bbox) })) }),
   };
 }
 

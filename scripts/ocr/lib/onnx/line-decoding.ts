@@ -42,3 +42,8 @@ export function decodeLine(
   }
   return { spans, confidence: spans.length > 0 ? sum / spans.length : 0 };
 }
+
+/** Of several readings of a line the best has the highest. Read the wrong way, it gives few characters or unsure ones. */
+export function worthOf(confidence: number, length: number): number {
+  return confidence ** 3 * Math.sqrt(length);
+}

@@ -20,7 +20,7 @@ const MAX_DRIFT = 0.2;
 
 /** What is known of a line's image, in its own pixels. */
 export interface LineInk {
-  /** Dark pixels in each column, smoothed. */
+  /** Pixels of the characters in each column, smoothed. */
   profile: Float32Array;
   height: number;
   /** The columns that one time frame of the model stands for. */
@@ -28,11 +28,14 @@ export interface LineInk {
 }
 
 export function inkProfile({ data, width, height }: Raster): Float32Array {
+  const greys = new Uint8Array(width * height);
+  for (let at = 0; at < greys.length; at++)
+    greys[at] = 0.299 * data[3 * at] + 0.587 * data[3 * at + 1] + 0.114 * data[3 * at + 2];
+  // White on a dark ground, as on a dark screen or in the head of a table.
+  const isInverted = 2 * greys.filter((grey) => grey < INK_BELOW_GREY).length > greys.length;
   const counts = new Float32Array(width);
-  for (let row = 0, at = 0; row < height; row++) {
-    for (let column = 0; column < width; column++, at += 3) {
-      if (0.299 * data[at] + 0.587 * data[at + 1] + 0.114 * data[at + 2] < INK_BELOW_GREY) counts[column]++;
-    }
+  for (const [at, grey] of greys.entries()) {
+    if (isInverted ? grey > 255 - INK_BELOW_GREY : grey < INK_BELOW_GREY) counts[at % width]++;
   }
   return counts.map((count, column) => ((counts[column - 1] ?? 0) + count + (counts[column + 1] ?? 0)) / 3);
 }

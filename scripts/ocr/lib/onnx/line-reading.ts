@@ -1,7 +1,7 @@
 // Reads the one line inside a detected box, whichever way up it stands.
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
-import { type DecodedLine, decodeLine } from './line-decoding.ts';
+import { type DecodedLine, decodeLine, worthOf } from './line-decoding.ts';
 import { characterBoxes, inkProfile, insertDroppedSpaces } from './line-geometry.ts';
 import type { OcrModels } from './models.ts';
 import { cropQuad, type Raster, sizeOfQuad, toModelInput } from './raster.ts';
@@ -34,7 +34,6 @@ export async function readLine(
   models: OcrModels,
   tile: Raster,
   box: Point[],
-  top: number,
   withCharBoxes: boolean,
 ): Promise<TurnedLine | undefined> {
   const { width, height } = sizeOfQuad(box);
@@ -47,13 +46,12 @@ export async function readLine(
   const spans = insertDroppedSpaces(read, ink);
   const text = spans.map(({ char }) => char).join('');
   if (!text.trim()) return undefined;
-  const inImage = (points: Point[]) => points.map(([x, y]): Point => [x, y + top]);
   return {
     quarters: box.indexOf(quad[0]),
     text,
     confidence: Math.round(confidence * 10_000) / 10_000,
-    bbox: inImage(box),
-    ...(withCharBoxes && { charBoxes: characterBoxes(inImage(quad), spans, ink) }),
+    bbox: box,
+    ...(withCharBoxes && { charBoxes: characterBoxes(quad, spans, ink) }),
   };
 }
 
@@ -61,9 +59,9 @@ function turned(quad: Point[], quarters: number): Point[] {
   return [...quad.slice(quarters), ...quad.slice(0, quarters)];
 }
 
-/** Read the wrong way, a line gives few characters or unsure ones. The first reading wins a close race. */
+/** The first reading wins a close race. */
 function better(first: Reading, second: Reading): Reading {
-  const worth = ({ confidence, spans }: Reading) => confidence ** 3 * Math.sqrt(spans.length);
+  const worth = ({ confidence, spans }: Reading) => worthOf(confidence, spans.length);
   return worth(second) > worth(first) * 1.05 ? second : first;
 }
 

@@ -1,12 +1,21 @@
 // Long images in slices, and the lines of an image in the order in which they are read.
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import type { Point } from '#shared/geometry/boxes.ts';
+import { partCrossing, skewOf } from '#shared/geometry/crossing-text.ts';
 import { splitIntoColumns } from '#shared/geometry/text-columns.ts';
 import { median } from '#shared/numbers.ts';
+import { worthOf } from './line-decoding.ts';
 import type { TurnedLine } from './line-reading.ts';
+import { sizeOfQuad } from './raster.ts';
 
 const SLICED_ABOVE = 4000;
 const SLICE_HEIGHT = 3000;
 const OVERLAP = 80;
+/** In radians. */
+const SAME_ANGLE = 0.15;
+/** The box of a character or two doesn't tell how they lie. */
+const MIN_CHARACTERS = 3;
+const LONG_RATIO = 4;
 
 export function slicesOf(height: number): [top: number, bottom: number][] {
   if (height <= SLICED_ABOVE) return [[0, height]];
@@ -56,6 +65,19 @@ export function joinSlices<Line extends OcrLine>(slices: readonly Line[][]): Lin
   return slices.flat().filter((line) => !dropped.has(line));
 }
 
+/** The longest boxes first, but before them those that lie straight: the longest may be a watermark's. */
+export function byLength(boxes: readonly Point[][]): Point[][] {
+  const sized = boxes.map((box) => {
+    const { width, height } = sizeOfQuad(box);
+    const [short, length] = [Math.min(width, height), Math.max(width, height)];
+    const isStraight = length > LONG_RATIO * short && Math.abs(skewOf(angleOfSide(box, 0))) < SAME_ANGLE;
+    return { box, length, isStraight };
+  });
+  return sized
+    .sort((a, b) => Number(b.isStraight) - Number(a.isStraight) || b.length - a.length)
+    .map(({ box }) => box);
+}
+
 /** The page is taken to lie as most of its characters do: on its side or head, and askew. */
 export function quartersOfPage(lines: readonly TurnedLine[]): number {
   const votes = [0, 0, 0, 0];
@@ -63,19 +85,52 @@ export function quartersOfPage(lines: readonly TurnedLine[]): number {
   return votes.indexOf(Math.max(...votes));
 }
 
-function angleOfPage(lines: readonly TurnedLine[]): number {
-  const turn = quartersOfPage(lines);
+/** How far the text is from lying straight when the page is held upright, in radians. */
+export function skewOfPage(lines: readonly TurnedLine[], turn = quartersOfPage(lines)): number {
   const skews = lines.flatMap(({ bbox, text }) => {
-    const [from, to] = [bbox[turn], bbox[(turn + 1) % 4]];
-    const angle = Math.atan2(to[1] - from[1], to[0] - from[0]) - (turn * Math.PI) / 2;
+    const angle = angleOfSide(bbox, turn) - (turn * Math.PI) / 2;
     return Array<number>(text.length).fill(Math.asin(Math.sin(angle)));
   });
-  return (turn * Math.PI) / 2 + (skews.length > 0 ? median(skews) : 0);
+  return skews.length > 0 ? median(skews) : 0;
+}
+
+function angleOfSide(box: readonly Point[], side: number): number {
+  const [from, to] = [box[side], box[(side + 1) % 4]];
+  return Math.atan2(to[1] - from[1], to[0] - from[0]);
+}
+
+/** A line that was read twice is kept as it was read best. Another may cross it: a watermark runs over names. */
+export function joinReadings(readings: readonly TurnedLine[]): TurnedLine[] {
+  const worth = ({ confidence, text }: OcrLine) => worthOf(confidence, text.length);
+  const kept: TurnedLine[] = [];
+  for (const line of readings.toSorted((a, b) => worth(b) - worth(a))) {
+    const isPart = kept.some((longer) => {
+      const angle = angleOfSide(longer.bbox, longer.quarters);
+      const [whole, part] = [extentOf(longer, angle), extentOf(line, angle)];
+      const middle = (part.left + part.right) / 2;
+      const isAlike =
+        Math.abs(Math.sin(angleOfSide(line.bbox, line.quarters) - angle)) < SAME_ANGLE ||
+        (line.text.length < MIN_CHARACTERS && longer.text.includes(line.text));
+      return (
+        isAlike &&
+        Math.abs(part.centre - whole.centre) < whole.height / 2 &&
+        middle > whole.left &&
+        middle < whole.right
+      );
+    });
+    if (!isPart) kept.push(line);
+  }
+  return kept;
 }
 
 /** Rows are those of the page as it was written, so that a name which wraps stays in one piece. */
 export function inReadingOrder(lines: readonly TurnedLine[]): OcrLine[] {
-  const angle = angleOfPage(lines);
+  const [level, crossing] = partCrossing(lines, ({ bbox, quarters, text }) =>
+    text.length < MIN_CHARACTERS ? undefined : angleOfSide(bbox, quarters),
+  );
+  if (crossing.length > 0) return [...inReadingOrder(level), ...inReadingOrder(crossing)];
+  const turn = quartersOfPage(lines);
+  const angle = (turn * Math.PI) / 2 + skewOfPage(lines, turn);
   const pieces = lines.map(({ quarters: _, ...line }) => {
     const extent = extentOf(line, angle);
     const { left, right, top, height } = extent;

@@ -1,5 +1,7 @@
 // Pixels in memory, and the two things done to them: cutting a line out, and turning them into a model's input.
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Point, Size } from '#shared/geometry/boxes.ts';
+import { clamp } from '#shared/numbers.ts';
 
 /** Red, green and blue bytes, row by row. */
 export interface Raster extends Size {
@@ -11,6 +13,10 @@ export interface Normalisation {
   mean: readonly number[];
   std: readonly number[];
 }
+
+/** Of the way from black to white. The soft edges of print reach into the greys of a watermark. */
+const PRINT_ENDS = 0.45;
+const PALE_FROM = 0.65;
 
 function distance(a: Point, b: Point): number {
   return Math.hypot(a[0] - b[0], a[1] - b[1]);
@@ -30,6 +36,47 @@ export function turnedRaster({ data, width, height }: Raster): Raster {
     }
   }
   return { data: out, width: height, height: width };
+}
+
+/** A page that lies askew by an angle in radians, as if it lay straight, and the way back for a point. */
+export function straightened(
+  page: Raster,
+  angle: number,
+): { image: Raster; inPage: (point: Point) => Point } {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const width = page.width * cos + page.height * Math.abs(sin);
+  const height = page.height * cos + page.width * Math.abs(sin);
+  const inPage = ([x, y]: Point): Point => {
+    const [across, down] = [x - width / 2, y - height / 2];
+    return [page.width / 2 + across * cos - down * sin, page.height / 2 + across * sin + down * cos];
+  };
+  return { image: cropQuad(page, cornersOf({ x: 0, y: 0, width, height }).map(inPage)), inPage };
+}
+
+/** In greys, with white in place of what is much paler than print, such as a watermark. */
+export function darkInk({ data, width, height }: Raster): Raster {
+  const greys = new Uint8Array(width * height);
+  const counts = new Uint32Array(256);
+  for (let at = 0; at < greys.length; at++) {
+    greys[at] = 0.299 * data[3 * at] + 0.587 * data[3 * at + 1] + 0.114 * data[3 * at + 2];
+    counts[greys[at]]++;
+  }
+  const greyAt = (share: number) => {
+    let rest = share * greys.length;
+    return counts.findIndex((count) => {
+      rest -= count;
+      return rest < 0;
+    });
+  };
+  const [black, white] = [greyAt(0.005), greyAt(0.5)];
+  const fading = new Uint8Array(256).map((_, grey) => {
+    const paleness = (grey - black) / Math.max(1, white - black);
+    const share = clamp((paleness - PRINT_ENDS) / (PALE_FROM - PRINT_ENDS), 0, 1);
+    return grey + (Math.max(grey, white) - grey) * share;
+  });
+  const out = new Uint8Array(data.length);
+  for (let at = 0; at < greys.length; at++) out.fill(fading[greys[at]], 3 * at, 3 * at + 3);
+  return { data: out, width, height };
 }
 
 export function sizeOfQuad([a, b, c, d]: readonly Point[]): Size {

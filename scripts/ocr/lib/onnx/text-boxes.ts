@@ -1,11 +1,14 @@
 // From the detection model's map of text probabilities to one turned rectangle for each line.
 import type { Point, Size } from '#shared/geometry/boxes.ts';
+import { median } from '#shared/numbers.ts';
 
 const TEXT_THRESHOLD = 0.3;
 const BOX_THRESHOLD = 0.6;
 /** The model marks only the core of a line. The usual 1.5 reads as well, but leaves the tops of characters out. */
 const UNCLIP_RATIO = 1.9;
 const MIN_SIDE = 3;
+/** In thicknesses: shorter is the cut through a stroke that rises by more than some 20 degrees. */
+const ROW_RATIO = 3;
 
 export interface ProbabilityMap extends Size {
   data: Float32Array;
@@ -19,29 +22,82 @@ interface TurnedRect {
   across: [number, number];
 }
 
-/** In pixels of the tile that the map was made from. */
-export function findTextBoxes(map: ProbabilityMap, tile: Size): Point[][] {
-  const boxes: Point[][] = [];
+export interface TextBoxes {
+  /** In pixels of the tile that the map was made from. */
+  boxes: Point[][];
+  /** Something was written or stamped across the lines. */
+  isOverlaid: boolean;
+}
+
+export function findTextBoxes(map: ProbabilityMap, tile: Size): TextBoxes {
+  const { rects, tangles } = rectsIn(map);
+  const parted = untangled(map, tangles).flatMap((part) => rectsIn(part).rects);
   const scale = (value: number, from: number, to: number) =>
     Math.min(to, Math.max(0, Math.round((value / from) * to)));
-  for (const outline of outlinesOf(map)) {
-    const hull = convexHull(outline);
-    if (hull.length < 3) continue;
-    const rect = smallestRect(hull);
+  const boxes = [...rects, ...parted].map((rect) => {
     const length = rect.along[1] - rect.along[0];
     const thickness = rect.across[1] - rect.across[0];
-    if (Math.min(length, thickness) < MIN_SIDE || meanInside(map, rect) < BOX_THRESHOLD) continue;
     // The smallest rectangle around a rectangle with a round offset is that rectangle, grown on every side.
     // The outline runs through the middles of its pixels.
     const growth = 0.5 + ((length + 1) * (thickness + 1) * UNCLIP_RATIO) / (2 * (length + thickness + 2));
-    boxes.push(
-      inCornerOrder(cornersOf(rect, growth)).map(([x, y]) => [
-        scale(x + 0.5, map.width, tile.width),
-        scale(y + 0.5, map.height, tile.height),
-      ]),
+    return inCornerOrder(cornersOf(rect, growth)).map(
+      ([x, y]): Point => [scale(x + 0.5, map.width, tile.width), scale(y + 0.5, map.height, tile.height)],
     );
+  });
+  return { boxes, isOverlaid: parted.length > 0 };
+}
+
+/** A tangle is a patch that doesn't fill its rectangle. */
+function rectsIn(map: ProbabilityMap): { rects: TurnedRect[]; tangles: Point[][] } {
+  const rects: TurnedRect[] = [];
+  const tangles: Point[][] = [];
+  for (const outline of outlinesOf(map)) {
+    const hull = convexHull([...outline]);
+    if (hull.length < 3) continue;
+    const rect = smallestRect(hull);
+    const { along, across } = rect;
+    if (Math.min(along[1] - along[0], across[1] - across[0]) < MIN_SIDE) continue;
+    if (meanInside(map, rect) >= BOX_THRESHOLD) rects.push(rect);
+    else tangles.push(outline);
   }
-  return boxes;
+  return { rects, tangles };
+}
+
+/**
+ * A watermark or a seal that touches a line makes one patch with it, and the name below would be lost. Parts them into
+ * a map of what runs along the rows and a map of the rest.
+ */
+function untangled({ data, width, height }: ProbabilityMap, tangles: readonly Point[][]): ProbabilityMap[] {
+  if (tangles.length === 0) return [];
+  const [lines, rest] = [new Float32Array(data.length), new Float32Array(data.length)];
+  for (const ends of tangles) {
+    const runs = ends.flatMap(([left, y], index) =>
+      index % 2 === 0 ? { start: y * width + left, end: y * width + ends[index + 1][0] + 1 } : [],
+    );
+    const minLength = ROW_RATIO * thicknessOf(runs, data, width);
+    for (const { start, end } of runs) {
+      (end - start < minLength ? rest : lines).set(data.subarray(start, end), start);
+    }
+  }
+  return [lines, rest].map((part) => ({ data: part, width, height }));
+}
+
+/** How far most columns of a patch reach down. */
+function thicknessOf(
+  runs: readonly { start: number; end: number }[],
+  data: Float32Array,
+  width: number,
+): number {
+  const heights: number[] = [];
+  for (const { start, end } of runs) {
+    for (let top = start; top < end; top++) {
+      if (data[top - width] > TEXT_THRESHOLD) continue;
+      let below = top + width;
+      while (data[below] > TEXT_THRESHOLD) below += width;
+      heights.push((below - top) / width);
+    }
+  }
+  return median(heights);
 }
 
 /** For each connected patch of text, the ends of its rows of pixels. */

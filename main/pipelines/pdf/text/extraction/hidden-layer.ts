@@ -1,14 +1,13 @@
 // A scanner may have recognised a page already, and laid the text invisibly over its picture.
-import { imageLibrary } from '#main/base/image-library.ts';
 import { type PdfOcrLine, pdfTextItemToBlock } from '#main/canonical/pdf/source-pages.ts';
 import { isLikelyCorruptHiddenPdfText } from '#main/engine/finishing/text-masking.ts';
-import { areaOf, bottomOf, intersectionArea, rightOf } from '#shared/geometry/box-math.ts';
-import type { PixelRect, Rect } from '#shared/geometry/boxes.ts';
-import { clamp } from '#shared/numbers.ts';
+import { areaOf, intersectionArea } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import { type GreyRegion, INK_BELOW, pixelsIn } from './grey-region.ts';
+import type { LayerLine } from './layer-alignment.ts';
 
 const MIN_SHARE_IN_REGION = 0.5;
-const INK_BELOW = 200;
 /** Of a line's height: a layer's letters lie only roughly over the printed ones. */
 const LINE_MARGIN = 0.3;
 /** In square points; about the ink of one character. */
@@ -21,7 +20,7 @@ const MAX_STRAY_INK = 30;
 export function readHiddenLayer(
   structure: PdfPageStructure,
   regions: readonly Rect[],
-): (PdfOcrLine[] | undefined)[] {
+): (LayerLine[] | undefined)[] {
   const hidden = structure.items.filter(({ role }) => role === 'hidden_ocr');
   const isUsable =
     hidden.length > 0 &&
@@ -31,33 +30,16 @@ export function readHiddenLayer(
   const lines = hidden
     .map((item) => pdfTextItemToBlock(item, structure))
     .filter(({ text }) => text.trim() !== '')
-    .map(({ text, x, y, width, height }) => ({ text, bbox: { x, y, width, height } }));
+    .map((block) => {
+      const { text, x, y, width, height } = block;
+      return { text, bbox: { x, y, width, height }, block };
+    });
   const byRegion = regions.map((region) =>
     lines.filter(
       ({ bbox }) => intersectionArea(bbox, region) >= MIN_SHARE_IN_REGION * Math.max(1, areaOf(bbox)),
     ),
   );
   return byRegion.some((found) => found.length > 0) ? byRegion : byRegion.slice(0, -1);
-}
-
-/** A part of a page's picture in shades of grey, as a layer's lines are compared with it. */
-export interface GreyRegion extends PixelRect {
-  greys: Uint8Array;
-  /** Pixels for a point. */
-  scale: number;
-}
-
-export async function greyRegionOf(png: Uint8Array, region: PixelRect, scale: number): Promise<GreyRegion> {
-  const greys = await imageLibrary(png).extract(region).removeAlpha().greyscale().raw().toBuffer();
-  return { ...region, greys, scale };
-}
-
-/** From points of the page to whole pixels of the region, and held inside it. */
-export function pixelsIn({ left, top, width, height, scale }: GreyRegion, box: Rect): PixelRect {
-  const column = (x: number) => clamp(Math.round(x * scale) - left, 0, width);
-  const row = (y: number) => clamp(Math.round(y * scale) - top, 0, height);
-  const [x, y] = [column(box.x), row(box.y)];
-  return { left: x, top: y, width: column(rightOf(box)) - x, height: row(bottomOf(box)) - y };
 }
 
 /**

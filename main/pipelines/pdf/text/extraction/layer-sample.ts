@@ -10,7 +10,8 @@ import type { PositionedText } from '#shared/geometry/text-columns.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { readingTurnOf, turnSize } from '../upright-pages.ts';
-import { type GreyRegion, grownBy, pixelsIn } from './hidden-layer.ts';
+import { type GreyRegion, pixelsIn } from './grey-region.ts';
+import { grownBy } from './hidden-layer.ts';
 
 const SAMPLES = 4;
 /** In line heights. */

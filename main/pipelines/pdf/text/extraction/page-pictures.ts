@@ -12,7 +12,10 @@ import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { turnSize } from '../upright-pages.ts';
-import { accountsForInk, greyRegionOf, readHiddenLayer } from './hidden-layer.ts';
+import { greyRegionOf } from './grey-region.ts';
+import { accountsForInk, readHiddenLayer } from './hidden-layer.ts';
+import { partJoinedNumbers } from './joined-numbers.ts';
+import { alignToPrint, type LayerLine } from './layer-alignment.ts';
 import { confirmsLayer, takeLayerSample } from './layer-sample.ts';
 import { textLineCache } from './text-line-cache.ts';
 
@@ -81,7 +84,7 @@ export class PagePictures {
           : { left: 0, top: 0, width: image.width, height: image.height };
       // What a layer says is not kept by pixels: it need not be true of another page that looks the same.
       const offered = layer[index];
-      const ofLayer = offered && (await this.#isSound(offered, structure, image, box)) && offered;
+      const ofLayer = offered && (await this.#readLayer(offered, structure, image, box));
       this.sources.set(pageNumber, ofLayer ? 'text-layer' : 'engine');
       if (ofLayer) {
         this.#stats.ocrCalls += 1;
@@ -96,21 +99,22 @@ export class PagePictures {
     return lines;
   }
 
-  async #isSound(
-    layer: readonly PdfOcrLine[],
+  /** Nothing for a layer that can't be trusted. */
+  async #readLayer(
+    layer: readonly LayerLine[],
     structure: PdfPageStructure,
     image: PdfPageImage,
     box: PixelRect,
-  ): Promise<boolean> {
+  ): Promise<PdfOcrLine[] | undefined> {
     const region = await greyRegionOf(image.buffer, box, image.width / structure.width);
-    if (!accountsForInk(layer, region)) return false;
+    if (!accountsForInk(layer, region)) return undefined;
     const sample = await takeLayerSample(layer, region, structure);
-    if (!sample) return true;
-    const read = await timed(this.#stats, 'ocrMs', () =>
-      this.#recognizer.recognizeSample(sample.png, sample),
-    );
+    const read =
+      sample &&
+      (await timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(sample.png, sample)));
     // Where nothing can be read, the layer is all that there is.
-    return read === undefined || confirmsLayer(sample, read);
+    if (sample && read && !confirmsLayer(sample, read)) return undefined;
+    return layer.map((line) => alignToPrint(line, region));
   }
 
   async #render({ pageNumber, width, height }: PdfPageStructure): Promise<PdfPageImage> {
@@ -141,7 +145,7 @@ export class PagePictures {
     if (read.lines.some(({ text, bbox }) => text.trim() !== '' && !isValidRect(bbox))) {
       throw new Error('图片识别定位不完整');
     }
-    const lines = read.lines.map(withSoundCharBoxes);
+    const lines = read.lines.map(withSoundCharBoxes).map(partJoinedNumbers);
     this.#regions.set(key, lines);
     if (this.#regions.size > MAX_OWN_REGIONS) this.#regions.delete(this.#regions.keys().next().value!);
     if (namespace && !read.isFallback) textLineCache.set(key, lines);

@@ -1,10 +1,22 @@
+import {
+  beginText,
+  endText,
+  PDFDict,
+  PDFHexString,
+  PDFName,
+  PDFNumber,
+  setFontAndSize,
+  setTextMatrix,
+  showText,
+} from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fromPdfTextExtraction } from '#main/canonical/sidecar/from-pdf-text.ts';
 import { canonicalLocator } from '#main/entities/user-rules/canonical-rule-locations.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
-import type { Size } from '#shared/geometry/boxes.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
+import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
 import {
   analysePages,
@@ -28,6 +40,18 @@ const scanWithLayer = (tools: PdfTools) => {
   scan(tools);
   drawHiddenText(tools, 'Zhang San', { x: 50, y: 700 });
 };
+
+/** One line in one font size, as many programs write it: the text matrix scales the characters. */
+function drawScaled({ page, chinese }: PdfTools, ...pieces: [text: string, width: number, height: number][]) {
+  page.pushOperators(beginText(), setFontAndSize(page.node.newFontDictionary('Song', chinese), 1));
+  let x = 50;
+  for (const [text, width, height] of pieces) {
+    const code = Buffer.from(text, 'utf16le').swap16().toString('hex');
+    page.pushOperators(setTextMatrix(width, 0, 0, height, x, 700), showText(PDFHexString.of(code)));
+    x += text.length * width;
+  }
+  page.pushOperators(endText());
+}
 
 const sampleLine = (text: string, size: Size) => ({ text, bbox: { x: 0, y: 0, ...size } });
 
@@ -72,6 +96,17 @@ test('the same pixels are recognised once, also across documents, and placed in 
   expect(outcome.completedPageNumbers).toEqual([2, 3]);
   expect((await extract([scan])).pageRecognitionSource.get(1)).toBe('engine');
   expect(recognize).toHaveBeenCalledTimes(1);
+});
+
+test('numbers that recognition has run together are read apart', async () => {
+  const text = '45010319880506123718977102836';
+  const charBoxes = [...text].map((char, at) => {
+    const x = 100 + 10 * at + (at < 18 ? 0 : 4);
+    return { char, bbox: cornersOf({ x, y: 200, width: 10, height: 20 }) };
+  });
+  const bbox = { x: 100, y: 200, width: 294, height: 20 };
+  recognize.mockResolvedValue({ lines: [{ text, bbox, charBoxes }], isFallback: false });
+  expect((await extract([scan])).pageTexts[0].text).toBe('450103198805061237 18977102836');
 });
 
 test('neither an invisible layer nor a fallback engine answers for another page', async () => {
@@ -155,6 +190,55 @@ test('a span of native text lies where its glyphs are drawn', async () => {
     return [Math.round(x), Math.round(x + width)];
   });
   expect(placed).toEqual(edges);
+});
+
+test.each<[string, (tools: PdfTools) => void, Rect]>([
+  [
+    'on a page that is shown twice as large',
+    (tools) => {
+      tools.page.node.set(PDFName.of('UserUnit'), PDFNumber.of(2));
+      drawChinese(tools, '原告张三到庭', { x: 50, y: 700, size: 10 });
+    },
+    { x: 140, y: 182, width: 40, height: 20 },
+  ],
+  [
+    'where the characters grow within the line',
+    (tools) => drawScaled(tools, ['原告', 10, 10], ['张三', 30, 30], ['到庭', 10, 10]),
+    { x: 70, y: 74, width: 60, height: 30 },
+  ],
+  [
+    'where they are squeezed',
+    (tools) => drawScaled(tools, ['原告', 10, 10], ['张三', 5, 10], ['到庭', 10, 10]),
+    { x: 70, y: 91, width: 10, height: 10 },
+  ],
+  [
+    'in a vertical font, for which the page is turned',
+    (tools) => {
+      const { context } = tools.document;
+      const vertical = context.lookup(tools.chinese, PDFDict).clone(context);
+      vertical.set(PDFName.of('Encoding'), PDFName.of('UniGB-UTF16-V'));
+      drawChinese({ ...tools, chinese: context.register(vertical) }, '原告张三到庭', {
+        x: 50,
+        y: 700,
+        size: 10,
+      });
+    },
+    { x: 120, y: 600 - 45 - 10, width: 20, height: 10 },
+  ],
+  [
+    'where each character was put below the one before it',
+    (tools) => {
+      for (const [at, character] of [...'原告张三到庭'].entries())
+        drawChinese(tools, character, { x: 50, y: 700 - 10 * at, size: 10 });
+    },
+    { x: 111, y: 600 - 50 - 10, width: 20, height: 10 },
+  ],
+])('a name is covered wholly %s', async (_, draw, expected) => {
+  const [page] = (await extract([draw])).pageTexts;
+  const start = page.text.indexOf('张三');
+  const [rect] = locatePdfSourceSpan(page, start, start + 2)!.rects;
+  const rounded = Object.entries(rect).map(([side, value]) => [side, Math.round(value)]);
+  expect(Object.fromEntries(rounded)).toEqual(expected);
 });
 
 test('only pages that the document has are read, each once', async () => {

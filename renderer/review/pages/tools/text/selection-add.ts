@@ -2,7 +2,7 @@
 import { ref, shallowRef } from 'vue';
 import { unhideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { textGroupKey } from '#renderer/review/model/entities/entity-identity.ts';
-import { detectBestType } from '#renderer/review/model/type-guess.ts';
+import { typeOfAddedText } from '#renderer/review/model/type-guess.ts';
 import { pageBoxesOf } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import type { SelectedText, TextPlace } from '#renderer/review/pages/surface-contract.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
@@ -84,7 +84,7 @@ export function useSelectionAdd(
     if (disabled.value || selected.text.length < SHORTEST_SELECTION || selected.boxes.length === 0) return;
     const text = await rereadGarbledSelection(selected);
     if (turn !== opening) return;
-    popupType.value = detectBestType(text) ?? 'name_cn';
+    popupType.value = typeOfAddedText(text);
     popup.value = { ...selected, text, x: clientX + MENU_GAP, y: clientY + MENU_GAP };
   }
 

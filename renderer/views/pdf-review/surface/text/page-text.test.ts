@@ -14,10 +14,16 @@ type Item = [text: string, x: number, top: number];
 function pageOf(items: Item[], pageNumber = 1) {
   const content = items.map(([str, x, top]) => ({
     str,
-    transform: [10, 0, 0, 10, x, 800 - top - 8],
+    transform: [10, 0, 0, 10, x, 800 - top - 9],
+    fontName: 'silent',
     width: [...str].reduce((sum, character) => sum + (character < '\x80' ? 5 : 10), 0),
   }));
-  return nativePageText(pageNumber, PAGE, { items: content, styles: {} }, () => 0.6);
+  return nativePageText(
+    pageNumber,
+    PAGE,
+    { items: content, styles: { silent: { ascent: 0, descent: 0 } } },
+    () => 0.6,
+  );
 }
 const near = (x: number, y: number, width: number) => ({
   x: expect.closeTo(x),
@@ -33,6 +39,13 @@ test('a hit stands on its characters among digits, and has a box for each line',
   ]);
   expect(placesOnPage(page, '(京)')[0].boxes).toMatchObject([near(140, 100, 30)]);
   expect(placesOnPage(page, '张三 丰')[0].boxes).toMatchObject([near(170, 100, 40), near(100, 120, 10)]);
+});
+
+test('what stands behind digits narrower than usual is still covered whole', () => {
+  const content = { str: '于2024年4月2日张三到庭', transform: [10, 0, 0, 10, 100, 700], width: 104 };
+  const page = nativePageText(1, PAGE, { items: [content], styles: {} }, () => 0.6);
+  // Eight characters are a size wide, which leaves 0.4 of one to each digit.
+  expect(placesOnPage(page, '张三')[0].boxes).toMatchObject([near(164, 91, 20)]);
 });
 
 test('a number at the foot is a page number unless a word stands beside it', () => {

@@ -27,6 +27,8 @@ const GARBLE = /[~`^|{}\\<>§¥\ufffd\x00-\x08\x0b\x0c\x0e-\x1f]/g;
 /** Quotation marks, dashes and dots that are as wide as a character in Chinese text. */
 const WIDE_IN_CHINESE = /[‘’“”—…·×]/;
 const FIXED_PITCH = 'monospace';
+const STANDARD_DESCENT = -0.1;
+const LEAST_SHARE = 0.4;
 
 export interface TextPiece {
   text: string;
@@ -77,13 +79,17 @@ function spacingOf(text: string, ems: number, family: string, measure: MeasureTe
     readingOf(FIXED_PITCH, () => 1),
     readingOf(family, (character) => measure(character, family)),
   ].sort((a, b) => Math.abs(a.total - ems) - Math.abs(b.total - ems));
+  // A line is spread to fill its column, never squeezed: what it lacks, its narrow characters lack.
+  const wide = characters.filter(isWide).length;
+  const share = (ems - wide) / (total - wide);
+  const narrowing = wide > 0 && share > LEAST_SHARE && share < 1 ? share : 1;
   const edges = [0];
   let passed = 0;
   characters.forEach((character, index) => {
-    passed += widths[index];
-    for (let unit = 0; unit < character.length; unit++) edges.push(passed / (total || 1));
+    passed += widths[index] * (isWide(character) ? 1 : narrowing);
+    for (let unit = 0; unit < character.length; unit++) edges.push(passed);
   });
-  return { edges, fontFamily };
+  return { edges: edges.map((edge) => edge / (passed || 1)), fontFamily };
 }
 
 function joined(pieces: Omit<TextPiece, 'start'>[]): Pick<PageText, 'text' | 'pieces'> {
@@ -110,7 +116,8 @@ export function nativePageText(
     const style = content.styles[fontName] ?? {};
     // The item's size is in user space; its matrix holds the size of the font once more.
     const ems = style.vertical ? height / Math.hypot(own[2], own[3]) : width / Math.hypot(own[0], own[1]);
-    const ascent = clamp([style.ascent, 1 + style.descent!, 0.8].find(Number.isFinite)!, 0.6, 0.95);
+    // 0 stands for a font that doesn't say it. Taken as said, it would put the mask below the heads of the characters.
+    const ascent = clamp(style.ascent || 1 + (style.descent || STANDARD_DESCENT), 0.6, 0.95);
     const matrix: PdfMatrix = style.vertical
       ? [-c * ems, -d * ems, -a, -b, e + a / 2, f + b / 2]
       : [a * ems, b * ems, -c, -d, e + c * ascent, f + d * ascent];

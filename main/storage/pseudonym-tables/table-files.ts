@@ -1,0 +1,84 @@
+// The protected files in the folder of the pseudonym tables. Each holds one value as JSON.
+import { join, resolve } from 'node:path';
+import { Readable } from 'node:stream';
+import { codeOf } from '#shared/errors.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
+import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
+import { ProtectedObjectStore } from '../protected-object-store.ts';
+import { TABLE_EXTENSION } from './index-record.ts';
+import { PseudonymMappingStoreError } from './table.ts';
+
+/** Faults of the file itself. A busy file or a locked keyring is none: what it holds must not be given up. */
+const DAMAGE = [
+  'SECURE_CONTAINER_INVALID_MAGIC',
+  'SECURE_CONTAINER_INVALID_HEADER',
+  'SECURE_CONTAINER_TRUNCATED',
+  'SECURE_CONTAINER_AUTH_FAILED',
+  'PROTECTED_OBJECT_MISMATCH',
+  'PROTECTED_OBJECT_KEY_SLOT_INVALID',
+  'KEY_HIERARCHY_AUTH_FAILED',
+];
+
+/** What the user reads needs the password; the store's own bookkeeping goes on without it. */
+export type Access = 'ordinary' | 'protected-write';
+
+export interface TableFile {
+  filePath: string;
+  objectType: 'pseudonym-index' | 'pseudonym-mapping';
+  objectId: string;
+  maxBytes: number;
+}
+
+export class TableFiles {
+  readonly folder: string;
+  readonly #objects: ProtectedObjectStore;
+
+  constructor(folder: string, keys: KeyHierarchy) {
+    this.folder = resolve(folder);
+    this.#objects = new ProtectedObjectStore(keys);
+  }
+
+  table(id: string): TableFile {
+    return {
+      filePath: join(this.folder, id + TABLE_EXTENSION),
+      objectType: 'pseudonym-mapping',
+      objectId: `pseudonym-mapping:${id}`,
+      maxBytes: 64 * 1024 ** 2,
+    };
+  }
+
+  /** A part of the index, such as "index". */
+  index(name: string): TableFile {
+    return {
+      filePath: join(this.folder, `${name}.lsi`),
+      objectType: 'pseudonym-index',
+      objectId: `pseudonym-mappings:${name}`,
+      maxBytes: 16 * 1024 ** 2,
+    };
+  }
+
+  read({ filePath, objectType, objectId, maxBytes }: TableFile, access: Access): Promise<Buffer> {
+    return access === 'ordinary'
+      ? this.#objects.readBuffer(filePath, objectType, objectId, maxBytes)
+      : this.#objects.readBufferForProtectedWrite(filePath, objectType, objectId, maxBytes);
+  }
+
+  readIntact(file: TableFile, access: Access): Promise<Buffer | null> {
+    return this.read(file, access).catch((error) => {
+      if (isOneOf(codeOf(error), DAMAGE)) return null;
+      throw error;
+    });
+  }
+
+  async write({ maxBytes, ...object }: TableFile, content: unknown): Promise<void> {
+    const bytes = Buffer.from(JSON.stringify(content));
+    // It would take the place of a file that can be read, and never be read itself.
+    if (bytes.length > maxBytes) {
+      throw new PseudonymMappingStoreError(
+        'PSEUDONYM_MAPPING_TOO_LARGE',
+        '假名表或其索引超过可保存的大小上限',
+      );
+    }
+    await this.#objects.write({ ...object, plaintext: Readable.from([bytes]) });
+  }
+}

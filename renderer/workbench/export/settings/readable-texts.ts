@@ -1,0 +1,84 @@
+// Documents of one project mask the same texts. What one of them masks leaves another readable only with the user's
+// consent.
+
+import { defineStore } from 'pinia';
+import { shallowRef } from 'vue';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { useSession } from '#renderer/workbench/documents/session.ts';
+import { addReadableTexts, type ReadableText } from '#renderer/workbench/unified/audit/add-matches.ts';
+import { findReadableTexts } from '#renderer/workbench/unified/audit/readable-texts.ts';
+import { useEntityPanel } from '#renderer/workbench/unified/entity-panel.ts';
+import type { Stage } from '../write/preparation.ts';
+
+/** The texts to mask; null: back to the review. */
+type Answer = readonly ReadableText[] | null;
+
+const placeKeys = ({ text, places }: ReadableText) =>
+  places.map(({ fileId, id }) => `${fileId} ${id} ${text}`);
+
+export const useReadableTexts = defineStore('export-readable-texts', () => {
+  const question = shallowRef<readonly ReadableText[] | null>(null);
+  /** Places that the user wants to leave readable: each is asked about once. */
+  const consented = new Set<string>();
+  let settle: ((answer: Answer) => void) | null = null;
+
+  function answer(chosen: Answer): void {
+    const waiting = settle;
+    settle = null;
+    question.value = null;
+    waiting?.(chosen);
+  }
+
+  function ask(texts: readonly ReadableText[]): Promise<Answer> {
+    answer(null);
+    question.value = texts;
+    return new Promise((resolve) => {
+      settle = resolve;
+    });
+  }
+
+  /** Back in the review, at the first of the places in this document. */
+  function show({ text, type }: ReadableText, fileId: string): Promise<void> {
+    answer(null);
+    return useEntityPanel().jumpToAuditMatch({ text, type, fileId });
+  }
+
+  async function findOpen(items: readonly BatchItem[]): Promise<ReadableText[]> {
+    const found = await findReadableTexts(items);
+    return found.filter((text) => placeKeys(text).some((key) => !consented.has(key)));
+  }
+
+  /** False when the user goes back to the review. Where nobody is there to answer, everything is masked. */
+  async function settleReadableTexts(
+    stage: Stage,
+    items: readonly BatchItem[],
+    isAttended: boolean,
+  ): Promise<boolean> {
+    if (!useProjectModeStore().isUnifiedMode) return true;
+    const open = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
+    if (open.length === 0) return true;
+    const chosen = isAttended ? await stage('等待遗漏确认', 'user', () => ask(open)) : open;
+    if (!chosen) return false;
+    const kept = open.filter((text) => !chosen.includes(text));
+    for (const key of kept.flatMap(placeKeys)) consented.add(key);
+    if (chosen.length === 0) return true;
+    const count = await stage('补录遗漏', 'work', () => addReadableTexts(chosen));
+    // Some places of a document can't be marked, and one that can't be read any more takes no marks.
+    const left = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
+    if (left.length > 0) {
+      const names = left.map(({ text }) => `「${text}」`).join('、');
+      throw new Error(`${names}未能全部补录。请返回审查手动处理，或在再次导出时取消勾选以保留原文`);
+    }
+    showToast(`已在其他文档中补录 ${count} 处`, 'success');
+    return true;
+  }
+
+  useSession().onReset(() => {
+    consented.clear();
+    answer(null);
+  });
+
+  return { question, answer, show, settleReadableTexts };
+});
