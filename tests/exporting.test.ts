@@ -96,25 +96,6 @@ async function exportsTo(path: string): Promise<void> {
   await user.noLongerSees('保存进度');
 }
 
-async function restores(paths: string[], output: string): Promise<void> {
-  if (await app.page.$('[aria-label=返回任务选择]')) await user.presses('返回任务选择');
-  await user.presses('假名回填');
-  await expect.poll(user.screenText).toMatch(/输入回填密码|点击选择需要回填的文档/);
-  if ((await user.screenText()).includes('输入回填密码')) {
-    await user.presses('输入回填密码');
-    await user.entersPassword(PASSWORD);
-  }
-  app.dialogs.answer(paths);
-  await user.presses('点击选择需要回填的文档');
-  await user.presses('下一步');
-  await user.sees(paths.length > 1 ? '假名表名称' : '已匹配');
-  app.dialogs.answer([output]);
-  await user.presses('回填');
-  await user.sees('回填完成');
-  await app.page.keyboard.press('Escape');
-  await user.noLongerSees('回填完成');
-}
-
 async function correctsLease(): Promise<void> {
   await user.reviews(LEASE);
   // One in a table, and the second of two in one paragraph.
@@ -175,7 +156,7 @@ test('a Word file with text boxes leaves with an edited pseudonym, and comes bac
   const printed = (await printDocx(readFileSync(output))).text;
   expect(printed.match(/韦江南|欧阳建国|覃玉梅|签收人/g)).toEqual(['韦江南']);
 
-  await restores([output], restored);
+  await user.restores([output], restored, { password: PASSWORD });
   expect(wordParagraphs(restored)).toEqual(wordParagraphs(COMPLAINT));
 });
 
@@ -200,7 +181,7 @@ test.each(['半 * 号脱敏', '全 * 号脱敏', '混合脱敏', '假名脱敏']
     expect(withoutMarkup(written)).toBe(shown);
     expect(written.match(/王丽华.|李小明|厂房改造|二期工程|13712345678/g)).toEqual(['王丽华称']);
     if (mode !== '假名脱敏') return;
-    await restores([output], restored);
+    await user.restores([output], restored, { password: PASSWORD });
     // The marks of an emphasis went with its text.
     expect(readFileSync(restored, 'utf8')).toBe(NOTES.replaceAll('**', ''));
   },
@@ -268,7 +249,7 @@ test('in a batch a document that was never opened leaves like its twin that was,
   expect(words.map(wordParagraphs)).toEqual([shownWord, shownWord]);
   expect(notes.map((path) => withoutMarkup(readFileSync(path, 'utf8')))).toEqual([shownNotes, shownNotes]);
 
-  await restores([words[1]], join(restored, '合同.docx'));
+  await user.restores([words[1]], join(restored, '合同.docx'), { password: PASSWORD });
   // An address over two paragraphs comes back in the first of them.
   const [first, second] = ['上海市浦东新区张江路665号', '德宏大厦3层'];
   expect(wordParagraphs(join(restored, '合同.docx'))).toEqual(
@@ -285,7 +266,7 @@ test('several returned documents are restored with the table of their project', 
   );
   const paths = ['1 摘要.md', '2 意见.md'].map((name) => join(returned, name));
   for (const [index, path] of paths.entries()) writeFileSync(path, `【原告】的第${index}份\n`);
-  await restores(paths, restored);
+  await user.restores(paths, restored, { password: PASSWORD, table: '假名表名称' });
   expect(filesIn(restored).map((path) => readFileSync(path, 'utf8'))).toEqual([
     '王丽华的第0份\n',
     '王丽华的第1份\n',

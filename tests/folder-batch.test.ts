@@ -23,7 +23,8 @@ let folder: string;
 
 beforeAll(async () => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'tavrin-folder-')));
-  app = await startTestApp();
+  // Chinese names have to arrive on a system without a locale, too.
+  app = await startTestApp({ env: { LC_ALL: 'C' } });
 });
 
 afterAll(async () => {

@@ -140,15 +140,7 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
 
   const [revision, result] = ['修订稿.docx', '修订稿_已回填.docx'].map((name) => join(root, name));
   writeFileSync(revision, revised(readFileSync(join(outputs, '案件_已脱敏', '1 起诉状_已脱敏.docx'))));
-  await user.presses('返回任务选择');
-  await user.presses('假名回填');
-  app.dialogs.answer([revision]);
-  await user.presses('点击选择需要回填的文档');
-  await user.presses('下一步');
-  await user.sees('假名表名称');
-  app.dialogs.answer([result]);
-  await user.presses('回填');
-  await user.sees('回填完成');
+  await user.restores([revision], result, { password: PASSWORD, table: '假名表名称' });
   expect(entriesWith(`${PLAINTIFF}要求付款`, readFileSync(result))).toEqual([MAIN]);
 
   await app.stop({ keepData: true });

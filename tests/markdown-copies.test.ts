@@ -11,6 +11,7 @@ import { temporaryFolder } from './helpers/temporary-folder.ts';
 import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
 
+const PASSWORD = '口令 2026';
 const LINES = [
   '民事起诉状',
   '原告：欧阳建国，男，汉族。',
@@ -27,7 +28,7 @@ beforeAll(async () => {
   app = await startTestApp();
   user = userOf(app);
   await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate(() => window.pelno!.auth.setPassword('口令 2026'));
+  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
 });
 afterAll(() => app?.stop());
 
@@ -46,20 +47,6 @@ async function writeSources(folder: string): Promise<void> {
   writeFileSync(join(folder, '起诉状.docx'), makeDocx({ body: LINES }));
   writeFileSync(join(folder, '起诉状.pdf'), pdf);
   writeFileSync(join(folder, '照片.png'), drawPicture(LINES));
-}
-
-async function restores(path: string, output: string): Promise<string> {
-  await user.presses('返回任务选择');
-  await user.presses('假名回填');
-  app.dialogs.answer([path]);
-  await user.presses('点击选择需要回填的文档');
-  await user.presses('下一步');
-  await user.sees('已匹配');
-  app.dialogs.answer([output]);
-  await user.presses('回填');
-  await user.sees('回填完成');
-  await app.page.keyboard.press('Escape');
-  return readFileSync(output, 'utf8');
 }
 
 test('a Word file, a PDF and a picture leave in a batch with Markdown, and one of the texts comes back', async () => {
@@ -100,8 +87,9 @@ test('a Word file, a PDF and a picture leave in a batch with Markdown, and one o
     expect(text).not.toMatch(REVIEWED);
   }
 
-  const restored = await restores(join(outputs, copies[0]), join(folder, '回填.md'));
-  expect(restored).toMatch(/欧阳建国，男，汉族。.+13766554433/s);
+  const restored = join(folder, '回填.md');
+  await user.restores([join(outputs, copies[0])], restored, { password: PASSWORD });
+  expect(readFileSync(restored, 'utf8')).toMatch(/欧阳建国，男，汉族。.+13766554433/s);
 });
 
 test('a picture without a text leaves alone, as chosen before the preview, and the result says why', async () => {

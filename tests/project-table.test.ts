@@ -10,6 +10,7 @@ import { type User, userOf } from './helpers/user.ts';
 import { savedByOffice, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 const PASSWORD = '口令 2026';
+const TABLE = { password: PASSWORD, table: '假名表名称: 华砺案' };
 const SLOW = { timeout: 180_000 };
 const BODY = [
   '买卖合同',
@@ -96,25 +97,6 @@ async function opensReview(): Promise<void> {
   await user.sees('打开全文档假名核对台');
 }
 
-async function restores(paths: string[], output: string): Promise<void> {
-  if (await app.page.$('[aria-label=返回任务选择]')) await user.presses('返回任务选择');
-  await user.presses('假名回填');
-  await expect.poll(user.screenText).toMatch(/输入回填密码|点击选择需要回填的文档/);
-  if ((await user.screenText()).includes('输入回填密码')) {
-    await user.presses('输入回填密码');
-    await user.entersPassword(PASSWORD);
-  }
-  app.dialogs.answer(paths);
-  await user.presses('点击选择需要回填的文档');
-  await user.presses('下一步');
-  await user.sees('假名表名称: 华砺案');
-  app.dialogs.answer([output]);
-  await user.presses('回填');
-  await user.sees('回填完成');
-  await app.page.keyboard.press('Escape');
-  await user.noLongerSees('回填完成');
-}
-
 let exported: Record<string, string>;
 
 test('a Word file, a Markdown file and a workbook leave together and come back with one table', async () => {
@@ -148,10 +130,10 @@ test('a Word file, a Markdown file and a workbook leave together and come back w
     join(outputs, path),
   );
   const returned = (extension: string) => files.filter((path) => path.endsWith(extension));
-  await restores(returned('.docx'), join(restored, '1 合同.docx'));
-  await restores(returned('.xlsx'), join(restored, '3 台账.xlsx'));
+  await user.restores(returned('.docx'), join(restored, '1 合同.docx'), TABLE);
+  await user.restores(returned('.xlsx'), join(restored, '3 台账.xlsx'), TABLE);
   // Two of them at once.
-  await restores(returned('.md'), restored);
+  await user.restores(returned('.md'), restored, TABLE);
   const { '1 合同.md': restoredCopy, ...others } = await textsIn(restored);
   expect(others).toEqual(await textsIn(matter));
   for (const line of BODY.slice(1)) expect(restoredCopy).toContain(line);

@@ -66,26 +66,6 @@ async function opensExportOptions(): Promise<void> {
   await user.sees('确认导出');
 }
 
-async function restores(path: string, output: string, delimiterButton?: number): Promise<void> {
-  if (await app.page.$('[aria-label=返回任务选择]')) await user.presses('返回任务选择');
-  await user.presses('假名回填');
-  await expect.poll(user.screenText).toMatch(/输入回填密码|点击选择需要回填的文档/);
-  if ((await user.screenText()).includes('输入回填密码')) {
-    await user.presses('输入回填密码');
-    await user.entersPassword(PASSWORD);
-  }
-  app.dialogs.answer([path]);
-  await user.presses('点击选择需要回填的文档');
-  await user.presses('下一步');
-  await user.sees('已匹配');
-  if (delimiterButton !== undefined) app.dialogs.answer(delimiterButton);
-  app.dialogs.answer([output]);
-  await user.presses('回填');
-  await user.sees('回填完成');
-  await app.page.keyboard.press('Escape');
-  await user.noLongerSees('回填完成');
-}
-
 test(
   'a locked workbook is saved, reopened, exported with a word on its header, and restored',
   SLOW,
@@ -128,7 +108,7 @@ test(
     await user.presses('取消审查');
     await user.noLongerSees('保存进度');
 
-    await restores(output, restored);
+    await user.restores([output], restored, { password: PASSWORD });
     expect(await cellsOf(restored)).toBe((await savedByOffice(plain, 'csv')).toString());
   },
 );
@@ -158,7 +138,7 @@ test(
       expect(text.match(PERSONAL)).toBeNull();
       expect(text).toContain('【姓名002】');
     }
-    await restores(csv, join(folder, '回填.csv'), SEMICOLON);
+    await user.restores([csv], join(folder, '回填.csv'), { password: PASSWORD, delimiter: SEMICOLON });
     expect(readFileSync(join(folder, '回填.csv'))).toEqual(source);
   },
 );

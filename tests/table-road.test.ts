@@ -254,6 +254,21 @@ test('an export spares the source and earlier files, runs once, and says what st
   expect(await ask('operationStatus', { requestId: 'once' })).toMatchObject({ receipt: exported });
   await get('export', request);
   expect((await readdir(folder)).sort()).toEqual(['名单.xlsx', '名单_已脱敏.xlsx', '名单_已脱敏_1.xlsx']);
+
+  app.dialogs.answer([folder]);
+  const manifestPath = await app.page.evaluate(async (request) => {
+    const { desensitization, excel } = window.pelno!;
+    const output = await desensitization.createFolderOutput({ sourceRootName: '案卷' });
+    if (!('exportSessionId' in output)) throw new Error(JSON.stringify(output));
+    await excel.export({ ...request, outputDir: output.outputRoot });
+    const entry = { sourceRelativePath: '名单.xlsx', outputRelativePath: '名单_已脱敏.xlsx' };
+    const list = await desensitization.writeFolderManifest({
+      exportSessionId: output.exportSessionId,
+      entries: [{ ...entry, status: 'success' }],
+    });
+    return list.success ? list.manifestPath : '';
+  }, request);
+  expect(await readFile(manifestPath, 'utf8')).toMatch(/待人工处理<.*仍有 1 处/);
 });
 
 test('a delimiter is asked for, a session takes only its own original, and ends with its page', async () => {

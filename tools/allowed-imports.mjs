@@ -36,8 +36,8 @@ export const ALLOWED_IMPORTS = {
   'main/engine': UP_TO_1,
   'main/canonical': UP_TO_2,
   'main/office': UP_TO_3,
-  // Its copies of Word files read the file's paragraphs and pages.
-  'main/markdown': [...UP_TO_3, 'main/office'],
+  // Its copies of Word files read the file's paragraphs and pages, those of PDF files the lines of their tables.
+  'main/markdown': [...UP_TO_3, 'main/office', 'main/pdf'],
   'main/tables': UP_TO_3,
   'main/ocr': UP_TO_3,
   'main/visual': [...UP_TO_3, 'main/ocr'],

@@ -1,5 +1,10 @@
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import {
+  CODE_LIKE_ENTITY_TYPES,
+  isAmountOccurrence,
+  isWholeCode,
+} from '#shared/entities/occurrence-boundaries.ts';
 import type { OriginalSpan, PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { clamp } from '#shared/numbers.ts';
 import { findSpacedLabeledEmails, toEmailOcrKey } from './fields/contact-extractors.ts';
@@ -35,20 +40,6 @@ function compact(text: string | undefined): string {
 // ---- Seeds
 
 const VISUAL_TYPES = new Set(['seal', 'signature', 'face', 'qr_code']);
-const IDENTIFIER_TYPES = new Set([
-  'id_card',
-  'phone',
-  'bank_card',
-  'email',
-  'website_url',
-  'uscc',
-  'wechat_id',
-  'securities_account',
-  'cert_no',
-  'patent_no',
-  'filing_no',
-  'plate_cn',
-]);
 const NAME_TYPES = new Set(['name_cn', 'org_name']);
 const SEED_LENGTH = { min: 2, max: 200 };
 const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
@@ -111,28 +102,7 @@ export function registerDocumentEntitySeeds(
 // ---- Where an occurrence may stand
 
 /** 武侯区, 江山市: a place, also where somebody is called 武侯. */
-const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍)/;
-const WORD_EDGE = /[A-Za-z0-9_@-]/;
-const ADDRESS_GOES_ON = /^[./?=#%+]/;
-const NUMBER_BEFORE = /\d[.,，]?$/;
-const NUMBER_AFTER = /^(?:\d|[.,，]\d|\s*[%％])/;
-const CURRENCY = /[元圆圓块角分￥¥$€£]|人民币|美元|港币/;
-const MONEY_LABEL =
-  /(?:人民币|金额|价款|费用|总价|单价|合计|报酬|租金|保证金|赔偿金|[￥¥$€£])\s*(?:[:：]\s*)?$/; // 合计：
-const MONEY_UNIT = /^\s*(?:万元|亿元|元|美元|人民币)/;
-
-function isWholeIdentifier(type: string, text: string, { start, end }: TextSpan): boolean {
-  if (WORD_EDGE.test(text.charAt(start - 1)) || WORD_EDGE.test(text.charAt(end))) return false;
-  if (type !== 'email' && type !== 'website_url') return true;
-  return !ADDRESS_GOES_ON.test(text.charAt(end)) && !/[./]/.test(text.charAt(start - 1));
-}
-
-function isAmount(text: string, { start, end }: TextSpan, amount: string): boolean {
-  const before = text.slice(Math.max(0, start - 18), start);
-  const after = text.slice(end, end + 18);
-  if (NUMBER_BEFORE.test(before) || NUMBER_AFTER.test(after)) return false;
-  return CURRENCY.test(amount) || MONEY_LABEL.test(before) || MONEY_UNIT.test(after);
-}
+const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!贯))/;
 
 // ---- Finding the occurrences
 
@@ -180,10 +150,10 @@ function occurrenceFinder(
   const cache = new Map<string, TextSpan[]>();
   const mayStandAt = (type: string, span: TextSpan, seedText: string): boolean => {
     if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
-    if (IDENTIFIER_TYPES.has(type)) return isWholeIdentifier(type, text, span);
+    if (CODE_LIKE_ENTITY_TYPES.has(type)) return isWholeCode(text, span, type);
     if (cutsLatinWord(text, span) && NAME_TYPES.has(type)) return false;
     if (type === 'name_cn') return !PLACE_BEHIND.test(text.slice(span.end, span.end + 2));
-    if (type === 'contract_amount') return isAmount(text, span, seedText);
+    if (type === 'contract_amount') return isAmountOccurrence(text, span, seedText);
     return type !== 'org_name' || namesParty(span.start, span.end);
   };
   return (seed) => {

@@ -341,7 +341,8 @@ function isStructuredValue(
   if (/[\r\n]/.test(match.original) && NUMBER_TYPES.has(normalizeEntityType(match.type))) {
     const lines = match.original.replace(/\r\n?/g, '\n');
     if (lines.split('\n').length > 2 || BLANK_LINE.test(lines)) return false;
-    if (!NUMBER_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start))) return false;
+    const isLabelled = NUMBER_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
+    if (!isLabelled && !match.meta.source?.endsWith('_wrapped')) return false;
     if (crossesPage(start, end) || options.canJoinStructuredValue?.(start, end) === false) return false;
   }
   if (match.type === 'mobile') {

@@ -1,6 +1,6 @@
-import type { InputDocumentKind } from '#main/engine/routing/material-route.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { InputDocumentKind } from '#shared/file-kinds.ts';
 import type { PipelinePageCallback, PipelineProgressCallback } from './pipeline-events.ts';
 
 export type DocumentKind = Exclude<InputDocumentKind, 'unsupported'>;

@@ -114,6 +114,8 @@ test.each([
   '{{org_name:Brightwater Logistics LLC}} and its staff. Notices to {{org_name:Brightwater}}: {{name_cn:Thomas Müller}}',
   '合同编号：20230318007。签于20240315，电表读数12345678，电话是{{landline:85123456}}、{{landline:85123457}}。',
   '借款{{contract_amount:陆拾万元整}}（小写：{{contract_amount:600000}}），第一笔{{contract_amount:40万}}，第二期3万平方米。',
+  '被告：{{name_cn:金明}}，男。后{{name_cn:金明}}死亡，{{name_cn:金明}}籍贯四川。',
+  'Agreement between {{org_name:Mapletree Robotics Pte. Ltd.}} and {{name_cn:Michael Tan}} (Passport No. {{passport:E1234567N}}). {{name_cn:Michael}} shall report.',
   '{{name_cn:钱女士}}的护照号码：{{passport:E1234567N}}，微信（{{wechat_id:qian_dd668}}）',
 ])('exactly what is marked is found in %s', async (marked) => {
   const { text, expected } = readMarked('sentence', marked);

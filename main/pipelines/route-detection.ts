@@ -1,9 +1,5 @@
 import type { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
-import {
-  buildMaterialRoute,
-  type MaterialRoute,
-  resolveInputDocumentKind,
-} from '#main/engine/routing/material-route.ts';
+import { buildMaterialRoute, type MaterialRoute } from '#main/engine/routing/material-route.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
@@ -11,6 +7,7 @@ import { PdfProcessor } from '#main/pdf/text/pdf-processor.ts';
 import { PdfTypeClassifier } from '#main/pdf/text/pdf-type-classifier.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import { messageOf } from '#shared/errors.ts';
+import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
 import type { DocumentKind } from './document-options.ts';
 import { readPdfRouteText } from './pdf/pdf-entry.ts';
 

@@ -20,6 +20,13 @@ function chooseUserDataFolder(): void {
   setUserDataPath(app.getPath('userData'));
 }
 
+/** Without such a locale the browser and other programs on Linux lose every file whose name isn't ASCII. */
+function settleLocale(): void {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  if (process.platform === 'linux' && !isUtf8) process.env.LC_ALL = 'C.UTF-8';
+}
+
 function addBrowserSwitches(): void {
   app.addBrowserSwitch('force-color-profile', 'srgb');
   app.addBrowserSwitch('disable-background-networking');
@@ -33,6 +40,7 @@ function addBrowserSwitches(): void {
 
 async function start(): Promise<void> {
   settleRunMode();
+  settleLocale();
   // Windows looks for programs in the working folder first, which is that of the file that the user has opened.
   process.env.NoDefaultCurrentDirectoryInExePath = '1';
   chooseUserDataFolder();

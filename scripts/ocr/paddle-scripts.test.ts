@@ -14,9 +14,11 @@ const LIBRARIES = {
   cv2: 'IMREAD_COLOR = 1\ndef imdecode(height, mode): return range(height)',
   paddle: `
 from types import SimpleNamespace as Bag
-device = Bag(is_compiled_with_cuda=lambda: True, cuda=Bag(device_count=lambda: 1))`,
+device = Bag(is_compiled_with_cuda=lambda: True, cuda=Bag(device_count=lambda: 1))
+inference = Bag(create_predictor=lambda config: config)`,
   paddleocr: `
 import os
+import paddle
 print("a library's chatter")
 NAMES = [(0, 100), (200, 100), (0, 2940), (0, 6000), (0, 8900)]
 def seen(rows):
@@ -27,6 +29,8 @@ class New:
     def __init__(self, lang, text_detection_model_name, **extras):
         assert text_detection_model_name == "PP-OCRv4_mobile_det" and set(extras) <= {"device", "cpu_threads"}
         assert os.environ["PADDLE_PDX_CACHE_HOME"].endswith("paddlex_home")
+        # Without the switch for oneDNN that other versions have.
+        paddle.inference.create_predictor(paddle.Bag())
     def predict(self, rows, return_word_box=False):
         found = seen(rows)
         if return_word_box and not found: raise KeyError("text_word_region")

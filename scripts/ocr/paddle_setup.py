@@ -65,7 +65,8 @@ def switch_onednn_off():
         create = inference.create_predictor
 
         def create_without_onednn(config):
-            config.disable_mkldnn()
+            # Not every version has this name for it.
+            best_effort("switching oneDNN off", lambda: config.disable_mkldnn())
             return create(config)
 
         inference.create_predictor = create_without_onednn

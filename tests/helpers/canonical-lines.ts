@@ -5,7 +5,7 @@ import {
   type CanonicalSidecarUnit,
 } from '#shared/pdf/canonical-sidecar.ts';
 
-export const TEXT_SIZE = 12;
+const TEXT_SIZE = 12;
 /** So wide are lines from the left margin to the right one. */
 export const LINE_LENGTH = 38;
 const PAGE = { width: 595, height: 842 };

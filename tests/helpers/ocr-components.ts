@@ -26,7 +26,7 @@ export function componentPackage(changes: object = {}, extraEntries: Record<stri
 }
 
 /** "break" and "stall" send half of what is due; a number is a status. */
-export type ServerMood = 'break' | 'stall' | 'ignore-range' | 'redirect' | number;
+type ServerMood = 'break' | 'stall' | 'ignore-range' | 'redirect' | number;
 
 export interface FileServer {
   origin: string;

@@ -145,7 +145,7 @@ export function textAppearance({ document, latin }: PdfTools, text: string): { N
 
 export const pdfText = (text: string): PDFHexString => PDFHexString.fromText(text);
 
-export async function openPdf(bytes: Uint8Array) {
+async function openPdf(bytes: Uint8Array) {
   const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   return getDocument({
     data: bytes.slice(),

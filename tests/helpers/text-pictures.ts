@@ -10,7 +10,7 @@ export interface DrawnLine {
   size?: number;
 }
 
-export interface DrawnCharacter extends Rect {
+interface DrawnCharacter extends Rect {
   char: string;
 }
 

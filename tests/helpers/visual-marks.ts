@@ -10,7 +10,7 @@ export type Draw = (context: SKRSContext2D) => void | Promise<void>;
 const FONTS = '"Noto Serif CJK SC", "Noto Sans CJK SC", SimSun, serif';
 
 /** A4 at 150 dots per inch. */
-export const SHEET = { width: 1240, height: 1754 };
+const SHEET = { width: 1240, height: 1754 };
 
 /** As PNG, on white. */
 export async function drawSheet(marks: readonly Draw[], { width, height }: Size = SHEET): Promise<Buffer> {

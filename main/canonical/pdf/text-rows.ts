@@ -121,6 +121,15 @@ export function standApart(left: string, right: string, gap: number, height: num
   return areWhole && gap > CELL_GAP * height;
 }
 
+/** Of the height of the text before it. */
+const NOTE_MARK_HEIGHT = 0.8;
+
+/** 13862175594¹: joined, the number and the mark of its footnote are one that no rule knows. */
+function isNoteMark(previous: PositionedText, next: PositionedText): boolean {
+  const isSmaller = next.rect.height <= NOTE_MARK_HEIGHT * previous.rect.height;
+  return isSmaller && /[\dXx]$/.test(previous.text) && /^\d{1,3}(?!\d)/.test(next.text);
+}
+
 function separatorBetween(
   previous: PositionedText,
   next: PositionedText,
@@ -131,7 +140,7 @@ function separatorBetween(
   if (rowOf.get(previous) !== row) return '\n';
   const smaller = Math.min(previous.rect.height || 1, next.rect.height || 1);
   const gap = gapBetween(previous.rect, next.rect);
-  if (standApart(previous.text, next.text, gap, smaller)) return ' ';
+  if (isNoteMark(previous, next) || standApart(previous.text, next.text, gap, smaller)) return ' ';
   if (!row?.tableLike || (FIGURE.test(previous.text) && FIGURE.test(next.text))) return '';
   return gap > Math.max(MIN_GAP, GAP * smaller) ? ' ' : '';
 }

@@ -1,5 +1,6 @@
 // English passages name a company or a person in full once, and call them Sainuo or Annette from then on.
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -43,9 +44,12 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
     .sort((a, b) => b.length - a.length);
   const places = findPatternMatches(text, forms);
   return forms.flatMap((form) =>
-    places.get(form)!.flatMap((span) => {
-      if (cutsLatinWord(text, span) || taken.overlaps(span)) return [];
-      const match = companies.has(form)
+    places.get(form)!.flatMap((place) => {
+      if (cutsLatinWord(text, place) || taken.overlaps(place)) return [];
+      const isCompany = companies.has(form);
+      const whole = { start: place.start, end: latinNameEnd(text, place) };
+      const span = isCompany || taken.overlaps(whole) ? place : whole;
+      const match = isCompany
         ? orgMatch(text, span, CONFIDENCE.company, shortFormOf(form))
         : nameMatch(text, span, CONFIDENCE.person, 'given_name');
       taken.add(span, match);

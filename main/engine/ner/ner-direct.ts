@@ -4,7 +4,7 @@
 import { turnTaker } from '#main/base/long-work.ts';
 import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
-import { isForeignName } from '#main/entities/people/transliterated-names.ts';
+import { isForeignName, latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
@@ -281,9 +281,6 @@ function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
 const FAMILIAR_PREFIX = /[老小大阿]/;
 const FORM_OF_ADDRESS =
   /^(?:[哥姐叔姨嫂婶伯总董]|先生|女士|小姐|太太|律师|法官|警官|医生|老师|师傅|会计|经理|主任|教授|博士|书记|院长|校长|局长|所长|厂长|队长|村长|老板)/;
-// Robert + J. Hastings
-const FIRST_NAME = /^\p{Lu}\p{Ll}{1,20}$/u;
-const REST_OF_NAME = /^(?: \p{Lu}\.){0,2} \p{Lu}\p{Ll}{1,20}(?!\p{L})/u;
 // Anna Berg anna@example.com
 const START_OF_EMAIL = / [\w.-]+$/;
 
@@ -293,8 +290,8 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
   const mayBeWrapped = text[start - 1] === '\n' && text[start - 3] !== '公';
   const wrapped = mayBeWrapped ? text.charAt(start - 2) + text[start] : '';
   if (wrapped.length === 2 && matchSurname(wrapped, 'full') === wrapped) return { start: start - 2, end };
-  const latin = FIRST_NAME.test(text.slice(start, end)) && REST_OF_NAME.exec(text.slice(end, end + 32))?.[0];
-  if (latin) return { start, end: end + latin.length };
+  const latinEnd = latinNameEnd(text, { start, end });
+  if (latinEnd > end) return { start, end: latinEnd };
   if (text[end] === '@')
     return { start, end: end - (START_OF_EMAIL.exec(text.slice(start, end))?.[0].length ?? 0) };
   const isShortName =

@@ -1,8 +1,8 @@
 // The record that travels with every result and says what kind of material it was read as, and on what evidence.
 import type { DocumentType, MaterialRouteRecord } from '#shared/document-type.ts';
+import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
 import type { DocumentTypeDetection } from './document-type-router.ts';
 
-export type InputDocumentKind = 'docx' | 'pdf' | 'image' | 'markdown' | 'unsupported';
 type RouteFileKind = 'docx' | 'pdf' | 'image' | 'other';
 
 interface RouteHint {
@@ -45,18 +45,6 @@ export interface MaterialRouteOptions {
   hint?: string;
 }
 
-const KIND_OF_EXTENSION: Readonly<Record<string, InputDocumentKind>> = {
-  '.docx': 'docx',
-  '.doc': 'docx',
-  '.wps': 'docx',
-  '.pdf': 'pdf',
-  '.jpg': 'image',
-  '.jpeg': 'image',
-  '.png': 'image',
-  '.md': 'markdown',
-  '.markdown': 'markdown',
-};
-
 const FILE_NAME_ROUTES: readonly { pattern: RegExp; type: DocumentType; reason: string }[] = [
   { pattern: /判决书|裁定书|裁判文书/, type: 'judgment', reason: '文件名命中裁判文书关键词' },
   { pattern: /合同|协议/, type: 'contract', reason: '文件名命中合同协议关键词' },
@@ -71,12 +59,6 @@ const FILE_NAME_ROUTES: readonly { pattern: RegExp; type: DocumentType; reason: 
 
 const MOST_CANDIDATES = 4;
 const SCREENSHOT = 'screenshot';
-
-export function resolveInputDocumentKind(fileName: string): InputDocumentKind {
-  const name = fileName.replaceAll('\\', '/').split('/').at(-1)!;
-  const dot = name.lastIndexOf('.');
-  return (dot > 0 && KIND_OF_EXTENSION[name.slice(dot).toLowerCase()]) || 'unsupported';
-}
 
 /** Coarser than the classifier's own reading of file names; where the two disagree the route shows both. */
 function matchFileNameRoute(fileName: string): { type?: DocumentType; reason?: string } {

@@ -14,6 +14,7 @@ import {
 import { contains } from '#main/entities/matches/match-list.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
@@ -236,6 +237,8 @@ async function readScan(
 }
 
 /** disclosedbySainuotoKessler: without its blanks an English sentence tells less than the text itself. */
-function runsWordsTogether(text: string, { original, position }: PIIMatch): boolean {
-  return /[A-Za-z][ .,]{1,4}[A-Za-z]/.test(original) || cutsLatinWord(text, position);
+function runsWordsTogether(text: string, { type, original, position }: PIIMatch): boolean {
+  // Michael Tan is one name in either text.
+  const isSentence = /[A-Za-z][ .,]{1,4}[A-Za-z]/.test(original);
+  return (isSentence && !(type === 'name_cn' && isForeignName(original))) || cutsLatinWord(text, position);
 }

@@ -47,7 +47,7 @@ const PHONE = new RegExp(
 );
 // Tel.:, 座机是, 电话：85123456、
 const PHONE_LABEL =
-  /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|call|电话|手机|传真|電話|手機|傳真|座机|热线|致电|拨打|联系方式)(?:号码|号)?\s*(?:[:#：为是]\s*)?(?:\d{7,8}\s*[、，,/／;；或和]\s*){0,3}$/i;
+  /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|call|电话|手机|传真|電話|手機|傳真|座机|热线|致电|拨打|联系方式|联系|办公室|宅电)(?:号码|号)?\s*(?:[:#：为是]\s*)?(?:\d{7,8}\s*[、，,/／;；或和]\s*){0,3}$/i;
 const DOTTED_PHONE = /^(?:\(\d{3}\)|\d{3})\.\d{3}\.\d{4}$/; // 212.555.0123
 // GB/T 13930-2010, ISO 9001-2015
 const STANDARD_BEFORE = /\b(?:[A-Z]{2,3}\d{0,2}\/[TZ]|GB|ISO|IEC|EN|JGJ|CJJ|JTG)\s?$/;
@@ -78,7 +78,7 @@ function findPhones(text: string): Candidate[] {
 // ---- Passports
 
 const PASSPORT =
-  /\bpassport(?:\s*(?:number|num|no\.?|#|id))?(?:\s*[:#]\s*|\s+)([A-Z]{1,2}\d{6,9}|\d{8,9})\b/gi; // Passport No: E12345678
+  /\bpassport(?:\s*(?:number|num|no\.?|#|id))?(?:\s*[:#]\s*|\s+)([A-Z]{1,2}\d{6,9}[A-Z]?|\d{8,9})\b/gi; // Passport No: E12345678, E1234567N
 
 function findPassports(text: string): Candidate[] {
   return [...text.matchAll(PASSPORT)].flatMap((match) => {

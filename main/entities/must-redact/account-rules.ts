@@ -77,6 +77,9 @@ function isTimestamp(digits: string): boolean {
   return digits.length === 13 && digits[0] === '1' && Number(digits) > 1e12;
 }
 
+/** 6217003810055512346: nothing else has this length and this start, though a digit may be misread or mistyped. */
+const CARD_SHAPE = /^62\d{17}$/;
+
 function isAccountLength(digits: string): boolean {
   return digits.length >= 12 && digits.length <= 22 && !isTimestamp(digits);
 }
@@ -85,20 +88,27 @@ function maskAccount(digits: string): string {
   return digits.slice(0, 4) + '****'.repeat(Math.floor((digits.length - 8) / 4)) + digits.slice(-4);
 }
 
-// 交易日期  金额  对方户名  对方账号
-const ACCOUNT_COLUMN = /[ \t\u3000|](?:[对收付]方)?(?:银行)?(?:账号|帐号|卡号|账户)(?=[ \t\u3000|\r]|$)/;
+// 交易日期  金额  对方户名  对方账号, 日期 对方账号与地点/附言对方户名
+const ACCOUNT_COLUMN = /[ \t\u3000|](?:[对收付]方)?(?:银行)?(?:账号|帐号|卡号|账户(?=[ \t\u3000|\r]|$))/;
+/** 14 20230114 1307…: a statement goes on like this behind the end of a page. */
+const ROW = /(?:^|[ \t\u3000|])\d{15,22}(?=[ \t\u3000|\r]|$)/;
 const COLUMNS = /[^ \t\u3000|]+(?:[ \t\u3000|]+|$)/g;
 const SHORTEST_IN_COLUMN = 15;
 
-/** The rows below a heading that names a column of accounts, up to the next empty line. */
+/** The rows below a heading that names a column of accounts. An empty line ends them, unless another row follows. */
 function accountTables(text: string): TextSpan[] {
   const tables: TextSpan[] = [];
   let start = 0;
   let isOpen = false;
+  let isInterrupted = false;
   for (const line of text.split('\n')) {
     const end = start + line.length;
-    if (isOpen && line.trim() !== '') tables.at(-1)!.end = end;
-    else isOpen = false;
+    const isEmpty = line.trim() === '';
+    if (isOpen && !isEmpty) {
+      isOpen = !isInterrupted || ROW.test(line);
+      if (isOpen) tables.at(-1)!.end = end;
+    }
+    isInterrupted = isEmpty;
     const isHeading = !isOpen && line.length < 400 && !/[：:。]/.test(line) && ACCOUNT_COLUMN.test(line);
     if (isHeading && line.match(COLUMNS)!.length > 2) {
       tables.push({ start: end, end });
@@ -125,7 +135,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       LABEL_DIRECTLY_BEFORE.test(before) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER));
     const hasCheckDigit = passesLuhn(digits);
-    if (!hasContext && !hasCheckDigit) continue;
+    if (!hasContext && !hasCheckDigit && !CARD_SHAPE.test(digits)) continue;
     const confidence = hasCheckDigit ? 0.92 : 0.85;
     findings.add({
       rule: 'bank_card',
@@ -307,7 +317,8 @@ export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
 
 const AREA = '(?:10|2[0-57-9]|[3-9]\\d{2})';
 const GAP = '[\\s\\-－—]';
-const EXTENSION = `(?:${GAP}\\d{1,4})?`;
+// 021-55556666-801, 021-55556666 801; the amount or the date of the next cell or line is none
+const EXTENSION = '(?:[-－—]\\d{1,4}|[ \\t\u3000]\\d{1,4}(?!\\d|[.,，]\\d|[、年月日元万%人]))?';
 const LANDLINE_FORMS = [
   `(?:\\+86[\\s-]?)?(?:[(（]\\s*)?0${AREA}\\s*[)）]?${GAP}?\\d{7,8}`, // (010) 12345678
   `\\+?86[\\s-]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678

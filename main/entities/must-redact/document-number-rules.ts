@@ -352,6 +352,7 @@ const CERTIFICATE_LABEL = [
   '(?:建设用地批准书|用地批准书)(?:编号|号)?',
   '许可证(?:编号|号码|号)',
   '(?:结婚|离婚)证(?:字号|编号|号码|号)',
+  '(?:执法|军官|警官|士兵)证(?:编号|号码|号)|社保(?:电脑)?号',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(
   `(?<label>${CERTIFICATE_LABEL})${SEPARATORS}(?:[为是]${SEPARATORS})?(?<value>[A-Za-z0-9()（）－-]{5,30})`, // 土地证号：110105-2008-123
@@ -364,7 +365,7 @@ export const findLabeledCertificates: MustRedactRule = (text, findings) => {
     const original = value.replace(/[)）\]]+$/, '');
     const start = match.index + match[0].length - value.length;
     const span = { start, end: start + original.length };
-    if (!original || findings.overlapping(span, 'cert_no').length > 0) continue;
+    if (!original || findings.overlapping(span, 'cert_no', 'id_card').length > 0) continue;
     if (original.replace(/\D/g, '').length >= 8) {
       for (const card of findings.inside(span, 'bank_card')) findings.remove(card);
     }

@@ -32,6 +32,44 @@ export const findWrappedNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
+// 电话：138621755941, where a recognised page has a small 1 behind the number, for a footnote
+const NOTED_NUMBER =
+  /(?:电话|手机|手机号|身份证号|身份号码|身份证号码)(?:号码)?[：:为是\s]{0,3}(?<value>1[3-9]\d{9}|\d{17}[\dXx])\d{1,2}(?!\d)/g;
+
+export const findNumbersWithNote: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(NOTED_NUMBER)) {
+    const { value: original = '' } = match.groups ?? {};
+    const type = original.length === 11 ? 'mobile' : 'id_card';
+    if (type === 'id_card' && !isIdNumberLayout(original.toUpperCase())) continue;
+    const start = match.index + match[0].indexOf(original);
+    for (const part of findings.overlapping({ start, end: start + original.length })) findings.remove(part);
+    const masked = generateMaskedText(type, original);
+    findings.add({ rule: `${type}_noted`, ruleId: type, type, original, masked, start, confidence: 0.9 });
+  }
+};
+
+// 450103198805\n061237
+const WRAPPED_IDENTITY = /(?<!\d)(?=[\d\r\n]{18,19}[\dXx])\d{1,17}\r?\n\d{0,16}[\dXx](?!\d)/g;
+// 0771-\n3236518, 138-0013\n-8000: a line may end at a hyphen, or in the digits behind one
+const WRAPPED_PHONE = /(?<![\d－—-])([01][\d－—-]{1,11})\r?\n([\d－—-]{1,11})(?![\d－—-])/g;
+const HYPHENATED_PHONE = /^(?:0(?:10|2\d|[3-9]\d{2})[－—-]\d{7,8}|1[3-9]\d[－—-]\d{4}[－—-]\d{4})$/;
+
+/** What is left of a number in the next line still tells whose it is. */
+export const findNumbersAcrossLines: MustRedactRule = (text, findings, { canJoinStructuredValue }) => {
+  const add = (type: 'id_card' | 'landline', { 0: original, index: start }: RegExpExecArray) => {
+    const span = { start, end: start + original.length };
+    if (canJoinStructuredValue?.(span.start, span.end) === false) return;
+    for (const part of findings.inside(span)) findings.remove(part);
+    const masked = generateMaskedText(type, withoutSpace(original));
+    findings.add({ rule: `${type}_wrapped`, ruleId: type, type, original, masked, start, confidence: 0.93 });
+  };
+  for (const match of text.matchAll(WRAPPED_IDENTITY))
+    if (isIdNumberLayout(withoutSpace(match[0]).toUpperCase())) add('id_card', match);
+  for (const match of text.matchAll(WRAPPED_PHONE))
+    if (!HYPHENATED_PHONE.test(match[1]) && HYPHENATED_PHONE.test(match[1] + match[2]))
+      add('landline', match);
+};
+
 // 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N
 const TRAVEL_DOCUMENT =
   /(?:护照|通行证|台胞证|回乡证)(?:号码|号)?\s*(?:[:：为]\s*)?([A-Z]{1,2}\d{6,10}[A-Z]?|\d{8,9})(?![A-Za-z\d])/gi;
@@ -137,11 +175,14 @@ export const findMobiles: MustRedactRule = (text, findings) => {
 const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
 // 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
 const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
+const LABELED_QQ = /QQ(?:号码|号)?[:：\s]{0,3}([1-9]\d{4,9})(?!\d)/gi; // QQ：12345678
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 
 export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
-  for (const match of [...text.matchAll(LABELED_WECHAT_ID), ...text.matchAll(BARE_WECHAT_ID)]) {
+  for (const match of [LABELED_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ].flatMap((label) => [
+    ...text.matchAll(label),
+  ])) {
     const original = match[1];
     const end = match.index + match[0].length;
     const start = end - original.length;

@@ -1,6 +1,7 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { findSpacedLabeledEmails, findWebsiteUrls } from '../fields/contact-extractors.ts';
+import { findWrappedEmailAddresses } from '../fields/wrapped-email.ts';
 import { contains } from '../matches/match-list.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
@@ -51,34 +52,16 @@ export const findEmails: MustRedactRule = (text, findings) => {
   }
 };
 
-const EMAIL_CHARACTER = /[a-z0-9._%+-]/i;
-const WHOLE_DOMAIN = /\.[a-z]{2,}[._-]*$/i; // @example.com.
-
 /** A narrow column breaks an address anywhere, and what is left of it still names its owner. */
 export const findWrappedEmails: MustRedactRule = (text, findings, { canJoinStructuredValue }) => {
-  const walk = (from: number, step: 1 | -1) => {
-    let index = from;
-    while (EMAIL_CHARACTER.test(text.charAt(index))) index += step;
-    return index;
-  };
-  for (let at = text.indexOf('@'); at >= 0; at = text.indexOf('@', at + 1)) {
-    const isBrokenBefore = text[at - 1] === '\n';
-    const start = walk(isBrokenBefore ? at - 2 : at - 1, -1) + 1;
-    let end = walk(at + 1, 1);
-    const isBrokenBehind =
-      !isBrokenBefore && text[end] === '\n' && !WHOLE_DOMAIN.test(text.slice(at + 1, end));
-    if (isBrokenBehind) end = walk(end + 1, 1);
-    if (!isBrokenBefore && !isBrokenBehind) continue;
-    const compact = text.slice(start, end).replace('\n', '');
-    const [whole] = findEmailSpans(compact);
-    if (whole?.start !== 0 || canJoinStructuredValue?.(start, end) === false) continue;
-    const original = text.slice(start, start + whole.end + 1);
+  for (const { address, start, end } of findWrappedEmailAddresses(text)) {
+    if (canJoinStructuredValue?.(start, end) === false) continue;
     findings.add({
       rule: 'email_wrapped',
       ruleId: 'email',
       type: 'email',
-      original,
-      masked: generateMaskedText('email', compact.slice(0, whole.end)),
+      original: text.slice(start, end),
+      masked: generateMaskedText('email', address),
       start,
       confidence: 0.95,
     });

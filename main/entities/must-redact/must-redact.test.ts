@@ -21,6 +21,14 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['热线400-820-8820，限额400-820元', 'hotline_400_800 hotline_400_800 400-820-8820 -> ****'],
     // A wrapped line cuts a number in two.
     ['公民身份号码230103197508125\n548，住', 'id_card id_card 230103197508125\n548 -> **************5548'],
+    ['450103198805\n061237', 'id_card id_card_wrapped'],
+    ['0771-\n3236518。', 'landline landline_wrapped'],
+    ['138-\n0013-8000', 'landline landline_wrapped'],
+    ['联系电话：138621755941', 'mobile mobile_noted 13862175594'],
+    ['身份证号码4501031988050612371，', 'id_card id_card_noted 450103198805061237'],
+    ['0771-3236518\n2、交付', 'landline landline 0771-3236518'],
+    ['021-55556666 1,500,000元', 'landline landline 021-55556666'],
+    ['021-55556666 801', 'landline landline 021-55556666 801'],
     ['型号B13800138000'],
     ['护照号码：E12345678，', 'passport passport E12345678 -> *****5678'],
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
@@ -32,6 +40,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['卡6222021234567894', 'bank_card bank_card 6222021234567894 -> 6222********7894'],
     ['编码6222021234567890'],
     ['开户行某某 6222021234567890', 'bank_card bank_card 6222021234567890 -> 6222********7890'],
+    ['对方6217003810055512346', 'bank_card bank_card 6217003810055512346'],
+    [
+      '1 日期 对方账号与附言\n1 0105 1307023009200111034\n\n2 0106 1307023009200111134\n\n流水1307023009200111234',
+      'bank_card bank_card 1307023009200111034',
+      'bank_card bank_card 1307023009200111134',
+    ],
     ['账号：1600000000000'],
     ['开户行 6222021234567890.5元', 'bank_card bank_card 622202123456789 -> 6222****6789'],
     [
@@ -52,6 +66,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['税号：9111010801 23456789，', 'uscc tax_id_ctx 9111010801 23456789 -> 9111****6789'],
     ['资金账号：1234***5678', 'securities_account securities_account 1234***5678 -> *****5678'],
     ['资金账号：A12***4'],
+    ['（执法证号：25120076018）', 'cert_no cert_no_label 25120076018'],
+    ['QQ：12345678，', 'wechat_id labeled_wechat_id 12345678 -> 12****78'],
     ['微信号：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
   ],
   'web and mail': [

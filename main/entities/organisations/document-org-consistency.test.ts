@@ -80,8 +80,8 @@ test.each([
   ['《青禾公司买卖合同》', true],
   ['《青禾公司管理办法》', false],
   ['《办法》青禾公司', true],
-  ['《青禾公司', false],
-  [`《${'长'.repeat(500)}青禾公司合同》`, false],
+  ['《青禾公司', true],
+  [`《${'长'.repeat(500)}青禾公司合同》`, true],
   [`请以示范文本为准${'。'.repeat(20)}青禾公司`, false],
   [`请以示范文本为准${'。'.repeat(40)}青禾公司`, true],
 ])('an organisation in %s may be spread: %s', (text, passes) => {

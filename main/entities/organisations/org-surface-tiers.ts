@@ -247,8 +247,9 @@ export function orgPropagationContext(text: string): (start: number, end: number
     const opened = opening.lastUntil(start);
     if (opened > closing.lastUntil(start)) {
       const closed = closing.firstFrom(end);
-      if (closed < 0 || closed - opened > LONGEST_TITLE) return false;
-      if (!AGREEMENT_TITLE.test(text.slice(opened + 1, closed).trim())) return false;
+      // A bracket that is never closed opens no title: it would leave every name in the rest of the document readable.
+      const isTitle = closed >= 0 && closed - opened <= LONGEST_TITLE;
+      if (isTitle && !AGREEMENT_TITLE.test(text.slice(opened + 1, closed).trim())) return false;
     }
     return !QUOTING_CONTEXT.test(text.slice(Math.max(0, start - CONTEXT_REACH), end + CONTEXT_REACH));
   };

@@ -1,5 +1,6 @@
 // Uyghur, Mongolian, Tibetan, Yi and other names are written by sound: they have no surname from the list, may be longer
 // than four characters, and use a small set of characters over and over.
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 const SOUNDS = new Set(
   '阿艾巴白贝比布策次达丹德迪杜多额俄尔洱尕嘎呷格古哈合吉嘉江杰卡克肯库拉朗勒丽娜里龙洛鲁玛买麦美米木穆姆纳尼努诺帕皮普其琪恰切曲热仁日茹萨赛桑莎色沙苏孙索塔台特提土吐图托瓦旺维乌西席雅亚娅央耶依伊益尤扎则泽增孜芝珠卓宗措错金江汗罕斯什别拜宝根高娃花兰若莫作牛子',
@@ -20,4 +21,14 @@ const LATIN = /^\p{Lu}[\p{L}'’-]{1,20}(?: \p{Lu}[\p{L}'’.-]{0,20}){1,3}$/u; 
 /** A person's name that doesn't have the shape of a Chinese one. */
 export function isForeignName(text: string): boolean {
   return DOTTED.test(text) || LATIN.test(text) || isTransliteratedName(text);
+}
+
+// Robert + J. Hastings
+const FIRST_NAME = /^\p{Lu}\p{Ll}{1,20}$/u;
+const REST_OF_NAME = /^(?: \p{Lu}\.){0,2} \p{Lu}\p{Ll}{1,20}(?!\p{L})/u;
+
+/** Where the name ends of which only the first word was found: hidden alone, it would leave the surname readable. */
+export function latinNameEnd(text: string, { start, end }: TextSpan): number {
+  if (!FIRST_NAME.test(text.slice(start, end))) return end;
+  return end + (REST_OF_NAME.exec(text.slice(end, end + 32))?.[0].length ?? 0);
 }

@@ -9,9 +9,16 @@ const BEFORE = /(?:^|[^\u4e00-\u9fa5]|[和与及向由被把给让找跟同叫�
 const BEHIND =
   /^(?:$|[^\u4e00-\u9fa5]|[和与及向由被把给让于在未不称说是系已将曾也均遂又]|签|应(?!用)|持[股有]|名下|先生|女士|之[父母妻夫子女]|的[父母妻夫子女丈诉账帐手电银签])/;
 
+/** 金明死亡, 高原籍贯: what only a person does or has, whatever stands in front. */
+const PERSON_BEHIND =
+  /^(?:死亡|去世|受伤|怀孕|住院|醉酒|驾[车驶]|乘坐|认[为可识]|承认|辩称|诉称|陈述|供述|否认|主张|拒[不绝]|报[警案]|籍贯|区别|[到出]庭|[不未]还|送[往医至]|借[款给走]|还款|欠款|转账|头部|身[体份]|家[属中人])/;
+
 /** Tells whether a name that was found elsewhere also means somebody at a place of a text. */
 export function namePlaceTest(name: string): (text: string, span: TextSpan) => boolean {
   if (!isDictionaryWord(name)) return () => true;
-  return (text, { start, end }) =>
-    BEFORE.test(text.slice(Math.max(0, start - 1), start)) && BEHIND.test(text.slice(end, end + 3));
+  return (text, { start, end }) => {
+    const behind = text.slice(end, end + 3);
+    if (PERSON_BEHIND.test(behind)) return true;
+    return BEFORE.test(text.slice(Math.max(0, start - 1), start)) && BEHIND.test(behind);
+  };
 }

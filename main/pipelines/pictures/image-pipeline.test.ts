@@ -6,6 +6,7 @@ import { ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { createVisualServices, type VisualServices } from '#main/visual/visual-services.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
+import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
 import { DesensitizationEngine } from '../desensitization-engine.ts';
 import type { ImageOptions } from '../document-options.ts';
 import type { EngineServices } from '../engine-services.ts';
@@ -59,6 +60,14 @@ it('reads once more after a crash, and masks text, seals and signatures in pixel
   expect([110 * 960 + 200, 550 * 960 + 150, 550 * 960 + 750, 0].map((index) => grey[index])).toEqual([
     0, 0, 0, 255,
   ]);
+});
+
+it('masks the numbers of two cells that were read as one', async () => {
+  const [phone, card] = [speltLine('13862745698', 0, 100), speltLine('110105194912310021', 230, 100)];
+  const charBoxes = [phone, card].flatMap((line) => line.charBoxes ?? []);
+  const texts = [{ ...plainLine(phone.text + card.text, 0, 100, 590), charBoxes }];
+  recognizeImage.mockResolvedValue({ ...readLine(24), texts });
+  expect((await run()).matches).toMatchObject([{ original: phone.text }, { original: card.text }]);
 });
 
 it('never passes a check that failed for a clean picture', async () => {

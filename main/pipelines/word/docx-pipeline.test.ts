@@ -13,6 +13,7 @@ import {
   table,
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
+import { useModelOfPersons } from '#tests/helpers/name-model.ts';
 import { DesensitizationEngine } from '../desensitization-engine.ts';
 import type { DocxOptions } from '../document-options.ts';
 import type { PipelinePageEvent } from '../pipeline-events.ts';
@@ -24,22 +25,7 @@ import type { PictureOcr } from './pictures.ts';
 
 const NAMES = /张三丰|李建国|孙红雷|刘德华|郭富城|周杰伦|赵丽颖/g;
 
-beforeAll(() => {
-  const predictFull = async (text: string) =>
-    [...text.matchAll(NAMES)].map(({ 0: name, index }) => ({
-      start: index,
-      end: index + name.length,
-      type: 'name_cn' as const,
-      score: 0.99,
-    }));
-  setNerService({
-    init: async () => true,
-    isReady: () => true,
-    waitForReady: async () => true,
-    predictFull,
-    predict: async (text) => ({ entities: await predictFull(text), version: 'test' }),
-  });
-});
+beforeAll(() => useModelOfPersons(NAMES));
 afterAll(() => setNerService(undefined));
 
 interface Setting {

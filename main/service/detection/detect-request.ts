@@ -11,7 +11,6 @@ import type {
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
-import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { toMinimalDetectionEntity } from '#main/entities/matches/minimal-entity.ts';
 import { app } from '#platform/app.ts';
@@ -19,6 +18,7 @@ import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
+import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
 import { describeDocxReadFailure, sanitizeNerRuntimeRecord } from '../failures/failure-diagnostics.ts';
 import { resolveRequestId, type ServiceState } from '../service-state.ts';
 import { keepDocxCopy, tempDocxImageInfos, tempDocxReadPictures } from '../sources/docx-copies.ts';

@@ -4,12 +4,12 @@ import type {
   DocxImageResult,
   RecognizeDocxImagesRequest,
 } from '#bridge/contract/detection.ts';
-import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
+import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
 import { describeDocxReadFailure } from '../failures/failure-diagnostics.ts';
 import { resolveRequestId, type ServiceState } from '../service-state.ts';
 import { readSourceForTask } from '../sources/source-channels.ts';

@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
-import { resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
 import type { MatchDocumentKind } from '#main/entities/matches/match-integrity.ts';
+import { resolveInputDocumentKind } from '#shared/file-kinds.ts';
 
 const OTHER_IMAGES = new Set(['.gif', '.bmp', '.webp']);
 

@@ -15,7 +15,6 @@ import type {
 } from '#bridge/contract/export.ts';
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { handle, sendToPage } from '#main/base/channels.ts';
-import { type InputDocumentKind, resolveInputDocumentKind } from '#main/engine/routing/material-route.ts';
 import {
   createMarkdownDiagnosticId,
   defaultMarkdownOutputPath,
@@ -29,6 +28,7 @@ import { countUnmasked } from '#shared/docx/unmasked.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { normalizeExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
+import { type InputDocumentKind, resolveInputDocumentKind } from '#shared/file-kinds.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';

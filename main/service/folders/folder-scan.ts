@@ -2,7 +2,7 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import type { FolderFile, FolderScanSummary, SkippedEntry, SkipReason } from '#bridge/contract/folders.ts';
-import { resolveUnifiedInputDocumentKind } from '../sources/input-kinds.ts';
+import { fileKindOf } from '#shared/file-kinds.ts';
 import { isInsideFolder } from './result-folder.ts';
 
 export interface FolderScan extends FolderScanSummary {
@@ -74,7 +74,7 @@ export async function scanFolder(folderPath: string): Promise<FolderScan> {
     if (info.isDirectory()) return visitFolder(path, relativePath);
     if (!info.isFile()) return skip(relativePath, 'noFile');
     if (TEMPORARY.test(name)) return skip(relativePath, 'temporary');
-    const kind = resolveUnifiedInputDocumentKind(name);
+    const kind = fileKindOf(name);
     if (kind === 'unsupported') return skip(relativePath, 'unsupported');
     const relativeDirectory = relativePath.slice(0, -name.length - 1);
     const ext = extname(name).toLowerCase();

@@ -1,5 +1,5 @@
 import { appendFile } from 'node:fs/promises';
-import { join, parse } from 'node:path';
+import { join, parse, resolve } from 'node:path';
 import type { OrCanceled, TableExportRequest, TableExportResult } from '#bridge/contract/excel.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
@@ -14,6 +14,7 @@ import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import { isOneOf, isRecord, trimmedTextOf } from '#shared/unknown-values.ts';
 import { outputReceipts } from '../export/output/output-receipts.ts';
 import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
+import type { ServiceState } from '../service-state.ts';
 import {
   askTablePath,
   type TableExtension,
@@ -41,13 +42,18 @@ const EXCEL_USER_ERROR_CODES = [
   'CSV_ENCODING_UNREPRESENTABLE',
 ];
 
+export interface TableExportServices extends Pick<ServiceState, 'unmaskedByOutput'> {
+  sessions: TableSessions;
+  tables: PseudonymMappingStore;
+}
+
 type ExportStage = 'load-source' | 'validate' | 'choose-output' | 'write-output' | 'save-mapping';
 
 export async function exportTable(
   page: AppPage,
   request: TableExportRequest,
   task: TableTask,
-  { sessions, tables }: { sessions: TableSessions; tables: PseudonymMappingStore },
+  { sessions, tables, unmaskedByOutput }: TableExportServices,
 ): Promise<OrCanceled<TableExportResult>> {
   const startedAt = Date.now();
   let stage: ExportStage = 'load-source';
@@ -100,6 +106,8 @@ export async function exportTable(
     });
     task.committed = true;
     outputReceipts.recordPrepared(written.outputPath, receipt);
+    const unmasked = new Set(written.leftovers.flatMap(({ texts }) => texts));
+    unmaskedByOutput.set(resolve(written.outputPath), unmasked.size);
     return {
       ...written,
       mappingPath: mapping?.filePath,

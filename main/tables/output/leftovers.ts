@@ -54,6 +54,8 @@ const PICTURE_PART = /^xl\/media\/./i;
 const UNREAD_ELEMENT = /^(?:text|p)$|(?:Header|Footer)$/;
 /** Not the 第 and 页 around a page number. */
 const TELLING = /\p{L}{2}|\d{4}/u;
+/** Office programs put it before the number by themselves. */
+const PAGE_LABEL = /\bPage\b/g;
 /** &C, &12, &"宋体,加粗" in a header. */
 const HEADER_CODE = /&"[^"]*"|&[A-Z]/g;
 
@@ -184,7 +186,7 @@ function wordListener(partPlace: string, note: Note): WordListener {
       const { local, place } = (open.length > 1 && open.pop()) || open[0];
       if (isInRun || !words) return;
       const plain = /(?:Header|Footer)$/.test(local) ? words.replace(HEADER_CODE, '') : words;
-      const isUnread = UNREAD_ELEMENT.test(local) && TELLING.test(plain);
+      const isUnread = UNREAD_ELEMENT.test(local) && TELLING.test(plain.replace(PAGE_LABEL, ''));
       note(place, plain === words ? words : `${words}\n${plain}`, isUnread);
       words = '';
     },

@@ -188,7 +188,7 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
       ['hyperlink', 'https://a.example/'],
     ),
   };
-  const after = `<scenarios><scenario name="s" user="${LOGIN}" comment="创建人 ${LOGIN}"><inputCells r="B2" val="1"/></scenario></scenarios>`;
+  const after = `<scenarios><scenario user="${LOGIN}" name="s" comment="创建人 ${LOGIN}"><inputCells r="B2" val="1"/></scenario></scenarios>`;
   const table = await open(workbookOf({ ...PEOPLE, after, parts }));
   const { bytes } = await exported(table, marksOn(table), 'xlsx');
   expect(entriesWith(LOGIN, bytes)).toEqual([]);

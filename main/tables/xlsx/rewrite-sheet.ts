@@ -13,7 +13,7 @@ const LINK_RANGE = attributePattern('ref');
 const LINK_ID = attributePattern(String.raw`[\w.-]+:id`);
 /** Who made a what-if scenario, and when. */
 const SCENARIO_AUTHORS =
-  /(?<=<(?:[\w.-]+:)?scenario\s[^<>]{0,500})\s(?:user|comment)\s*=\s*(?:"[^"]*"|'[^']*')/g;
+  /\s(?=(?:user|comment)\s*=)(?<=<(?:[\w.-]+:)?scenario\s[^<>]{0,500})(?:user|comment)\s*=\s*(?:"[^"]*"|'[^']*')/g;
 /** The type, and the links to metadata of the old value. */
 const OF_OLD_VALUE = attributePattern('t|cm|vm', 'g');
 
@@ -133,9 +133,11 @@ function withoutLinksOf(rows: SheetEdits['rows'], xml: string, dropped: Set<stri
   const isEdited = (attributes: string): boolean => {
     const range = excelRange(LINK_RANGE.exec(attributes)?.[1] ?? '');
     if (range.r1 === range.r2 && range.c1 === range.c2) return rows.get(range.r1)?.has(range.c1) ?? false;
-    return [...rows].some(([row, cells]) =>
-      [...cells.keys()].some((col) => containsExcelCell(range, row, col)),
-    );
+    const isRowEdited = (row: number) =>
+      [...(rows.get(row)?.keys() ?? [])].some((col) => containsExcelCell(range, row, col));
+    const height = range.r2 - range.r1 + 1;
+    if (height > rows.size) return [...rows.keys()].some(isRowEdited);
+    return Array.from({ length: height }, (_, index) => range.r1 + index).some(isRowEdited);
   };
   const kept = new Set<string | undefined>();
   const cleaned = xml.replace(LINK_LISTS, (_list, prefix, listAttributes, links = '') => {

@@ -1,9 +1,9 @@
 // The panel in the service of an outside assistant's job: the job names the documents, their table and the folder for
 // what is restored, and learns how its round has ended.
 import { computed, ref } from 'vue';
-import { baseName } from '#renderer/review/policy/file-kinds.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreDestination, RestoreFlow } from './restore-flow.ts';
 
 export interface JobRound {

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { RestoreProgress } from '#bridge/contract/pseudonym.ts';
-import { baseName } from '#renderer/review/policy/file-kinds.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreAccess } from './restore-access.ts';
 import { inputSummary, kindOf, pickDefaultMappingTable, restoredPathIn } from './restore-inputs.ts';
 import { RESTORE_ROADS, type RestoredBatch, type RestoredFile, type RoadAnswer } from './restore-roads.ts';

@@ -1,5 +1,5 @@
 // The documents that came back, and the pseudonym table that most likely belongs to them.
-import { baseName } from '#renderer/review/policy/file-kinds.ts';
+import { baseName } from '#shared/file-kinds.ts';
 import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
 
 export type RestoreKind = 'office' | 'markdown' | 'spreadsheet';

@@ -40,6 +40,7 @@ test.each([
   ['欧阳建国', 'name_cn'],
   ['阿不都热合曼·买买提', 'name_cn'],
   ['设备买卖合同', 'other'],
+  ['蓝鲸计划', 'other'],
   ['蓝鲸商贸公司', 'org_name'],
 ])('%s is added as %s', (text, type) => {
   expect(typeOfAddedText(text)).toBe(type);

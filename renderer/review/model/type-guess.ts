@@ -35,8 +35,8 @@ const SHAPES_OF_TYPE: readonly (readonly [EntityType, ...RegExp[]])[] = [
   ['seal', /^(?=.{1,3}$).*[章印]/s],
 ];
 
-/** 设备买卖合同. The names of people are shorter, or have a dot between their parts. */
-const LONGER_THAN_NAMES = /^[^·•]*\p{Script=Han}{5}[^·•]*$/u;
+/** 设备买卖合同, 蓝鲸计划. The names of people are shorter, or have a dot between their parts. */
+const NOT_A_PERSON = /^[^·•]*\p{Script=Han}{5}[^·•]*$|(?:计划|项目|工程)$/u;
 
 export function detectBestType(text: string): EntityType | null {
   return SHAPES_OF_TYPE.find(([, ...shapes]) => shapes.some((shape) => shape.test(text)))?.[0] ?? null;
@@ -44,7 +44,7 @@ export function detectBestType(text: string): EntityType | null {
 
 /** For a text of which nothing is known but that the user adds it. */
 export const typeOfAddedText = (text: string): EntityType =>
-  detectBestType(text) ?? (LONGER_THAN_NAMES.test(text) ? 'other' : 'name_cn');
+  detectBestType(text) ?? (NOT_A_PERSON.test(text) ? 'other' : 'name_cn');
 
 /** The options with the guessed type in front. */
 export function typeOptionsForText<Option extends { value: string }>(

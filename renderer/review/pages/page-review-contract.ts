@@ -143,7 +143,6 @@ export interface PageReviewHandle {
   focusFirstUnlocatedEntity(): boolean;
   openProjectAuditSearch(text: string): void;
   showProjectMissedCandidate(candidate: TypedText): Promise<boolean>;
-  addProjectTextEntity(entity: TypedText): Promise<boolean>;
 }
 
 export interface PdfReviewHandle extends PageReviewHandle {

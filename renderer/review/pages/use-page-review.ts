@@ -163,7 +163,6 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     focusFirstUnlocatedEntity,
     openProjectAuditSearch: (text: string) => searchFor(text, 'out'),
     showProjectMissedCandidate,
-    addProjectTextEntity: tools.textAdd.addProjectTextEntity,
   };
 
   return {

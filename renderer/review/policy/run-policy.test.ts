@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { codedError } from '#shared/errors.ts';
+import { fileKindOf } from '#shared/file-kinds.ts';
 import {
   assessAiDeliveryReadiness,
   countLowConfidenceEntities,
@@ -9,7 +10,6 @@ import {
   runWithVisualFallback,
 } from './delivery-checks.ts';
 import { migrateEntitySelection } from './entity-selection.ts';
-import { fileKindOf } from './file-kinds.ts';
 import {
   decideOcrBackendHold,
   mergeCompletedOcrPages,

@@ -9,7 +9,7 @@ import type {} from '#bridge/globals.d.ts';
 
 export type UpdateView = 'settings' | 'status' | 'details' | 'ready' | 'whats-new';
 
-export const DEFAULT_UPDATE_PREFERENCES: Readonly<SoftwareUpdatePreferences> = {
+const DEFAULT_UPDATE_PREFERENCES: Readonly<SoftwareUpdatePreferences> = {
   setupCompleted: false,
   checkAutomatically: false,
   downloadAutomatically: false,

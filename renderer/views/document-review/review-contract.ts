@@ -147,5 +147,4 @@ export interface DocumentReviewHandle {
   showProjectMissedCandidate(candidate: TypedText & { key?: string }): boolean;
   focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean>;
   openProjectAuditSearch(text: string): void;
-  addProjectTextEntity(entity: TypedText): Promise<void>;
 }

@@ -45,6 +45,12 @@ function open(given: Partial<DocumentReviewProps> = {}) {
     masked: () => review.findings.masked.value.map(({ text }) => text),
     remove: (text: string) =>
       review.deletion.handleTreeDelete({ level: 'group', ids: idsOf(text), typeKey: '' }),
+    async add(text: string, type: string) {
+      Object.assign(review.manualAdd.manualTextAddRows.value[0], { text, type });
+      const adding = review.manualAdd.submitManualTextAddDialog();
+      useConfirmStore().confirm();
+      await adding;
+    },
     completions: () =>
       emit.mock.calls.filter(([name]) => name === 'review-complete').map(([, payload]) => payload),
   };
@@ -54,7 +60,7 @@ describe('decisions', () => {
   it('outlive a new detection', async () => {
     const review = open({ detectedEntities: [found('张三丰'), found('李四')] });
     review.remove('李四');
-    await review.handle.addProjectTextEntity({ text: ' 王五 ', type: 'name_cn' });
+    await review.add(' 王五 ', 'name_cn');
     review.props.detectedEntities = [found('李四'), found('张三'), found('张三丰')];
     await nextTick();
     expect(review.masked()).toEqual(['张三', '张三', '王\n五', '王五', '张三丰']);
@@ -71,7 +77,7 @@ describe('decisions', () => {
   it('keep a finding that was deleted and added again, in the list and in the draft', async () => {
     const review = open();
     review.remove('李四');
-    await review.handle.addProjectTextEntity({ text: '李四', type: 'name_cn' });
+    await review.add('李四', 'name_cn');
     expect(open({ initialReviewDraft: review.handle.getReviewDraft() }).masked()).toEqual(review.masked());
     expect(review.masked()).toContain('李四');
     review.remove('李四');
@@ -100,7 +106,7 @@ describe('adding a text everywhere', () => {
 
   it('gives a place the type that the user chose', async () => {
     const review = open();
-    await review.handle.addProjectTextEntity({ text: '李四', type: 'org_name' });
+    await review.add('李四', 'org_name');
     expect(review.findings.masked.value.filter(({ text }) => text === '李四')).toMatchObject([
       { type: 'org_name' },
     ]);
@@ -119,7 +125,7 @@ describe('adding a text everywhere', () => {
       markdownSourceSidecar: { sourceMap, regions: [], blockers: [] } as never,
       detectedEntities: [],
     });
-    await review.handle.addProjectTextEntity({ text: '张三', type: 'name_cn' });
+    await review.add('张三', 'name_cn');
     const spot = { text: 'A&B公司', startOffset: 12, endOffset: 21, region: 'table', meta: {} };
     for (let times = 0; times < 2; times++) {
       review.selectionAdd.popup.value = { x: 0, y: 0, spot };
@@ -137,7 +143,7 @@ describe('adding a text everywhere', () => {
   });
 
   it('warns of a text that the document lacks', async () => {
-    await open().handle.addProjectTextEntity({ text: '赵六', type: '' });
+    await open().add('赵六', '');
     expect(useToastStore().items).toMatchObject([{ title: '未找到可补录内容' }]);
   });
 });
@@ -202,7 +208,7 @@ describe('the end of a review', () => {
     const review = open({ initialReviewDraft: { enablePseudonymization: true } });
     review.handle.setPreviewMode(true);
     review.handle.setPreviewMode(false);
-    await review.handle.addProjectTextEntity({ text: '王五', type: 'name_cn' });
+    await review.add('王五', 'name_cn');
     await review.handle.triggerConfirm();
     expect(review.completions()).toEqual([]);
     const shown = review.masking.preview.value?.replacements.get(review.idsOf('王五')[0]);

@@ -69,7 +69,6 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
     showProjectMissedCandidate: selectionAdd.showProjectMissedCandidate,
     openProjectAuditSearch: (text) => navigation.searchFor(text, 'out'),
-    addProjectTextEntity: (entity) => batchAdd.batchAddSameText(entity, 'project', { skipConfirm: true }),
   };
 
   return {

@@ -75,7 +75,6 @@ export interface SheetReviewHandle {
   applyReviewDraft(draft: ExcelReviewDraft): void;
   setPreviewMode(on: boolean, options?: { applyEntryDefaults?: boolean }): boolean;
   isPreviewMode(): boolean;
-  isPseudonymPreviewCurrent(): boolean;
   preparePseudonymPreview(): void;
   deleteEntitiesByIds(ids: readonly string[]): void;
   focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean>;

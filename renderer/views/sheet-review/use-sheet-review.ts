@@ -113,7 +113,6 @@ export function useSheetReview(
     applyReviewDraft: state.take,
     setPreviewMode: preview.setPreviewMode,
     isPreviewMode: () => state.isPreview.value,
-    isPseudonymPreviewCurrent: preview.isCurrent,
     preparePseudonymPreview: () => void preview.setPreviewMode(true),
     deleteEntitiesByIds: (ids) => marking.deleteMarks(ids.map((id) => ({ id }))),
     focusMarkdownReviewTargets: async (targets) =>

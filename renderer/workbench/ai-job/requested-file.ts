@@ -1,12 +1,12 @@
 // A document that an assistant asked for, before anything but its path is known.
 
-import { pathExtensionOf } from '#renderer/review/policy/file-kinds.ts';
+import { baseName, pathExtensionOf } from '#shared/file-kinds.ts';
 import { type BatchItem, batchItemIdOf } from '../documents/batch-item.ts';
 import type { IncomingFile } from '../intake/files/sources.ts';
 import { aiText } from './texts.ts';
 
 export function requestedFile(path: string): IncomingFile {
-  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+  const name = baseName(path);
   return {
     name: name || aiText('dashboard.aiCollabUnnamedDocument'),
     path,

@@ -39,7 +39,7 @@ export const useContentNotice = defineStore('workbench-content-notice', () => {
     if (documents.isBatch || !hasUnreadPictures(item)) return;
     const answer = await confirm.open({
       title: '尝试识别图片文字 Beta？',
-      description: `检测到 ${item.docxImageScan.count} 张图片。为加快进入审查，Tavrin默认不自动识别图片文字。自动识别完成后仍建议人工核查；如有遗漏，可在文档工具栏开启“图片画框标注”手动补录。`,
+      description: `检测到 ${item.docxImageScan.count} 张图片。为加快进入审查，Tavrin默认不自动识别图片文字。自动识别完成后仍建议人工核查；如有遗漏，可在文档工具栏开启“矩形补录”手动补录。`,
       confirmText: '尝试识别',
       cancelText: '暂不识别，进入审查',
       variant: 'warning',

@@ -1,4 +1,4 @@
-import { fileKindOf } from '#renderer/review/policy/file-kinds.ts';
+import { fileKindOf } from '#shared/file-kinds.ts';
 import type { BatchItem, ReviewableKind } from '../documents/batch-item.ts';
 import type { AnyKind, DocumentKind, TableKind } from './document-kind.ts';
 import { EXCEL } from './excel.ts';

@@ -3,11 +3,11 @@
 import { defineStore } from 'pinia';
 import { nextTick } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import { pathExtensionOf } from '#renderer/review/policy/file-kinds.ts';
 import { normalizeMaterialRouteKey } from '#renderer/review/policy/material-routes.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { messageOf } from '#shared/errors.ts';
+import { pathExtensionOf } from '#shared/file-kinds.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { useAiJob } from '../ai-job/ai-job.ts';

@@ -4,7 +4,7 @@
 import { cornersOf, intersectionArea, isValidRect, unionRect } from '../geometry/box-math.ts';
 import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
 
-const REGION_AMOUNT_FAILURE_TEXTS = {
+export const REGION_AMOUNT_ERROR_TEXTS = {
   SOURCE_UNAVAILABLE: '原始 PDF 当前不可用。',
   INVALID_REGION: '选区坐标无效，请重新框选。',
   PDF_LOAD_FAILED: 'PDF 页面读取失败。',
@@ -19,10 +19,10 @@ const REGION_AMOUNT_FAILURE_TEXTS = {
   REGION_RECOGNITION_FAILED: '选区识别未能完成，处理模块未返回更具体的原因。',
 } as const;
 
-export type RegionAmountFailureCode = keyof typeof REGION_AMOUNT_FAILURE_TEXTS;
+export type RegionAmountFailureCode = keyof typeof REGION_AMOUNT_ERROR_TEXTS;
 
 export function safeRegionAmountFailureCode(code: unknown): RegionAmountFailureCode {
-  return typeof code === 'string' && Object.hasOwn(REGION_AMOUNT_FAILURE_TEXTS, code)
+  return typeof code === 'string' && Object.hasOwn(REGION_AMOUNT_ERROR_TEXTS, code)
     ? (code as RegionAmountFailureCode)
     : 'REGION_RECOGNITION_FAILED';
 }

@@ -5,8 +5,8 @@ import { join, resolve } from 'node:path';
 import { MAX_DOCUMENTS } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { isInsideFolder } from '#main/service/folders/result-folder.ts';
-import { resolveUnifiedInputDocumentKind } from '#main/service/sources/input-kinds.ts';
 import type { AiScope } from '#shared/aicollab/job-view.ts';
+import { fileKindOf } from '#shared/file-kinds.ts';
 import type { JobDesk } from '../job-desk.ts';
 
 const MAX_DEPTH = 32;
@@ -19,7 +19,7 @@ export function assertSupportedDocument(path: string): void {
 }
 
 function isSupported(path: string): boolean {
-  return resolveUnifiedInputDocumentKind(path) !== 'unsupported';
+  return fileKindOf(path) !== 'unsupported';
 }
 
 function tooManyFiles(): AiCollabError {

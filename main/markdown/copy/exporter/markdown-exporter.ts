@@ -18,6 +18,7 @@ import { markdownFailureReport } from '../reports.ts';
 import { normalizeReviewedMatchCoordinates } from '../review/match-coordinates.ts';
 import { projectDocxSourcePages } from '../source-pages/docx-pages.ts';
 import { addSourcePageMarkers } from '../source-pages/page-markers.ts';
+import { ruledCellsOf } from '../source-pages/ruled-cells.ts';
 import { exportAnchorFirst } from './anchor-first-route.ts';
 import { exportWithLegacyRouter } from './legacy-route.ts';
 import { readLayout } from './masked-document.ts';
@@ -84,7 +85,9 @@ async function prepareRequest(given: MarkdownExportRequest): Promise<MarkdownExp
     preserveSourcePages: given.sourceKind !== 'image',
   });
   const { sourceKind, sourcePageLabels, matches, originalText } = projected;
-  const canonicalDocument = projected.canonicalDocument && splitUnitsAtColumns(projected.canonicalDocument);
+  const canonicalDocument =
+    projected.canonicalDocument &&
+    splitUnitsAtColumns(projected.canonicalDocument, await ruledCellsOf(projected));
   return {
     ...projected,
     canonicalDocument,

@@ -1,6 +1,7 @@
 // The text layer of a PDF joins what stands on one line, over the gap between two columns as well. A unit can't be
 // in two cells of a table, so such lines are taken apart before anything is masked in them.
 
+import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import { normalizeText } from '#main/canonical/text-normalisation.ts';
 import { boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
@@ -9,20 +10,39 @@ import type {
   CanonicalSidecarUnit,
   PdfUnitStructure,
 } from '#shared/pdf/canonical-sidecar.ts';
-import type { AssembledMember, OffsetSegment } from '#shared/pdf/source-page.ts';
+import type { AssembledMember, OffsetSegment, VectorTableCell } from '#shared/pdf/source-page.ts';
+
+/** The cell of a ruled table that holds a place of a page; the same record for every place in it. */
+export type CellFinder = (pageNumber: number, place: Rect) => VectorTableCell | undefined;
 
 const LEAST_GAP = 2;
 /** In heights of the text; tables are told by the same gap. */
 const COLUMN_GAP = 0.85;
 
-export function splitUnitsAtColumns(document: CanonicalDocumentSidecar): CanonicalDocumentSidecar {
-  const units = document.units.flatMap(splitUnit);
-  return units.length === document.units.length ? document : { ...document, units };
+export function splitUnitsAtColumns(
+  document: CanonicalDocumentSidecar,
+  findCell: CellFinder = () => undefined,
+): CanonicalDocumentSidecar {
+  const units = document.units.flatMap((unit) => {
+    const cellOf = (place: Rect) => findCell(canonicalUnitPageNumber(unit), place);
+    return splitUnit(unit, cellOf).map((piece) => withCell(piece, cellOf));
+  });
+  return { ...document, units };
 }
 
-function splitUnit(unit: CanonicalSidecarUnit): CanonicalSidecarUnit[] {
+type CellOf = (place: Rect) => VectorTableCell | undefined;
+
+function withCell(unit: CanonicalSidecarUnit, cellOf: CellOf): CanonicalSidecarUnit {
   const pdf = unit.structure?.pdf;
-  const columns = columnsOf(pdf?.assemblyMembers ?? []);
+  const place = unit.anchors[0]?.rects?.[0];
+  const vectorTableCell = unit.quality?.source === 'native_text' && place && cellOf(place);
+  if (!pdf || pdf.vectorTableCell || !vectorTableCell) return unit;
+  return { ...unit, structure: { ...unit.structure, pdf: { ...pdf, vectorTableCell } } };
+}
+
+function splitUnit(unit: CanonicalSidecarUnit, cellOf: CellOf): CanonicalSidecarUnit[] {
+  const pdf = unit.structure?.pdf;
+  const columns = columnsOf(pdf?.assemblyMembers ?? [], cellOf);
   // An accepted amount knows its place in the whole text.
   if (!pdf || columns.length < 2 || pdf.regionAmountSpans?.length) return [unit];
   const { text, segments } = normalizeText(columns.flat().map(textOf).join(''));
@@ -46,11 +66,11 @@ export function isColumnGap(left: Rect, right: Rect): boolean {
   return right.x - rightOf(left) > Math.max(LEAST_GAP, COLUMN_GAP * right.height);
 }
 
-function columnsOf(members: readonly AssembledMember[]): AssembledMember[][] {
+function columnsOf(members: readonly AssembledMember[], cellOf: CellOf): AssembledMember[][] {
   const columns: AssembledMember[][] = [];
   for (const [index, member] of members.entries()) {
     const previous = members[index - 1];
-    if (!previous || isColumnGap(previous, member)) columns.push([]);
+    if (!previous || isColumnGap(previous, member) || cellOf(previous) !== cellOf(member)) columns.push([]);
     columns.at(-1)!.push(member);
   }
   return columns;

@@ -15,9 +15,9 @@ import {
   type ParagraphLines,
   returnsToMargin,
 } from './paragraph-lines.ts';
-import { isPageNumberRow, kindOfRow } from './row-kinds.ts';
+import { isPageNumberRow, kindOfRow, type RowKind } from './row-kinds.ts';
 import { joinParagraphText, type SensitiveBoundaryIndex } from './sensitive-boundary.ts';
-import { isLabel, isSectionHeading } from './text-tests.ts';
+import { isLabel, isSectionHeading, numberedItemOf } from './text-tests.ts';
 
 export interface PageBlock {
   kind: StructureBlockKind;
@@ -92,14 +92,22 @@ function readLine(line: Line, page: Page, blocks: PageBlock[]): number {
   }
   const { row, position } = line;
   const place = { row, previous: page.rows[position - 1], next: page.rows[position + 1] };
-  const kind = kindOfRow(place, page.metrics);
   const open = blocks.at(-1);
+  const kind = withOwnNumber(kindOfRow(place, page.metrics), row, open);
   if (open?.lines && continuesBlock(open, open.lines, { row, kind: kind.kind }, page)) {
     extendBlock(open, row, page.index);
   } else {
     blocks.push({ ...kind, text: row.text, unitIds: unitIdsOf(row), lines: { first: row, last: row } });
   }
   return 1;
+}
+
+/** Readers count the items of a list themselves, so a number that they would change stays text. */
+function withOwnNumber(found: RowKind, { text }: LayoutRow, previous: PageBlock | undefined): RowKind {
+  const number = numberedItemOf(text)?.number;
+  const before = previous?.kind === 'list' ? numberedItemOf(previous.text)?.number : undefined;
+  const isCountedOn = !number || !before || Number(number) === Number(before) + 1;
+  return found.kind === 'list' && !isCountedOn ? { ...found, kind: 'paragraph' } : found;
 }
 
 /** Lines such as "姓名 | 年龄", of which at least two have the same number of parts. */

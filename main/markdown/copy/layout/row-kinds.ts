@@ -99,8 +99,8 @@ function isSetApart({ row, previous, next }: PlacedRow, metrics: PageMetrics): b
   return (
     row.bold ||
     row.height >= 1.08 * typicalTextHeight ||
-    // The first line of a paragraph is as far from the one before, but it is full.
-    (isFarFromOthers && !fillsLine(row, metrics)) ||
-    (row.text.length <= SHORT_HEADING_LENGTH && row.width <= 0.72 * width)
+    // The first line of a paragraph is as far from the one before and, in large print, as short, but it is full.
+    (!fillsLine(row, metrics) &&
+      (isFarFromOthers || (row.text.length <= SHORT_HEADING_LENGTH && row.width <= 0.72 * width)))
   );
 }

@@ -20,6 +20,7 @@ import {
   type ResolutionContext,
 } from './resolution-context.ts';
 import { resolveReviewedOperation } from './resolve-operation.ts';
+import { findTornTexts } from './torn-texts.ts';
 import { applyUnitEdits, replacementEdits } from './unit-edits.ts';
 import { type DocumentSource, workingDocument } from './working-document.ts';
 
@@ -45,8 +46,9 @@ export function sanitizeCanonicalForMarkdown(
   const context = buildResolutionContext(units, reviewedText, reviewed, isConservative);
   const { occurrences, operations, unplaced } = placeOperations(reviewed, context);
 
+  const torn = allowExpandedRedaction ? findTornTexts(units, operations) : [];
   const blockedForms = formsOf(forceBlockOriginals, compactCompareText);
-  const masked = groupOverlappingOccurrences(occurrences, orderOf).map((group) =>
+  const masked = groupOverlappingOccurrences([...occurrences, ...torn], orderOf).map((group) =>
     maskGroup(group, units, { orderOf, blockedForms, fullStar }),
   );
   const edited = applyUnitEdits(document, replacementEdits(masked));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { makeDocx, run, table } from '#tests/helpers/docx-fixtures.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import { renderCanonicalMarkdown } from '../renderers/canonical/canonical-markdown.ts';
@@ -50,7 +50,9 @@ function requestOf(pages = PAGES, body = BODY): MarkdownExportRequest {
 }
 
 test('paragraphs and cells go to the pages that show them', () => {
-  const { canonicalDocument, sourcePageLabels } = projectDocxSourcePages(requestOf());
+  const request = requestOf();
+  request.canonicalDocument?.units.push(unit('footer-1', 'footer', '- 2 -') as CanonicalSidecarUnit);
+  const { canonicalDocument, sourcePageLabels } = projectDocxSourcePages(request);
   const units = canonicalDocument?.units ?? [];
   expect(sourcePageLabels).toEqual([
     { pageNumber: 1, label: 'i' },

@@ -5,6 +5,7 @@ import type {
   CanonicalSidecarPage,
   CanonicalSidecarUnit,
 } from '#shared/pdf/canonical-sidecar.ts';
+import { isRunningPageNumber } from '../layout/page-number-noise.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import { withCopiedUnits } from './copied-units.ts';
 import { buildOfficeParagraphDocument } from './office-document.ts';
@@ -29,6 +30,8 @@ function projectPages(request: MarkdownExportRequest): MarkdownExportRequest | u
   const unlocatedPage = pages.length + 1;
   const divide = pageDivider(pages);
   const units = document.units
+    // On a page of its own, a number that no copy shows would read like a page whose text got lost.
+    .filter((unit) => !isRunningPageNumber(unit))
     .flatMap((unit) => (isBodyUnit(unit) ? divide(unit) : [onPage(unit, unlocatedPage)]))
     .map((unit, order) => ({ ...unit, order }));
   const hasUnlocated = units.some(({ pageNumber }) => pageNumber === unlocatedPage);

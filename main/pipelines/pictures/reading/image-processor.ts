@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { removeFolder } from '#main/base/leftovers.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
 import { OcrTextDocument, type OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
@@ -131,7 +132,7 @@ export class ImageProcessor {
 }
 
 function ocrTextOf(texts: OcrLine[], fileId: string, { width, height }: Size): OcrTextDocument {
-  const text = OcrTextDocument.fromOCR([{ success: true, texts }], fileId);
+  const text = OcrTextDocument.fromOCR([{ success: true, texts: texts.map(partJoinedNumbers) }], fileId);
   text.pages[0].bbox = { width, height, scaleX: 1, scaleY: 1 };
   return text;
 }

@@ -29,6 +29,7 @@ import {
   table,
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
+import { useModelOfPersons } from '#tests/helpers/name-model.ts';
 import { createTestTables } from '#tests/helpers/pseudonym-tables.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import { applyDocument } from '../apply-request.ts';
@@ -49,20 +50,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'word-export-'));
   setUserDataPath(join(folder, 'data'));
   state = serviceStateWith({ registry: new SourceRegistry({ rootPath: join(folder, 'sources') }) });
-  const predictFull = async (text: string) =>
-    [...text.matchAll(NAMES)].map(({ 0: name, index }) => ({
-      start: index,
-      end: index + name.length,
-      type: 'name_cn' as const,
-      score: 0.99,
-    }));
-  setNerService({
-    init: async () => true,
-    isReady: () => true,
-    waitForReady: async () => true,
-    predictFull,
-    predict: async (text) => ({ entities: await predictFull(text), version: 'test' }),
-  });
+  useModelOfPersons(NAMES);
 });
 afterAll(async () => {
   setNerService(undefined);

@@ -48,7 +48,7 @@ export type MarkdownExport = Pick<MarkdownExportWorkerClient, 'export'>;
 
 export interface MarkdownExportInput {
   sourceKind: MarkdownExportRequest['sourceKind'];
-  /** Word: it is read again; of other documents the review holds all that is needed. */
+  /** Word: it is read again. */
   sourceBuffer?: Uint8Array;
   sanitizedSourceBuffer?: Uint8Array;
   canonicalDocument?: CanonicalDocumentSidecar;
@@ -152,10 +152,12 @@ function buildRequest(task: ApplyTask, input: MarkdownExportInput): MarkdownExpo
     }
   }
   const isWord = sourceKind === 'docx';
+  // The review holds the text of a PDF, but not the lines of its tables. A scan has none that could be read.
+  const hasLines = isPdf && sourceKind !== 'scanned-pdf';
   return {
     sourceKind,
     fileName,
-    sourceBuffer: input.sourceBuffer,
+    sourceBuffer: input.sourceBuffer ?? (hasLines ? task.source.buffer : undefined),
     sanitizedSourceBuffer: input.sanitizedSourceBuffer,
     canonicalDocument,
     originalText,

@@ -64,18 +64,20 @@ export interface QavV2Manifest {
   documents: QavV2DocumentManifest[];
 }
 
-export interface QavV2WorkspaceIndex
-  extends Pick<
-    WorkspaceSnapshotV2,
-    | 'projectId'
-    | 'projectName'
-    | 'createdAt'
-    | 'updatedAt'
-    | 'contentRevision'
-    | 'entitySelection'
-    | 'orgExemptions'
-    | 'folderBatch'
-  > {
+/** What an index holds of the project itself. */
+export type ProjectFacts = Pick<
+  WorkspaceSnapshotV2,
+  | 'projectId'
+  | 'projectName'
+  | 'createdAt'
+  | 'updatedAt'
+  | 'contentRevision'
+  | 'entitySelection'
+  | 'orgExemptions'
+  | 'folderBatch'
+>;
+
+export interface QavV2WorkspaceIndex extends ProjectFacts {
   schemaVersion: 2;
   /** Of the snapshot that the file was made from; absent means 1. */
   workspaceSchemaVersion?: 1 | 2;

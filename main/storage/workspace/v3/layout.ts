@@ -6,7 +6,7 @@ import { CodedError } from '#shared/errors.ts';
 import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { entryNameFault } from '../entry-names.ts';
-import { SAFE_ID, SOURCE_EXTENSION } from '../v2/layout.ts';
+import { type ProjectFacts, SAFE_ID, SOURCE_EXTENSION } from '../v2/layout.ts';
 import type { ProjectMarkers } from './markers.ts';
 import {
   type DocumentCollection,
@@ -92,18 +92,7 @@ export interface QavV3Manifest {
   };
 }
 
-export interface QavV3WorkspaceIndex
-  extends Pick<
-    WorkspaceSnapshotV2,
-    | 'projectId'
-    | 'projectName'
-    | 'createdAt'
-    | 'updatedAt'
-    | 'contentRevision'
-    | 'entitySelection'
-    | 'orgExemptions'
-    | 'folderBatch'
-  > {
+export interface QavV3WorkspaceIndex extends ProjectFacts {
   schemaVersion: 3;
   workspaceSchemaVersion: 2;
   activeDocumentId: string | null;

@@ -1,8 +1,8 @@
-import { rename, statfs } from 'node:fs/promises';
+import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { moveOver } from '#main/base/atomic-file.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { codeOf } from '#shared/errors.ts';
-import { sleep } from '#shared/sleep.ts';
 import { writeContainerZip } from '../container-zip.ts';
 import { hasQavExtension } from '../qav-format.ts';
 import {
@@ -21,7 +21,6 @@ import { withSavePlace } from './save-place.ts';
 
 const GIB = 1024 ** 3;
 const SPARE_BYTES = 64 * 1024 ** 2;
-const RENAME_PAUSES_MS = [50, 100];
 
 /** The target changes in one step, and only after every entry of the new file has been read back. */
 export async function writeQavV3(request: QavV3WriteRequest): Promise<QavV3Manifest> {
@@ -39,7 +38,9 @@ export async function writeQavV3(request: QavV3WriteRequest): Promise<QavV3Manif
         const written = await QavV3SecureReader.open(outputPath, dek);
         await written.verifyAllEntries().finally(() => written.close());
         await request.beforeReplace?.();
-        await moveOver(outputPath, filePath);
+        await moveOver(outputPath, filePath).catch((cause) => {
+          throw new QavV3ArchiveError('QAV_V3_REPLACE_FAILED', '无法原子替换 QAV V3 文件', { cause });
+        });
         return manifest;
       } finally {
         // Their folders lie in the spool folder, which goes anyway.
@@ -70,18 +71,6 @@ export async function checkV3DiskSpace(folder: string, manifest: QavV3Manifest):
     'QAV_V3_DISK_SPACE_INSUFFICIENT',
     `磁盘可用空间不足：本次安全保存预计至少需要约 ${Math.floor(required / GIB)} GiB，当前约 ${Math.floor(available / GIB)} GiB；未覆盖上一次可用的审查文件`,
   );
-}
-
-async function moveOver(temporary: string, target: string): Promise<void> {
-  for (let attempt = 0; ; attempt++) {
-    try {
-      return await rename(temporary, target);
-    } catch (cause) {
-      if (attempt === RENAME_PAUSES_MS.length)
-        throw new QavV3ArchiveError('QAV_V3_REPLACE_FAILED', '无法原子替换 QAV V3 文件', { cause });
-      await sleep(RENAME_PAUSES_MS[attempt]);
-    }
-  }
 }
 
 function explained(cause: unknown, isWriting: boolean): unknown {

@@ -245,8 +245,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     showPreview();
   }
 
-  const isPseudonymPreviewCurrent = () => reviewedPseudonymPreview.matches(pseudonymReviewState());
-
   /** Pseudonyms are exported only as the user last saw them. */
   function ensurePseudonymReviewApproval(): boolean {
     if (!enablePseudonymization.value) return true;
@@ -257,7 +255,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     );
     try {
       assertNoPseudonymMigrationNeeded(written);
-      if (isPseudonymPreviewCurrent()) return true;
+      if (reviewedPseudonymPreview.matches(pseudonymReviewState())) return true;
       showPreview();
       screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出');
     } catch (error) {
@@ -288,7 +286,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     pseudonymReviewState,
     capturePseudonymPreview,
     preparePseudonymPreview,
-    isPseudonymPreviewCurrent,
     ensurePseudonymReviewApproval,
   };
 }

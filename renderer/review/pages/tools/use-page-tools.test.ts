@@ -195,15 +195,13 @@ test('the full-text check sorts the places, tells of pages that were not read, a
 });
 
 test('an amount is not added inside a longer number, and not twice', async () => {
-  const { handle, listed } = open(
+  const { tools, listed } = open(
     [],
     finds([hit(box(1, 100), '计 100 元', 1, 4), hit(box(1, 200), '计2,100元', 3, 6)]),
   );
   const amount = { text: '100', type: 'contract_amount' };
-  expect([await handle.addProjectTextEntity(amount), await handle.addProjectTextEntity(amount)]).toEqual([
-    true,
-    false,
-  ]);
+  await tools.textAdd.confirmBatchAdd(amount);
+  await tools.textAdd.confirmBatchAdd(amount);
   expect(listed()).toEqual(['100 1:100']);
 });
 

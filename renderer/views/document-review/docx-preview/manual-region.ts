@@ -6,6 +6,7 @@ import {
   type ManualRegionLabel,
   nextManualRegionLabel,
 } from '#renderer/review/screen/manual-region-label.ts';
+import { asUserAdded } from '#renderer/review/screen/review-state.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { DrawnPictureRegion } from '../surface-contract.ts';
 
@@ -32,22 +33,18 @@ export function manualPictureFinding(
         ? ['seal', '印章']
         : ['other', content.marker.text];
   if (!text) return undefined;
-  const id = `entity-manual-image-${stamp()}`;
   // Beyond the text, and different for each: it has no place there, but lists are ordered by it.
   const startOffset = documentText.length + 1 + entities.filter(isPictureEntity).length;
   let finding: ReviewEntity = {
-    id,
+    id: `entity-manual-image-${stamp()}`,
     type,
     text,
     startOffset,
     endOffset: startOffset + text.length,
     score: 1,
     masked: generateMaskedText(type, text),
-    deleted: false,
-    confirmed: true,
     region: 'image_ocr',
     meta: {
-      operationSource: 'user',
       region: 'image_ocr',
       source: 'manual_docx_image_region',
       imageAnnotationSource: 'manual_input',
@@ -67,14 +64,5 @@ export function manualPictureFinding(
       source: 'manual-draw',
     });
   }
-  const note = '用户在 Word/WPS 文档图片中框选补录';
-  const reviewState = {
-    entityId: id,
-    status: 'user-added',
-    operationSource: 'user',
-    editedText: text,
-    editedType: type,
-    note,
-  } as const;
-  return { ...finding, meta: { ...finding.meta, reviewState } };
+  return asUserAdded(finding, '用户在 Word/WPS 文档图片中框选补录');
 }

@@ -2,10 +2,9 @@
 import { containsEntity, isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { useBatchAddQuestion } from '#renderer/review/screen/batch-add-question.ts';
 import type { Feedback } from '#renderer/review/screen/feedback.ts';
-import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
 import type { RuleScope, TypedText } from '#renderer/review/screen/view-contract.ts';
-import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import {
   idStamp,
@@ -40,7 +39,7 @@ interface AddRequest extends TypedText {
 const spanOfSpot = ({ startOffset: start, endOffset: end }: Spot) => ({ start, end });
 
 export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
-  const confirmStore = useConfirmStore();
+  const isConfirmed = useBatchAddQuestion();
   const toast = useToastStore();
 
   /** One finding for each occurrence that no finding of this type holds yet. */
@@ -74,19 +73,6 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     return [...inText, ...inPictures];
   }
 
-  async function isConfirmed(wanted: TypedText, count: number): Promise<boolean> {
-    const answer = await confirmStore.open({
-      title: '批量添加确认',
-      description: '确认将这些标记为漏报并加入清单？',
-      confirmText: '确认添加',
-      cancelText: '取消',
-      variant: 'default',
-      icon: 'plus',
-      details: [...typedTextDetails(wanted), { label: '添加数量', value: `${count}处` }],
-    });
-    return answer === true;
-  }
-
   function reportNothingToAdd({ text, spot }: AddRequest): void {
     const [place] = spot ? [spanOfSpot(spot)] : collectTextMatches(findings.document.value, text);
     const cover =
@@ -100,15 +86,11 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     } else toast.warning('未找到可补录内容', { description: `当前文档中未找到“${text}”，未新增敏感信息。` });
   }
 
-  async function batchAddSameText(
-    request: AddRequest,
-    scope: RuleScope,
-    { skipConfirm = false } = {},
-  ): Promise<void> {
+  async function batchAddSameText(request: AddRequest, scope: RuleScope): Promise<void> {
     const wanted = { ...typedTextOf(request), spot: request.spot };
     if (!wanted.text) return;
     let added = missedFindingsOf(wanted);
-    if (added.length > 1 && !skipConfirm) {
+    if (added.length > 1) {
       if (!(await isConfirmed(wanted, added.length))) return;
       // The list may have changed while the question stood.
       added = missedFindingsOf(wanted);

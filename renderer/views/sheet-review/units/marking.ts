@@ -106,11 +106,19 @@ export function useMarking(state: SheetDraft, selecting: Selecting, operations: 
       .map((cell) => textPlace(id, cell, chosenType));
   }
 
+  /** Whoever clicks the name in a picture marks it as a name, and would take the picture for one that can't be masked. */
+  function nothingToMark(): string {
+    const { places } = picturePlaces(sheet.value, selecting.ranges.value, selecting.isExcluded);
+    return type.value !== 'image' && places.length > 0
+      ? '选区内只有图片。如需遮盖，请将类型改为“图片”后再添加。'
+      : '选区内没有可处理目标；空白格或未支持图片已跳过。';
+  }
+
   const addSelection = () =>
     main.execute('selection', '补录', selectionText.value, async (signal) => {
       const places = await selectedPlaces(signal);
       if (signal.aborted) return;
-      if (places.length === 0) return void toast.warning('选区内没有可处理目标；空白格或未支持图片已跳过。');
+      if (places.length === 0) return void toast.warning(nothingToMark());
       if (places[0].target === 'image' && !(await confirmsPictures(places, signal))) return;
       store(places);
       return finish();

@@ -1,5 +1,5 @@
 // The masked preview and its panel.
-import { computed, watch } from 'vue';
+import { computed } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { otherHolderOf, sharedTokenQuestion } from '#renderer/review/model/pseudonyms/entry-edits.ts';
 import type { PseudonymEntryPatch } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
@@ -7,7 +7,6 @@ import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.t
 import type { PreviewRuleMode } from '#renderer/review/model/pseudonyms/use-pseudonym-entries.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
-import type { TableEntity } from '#shared/tables/table-entities.ts';
 import {
   panelEntries,
   withAutomaticTokens,
@@ -38,7 +37,6 @@ export function useSheetPreview(
   const { draft } = state;
   const confirm = useConfirmStore();
   /** The list is replaced whenever a mark or its replacement changes. */
-  let seen: readonly TableEntity[] | undefined;
 
   const inMode = (mode: ExportMode) => applyExcelExportMode(draft.value, mode, state.amounts.value, true);
   const entries = computed(() => panelEntries(draft.value, state.book.value));
@@ -91,17 +89,8 @@ export function useSheetPreview(
     if (props.unifiedMode) emit('unified-reset-all', entries.value);
   }
 
-  watch(
-    [state.entities, state.isPreview],
-    ([entities, isPreview]) => {
-      if (isPreview) seen = entities;
-    },
-    { flush: 'sync', immediate: true },
-  );
-
   return {
     ...{ entries, mode, setPreviewMode, merge, editEntry, deleteKeys },
-    isCurrent: () => seen === state.entities.value,
     setTypeAction: (type: string, action: PseudonymTypeAction) =>
       state.edit(withTypeAction(draft.value, type, action)),
     resetAll,

@@ -1,12 +1,12 @@
 // From files on the disk to registered documents. Listing them is the caller's step.
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
-import { legacyOfficeExtensionOf } from '#renderer/review/policy/file-kinds.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
 import { type BatchItem, batchItemIdOf, createBatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { reviewableKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { legacyOfficeExtensionOf } from '#shared/file-kinds.ts';
 import type { IntakeTask } from '../activity.ts';
 import { useConversionEstimate } from './conversion-estimate.ts';
 import { type IncomingFile, registerBatchSource, releaseUnlisted } from './sources.ts';

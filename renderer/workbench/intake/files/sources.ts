@@ -1,10 +1,11 @@
 // A file is registered once; from then on the page knows it only by its reference.
-import { pathExtensionOf } from '#renderer/review/policy/file-kinds.ts';
+
 import { pelno } from '#renderer/shell/back-end.ts';
 import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
 import type { BatchItem, WorkbenchFileEntry } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { withinTime } from '#renderer/workbench/documents/within-time.ts';
+import { pathExtensionOf } from '#shared/file-kinds.ts';
 
 const UNLOCK_LIMIT_MS = 120_000;
 const LARGEST_WITHOUT_PATH = 200 * 1024 * 1024;

@@ -1,6 +1,7 @@
 // What can be imported follows from the table of kinds; so do the texts that say so.
-import { pathExtensionOf } from '#renderer/review/policy/file-kinds.ts';
+
 import { DOCUMENT_KINDS } from '#renderer/workbench/kinds/document-kinds.ts';
+import { pathExtensionOf } from '#shared/file-kinds.ts';
 
 const KINDS = Object.values(DOCUMENT_KINDS);
 const MOST_NAMED_FILES = 3;

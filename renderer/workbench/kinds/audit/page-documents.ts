@@ -28,6 +28,7 @@ import {
   distinctOccurrences,
   type Occurrence,
 } from '#renderer/review/pages/tools/text/occurrences.ts';
+import { asUserAdded } from '#renderer/review/screen/review-state.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { idStamp } from '#renderer/views/document-review/findings/missed-findings.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
@@ -112,18 +113,8 @@ function findingAt(
 ): ReviewEntity {
   const { id: prefix, note, meta } = ORIGINS[source];
   const id = `${prefix}-${stamp}-${index}`;
-  const reviewState = {
-    entityId: id,
-    status: 'user-added',
-    operationSource: 'user',
-    editedText: text,
-    editedType: type,
-    note,
-  } as const;
-  const entity = toPageEntity(
-    { ...manualEntity({ text, type }, occurrence.boxes, { ...meta, reviewState }), id },
-    id,
-  );
+  const finding = manualEntity({ text, type }, occurrence.boxes, meta);
+  const entity = asUserAdded(toPageEntity({ ...finding, id }, id), note);
   return correction ? applyOcrTextCorrection(entity, correction) : entity;
 }
 

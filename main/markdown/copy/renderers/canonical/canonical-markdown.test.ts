@@ -53,6 +53,22 @@ test('a contract keeps its title, fields, headings, lists and paragraphs', () =>
   ]);
 });
 
+test('the numbers of a judgment stay as they are, and its orders make no headings', () => {
+  const large = (text: string, x = 72): TextLine => ({ text, x, size: 16 });
+  const lines = [
+    large('本院认为，用人单位应当按照劳动合同的约定和国家规定支付'),
+    large('一、被告苏州澜川精密机械有限公司于本判决生效之日起', 104),
+    large('十日内支付原告工资；'),
+    large('3、驳回起诉。', 104),
+    large('5、驳回反诉。', 104),
+  ];
+  expect(markdownOf(lines).split('\n\n').slice(1)).toEqual([
+    `${lines[1].text}${lines[2].text}`,
+    '3. 驳回起诉。',
+    '5、驳回反诉。',
+  ]);
+});
+
 test('lines stay apart where one ends a sentence, a paragraph begins or signatures stand', () => {
   const sentence = `${full('乙方').slice(0, -1)}。`;
   const signatures = ['审判长 郗文静', '人民陪审员 查敏', '二〇二三年十月二十日'].map((text) => ({

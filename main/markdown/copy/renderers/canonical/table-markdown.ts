@@ -18,8 +18,8 @@ import { rightOf } from '#shared/geometry/box-math.ts';
 
 type TextOfCell = (cell: StructureLayoutCell) => string;
 
-/** Shorter lines may well be entries of their own: names, numbers. */
-const LEAST_WRAPPED_LENGTH = 10;
+/** Shorter lines may well be entries of their own: names, numbers. Borders tell more surely that a line is full. */
+const LEAST_WRAPPED_LENGTH = { aligned: 10, ruled: 5 };
 const EMPTY_LINES = /\n\s*\n/g;
 
 export function renderTableBlock(
@@ -58,13 +58,12 @@ function joinLines(rows: readonly LayoutRow[], columnEnd: number, index: Sensiti
 }
 
 function isWrapped({ text, right, height, items }: LayoutRow, next: LayoutRow, columnEnd: number): boolean {
-  return (
-    items.every(({ hasRect }) => hasRect) &&
-    text.length >= LEAST_WRAPPED_LENGTH &&
-    right >= columnEnd - 1.2 * height &&
-    !isClosed(text) &&
-    !startsNewBlock(next.text)
-  );
+  const border = items[0].vectorTableCell?.bbox;
+  const reaches = (edge: number, leastLength: number) => text.length >= leastLength && right >= edge;
+  const isFull =
+    reaches(columnEnd - 1.2 * height, LEAST_WRAPPED_LENGTH.aligned) ||
+    (border !== undefined && reaches(rightOf(border) - 1.5 * height, LEAST_WRAPPED_LENGTH.ruled));
+  return isFull && items.every(({ hasRect }) => hasRect) && !isClosed(text) && !startsNewBlock(next.text);
 }
 
 function gridOf({ rowCount, colCount, cells }: StructureLayoutTable, textOf: TextOfCell): string[][] {
@@ -77,14 +76,28 @@ function gridOf({ rowCount, colCount, cells }: StructureLayoutTable, textOf: Tex
 }
 
 /** Pipe tables know no merged cells. An empty line would end the table, so it stands on one. */
-function htmlTable({ rowCount, cells }: StructureLayoutTable, textOf: TextOfCell): string {
-  const rows = Array.from({ length: rowCount }, (): StructureLayoutCell[] => []);
-  for (const cell of cells) rows[cell.rowIndex]?.push(cell);
+function htmlTable(table: StructureLayoutTable, textOf: TextOfCell): string {
+  const rows = Array.from({ length: table.rowCount }, (): StructureLayoutCell[] => []);
+  for (const cell of [...table.cells, ...emptyCellsOf(table)]) rows[cell.rowIndex]?.push(cell);
   const lines = rows.map((row) => {
     const ordered = row.sort((a, b) => a.colIndex - b.colIndex);
     return `<tr>${ordered.map((cell) => htmlCell(cell, textOf(cell))).join('')}</tr>`;
   });
   return `<table><tbody>${lines.join('')}</tbody></table>`;
+}
+
+/** Texts alone make cells, but readers move a cell to the left where the one before it isn't written. */
+function emptyCellsOf({ rowCount, colCount, cells }: StructureLayoutTable): StructureLayoutCell[] {
+  const isTaken = Array.from({ length: rowCount }, () => Array<boolean>(colCount).fill(false));
+  for (const { rowIndex, colIndex, rowSpan, colSpan } of cells) {
+    for (const row of isTaken.slice(rowIndex, rowIndex + rowSpan))
+      row.fill(true, colIndex, colIndex + colSpan);
+  }
+  return isTaken.flatMap((row, rowIndex) =>
+    row.flatMap((taken, colIndex) =>
+      taken ? [] : { rowIndex, colIndex, rowSpan: 1, colSpan: 1, unitIds: [] },
+    ),
+  );
 }
 
 function htmlCell({ rowSpan, colSpan }: StructureLayoutCell, text: string): string {

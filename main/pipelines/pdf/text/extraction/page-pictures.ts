@@ -1,6 +1,7 @@
 // Reads the text in the pictures of a page, and never the same pixels twice.
 import { createHash } from 'node:crypto';
 import { imageLibrary } from '#main/base/image-library.ts';
+import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
 import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-plan.ts';
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
@@ -14,7 +15,6 @@ import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import { turnSize } from '../upright-pages.ts';
 import { greyRegionOf } from './grey-region.ts';
 import { accountsForInk, readHiddenLayer } from './hidden-layer.ts';
-import { partJoinedNumbers } from './joined-numbers.ts';
 import { alignToPrint, type LayerLine } from './layer-alignment.ts';
 import { confirmsLayer, takeLayerSample } from './layer-sample.ts';
 import { textLineCache } from './text-line-cache.ts';

@@ -4,30 +4,19 @@ import type { RegionAmountRequest } from '#bridge/contract/pdf-review.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { DrawnBox } from '#renderer/review/pages/surface-contract.ts';
 import { scaleRect } from '#shared/geometry/box-math.ts';
+import {
+  type RegionAmountFailureCode,
+  safeRegionAmountFailureCode,
+} from '#shared/pdf/region-amount-rules.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { evaluateCandidates } from './amount-candidates.ts';
 
-export const REGION_AMOUNT_ERROR_TEXTS: Readonly<Record<string, string>> = {
-  SOURCE_UNAVAILABLE: '原始 PDF 当前不可用。',
-  INVALID_REGION: '选区坐标无效，请重新框选。',
-  PDF_LOAD_FAILED: 'PDF 页面读取失败。',
-  PDF_RENDER_FAILED: '选区图像生成失败。',
-  PDF_TIMEOUT: 'PDF 页面处理超时。',
-  OCR_TIMEOUT: '局部 OCR 处理超时。',
-  OCR_UNAVAILABLE: '局部 OCR 服务不可用。',
-  OCR_FAILED: '局部 OCR 未能完成。',
-  TEXT_UNLOCATED: '识别到了数字，但无法获得准确的金额位置。',
-  AMOUNT_UNCERTAIN: '自动复核后仍无法确认部分金额的完整内容。',
-  NO_AMOUNTS: '选区内未识别到可补录的金额。',
-  REGION_RECOGNITION_FAILED: '选区识别未能完成，处理模块未返回更具体的原因。',
-};
-const UNKNOWN_FAILURE = 'REGION_RECOGNITION_FAILED';
 const HISTORY_DEPTH = 20;
 
 export type RegionAmountPhase = 'idle' | 'drawing' | 'choose' | 'busy' | 'done';
 
 export interface RegionAmountFailure {
-  code: string;
+  code: RegionAmountFailureCode;
   retried: boolean;
 }
 
@@ -100,7 +89,7 @@ export function useRegionAmounts(
     if (requestId !== id) return;
     requestId = undefined;
 
-    let code: string | undefined = answer?.success ? undefined : (answer?.code ?? UNKNOWN_FAILURE);
+    let code = answer?.success ? undefined : safeRegionAmountFailureCode(answer?.code);
     if (answer?.success) {
       const { additions, failureCode } = evaluateCandidates(
         answer.result,
@@ -109,16 +98,12 @@ export function useRegionAmounts(
       );
       const ids = findings.add(additions).map((entity) => entity.id);
       history.value = [...history.value.slice(0, -1), [...(history.value.at(-1) ?? []), ...ids]];
-      code = failureCode;
+      code = failureCode ? safeRegionAmountFailureCode(failureCode) : undefined;
       if (ids.length > 0) notify(`已添加 ${ids.length} 处敏感信息`);
       else if (!code) notify('选区内的金额已处理，未新增敏感信息');
     }
     phase.value = 'done';
-    if (code)
-      failure.value = {
-        code: code in REGION_AMOUNT_ERROR_TEXTS ? code : UNKNOWN_FAILURE,
-        retried: attempts > 1,
-      };
+    if (code) failure.value = { code, retried: attempts > 1 };
   }
 
   const canUndo = computed(() => !!history.value.at(-1)?.length);

@@ -1,8 +1,7 @@
 // Adds one text wherever it stands.
 import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-add.ts';
-import { typedTextDetails } from '#renderer/review/screen/type-label.ts';
+import { useBatchAddQuestion } from '#renderer/review/screen/batch-add-question.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
-import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -11,22 +10,9 @@ import type { TextFinder } from './text-finder.ts';
 const ADD_FAILED = '补录未完成，请重试';
 
 export function useTextAdd({ notify, select }: ToolContext, finder: TextFinder, closeMenus: () => void) {
-  const confirmStore = useConfirmStore();
+  const isConfirmed = useBatchAddQuestion();
   const toast = useToastStore();
   let isAdding = false;
-
-  async function isConfirmed(wanted: TypedText, count: number): Promise<boolean> {
-    const answer = await confirmStore.open({
-      title: '批量添加确认',
-      description: '确认将这些标记为漏报并加入清单？',
-      confirmText: '确认添加',
-      cancelText: '取消',
-      variant: 'default',
-      icon: 'plus',
-      details: [...typedTextDetails(wanted), { label: '添加数量', value: `${count}处` }],
-    });
-    return answer === true;
-  }
 
   async function batchAddOccurrences(wanted: TypedText, { ask = false } = {}): Promise<void> {
     const { occurrences, failedPages } = await finder.collectTextOccurrences(wanted);
@@ -69,15 +55,7 @@ export function useTextAdd({ notify, select }: ToolContext, finder: TextFinder, 
     await dialog.submitManualTextAddDialog().catch((error) => toast.error(messageOf(error, ADD_FAILED)));
   }
 
-  async function addProjectTextEntity({ text, type }: TypedText): Promise<boolean> {
-    const wanted = { text: text.trim(), type: type.trim() || 'other' };
-    if (!wanted.text) return false;
-    const { occurrences, failedPages } = await finder.collectTextOccurrences(wanted);
-    finder.warnOfFailedPages(failedPages);
-    return finder.addOccurrenceEntities(await finder.uncoveredOf(occurrences, wanted), wanted).length > 0;
-  }
-
-  return { dialog, open, submitManualTextRows, confirmBatchAdd, addProjectTextEntity };
+  return { dialog, open, submitManualTextRows, confirmBatchAdd };
 }
 
 export type TextAdd = ReturnType<typeof useTextAdd>;

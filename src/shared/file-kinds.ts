@@ -1,11 +1,11 @@
 // What kind of document a file is, by its name alone.
 
-import { isExcelInput } from '#shared/tables/table-format.ts';
+import { isExcelInput } from './tables/table-format.ts';
 
-type DocumentKind = 'docx' | 'pdf' | 'image' | 'markdown' | 'unsupported';
-export type FileKind = DocumentKind | 'excel';
+export type InputDocumentKind = 'docx' | 'pdf' | 'image' | 'markdown' | 'unsupported';
+export type FileKind = InputDocumentKind | 'excel';
 
-const KIND_OF_EXTENSION: Record<string, DocumentKind> = {
+const KIND_OF_EXTENSION: Readonly<Record<string, InputDocumentKind>> = {
   '.docx': 'docx',
   '.doc': 'docx',
   '.wps': 'docx',
@@ -28,15 +28,16 @@ export function pathExtensionOf(path: string): string {
   return dot > 0 ? name.slice(dot).toLowerCase() : '';
 }
 
-function documentKindOf(path: string): DocumentKind {
-  return KIND_OF_EXTENSION[pathExtensionOf(path)] ?? 'unsupported';
-}
-
 export function legacyOfficeExtensionOf(path: string): '.doc' | '.wps' | null {
   const extension = pathExtensionOf(path);
   return extension === '.doc' || extension === '.wps' ? extension : null;
 }
 
+export function resolveInputDocumentKind(path: string): InputDocumentKind {
+  return KIND_OF_EXTENSION[pathExtensionOf(path)] ?? 'unsupported';
+}
+
+/** The kind of a document or spreadsheet. */
 export function fileKindOf(path: string): FileKind {
-  return isExcelInput(path) ? 'excel' : documentKindOf(path);
+  return isExcelInput(path) ? 'excel' : resolveInputDocumentKind(path);
 }

@@ -1,5 +1,5 @@
-import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import { boundsOfPoints, centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
+import type { SourceCharBox } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
 
 /** Longer than any number that somebody has. */
@@ -8,7 +8,9 @@ const JOINED = /\d{20,}/g;
 const GAP = 1.2;
 
 /** Recognition reads the numbers of neighbouring cells as one, of which no rule knows anything. */
-export function partJoinedNumbers(line: PdfOcrLine): PdfOcrLine {
+export function partJoinedNumbers<Line extends { text: string; charBoxes?: SourceCharBox[] }>(
+  line: Line,
+): Line {
   const { text, charBoxes = [] } = line;
   if (charBoxes.map(({ char }) => char).join('') !== text || charBoxes.length !== text.length) return line;
   const centres = charBoxes.map(({ bbox }) => boundsOfPoints(bbox));

@@ -1,0 +1,53 @@
+// Whether a place at which the text of a number, an address or an amount stands is an occurrence of it, or a
+// piece of something longer. Detection and the review pages must agree on it.
+
+import type { EntityType } from './entity-type.ts';
+import type { TextSpan } from './pii-match.ts';
+
+/** Read character by character, so that one more beside them makes another. */
+export const CODE_LIKE_ENTITY_TYPES: ReadonlySet<string> = new Set<EntityType>([
+  'id_card',
+  'phone',
+  'bank_card',
+  'email',
+  'website_url',
+  'uscc',
+  'wechat_id',
+  'securities_account',
+  'cert_no',
+  'patent_no',
+  'filing_no',
+  'plate_cn',
+]);
+
+const CODE_CHARACTER = /[\w@-]/;
+/** "/page", ".cn": the address goes on. */
+const ADDRESS_GOES_ON = /[./?=#%+]/;
+const ADDRESS_BEGAN = /[./]/;
+
+/** "1," before "200" */
+const FIGURE_BEFORE = /\d[.,，]?$/;
+/** ".5" or " %" after "200" */
+const FIGURE_AFTER = /^(?:[.,，]?\d|\s*[%％])/;
+const CURRENCY_WITHIN = /[元圆圓块角分￥¥$€£]|人民币|港币/;
+/** "金额：" */
+const CURRENCY_BEFORE =
+  /(?:人民币|金额|价款|费用|总价|单价|合计|报酬|租金|保证金|赔偿金|[￥¥$€£])\s*[：:]?\s*$/;
+const CURRENCY_AFTER = /^\s*(?:万元|亿元|元|美元|人民币)/;
+const CUE_REACH = 18;
+
+export function isWholeCode(text: string, { start, end }: TextSpan, type: string): boolean {
+  const before = text.charAt(start - 1);
+  const after = text.charAt(end);
+  if (CODE_CHARACTER.test(before + after)) return false;
+  const isAddress = type === 'email' || type === 'website_url';
+  return !isAddress || !(ADDRESS_GOES_ON.test(after) || ADDRESS_BEGAN.test(before));
+}
+
+/** @param amount The amount's own text, without blanks. */
+export function isAmountOccurrence(text: string, { start, end }: TextSpan, amount: string): boolean {
+  const before = text.slice(Math.max(0, start - CUE_REACH), start);
+  const after = text.slice(end, end + CUE_REACH);
+  if (FIGURE_BEFORE.test(before) || FIGURE_AFTER.test(after)) return false;
+  return CURRENCY_WITHIN.test(amount) || CURRENCY_BEFORE.test(before) || CURRENCY_AFTER.test(after);
+}
