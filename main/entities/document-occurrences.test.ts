@@ -35,6 +35,8 @@ describe('completeDocumentEntityOccurrences', () => {
         '某某银行',
       ],
       ['name_cn', '张三', '张三，张三', '张三'],
+      ['name_cn', '高峰', '高峰，随后高峰到公司，早高峰，高峰期，高峰县', '高峰'],
+      ['name_cn', '章程', '章程，按公司章程办理，由章程签收', '章程'],
       ['gender', '男性', '男性，男性'],
     ];
     for (const [type, seed, text, ...expected] of cases) {

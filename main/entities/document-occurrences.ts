@@ -14,7 +14,7 @@ import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
 import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
 import { isForeignName } from './people/transliterated-names.ts';
-import { namePlaceTest } from './people/word-names.ts';
+import { repeatedNameTest } from './people/word-names.ts';
 import { cutsLatinWord } from './word-matching.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
@@ -99,11 +99,6 @@ export function registerDocumentEntitySeeds(
   }
 }
 
-// ---- Where an occurrence may stand
-
-/** 武侯区, 江山市: a place, also where somebody is called 武侯. */
-const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!贯))/;
-
 // ---- Finding the occurrences
 
 /** Between two characters of one occurrence: some spaces, then at most one line end and its indentation. */
@@ -152,7 +147,6 @@ function occurrenceFinder(
     if (options.canPropagateSpan && !options.canPropagateSpan(span.start, span.end)) return false;
     if (CODE_LIKE_ENTITY_TYPES.has(type)) return isWholeCode(text, span, type);
     if (cutsLatinWord(text, span) && NAME_TYPES.has(type)) return false;
-    if (type === 'name_cn') return !PLACE_BEHIND.test(text.slice(span.end, span.end + 2));
     if (type === 'contract_amount') return isAmountOccurrence(text, span, seedText);
     return type !== 'org_name' || namesParty(span.start, span.end);
   };
@@ -162,7 +156,7 @@ function occurrenceFinder(
     if (!occurrences) {
       const seedText = compact(seed.original);
       const type = normalizeEntityType(seed.type);
-      const meansSeed = type === 'name_cn' ? namePlaceTest(seedText) : () => true;
+      const meansSeed = type === 'name_cn' ? repeatedNameTest(seedText) : () => true;
       occurrences = (places.get(seedText) ?? []).filter(
         (span) => mayStandAt(type, span, seedText) && meansSeed(text, span),
       );

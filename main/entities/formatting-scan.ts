@@ -10,7 +10,7 @@ import { withoutLoneGuesses } from './matches/sure-finding.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
-import { namePlaceTest } from './people/word-names.ts';
+import { repeatedNameTest } from './people/word-names.ts';
 
 // Typesetting and recognition break identifiers with spaces, full-width forms and line ends. Detectors
 // therefore run a second time on a text without these, and what they find is mapped back.
@@ -480,7 +480,7 @@ export function* formattingSubjectWork(
   yield;
   for (const [identity, occurrences] of findPatternMatches(scan.text, [...subjects.keys()])) {
     yield;
-    const meansPerson = namePlaceTest(identity);
+    const meansPerson = repeatedNameTest(identity);
     for (const { start, end } of occurrences) {
       if (cutsWord(scan.text, { start, end })) continue;
       for (const { match } of subjects.get(identity) ?? []) {

@@ -2,6 +2,7 @@
 // words around it say whether it means the person.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord } from '../dictionary.ts';
+import { BlacklistManager } from '../word-lists.ts';
 
 // 由成功, 原告成功
 const BEFORE = /(?:^|[^\u4e00-\u9fa5]|[和与及向由被把给让找跟同叫为替供人方员长师])$/;
@@ -13,8 +14,33 @@ const BEHIND =
 const PERSON_BEHIND =
   /^(?:死亡|去世|受伤|怀孕|住院|醉酒|驾[车驶]|乘坐|认[为可识]|承认|辩称|诉称|陈述|供述|否认|主张|拒[不绝]|报[警案]|籍贯|区别|[到出]庭|[不未]还|送[往医至]|借[款给走]|还款|欠款|转账|头部|身[体份]|家[属中人])/;
 
-/** Tells whether a name that was found elsewhere also means somebody at a place of a text. */
-export function namePlaceTest(name: string): (text: string, span: TextSpan) => boolean {
+type PlaceTest = (text: string, span: TextSpan) => boolean;
+
+/** 武侯区, 江山市: a place, also where somebody is called 武侯. */
+const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!贯))/;
+/** 未成功, 早高峰, 成功率 */
+const WORD_BEFORE = /[未不没早晚]$/;
+const WORD_BEHIND = /^(?:率|期(?!间)|地(?!址))/;
+
+/**
+ * Tells whether a name that was found elsewhere means somebody here, too. Without a sign against it, it does: a word
+ * that is hidden in error costs a click, but 随后高峰到公司 must not stay readable.
+ */
+export function repeatedNameTest(name: string): PlaceTest {
+  const meansPerson = namePlaceTest(name);
+  const isWord = isDictionaryWord(name);
+  const isListed = BlacklistManager.getInstance().isNameBlacklisted(name);
+  return (text, span) => {
+    const behind = text.slice(span.end, span.end + 2);
+    if (PLACE_BEHIND.test(behind)) return false;
+    const isUsedAsWord =
+      isListed || (isWord && (WORD_BEFORE.test(text.charAt(span.start - 1)) || WORD_BEHIND.test(behind)));
+    return !isUsedAsWord || meansPerson(text, span);
+  };
+}
+
+/** Tells whether the words around a place show that somebody is meant there. */
+export function namePlaceTest(name: string): PlaceTest {
   if (!isDictionaryWord(name)) return () => true;
   return (text, { start, end }) => {
     const behind = text.slice(end, end + 3);
