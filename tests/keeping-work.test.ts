@@ -77,6 +77,7 @@ test('a review is saved on leaving, and opens with its findings, decisions and p
   await user.presses('保存并退出', 2);
   await user.setsPassword(PASSWORD);
   await user.sees('审查文件已保存');
+  await user.noLongerSees('审查文件已保存');
   expect(readFileSync(saved).includes('张建国')).toBe(false);
 
   await app.stop({ keepData: true });

@@ -112,17 +112,17 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
   await user.setsPassword(PASSWORD);
   await user.sees('审查进度已保存');
 
-  // What follows the last saving by hand is in the recovery point alone.
-  const recoveryPoint = () =>
-    app.page.evaluate(async () => {
-      const listed = await window.pelno!.workspace.listRecoveries();
-      return listed.success ? listed.data[0]?.lastAutosavedRevision : undefined;
-    });
   await user.presses('脱敏设置并预览');
-  const before = await recoveryPoint();
   await user.fills(`${PLAINTIFF}的假名`, '【甲方】\n');
   await user.presses('全部文档');
-  await expect.poll(recoveryPoint, { interval: 500 }).not.toBe(before);
+  // What follows the last saving by hand is in the recovery point alone, and that is written two seconds later.
+  const edited = Date.now();
+  const lastPoint = () =>
+    app.page.evaluate(async () => {
+      const listed = await window.pelno!.workspace.listRecoveries();
+      return listed.success ? Date.parse(listed.data[0]?.updatedAt) : 0;
+    });
+  await expect.poll(lastPoint, PATIENCE).toBeGreaterThan(edited + 2000);
   app.process.kill('SIGKILL');
   await app.stop({ keepData: true });
   await start(app.userData);

@@ -170,6 +170,7 @@ test('a scan is turned, saved and opened again with its boxes and its recognised
   await user.presses('保存并退出');
   await user.setsPassword(PASSWORD);
   await user.sees('审查文件已保存');
+  await user.noLongerSees('审查文件已保存');
 
   await app.stop({ keepData: true });
   await start(app.userData);

@@ -173,6 +173,7 @@ test('it is saved and opened again, and leaves masked as it was previewed', asyn
   await user.presses('保存并退出');
   await user.setsPassword(PASSWORD);
   await user.sees('审查文件已保存');
+  await user.noLongerSees('审查文件已保存');
 
   await app.stop({ keepData: true });
   await start(app.userData);

@@ -53,6 +53,8 @@ const TO_TEST = [
   { packageName: 'xvfb', what: 'Xvfb', anyOf: ['Xvfb'] },
   { packageName: 'gnome-keyring', what: 'GNOME Keyring', anyOf: ['gnome-keyring-daemon'] },
   { packageName: 'dbus', what: 'D-Bus', anyOf: ['dbus-run-session'] },
+  // The scripts for further OCR engines are written in it.
+  { packageName: 'python3', what: 'Python 3', anyOf: ['python3'], isOptional: true },
 ];
 
 /** Ends the process with one sentence when something is missing that only the user can install.
