@@ -72,6 +72,20 @@ interface PageKind {
   canCorrect(item: BatchItem, entity: ReviewEntity): boolean;
 }
 
+const readForms = new WeakMap<BatchItem, { documentText: string; cachePages: object; form: string }>();
+
+/** All that is known of a document's text, as it is compared. Every text of a project is looked for in it. */
+function readFormOf(item: BatchItem): string {
+  const { documentText } = item;
+  const { cachePages } = item.pages;
+  const known = readForms.get(item);
+  if (known?.documentText === documentText && known.cachePages === cachePages) return known.form;
+  const read = [documentText, ...cachePages.map(({ ocrText = '' }) => ocrText)];
+  const form = read.map(auditComparisonForm).join('\n');
+  readForms.set(item, { documentText, cachePages, form });
+  return form;
+}
+
 function coversOf(item: BatchItem, draft: PageReviewDraft, metrics: MetricsByPage) {
   const { exempted, maskable } = splitExempted(draft.entities, item.documentText);
   const { deletedPageNumbers } = draft;
@@ -184,11 +198,7 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
       return { places, gaps };
     },
 
-    mentions({ documentText, pages }, text) {
-      const form = auditComparisonForm(text);
-      const read = [documentText, ...pages.cachePages.map(({ ocrText = '' }) => ocrText)];
-      return read.some((part) => auditComparisonForm(part).includes(form));
-    },
+    mentions: (item, text) => readFormOf(item).includes(auditComparisonForm(text)),
 
     async prepareAddition(item, request) {
       const stamp = idStamp();

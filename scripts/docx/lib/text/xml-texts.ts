@@ -1,5 +1,5 @@
-// Replaces texts wherever the XML of a package has any for people, whatever the part is for: in paragraphs, labels,
-// attributes and link targets. What steers the layout stays as it is.
+// Replaces texts wherever the XML of a package holds something that people read: in paragraphs, labels, attributes and
+// link targets, whatever the part is for. What steers the layout stays as it is.
 
 import { localName } from '#main/base/xml/xml-reader.ts';
 import { attribute, attributeName, replaceElement, type XmlElement } from '#main/base/xml/xml-tree.ts';
