@@ -1,5 +1,5 @@
-// From the start of the application to its painted page, against the bare browser that shows a Chinese word: the
-// font is a part of every page here.
+// From the start of the application to its painted page, against a bare window that shows a Chinese word: the font is
+// a part of every page here.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -9,6 +9,7 @@ import puppeteer, { type Page } from 'puppeteer-core';
 import { findBrowser } from '#platform/host/find-browser.ts';
 import { median } from '#shared/numbers.ts';
 import { startTestApp } from '#tests/app.ts';
+import { openDisplay } from '#tests/helpers/display.ts';
 import { reportRatio } from './report.ts';
 
 const RUNS = 9;
@@ -30,20 +31,26 @@ async function paintedAt(page: Page): Promise<number> {
 }
 
 async function startApplication(userData: string): Promise<number> {
-  const startedAt = Date.now();
-  const app = await startTestApp({ userData, headless: true, lookAfterMs: LOOK_AFTER_MS });
-  const time = (await paintedAt(app.page)) - startedAt;
+  const app = await startTestApp({ userData, lookAfterMs: LOOK_AFTER_MS });
+  const time = (await paintedAt(app.page)) - app.startedAt;
   await app.stop({ keepData: true });
   return time;
 }
 
 async function startBareBrowser(profile: string): Promise<number> {
+  const display = await openDisplay();
   const portFile = join(profile, 'DevToolsActivePort');
   rmSync(portFile, { force: true });
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  const options = ['--headless', '--no-first-run', '--remote-debugging-port=0', `--user-data-dir=${profile}`];
+  const options = [
+    ...(display.name ? [`--app=${BARE_PAGE}`] : ['--headless', BARE_PAGE]),
+    '--no-first-run',
+    '--remote-debugging-port=0',
+    `--user-data-dir=${profile}`,
+  ];
+  const env = { ...process.env, DISPLAY: display.name };
   const startedAt = Date.now();
-  const child = spawn(findBrowser()!, [...options, ...sandbox, BARE_PAGE], { stdio: 'ignore' });
+  const child = spawn(findBrowser()!, [...options, ...sandbox], { stdio: 'ignore', env });
   await new Promise((resolve) => setTimeout(resolve, LOOK_AFTER_MS));
   const port = readFileSync(portFile, 'utf8').split('\n')[0];
   const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
@@ -52,6 +59,7 @@ async function startBareBrowser(profile: string): Promise<number> {
   const ended = once(child, 'exit');
   await browser.close();
   await ended;
+  display.close();
   return time;
 }
 

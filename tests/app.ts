@@ -53,6 +53,8 @@ export interface TestApp {
   browser: Browser;
   dialogs: Dialogs;
   userData: string;
+  /** When its process was started, by the clock. */
+  startedAt: number;
   process: ChildProcess;
   browserPid: number;
   /** What the back end has written to its output so far. */
@@ -87,6 +89,7 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
   };
   const start = (args: string[]) =>
     spawn(process.execPath, [entry, DEVELOPMENT_SWITCH, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] });
+  const startedAt = Date.now();
   const child = start(options.args ?? []);
   const output = collectOutput(child);
   const ended = once(child, 'exit').then(([code]) => code as number | null);
@@ -112,6 +115,7 @@ export async function startTestApp(options: TestAppOptions = {}): Promise<TestAp
       browser,
       dialogs,
       userData,
+      startedAt,
       process: child,
       browserPid: pid,
       output,

@@ -1,8 +1,10 @@
 // Lists the documents of a folder tree, and everything else in it with the reason why it is left out.
+
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import type { FolderFile, FolderScanSummary, SkippedEntry, SkipReason } from '#bridge/contract/folders.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 import { isInsideFolder } from './result-folder.ts';
 
 export interface FolderScan extends FolderScanSummary {
@@ -24,8 +26,6 @@ const SKIPPED = {
 const HIDDEN_OR_SYSTEM = /^(?:\..*|desktop\.ini|thumbs\.db)$/i;
 // "~$合同.docx" stands beside a document that is open in a word processor.
 const TEMPORARY = /^~\$|\.(?:tmp|temp|part|crdownload)$/i;
-
-const order = new Intl.Collator('zh-CN').compare;
 
 export async function scanFolder(folderPath: string): Promise<FolderScan> {
   const root = resolve(folderPath);
@@ -60,7 +60,7 @@ export async function scanFolder(folderPath: string): Promise<FolderScan> {
       return skip(shownName, 'unreadableFolder');
     }
     if (names.length === 0) return skip(shownName, 'emptyFolder');
-    for (const name of names.sort(order)) {
+    for (const name of names.sort(comparePinyin)) {
       scan.totalDiscovered += 1;
       await visitEntry(join(folder, name), name, relativeFolder ? `${relativeFolder}/${name}` : name);
     }
@@ -94,7 +94,7 @@ export async function scanFolder(folderPath: string): Promise<FolderScan> {
 
   await visitFolder(root, '');
   const byPath = (one: FolderFile | SkippedEntry, other: FolderFile | SkippedEntry) =>
-    order(one.relativePath, other.relativePath);
+    comparePinyin(one.relativePath, other.relativePath);
   scan.files.sort(byPath);
   scan.skipped.sort(byPath);
   return scan;

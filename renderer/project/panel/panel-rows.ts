@@ -6,6 +6,7 @@ import { ENTITY_TYPE_LABELS } from '#renderer/review/model/entity-keys.ts';
 import { EXEMPTIBLE_ORG_CATEGORIES } from '#renderer/review/model/org-exemption.ts';
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 import type { DeleteRequest, ProjectPanelRow } from './panel-contract.ts';
 
 /** The types that most matters have. The others follow by their names. */
@@ -24,7 +25,6 @@ const FIRST_TYPES: readonly EntityType[] = [
   'filing_no',
   'contract_amount',
 ];
-const COLLATOR = new Intl.Collator('zh-Hans-CN');
 
 export interface PanelGroup extends TypeGroup<ProjectPanelRow> {
   type: EntityType;
@@ -57,7 +57,7 @@ export function panelGroupsOf(rows: readonly ProjectPanelRow[]): PanelGroup[] {
       all,
       count: all.length,
     }))
-    .sort((a, b) => rankOf(a.type) - rankOf(b.type) || COLLATOR.compare(a.label, b.label));
+    .sort((a, b) => rankOf(a.type) - rankOf(b.type) || comparePinyin(a.label, b.label));
 }
 
 /** A split row and the row that it comes from are one entity. */

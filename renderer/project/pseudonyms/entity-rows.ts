@@ -3,6 +3,7 @@
 import { textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { typePriorityOf } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 import {
   type FileOccurrence,
   fileOccurrencesOf,
@@ -32,7 +33,6 @@ export interface ProjectEntityRow {
 
 /** When more than one row in so many has changed, sorting anew is cheaper. */
 const FEW = 16;
-const COLLATOR = new Intl.Collator('zh-CN');
 
 /** None for a key that no document holds, or that another stands for. */
 function entityRowsOf(project: ProjectPseudonyms, key: string): ProjectEntityRow[] {
@@ -85,7 +85,7 @@ function compareRows(a: ProjectEntityRow, b: ProjectEntityRow): number {
   return (
     typePriorityOf(a.baseType) - typePriorityOf(b.baseType) ||
     b.totalOccurrences - a.totalOccurrences ||
-    COLLATOR.compare(a.normalized, b.normalized) ||
+    comparePinyin(a.normalized, b.normalized) ||
     (a.key < b.key ? -1 : Number(a.key > b.key))
   );
 }

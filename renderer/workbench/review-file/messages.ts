@@ -17,7 +17,9 @@ export function workspaceErrorMessage(action: WorkspaceAction, code = ''): strin
   return saveFailureText(code) ?? '审查文件保存结果尚未确认，请核对保存位置和当前审查进度后再试。';
 }
 
-const DATE_TIME = new Intl.DateTimeFormat('zh-CN', {
+/** Made when a date is first shown: it reads the time zones, which the start of the page would wait for. */
+let dateTime: Intl.DateTimeFormat | undefined;
+const DATE_TIME: Intl.DateTimeFormatOptions = {
   year: 'numeric',
   month: '2-digit',
   day: '2-digit',
@@ -25,11 +27,13 @@ const DATE_TIME = new Intl.DateTimeFormat('zh-CN', {
   minute: '2-digit',
   second: '2-digit',
   hourCycle: 'h23',
-});
+};
 
 export function formatDateTime(value: string | null | undefined): string {
   const time = Date.parse(value ?? '');
-  return Number.isNaN(time) ? '未知' : DATE_TIME.format(time);
+  if (Number.isNaN(time)) return '未知';
+  dateTime ??= new Intl.DateTimeFormat('zh-CN', DATE_TIME);
+  return dateTime.format(time);
 }
 
 /** 合同 等 3 份文档 */

@@ -1,6 +1,7 @@
 // The rules that a review implies: what was kept is to be found again, what was struck out is to be skipped.
 
 import { groupBy } from '#shared/group-by.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
@@ -16,8 +17,6 @@ import type { ReviewEntity } from '#shared/workspace/drafts.ts';
 import { isHiddenByType, isOccurrenceScoped, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { StoredCorrection, WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import { recordsOf } from './records.ts';
-
-const BY_PINYIN = new Intl.Collator('zh-CN');
 
 interface Candidate extends CorrectionIdentity {
   pattern: string;
@@ -47,7 +46,7 @@ export function reusableCorrections(snapshot: WorkspaceSnapshot): StoredCorrecti
     mergeStored(correction, corrections, groups.get(ruleKey(correction)) ?? []);
   return [...corrections.values()]
     .filter(({ enabled }) => enabled)
-    .sort((a, b) => a.entityType.localeCompare(b.entityType) || BY_PINYIN.compare(a.pattern, b.pattern));
+    .sort((a, b) => a.entityType.localeCompare(b.entityType) || comparePinyin(a.pattern, b.pattern));
 }
 
 function candidatesOf({ id: documentId, review }: WorkspaceDocument): Candidate[] {

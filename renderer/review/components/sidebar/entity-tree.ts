@@ -3,11 +3,10 @@
 import { entityTypeLabel } from '#renderer/review/model/entity-keys.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 
 const IMAGE_TYPE_KEY = 'image_ocr';
 export const EMPTY_GROUP_TEXT = '(空)';
-
-const { compare } = new Intl.Collator('zh-CN');
 
 export interface TreeEntity {
   id: string;
@@ -94,7 +93,7 @@ export function buildEntityTree(
   }
   const isImage = (type: TypeNode) => Number(type.typeKey === IMAGE_TYPE_KEY);
   const types = [...typeByKey.values()].sort(
-    (a, b) => isImage(a) - isImage(b) || b.count - a.count || compare(a.typeLabel, b.typeLabel),
+    (a, b) => isImage(a) - isImage(b) || b.count - a.count || comparePinyin(a.typeLabel, b.typeLabel),
   );
   return { types, groupByKey, entityCount };
 }
@@ -105,7 +104,7 @@ export function createGroupSorter(): (type: TypeNode) => GroupNode[] {
   return ({ typeKey, groups }) => {
     let ranks = ranksOfType.get(typeKey);
     if (!ranks || groups.some(({ text }) => !ranks?.has(text))) {
-      const texts = groups.map(({ text }) => text).sort(compare);
+      const texts = groups.map(({ text }) => text).sort(comparePinyin);
       ranks = new Map(texts.map((text, rank) => [text, rank]));
       ranksOfType.set(typeKey, ranks);
     }
@@ -119,7 +118,7 @@ export function orderedInstances({ instances }: GroupNode, preserveOrder: boolea
   if (preserveOrder) return instances;
   return [...instances].sort((a, b) =>
     a.startOffset === undefined || b.startOffset === undefined
-      ? compare(a.id, b.id)
+      ? comparePinyin(a.id, b.id)
       : a.startOffset - b.startOffset,
   );
 }

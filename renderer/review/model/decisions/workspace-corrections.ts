@@ -1,6 +1,7 @@
 // What a project's reviews teach its later detection runs: texts to find, and texts to leave.
 
 import { groupBy } from '#shared/group-by.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import {
@@ -12,8 +13,6 @@ import {
 import { isOccurrenceScoped } from '#shared/workspace/finding-origin.ts';
 import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
 import { type ReviewedDocument, reviewedFindingsOf } from './reviewed-findings.ts';
-
-const correctionCollator = new Intl.Collator('zh-CN');
 
 type Rule = Pick<StoredCorrection, 'kind' | 'pattern' | 'normalizedPattern' | 'entityType'>;
 
@@ -109,6 +108,6 @@ export function deriveWorkspaceCorrections(
   }
 
   return [...derived.values()].sort(
-    (a, b) => a.entityType.localeCompare(b.entityType) || correctionCollator.compare(a.pattern, b.pattern),
+    (a, b) => a.entityType.localeCompare(b.entityType) || comparePinyin(a.pattern, b.pattern),
   );
 }

@@ -6,7 +6,6 @@ import { DocxDocument } from './docx-document.ts';
 import { openingOf, type PageContent, readPageContent } from './drawn-stories.ts';
 import { keepPicturesOnPages, nextPaint, repeatHeadersAndFooters, showFirstPortion } from './page-flow.ts';
 import { previewFailure, renderTimeLimitMs } from './preview-failure.ts';
-import { renderPages } from './render/render-pages.ts';
 
 const NOTICE_DELAY_MS = 15_000;
 
@@ -87,7 +86,10 @@ export function useDocxPages(
     signal.addEventListener('abort', stopTimers);
     let code: DocxPreviewFailure['code'] = 'DOCX_PREVIEW_LIBRARY_LOAD_FAILED';
     try {
-      const library = await import('docx-preview');
+      const [library, { renderPages }] = await Promise.all([
+        import('docx-preview'),
+        import('./render/render-pages.ts'),
+      ]);
       code = 'DOCX_PREVIEW_RENDER_FAILED';
       const { wrapper, style } = await renderPages(library, bytes, signal);
       signal.throwIfAborted();

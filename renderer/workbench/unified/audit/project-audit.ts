@@ -1,4 +1,5 @@
 // Where one text stands in all documents, and which of its places no finding covers.
+
 import type { ProjectPanelAudit } from '#renderer/project/panel/panel-contract.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
@@ -6,6 +7,7 @@ import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { AuditedPlace } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 import { isReviewed, wantedTextOf } from './document-edits.ts';
 
 export type ProjectAuditMatch = AuditedPlace & { fileId: string; fileName: string };
@@ -43,7 +45,7 @@ export interface ProjectAuditResult {
 export function projectAuditRows({ fileSummaries }: ProjectAuditResult): ProjectPanelAudit['rows'] {
   return fileSummaries
     .map(({ fileId, fileName, missed }) => ({ fileId, fileName, missed }))
-    .sort((a, b) => a.fileName.localeCompare(b.fileName, 'zh-Hans-CN'));
+    .sort((a, b) => comparePinyin(a.fileName, b.fileName));
 }
 
 /** Rejects with an abort error when the signal ends it. */

@@ -6,6 +6,7 @@ import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { isRejectedMatch, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { comparePinyin } from '#shared/pinyin-order.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 
 const FORCED_REASON = 'forced_rule_unanchored';
@@ -123,8 +124,7 @@ function groupUnlocatedByReason(records: readonly UnlocatedEntity[]): UnlocatedG
     }))
     .sort(
       (a, b) =>
-        unlocatedReasonOrder(a.label) - unlocatedReasonOrder(b.label) ||
-        a.label.localeCompare(b.label, 'zh-CN'),
+        unlocatedReasonOrder(a.label) - unlocatedReasonOrder(b.label) || comparePinyin(a.label, b.label),
     );
 }
 
