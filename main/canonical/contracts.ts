@@ -1,7 +1,7 @@
 // The two format-neutral records of an input's text: what a format adapter reads from a file, and the
 // canonical document that normalisation makes of it. Both live in memory only.
 import type { Rect } from '#shared/geometry/boxes.ts';
-import type { OffsetMap } from '#shared/pdf/source-page.ts';
+import type { OffsetMap, VectorTableCell } from '#shared/pdf/source-page.ts';
 import {
   PROJECTION_LINEAGES,
   PROJECTION_REGION_KINDS,
@@ -57,6 +57,8 @@ export interface SourceAnchor {
   charBoxes?: AnchorCharBox[];
   cellRef?: { sheet: string; row: number; col: number };
   structureRef?: { path: string[] };
+  /** The cell of a table drawn with lines. */
+  tableCell?: VectorTableCell;
   textSpan?: { start: number; end: number };
 }
 
@@ -169,6 +171,7 @@ const anchor = record(
     ),
     cellRef: record({ sheet: filledText, row: count, col: count }),
     structureRef: record({ path: listOf(filledText, 1) }),
+    tableCell: record({ tableId: count, rowIndex: count, colIndex: count }),
     textSpan: record({ start: count, end: count }),
   },
 );

@@ -113,6 +113,7 @@ function comparePage(page: PdfSourcePage, samples: DualRunSample[]): DualRunPage
         pageId: pageNumber,
         rect: block,
         textGroup: block.sourceGroup,
+        cell: block.vectorTableCell,
       })),
   );
   return {

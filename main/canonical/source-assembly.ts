@@ -1,7 +1,7 @@
 // Joins the units of a source document into one canonical text in which each unit holds a known range.
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Point, Rect } from '#shared/geometry/boxes.ts';
-import type { OffsetMap } from '#shared/pdf/source-page.ts';
+import type { OffsetMap, VectorTableCell } from '#shared/pdf/source-page.ts';
 import {
   type AssemblyPolicy,
   type CanonicalDocument,
@@ -26,6 +26,7 @@ export interface LayoutUnit {
   characters?: Point[][];
   /** Neighbouring watermark units of one group are one text. */
   textGroup?: number;
+  cell?: VectorTableCell;
 }
 
 interface Placement {
@@ -96,6 +97,7 @@ function toLayoutUnit(unit: CanonicalUnit): LayoutUnit {
       cornersOf({ x, y, width: right - x, height: bottom - y }),
     ),
     textGroup: kind === TEXT_GROUP ? Number(group) : undefined,
+    cell: anchor?.tableCell,
   };
 }
 

@@ -69,6 +69,7 @@ function pdfBlockToSourceUnit(
         ...(block.sourceGroup !== undefined && {
           structureRef: { path: [TEXT_GROUP, String(block.sourceGroup)] },
         }),
+        ...(block.vectorTableCell && { tableCell: block.vectorTableCell }),
       },
     ],
     ...((block.qualitySource === 'native_text' || block.qualitySource === 'ocr') && {

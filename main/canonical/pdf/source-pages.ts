@@ -19,6 +19,7 @@ import type {
 import type { PdfStructureItem } from '#shared/pdf/text-item-roles.ts';
 import { buildPageWatermarkFingerprint } from '#shared/pdf/watermark-fingerprint.ts';
 import { assemblePdfTextLines } from './line-assembly.ts';
+import { type CellFinder, placeInCells } from './table-cells.ts';
 import { groupPdfTextRows } from './text-rows.ts';
 
 /** A line that OCR read, in the space of the page. */
@@ -185,6 +186,7 @@ function looseWatermarks(structure: PdfPageStructure, knownKeys: ReadonlySet<str
 export function mergeOcrLinesIntoPdfPage(
   structure: PdfPageStructure,
   ocrLines: readonly PdfOcrLine[],
+  cellOf: CellFinder = () => undefined,
 ): PdfSourcePage {
   const { pageNumber } = structure;
   const watermarks = buildPageWatermarkFingerprint(structure);
@@ -193,7 +195,7 @@ export function mergeOcrLinesIntoPdfPage(
     .map((item) => pdfTextItemToBlock(item, structure));
   const { body, conflicts } = fuseOcrLines(native, ocrLines, pageNumber);
 
-  const rows = groupPdfTextRows(assemblePdfTextLines(body));
+  const rows = groupPdfTextRows(assemblePdfTextLines(placeInCells(body, cellOf)));
   const page = new PageText(
     rows.text,
     rows.ranges.map((range) => range.block),

@@ -1,8 +1,11 @@
 // Rows of a page, rebuilt from the positions of its text pieces.
+import { boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { areTwoNumbers, completesNumber, type PositionedText } from '#shared/geometry/text-columns.ts';
 import { type SpeltText, type UprightText, uprightColumns } from '#shared/geometry/upright-text.ts';
-import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { displayWeight } from '#shared/pdf/span-location.ts';
 
 export interface ArrangedText<T> {
   item: T;
@@ -14,7 +17,6 @@ interface TextRow {
   members: PositionedText[];
   centre: number;
   height: number;
-  tableLike: boolean;
 }
 
 const MIN_ROW_TOLERANCE = 3;
@@ -28,19 +30,124 @@ const FIGURE = /^[0-9,，.]*$/;
 const centreOf = ({ rect }: PositionedText): number => rect.y + rect.height / 2;
 const gapBetween = (left: Rect, right: Rect): number => right.x - (left.x + left.width);
 
+interface PageText extends SpeltText {
+  cell?: VectorTableCell;
+}
+
+interface Piece<T> extends UprightText<T> {
+  /** Where the place alone doesn't tell what stands before it. */
+  separator?: string;
+}
+
+interface ReadRow<T> {
+  /** In reading order. */
+  members: Piece<T>[];
+  isTableLike: boolean;
+}
+
+/** A table has its place among the lines of the page as if it were a tall one without text. */
+interface Table<T> extends PositionedText {
+  rows: T[][][];
+}
+
 /** The pieces of one page in reading order: column by column, and row by row within each. */
-export function* arrangeTextRows<T extends SpeltText>(items: readonly T[]): Generator<ArrangedText<T>> {
-  let previous: PositionedText | undefined;
-  for (const column of uprightColumns(items)) {
-    const rowOf = groupIntoRows(column.sort((a, b) => centreOf(a) - centreOf(b)));
-    // Within a row only the way from left to right counts: digits and Chinese differ in height by their fonts.
-    for (const { members } of new Set(rowOf.values())) {
-      for (const piece of (members as UprightText<T>[]).sort((a, b) => a.rect.x - b.rect.x)) {
-        yield { item: piece.item, separator: previous ? separatorBetween(previous, piece, rowOf) : '' };
-        previous = piece;
-      }
+export function* arrangeTextRows<T extends PageText>(items: readonly T[]): Generator<ArrangedText<T>> {
+  const tables = tablesOf(items.filter(({ cell }) => cell));
+  const texts = items.filter(({ cell }) => !cell);
+  let previous: Piece<T> | undefined;
+  for (const { members, isTableLike } of readingRows(texts, tables)) {
+    for (const [index, piece] of members.entries()) {
+      const isOneText = !previous || completesNumber(previous, piece);
+      const separator = () =>
+        piece.separator ?? (index === 0 ? '\n' : separatorBetween(previous!, piece, isTableLike));
+      yield { item: piece.item, separator: isOneText ? '' : separator() };
+      previous = piece;
     }
   }
+}
+
+function tablesOf<T extends PageText>(items: readonly T[]): Table<T>[] {
+  const groups = (texts: readonly T[], name: 'tableId' | 'rowIndex' | 'colIndex') =>
+    [...groupBy(texts, ({ cell }) => cell![name])].sort(([a], [b]) => a - b).map(([, group]) => group);
+  return groups(items, 'tableId').map((table) => ({
+    text: '',
+    rect: boundingBoxOfBoxes(table.map(({ rect }) => rect)),
+    rows: groups(table, 'rowIndex').map((row) => groups(row, 'colIndex')),
+  }));
+}
+
+function* readingRows<T extends PageText>(
+  texts: readonly T[],
+  tables: readonly Table<T>[] = [],
+): Generator<ReadRow<T>> {
+  for (const column of uprightColumns<T | Table<T>>([...texts, ...tables])) {
+    for (const row of groupIntoRows(column.sort((a, b) => centreOf(a) - centreOf(b)))) {
+      const members: Piece<T>[] = [];
+      for (const member of row.members as Piece<T | Table<T>>[]) {
+        if ('rows' in member.item) for (const cells of member.item.rows) yield* rowsOfCells(cells);
+        else members.push(member as Piece<T>);
+      }
+      // Only the way from left to right counts: digits and Chinese differ in height by their fonts.
+      members.sort((a, b) => a.rect.x - b.rect.x);
+      if (members.length > 0) yield { members, isTableLike: isTableLike(row) };
+    }
+  }
+}
+
+/** A row of a table is read on from cell to cell, unless there are several texts in one of them. */
+function* rowsOfCells<T extends PageText>(cells: readonly T[][]): Generator<ReadRow<T>> {
+  let open: Piece<T>[] = [];
+  for (const cell of cells) {
+    const texts = textsOfCell(cell);
+    if (texts.length === 1) {
+      const [first, ...others] = texts[0].members;
+      // A voucher has a cell for each digit of its amount.
+      const isNextFigure = /^\d$/.test(first.text) && /^\d$/.test(open.at(-1)?.text ?? '');
+      open.push(open.length > 0 && !isNextFigure ? { ...first, separator: ' ' } : first, ...others);
+      continue;
+    }
+    if (open.length > 0) yield { members: open, isTableLike: true };
+    open = [];
+    yield* texts;
+  }
+  if (open.length > 0) yield { members: open, isTableLike: true };
+}
+
+/** The lines of a cell; those that one text fills are one, so that a name is whole wherever it is broken. */
+function textsOfCell<T extends PageText>(cell: readonly T[]): ReadRow<T>[] {
+  const texts: ReadRow<T>[] = [];
+  let above: Piece<T>[] | undefined;
+  for (const row of readingRows(cell)) {
+    const [first, ...others] = row.members;
+    if (above && isFull(above, first)) texts.at(-1)!.members.push({ ...first, separator: '' }, ...others);
+    else texts.push({ ...row, members: [...row.members] });
+    above = row.members;
+  }
+  return texts;
+}
+
+/** Between a text and the line of its cell. A wider blank belongs to a centred text. */
+const MAX_PADDING = 6;
+/** What a line can't be broken in: a word, or a character with the marks behind it. */
+const UNBROKEN = /^(?:[!-~]+|.[，。、；：！？）》”’]*)/;
+
+/** In font heights. */
+const LATIN_WIDTH = 0.6;
+
+/** Whether a line of a cell has no room for what begins the next one. */
+function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
+  const { bbox } = next.item.cell ?? {};
+  if (!bbox) return false;
+  const { text, rect } = line[line.length - 1];
+  const [before, after] = [line[0].rect.x - bbox.x, rightOf(bbox) - rightOf(rect)];
+  const room = before + after - 2 * Math.min(MAX_PADDING, before, after);
+  const [unbroken] = UNBROKEN.exec(next.text) ?? [''];
+  const isWord = /^[!-~]/.test(unbroken);
+  // Recognition draws its boxes higher than the text.
+  const size = Math.min(next.rect.height, (2 * next.rect.width) / displayWeight(next.text));
+  // Between two words was a blank. A number that is longer than its cell is broken anywhere.
+  if (isWord && CODE_END.test(text)) return /\d$/.test(text) && room < LATIN_WIDTH * size;
+  return room < (isWord ? LATIN_WIDTH : 1) * unbroken.length * size;
 }
 
 /** Joins blocks into the page text, and writes into each block where it stands in that text. */
@@ -53,6 +160,7 @@ export function groupPdfTextRows(blocks: readonly PdfTextBlock[]): {
     .map((block) => ({
       text: block.text,
       rect: block,
+      cell: block.vectorTableCell,
       characters: block.sourceCharBoxes?.map(({ bbox }) => bbox),
     }));
   let text = '';
@@ -65,13 +173,12 @@ export function groupPdfTextRows(blocks: readonly PdfTextBlock[]): {
   return { text, ranges };
 }
 
-function groupIntoRows(sorted: readonly PositionedText[]): Map<PositionedText, TextRow> {
+function groupIntoRows(sorted: readonly PositionedText[]): TextRow[] {
   const rows: TextRow[] = [];
-  const rowOf = new Map<PositionedText, TextRow>();
   for (const item of sorted) {
     const centre = centreOf(item);
     const { height } = item.rect;
-    let row = rows.find(
+    const row = rows.find(
       (candidate) =>
         Math.abs(candidate.centre - centre) <=
         Math.max(MIN_ROW_TOLERANCE, ROW_TOLERANCE * Math.min(candidate.height, height)),
@@ -80,14 +187,9 @@ function groupIntoRows(sorted: readonly PositionedText[]): Map<PositionedText, T
       row.members.push(item);
       row.centre += (centre - row.centre) / row.members.length;
       row.height += (height - row.height) / row.members.length;
-    } else {
-      row = { members: [item], centre, height, tableLike: false };
-      rows.push(row);
-    }
-    rowOf.set(item, row);
+    } else rows.push({ members: [item], centre, height });
   }
-  for (const row of rows) row.tableLike = isTableLike(row);
-  return rowOf;
+  return rows;
 }
 
 function isTableLike(row: TextRow): boolean {
@@ -130,17 +232,10 @@ function isNoteMark(previous: PositionedText, next: PositionedText): boolean {
   return isSmaller && /[\dXx]$/.test(previous.text) && /^\d{1,3}(?!\d)/.test(next.text);
 }
 
-function separatorBetween(
-  previous: PositionedText,
-  next: PositionedText,
-  rowOf: Map<PositionedText, TextRow>,
-): string {
-  if (completesNumber(previous, next)) return '';
-  const row = rowOf.get(next);
-  if (rowOf.get(previous) !== row) return '\n';
+function separatorBetween(previous: PositionedText, next: PositionedText, isTableLike: boolean): string {
   const smaller = Math.min(previous.rect.height || 1, next.rect.height || 1);
   const gap = gapBetween(previous.rect, next.rect);
   if (isNoteMark(previous, next) || standApart(previous.text, next.text, gap, smaller)) return ' ';
-  if (!row?.tableLike || (FIGURE.test(previous.text) && FIGURE.test(next.text))) return '';
+  if (!isTableLike || (FIGURE.test(previous.text) && FIGURE.test(next.text))) return '';
   return gap > Math.max(MIN_GAP, GAP * smaller) ? ' ' : '';
 }

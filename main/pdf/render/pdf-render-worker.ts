@@ -3,8 +3,14 @@ import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts'
 import { analyzePdfPage } from '../library/analyze-page.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
 import { openPdfDocument } from '../library/pdf-document.ts';
-import { getPdfDecoderFolder, type PdfDocument, type PdfPage } from '../library/pdf-library.ts';
+import {
+  getPdfDecoderFolder,
+  loadPdfLibrary,
+  type PdfDocument,
+  type PdfPage,
+} from '../library/pdf-library.ts';
 import { RoundingCanvasFactory } from '../library/soft-mask-canvas.ts';
+import { readRuledTables } from '../ruled-tables/table-hints.ts';
 import type { AnalyzedPdfPage, PdfPageImage, PdfRenderReply, PdfRenderRequest } from './render-protocol.ts';
 
 const POINTS_PER_INCH = 72;
@@ -40,8 +46,9 @@ class RenderedDocument {
     const structure = await analyzePdfPage(page, watermarkHints, this.#garbledFontIds);
     for (const fontId of structure.garbledFontIds) this.#garbledFontIds.add(fontId);
     this.#analyzed.watermarkOperators = structure.watermarkOperators;
+    const ruledTables = await readRuledTables(page, await loadPdfLibrary());
     const diagnostics = { elapsedMs: performance.now() - start, rssBytes: process.memoryUsage.rss() };
-    return { ...structure, diagnostics };
+    return { ...structure, ruledTables, diagnostics };
   }
 
   async render(pageNumber: number, dpi: number, omitWatermarks?: boolean): Promise<PdfPageImage> {

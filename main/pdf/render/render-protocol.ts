@@ -1,4 +1,5 @@
 // What the back end and a render process say to each other.
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 
 export interface PdfPageImage {
@@ -17,6 +18,8 @@ export interface PdfPageImage {
 }
 
 export interface AnalyzedPdfPage extends PdfPageStructure {
+  /** The cells of each table that is drawn with lines. */
+  ruledTables: Rect[][];
   diagnostics: { elapsedMs: number; rssBytes: number };
 }
 

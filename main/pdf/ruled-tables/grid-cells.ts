@@ -5,6 +5,8 @@ import type { RuleLine } from './rule-lines.ts';
 const TOLERANCE = 1.25;
 const MIN_CELL_WIDTH = 8;
 const MIN_CELL_HEIGHT = 7;
+/** More lines than this make a drawing. */
+const MAX_CROSSINGS = 300_000;
 
 /** Values that lie this close count as one; ascending. */
 export function clusterCoordinates(values: readonly number[], tolerance = TOLERANCE): number[] {
@@ -58,6 +60,7 @@ export function findGridCells(rules: readonly RuleLine[]): Rect[] {
   const rows = new RuleSet(rules.filter(({ horizontal }) => horizontal));
   const columns = new RuleSet(rules.filter(({ horizontal }) => !horizontal));
   const [ys, xs] = [rows.positions, columns.positions];
+  if (ys.length * xs.length > MAX_CROSSINGS) return [];
   const taken = new Uint8Array(ys.length * xs.length);
   const cells: Rect[] = [];
   for (let top = 0; top < ys.length - 1; top++) {

@@ -1,11 +1,14 @@
 // Tables that are drawn with ruled lines. A block that knows its cell is not joined with the text of the next one.
+import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { areaOf, bottomOf, boundingBoxOfBoxes, intersectionOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import type { PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { VectorTableCell } from '#shared/pdf/source-page.ts';
 import type { PdfLibrary, PdfPage } from '../library/pdf-library.ts';
 import { clusterCoordinates, findGridCells, nearestIndex } from './grid-cells.ts';
-import { readRuleLines } from './rule-lines.ts';
+import { levelled, type Tilt } from './picture-lines.ts';
+import { type RuleLine, readRuleLines } from './rule-lines.ts';
 
 /** A larger rectangle is a frame around the page. */
 const MAX_PAGE_SHARE = 0.98;
@@ -20,20 +23,34 @@ const MIN_HEIGHT_COVERAGE = 0.55;
 
 export type VectorTableHint = Required<VectorTableCell>;
 
-export async function extractVectorTableHints(
-  page: PdfPage,
-  { OPS }: Pick<PdfLibrary, 'OPS'>,
-): Promise<VectorTableHint[]> {
+/** The cells of each table on the page. */
+export async function readRuledTables(page: PdfPage, { OPS }: Pick<PdfLibrary, 'OPS'>): Promise<Rect[][]> {
   const viewport = page.getViewport({ scale: 1 });
-  const rules = readRuleLines(await page.getOperatorList(), OPS, viewport.transform as PdfMatrix);
+  return tablesOfLines(
+    readRuleLines(await page.getOperatorList(), OPS, viewport.transform as PdfMatrix),
+    viewport,
+  );
+}
+
+export function tablesOfLines(lines: readonly RuleLine[], pageSize: Size): Rect[][] {
   // Each cell has a corner of its own in the grid, so there are no duplicates to remove.
-  const cells = findGridCells(rules).filter((cell) => fitsPage(cell, viewport));
-  return connectedGroups(cells)
+  return connectedGroups(findGridCells(lines).filter((cell) => fitsPage(cell, pageSize)));
+}
+
+export function describeRuledTables(tables: readonly Rect[][]): VectorTableHint[] {
+  return tables
     .map(withBoundaries)
     .filter(
       ({ cells, xs, ys }) => cells.length >= MIN_CELLS && Math.min(xs.length, ys.length) >= MIN_BOUNDARIES,
     )
     .flatMap(describeTable);
+}
+
+export async function extractVectorTableHints(
+  page: PdfPage,
+  library: Pick<PdfLibrary, 'OPS'>,
+): Promise<VectorTableHint[]> {
+  return describeRuledTables(await readRuledTables(page, library));
 }
 
 function fitsPage(cell: Rect, { width, height }: Size): boolean {
@@ -55,14 +72,15 @@ function cellsTouch(a: Rect, b: Rect): boolean {
 }
 
 function connectedGroups(cells: readonly Rect[]): Rect[][] {
+  const cellsBeside = overlapFinder(cells, heightOf);
   const remaining = new Set(cells);
   const groups: Rect[][] = [];
   for (const first of remaining) {
     remaining.delete(first);
     const group = [first];
     for (const member of group) {
-      for (const other of remaining) {
-        if (!cellsTouch(member, other)) continue;
+      for (const other of cellsBeside(heightOf(member))) {
+        if (!remaining.has(other) || !cellsTouch(member, other)) continue;
         remaining.delete(other);
         group.push(other);
       }
@@ -70,6 +88,11 @@ function connectedGroups(cells: readonly Rect[]): Rect[][] {
     groups.push(group);
   }
   return groups;
+}
+
+/** With what may lie between two cells that touch, or a cell and its text. */
+function heightOf(box: Rect): TextSpan {
+  return { start: box.y - EDGE_TOLERANCE, end: bottomOf(box) + EDGE_TOLERANCE };
 }
 
 function withBoundaries(cells: Rect[]) {
@@ -122,4 +145,20 @@ export function pickVectorTableCell(
     }
   }
   return best?.hint;
+}
+
+/** The cell that a block stands in. The tables of a scan that lies askew are described as if it were level. */
+export function ruledCellFinder(
+  tables: readonly Rect[][],
+  tilt: Tilt = { slope: 0, centre: [0, 0] },
+): (block: Rect) => VectorTableHint | undefined {
+  const hints = describeRuledTables(tables);
+  const back = { ...tilt, slope: -tilt.slope };
+  const onPage = new Map(hints.map((hint) => [hint, { ...hint, bbox: levelled(hint.bbox, back) }]));
+  const hintsBeside = overlapFinder(hints, ({ bbox }) => heightOf(bbox));
+  return (block) => {
+    const level = levelled(block, tilt);
+    const hint = pickVectorTableCell(level, hintsBeside(heightOf(level)));
+    return hint && onPage.get(hint);
+  };
 }

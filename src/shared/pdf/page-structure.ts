@@ -215,6 +215,8 @@ function annotationTexts(
   toViewport: Readonly<PdfMatrix>,
 ): PdfAnnotationText[] {
   return annotations.flatMap((annotation, index) => {
+    // Tells a screen reader what the link says, which no page shows a second time.
+    if (annotation.subtype === 'Link') return [];
     const value = annotation.fieldType === 'Sig' ? '' : annotation.fieldValue;
     const text = [annotation.contentsObj?.str, value]
       .filter((part) => typeof part === 'string' && part !== '')

@@ -60,21 +60,25 @@ export function unpackAssemblyMemberTokens(
   { memberBaseline = (text) => text }: UnpackOptions = {},
 ): LayoutToken[] {
   return tokens.flatMap((token) => {
-    const { assemblyMembers, globalTextStart, globalTextEnd, ...shared } = token;
+    const { assemblyMembers, globalTextStart, globalTextEnd, charBoxes, ...shared } = token;
     if (!assemblyMembers?.length) return [token];
     if (memberBaseline(assemblyMembers.map(({ text }) => text).join('')) !== token.text) {
       throw new Error(`行组装成员解包保真断言失败：成员文本拼接与块文本不一致（token=${token.id}）`);
     }
     let offset = globalTextStart ?? Number.NaN;
+    let passed = 0;
     return assemblyMembers.map(({ text, x, y, width, height }, index): LayoutToken => {
       const start = offset;
       offset += text.length;
+      const first = passed;
+      passed += [...text].length;
       return {
         ...shared,
         id: `${token.id}::member-${index}`,
         ownerTokenId: token.id,
         text,
         bbox: { x, y, width, height },
+        ...(charBoxes && { charBoxes: charBoxes.slice(first, passed) }),
         ...(Number.isFinite(start) && { globalTextStart: start, globalTextEnd: offset }),
       };
     });

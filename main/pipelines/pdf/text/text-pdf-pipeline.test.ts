@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { degrees, PDFDocument, setTextRenderingMode, TextRenderingMode } from '@cantoo/pdf-lib';
+import sharp from 'sharp';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { disposeNerService } from '#main/engine/ner/ner-service.ts';
 import { failedOcrResult, type OcrLine } from '#main/ocr/ocr-result.ts';
@@ -88,6 +89,75 @@ test.each([0, 90, 180, 270])('a number that wraps is masked on a page shown turn
     angle % 180 ? 800 : 600,
     angle ? '4' : undefined,
   ]);
+});
+
+/** Lines of 10 points in the middle of each cell; `xs` are the places of the vertical lines. */
+function drawTable(tools: PdfTools, xs: number[], top: number, rows: string[][][]) {
+  const line = (from: [number, number], to: [number, number]) =>
+    tools.page.drawLine({ start: { x: from[0], y: from[1] }, end: { x: to[0], y: to[1] } });
+  let y = top;
+  line([xs[0], y], [xs.at(-1)!, y]);
+  for (const row of rows) {
+    const height = 12 * Math.max(...row.map((cell) => cell.length)) + 4;
+    for (const [column, texts] of row.entries()) {
+      const first = y - (height - 12 * texts.length) / 2 - 10;
+      for (const [at, text] of texts.entries())
+        drawChinese(tools, text, { x: xs[column] + 2, y: first - 12 * at, size: 10 });
+    }
+    for (const x of xs) line([x, y], [x, y - height]);
+    y -= height;
+    line([xs[0], y], [xs.at(-1)!, y]);
+  }
+}
+
+test('what wraps in a cell of a table is read and masked as one text', async () => {
+  const pdf = await makePdf((tools) => {
+    drawTable(tools, [50, 65, 119, 203, 300], 700, [
+      [['1'], ['经办人与童', '立群'], ['11010519', '49123100', '2X'], ['无']],
+      [['2'], ['张三', '李四'], ['无'], ['有']],
+    ]);
+    // A box for each digit, and a name that is longer than its cell, which the library reads as one with its label.
+    const boxes = [50, 72, ...Array.from({ length: 11 }, (_, at) => 90 + 18 * at)];
+    drawTable(tools, boxes, 500, [
+      [['电话'], ...[...PHONE].map((digit) => [digit])],
+      [['姓名'], ['欧阳建国']],
+    ]);
+    drawChinese(tools, '以上属实。', { x: 50, y: 400 });
+  });
+  const { originalText, matches } = await run(pdf);
+  expect(originalText).toBe(
+    `1 经办人与童立群 11010519491231002X 无\n2\n张三\n李四\n无 有\n电话 ${PHONE}\n姓名 欧阳建国\n以上属实。`,
+  );
+  const maskedWidth = (type: string) => {
+    const found = matches.find((match) => match.type === type);
+    return (found?.bboxes ?? [found!.bbox!]).map(({ width }) => Math.round(width));
+  };
+  expect(maskedWidth('id_card')).toEqual([80, 80, 20]);
+  expect(maskedWidth('mobile')).toEqual([190]);
+});
+
+test('so is what wraps in a cell on a scan that lies askew', async () => {
+  const [width, height, slope] = [1250, 1667, Math.tan(Math.PI / 180)];
+  const lines = [100, 160, 190]
+    .map((y) => `M100 ${y}H420`)
+    .concat([100, 140, 250, 420].map((x) => `M${x} 100V190`));
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="white"/>
+    <path transform="rotate(1 ${width / 2} ${height / 2})" stroke="grey" stroke-width="2" d="${lines.join('')}"/></svg>`;
+  const askew = (text: string, x: number, y: number) =>
+    speltLine(text, x - slope * (y - height / 2), y + slope * (x - width / 2));
+  vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(
+    answer(
+      ...[askew('1', 105, 120), askew('经办人与童', 145, 105), askew('立群', 145, 132)],
+      ...[askew(PHONE.slice(0, 8), 255, 105), askew(PHONE.slice(8), 255, 132)],
+      ...[askew('2', 105, 165), askew('李明', 145, 165), askew('无', 255, 165)],
+    ),
+  );
+  const document = await PDFDocument.load(await makePdf(() => {}));
+  const png = await sharp(Buffer.from(svg)).png().toBuffer();
+  document.getPage(0).drawImage(await document.embedPng(png), { width: 600, height: 800 });
+  const { originalText, matches } = await run(await document.save());
+  expect(originalText).toBe(`1 经办人与童立群 ${PHONE}\n2 李明 无`);
+  expect(matches.find(({ type }) => type === 'mobile')?.bboxes).toHaveLength(2);
 });
 
 test.each([

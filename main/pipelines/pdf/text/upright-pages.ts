@@ -4,6 +4,7 @@
 import { type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
 import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';
 import { transformOcrCachePageFromRotatedToOriginal } from '#main/ocr/pages/page-records.ts';
+import type { AnalyzedPdfPage } from '#main/pdf/render/render-protocol.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -56,17 +57,17 @@ export function readingTurnOf(
 
 /** The page with all that was read on it, turned clockwise. */
 export function turnUpright(
-  analysis: PdfPageStructure,
+  analysis: AnalyzedPdfPage,
   lines: readonly PdfOcrLine[],
   rotation: number,
-): { structure: PdfPageStructure; lines: PdfOcrLine[] } {
+): { structure: AnalyzedPdfPage; lines: PdfOcrLine[] } {
   const structure = turnStructure(analysis, rotation);
   const { width, height } = structure;
   return { structure, lines: rotateOcrLinesToPage(lines, 360 - rotation, width, height) };
 }
 
 /** Whoever turns a page by hand wants to have it read again, so all of it is recognised anew. */
-export function asUprightPicture(analysis: PdfPageStructure, rotation: number): PdfPageStructure {
+export function asUprightPicture(analysis: AnalyzedPdfPage, rotation: number): AnalyzedPdfPage {
   return {
     ...turnStructure(analysis, rotation),
     items: analysis.items.filter(({ role }) => role !== 'body'),
@@ -74,8 +75,8 @@ export function asUprightPicture(analysis: PdfPageStructure, rotation: number): 
   };
 }
 
-function turnStructure(analysis: PdfPageStructure, rotation: number): PdfPageStructure {
-  const { width, height, annotationTexts, viewportTransform } = analysis;
+function turnStructure(analysis: AnalyzedPdfPage, rotation: number): AnalyzedPdfPage {
+  const { width, height, annotationTexts, ruledTables, viewportTransform } = analysis;
   const turns: Record<number, PdfMatrix> = {
     90: [0, 1, -1, 0, height, 0],
     180: [-1, 0, 0, -1, width, height],
@@ -88,6 +89,7 @@ function turnStructure(analysis: PdfPageStructure, rotation: number): PdfPageStr
     ...turnSize(analysis, rotation),
     viewportTransform: multiplyPdfMatrices(turn, viewportTransform as PdfMatrix),
     annotationTexts: annotationTexts.map((annotation) => ({ ...annotation, bbox: turnBox(annotation.bbox) })),
+    ruledTables: ruledTables.map((cells) => cells.map(turnBox)),
   };
 }
 
@@ -133,7 +135,7 @@ export class UprightPages {
   }
 }
 
-const BOX_FIELDS = ['bbox', 'tableCellBBox', 'visualTableBBox'];
+const BOX_FIELDS = ['bbox', 'tableBBox', 'tableCellBBox', 'visualTableBBox'];
 const BOX_LIST_FIELDS = ['bboxes', 'visualTableBboxes', 'assembledMembers'];
 
 function turnBoxBack<Box extends Rect>(box: Box, { rotation, width, height }: Turn): Box {
@@ -152,10 +154,11 @@ function turnFieldsBack<T extends object>(record: T, turn: Turn): T {
 
 function turnBlockBack(block: PdfTextBlock, turn: Turn): PdfTextBlock {
   const { rotation, width, height } = turn;
-  const { sourceCharBoxes, sourceDirection = [1, 0] } = block;
+  const { sourceCharBoxes, sourceDirection = [1, 0], vectorTableCell } = block;
   return {
     ...turnFieldsBack(turnBoxBack(block, turn), turn),
     sourceDirection: transformPointFromRotatedToOriginal(...sourceDirection, rotation, 0, 0),
+    ...(vectorTableCell && { vectorTableCell: turnFieldsBack(vectorTableCell, turn) }),
     ...(sourceCharBoxes && {
       sourceCharBoxes: sourceCharBoxes.map(({ char, bbox }) => ({
         char,

@@ -4,8 +4,11 @@ import { imageLibrary } from '#main/base/image-library.ts';
 import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
 import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-plan.ts';
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
+import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import { readPictureLines } from '#main/pdf/ruled-tables/picture-lines.ts';
+import { ruledCellFinder, tablesOfLines } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PixelRect, Point, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
@@ -50,6 +53,8 @@ export async function timed<T>(stats: PdfSourceStats, timer: Timer, work: () => 
 /** Of one extraction. */
 export class PagePictures {
   readonly sources = new Map<number, RecognitionSource>();
+  /** Finds the table cell of a text on a page, by the lines that its picture shows. */
+  readonly cellFinders = new Map<number, CellFinder>();
   /** Pages with a picture that could not be decoded, and so was not read. */
   readonly incompletePages = new Set<number>();
   readonly #client: PdfRenderer;
@@ -95,6 +100,9 @@ export class PagePictures {
       for (const line of await this.#readRegion(image, box, rotation)) {
         lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));
       }
+    }
+    if (rotation === 0 && areLevel(lines)) {
+      this.cellFinders.set(pageNumber, await findCellsIn(image, structure));
     }
     return lines;
   }
@@ -151,6 +159,19 @@ export class PagePictures {
     if (namespace && !read.isFallback) textLineCache.set(key, lines);
     return lines;
   }
+}
+
+/** The rows of a table that lies on its side would be taken for its columns. */
+function areLevel(lines: readonly PdfOcrLine[]): boolean {
+  const wide = lines.filter(({ bbox }) => bbox.width > bbox.height);
+  return wide.length > lines.length / 2;
+}
+
+async function findCellsIn({ buffer, width, height }: PdfPageImage, page: Size): Promise<CellFinder> {
+  const scale = width / page.width;
+  const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
+  const { lines, tilt } = readPictureLines(greys, { width, height }, scale);
+  return ruledCellFinder(tablesOfLines(lines, page), tilt);
 }
 
 async function cropRegion(image: PdfPageImage, box: PixelRect, rotation: number): Promise<Uint8Array> {

@@ -75,7 +75,7 @@ async function extract(pages: ((tools: PdfTools) => void)[], options: PdfOptions
   const request = async ({ method, pageNumber }: { method: string; pageNumber: number }) => {
     if (method === 'open') return pages.length;
     return method === 'analyze'
-      ? structures[pageNumber - 1]
+      ? { ...structures[pageNumber - 1], ruledTables: [] }
       : { pageNumber, buffer: png, ...IMAGE, ...image };
   };
   return extractStructuredPdf(

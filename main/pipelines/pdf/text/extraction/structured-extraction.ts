@@ -7,6 +7,7 @@ import { mergeOcrLinesIntoPdfPage, type PdfOcrLine } from '#main/canonical/pdf/s
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { chooseTargetPages } from '#main/pdf/library/pdf-document.ts';
 import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
+import { ruledCellFinder } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { codedError } from '#shared/errors.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
@@ -100,7 +101,12 @@ async function extractPages(
     const ownTurn = manualRotation === 0 ? readingTurnOf(analysis, source === 'engine' ? lines : []) : 0;
     const page = await timed(stats, 'fusionMs', () => {
       const upright = ownTurn === 0 ? { structure, lines } : turnUpright(structure, lines, ownTurn);
-      const fused = mergeOcrLinesIntoPdfPage(upright.structure, upright.lines);
+      const { ruledTables } = upright.structure;
+      const fused = mergeOcrLinesIntoPdfPage(
+        upright.structure,
+        upright.lines,
+        ruledTables.length > 0 ? ruledCellFinder(ruledTables) : pictures.cellFinders.get(pageNumber),
+      );
       fusedPages.push(fused);
       return assemble(fused, stats);
     });

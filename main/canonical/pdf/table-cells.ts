@@ -1,0 +1,103 @@
+// Which texts of a page stand in which cell of its ruled tables.
+import { boundingBoxOfBoxes, boundsOfPoints, rightOf } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { glyphBoxes } from '#shared/pdf/span-location.ts';
+
+export type CellFinder = (block: Rect) => VectorTableCell | undefined;
+
+/** Gives each text its cell. What the library reads as one, though it stands in neighbouring cells, is parted. */
+export function placeInCells(blocks: readonly PdfTextBlock[], cellOf: CellFinder): PdfTextBlock[] {
+  const placed = blocks.flatMap((block) => {
+    const vectorTableCell = cellOf(block);
+    return vectorTableCell ? [{ ...block, vectorTableCell }] : splitAtBorders(block, cellOf);
+  });
+  joinDigitBoxes(placed);
+  return placed;
+}
+
+interface Character {
+  char: string;
+  rect: Rect;
+}
+
+function splitAtBorders(block: PdfTextBlock, cellOf: CellFinder): PdfTextBlock[] {
+  const { height, sourceCharBoxes } = block;
+  const characters: Character[] = (sourceCharBoxes ?? glyphBoxes(block)).map(({ char, bbox }) => ({
+    char,
+    rect: boundsOfPoints(bbox),
+  }));
+  const parts: { cell: VectorTableCell | undefined; from: number; end: number }[] = [];
+  let last = characters[0];
+  for (const [index, { char, rect }] of characters.entries()) {
+    const part = parts.at(-1);
+    const isBlank = char.trim() === '';
+    // The boxes of recognised characters are too rough to tell what crosses a border.
+    const isInSame = part && (isBlank || (!sourceCharBoxes && runsOver(part.cell, last, height)));
+    const cell = isInSame
+      ? part.cell
+      : (cellOf({ ...rect, width: Math.min(rect.width, height) }) ?? part?.cell);
+    if (!isBlank) last = { char, rect };
+    if (part && part.cell === cell) part.end = index + 1;
+    else parts.push({ cell, from: index, end: index + 1 });
+  }
+  const isSpelt = characters.map(({ char }) => char).join('') === block.text;
+  if (parts.length < 2 || !isSpelt) {
+    const vectorTableCell = cellOf({ ...block, width: Math.min(block.width, height) });
+    return [vectorTableCell ? { ...block, vectorTableCell } : block];
+  }
+  return parts.map(({ cell: vectorTableCell, from, end }) => {
+    const own = characters.slice(from, end);
+    const { x, width } = boundingBoxOfBoxes(own.map(({ rect }) => rect));
+    const text = own.map(({ char }) => char).join('');
+    return {
+      ...block,
+      text,
+      x,
+      width,
+      advances: block.advances?.slice(from, end),
+      ...(sourceCharBoxes && { sourceCharBoxes: sourceCharBoxes.slice(from, end) }),
+      vectorTableCell,
+    };
+  });
+}
+
+/** In heights of the text. */
+const WIDTH = { letter: 0.5, ideograph: 0.9 };
+
+/** A text may be longer than its cell and cross the border; between two texts, nothing does. */
+function runsOver(cell: VectorTableCell | undefined, { char, rect }: Character, height: number): boolean {
+  // The blank before the next text counts as a part of the character.
+  const width = Math.min(rect.width, height * (char > '\u00FF' ? WIDTH.ideograph : WIDTH.letter));
+  return cell?.bbox !== undefined && rect.x + width > rightOf(cell.bbox);
+}
+
+const DIGIT = /^[\dXx]$/;
+/** Shorter than any number that has to be found. */
+const MIN_DIGITS = 6;
+
+/** A form may have a box for each digit of a number: for whoever looks for the number, they are one cell. */
+function joinDigitBoxes(blocks: readonly PdfTextBlock[]): void {
+  const digits = blocks.filter(({ text, vectorTableCell }) => vectorTableCell && DIGIT.test(text.trim()));
+  const rows = groupBy(digits, ({ vectorTableCell: cell }) => `${cell!.tableId}:${cell!.rowIndex}`);
+  for (const row of rows.values()) {
+    let run: PdfTextBlock[] = [];
+    const columnOf = (block: PdfTextBlock) => block.vectorTableCell!.colIndex;
+    const finish = () => {
+      const cells = run.map(({ vectorTableCell }) => vectorTableCell!);
+      if (run.length >= MIN_DIGITS && cells.every(({ bbox }) => bbox)) {
+        const bbox = boundingBoxOfBoxes(cells.map((cell) => cell.bbox!));
+        const cell = { ...cells[0], colSpan: run.length, bbox };
+        for (const block of run) block.vectorTableCell = cell;
+      }
+      run = [];
+    };
+    for (const block of row.sort((a, b) => a.x - b.x)) {
+      const last = run.at(-1);
+      if (last && columnOf(block) !== columnOf(last) + 1) finish();
+      run.push(block);
+    }
+    finish();
+  }
+}
