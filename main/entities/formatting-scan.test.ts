@@ -50,8 +50,11 @@ describe('detectStructuredPiiMatches', () => {
     expect(found(labeled, { canJoinStructuredValue: (start, end) => end - start < 12 })).toEqual([]);
   });
 
-  it('keeps Chinese mobile numbers, and foreign ones only behind a label', () => {
-    expect(found('call +44 20 7946 0958 or +86 138 0013 8000')).toEqual(['mobile +86 138 0013 8000']);
+  it('keeps mobile numbers, and foreign ones that show their country', () => {
+    expect(found('call +44 20 7946 0958 or +86 138 0013 8000')).toEqual([
+      'mobile +44 20 7946 0958',
+      'mobile +86 138 0013 8000',
+    ]);
     expect(found('Tel.: +852 2868 3917，传真+852 2868 3918')).toEqual([
       'mobile +852 2868 3917',
       'mobile +852 2868 3918',

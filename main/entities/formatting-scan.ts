@@ -322,8 +322,6 @@ function repetitionTest(scan: FormattingScan, matches: readonly PIIMatch[]): (ma
 const NUMBER_TYPES = new Set<string>(['phone', 'bank_card', 'id_card', 'uscc']);
 const NUMBER_LABEL =
   /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|账号|账户|卡号|身份证号|身份证号码|身份号码|统一社会信用代码)[：:为是 \u3000]*$/; // 银行账号：
-const PHONE_LABEL =
-  /(?:电话|手机|传真|電話|手機|傳真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
 const LABEL_DISTANCE = 40;
 const BLANK_LINE = /\n[ \u3000]*\n/;
 const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000
@@ -346,9 +344,7 @@ function isStructuredValue(
     if (crossesPage(start, end) || options.canJoinStructuredValue?.(start, end) === false) return false;
   }
   if (match.type === 'mobile') {
-    // A foreign number counts where a label says that it is one.
-    const isLabelled = PHONE_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
-    if (isLabelled && FOREIGN_NUMBER.test(match.original)) return true;
+    if (FOREIGN_NUMBER.test(match.original)) return true;
     return MOBILE_DIGITS.test(match.original.replace(/\D/g, ''));
   }
   if (match.type === 'landline') return !LATIN.test(text.charAt(start - 1)) && !LATIN.test(text.charAt(end));

@@ -6,6 +6,7 @@ import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
 import { COMPOUND_SURNAMES } from '#main/entities/people/surnames.ts';
+import { repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -75,7 +76,9 @@ export function* findGivenNames(text: string, matches: readonly PIIMatch[]): Lon
       );
       const start = givenStart - (surname ?? 0);
       const isCalled = CALLED.test(text.slice(end, end + 4));
-      if (taken.overlaps({ start, end }) || !(isCalled || isOnlyName(pattern))) continue;
+      // 茂森 is a word to the dictionary, but the model saw somebody of that name.
+      const isPerson = () => fullNames.has(pattern) && repeatedNameTest(pattern)(text, { start, end });
+      if (taken.overlaps({ start, end }) || !(isCalled || isOnlyName(pattern) || isPerson())) continue;
       if (!isCalled && !isWordOfItsOwn(text, start, end)) continue;
       found.push(
         nameMatch(text, { start, end }, isOnlyName(pattern) ? CONFIDENCE : CALLED_CONFIDENCE, 'given_name'),

@@ -29,6 +29,8 @@ const DOUBTFUL = 0.8;
 const DOUBTFUL_WORD = 0.7;
 /** What a name gets whose surname and length agree with the words around it, however unsure the model was. */
 const CONFIRMED = 0.87;
+/** From here on the text shows where the name ends. */
+const SHOWN = 0.95;
 /** More than this beside a known name is a text of its own. */
 const MOST_EXTRA = 3;
 
@@ -88,7 +90,7 @@ export function* settleNameBoundaries(
   const settled: PIIMatch[] = [];
   for (const match of matches) {
     if (isSureFinding(match)) {
-      settled.push(match);
+      settled.push(wholeName(text, match, places));
       continue;
     }
     // 昵称“勐海老茶客”, of which the model makes a company
@@ -115,6 +117,34 @@ export function* settleNameBoundaries(
     settled.push(person);
   }
   return settled;
+}
+
+// 母其 before 弥雅: the surname, where the model knows the given name alone
+const SURNAME_BEFORE = /(?<![\u4e00-\u9fa5])[\u4e00-\u9fa5]{1,2}$/;
+
+function surnameLength(text: string, { original, position: { start } }: PIIMatch): number {
+  const before = SURNAME_BEFORE.exec(text.slice(Math.max(0, start - 3), start))?.[0] ?? '';
+  const isSurname =
+    original.length === 2 &&
+    !matchSurname(original, 'full') &&
+    matchSurname(before, 'full') &&
+    !SENTENCE_SURNAMES.includes(before[0]) &&
+    !isFunctionWord(before, 0) &&
+    !(before.length > 1 && (isFunctionWord(before, 1) || isDictionaryWord(before)));
+  return isSurname ? before.length : 0;
+}
+
+/** 费孝 for 费孝先, where a signature shows the whole name. */
+function wholeName(text: string, match: PIIMatch, names: SpanIndex<KnownName>): PIIMatch {
+  const { type, position } = match;
+  if (type !== 'name_cn') return match;
+  const whole = names.firstContaining(
+    position,
+    ({ start, end, confidence }) => confidence >= SHOWN && end - start > position.end - position.start,
+  );
+  if (whole) return asName(text, match, whole);
+  const surname = surnameLength(text, match);
+  return surname ? asName(text, match, { start: position.start - surname, end: position.end }) : match;
 }
 
 // 从屋里拿出

@@ -26,6 +26,7 @@ test.each([
   ['审 判 长　郗文静\n书 记 员　黎明', ['郗文静', '黎明']],
   ['董事签字：\n\n胡适宜\n\n成功\n\n二〇二四年', ['胡适宜', '成功']],
   ['绰号“税老幺”、“老蔫儿”，在逃', ['税老幺', '老蔫儿']],
+  ['外号叫大炮的先动手', ['大炮']],
   ['证人买买提·艾合买提在庭审中陈述', ['买买提·艾合买提']],
   ['现场由佘江、占必成、易建签收', ['佘江', '占必成', '易建']],
   ['被告人邵云鹏，男，无业。', ['邵云鹏']],
@@ -64,13 +65,25 @@ test.each([
   expect(found(text)).toEqual(names);
 });
 
+test('what the model is sure of is completed, and found again where the model missed it', () => {
+  const text = '茂森同意由费孝先仲裁。公茂森到场，菜园归茂森。\n仲裁员 费孝先';
+  const matches = ['茂森', '费孝', '公茂森'].map((name) => {
+    const match = byModel(text, 'name_cn', name, 0.99);
+    return { ...match, meta: { ...match.meta, ner: { supported: true, type: 'name_cn', score: 0.99 } } };
+  });
+  expect(found(text, matches)).toEqual(['茂森', '费孝先', '公茂森', '茂森', '费孝先']);
+});
+
 test('what an unsure model cut short, ran together or took for something else is put right', () => {
-  const text = '联系人：税国强、江河。税国强赔偿。江河也在场，传真已收到。住址为深圳市南山区果品市场。';
+  const text =
+    '联系人：税国强、江河。税国强赔偿。江河也在场，传真已收到。住址为深圳市南山区果品市场。\n深圳市福田区红荔路8号第1页';
   const matches = [
     byModel(text, 'org_name', '税国强'),
     byModel(text, 'name_cn', '江河也'),
     byModel(text, 'name_cn', '传真'),
     byModel(text, 'address', '深圳市南山区果品市'),
+    byModel(text, 'address', '深圳市福田区红荔路8号'),
   ];
-  expect(found(text, matches)).toEqual(['税国强', '江河', '江河', '深圳市南山区果品市场']);
+  const addresses = ['深圳市南山区果品市场', '深圳市福田区红荔路8号'];
+  expect(found(text, matches)).toEqual(['税国强', '江河', '江河', ...addresses]);
 });

@@ -35,9 +35,9 @@ const INTRODUCTION = new RegExp(
 const FIELD =
   /(?:[甲乙丙丁]方|[供需买卖]方|供货[方商]|经销商|[发承]包方|[委受]托方|[转受]让方|[出承]租方|[\u4e00-\u9fa5]人|[\u4e00-\u9fa5]员|\d人|姓名|户名|签名|签字|签章|签收|抄送|代表|经手|复核|律师)(?:[（(][^（）()\n]{1,12}[）)])?[：:]\s{0,8}/g;
 
-// 绰号“税老幺”
+// 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
-  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>[\u4e00-\u9fa5·]{2,6}(?:[”"'’]?、[“"'‘]?[\u4e00-\u9fa5·]{2,6}){0,3})(?=[”"'’）)，,。；;、\s]|$)/dg;
+  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
 
 // 2023年10月5日 09:12 阿依古丽, or the name before the time
 const MOMENT =
@@ -74,7 +74,7 @@ const LATIN_BESIDE_CHINESE =
 
 // Ms. Gutiérrez, Dr. Robert J. Hastings
 const BEHIND_ENGLISH_TITLE =
-  /(?<=\b(?:Mr|Mrs|Ms|Miss|Dr|Prof)\.? )\p{Lu}[\p{L}'’-]{1,20}(?: (?:\p{Lu}\.|\p{Lu}[\p{L}'’-]{1,20})){0,3}/gu;
+  /(?<=\b(?:Mr|Mrs|Ms|Miss|Dr|Prof)\.? )\p{Lu}[\p{Script=Latin}'’-]{1,20}(?: (?:\p{Lu}\.|\p{Lu}[\p{Script=Latin}'’-]{1,20})){0,3}/gu;
 
 // Attention: Klaus Weber, Copies to Thomas Müller
 const BEHIND_ENGLISH_LABEL =

@@ -23,6 +23,9 @@ const GENERIC =
   /^(?:[甲乙丙丁戊]方|[本该贵我其].*|双方|各方|公司|.*(?:合同|协议|方案|制度|办法|规定|条例|法|解释|项目|工程|房屋|借款|债权|标的|产品|商标|专利|作品|软件|平台|系统|车辆|土地|地块|事故|证据|报告|款项|案件|决定|判决))$/;
 // 福州三坊文化传播有限公司（"三坊文化"）
 const BARE_DEFINITION = /[（(][“"「『](?<quoted>[^”"」』\n]{2,12})[”"」』](?=[）)]|或)/dg;
+// 门店“牦牛大叔”, “一剪没”理发店: a shop is called by its sign, which may be any words
+const SHOP_SIGN =
+  /(?:门店|店铺|商铺|店名|门头|招牌|字号|商号|网店|直播间|公众号)(?:名称?)?[为叫是：:]{0,2}[“"「](?<named>[^”"」\n]{2,15})[”"」]|[“"「](?<shown>[^”"」\n]{2,15})[”"」](?=[\u4e00-\u9fa5]{0,2}(?:店|馆|铺|超市|直播间|公众号))/g;
 const BEFORE_DEFINITION = 48;
 const DEFINED = 0.93;
 
@@ -42,7 +45,11 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
   for (const match of matches) {
     if (match.type === 'org_name' || match.type === 'name_cn') ends.set(match.position.end, match);
   }
-  const defined = new Map<string, PIIMatch>();
+  const defined = new Map<string, Pick<PIIMatch, 'type' | 'original'>>();
+  for (const { groups } of text.matchAll(SHOP_SIGN)) {
+    const original = (groups!.named ?? groups!.shown!).trim();
+    if (original && !isGeneric(original)) defined.set(original, { type: 'org_name', original });
+  }
   const bare = [...text.matchAll(BARE_DEFINITION)].filter(
     ({ index }) => ends.get(index)?.type === 'org_name',
   );

@@ -15,6 +15,7 @@ import { contains } from '#main/entities/matches/match-list.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
+import { inScriptOf, toSimplified } from '#main/entities/traditional-script.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
@@ -69,6 +70,19 @@ export class BaseStrategy implements DetectionStrategy {
   async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
     if (isLegacyRuleMode()) return inTurns(this.#ruleWork(text, context), context);
     throwIfAborted(context.cancelSignal, CANCELLED_TEXT);
+    const simplified = toSimplified(text);
+    if (simplified === text) return this.#readWithModel(text, context);
+    const { onNerProgress } = context;
+    const found = await this.#readWithModel(simplified, {
+      ...context,
+      onNerProgress:
+        onNerProgress &&
+        ((update) => onNerProgress({ ...update, matches: inScriptOf(text, update.matches) })),
+    });
+    return inScriptOf(text, found);
+  }
+
+  async #readWithModel(text: string, context: StrategyContext): Promise<PIIMatch[]> {
     const scan = buildFormattingScan(text, context);
     // The model gets everything that it has to read first, and reads while the rules run.
     const { cancelSignal } = context;

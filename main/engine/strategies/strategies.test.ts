@@ -90,6 +90,20 @@ test('only what spacing and wide forms have changed is read a second time', asyn
   await expect(stopped).rejects.toMatchObject({ message: '识别已取消', code: 'TASK_CANCELLED' });
 });
 
+test('a traditional text is read in the characters of rules and model, and answered in its own', async () => {
+  const asked = useModel([['name_cn', '郑国权']]);
+  const updates: NerProgressUpdate[] = [];
+  const matches = await new LegalDocumentStrategy().processAsync('原告鄭國權，身份證號碼K1234567', {
+    onNerProgress: (update) => void updates.push(update),
+  });
+  expect(asked[0]).toBe('原告郑国权，身份证号码K1234567');
+  expect(matches.map(({ original, masked }) => [original, masked])).toEqual([
+    ['鄭國權', '鄭**'],
+    ['K1234567', expect.any(String)],
+  ]);
+  expect(originals(updates[0].matches)).toContain('鄭國權');
+});
+
 test('without the model a text fails, unless the rules are to do without it', async () => {
   useModel([], { ready: false });
   const letter = '签发人：李明，电话13812345678';

@@ -41,7 +41,7 @@ function hasDoor(text: string, start: number, end: number): boolean {
 
 /** 巴彦胡舒嘎 + 查: the model likes to stop one character before the end. */
 function lastCharacter(text: string, end: number): number {
-  return /^(?![时后前])[\u4e00-\u9fa5](?![\u4e00-\u9fa5])/.test(text.slice(end, end + 2)) &&
+  return /^(?![时后前第])[\u4e00-\u9fa5](?![\u4e00-\u9fa5])/.test(text.slice(end, end + 2)) &&
     !isFunctionWord(text, end)
     ? 1
     : 0;

@@ -36,6 +36,10 @@ const AMOUNT_FOLLOWS = /^[.．]\d/;
 const ENUMERATION_FOLLOWS = /^、/;
 const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
 
+// 账号0462-979-118302, Account No. 003-928417-6: banks outside the mainland write their numbers like this.
+const HYPHENATED_ACCOUNT =
+  /(?:[账帐]号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{3,4}(?:-\d{1,7}){2,3})(?![\d-])/gi;
+
 const BYPASS = { accountType: 'contextual_bypass' };
 
 function passesLuhn(value: string): boolean {
@@ -170,6 +174,15 @@ function firstCellOf(value: string): { offset: number; content: string } {
 }
 
 export const findLabeledAccounts: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(HYPHENATED_ACCOUNT)) {
+    const original = match.groups!.value!;
+    const digits = original.replace(/\D/g, '');
+    const start = match.index + match[0].length - original.length;
+    if (digits.length < 9 || findings.overlapping({ start, end: start + original.length }).length > 0)
+      continue;
+    const finding = { rule: 'bank_account_hyphenated', ruleId: 'bank_card', type: 'bank_card', meta: BYPASS };
+    findings.add({ ...finding, original, masked: `****${digits.slice(-4)}`, start, confidence: 0.88 });
+  }
   for (const match of text.matchAll(LABELED_ACCOUNT)) {
     const { head = '', value = '' } = match.groups ?? {};
     const isMisread = MISREAD_DIGIT.test(value);
@@ -260,7 +273,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 };
 
 const TAX_ID_LABEL = new RegExp(
-  `${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、营业执照注册号')}` +
+  `${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、注册号')}` +
     '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
   'g',
 );

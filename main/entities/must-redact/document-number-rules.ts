@@ -117,7 +117,7 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.93,
     pattern: new RegExp(
-      `${HAN}?(?:房权证|房地证|房地产权证|房屋所有权证)${HAN}{0,4}字?第\\s*[A-Za-z0-9－-]{4,15}\\s*号|` + // 京房权证朝字第123456号
+      `${HAN}?(?:房权证|房地证|房地权证|房地产权证|房屋所有权证)${HAN}{0,4}字?第\\s*[A-Za-z0-9－-]{4,15}\\s*号|` + // 京房权证朝字第123456号
         '[地建]字第\\s*[A-Za-z0-9－-]{4,20}\\s*号', // 地字第110105202000012号
       'g',
     ),
@@ -154,7 +154,17 @@ const PLATE = new RegExp(
   'g',
 );
 
+// 车牌TK 4827, 车号ABC-1234: from Hong Kong and Taiwan
+const LABELED_PLATE =
+  /(?:车牌|车号|牌照)(?:号码?|为|是|[:：\s]){0,4}(?<value>[A-Z]{2,3}[ -]?\d{1,4})(?![A-Za-z\d])/g;
+
 export const findPlates: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(LABELED_PLATE)) {
+    const original = match.groups!.value!;
+    const start = match.index + match[0].length - original.length;
+    const finding = { rule: 'plate_labeled', ruleId: 'plate_cn', type: 'plate_cn' };
+    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start, confidence: 0.9 });
+  }
   for (const match of text.matchAll(PLATE)) {
     const [original, province, letter] = match;
     findings.add({
@@ -232,11 +242,16 @@ export const findBareSecuritiesAccounts: MustRedactRule = (text, findings) => {
 // ---- Case and document numbers
 
 const CASE_NUMBER = new RegExp(
-  `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*\\d{1,8}\\s*号`, // （2023）京0105民初12345号
+  [
+    `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*\\d{1,8}\\s*号`, // （2023）京0105民初12345号
+    `(?<!\\d)\\d{2,3}年度?(?!第)${HAN}{1,8}字第\\s?\\d{1,7}\\s?号`, // 113年度诉字第2294号, from Taiwan
+    '(?:19|20)\\d{2}年第\\s?\\d{1,6}\\s?宗(?!地|[土用])', // 2023年第1187宗, from Hong Kong
+    '(?<![A-Za-z])(?:HC|DC|CA|FA|LD|CW)[A-Z]{1,3}\\s?\\d{1,6}/(?:19|20)\\d{2}(?!\\d)', // HCA 1187/2023
+  ].join('|'),
   'g',
 );
 const ADMIN_DOCUMENT_NUMBER = new RegExp(
-  `(?:${HAN}{1,4}[(（]${HAN}{1,3}[)）])?${HAN}{1,8}[发字办函通审评鉴核]?(?:〔\\d{4}〕|${YEAR}|\\[\\d{4}\\]|【\\d{4}】)\\s*(?:第\\s*)?\\d[\\dA-Za-z]{0,11}\\s*号`, // 国税函〔2020〕15号
+  `(?:(?:(?!的)${HAN}){0,4}[(（]${HAN}{1,3}[)）]){0,3}${HAN}{1,8}[发字办函通审评鉴核]?(?:〔\\d{4}〕|${YEAR}|\\[\\d{4}\\]|【\\d{4}】)\\s*(?:${HAN}{0,6}字)?(?:第\\s*)?\\d[\\dA-Za-z]{0,11}\\s*号`, // 国税函〔2020〕15号, 司鉴所〔2023〕临鉴字第18号
   'g',
 );
 
@@ -352,20 +367,46 @@ const CERTIFICATE_LABEL = [
   '(?:建设用地批准书|用地批准书)(?:编号|号)?',
   '许可证(?:编号|号码|号)',
   '(?:结婚|离婚)证(?:字号|编号|号码|号)',
-  '(?:执法|军官|警官|士兵)证(?:编号|号码|号)|社保(?:电脑)?号',
+  '执法证(?:编号|号码|号)',
+].join('|');
+/** By these an employer, a hospital, an insurer or a registry knows a person. */
+const RECORD_LABEL = [
+  '工号|员工编号|学号|准考证号|(?:执业|资格)证书?(?:编号|号码|号)',
+  '(?:病案|病历|住院|门诊|就诊卡)(?:编号|号码|号)|(?:保险?单|报案|牌照)号码?|档案编?号|(?:出生|死亡)(?:医学)?证明书?(?:编号|号码|号)',
+  '社保(?:电脑|卡)?号|社会保障卡?号码?|车架号码?|车辆识别代[号码]|发动机号码?|[水电气]表?户号|统一编号',
+  '公积金(?:个人)?(?:账户|账号|帐户|帐号|编号|号码|号)?(?=[:：\\s为是]{0,4}\\d{8})',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(
-  `(?<label>${CERTIFICATE_LABEL})${SEPARATORS}(?:[为是]${SEPARATORS})?(?<value>[A-Za-z0-9()（）－-]{5,30})`, // 土地证号：110105-2008-123
+  `(?:(?<label>${CERTIFICATE_LABEL})|${RECORD_LABEL})${SEPARATORS}(?:[为是]${SEPARATORS})?` +
+    '(?<value>[A-Za-z0-9()（）－-]{5,30}' + // 土地证号：110105-2008-123
+    '(?: \\d{2,8}(?![\\dA-Za-z.,，:：/%％年月日元万－-])){0,4})', // 0031 2045 77
   'g',
 );
 
+// 军官证号：南字第0418827号, 残疾军人证辽军E002417, 军字第2004188号
+const MILITARY_NUMBER = new RegExp(
+  `(?:(?:军官|警官|士官|士兵|文职|军人|残疾)(?:保障)?[证卡](?:编号|号码|号)?(?:[:：\\s为是]{0,4})(?=(?:${HAN}{1,4}第?)?\\s?[A-Z]?\\d{5})|` +
+    '(?=[军海空武政后装参南北沈京济兰广成]字第))' +
+    `(?<value>(?:${HAN}{1,4})?\\s?[A-Z]?\\d{5,12}(?:\\s?号)?)(?!\\d)`,
+  'g',
+);
+
+export const findMilitaryNumbers: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(MILITARY_NUMBER)) {
+    const original = match.groups!.value!;
+    const start = match.index + match[0].length - original.length;
+    const finding = { rule: 'id_card_military', ruleId: 'id_card', type: 'id_card', masked: '****' };
+    findings.add({ ...finding, original, start, confidence: 0.92 });
+  }
+};
+
 export const findLabeledCertificates: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_CERTIFICATE)) {
-    const { label = '', value = '' } = match.groups ?? {};
+    const { label, value = '' } = match.groups ?? {};
     const original = value.replace(/[)）\]]+$/, '');
     const start = match.index + match[0].length - value.length;
     const span = { start, end: start + original.length };
-    if (!original || findings.overlapping(span, 'cert_no', 'id_card').length > 0) continue;
+    if (!/\d/.test(original) || findings.overlapping(span, 'cert_no', 'id_card').length > 0) continue;
     if (original.replace(/\D/g, '').length >= 8) {
       for (const card of findings.inside(span, 'bank_card')) findings.remove(card);
     }
@@ -374,7 +415,7 @@ export const findLabeledCertificates: MustRedactRule = (text, findings) => {
       ruleId: 'cert_no',
       type: 'cert_no',
       original,
-      masked: `${label}：****`,
+      masked: label ? `${label}：****` : '****',
       start,
       confidence: 0.9,
     });

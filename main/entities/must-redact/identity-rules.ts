@@ -70,9 +70,9 @@ export const findNumbersAcrossLines: MustRedactRule = (text, findings, { canJoin
       add('landline', match);
 };
 
-// 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N
+// 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N, 法国护照19FV28714
 const TRAVEL_DOCUMENT =
-  /(?:护照|通行证|台胞证|回乡证)(?:号码|号)?\s*(?:[:：为]\s*)?([A-Z]{1,2}\d{6,10}[A-Z]?|\d{8,9})(?![A-Za-z\d])/gi;
+  /(?:护照|通行证|台胞证|回乡证)(?:号码|号)?\s*(?:[:：为是]\s*)?([A-Z]{1,2}\d{6,10}[A-Z]?|(?=[A-Z]{0,8}\d[A-Z]{0,8}\d)[A-Z\d]{8,9})(?![A-Za-z\d])/gi;
 
 export const findTravelDocuments: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(TRAVEL_DOCUMENT)) {
@@ -89,8 +89,9 @@ export const findTravelDocuments: MustRedactRule = (text, findings) => {
   }
 };
 
-// K123456(7), with its check digit in brackets
-const HONG_KONG_IDENTITY = /(?<![A-Za-z\d])[A-Z]{1,2}\d{6}[(（][\dA][)）]/g;
+// K123456(7), with its check digit in brackets; 身分证字号：B223847156, 身份证号码K1234567
+const HONG_KONG_IDENTITY =
+  /(?<![A-Za-z\d])[A-Z]{1,2}\d{6}[(（][\dA][)）]|(?<=身[份分]证(?:统一编号|字号|号码|号)?[:：为是\s]{0,4})(?:[A-Z][1289]\d{8}|[A-Z]{1,2}\d{6}[\dA]|\d{7}[(（]\d[)）])(?![A-Za-z\d])/g;
 
 export const findHongKongIdentities: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(HONG_KONG_IDENTITY)) {
@@ -175,12 +176,17 @@ export const findMobiles: MustRedactRule = (text, findings) => {
 const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
 // 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
 const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
-const LABELED_QQ = /QQ(?:号码|号)?[:：\s]{0,3}([1-9]\d{4,9})(?!\d)/gi; // QQ：12345678
+// QQ：12345678, QQ号是12345678, QQ/微信：12345678
+const LABELED_QQ =
+  /(?:QQ|微信(?=[号:：/／]))(?:[/／](?:QQ|微信))?(?:号码|号)?[:：为是（(\s]{0,4}([1-9]\d{4,9})(?!\d|[.,]\d|\s?[元万块])/gi;
+// 抖音号：lanfeng888, LINE（ID：yawen_0715）
+const OTHER_ID =
+  /(?:(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|ID|号)|\bID)[:：]\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{4,24})/gi;
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 
 export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
-  for (const match of [LABELED_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ].flatMap((label) => [
+  for (const match of [LABELED_WECHAT_ID, BARE_WECHAT_ID, LABELED_QQ, OTHER_ID].flatMap((label) => [
     ...text.matchAll(label),
   ])) {
     const original = match[1];

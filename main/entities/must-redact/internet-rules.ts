@@ -8,6 +8,10 @@ import type { MustRedactRule } from './findings.ts';
 
 const EMAIL_LOCAL_CHARACTER = /[a-z0-9._%+-]/i;
 const EMAIL_DOMAIN = /[a-z0-9.-]+\.[a-z]{2,}/iy; // mail.example.com
+const UP_TO_NEXT = /[a-z0-9._%+-]+(?=@)/iy;
+// example.comwang@example.com: nothing stands between two addresses
+const END_BEFORE_NEXT =
+  /(?:\.(?:com|net|org|edu|gov)(?:\.(?:cn|hk|tw))?|\.(?:cn|hk|tw)|\.[a-z]{2})(?=[a-z\d._%+-])/i;
 const GLUED_MOBILE = /^1[3-9]\d{9}(?=[a-z])/i; // 13800138000zhang
 const EMAIL_PATTERN = '[a-z0-9._%+-]+@[a-z0-9.-]+\\.[a-z]{2,}';
 
@@ -21,6 +25,9 @@ export function findEmailSpans(text: string): TextSpan[] {
     EMAIL_DOMAIN.lastIndex = at + 1;
     if (start === at || !EMAIL_DOMAIN.test(text)) continue;
     searchedTo = EMAIL_DOMAIN.lastIndex;
+    UP_TO_NEXT.lastIndex = at + 1;
+    const first = END_BEFORE_NEXT.exec(UP_TO_NEXT.exec(text)?.[0] ?? '');
+    if (first) searchedTo = at + 1 + first.index + first[0].length;
     spans.push({ start, end: searchedTo });
   }
   return spans;

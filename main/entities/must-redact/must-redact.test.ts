@@ -35,6 +35,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['电话：87654321', 'landline landline_label_local 87654321 -> 8765****'],
     ['电话 7654321', 'landline landline_label_local 7654321 -> 765****'],
     ['电话：010-87654321', 'landline landline 010-87654321 -> 010-****-4321'],
+    ['法国护照19FV28714', 'passport passport 19FV28714'],
+    ['身分证字号：B223847156', 'id_card id_card B223847156'],
   ],
   'accounts and codes': [
     ['卡6222021234567894', 'bank_card bank_card 6222021234567894 -> 6222********7894'],
@@ -55,6 +57,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['账号：6222O2l2345', 'bank_card bank_card_ocrish_label 6222O2l2345 -> 6222****2345'],
     // The borders of a table are no misread digits.
     ['| 账号 | 12345678901 | 20240501 |', 'bank_card bank_card_ocrish_label 12345678901 -> 1234****8901'],
+    ['Account No. 003-928417-6', 'bank_card bank_account_hyphenated 003-928417-6 -> ****4176'],
     ['账号：08059201040012\n883）', 'bank_card bank_card 08059201040012\n883 -> *************2883'],
     ['账号：1102020409000312\n2023年', 'bank_card bank_card 1102020409000312 -> 1102********0312'],
     ['账号945006010012345678', 'bank_card bank_card 945006010012345678 -> 9450********5678'],
@@ -68,10 +71,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['资金账号：A12***4'],
     ['（执法证号：25120076018）', 'cert_no cert_no_label 25120076018'],
     ['QQ：12345678，', 'wechat_id labeled_wechat_id 12345678 -> 12****78'],
+    ['我的QQ号是12345678，充QQ会员', 'wechat_id labeled_wechat_id 12345678'],
+    ['抖音号：lanfeng888', 'wechat_id labeled_wechat_id lanfeng888'],
     ['微信号：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
   ],
   'web and mail': [
     ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.example.com'],
+    ['a@b.comc.d@e.com', 'email email a@b.com', 'email email c.d@e.com'],
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
     ['邮箱si.tu@exa\nmple.com。', 'email email_wrapped si.tu@exa\nmple.com -> si***@e***.com'],
     ['邮箱si.tu\n@example.com。', 'email email_wrapped si.tu\n@example.com -> si***@e***.com'],
@@ -133,10 +139,22 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
   'registrations and documents': [
     ['车牌粤B·D12345', 'plate_cn plate_cn 粤B·D12345 -> 粤B*****'],
     ['京粤B12345'],
+    ['车牌TK 4827', 'plate_cn plate_labeled TK 4827'],
+    ['我的公积金号是3502771904，公积金12448元', 'cert_no cert_no_label 3502771904'],
+    ['军官证号：南字第0418827号', 'id_card id_card_military 南字第0418827号'],
+    ['残疾军人证辽军E002417', 'id_card id_card_military 辽军E002417'],
+    ['发动机号：BYD472QA 8831066 2024-01-02', 'cert_no cert_no_label BYD472QA 8831066 ->'],
+    ['正源司鉴所〔2023〕临鉴字第1846号', 'case_number admin_doc_number 正源司鉴所〔2023〕临鉴字第1846号'],
+    ['113年度诉字第2294号', 'case_number case_number 113年度诉字第2294号'],
+    ['诉讼2023年第1187宗', 'case_number case_number 2023年第1187宗'],
     ['（2023）京0105民初12345号', 'case_number case_number （2023）京0105民初12345号 -> （****）****号'],
     ['国税函〔2020〕15号', 'case_number admin_doc_number 国税函〔2020〕15号 -> 〔****〕****号'],
     ['法院以眉东检刑诉〔2023〕98号', 'case_number admin_doc_number 眉东检刑诉〔2023〕98号 -> 〔****〕****号'],
     ['洱公（治）行罚决字〔2023〕412号', 'case_number admin_doc_number 洱公（治）行罚决字〔2023〕412号'],
+    [
+      '的（凯）公（刑）鉴（痕）字〔2023〕88号',
+      'case_number admin_doc_number （凯）公（刑）鉴（痕）字〔2023〕88号',
+    ],
     ['结婚证字号为J370102-2012-003417', 'cert_no cert_no_label J370102-2012-003417 -> 结婚证字号：****'],
     ['专利号：ZL201510123456.7', 'patent_no patent_no ZL201510123456.7 -> 专利号：****'],
     ['申请号：201510123456.7', 'patent_no patent_no_label 申请号：201510123456.7 -> 申请号：****'],
@@ -225,7 +243,7 @@ describe('on input that nobody wrote', () => {
   it('does not hang on long runs of what its patterns look for', () => {
     const runs =
       '市|区|路|号|a|A1|1-|1 |a.|@|a@| |\n|(|市区镇村路|市镇村路1号邮编|住址|住址北京市建国路|户籍地 |在 |网址 |邮箱 |账号1 |账号l |' +
-      '（2020） |执业证号1 |税号\n|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
+      '（2020） |（凯）|凯（凯|军官证甲|公积金 |户口1-|工号1 |a@b.com|QQ/|执业证号1 |税号\n|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
     for (const run of runs.split('|')) applyMustRedact(fill(run, 20_000), { hint: 'screenshot' });
   }, 60_000);
 });
