@@ -1,11 +1,13 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { entryFile } from '#main/base/app-entry.ts';
 import { runProcess } from '#main/base/child-process.ts';
 import { findOcrModelFolder } from '#main/base/ocr-models.ts';
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
 import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';
@@ -47,6 +49,23 @@ test('every character box covers the ink of its character and little else', asyn
     expect(uncovered, ink.char).toBeLessThan(4);
     expect(right - left, ink.char).toBeLessThan(56);
   }
+});
+
+test('boxes painted over lines leave no trace of their strokes', async () => {
+  const size = 64;
+  const lines = TEXTS.map((text, row) => ({ text, x: size, y: size * (2 + 1.5 * row), size }));
+  const { png } = drawTextPicture({ width: 24 * size, height: 7 * size }, lines);
+  const { texts } = await engine.recognizeImage(saved(png), { charBoxes: true });
+  const canvas = createCanvas(24 * size, 7 * size);
+  const context = canvas.getContext('2d');
+  context.drawImage(await loadImage(png), 0, 0);
+  context.fillStyle = 'white';
+  for (const { bbox } of texts.flatMap((line) => line.charBoxes!)) {
+    const { x, y, width, height } = boundsOfPoints(bbox);
+    context.fillRect(x, y, width, height);
+  }
+  const { channels } = await sharp(canvas.toBuffer('image/png')).stats();
+  expect(channels[0].min).toBeGreaterThan(200);
 });
 
 test.each([
@@ -102,6 +121,18 @@ test.each(['askew', 'under a watermark'])('a page %s loses no line', async (how)
       : sharp(png).composite([{ input: across, blend: 'multiply' }]);
   const { texts } = await engine.recognizeImage(saved(await picture.toBuffer()));
   expect(compact(texts.map(({ text }) => text))).toContain(compact(lines));
+});
+
+test('no line is lost where all are tiny, as in a picture of two screens', async () => {
+  const lines = Array.from({ length: 12 }, (_, row) => ({
+    text: TEXTS[0],
+    x: 60,
+    y: 60 + 40 * row,
+    size: 8,
+  }));
+  const { png } = drawTextPicture({ width: 2200, height: 600 }, lines);
+  const { texts } = await engine.recognizeImage(saved(png));
+  expect(texts).toHaveLength(lines.length);
 });
 
 test('of a long screenshot a line in two slices comes once, and the same name elsewhere stays', async () => {

@@ -2,49 +2,61 @@
 import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
 import { charWidthRatioSpan } from '#main/canonical/tables/layout/char-widths.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { boundsOfPoints, charBoxesBounds, isValidRect } from '#shared/geometry/box-math.ts';
+import {
+  boundsOfPoints,
+  charBoxesBounds,
+  isValidRect,
+  rightOf,
+  unionRect,
+} from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { skewOf } from '#shared/geometry/crossing-text.ts';
 
 /** Character boxes that span less of their line than this are not those of its text. */
 const MIN_CHARACTERS_SHARE = 0.45;
 const SHORT_LINE = 4;
-/** A line whose box is higher than this many times its characters slants, or runs downwards. */
+/** A line that is higher there than this many times its characters runs downwards. */
 const LEVEL_LINE = 1.5;
 const SINGLE_BOX_SHARE = 0.7;
-/** In radians. */
-const MIN_SLANT = 0.2;
+/** Of a line's thickness: how far a slanting line may rise inside one box. */
+const MAX_RISE = 0.35;
 
 /** By the boxes of its characters, and one box unless the line slants; nothing when they can't tell. */
 export function preciseBoxesOf(line: OcrTextLine, span: TextSpan): Rect[] | undefined {
   if (!hasUsableCharBoxes(line)) return undefined;
   const characters = charBoxesIn(line.text, line.charBoxes ?? [], span);
-  const count = charactersPerBox(line.bbox.polygon);
-  const boxes: (Rect | undefined)[] = [];
+  const count = charactersPerBox(line);
+  const boxes: Rect[] = [];
   for (let from = 0; from < characters.length; from += count) {
-    boxes.push(charBoxesBounds(characters.slice(from, from + count)));
+    const box = charBoxesBounds(characters.slice(from, from + count));
+    if (!isValidRect(box)) return undefined;
+    boxes.push(atLineHeight(line, span, box));
   }
-  if (boxes.length === 0 || !boxes.every(isValidRect)) return undefined;
-  return boxes.length > 1 ? boxes : [atLineHeight(line, span, boxes[0])];
+  return boxes.length > 0 ? boxes : undefined;
 }
 
-/** The rectangle around a long name in a watermark would black out half of the page. */
-function charactersPerBox(polygon: readonly Point[] = []): number {
+/** One rectangle around a long name in a watermark, or in a photo taken at a slant, would cover the lines beside it. */
+function charactersPerBox({ text, bbox: { polygon = [] } }: OcrTextLine): number {
   if (polygon.length !== 4) return Number.POSITIVE_INFINITY;
-  const [from, to] = polygon;
+  const [from, to, , below] = polygon;
   const slant = Math.abs(skewOf(Math.atan2(to[1] - from[1], to[0] - from[0])));
-  return slant < MIN_SLANT ? Number.POSITIVE_INFINITY : Math.max(1, Math.floor(1 / Math.tan(slant)));
+  const thickness = Math.hypot(below[0] - from[0], below[1] - from[1]);
+  const characterWidth = Math.hypot(to[0] - from[0], to[1] - from[1]) / text.length;
+  return Math.max(1, Math.floor((MAX_RISE * thickness) / (Math.tan(slant) * characterWidth)));
 }
 
 function atLineHeight({ bbox, text, charBoxes = [] }: OcrTextLine, span: TextSpan, rect: Rect): Rect {
-  const isLevel = isValidRect(bbox) && bbox.height <= LEVEL_LINE * rect.height;
-  if (!isLevel) return rect;
+  if (!isValidRect(bbox)) return rect;
+  const shareOf = (x: number) => (x - bbox.x) / bbox.width;
+  const ofLine = calculateSubstringBBoxWithPolygon(bbox, shareOf(rect.x), shareOf(rightOf(rect)));
+  if (ofLine.height > LEVEL_LINE * rect.height) return rect;
+  const { y, height } = unionRect(ofLine, rect);
   const isWholeLine = charBoxes.length === 1 && span.start === 0 && span.end >= text.length;
   const across = (side: 'x' | 'width') =>
     isWholeLine
       ? Math.round(SINGLE_BOX_SHARE * rect[side] + (1 - SINGLE_BOX_SHARE) * bbox[side])
       : rect[side];
-  return { x: across('x'), y: bbox.y, width: across('width'), height: bbox.height };
+  return { x: across('x'), y, width: across('width'), height };
 }
 
 function hasUsableCharBoxes({ text, bbox, charBoxes }: OcrTextLine): boolean {

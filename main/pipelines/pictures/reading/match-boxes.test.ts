@@ -102,6 +102,25 @@ it('covers a name in a watermark character by character', () => {
   expect(meta.bboxes).toMatchObject([{ x: 320 }, { x: 337 }, { x: 354 }]);
 });
 
+it('covers a long number in a photo taken at a slant without the lines beside it', () => {
+  const digits = '450103198805061237';
+  const charBoxes = [...digits].map((char, at) => {
+    const [left, y] = [100 + 20 * at, 300 + at];
+    const bbox: [number, number][] = [
+      [left, y],
+      [left + 20, y + 1],
+      [left + 19, y + 21],
+      [left - 1, y + 20],
+    ];
+    return { char, bbox };
+  });
+  const [first, last] = [charBoxes[0].bbox, charBoxes[17].bbox];
+  const slanting = { text: digits, confidence: 1, bbox: [first[0], last[1], last[2], first[3]], charBoxes };
+  const [{ meta }] = mapMatchesToBBox([found(digits, 0)], textOf(slanting));
+  expect(meta.bboxes!.reduce((sum, { width }) => sum + width, 0)).toBeGreaterThan(360);
+  for (const { height } of meta.bboxes!) expect(height).toBeLessThan(36);
+});
+
 it('follows the slant of a line without character boxes', () => {
   const polygon: [number, number][] = [
     [0, 20],

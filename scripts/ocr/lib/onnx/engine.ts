@@ -16,8 +16,17 @@ import {
   skewOfPage,
   slicesOf,
 } from './page-order.ts';
-import { darkInk, type Raster, rowsOf, straightened, toModelInput, turnedRaster } from './raster.ts';
+import {
+  darkInk,
+  type Raster,
+  rowsOf,
+  sizeOfQuad,
+  straightened,
+  toModelInput,
+  turnedRaster,
+} from './raster.ts';
 import { findTextBoxes, type TextBoxes } from './text-boxes.ts';
+import { withWholeInk } from './whole-ink.ts';
 
 const DEFAULT_DETECTION_LIMIT = 1280;
 /** The longest lines tell how a page lies. */
@@ -28,6 +37,9 @@ const LEGIBLE = 0.8;
 /** In radians. A page that lies askew by less, as in most photos, is read whole as it is. */
 const MAX_SKEW = 0.25;
 const DETECTION_STEP = 32;
+/** In pixels of the detection model's input. Beside lines this thin others go unseen, and so do the names in them. */
+const TINY_LINE = 15;
+const TINY_SHARE = 0.1;
 const DETECTION_NORMALISATION = { mean: [0.485, 0.456, 0.406], std: [0.229, 0.224, 0.225] };
 
 export interface RecognitionOptions {
@@ -107,9 +119,17 @@ export class OnnxOcrEngine {
 
   async #findLines(tile: Raster): Promise<TextBoxes> {
     const limit = positiveSetting('MORVEK_OCR_ONNX_DET_LIMIT', DEFAULT_DETECTION_LIMIT);
-    const ratio = Math.min(1, limit / Math.max(tile.width, tile.height));
+    const scale = Math.min(1, limit / Math.max(tile.width, tile.height));
+    const found = await this.#detect(tile, scale);
+    const isTiny = (box: Point[]) => Math.min(...Object.values(sizeOfQuad(box))) * scale < TINY_LINE;
+    const looksCloser = scale < 1 && found.boxes.filter(isTiny).length >= TINY_SHARE * found.boxes.length;
+    const { boxes, isOverlaid } = looksCloser ? await this.#detect(tile, Math.min(1, 2 * scale)) : found;
+    return { boxes: boxes.map((box) => withWholeInk(tile, box)), isOverlaid };
+  }
+
+  async #detect(tile: Raster, scale: number): Promise<TextBoxes> {
     const inputLength = (length: number) =>
-      Math.max(1, Math.round(Math.trunc(length * ratio) / DETECTION_STEP)) * DETECTION_STEP;
+      Math.max(1, Math.round(Math.trunc(length * scale) / DETECTION_STEP)) * DETECTION_STEP;
     const size = { width: inputLength(tile.width), height: inputLength(tile.height) };
     const { data } = await this.#models.detect(toModelInput(tile, size, DETECTION_NORMALISATION), size);
     return findTextBoxes({ data, ...size }, tile);

@@ -3,7 +3,7 @@
 import type { OcrCharBox } from '#main/ocr/ocr-result.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import type { Span } from './line-decoding.ts';
-import type { Raster } from './raster.ts';
+import { greysOf, type Raster } from './raster.ts';
 
 const INK_BELOW_GREY = 160;
 const TRACE_OF_INK = 0.2;
@@ -27,10 +27,9 @@ export interface LineInk {
   frameWidth: number;
 }
 
-export function inkProfile({ data, width, height }: Raster): Float32Array {
-  const greys = new Uint8Array(width * height);
-  for (let at = 0; at < greys.length; at++)
-    greys[at] = 0.299 * data[3 * at] + 0.587 * data[3 * at + 1] + 0.114 * data[3 * at + 2];
+export function inkProfile(image: Raster): Float32Array {
+  const greys = greysOf(image);
+  const { width } = image;
   // White on a dark ground, as on a dark screen or in the head of a table.
   const isInverted = 2 * greys.filter((grey) => grey < INK_BELOW_GREY).length > greys.length;
   const counts = new Float32Array(width);

@@ -53,22 +53,31 @@ export function straightened(
   return { image: cropQuad(page, cornersOf({ x: 0, y: 0, width, height }).map(inPage)), inPage };
 }
 
-/** In greys, with white in place of what is much paler than print, such as a watermark. */
-export function darkInk({ data, width, height }: Raster): Raster {
+export function greysOf({ data, width, height }: Raster): Uint8Array {
   const greys = new Uint8Array(width * height);
-  const counts = new Uint32Array(256);
-  for (let at = 0; at < greys.length; at++) {
+  for (let at = 0; at < greys.length; at++)
     greys[at] = 0.299 * data[3 * at] + 0.587 * data[3 * at + 1] + 0.114 * data[3 * at + 2];
-    counts[greys[at]]++;
-  }
-  const greyAt = (share: number) => {
+  return greys;
+}
+
+/** Answers the grey that a share of the pixels is darker than. */
+export function greyLevels(greys: Uint8Array): (share: number) => number {
+  const counts = new Uint32Array(256);
+  for (const grey of greys) counts[grey]++;
+  return (share) => {
     let rest = share * greys.length;
     return counts.findIndex((count) => {
       rest -= count;
       return rest < 0;
     });
   };
-  const [black, white] = [greyAt(0.005), greyAt(0.5)];
+}
+
+/** In greys, with white in place of what is much paler than print, such as a watermark. */
+export function darkInk(image: Raster): Raster {
+  const { data, width, height } = image;
+  const greys = greysOf(image);
+  const [black, white] = [0.005, 0.5].map(greyLevels(greys));
   const fading = new Uint8Array(256).map((_, grey) => {
     const paleness = (grey - black) / Math.max(1, white - black);
     const share = clamp((paleness - PRINT_ENDS) / (PALE_FROM - PRINT_ENDS), 0, 1);
@@ -80,9 +89,10 @@ export function darkInk({ data, width, height }: Raster): Raster {
 }
 
 export function sizeOfQuad([a, b, c, d]: readonly Point[]): Size {
+  // A whole number of pixels at a slant may come out a trace smaller.
   return {
-    width: Math.trunc(Math.max(distance(a, b), distance(d, c))),
-    height: Math.trunc(Math.max(distance(a, d), distance(b, c))),
+    width: Math.trunc(Math.max(distance(a, b), distance(d, c)) + 1e-6),
+    height: Math.trunc(Math.max(distance(a, d), distance(b, c)) + 1e-6),
   };
 }
 
