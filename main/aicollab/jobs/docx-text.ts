@@ -1,15 +1,18 @@
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
-import { openZip } from '#main/base/zip/memory-zip.ts';
+import { decodeXml } from '#main/base/xml/xml-reader.ts';
+import { type MemoryZip, openZip } from '#main/base/zip/memory-zip.ts';
+import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
+import { readPartRoles } from '#main/office/reading/part-roles.ts';
 
-/** "word/document.xml", "word/header2.xml" */
-const TEXT_PART = /word\/(?:(?:document|header|footer)\d*|comments|footnotes|endnotes)\.xml$/i;
 // A tag ends before the next "<": so a text full of them is still read in one go, whoever wrote it.
 /** "<w:tab/>" and "<w:tab w:val=…/>", but not "<w:tabs>". */
 const TAB = /<w:tab(?:\s[^<>]*)?\/?>/g;
 const TAG = /<[^<>]*>/g;
 /** Far more text than a document has, and less than would keep the application busy. */
 const MAX_TEXT_BYTES = 128 * 1024 ** 2;
+/** The lists that say what each part is for are read in one go. */
+const MAX_LIST_BYTES = 1024 ** 2;
 /** Of a part, before others can have their turn. */
 const STRETCH_LENGTH = 1024 ** 2;
 
@@ -21,19 +24,31 @@ export function extractDocxText(bytes: Uint8Array): string {
 /** For a file from outside, which can hold text enough for seconds. */
 export function* readDocxText(bytes: Uint8Array): LongWork<string> {
   const zip = openZip(bytes);
-  const parts = [...zip.entries.values()].filter(({ name }) => TEXT_PART.test(name));
+  const parts = textPartsOf(zip);
   if (parts.reduce((total, { size }) => total + size, 0) > MAX_TEXT_BYTES)
     throw new ZipError('ZIP_TOO_LARGE');
   const texts: string[] = [];
   for (const entry of parts) {
     let text = '';
-    for (const stretch of stretchesOf(zip.read(entry).toString('utf8'))) {
+    for (const stretch of stretchesOf(decodeXml(zip.read(entry)))) {
       text += textOfXml(stretch);
       yield;
     }
     texts.push(text);
   }
   return texts.join('\n');
+}
+
+function textPartsOf(zip: MemoryZip): ZipEntry[] {
+  const roles = readPartRoles({
+    names: [...zip.entries.keys()],
+    readXml(name) {
+      const entry = zip.entries.get(name);
+      return entry && entry.size <= MAX_LIST_BYTES ? decodeXml(zip.read(entry)) : undefined;
+    },
+  });
+  // Charts and diagrams hold numbers and formulas between their words.
+  return [...zip.entries.values()].filter(({ name }) => (roles.get(name) ?? 'drawing') !== 'drawing');
 }
 
 /** Each but the first begins with a tag, so that none is cut. */

@@ -15,3 +15,16 @@ test('each token is counted by itself, also in a document that is read piece by 
     '': 0,
   });
 });
+
+test('a document is read whatever its parts are called', async () => {
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const link = (kind: string, target: string) =>
+    `<Relationships><Relationship Type="${type}/${kind}" Target="${target}"/></Relationships>`;
+  const docx = packDocx({
+    '_rels/.rels': link('officeDocument', '/word/正文.xml'),
+    'word/正文.xml': '<w:t>客户1</w:t>',
+    'word/_rels/正文.xml.rels': link('header', 'top.xml'),
+    'word/top.xml': '<w:t>客户1</w:t>',
+  });
+  expect(await countTokensIn('docx', docx, ['客户1'])).toEqual({ 客户1: 2 });
+});

@@ -11,12 +11,12 @@ import {
   ofKind,
   partStream,
   readPartRelationships,
+  SHEET_PART,
   WORKBOOK_PART,
   workbookPart,
 } from '../xlsx/package-parts.ts';
 import { readInBatches, readSharedStrings } from '../xlsx/shared-strings.ts';
 import { SheetParser } from '../xlsx/sheet-parser.ts';
-import { SHEET_PART } from '../xlsx/write-xlsx.ts';
 import type { WordListener } from './leftovers.ts';
 
 /** The source has passed its limits, and masking adds no parts. */

@@ -7,7 +7,13 @@ import { formulaPlan } from '../formulas/formula-plan.ts';
 import { withoutLiterals } from '../formulas/formula-text.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { PackageParts, TableSource } from '../table-source.ts';
-import { readPartRelationships, relationshipsPath, workbookPart } from '../xlsx/package-parts.ts';
+import {
+  PICTURE_PART,
+  readPartRelationships,
+  relationshipsPath,
+  SHEET_PART,
+  workbookPart,
+} from '../xlsx/package-parts.ts';
 import type { TableMasks } from './table-masks.ts';
 
 const SHEET_NAME = '工作表名称';
@@ -49,7 +55,6 @@ const XML_PART = /\.(?:xml|rels|vml|psmdcp)$/i;
 const WITHOUT_WORDS = /^\[Content_Types\]|^xl\/(?:theme\/|calcChain)/;
 /** They can't be searched, so they are named whenever they are there. */
 const OPAQUE_PART = /\/(?:embeddings|activeX|model)\/./i;
-const PICTURE_PART = /^xl\/media\/./i;
 /** A note, a paragraph of a text box, a header: recognition reads only cells. */
 const UNREAD_ELEMENT = /^(?:text|p)$|(?:Header|Footer)$/;
 /** Not the 第 and 页 around a page number. */
@@ -94,6 +99,8 @@ export function packageLeftovers(source: TableSource, masks: TableMasks) {
         throwIfAborted(signal, TABLE_CANCELLED_TEXT);
         if (!XML_PART.test(name) || WITHOUT_WORDS.test(name) || name === stringsPath) continue;
         if (sheets.some(({ path }) => path === name)) continue;
+        // Its cells share their texts with the others, and nobody has read them.
+        if (SHEET_PART.test(name)) found.noteUnread('未审查的工作表');
         const place = PLACE_OF_PART.find(([pattern]) => pattern.test(name))?.[1] ?? OTHER;
         const listener = wordListener(place, found.noteFor(sheetOf.get(name)));
         // Legacy drawings are often not well-formed.

@@ -159,7 +159,7 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
   const parts = {
     'xl/workbook.xml': workbook,
     'docProps/core.xml': core,
-    'docProps/app.xml': `<Properties><Application>WPS</Application><Company>${LOGIN}</Company><TitlesOfParts>${LOGIN}</TitlesOfParts></Properties>`,
+    'docProps/app.xml': `<Properties><Application>WPS</Application><Template>${LOGIN}.xltx</Template><Company>${LOGIN}</Company><TitlesOfParts>${LOGIN}</TitlesOfParts></Properties>`,
     'docProps/custom.xml': `<Properties><property name="${LOGIN}"/></Properties>`,
     'docProps/thumbnail.jpeg': LOGIN,
     'package/services/metadata/core-properties/1f0c.psmdcp': core,
@@ -183,16 +183,28 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
     'xl/threadedComments/threadedComment1.xml': `<ThreadedComments><threadedComment><text>@${LOGIN} 请核实</text></threadedComment></ThreadedComments>`,
     'xl/comments1.xml': `<comments><authors><author>${LOGIN}</author><author>tc={2}</author></authors><commentList><comment><text><r><t>${LOGIN}:</t></r><r><t>\n已付</t></r></text></comment></commentList></comments>`,
     'xl/drawings/drawing1.xml': `<wsDr><cNvPr id="2" name="${LOGIN}.jpg" descr="${LOGIN}"/></wsDr>`,
+    'xl/cellimages.xml': `<cellImages><cNvPr id="2" name="ID_1F" descr="${LOGIN}"/></cellImages>`,
     'xl/worksheets/_rels/sheet1.xml.rels': relationships(
       ['hyperlink', `mailto:${LOGIN}@a.example`],
       ['hyperlink', 'https://a.example/'],
+      ['printerSettings', '../printerSettings/printerSettings1.bin'],
+      ['customProperty', '../customProperty1.bin'],
     ),
+    'xl/printerSettings/printerSettings1.bin': Buffer.from(`\\\\${LOGIN}-PC\\HP`, 'utf16le'),
+    'xl/customProperty1.bin': LOGIN,
+    '[trash]/0000.dat': LOGIN,
+    // Deleted from the list of the sheets only.
+    'xl/worksheets/sheet2.xml': `<worksheet><sheetData><row><c t="s"><v>0</v></c></row></sheetData></worksheet>`,
+    'xl/worksheets/_rels/sheet2.xml.rels': relationships(['hyperlink', `https://a.example/${LOGIN}`]),
   };
-  const after = `<scenarios><scenario user="${LOGIN}" name="s" comment="创建人 ${LOGIN}"><inputCells r="B2" val="1"/></scenario></scenarios>`;
+  const settings =
+    '<pageSetup paperSize="9" r:id="rId3"/><customProperties><customPr name="a" r:id="rId4"/></customProperties>';
+  const after = `<scenarios><scenario user="${LOGIN}" name="s" comment="创建人 ${LOGIN}"><inputCells r="B2" val="1"/></scenario></scenarios>${settings}`;
   const table = await open(workbookOf({ ...PEOPLE, after, parts }));
   const { bytes } = await exported(table, marksOn(table), 'xlsx');
-  expect(entriesWith(LOGIN, bytes)).toEqual([]);
+  expect([...entriesWith(LOGIN, bytes), ...entriesWith('已删', bytes)]).toEqual([]);
   const written = unzip(bytes);
+  expect(written.text(SHEET)).toMatch(/<pageSetup paperSize="9"\/><\/worksheet>$/);
   expect(written.names.filter((name) => /revisions|customXml|thumbnail/.test(name))).toEqual([]);
   expect(written.text('xl/_rels/workbook.xml.rels')).not.toMatch(/revisions|customXml/);
   for (const [name, kept] of [

@@ -24,7 +24,7 @@ const PARTIES: ReadonlySet<string> = new Set(
     保证人 抵押人 质押人 出质人 承租人 出租人 委托人 受托人 转让人 受让人 买受人 出卖人 投保人 被保险人 受益人 继承人 被继承人 权利人 申报人
     投资人 出资人 收款人 付款人 收件人 寄件人 签收人 户名 账户名 账户名称 开户名 股东 董事 监事 实际控制人 当事人 对方当事人 客户 法定代表人 法人 法人代表
     代理人 委托代理人 诉讼代理人 律师 代理律师 承办律师 主办律师 经办律师 协办律师 法官 承办法官 主审法官 审判长 审判员 书记员 承办人 配偶
-    家属 户主 业务员 员工
+    家属 户主 业务员 员工 机主 车主 业主 持卡人 发送人 接收人 发件人 患者 学员 会员
   `),
 );
 const OF_NAME = /(?:姓名|名称|名)(?:[/／或、](?:姓名|名称))?$/;
@@ -32,7 +32,7 @@ const OF_NAME = /(?:姓名|名称|名)(?:[/／或、](?:姓名|名称))?$/;
 /** The first that fits decides; without a label the text is its own. */
 const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   [
-    /^(?:银行卡(?:号码?|\/账号)?|(?:银行|[收付还放扣]款|储蓄|借记|信用)?卡号|[账帐]户号码?|[账帐]号\/卡号|卡号\/[账帐]号|工资卡号?|银行账[号户]|开户账号|(?:工资|结算|回款|收付|客户付款|分红收款|[收付还放扣贷]款人?|汇出|汇入|基本户|对方|交易对方)?[账帐][号户]|开户(?:银?行)?[及和与/](?:银行)?[账帐]号)$/,
+    /^(?:银行卡(?:号码?|\/账号)?|(?:银行|[收付还放扣]款|储蓄|借记|信用)?卡号|[账帐]户号码?|[账帐]号\/卡号|卡号\/[账帐]号|工资卡号?|银行账[号户]|开户账号|(?:工资|结算|回款|收付|客户付款|分红收款|[收付还放扣贷]款人?|汇出|汇入|基本户|对方|交易对方)?[账帐][号户]|开户(?:银?行)?[及和与/](?:银行)?[账帐]号|(?:bank)?(?:account|card)n(?:o\.?|umber))$/i,
     '银行账号',
   ],
   // 交易对手账卡号, 供应商银行账号. The 账号 of a client or user may be a login, so each of these speaks of money.
@@ -41,16 +41,17 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
     '银行账号',
   ],
   [
-    /^(?:(?:(?:紧急)?联系人?|经办人?|客户|当事人|本人|家庭|办公|单位|移动|固定)?(?:电话|手机|座机)(?:号码?)?|联系方式|tel|phone|mobile)$/i,
+    /^(?:(?:(?:紧急)?联系人?|经办人?|客户|当事人|本人|家庭|办公|单位|移动|固定)?(?:电话|手机|座机)(?:号码?)?|联系方式|(?:tel|(?:mobile|tele|cell)?phone|mobile)(?:n(?:o\.?|umber))?)$/i,
     '联系电话',
   ],
   [/^(?:(?:公司|机构|单位)(?:名称)?|合作机构|交易对方|[收付]款人名称)$/, '机构名称'],
   [
-    /^(?:(?:员工|职工|客户)?姓名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联系人|(?:账户)?经办人|第一发明人)$/,
+    /^(?:(?:员工|职工|客户)?姓名|姓|名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联系人|(?:账户)?经办人|第一发明人|(?:full|client|customer|employee)?name)$/i,
     '姓名',
   ],
   [/^\p{Script=Han}{0,8}身份(?:证(?:号码?)?|号码)(?:[/／或、]\p{Script=Han}{1,10}[证照号码])?$/u, '身份证号'],
-  [/^(?:(?:联系|通讯|注册)?地址|住址)$/, '联系地址'],
+  [/^(?:id(?:card)?|passport)n(?:o\.?|umber)$/i, '证件号码'],
+  [/^(?:(?:联系|通讯|注册)?地址|住址|address)$/i, '联系地址'],
   [/^(?:网址|网站(?:地址)?|官网)$/, '网址'],
   [/^(?:邮箱|电子邮[箱件]|email)$/i, '电子邮箱'],
   [/^(?:微信(?:[账帐]?号码?|id)?|wechat(?:id)?|qq(?:号码?)?)$/i, '微信号'],
@@ -66,6 +67,9 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
 
 /** "手机号码（本人）" */
 const TRAILING_NOTE = /[（(][^）)]*[）)]$/;
+/** "姓名 Name", "护照号/Passport No."; but "客户ID" is no client's name. */
+const TRANSLATION =
+  /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
 const MAX_HEADER = 500;
 
@@ -117,6 +121,7 @@ function headerOf(text: string): string | undefined {
   const header = text
     .replace(/\s/g, '')
     .replace(TRAILING_NOTE, '')
-    .replace(/[：:]$/, '');
+    .replace(/[：:]$/, '')
+    .replace(TRANSLATION, '');
   return header.length > MAX_AMOUNT_HEADER ? undefined : header;
 }

@@ -13,6 +13,9 @@ export const SPAN_SEPARATOR = '\n；\n';
 /** 13812345678, 6222021234567890123: no sum has so many digits. */
 const LONG_NUMBER = /^\s*\d{11,}\s*$/;
 
+/** What a cell with a picture of its own says of it: =DISPIMG("ID_1C4F…",1) */
+const PICTURE_FORMULA = /^(?:_xlfn\.)?DISPIMG\(/i;
+
 /** "元" and \- in a number format */
 const FORMAT_TEXTS = /"[^"]*"|\\./g;
 /** #,##0.00 */
@@ -107,6 +110,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
   let text = '';
   const spans: RecognitionSpan[] = [];
   for (const { cell, isLabel, field } of cellsWithFields(sheet)) {
+    if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     const add = (target: RecognitionSpan['target'], value: string, prefix = '') => {
       if (!value.trim()) return;
       const start = text.length + prefix.length;

@@ -58,6 +58,10 @@ test.each([
   ['逾期利息', '金额'],
   ['开户行及账号', '银行账号'],
   ['EMAIL', '电子邮箱'],
+  ['姓名 Name', '姓名'],
+  ['银行账号/Account No.', '银行账号'],
+  ['Passport No.', '证件号码'],
+  ['客户ID', undefined],
   ['备注', undefined],
 ])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
 
@@ -71,6 +75,14 @@ test.each([
       ['乙', '2'],
     ],
     labelled: ['姓名：甲', '联系电话：1', '机构名称：乙', '银行账号：2'],
+  },
+  {
+    name: 'a list of staff has a header, though only one of its columns is personal',
+    rows: [
+      ['工号', '考勤天数', '姓名'],
+      ['甲', '乙', '丙'],
+    ],
+    labelled: ['姓名：丙'],
   },
   {
     name: 'a phone column wins over the label to the left',
@@ -152,6 +164,26 @@ test.each([
   );
   const found = reconcileChunkMatches(chunk, [matchIn(chunk.text, PHONE, 'phone', meta)], new Set(TYPES));
   expect(found).toHaveLength(stays ? 1 : 0);
+});
+
+test('the translation in a header is nobody, but a client is somebody', () => {
+  const [chunk] = buildExcelRecognitionChunks(
+    bookOf([
+      ['姓名 Name', '手机'],
+      ['客户 Lily', PHONE],
+    ]),
+  );
+  const named = ['Name', 'Lily'].map((name) => matchIn(chunk.text, name, 'name_cn'));
+  expect(reconcileChunkMatches(chunk, named, new Set(TYPES)).map(({ original }) => original)).toEqual([
+    'Lily',
+  ]);
+});
+
+test('the formula that shows a picture in its cell is not read: a mark would destroy it', () => {
+  const formula = '_xlfn.DISPIMG("ID_6222021102012345678A",1)';
+  const book = bookOf([['张三', formula]]);
+  Object.assign(book.sheets[0].cells[1], { formula, literals: [{ text: 'ID_6222021102012345678A' }] });
+  expect(buildExcelRecognitionChunks(book).map(({ text }) => text.trim())).toEqual(['张三']);
 });
 
 test('a credit code and a labelled account are found without the engine', async () => {

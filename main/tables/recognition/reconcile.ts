@@ -15,7 +15,7 @@ import {
   isValidUsccCheckCode,
   shifted,
 } from './field-evidence.ts';
-import { isPhoneOrAccount } from './header-fields.ts';
+import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
@@ -37,6 +37,7 @@ const QUANTITY_SIGN = /[.%％eE元币]/;
 const INTEGER = /^\s*[+-]?\d[\d,]*\s*$/;
 const MOBILE = /^1\d{10}$/;
 const COUNTRY_CODE = /^\s*\+?86$/;
+const LATIN_WORDS = /^[A-Za-z.\s]+$/;
 const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
 const PHONE_LABEL = /(?:手机(?:号码?)?|座机|电话)[：:]?\s*$/;
 const SHORT_LANDLINE = /^\d{7,8}$/;
@@ -84,6 +85,10 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
     return (
       field !== '证照编号' && !(meta?.source === 'english_pii:landline' && SHORT_LANDLINE.test(original))
     );
+  },
+  // The engine takes the second word of "姓名 Name" for a person.
+  function isNoTranslatedHeader({ match: { type, original }, span: { value } }) {
+    return type !== 'name_cn' || !LATIN_WORDS.test(original) || classifyHeaderField(value) === undefined;
   },
   function isNoProduct({ match, span, before }) {
     return match.type !== 'org_name' || span.field !== '产品名称' || ORGANISATION_LABEL.test(before);

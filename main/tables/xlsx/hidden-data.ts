@@ -4,13 +4,25 @@ import { localName } from '#main/base/xml/xml-reader.ts';
 import { isElement, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { textFinder } from '../output/text-finder.ts';
 import type { PackageEdit } from './package-edit.ts';
-import { children, ownerOfRelationships, readPartRelationships, WORKBOOK_PART } from './package-parts.ts';
+import {
+  children,
+  ownerOfRelationships,
+  readPartRelationships,
+  relationshipsPath,
+  SHEET_PART,
+  WORKBOOK_PART,
+} from './package-parts.ts';
 
-/** The history of a shared workbook, the queries of its data, and a picture of its first page before masking. */
-const DROPPED_PARTS = /^(?:xl\/revisions\/|customXml\/|docProps\/thumbnail\.)/i;
+/**
+ * The history of a shared workbook, the queries of its data, a picture of its first page before masking, and what a
+ * program has left of earlier parts.
+ */
+const DROPPED_PARTS = /^(?:xl\/revisions\/|customXml\/|docProps\/thumbnail\.|\[trash\]\/)/i;
+/** A printer driver keeps the names of its computer, its user and often the last file; an add-in keeps what it likes. */
+const DROPPED_FROM_SHEETS = /\/(?:printerSettings|customProperty)$/;
 
 const PROPERTIES = new Set([
-  ...['creator', 'lastModifiedBy', 'Manager', 'Company', 'HyperlinkBase'],
+  ...['creator', 'lastModifiedBy', 'Manager', 'Company', 'HyperlinkBase', 'Template'],
   ...['title', 'subject', 'keywords', 'description', 'category', 'identifier', 'contentStatus'],
 ]);
 /** Lists that repeat the names of the sheets and the targets of all links. */
@@ -37,14 +49,16 @@ const CLEANERS: [RegExp, (root: XmlElement) => void][] = [
   [/^docProps\/custom\.xml$/i, clearContent],
   [/^xl\/externalLinks\/[^/]+\.xml$/i, clearCopiedCells],
   [/^xl\/connections\.xml$/i, clearConnections],
-  [/^xl\/drawings\/[^/]+\.(?:xml|vml)$/i, clearDescriptions],
+  // Some programs keep the pictures of =DISPIMG("ID_…",1) in a list of their own.
+  [/^xl\/(?:drawings\/[^/]+|cellimages)\.(?:xml|vml)$/i, clearDescriptions],
 ];
 /** xl/comments1.xml, xl/comments/comment1.xml, xl/threadedComments/threadedComment1.xml */
 const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
 const PERSONS = /^xl\/persons\//i;
 
-export async function removeHiddenData(edit: PackageEdit): Promise<void> {
-  await dropParts(edit);
+/** `sheets` are the parts whose own text is cleaned by whoever rewrites them. */
+export async function removeHiddenData(edit: PackageEdit, sheets: ReadonlySet<string>): Promise<void> {
+  await dropParts(edit, sheets);
   const names = [...edit.entries.keys()];
   for (const name of names) {
     const clean = CLEANERS.find(([pattern]) => pattern.test(name))?.[1];
@@ -59,8 +73,16 @@ export async function removeHiddenData(edit: PackageEdit): Promise<void> {
   hidePersons(await rootsOf(PERSONS), await rootsOf(COMMENTS));
 }
 
-async function dropParts(edit: PackageEdit): Promise<void> {
-  const dropped = new Set([...edit.entries.keys()].filter((name) => DROPPED_PARTS.test(name)));
+async function dropParts(edit: PackageEdit, sheets: ReadonlySet<string>): Promise<void> {
+  const dropped = new Set<string>();
+  for (const name of edit.entries.keys()) {
+    if (DROPPED_PARTS.test(name)) dropped.add(name);
+    if (SHEET_PART.test(name) && !sheets.has(name)) dropped.add(name).add(relationshipsPath(name));
+  }
+  for (const sheet of sheets) {
+    for (const { external, target, type } of await readPartRelationships(edit, sheet))
+      if (!external && DROPPED_FROM_SHEETS.test(type)) dropped.add(target);
+  }
   if (dropped.size === 0) return;
   for (const name of dropped) await edit.removePart(name);
   for (const name of edit.entries.keys()) {

@@ -1,12 +1,14 @@
 // Enough of number formats to show a value recognisably in the review; the file keeps its own format.
 
 const DAY_MS = 86_400_000;
-const EPOCH_1900 = Date.UTC(1899, 11, 30);
-const EPOCH_1904 = Date.UTC(1904, 0, 1);
+/** In days since 1970. */
+const EPOCH_1900 = Date.UTC(1899, 11, 30) / DAY_MS;
+const EPOCH_1904 = Date.UTC(1904, 0, 1) / DAY_MS;
 /** What follows the day in an ISO text. */
 const TIME = 'T00:00:00.000Z';
 const MAX_DECIMALS = 8;
 const MAX_REMEMBERED_FORMATS = 1000;
+const MAX_REMEMBERED_DAYS = 10_000;
 /** -1.5e3 */
 const DECIMAL = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
 /** 4.40304199001011E+017: a whole number of 11 to 20 digits. */
@@ -15,6 +17,8 @@ const LONG_NUMBER = /^([1-9])(?:\.(\d+))?E\+?0*(1\d)$/i;
 type Formatter = (text: string, value: number, date1904: boolean) => string;
 
 const formatters = new Map<string, Formatter>();
+/** A ledger names the same days over and over, and writing one out is dear. */
+const writtenDays = new Map<number, string>();
 
 export function readsAsNumber(text: string): boolean {
   return DECIMAL.test(text) && Number.isFinite(Number(text));
@@ -47,12 +51,20 @@ export function formatValue(text: string, type: string, format: string, date1904
 function formatterFor(section: string): Formatter {
   const asNumber = numberFormatter(section);
   if (!isDateFormat(section)) return asNumber;
-  return (text, value, date1904) => {
-    const date = new Date((date1904 ? EPOCH_1904 : EPOCH_1900) + value * DAY_MS);
-    return Number.isNaN(date.getTime())
-      ? asNumber(text, value, date1904)
-      : date.toISOString().slice(0, -TIME.length);
-  };
+  return (text, value, date1904) =>
+    writtenDay((date1904 ? EPOCH_1904 : EPOCH_1900) + Math.floor(value)) ?? asNumber(text, value, date1904);
+}
+
+/** Nothing for a day beyond the calendar. */
+function writtenDay(day: number): string | undefined {
+  const known = writtenDays.get(day);
+  if (known) return known;
+  const date = new Date(day * DAY_MS);
+  if (Number.isNaN(date.getTime())) return undefined;
+  if (writtenDays.size >= MAX_REMEMBERED_DAYS) writtenDays.clear();
+  const written = date.toISOString().slice(0, -TIME.length);
+  writtenDays.set(day, written);
+  return written;
 }
 
 function numberFormatter(section: string): Formatter {

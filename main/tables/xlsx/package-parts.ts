@@ -2,12 +2,23 @@
 import { posix } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { decodeXml, localName, XmlError } from '#main/base/xml/xml-reader.ts';
-import { isElement, parseXml, type XmlDocument, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import {
+  isElement,
+  parseXml,
+  relationshipId,
+  type XmlDocument,
+  type XmlElement,
+} from '#main/base/xml/xml-tree.ts';
 import { TABLE_STREAM_LIMITS, tableFormatError, tableLimit } from '../table-limits.ts';
 import type { PackageParts } from '../table-source.ts';
 
 export const WORKBOOK_PART = 'xl/workbook.xml';
 export const CONTENT_TYPES_PART = '[Content_Types].xml';
+/** xl/worksheets/sheet9.xml, xl/macrosheets/sheet1.xml */
+export const SHEET_PART = /^xl\/(?:work|macro)sheets\/[^/]+\.xml$/;
+/** Most lie in xl/media, but only the relationship binds. The thumbnail shows nothing but cells. */
+export const PICTURE_PART =
+  /^xl\/media\/.|^(?!docProps\/).*\.(?:bmp|emf|gif|ico|jpe?g|png|svg|tiff?|webp|wmf)$/i;
 /** _rels/.rels, xl/drawings/_rels/drawing1.xml.rels */
 const RELATIONSHIPS_PART = /^(.*)_rels\/([^/]*)\.rels$/;
 
@@ -98,6 +109,15 @@ export async function workbookPart(
 ): Promise<string | undefined> {
   const named = ofKind(await readPartRelationships(parts, WORKBOOK_PART), kind).map(({ target }) => target);
   return [...named, `xl/${kind}.xml`].find((path) => parts.entries.has(path));
+}
+
+/** Of every kind. A part that is not among them was deleted from the list only. */
+export async function listedSheets(parts: PackageParts): Promise<string[]> {
+  const { root } = await readPackageXml(parts, WORKBOOK_PART);
+  const ids = children(child(root, 'sheets')).map((sheet) => relationshipId(sheet));
+  return (await readPartRelationships(parts, WORKBOOK_PART))
+    .filter(({ id, external }) => !external && ids.includes(id))
+    .map(({ target }) => target);
 }
 
 export function children(parent: XmlElement | undefined, local?: string): XmlElement[] {

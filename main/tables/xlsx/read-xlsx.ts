@@ -30,7 +30,7 @@ import { addPreviews, readPictures } from './sheet-pictures.ts';
 const MAX_FORMULA_GROUPS = 100_000;
 /** xl/comments1.xml, xl/charts/chart1.xml */
 const UNREVIEWED_PART =
-  /pivotCache|vmlDrawing|(?:externalLinks|richData|embeddings|charts)\/|comments\d*\.xml/i;
+  /pivotCache|vmlDrawing|cellimages|(?:externalLinks|richData|embeddings|charts)\/|comments\d*\.xml/i;
 
 const MEMORY_TEXTS = {
   macros: '首期不支持含宏的工作簿',

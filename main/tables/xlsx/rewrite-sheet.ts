@@ -14,6 +14,9 @@ const LINK_ID = attributePattern(String.raw`[\w.-]+:id`);
 /** Who made a what-if scenario, and when. */
 const SCENARIO_AUTHORS =
   /\s(?=(?:user|comment)\s*=)(?<=<(?:[\w.-]+:)?scenario\s[^<>]{0,500})(?:user|comment)\s*=\s*(?:"[^"]*"|'[^']*')/g;
+/** The link to the settings of a printer, which leave every masked workbook like the properties of add-ins. */
+const PRINTER_LINK = /(<(?:[\w.-]+:)?pageSetup\s[^<>]{0,1000}?)\s[\w.-]+:id\s*=\s*(?:"[^"]*"|'[^']*')/g;
+const ADD_IN_PROPERTIES = elementPattern('customProperties');
 /** The type, and the links to metadata of the old value. */
 const OF_OLD_VALUE = attributePattern('t|cm|vm', 'g');
 
@@ -123,9 +126,13 @@ export function rewriteSheet(
     },
     tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
     ...(droppedLinks && {
-      after: (xml) => withoutLinksOf(rows, xml.replace(SCENARIO_AUTHORS, ''), droppedLinks),
+      after: (xml) => withoutLinksOf(rows, withoutHiddenData(xml), droppedLinks),
     }),
   });
+}
+
+function withoutHiddenData(xml: string): string {
+  return xml.replace(SCENARIO_AUTHORS, '').replace(PRINTER_LINK, '$1').replace(ADD_IN_PROPERTIES, '');
 }
 
 /** mailto:zhang@example.com under a masked address. */

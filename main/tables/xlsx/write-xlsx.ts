@@ -11,7 +11,7 @@ import type { StoredCell, TableSource } from '../table-source.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
 import { removeHiddenData } from './hidden-data.ts';
 import { PackageEdit } from './package-edit.ts';
-import { relationshipsPath, WORKBOOK_PART, workbookPart } from './package-parts.ts';
+import { listedSheets, relationshipsPath, SHEET_PART, WORKBOOK_PART, workbookPart } from './package-parts.ts';
 import { pictureStyles, removePictures } from './picture-covers.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
 import { replaceRichRuns } from './rich-text.ts';
@@ -24,8 +24,6 @@ import { textElement, xmlEscape } from './xml-escape.ts';
 export const TEXT_TYPES = ['s', 'str', 'inlineStr'];
 /** The time of the export is nobody's business. ZIP dates are local. */
 const ENTRY_DATE = new Date(2000, 0, 1);
-/** xl/worksheets/sheet9.xml, xl/macrosheets/sheet1.xml */
-export const SHEET_PART = /^xl\/(?:work|macro)sheets\/[^/]+\.xml$/;
 const STRING_COUNTS = attributePattern('count|uniqueCount', 'g');
 const CELLS = elementPattern('c');
 
@@ -77,23 +75,22 @@ export async function* xlsxChunks(
     );
   }
 
-  const rewritten = new Map<string, PartContent>();
-  const stringsPath = isExport ? await workbookPart(source, 'sharedStrings') : undefined;
-  if (stringsPath) {
-    for (const name of source.entries.keys()) {
+  if (isExport) {
+    for (const name of await listedSheets(source)) {
       if (!SHEET_PART.test(name) || sheets.has(name)) continue;
       await noteStringsOf(source.entryStream(name), used);
-      sheets.set(name, { rows: new Map(), dissolved: new Map() });
+      sheets.set(name, { rows: new Map(), dissolved: new Map(), droppedLinks: new Set() });
     }
-    rewritten.set(stringsPath, () => compactSharedStrings(source.entryStream(stringsPath), used));
+    await dropCalculationChain(edit);
+    await removeHiddenData(edit, new Set(sheets.keys()));
   }
+  const rewritten = new Map<string, PartContent>();
+  const stringsPath = isExport ? await workbookPart(source, 'sharedStrings') : undefined;
+  if (stringsPath)
+    rewritten.set(stringsPath, () => compactSharedStrings(source.entryStream(stringsPath), used));
   const renumber = stringsPath ? used.renumbering() : undefined;
   for (const [path, edits] of sheets)
     rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
-  if (isExport) {
-    await dropCalculationChain(edit);
-    await removeHiddenData(edit);
-  }
 
   const names = new Set([...edit.entries.keys()].filter((name) => !name.endsWith('/')));
   for (const [path, { droppedLinks }] of sheets) {

@@ -58,7 +58,7 @@ test('pictures in a spreadsheet that nobody has looked at do not leave by themse
   const { desk, jobId, sourcePaths, receipts, job } = await createReview({ files: ['名单.xlsx'] });
   const { outputPath: exportPath, safeName } = await prepareExportOnce(desk, jobId);
   await recordStatisticsOnce(desk, jobId, { entityCount: 1 });
-  const bytes = packDocx({ 'xl/media/image1.png': PICTURE });
+  const bytes = packDocx({ 'xl/pictures/1.png': PICTURE });
   await writeFile(exportPath, bytes);
   receipts.record(exportPath, sourcePaths[0], bytes);
   const release = () => releaseExportOnce(desk, jobId, { exportPath, safeName, mappingPath: TABLE });

@@ -8,6 +8,7 @@ import { hasReversibleEntities } from '#main/aicollab/jobs/job-views.ts';
 import { nameWithResultExtension } from '#main/aicollab/jobs/result-names.ts';
 import { countTokensIn, presentTokens } from '#main/aicollab/jobs/token-counts.ts';
 import { openZip } from '#main/base/zip/memory-zip.ts';
+import { PICTURE_PART } from '#main/tables/xlsx/package-parts.ts';
 import type {
   AiCollabJobView,
   AiCollabPreparedExport,
@@ -28,7 +29,6 @@ export interface ExportRelease {
   visualFallback?: boolean;
 }
 
-const SHEET_PICTURE = /^xl\/media\/./i;
 const ANY_EXTENSION = /\.[^.]+$/;
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const JPEG_START = Buffer.from([0xff, 0xd8, 0xff]);
@@ -83,7 +83,7 @@ export async function releaseExportOnce(
 /** Nothing reads the pictures of a spreadsheet, and in an automatic run nobody looks at them. */
 function assertNoUnseenPictures(outputPath: string, bytes: Buffer): void {
   if (extname(outputPath).toLowerCase() !== '.xlsx') return;
-  if (![...openZip(bytes).entries.keys()].some((name) => SHEET_PICTURE.test(name))) return;
+  if (![...openZip(bytes).entries.keys()].some((name) => PICTURE_PART.test(name))) return;
   throw new AiCollabError(
     'RECOGNITION_INCOMPLETE',
     '表格中的图片未经检查，不能自动交付 AI；请改为先人工复核，或只要求 Markdown',
