@@ -10,10 +10,10 @@ import { markdownVerificationText } from './verification-text.ts';
 
 const RUNS = 3;
 
-export function findTellingMasks({ applied, mustGo }: GateSubject): MarkdownGateError[] {
+export function findTellingMasks({ applied, mustGo, withoutPseudonyms }: GateSubject): MarkdownGateError[] {
   const masks = new Map<string, string>();
   for (const edit of applied?.applied ?? []) {
-    const mask = residueForm(markdownVerificationText(edit.replacement));
+    const mask = residueForm(withoutPseudonyms(markdownVerificationText(edit.replacement)));
     for (const operationId of operationIdsOf(edit)) masks.set(operationId, mask);
   }
   return mustGo

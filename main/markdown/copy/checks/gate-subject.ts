@@ -5,6 +5,7 @@ import { messageOf } from '#shared/errors.ts';
 import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
 import type { SanitizationLedger } from '../records/sanitization.ts';
 import type { AppliedMarkdownEdit, ReviewedStateResult } from '../review/applied-state.ts';
+import { pseudonymBlanker } from '../review/pseudonyms.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 import { hiddenTexts } from './hidden-text.ts';
 import { isComparable, residueForm } from './residue-forms.ts';
@@ -45,6 +46,7 @@ export interface GateSubject {
   mustGo: readonly ReviewedOperation[];
   /** Texts that may stay. */
   exempted: ReadonlySet<string>;
+  withoutPseudonyms: (text: string) => string;
   ledger?: SanitizationLedger;
   applied?: ReviewedStateResult;
 }
@@ -76,6 +78,7 @@ export function gateSubjectOf(input: MarkdownSafetyInput): GateSubject {
       return !manualGeometricAnchor && isComparable(form) && !exempted.has(form);
     }),
     exempted,
+    withoutPseudonyms: pseudonymBlanker(operations),
     ...(isMaskedFirst && { ledger }),
     applied,
   };

@@ -2,7 +2,6 @@
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { countBefore } from '#shared/count-before.ts';
 import type { SanitizationLedger } from '../records/sanitization.ts';
-import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 import type { GateSubject } from './gate-subject.ts';
 
 interface MaskedText {
@@ -20,13 +19,13 @@ interface MaskedGroup {
  * many short names could stay in the output unnoticed.
  */
 export function countMaskedPlaces(
-  { ledger, operations }: GateSubject,
+  subject: GateSubject,
   formOf: (text: string) => string,
   forms: readonly string[],
 ): ReadonlyMap<string, number> {
   const total = new Map<string, number>();
-  if (!ledger) return total;
-  const groups = maskedGroups(ledger, operations, formOf);
+  if (!subject.ledger) return total;
+  const groups = maskedGroups(subject.ledger, subject, formOf);
   const written = groups.flatMap(({ texts, mask }) => [...texts.map(({ original }) => original), mask]);
   const heldBy = countWithinEach([...new Set(written)], forms);
   for (const { texts, mask } of groups) {
@@ -50,7 +49,7 @@ export function countMaskedPlaces(
 /** Texts that overlapped went together, behind one mask. */
 function maskedGroups(
   { entries }: SanitizationLedger,
-  operations: readonly ReviewedOperation[],
+  { operations, withoutPseudonyms }: GateSubject,
   formOf: (text: string) => string,
 ): MaskedGroup[] {
   const originals = new Map(operations.map(({ operationId, original }) => [operationId, formOf(original)]));
@@ -61,7 +60,7 @@ function maskedGroups(
         original: originals.get(operationId) ?? '',
         count,
       })),
-      mask: formOf(replacementText),
+      mask: formOf(withoutPseudonyms(replacementText)),
     }));
 }
 

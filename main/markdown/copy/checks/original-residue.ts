@@ -60,8 +60,8 @@ function isShortNumber({ original }: ReviewedOperation): boolean {
   return form.length < CLEAR_NUMBER_LENGTH && !LETTER.test(form);
 }
 
-function searchAsRead({ input, reading, hidden }: GateSubject): Search {
-  const output = [reading.text, ...hidden].map(readForm).join('\0');
+function searchAsRead({ input, reading, hidden, withoutPseudonyms }: GateSubject): Search {
+  const output = [reading.text, ...hidden].map(withoutPseudonyms).map(readForm).join('\0');
   return {
     formOf: readForm,
     source: readForm(input.sourceText),
@@ -70,8 +70,8 @@ function searchAsRead({ input, reading, hidden }: GateSubject): Search {
 }
 
 /** Finds a text too whose characters stand apart by blanks, on two lines or, if it is long, in several table cells. */
-function searchTornTexts({ input, reading, hidden }: GateSubject): Search {
-  const blocks = [...reading.blocks, ...hidden].map(residueForm);
+function searchTornTexts({ input, reading, hidden, withoutPseudonyms }: GateSubject): Search {
+  const blocks = [...reading.blocks, ...hidden].map(withoutPseudonyms).map(residueForm);
   const isClear = (form: string) => form.length >= CLEAR_LENGTH;
   return {
     formOf: residueForm,
@@ -86,8 +86,8 @@ function searchTornTexts({ input, reading, hidden }: GateSubject): Search {
   };
 }
 
-function searchApplied({ input, reading, hidden }: GateSubject): Search {
-  const output = [reading.text, ...hidden].map(residueForm).join('\0');
+function searchApplied({ input, reading, hidden, withoutPseudonyms }: GateSubject): Search {
+  const output = [reading.text, ...hidden].map(withoutPseudonyms).map(residueForm).join('\0');
   return {
     formOf: residueForm,
     source: unmaskedSource(input),

@@ -58,6 +58,19 @@ it('masks a picture in its Markdown only behind the switch for support, and othe
   }
 });
 
+it('keeps a pseudonym whole that holds another reviewed text', async () => {
+  const document = documentOf('原告张某诉被告张伟强，张某称张伟强已还款。');
+  const { text } = document;
+  const parties = { 张某: '【原告张某】', 张伟强: '【被告张某】' };
+  const matches = Object.entries(parties).flatMap(([original, masked]) =>
+    [text.indexOf(original), text.lastIndexOf(original)].map((start) =>
+      matchOf(text, original, { masked, position: { start, end: start + original.length } }),
+    ),
+  );
+  const { markdown } = await new MarkdownExporter().export(requestOf(document, { matches }));
+  expect(markdown).toContain('原告【原告张某】诉被告【被告张某】，【原告张某】称【被告张某】已还款。');
+});
+
 it('gives a Word file to other converters only without its reviewed texts', async () => {
   const source = makeDocx({ body: ['甲方张三'] });
   const masked = makeDocx({ body: ['甲方某人'] });

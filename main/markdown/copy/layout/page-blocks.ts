@@ -10,6 +10,7 @@ import { measurePage, type PageMetrics } from './page-metrics.ts';
 import { type PageTables, tablesOfPage } from './page-tables.ts';
 import {
   continuesParagraph,
+  endsWithField,
   goesOnWithColon,
   joinsFragments,
   type ParagraphLines,
@@ -170,7 +171,7 @@ function continuesBlock(
   if (!RUNNING_KINDS.has(block.kind) || [...items, ...row.items].some(isNote)) return false;
   if (returnsToMargin(lines, row, metrics)) return true;
   if (kind === 'field') return goesOnWithColon(lines.last, row, metrics);
-  if (kind !== 'paragraph') return false;
+  if (kind !== 'paragraph' || (block.kind === 'field' && endsWithField(lines.last, metrics))) return false;
   return (
     continuesParagraph(lines.last, row, metrics) ||
     (block.kind === 'paragraph' && joinsFragments(items.at(-1)!, row.items[0], documentText))

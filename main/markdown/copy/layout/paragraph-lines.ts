@@ -1,6 +1,7 @@
 // Whether a line goes on with the paragraph above it. Files and pictures know lines, not paragraphs.
 
 import { bottomOf } from '#shared/geometry/box-math.ts';
+import { displayWeight } from '#shared/pdf/span-location.ts';
 import type { LayoutItem } from './layout-items.ts';
 import type { LayoutRow } from './layout-rows.ts';
 import type { PageMetrics } from './page-metrics.ts';
@@ -20,7 +21,8 @@ export interface ParagraphLines {
   last: LayoutRow;
 }
 
-const LONG_LINE = 28;
+/** In Latin characters. */
+const LONG_LINE = 56;
 const FRAGMENT_LENGTH = 8;
 /** Paragraphs begin two characters further in; in heights of the text, which are those of its line in a scan. */
 const INDENT = { least: 0.9, most: 3.6 };
@@ -48,7 +50,9 @@ export const isClosed = (text: string): boolean => endsSentence(text) || endsWit
 
 export function continuesParagraph(previous: LayoutRow, row: LayoutRow, metrics: PageMetrics): boolean {
   if (OBSTACLES.some((keepsApart) => keepsApart(previous, row, metrics))) return false;
-  return reachesMargin(previous, metrics) || endsOpen(previous.text) || previous.text.length >= LONG_LINE;
+  return (
+    reachesMargin(previous, metrics) || endsOpen(previous.text) || displayWeight(previous.text) >= LONG_LINE
+  );
 }
 
 /**
@@ -120,9 +124,16 @@ function beginsParagraph(previous: LayoutRow, row: LayoutRow, metrics: PageMetri
 function isSetRight(
   { x, width }: LayoutRow,
   _row: LayoutRow,
-  { bodyLeft, bodyRight, typicalTextHeight }: PageMetrics,
+  { bodyLeft, bodyRight, typicalTextHeight, width: pageWidth }: PageMetrics,
 ): boolean {
-  return x - bodyLeft > 3.6 * typicalTextHeight && width < 0.4 * (bodyRight - bodyLeft);
+  // The last page of a document may have no line that is full.
+  const fullWidth = Math.max(bodyRight - bodyLeft, pageWidth - 2 * bodyLeft);
+  return x - bodyLeft > 3.6 * typicalTextHeight && width < 0.4 * fullWidth;
+}
+
+/** Fields stand below one another however short they are, so only the longest lines tell whether a value goes on. */
+export function endsWithField({ right, text }: LayoutRow, metrics: PageMetrics): boolean {
+  return !endsOpen(text) && !reachesMargin({ right }, { ...metrics, bodyRight: metrics.lineEnd });
 }
 
 export function reachesMargin(

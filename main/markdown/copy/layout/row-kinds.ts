@@ -24,6 +24,9 @@ const TITLE_LENGTH = 40;
 const NUMBERED_HEADING_LENGTH = 48;
 const SHORT_HEADING_LENGTH = 30;
 
+/** A recognised line is as high as its ink, and so some look larger than they are. */
+const INK_TOLERANCE = 1.15;
+
 export interface RowKind {
   kind: StructureBlockKind;
   headingLevel?: number;
@@ -80,13 +83,19 @@ function isDocumentTitle(row: LayoutRow, metrics: PageMetrics): boolean {
 const isCentred = (row: LayoutRow, pageWidth: number, tolerance: number) =>
   Math.abs(centreXOf(row) - pageWidth / 2) <= tolerance * pageWidth;
 
-function headingLevelOf({ text, height, bold }: LayoutRow, metrics: PageMetrics): number | undefined {
+function headingLevelOf(row: LayoutRow, metrics: PageMetrics): number | undefined {
+  const { text, bold } = row;
   if (!canBeHeading(text)) return undefined;
   if (isSectionHeading(text)) return sectionLevel(text);
-  const standsOut = bold || height >= 1.18 * metrics.typicalTextHeight;
+  const standsOut = bold || isLarger(row, 1.18, metrics);
   if (!standsOut || text.length > NUMBERED_HEADING_LENGTH) return undefined;
   if (BRACKETED_CHAPTER.test(text)) return 4;
   return NUMBERED_TITLE.test(text) ? 5 : undefined;
+}
+
+function isLarger({ height, items }: LayoutRow, share: number, metrics: PageMetrics): boolean {
+  const isRead = items.some(({ source }) => source !== 'pdf-native');
+  return height >= (isRead ? INK_TOLERANCE : 1) * share * metrics.typicalTextHeight;
 }
 
 /** "第三条" also opens lines in the middle of a paragraph. */
@@ -98,7 +107,7 @@ function isSetApart({ row, previous, next }: PlacedRow, metrics: PageMetrics): b
   const isFarFromOthers = gap >= Math.max(1.18 * typicalVerticalGap, 0.48 * typicalTextHeight);
   return (
     row.bold ||
-    row.height >= 1.08 * typicalTextHeight ||
+    isLarger(row, 1.08, metrics) ||
     // The first line of a paragraph is as far from the one before and, in large print, as short, but it is full.
     (!fillsLine(row, metrics) &&
       (isFarFromOthers || (row.text.length <= SHORT_HEADING_LENGTH && row.width <= 0.72 * width)))

@@ -70,11 +70,20 @@ export function joinItemTexts(items: readonly LayoutItem[], index: SensitiveBoun
     const isApart =
       previous &&
       (hasGap(previous, item) ||
-        joinsWords(joined, item.text) ||
+        (joinsWords(joined, item.text) && !isOneWord(previous, item)) ||
         joinFormsSensitiveText(joined, item.text, index));
     joined += isApart ? ` ${item.text}` : item.text;
   }
   return collapseBlanks(joined);
+}
+
+/** Justified lines are drawn in pieces, and a number may be in several. The document's text has nothing between them. */
+function isOneWord(previous: LayoutItem, item: LayoutItem): boolean {
+  return (
+    item.source === 'pdf-native' &&
+    previous.unit.globalEnd === item.unit.globalStart &&
+    previous.vectorTableCell === item.vectorTableCell
+  );
 }
 
 function hasGap(previous: LayoutItem, item: LayoutItem): boolean {

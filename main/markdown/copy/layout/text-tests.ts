@@ -9,6 +9,8 @@ const OPEN_REMARK = /[（(][^）)]*$/;
 const LABEL = /^([^：:\n]{1,20}(?:：|:(?!\/\/|(?<=\d:)\d\d)))\s*(.*)$/;
 /** "乙方认为，理由：", "规定》第三条判决如下：": the end of a sentence that began before. */
 const SENTENCE_MARK = /[，。；]/;
+/** The end of "对账单载明：" or "判决如下：" where a line begins with it. */
+const TORN_LABEL = /^(?:[明下为称是即]|如下|载明|认为|[辩诉]称)[：:]$/;
 const BARE_LABEL = /^[^：:]{1,20}[：:]$/;
 /** "第十二条", "第3章" */
 const ARTICLE = /^第[一二三四五六七八九十百千万零〇\d]+[条章节篇部分]/;
@@ -22,8 +24,8 @@ const NUMBERING = /^(?:\d+(?:\.\d+)+|[（(][一二三四五六七八九十\d]+[)
 const CLAUSE_NUMBER = /^\d{1,2}(?:\.\d{1,2})+(?=\p{Script=Han})(?![万亿元倍米吨克升公平亩股美年月日])/u;
 /** "1、甲方" or "1. 甲方", but not "1.5 倍" */
 const LIST_NUMBER = /^(\d+)[.、．](?!\d)\s*/;
-/** "• 营业执照". The text layer drops the blank before Chinese text. */
-const BULLET = /^(?:[•·]\s*|-(?:\s+|(?=\p{Script=Han})))/u;
+/** "• 营业执照". The text layer drops the blank before Chinese text, and has signs of its own for Word's bullets. */
+const BULLET = /^(?:[•·\uF06C\uF075\uF076\uF0A7\uF0B7\uF0D8]\s*|-(?:\s+|(?=\p{Script=Han})))/u;
 /** "（一）", "(2)", but not the year of a case number: "（2023）苏0505民初4127号" */
 const BRACKETED_NUMBER = /^[（(](?:[一二三四五六七八九十]+|\d{1,3})[)）]/;
 /** "第一章 总则………3", "附件 .. 12" */
@@ -62,9 +64,8 @@ export function labelOf(text: string): Label | undefined {
   const found = LABEL.exec(text);
   if (!found) return undefined;
   const [, label, rest] = found;
-  return SENTENCE_MARK.test(label) || !closesBrackets(label) || LIST_NUMBER.test(label)
-    ? undefined
-    : { label, rest };
+  const isNone = [SENTENCE_MARK, LIST_NUMBER, TORN_LABEL].some((mark) => mark.test(label));
+  return isNone || !closesBrackets(label) ? undefined : { label, rest };
 }
 
 /** "租金为118,250元（大写：" has its colon in the middle of a remark. */

@@ -10,6 +10,7 @@ import {
   type ReplacedSpans,
   type SanitizationLedgerEntry,
 } from '../records/sanitization.ts';
+import { pseudonymBlanker } from '../review/pseudonyms.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 import { collapsedCharIndex, inputSpanOf, normalizeAnchoredSensitiveText } from '../text-forms.ts';
 import { replacementEntry } from './ledger.ts';
@@ -74,6 +75,7 @@ function residueFinder({ sourceText, operations, forcedTexts }: ScrubRules): Res
   );
   const texts = [...byText.keys()].filter(({ length }) => length >= MIN_LENGTH);
   const before = countPatternOccurrences(normalizeAnchoredSensitiveText(sourceText), texts);
+  const withoutPseudonyms = pseudonymBlanker(operations, normalizeAnchoredSensitiveText);
   /** What the user has seen and left. */
   const allowedOf = (text: string) =>
     Math.max(0, (before.get(text) ?? 0) - countDisjointSourceSpans(byText.get(text) ?? []));
@@ -82,14 +84,16 @@ function residueFinder({ sourceText, operations, forcedTexts }: ScrubRules): Res
     const projection = projectCanonicalUnits(units, collapsedCharIndex);
     const touchesReplaced = ({ unitId, unitStart, unitEnd }: OperationAnchor) =>
       !!replaced.get(unitId)?.some(({ start, end }) => unitStart < end && start < unitEnd);
-    return [...findPatternMatches(projection.view.text, texts)].flatMap(([text, places]) => {
-      if (places.length <= allowedOf(text)) return [];
-      return places.flatMap((place) => {
-        const range = inputSpanOf(projection.view, place);
-        const anchors = projectionRangeToAnchors(projection, range, 'document-text');
-        if (!forcedTexts.has(text) && !anchors.some(touchesReplaced)) return [];
-        return (byText.get(text) ?? []).map((operation) => ({ operation, anchors, overRedacted: true }));
-      });
-    });
+    return [...findPatternMatches(withoutPseudonyms(projection.view.text), texts)].flatMap(
+      ([text, places]) => {
+        if (places.length <= allowedOf(text)) return [];
+        return places.flatMap((place) => {
+          const range = inputSpanOf(projection.view, place);
+          const anchors = projectionRangeToAnchors(projection, range, 'document-text');
+          if (!forcedTexts.has(text) && !anchors.some(touchesReplaced)) return [];
+          return (byText.get(text) ?? []).map((operation) => ({ operation, anchors, overRedacted: true }));
+        });
+      },
+    );
   };
 }

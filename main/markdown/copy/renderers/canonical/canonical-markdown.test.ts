@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { splitUnitsAtColumns } from '#main/markdown/copy/layout/column-units.ts';
+import { type CellFinder, splitUnitsAtColumns } from '#main/markdown/copy/layout/column-units.ts';
 import type { StructureLayoutBlock } from '#main/markdown/copy/records/structure-layout.ts';
+import type { AdvanceRun } from '#shared/pdf/advance-runs.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { documentOfLines, LINE_LENGTH, type TextLine, widthOfText } from '#tests/helpers/canonical-lines.ts';
 import { type CanonicalMarkdownOptions, renderCanonicalMarkdown } from './canonical-markdown.ts';
@@ -85,6 +86,53 @@ test('lines stay apart where one ends a sentence, a paragraph begins or signatur
   ]);
 });
 
+test('a signature and its date stay apart on a page with little else', () => {
+  const lines = [
+    '杭州市滨江区劳动人事争议仲裁委员会',
+    { text: '申请人：皇甫静怡', x: 427 },
+    { text: '2024年12月20日', x: 430 },
+  ];
+  expect(markdownOf(lines).split('\n\n').slice(1)).toEqual(['**申请人：** 皇甫静怡', '2024年12月20日']);
+});
+
+test('below a short field a new text begins, and the bullets of Word make a list', () => {
+  const lines = [
+    full('鉴于').slice(0, -4),
+    '收款人：沈丽华',
+    '电子邮箱：legal.department@example-company.com.cn',
+  ];
+  expect(
+    markdownOf([...lines, '二〇二五年四月二日', '\uF0B7 验收', '\uF0D8付款'])
+      .split('\n\n')
+      .slice(1),
+  ).toEqual([
+    '**收款人：** 沈丽华',
+    '**电子邮箱：** legal.department@example-company.com.cn',
+    '二〇二五年四月二日',
+    '- 验收',
+    '- 付款',
+  ]);
+});
+
+test('a line of a scan is no heading because its ink is a little higher', () => {
+  const lines = [
+    full('本院认为').replace(/.$/, '。'),
+    { text: full('一、被告于本判决生效之日'), size: 13.2 },
+    '内支付货款。',
+  ];
+  const quality = { source: 'ocr' as const };
+  const read = lines.map((line) => ({
+    ...(typeof line === 'string' ? { text: line } : line),
+    unit: { quality },
+  }));
+  expect(markdownOf(read)).toContain(`\n\n${full('一、被告于本判决生效之日')}内支付货款。`);
+});
+
+test('the end of an introduction is no field', () => {
+  const [first, second] = [full('双方签署对账单').replace(/.$/, '载'), '明：截至当日尚欠货款。'];
+  expect(markdownOf([first, second])).toBe(first + second);
+});
+
 test('what would be markup in a text stays a text', () => {
   const texts = ['# 甲*乙*', '---', '> 5', '甲方[1]', '甲&lt;乙'];
   expect(markdownOf(texts.map((text, index) => ({ text, y: 100 + 60 * index })))).toBe(
@@ -103,6 +151,7 @@ test('no join writes a reviewed text that stood in two pieces', () => {
     expect(markdownOf(lines, {}, ['王小明'])).toBe(joined.replace('王小明', '王小 明'));
   }
   expect(markdownOf([beside('PO', 72), beside('7', 84)])).toBe('PO 7');
+  expect(markdownOf([beside('PO', 72), { ...beside('7', 84), unit: { globalStart: 2 } }])).toBe('PO7');
   const masked = (text: string, x: number, mask: string) => ({ ...beside(text, x), unit: { text: mask } });
   expect(markdownOf([masked('王', 72, '【王某】'), masked('小明', 84, ''), beside('签署', 108)])).toBe(
     '【王某】签署',
@@ -140,6 +189,33 @@ test('a line that runs over several columns is taken apart for the table', () =>
   for (const { text, globalStart, globalEnd } of document.units) {
     expect(document.text.slice(globalStart, globalEnd)).toBe(text);
   }
+});
+
+test('cells that were written as one text are divided where the lines between them stand', () => {
+  const rights = [96, 168, 240];
+  const cells = rights.map((_, colIndex) => ({
+    tableId: 0,
+    rowIndex: 0,
+    colIndex,
+    rowCount: 1,
+    colCount: 3,
+  }));
+  const findCell: CellFinder = (_, { x }) => cells[rights.findIndex((right) => x < right)];
+  const advanceRuns: AdvanceRun[] = [
+    [1, 24],
+    [3, 12],
+    [1, 36],
+    [5, 6],
+  ];
+  const [text, rects] = ['甲数控机床1,250', [{ x: 72, y: 100, width: 126, height: 12 }]];
+  const document = documentOfLines([{ text, unit: { structure: { pdf: { advanceRuns } } } }]);
+  Object.assign(document.units[0].anchors[0], { rects });
+  const { units } = splitUnitsAtColumns(document, findCell);
+  expect(units.map(({ text, globalStart }) => [text, globalStart])).toEqual([
+    ['甲', 0],
+    ['数控机床', 1],
+    ['1,250', 5],
+  ]);
 });
 
 test('clauses with hanging numbers and a title are no rows of the table between them', () => {
