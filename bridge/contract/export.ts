@@ -236,6 +236,8 @@ export interface DocxNotices {
   unmaskedFindings?: UnmaskedFinding[];
   /** Pictures in the output that nobody has looked at; they may show what the text hides. */
   uncheckedImages?: number;
+  /** The authors of comments that were kept. */
+  commentAuthors?: string[];
   unexaminedContent?: UnexaminedContent;
   /** Embedded files that could not be searched and lost their content for it. */
   emptiedFiles?: number;

@@ -17,6 +17,7 @@ import {
   tooComplex,
 } from './reading/docx-contents.ts';
 import { DocxPackage, XML_PART } from './reading/docx-package.ts';
+import { findKeptCommentAuthors } from './reading/notes.ts';
 import { probeDocxPackage } from './reading/probe.ts';
 import { findTypedForms } from './reading/typed-forms.ts';
 
@@ -27,6 +28,8 @@ const LIMITS = { limitMs: 120_000, heapMb: 1536 };
 interface DocxAudit {
   unmaskedFindings: UnmaskedFinding[];
   unexaminedContent: UnexaminedContent;
+  /** Who is still named as the author of a comment. */
+  commentAuthors: string[];
 }
 
 interface Written {
@@ -52,6 +55,7 @@ export const docxHandlers: {
   audit: async ({ bytes, output, findings }) => ({
     unmaskedFindings: findUnmaskedFindings(bytes, output, findings),
     unexaminedContent: findUnexaminedContent(new DocxPackage(output)),
+    commentAuthors: findKeptCommentAuthors(bytes, output),
   }),
 };
 

@@ -34,7 +34,12 @@ const STANDALONE = {
   ...{ restoredOutputDir: 'D:\\还原', sourceRequest: { paths: ['D:\\回件\\合同_修改.docx'] } },
 } as unknown as Partial<AiCollabJobView>;
 
-const success = () => ({ success: true, stats: { total_replacements: 7 } }) as RestoreAnswer;
+const success = () =>
+  ({
+    success: true,
+    outputPath: '',
+    stats: { total_replacements: 7, restore_fallbacks: [] as object[] },
+  }) as RestoreAnswer;
 
 async function opens(aiCollabJob: AiCollabJobView, answers: Answers = {}) {
   let tokens = 0;

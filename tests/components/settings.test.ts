@@ -142,7 +142,7 @@ test('a batch restore names what failed and tries that alone again, each request
           partial: true,
           stats: { successful_files: 1, failed_files: 1, total_replacements: 9 },
           results: [
-            { inputPath: '/甲.docx', success: true, stats: { total_replacements: 9 } },
+            { inputPath: '/甲.docx', success: true, stats: { total_replacements: 9, restore_fallbacks: [] } },
             {
               inputPath: '/乙.docx',
               success: false,

@@ -1,3 +1,4 @@
+import { localName, readXml } from '#main/base/xml/xml-reader.ts';
 import { clamp } from '#shared/numbers.ts';
 import { DocxPackage } from './docx-package.ts';
 import { normalizeText } from './folded-text.ts';
@@ -31,6 +32,31 @@ export function readDocxComments(bytes: Uint8Array): string {
   return readItems(bytes, 'comments')
     .map(([, text]) => `[批注] ${text}`)
     .join('\n');
+}
+
+/** Who is named as the author of a comment in a file and still in its masked copy. */
+export function findKeptCommentAuthors(input: Uint8Array, output: Uint8Array): string[] {
+  const before = readCommentAuthors(input);
+  return readCommentAuthors(output).filter((author) => before.includes(author));
+}
+
+function readCommentAuthors(bytes: Uint8Array): string[] {
+  const authors = new Set<string>();
+  const docx = new DocxPackage(bytes);
+  for (const [name, role] of readPartRoles(docx)) {
+    if (role !== 'comments') continue;
+    readXml(
+      docx.readXml(name) ?? '',
+      {
+        open(tag, attributes) {
+          const author = localName(tag) === 'comment' ? attributes['w:author'] : undefined;
+          if (author?.trim()) authors.add(author.trim());
+        },
+      },
+      { lenient: true },
+    );
+  }
+  return [...authors];
 }
 
 /** The notes or comments of a part that hold text. */

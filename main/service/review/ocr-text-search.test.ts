@@ -51,6 +51,11 @@ describe('searching recognised pages', () => {
     expect(hit).toMatchObject({ x: 40, width: 20 });
   });
 
+  it('places a text before the dots of a table of contents', () => {
+    const [hit] = searchOcrPages([page(line(`第三条张三${'.'.repeat(50)}`, 0, 0, 200))], '张三');
+    expect(hit).toMatchObject({ x: 30, width: 20 });
+  });
+
   it.each([90, 180, 270])(
     'covers a text, also a wrapped one, on a page that was read turned by %i°',
     (turn) => {

@@ -69,9 +69,13 @@ function spanOfCharacters(line: OcrPageLine, first: number, last: number): PageB
   return { x, y, width: Math.max(1, width), height: Math.max(1, height) };
 }
 
+/** Dots fill most of a line in a table of contents. */
+const DOT_WIDTH = 0.6;
+
 /** In narrow letters. */
 function widthOf(text: string): number {
-  return [...text].reduce((sum, character) => sum + (isWideChar(character) ? 2 : 1), 0);
+  const widthOfOne = (character: string) => (character === '.' ? DOT_WIDTH : isWideChar(character) ? 2 : 1);
+  return [...text].reduce((sum, character) => sum + widthOfOne(character), 0);
 }
 
 /** Where a line begins and ends in the direction in which lines follow one another. */

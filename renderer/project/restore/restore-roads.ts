@@ -7,7 +7,10 @@ import type { RestoreKind } from './restore-inputs.ts';
 export interface RestoredFile {
   success: true;
   outputPath: string;
-  stats: { total_replacements: number };
+  stats: {
+    total_replacements: number;
+    restore_fallbacks: { token: string; documentCount?: number }[];
+  };
 }
 
 export interface RestoredBatch {

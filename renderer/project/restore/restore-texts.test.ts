@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { restoreErrorText } from './restore-texts.ts';
+import { mergedNamesNotice, restoreErrorText } from './restore-texts.ts';
 
 test.each([
   [{ error: '文档《甲.docx》设有打开密码。请在 Word/WPS 中移除密码后重试。' }, '文档《甲.docx》设有打开密码'],
@@ -14,4 +14,12 @@ test.each([
   [new Error('socket closed'), '回填未完成'],
 ])('the text for %o', (failure, start) => {
   expect(restoreErrorText(failure).slice(0, start.length)).toBe(start);
+});
+
+test('a short name that came back as the full one is told, unless its pseudonym was deleted', () => {
+  const fallback = (token: string, documentCount: number) => ({ token, documentCount });
+  const fileWith = (...restore_fallbacks: { token: string; documentCount: number }[]) =>
+    ({ success: true, outputPath: '', stats: { total_replacements: 1, restore_fallbacks } }) as const;
+  expect(mergedNamesNotice(fileWith(fallback('【机构001】', 3)))).toMatch(/^【机构001】对应多种写法/);
+  expect(mergedNamesNotice(fileWith(fallback('【机构001】', 0)))).toBe('');
 });

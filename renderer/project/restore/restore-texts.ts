@@ -63,3 +63,16 @@ export function zeroReplacementNotice(result: RestoredFile | RestoredBatch): str
   ).length;
   return count > 0 ? `${count} 份文档未找到可替换的内容，已正常生成文件。` : '';
 }
+
+const NAMED_TOKENS = 3;
+
+/** A full name and its short form share a pseudonym, and only the number of its places tells them apart. */
+export function mergedNamesNotice(result: RestoredFile | RestoredBatch): string {
+  const files = 'results' in result ? result.results : [result];
+  const fallbacks = files.flatMap((file) => (file.success ? file.stats.restore_fallbacks : []));
+  const tokens = [...new Set(fallbacks.flatMap(({ token, documentCount }) => (documentCount ? token : [])))];
+  if (tokens.length === 0) return '';
+  const named = tokens.slice(0, NAMED_TOKENS).join('、');
+  const rest = tokens.length > NAMED_TOKENS ? `等 ${tokens.length} 个假名` : '';
+  return `${named}${rest}对应多种写法（如全称和简称），而文档中的出现次数已有变化，因此统一还原为最长的写法。请核对这些名称。`;
+}

@@ -25,6 +25,12 @@ const RECOVERY_ERROR_TEXTS: Record<string, string> = {
 };
 
 export function authErrorText(action: '验证' | '设置' | '升级', code = ''): string {
+  // Shorter than any password can be, or white space alone.
+  if (code === 'PASSWORD_WEAK') {
+    return action === '验证'
+      ? AUTH_ERROR_TEXTS.AUTH_INVALID_CREDENTIALS
+      : '密码至少需要 4 位，且不能只包含空格。';
+  }
   return AUTH_ERROR_TEXTS[code] ?? `${action}结果尚未确认，请重新打开此窗口检查状态后再决定是否重试。`;
 }
 

@@ -54,7 +54,7 @@ export async function redactDocxPreserveFormat(
   const parts = openPackage(await readInput(inputPath));
   if (options.healFontRelationships) healDanglingFontRels(parts);
   checkMainPart(parts);
-  prepareDocxAcceptRevisions(parts, options.commentMode);
+  const hadRevisions = prepareDocxAcceptRevisions(parts, options.commentMode);
   if (options.stripImages) stripAllPackageImages(parts);
 
   const sorted = sortEntities(distinctEntities(textEntities(entities)));
@@ -77,6 +77,7 @@ export async function redactDocxPreserveFormat(
   outputProgress(90, '图片文字处理完成', { phase: 'word-images' });
   removePictureMetadata(parts);
   stories.stats.hidden_data_removed = removeHiddenData(parts);
+  if (hadRevisions) stories.stats.hidden_data_removed.push('revisions');
   stories.stats.files_emptied = await redactHiddenText(parts, sorted);
 
   outputProgress(95, '正在保存文档…', { phase: 'word-save' });

@@ -60,7 +60,8 @@ export interface ShownPicture {
 }
 
 /** What no page shows, and so nobody reviews. */
-export type HiddenDataKind = 'properties' | 'descriptions' | 'custom-data' | 'contact-links' | 'local-paths';
+export type HiddenDataKind =
+  'properties' | 'descriptions' | 'custom-data' | 'contact-links' | 'local-paths' | 'revisions';
 
 /** What a Word file holds that detection doesn't read, by number. */
 export interface UnexaminedContent {

@@ -21,7 +21,7 @@ export async function collectDocxNotices(
   signal?: AbortSignal,
 ): Promise<DocxNotices> {
   const findings = confirmedFindings(matches);
-  const { unmaskedFindings, unexaminedContent } = await runDocxTask(
+  const { unmaskedFindings, unexaminedContent, commentAuthors } = await runDocxTask(
     'audit',
     { bytes, output, findings },
     signal,
@@ -33,6 +33,7 @@ export async function collectDocxNotices(
     ...(unmaskedFindings.length > 0 && { unmaskedFindings }),
     ...(Object.values(unexaminedContent).some(Boolean) && { unexaminedContent }),
     ...(uncheckedImages > 0 && { uncheckedImages }),
+    ...(commentAuthors.length > 0 && { commentAuthors }),
     ...(stats.files_emptied && { emptiedFiles: stats.files_emptied }),
     ...(stats.kept_places_missed && { unsparedPlaces: stats.kept_places_missed }),
     ...(stats.hidden_data_removed?.length && { removedHiddenData: stats.hidden_data_removed }),
@@ -74,12 +75,13 @@ function confirmedFindings(matches: readonly PIIMatch[]): ConfirmedFinding[] {
 
 /** Names no text of the document. */
 export function describeDocxNotices(notices: DocxNotices): string[] {
-  const { unmaskedFindings = [], uncheckedImages, emptiedFiles, unexaminedContent } = notices;
+  const { unmaskedFindings = [], uncheckedImages, emptiedFiles, unexaminedContent, commentAuthors } = notices;
   const left = countUnmasked(notices);
   const places = [...new Set(unmaskedFindings.map(({ place }) => DOCX_PLACE_NAMES[place]))].join('、');
   return [
     left && `${places}中仍有 ${left} 处已确认的内容未能脱敏，请人工处理后再对外提供`,
     uncheckedImages && `其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`,
+    commentAuthors && '批注中保留了批注人的姓名，请人工核查',
     unexaminedContent && '嵌入文件或图表数值未经检查，请人工核查',
     emptiedFiles && `${emptiedFiles} 个无法检查的嵌入文件已被清空`,
   ].filter((notice) => typeof notice === 'string');

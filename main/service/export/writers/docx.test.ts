@@ -16,6 +16,8 @@ import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import {
+  commented,
+  deleted,
   entriesWith,
   field,
   hyperlink,
@@ -164,6 +166,7 @@ test('data that stands only out of sight is removed, and the file still opens', 
         paragraph('张三丰', hyperlink('mailto:secret@a.cn', '来信'), field('HYPERLINK "tel:secret"', '来电')),
         paragraph(hyperlink('file:///C:/Users/secret/a.dotx', '模板')),
         paragraph(hyperlink('../../Users/secret/a.docx', '附件'), field('RD C:\\\\secret\\\\a.docx', '')),
+        paragraph(deleted('secret')),
       ],
       properties: { title: 'secret' },
       parts: {
@@ -178,9 +181,24 @@ test('data that stands only out of sight is removed, and the file still opens', 
     }),
   );
   expect(entriesWith('secret', output)).toEqual([]);
-  expect(result.removedHiddenData).toEqual(['contact-links', 'custom-data', 'local-paths', 'properties']);
+  expect(result.removedHiddenData).toEqual([
+    ...['contact-links', 'custom-data', 'local-paths', 'properties', 'revisions'],
+  ]);
   expect((await printDocx(output)).text).toContain('来信来电模板');
 }, 120_000);
+
+test('whoever is still named as the author of a comment is answered', async () => {
+  const comments = [
+    { author: '王五', text: '请核对' },
+    { author: '张三丰', text: '已核对' },
+  ];
+  const document = makeDocx({
+    body: [paragraph('原告：张三丰', commented(0, '甲'), commented(1, '乙'))],
+    comments,
+  });
+  const { result } = await exported(document, undefined, { commentHandlingMode: 'keep' });
+  expect(result.commentAuthors).toEqual(['王五']);
+});
 
 test('a confirmed finding that the masking misses is answered with its kind and place', async () => {
   const misplaced = (matches: PIIMatch[]) =>

@@ -20,6 +20,7 @@ const HIDDEN_DATA_NAMES: Record<HiddenDataKind, string> = {
   'custom-data': '其他软件附加的数据',
   'contact-links': '指向邮箱或电话的链接',
   'local-paths': '本机文件路径',
+  revisions: '修订痕迹（全部修订已按接受处理）',
 };
 
 // 未能读取文档
@@ -48,6 +49,12 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
     warn(
       `${uncheckedImages} 张图片未经检查`,
       '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查识别图片文字、选择移除图片后重新导出。',
+    );
+  }
+  if (result.commentAuthors?.length) {
+    warn(
+      '批注人的姓名仍可读到',
+      `导出文件保留了批注，批注人：${result.commentAuthors.join('、')}。如不应公开，请返回审查，在“元素删除”中选择“移除批注”后重新导出。`,
     );
   }
   if (embeddedFiles) {

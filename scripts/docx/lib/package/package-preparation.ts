@@ -49,8 +49,10 @@ export function commentParts(parts: PackageParts): PackagePart[] {
   return partsWithRole(parts, 'comments');
 }
 
-/** Brings the package into the state that the text passes work on. */
-export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHandlingMode): void {
+const TRACKED_TEXT = /<w:(?:ins|del|moveFrom|moveTo)[\s>]/;
+
+/** Brings the package into the state that the text passes work on. Answers whether its text had tracked changes. */
+export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHandlingMode): boolean {
   // Files that a word processor takes into the text when it opens the document.
   removeRelatedParts(parts, ({ type }) => type === 'aFChunk');
   // They vouch for the text as it was, and name who signed it.
@@ -59,6 +61,7 @@ export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHan
   // The list of reviewers outlives their comments.
   if (mode !== 'keep') anonymizeReviewers(parts);
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
+  const hadRevisions = [...stories].some(({ data }) => TRACKED_TEXT.test(decodeXml(data)));
   let changed = 0;
   for (const part of parts.values()) {
     const isStory = stories.has(part);
@@ -70,6 +73,7 @@ export function prepareDocxAcceptRevisions(parts: PackageParts, mode: CommentHan
     changed += 1;
   }
   if (changed > 0) logInfo(`Accepted revisions and unwrapped content controls in ${changed} part(s)`);
+  return hadRevisions;
 }
 
 /** Styles, lists and building blocks have tracked changes of their own, each with the name of its author. */
