@@ -1,5 +1,4 @@
 // The worker's side: it holds one table on disk, and serves its requests by turns.
-import { setFlagsFromString } from 'node:v8';
 import type { RequestContext, RequestHandlers } from '#main/base/worker-protocol.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import { codedError } from '#shared/errors.ts';
@@ -23,9 +22,6 @@ const taskOf = ({ signal, report }: RequestContext<TableOperationProgress>) => (
 });
 
 export function tableHandlers(): RequestHandlers<TableCalls> {
-  // In some runs the engine takes cells for long-lived and makes them where only a full collection clears them away,
-  // which costs a fifth more time and 40 MB.
-  setFlagsFromString('--no-allocation-site-pretenuring');
   /** The client sends nothing else until the opening has answered. */
   let table: DiskTableSession;
   let isRecognising = false;

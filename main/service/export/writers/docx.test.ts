@@ -167,9 +167,12 @@ test('data that stands only out of sight is removed, and the file still opens', 
         paragraph(hyperlink('file:///C:/Users/secret/a.dotx', '模板')),
         paragraph(hyperlink('../../Users/secret/a.docx', '附件'), field('RD C:\\\\secret\\\\a.docx', '')),
         paragraph(deleted('secret')),
+        '<w:p><w:pPr><w:sectPr><w:printerSettings/></w:sectPr></w:pPr></w:p>',
       ],
+      relationships: [{ type: 'printerSettings', target: 'printerSettings1.bin' }],
       properties: { title: 'secret' },
       parts: {
+        'word/printerSettings1.bin': 'secret',
         'docProps/custom.xml':
           '<Properties><property name="a"><lpwstr>secret</lpwstr></property></Properties>',
         'word/settings.xml': `<w:settings ${WORD}><w:mailMerge><w:query w:val="secret"/></w:mailMerge></w:settings>`,
@@ -180,7 +183,7 @@ test('data that stands only out of sight is removed, and the file still opens', 
       },
     }),
   );
-  expect(entriesWith('secret', output)).toEqual([]);
+  expect([...entriesWith('secret', output), ...entriesWith('printerSettings', output)]).toEqual([]);
   expect(result.removedHiddenData).toEqual([
     ...['contact-links', 'custom-data', 'local-paths', 'properties', 'revisions'],
   ]);

@@ -31,8 +31,11 @@ const FOLDERS_IN_FIELD = /(?<=")(?:file:|[a-z]:[\\/]|\\\\|\/(?:home|Users)\/)[^"
 const BARE_FOLDERS_IN_FIELD = /(?<=\s)(?:file:|[a-z]:[\\/]|\\\\|\/(?:home|Users)\/)[^"\s]{0,1000}[\\/]/gi;
 /** Variables of macros, and the address list of a form letter with its path and its query. */
 const SETTINGS_WITH_DATA = new Set(['w:docVars', 'w:mailMerge']);
-/** What programs note beside the text: the contents of a reference list, the values behind a marked word. */
-const MACHINE_DATA = new Set(['w:fldData', 'w:smartTagPr', 'w:customXmlPr']);
+/**
+ * What programs note beside the text: the contents of a reference list, the values behind a marked word, and the
+ * settings of a printer, whose driver keeps the names of its computer and user.
+ */
+const MACHINE_DATA = new Set(['w:fldData', 'w:smartTagPr', 'w:customXmlPr', 'w:printerSettings']);
 /** ADDIN EN.CITE <EndNote>…</EndNote> */
 const ADDIN_DATA = /(?<=^\s*ADDIN\s).+/is;
 /** Who may edit a passage of a protected document, and who is to sign on a signature line. */
@@ -79,8 +82,8 @@ const TYPE_OF_NAME: readonly (readonly [RegExp, string])[] = [
 /** Answers the kinds of which something was there. */
 export function removeHiddenData(parts: PackageParts): HiddenDataKind[] {
   const removed = new Set<HiddenDataKind>();
-  // Where the address list of a form letter lies; what refers to it goes with the settings.
-  removeRelatedParts(parts, ({ type }) => type.startsWith('mailMerge'));
+  // Where the address list of a form letter lies, and a printer's own record; what refers to them goes below.
+  removeRelatedParts(parts, ({ type }) => type.startsWith('mailMerge') || type === 'printerSettings');
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
   const types = relationshipTypes(parts);
   for (const part of parts.values()) {
