@@ -33,11 +33,12 @@ function splitAtBorders(block: PdfTextBlock, cellOf: CellFinder): PdfTextBlock[]
   for (const [index, { char, rect }] of characters.entries()) {
     const part = parts.at(-1);
     const isBlank = char.trim() === '';
-    // The boxes of recognised characters are too rough to tell what crosses a border.
+    // The boxes of recognised characters are too rough to tell what crosses a border, but their middles are right.
     const isInSame = part && (isBlank || (!sourceCharBoxes && runsOver(part.cell, last, height)));
-    const cell = isInSame
-      ? part.cell
-      : (cellOf({ ...rect, width: Math.min(rect.width, height) }) ?? part?.cell);
+    const core = sourceCharBoxes
+      ? { ...rect, x: rect.x + rect.width / 4, width: rect.width / 2 }
+      : { ...rect, width: Math.min(rect.width, height) };
+    const cell = isInSame ? part.cell : (cellOf(core) ?? part?.cell);
     if (!isBlank) last = { char, rect };
     if (part && part.cell === cell) part.end = index + 1;
     else parts.push({ cell, from: index, end: index + 1 });
@@ -73,7 +74,8 @@ function runsOver(cell: VectorTableCell | undefined, { char, rect }: Character, 
   return cell?.bbox !== undefined && rect.x + width > rightOf(cell.bbox);
 }
 
-const DIGIT = /^[\dXx]$/;
+/** Recognition may put two of them into one box. */
+const DIGIT = /^[\dXx]{1,2}$/;
 /** Shorter than any number that has to be found. */
 const MIN_DIGITS = 6;
 
@@ -84,18 +86,19 @@ function joinDigitBoxes(blocks: readonly PdfTextBlock[]): void {
   for (const row of rows.values()) {
     let run: PdfTextBlock[] = [];
     const columnOf = (block: PdfTextBlock) => block.vectorTableCell!.colIndex;
+    const columnAfter = (block: PdfTextBlock) => columnOf(block) + block.text.trim().length;
     const finish = () => {
       const cells = run.map(({ vectorTableCell }) => vectorTableCell!);
       if (run.length >= MIN_DIGITS && cells.every(({ bbox }) => bbox)) {
         const bbox = boundingBoxOfBoxes(cells.map((cell) => cell.bbox!));
-        const cell = { ...cells[0], colSpan: run.length, bbox };
+        const cell = { ...cells[0], colSpan: columnAfter(run.at(-1)!) - columnOf(run[0]), bbox };
         for (const block of run) block.vectorTableCell = cell;
       }
       run = [];
     };
     for (const block of row.sort((a, b) => a.x - b.x)) {
       const last = run.at(-1);
-      if (last && columnOf(block) !== columnOf(last) + 1) finish();
+      if (last && columnOf(block) !== columnAfter(last)) finish();
       run.push(block);
     }
     finish();

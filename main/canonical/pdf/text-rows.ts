@@ -128,26 +128,47 @@ function textsOfCell<T extends PageText>(cell: readonly T[]): ReadRow<T>[] {
 
 /** Between a text and the line of its cell. A wider blank belongs to a centred text. */
 const MAX_PADDING = 6;
-/** What a line can't be broken in: a word, or a character with the marks behind it. */
-const UNBROKEN = /^(?:[!-~]+|.[，。、；：！？）》”’]*)/;
+/** What a line can't be broken in: a word or a character, with the marks behind it. */
+const UNBROKEN = /^(?:[!-~]+|.)[，。、；：！？）》”’]*/;
+/** A number that is longer than its cell is broken anywhere. */
+const UNBROKEN_IN_NUMBER = /^.[，。、；：！？）》”’,.;:]*/;
+/** The ends of a recognised line are rough. */
+const ROUGHNESS = 1.2;
 
 /** In font heights. */
 const LATIN_WIDTH = 0.6;
 
 /** Whether a line of a cell has no room for what begins the next one. */
 function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
-  const { bbox } = next.item.cell ?? {};
-  if (!bbox) return false;
-  const { text, rect } = line[line.length - 1];
-  const [before, after] = [line[0].rect.x - bbox.x, rightOf(bbox) - rightOf(rect)];
+  const { cell, characters } = next.item;
+  if (!cell?.bbox) return false;
+  const last = line[line.length - 1];
+  // The cell, too, is where it lies on a page that lies askew.
+  const before = line[0].item.rect.x - cell.bbox.x;
+  const after = rightOf(cell.bbox) - rightOf(last.item.rect);
   const room = before + after - 2 * Math.min(MAX_PADDING, before, after);
-  const [unbroken] = UNBROKEN.exec(next.text) ?? [''];
-  const isWord = /^[!-~]/.test(unbroken);
+  let [unbroken] = UNBROKEN.exec(next.text) ?? [''];
+  if (/^[!-~]/.test(unbroken) && CODE_END.test(last.text)) {
+    // Between two words was a blank.
+    if (!/\d$/.test(last.text) || areStacked(last.text, next.text)) return false;
+    [unbroken] = UNBROKEN_IN_NUMBER.exec(next.text) ?? [''];
+  }
+  let width = 0;
+  for (const character of unbroken) width += character > '\u00FF' ? 1 : LATIN_WIDTH;
   // Recognition draws its boxes higher than the text.
   const size = Math.min(next.rect.height, (2 * next.rect.width) / displayWeight(next.text));
-  // Between two words was a blank. A number that is longer than its cell is broken anywhere.
-  if (isWord && CODE_END.test(text)) return /\d$/.test(text) && room < LATIN_WIDTH * size;
-  return room < (isWord ? LATIN_WIDTH : 1) * unbroken.length * size;
+  return room < width * size * (characters ? ROUGHNESS : 1);
+}
+
+/** Shorter lines may be the parts of one number. */
+const MIN_STACKED = 10;
+/** An amount, a mobile number or an identity number. Some of the latter begin like a mobile number. */
+const COMPLETE = /(?:\.\d\d|\b\d{17}[\dXx]|\b1[3-9]\d{9}(?!\n\d{6}[\dXx]\b))\n/;
+
+/** Whether the lines of a narrow cell are two numbers, such as the telephones of two people, and not one that wraps. */
+function areStacked(upper: string, lower: string): boolean {
+  const areAlike = upper.length >= MIN_STACKED && upper.length === lower.length && /^[!-~]+$/.test(lower);
+  return areAlike || COMPLETE.test(`${upper}\n${lower}`);
 }
 
 /** Joins blocks into the page text, and writes into each block where it stands in that text. */

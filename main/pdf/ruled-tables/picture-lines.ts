@@ -14,6 +14,8 @@ const MIN_LENGTH_FOR_TILT = 80;
 const SLACK = 4;
 /** In pixels. */
 const GAP = 3;
+/** Of a line's length. The dots of a halftone picture leave more of it white. */
+const MIN_INK = 0.8;
 
 /** What is dark without a break along one row of pixels, or along one column. */
 interface Run {
@@ -136,13 +138,15 @@ function runsIn({ greys, inkBelow, minRun }: Picture, first: number, { count, st
   const runs: Run[] = [];
   let start = -1;
   let end = -1;
+  let ink = 0;
   for (let at = 0; at <= count; at++) {
     const isDark = at < count && greys[first + at * step] < inkBelow;
     if (isDark) {
-      if (start < 0) start = at;
+      if (start < 0) [start, ink] = [at, 0];
       end = at + 1;
+      ink++;
     } else if (start >= 0 && (at === count || at - end >= GAP)) {
-      if (end - start >= minRun) runs.push({ start, end });
+      if (end - start >= minRun && ink >= MIN_INK * (end - start)) runs.push({ start, end });
       start = -1;
     }
   }

@@ -26,7 +26,8 @@ const SEARCH_LENGTHS = 8;
 const SAME_LINE_OVERLAP = 0.7;
 const SAME_LINE_DISTANCE = 0.35;
 const MIN_JOIN_GAP = 1.5;
-const JOIN_GAP = 0.85;
+/** The digits of a number may have a box each. */
+const JOIN_GAP = 3;
 
 export function spanMatchesText(fullText: string, text: string, { start, end }: TextSpan): boolean {
   return (

@@ -12,6 +12,7 @@ import { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
+import type { Point } from '#shared/geometry/boxes.ts';
 import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
 import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
@@ -136,28 +137,46 @@ test('what wraps in a cell of a table is read and masked as one text', async () 
   expect(maskedWidth('mobile')).toEqual([190]);
 });
 
-test('so is what wraps in a cell on a scan that lies askew', async () => {
-  const [width, height, slope] = [1250, 1667, Math.tan(Math.PI / 180)];
-  const lines = [100, 160, 190]
-    .map((y) => `M100 ${y}H420`)
-    .concat([100, 140, 250, 420].map((x) => `M${x} 100V190`));
+/** A table at the foot of a scanned page, which is turned by an angle in degrees. */
+async function runScannedTable(angle: number) {
+  const [width, height, top] = [1250, 1667, 1400];
+  const lines = [0, 60, 90]
+    .map((y) => `M100 ${top + y}H420`)
+    .concat([100, 140, 250, 420].map((x) => `M${x} ${top}v90`));
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="white"/>
-    <path transform="rotate(1 ${width / 2} ${height / 2})" stroke="grey" stroke-width="2" d="${lines.join('')}"/></svg>`;
-  const askew = (text: string, x: number, y: number) =>
-    speltLine(text, x - slope * (y - height / 2), y + slope * (x - width / 2));
+    <path transform="rotate(${angle} ${width / 2} ${height / 2})" stroke="grey" stroke-width="2" d="${lines.join('')}"/></svg>`;
+  const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)];
+  const turned = ([x, y]: Point): Point => {
+    const [across, down] = [x - width / 2, y - height / 2];
+    return [width / 2 + across * cos - down * sin, height / 2 + across * sin + down * cos];
+  };
+  const written = (text: string, x: number, y: number): OcrLine => {
+    const line = speltLine(text, x, top + y);
+    const charBoxes = line.charBoxes!.map(({ char, bbox }) => ({ char, bbox: bbox.map(turned) }));
+    return { ...line, bbox: line.bbox.map(turned), charBoxes };
+  };
   vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(
     answer(
-      ...[askew('1', 105, 120), askew('经办人与童', 145, 105), askew('立群', 145, 132)],
-      ...[askew(PHONE.slice(0, 8), 255, 105), askew(PHONE.slice(8), 255, 132)],
-      ...[askew('2', 105, 165), askew('李明', 145, 165), askew('无', 255, 165)],
+      ...[written('1', 105, 20), written('经办人与童', 145, 5), written('立群', 145, 32)],
+      ...[written(PHONE.slice(0, 8), 255, 5), written(PHONE.slice(8), 255, 32)],
+      ...[written('2', 105, 65), written('李明', 145, 65), written('无', 255, 65)],
     ),
   );
   const document = await PDFDocument.load(await makePdf(() => {}));
   const png = await sharp(Buffer.from(svg)).png().toBuffer();
   document.getPage(0).drawImage(await document.embedPng(png), { width: 600, height: 800 });
-  const { originalText, matches } = await run(await document.save());
+  return run(await document.save());
+}
+
+test('so is what wraps in a cell on a scan that lies askew', async () => {
+  const { originalText, matches } = await runScannedTable(1);
   expect(originalText).toBe(`1 经办人与童立群 ${PHONE}\n2 李明 无`);
   expect(matches.find(({ type }) => type === 'mobile')?.bboxes).toHaveLength(2);
+});
+
+test('a table on a scan that stands on its head is read from its beginning', async () => {
+  const { originalText } = await runScannedTable(180);
+  expect(originalText).toMatch(/经办人.*李明.*无/s);
 });
 
 test.each([

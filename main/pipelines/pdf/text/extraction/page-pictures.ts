@@ -10,7 +10,7 @@ import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { readPictureLines } from '#main/pdf/ruled-tables/picture-lines.ts';
 import { ruledCellFinder, tablesOfLines } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
-import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import { boundsOfPoints, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PixelRect, Point, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
@@ -101,7 +101,7 @@ export class PagePictures {
         lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));
       }
     }
-    if (rotation === 0 && areLevel(lines)) {
+    if (rotation === 0 && areUpright(lines)) {
       this.cellFinders.set(pageNumber, await findCellsIn(image, structure));
     }
     return lines;
@@ -161,10 +161,13 @@ export class PagePictures {
   }
 }
 
-/** The rows of a table that lies on its side would be taken for its columns. */
-function areLevel(lines: readonly PdfOcrLine[]): boolean {
-  const wide = lines.filter(({ bbox }) => bbox.width > bbox.height);
-  return wide.length > lines.length / 2;
+/** The rows of a table that lies on its side would be taken for its columns, and one on its head read backwards. */
+function areUpright(lines: readonly PdfOcrLine[]): boolean {
+  const upright = lines.filter(({ bbox, charBoxes = [] }) => {
+    const [first, last] = [charBoxes[0], charBoxes.at(-1)].map((box) => box && boundsOfPoints(box.bbox).x);
+    return bbox.width > bbox.height && !(Number(first) > Number(last));
+  });
+  return upright.length > lines.length / 2;
 }
 
 async function findCellsIn({ buffer, width, height }: PdfPageImage, page: Size): Promise<CellFinder> {

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { cornersOf } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { placeInCells } from './table-cells.ts';
+import { groupPdfTextRows } from './text-rows.ts';
+
+const SIZE = 10;
+
+function cellAt(colIndex: number, x: number, width: number): VectorTableCell {
+  return { tableId: 0, rowIndex: 0, colIndex, bbox: { x, y: 0, width, height: 100 } };
+}
+
+/** The lines of one cell, the first of which leaves so much room. */
+function readCell(room: number, lines: string[]): string {
+  const widthOf = (text: string) =>
+    [...text].reduce((width, char) => width + (char > '\u00FF' ? SIZE : SIZE / 2), 0);
+  const vectorTableCell = cellAt(0, 0, widthOf(lines[0]) + 10 + room);
+  const blocks = lines.map((text, row): PdfTextBlock => {
+    const rect = { x: 5, y: 5 + 12 * row, width: widthOf(text), height: SIZE };
+    return { text, ...rect, pageNumber: 1, vectorTableCell };
+  });
+  return groupPdfTextRows(blocks).text;
+}
+
+test.each([
+  ['telephones of two people', ['13766554433', '18977102836']],
+  ['cards, one of them longer than the cell,', ['6222021234567894', '6217001234567890', '123']],
+  ['amounts', ['11,110.50', '2,469.00']],
+])('%s that fill a cell are two numbers', (_name, [first, ...second]) => {
+  expect(readCell(0, [first, ...second])).toBe(`${first}\n${second.join('')}`);
+});
+
+test.each([
+  ['which begins like a mobile number', 0, ['13010319880', '5061237']],
+  ['before a mark that can not begin a line', 12, ['联系电话1376655443', '3，已经核实']],
+])('a number that fills a cell goes on below, %s', (_name, room, lines) => {
+  expect(readCell(room, lines)).toBe(lines.join(''));
+});
+
+test('digits with a box each are one number, though recognition puts some across two of them', () => {
+  const digits = '13766554433';
+  const cells = Array.from(digits, (_, at) => cellAt(at, 20 * at, 20));
+  const cellOf = ({ x, width }: Rect) =>
+    cells.find(({ bbox }) => x >= bbox!.x - 1 && x + width <= bbox!.x + bbox!.width + 1);
+  const sourceCharBoxes = Array.from(digits, (char, at) => ({
+    char,
+    bbox: cornersOf({ x: 20 * at - (at === 2 ? 8 : 0), y: 0, width: 20, height: 20 }),
+  }));
+  const line = { text: digits, x: 0, y: 0, width: 220, height: 20, pageNumber: 1, sourceCharBoxes };
+  expect(groupPdfTextRows(placeInCells([line], cellOf)).text).toBe(digits);
+});
