@@ -55,6 +55,7 @@ describe('detectStructuredPiiMatches', () => {
       'mobile +44 20 7946 0958',
       'mobile +86 138 0013 8000',
     ]);
+    expect(found('output +12 500 000 units')).toEqual([]);
     expect(found('Tel.: +852 2868 3917，传真+852 2868 3918')).toEqual([
       'mobile +852 2868 3917',
       'mobile +852 2868 3918',

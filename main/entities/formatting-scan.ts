@@ -325,7 +325,10 @@ const NUMBER_LABEL =
 const LABEL_DISTANCE = 40;
 const BLANK_LINE = /\n[ \u3000]*\n/;
 const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000
-const FOREIGN_NUMBER = /^\+(?!86)\d/; // +852 2868 3917
+// +852 2868 3917; +12 500 000 is a quantity.
+const FOREIGN_NUMBER = /^\+(?!86)(?:\D*\d){10}/;
+const PHONE_LABEL =
+  /(?:电话|手机|传真|電話|手機|傳真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
 const LATIN = /[A-Za-z_]/;
 
 function isStructuredValue(
@@ -344,7 +347,9 @@ function isStructuredValue(
     if (crossesPage(start, end) || options.canJoinStructuredValue?.(start, end) === false) return false;
   }
   if (match.type === 'mobile') {
-    if (FOREIGN_NUMBER.test(match.original)) return true;
+    const isLabelled = () => PHONE_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
+    if (FOREIGN_NUMBER.test(match.original) || (/^\+(?!86)/.test(match.original) && isLabelled()))
+      return true;
     return MOBILE_DIGITS.test(match.original.replace(/\D/g, ''));
   }
   if (match.type === 'landline') return !LATIN.test(text.charAt(start - 1)) && !LATIN.test(text.charAt(end));

@@ -76,8 +76,11 @@ export function inScriptOf(text: string, matches: readonly PIIMatch[]): PIIMatch
     return {
       ...match,
       original,
-      // A mask may keep the surname.
-      masked: match.masked.replace(match.original[0], original[0]),
+      // A mask may keep the surname or say 万元.
+      masked: match.masked.replace(
+        /[\u4e00-\u9fa5]/g,
+        (character) => original[match.original.indexOf(character)] ?? character,
+      ),
       context: text.slice(Math.max(0, start - CONTEXT_LENGTH), end + CONTEXT_LENGTH),
     };
   });

@@ -35,7 +35,7 @@ describe('the packaged lists', () => {
       false,
       false,
     ]);
-    expect(lists.isNameBlacklisted('法不认')).toBe(true);
+    expect(['法不认', '法不認'].map((text) => lists.isNameBlacklisted(text))).toEqual([true, true]);
   });
 
   test('generic institutions are apart from what is never an organisation', () => {

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { parse } from 'yaml';
 import { getConfigPath } from '#main/base/paths.ts';
 import { isObject } from '#shared/unknown-values.ts';
+import { toSimplified } from './traditional-script.ts';
 
 const NAME_FILE = 'name_blacklist.yaml';
 const NER_FILE = 'ner_fp_blacklist.yaml';
@@ -54,7 +55,7 @@ function wordsOf(file: WordFile, accepts: (category: string) => boolean = () => 
 
 let instance: BlacklistManager | undefined;
 
-/** The packaged lists of words that detectors take for names and organisations and that are none. */
+/** The packaged lists of words that detectors take for names and organisations and that are none, in either script. */
 export class BlacklistManager {
   readonly nameBlacklist: ReadonlySet<string>;
   readonly nerFpBlacklist: ReadonlySet<string>;
@@ -93,11 +94,12 @@ export class BlacklistManager {
   }
 
   isNameBlacklisted(text: string): boolean {
-    return this.combinedNameBlacklist.has(text);
+    return this.combinedNameBlacklist.has(toSimplified(text));
   }
 
   /** For short texts such as table cells: also refuses a text that only contains a telling word. */
-  isNameBlacklistedStrict(text: string): boolean {
+  isNameBlacklistedStrict(original: string): boolean {
+    const text = toSimplified(original);
     return (
       this.nameBlacklist.has(text) ||
       SEMANTIC_NOISE_TEXT_PATTERN.test(text) ||
@@ -107,18 +109,18 @@ export class BlacklistManager {
   }
 
   isOrgBlacklisted(text: string): boolean {
-    return this.orgNameBlacklist.has(text);
+    return this.orgNameBlacklist.has(toSimplified(text));
   }
 
   isOrgBlacklistedNonLitigationOnly(text: string): boolean {
-    return this.orgNameNonLitigationBlacklist.has(text);
+    return this.orgNameNonLitigationBlacklist.has(toSimplified(text));
   }
 
   isPartyListBlacklisted(text: string): boolean {
-    return this.partyListBlacklist.has(text);
+    return this.partyListBlacklist.has(toSimplified(text));
   }
 
   isBlacklisted(text: string): boolean {
-    return this.nameBlacklist.has(text) || this.orgNameBlacklist.has(text);
+    return this.nameBlacklist.has(toSimplified(text)) || this.isOrgBlacklisted(text);
   }
 }

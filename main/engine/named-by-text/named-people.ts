@@ -37,7 +37,11 @@ const FIELD =
 
 // 绰号“税老幺”, 外号叫大炮的
 const NICKNAME =
-  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
+  /(?:绰号|外号|别名|又名|曾用名|化名|网名|昵称|微信名|乳名|小名|人称|本名|原名|真名|大名)[为叫是：:]{0,2}\s?[“"'‘]?(?<names>(?![为叫是])(?:(?!的)[\u4e00-\u9fa5·]){2,6}(?:[”"'’]?、[“"'‘]?(?:(?!的)[\u4e00-\u9fa5·]){2,6}){0,3})(?=[”"'’）)，,。；;、的\s]|$)/dg;
+
+// 以真名注册的账号, 昵称相同的: only these lead to a name that the sentence goes on behind.
+const NICKNAME_IN_SENTENCE =
+  /^(?:(?:[绰外]号|人称|小名(?!单))(?!使用|相[同似]|含有|不得)|(?:乳名|化名|网名|昵称|微信名)(?:[为叫是]|[：:]?\s?[“"'‘]))/;
 
 // 2023年10月5日 09:12 阿依古丽, or the name before the time
 const MOMENT =
@@ -152,8 +156,9 @@ export function* findLabelledPeople(text: string, guesses = false): LongWork<PII
     for (const { start, end } of readNames(text, index + label.length, true)) add(start, end, 'role_line');
     yield;
   }
-  for (const { groups, indices } of text.matchAll(NICKNAME)) {
-    const from = indices!.groups!.names![0];
+  for (const { 0: nickname, groups, indices } of text.matchAll(NICKNAME)) {
+    const [from, to] = indices!.groups!.names!;
+    if (text[from] === '或' || (text[to] === '的' && !NICKNAME_IN_SENTENCE.test(nickname))) continue;
     for (const { 0: name, index } of groups!.names!.matchAll(/[\u4e00-\u9fa5·]+/g)) {
       add(from + index, from + index + name.length, 'nickname');
     }

@@ -25,7 +25,12 @@ const GENERIC =
 const BARE_DEFINITION = /[（(][“"「『](?<quoted>[^”"」』\n]{2,12})[”"」』](?=[）)]|或)/dg;
 // 门店“牦牛大叔”, “一剪没”理发店: a shop is called by its sign, which may be any words
 const SHOP_SIGN =
-  /(?:门店|店铺|商铺|店名|门头|招牌|字号|商号|网店|直播间|公众号)(?:名称?)?[为叫是：:]{0,2}[“"「](?<named>[^”"」\n]{2,15})[”"」]|[“"「](?<shown>[^”"」\n]{2,15})[”"」](?=[\u4e00-\u9fa5]{0,2}(?:店|馆|铺|超市|直播间|公众号))/g;
+  /(?:门店|店铺|商铺|店名|门头|招牌|字号|商号|网店|直播间|公众号)(?:名称?)?[为叫是：:]{0,2}[“"「](?<named>[^”"」\n]{2,15})[”"」]|[“"「](?<shown>[^”"」\n]{2,15})[”"」](?!服务|体验|示范)(?=[\u4e00-\u9fa5]{0,2}(?:店|馆|铺|超市|直播间|公众号))/g;
+// “直营”门店, “七天无理由”店铺: what kind of shop it is, or what it offers
+const NO_SIGN =
+  /^(?:\d+|直营|加盟|连锁|旗舰|专[营卖]|便[民利]|社区|快闪|体验|示范|样板|智慧|绿色|未来|无人|网红|夫妻|百年|4S|刷单|带货|会员日)$|老字号|双十[一二]|无理由|不打烊|零距离|一站式|以.代.|[低特本]价/;
+// 蓝天 is a word, and 蓝天的老板 speaks of the shop.
+const SHOP_BEHIND = /^(?:[\u4e00-\u9fa5]{0,2}店|超市|公司|的?(?:老板|经营者|负责人))/;
 const BEFORE_DEFINITION = 48;
 const DEFINED = 0.93;
 
@@ -48,7 +53,8 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
   const defined = new Map<string, Pick<PIIMatch, 'type' | 'original'>>();
   for (const { groups } of text.matchAll(SHOP_SIGN)) {
     const original = (groups!.named ?? groups!.shown!).trim();
-    if (original && !isGeneric(original)) defined.set(original, { type: 'org_name', original });
+    if (original && !NO_SIGN.test(original) && !isGeneric(original))
+      defined.set(original, { type: 'org_name', original });
   }
   const bare = [...text.matchAll(BARE_DEFINITION)].filter(
     ({ index }) => ends.get(index)?.type === 'org_name',
@@ -72,8 +78,12 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
   const places = findPatternMatches(text, longestFirst);
   for (const shortForm of longestFirst) {
     const subject = defined.get(shortForm)!;
+    const isWord =
+      subject.original === shortForm && (isDictionaryWord(shortForm) || /^[为以因]/.test(shortForm));
     for (const { start, end } of places.get(shortForm)!) {
       const span = { start, end };
+      if (isWord && !/[“"「]/.test(text.charAt(start - 1)) && !SHOP_BEHIND.test(text.slice(end, end + 4)))
+        continue;
       if (cutsLatinWord(text, span) || taken.firstContaining(span, isLonger(span))) continue;
       const match =
         subject.type === 'name_cn'

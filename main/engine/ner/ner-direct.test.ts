@@ -63,6 +63,12 @@ test('spans are cleaned, widened and freed of noise', async () => {
   ]);
 });
 
+test('the last lines of a judgment from Taiwan hold no other names than its judges', async () => {
+  useModel({ name_cn: ['华　民', '法　官　林孟皇', '法　官'] }, { score: 0.998 });
+  const matches = await runNerDirectPass('中　华　民　国　112　年\n审判长法　官　林孟皇');
+  expect(matches.map(({ original }) => original)).toEqual(['林孟皇']);
+});
+
 test('an address ends where the next line begins with somebody', async () => {
   useModel({ address: ['深圳市南山区某路1号\n王', '深圳市福田区某路2\n号'] });
   const matches = await runNerDirectPass('深圳市南山区某路1号\n王立新，深圳市福田区某路2\n号');

@@ -234,7 +234,7 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
   const isLikelyForeigner = type === 'name_cn' && entity.score >= LIKELY_FOREIGNER && isForeignName(original);
   const isNoise = () =>
     (!isLikelyForeigner && hasShapeOfNoise(type, original)) || cutsLatinWord(text, position);
-  if (!isSure && isNoise()) return undefined;
+  if ((!isSure && isNoise()) || isOfDateInTaiwan(text, position)) return undefined;
   return {
     type,
     original,
@@ -267,11 +267,15 @@ const DEFINITION_BEHIND = /\s?[（(](?:[“"「]|以下|下称|简称).*$/s;
 // 公公）
 const LONE_BRACKET = /(?<=^[^（(]*)[）)]$/;
 
-/** Without blanks and title brackets at its ends. */
+// 法　官　林孟皇, which the model takes for one name
+const SPREAD_TITLE = /^(?:\s|法[ \u3000]+官|审[ \u3000]+判[ \u3000]*[长员]|书[ \u3000]+记[ \u3000]*[员官])*/;
+
+/** Without blanks, spread titles and title brackets at its ends. */
 function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
   const raw = text.slice(start, end);
-  const trimmed = raw.trim().replace(DEFINITION_BEHIND, '').replace(LONE_BRACKET, '');
-  const from = start + (raw.length - raw.trimStart().length);
+  const lead = SPREAD_TITLE.exec(raw)![0].length;
+  const trimmed = raw.slice(lead).trimEnd().replace(DEFINITION_BEHIND, '').replace(LONE_BRACKET, '');
+  const from = start + lead;
   const { text: name, leadCut } = stripTitleBrackets(trimmed);
   const marks = EDGE_MARKS.exec(name)?.[0].length ?? 0;
   return { start: from + leadCut, end: from + leadCut + name.length - marks };
@@ -280,7 +284,7 @@ function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
 // 刘姐, 王医生, 小裘: the model marks only the one character that names somebody.
 const FAMILIAR_PREFIX = /[老小大阿]/;
 const FORM_OF_ADDRESS =
-  /^(?:[哥姐叔姨嫂婶伯总董]|师傅?|[生工](?![\u4e00-\u9fa5])|阿姨|大[哥姐叔爷妈娘嫂]|叔叔|[奶爷]{2}|同学|[科处部园店组班行站局所厂队村院校]长|主管|护士|大夫|先生|女士|小姐|太太|律师?|法官|警官|医生|老师|会计|经理|主任|教授|博士|书记|老板)/;
+  /^(?:[哥姐叔姨嫂婶伯总董]|师傅?|[生工](?![\u4e00-\u9fa5])|阿姨|大[哥姐叔爷妈娘嫂]|叔叔|[奶爷]{2}|同学|[科处部园店组班行站局所厂队村院校]长|主管|护士|大夫|先生|女士|小姐|太太|律(?!所)师?|法官|警官|医生|老师|会计|经理|主任|教授|博士|书记|老板)/;
 // Anna Berg anna@example.com
 const START_OF_EMAIL = / [\w.-]+$/;
 
@@ -300,6 +304,15 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
   const title = FORM_OF_ADDRESS.exec(text.slice(end, end + 2))?.[0];
   if (title) return { start, end: end + title.length };
   return { start: FAMILIAR_PREFIX.test(text.charAt(start - 1)) ? start - 1 : start, end };
+}
+
+/** 中　華　民　國　113　年: the end of each judgment from there. */
+function isOfDateInTaiwan(text: string, { start, end }: TextSpan): boolean {
+  return (
+    /^华?\s*民$/.test(text.slice(start, end)) &&
+    /中\s*华?\s*$/.test(text.slice(Math.max(0, start - 6), start)) &&
+    /^\s*国/.test(text.slice(end, end + 4))
+  );
 }
 
 function namesSomething(text: string): boolean {

@@ -38,7 +38,7 @@ const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
 
 // 账号0462-979-118302, Account No. 003-928417-6: banks outside the mainland write their numbers like this.
 const HYPHENATED_ACCOUNT =
-  /(?:[账帐]号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{3,4}(?:-\d{1,7}){2,3})(?![\d-])/gi;
+  /(?:[账帐]号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{3,4}(?:-\d{1,7}){2,4})(?![\d-])/gi;
 
 const BYPASS = { accountType: 'contextual_bypass' };
 
@@ -273,7 +273,8 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 };
 
 const TAX_ID_LABEL = new RegExp(
-  `${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、注册号')}` +
+  `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码')}|` +
+    '(?<![标品械件际备证书])注册号)' + // Trade marks and goods are registered too.
     '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
   'g',
 );

@@ -173,15 +173,15 @@ export const findMobiles: MustRedactRule = (text, findings) => {
   }
 };
 
-const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
+const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：为是\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
 // 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
 const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
-// QQ：12345678, QQ号是12345678, QQ/微信：12345678
+// QQ：12345678, QQ号是12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
 const LABELED_QQ =
-  /(?:QQ|微信(?=[号:：/／]))(?:[/／](?:QQ|微信))?(?:号码|号)?[:：为是（(\s]{0,4}([1-9]\d{4,9})(?!\d|[.,]\d|\s?[元万块])/gi;
-// 抖音号：lanfeng888, LINE（ID：yawen_0715）
+  /(?:QQ|微信(?=[号:：/／])(?![:：\s]{1,3}(?:\d{5}|\d+000)(?!\d)))(?:[/／](?:QQ|微信))?(?:号码|号)?[:：为是（(\s]{0,4}([1-9]\d{4,9})(?!\d|[.,]\d|\s?[元万块])/gi;
+// 抖音号：lanfeng888, LINE（ID：yawen_0715）, 用户ID：38472910. Goods and devices have an ID too.
 const OTHER_ID =
-  /(?:(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|ID|号)|\bID)[:：]\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{4,24})/gi;
+  /(?:(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|[（(]?ID|号)|(?:用户|会员|玩家|主播|账号|昵称)\s?[（(]?ID)[:：]\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{3,23}[a-z\d_-])/gi;
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 

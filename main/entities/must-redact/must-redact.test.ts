@@ -57,6 +57,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['账号：6222O2l2345', 'bank_card bank_card_ocrish_label 6222O2l2345 -> 6222****2345'],
     // The borders of a table are no misread digits.
     ['| 账号 | 12345678901 | 20240501 |', 'bank_card bank_card_ocrish_label 12345678901 -> 1234****8901'],
+    ['户口：012-875-1-039284-6', 'bank_card bank_account_hyphenated 012-875-1-039284-6'],
     ['Account No. 003-928417-6', 'bank_card bank_account_hyphenated 003-928417-6 -> ****4176'],
     ['账号：08059201040012\n883）', 'bank_card bank_card 08059201040012\n883 -> *************2883'],
     ['账号：1102020409000312\n2023年', 'bank_card bank_card 1102020409000312 -> 1102********0312'],
@@ -73,6 +74,9 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['QQ：12345678，', 'wechat_id labeled_wechat_id 12345678 -> 12****78'],
     ['我的QQ号是12345678，充QQ会员', 'wechat_id labeled_wechat_id 12345678'],
     ['抖音号：lanfeng888', 'wechat_id labeled_wechat_id lanfeng888'],
+    ['LINE（ID：yawen_0715）', 'wechat_id labeled_wechat_id yawen_0715'],
+    ['设备ID：DEV-20240318-01，SKU ID：MC246_WHT，现金12000，微信：18500，刷卡：3000'],
+    ['医疗器械产品注册号 20153461234'],
     ['微信号：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
   ],
   'web and mail': [
@@ -155,6 +159,9 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '的（凯）公（刑）鉴（痕）字〔2023〕88号',
       'case_number admin_doc_number （凯）公（刑）鉴（痕）字〔2023〕88号',
     ],
+    ['（三）根据财会〔2017〕22号', 'case_number admin_doc_number 财会〔2017〕22号'],
+    ['房权证成字第0123456号', 'cert_no cert_no_housing_permit 房权证成字第0123456号'],
+    ['加工号：JG-20240315-02，公积金 20240101 起调整，FAR 52/2019'],
     ['结婚证字号为J370102-2012-003417', 'cert_no cert_no_label J370102-2012-003417 -> 结婚证字号：****'],
     ['专利号：ZL201510123456.7', 'patent_no patent_no ZL201510123456.7 -> 专利号：****'],
     ['申请号：201510123456.7', 'patent_no patent_no_label 申请号：201510123456.7 -> 申请号：****'],

@@ -18,8 +18,8 @@ type PlaceTest = (text: string, span: TextSpan) => boolean;
 
 /** 武侯区, 江山市: a place, also where somebody is called 武侯. */
 const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!贯))/;
-/** 未成功, 早高峰, 成功率 */
-const WORD_BEFORE = /[未不没早晚]$/;
+/** 未成功, 取得成功, 早高峰, 成功率 */
+const WORD_BEFORE = /(?:[未不没早晚]|[取获]得)$/;
 const WORD_BEHIND = /^(?:率|期(?!间)|地(?!址))/;
 
 /**
@@ -34,7 +34,9 @@ export function repeatedNameTest(name: string): PlaceTest {
     const behind = text.slice(span.end, span.end + 2);
     if (PLACE_BEHIND.test(behind)) return false;
     const isUsedAsWord =
-      isListed || (isWord && (WORD_BEFORE.test(text.charAt(span.start - 1)) || WORD_BEHIND.test(behind)));
+      isListed ||
+      (isWord &&
+        (WORD_BEFORE.test(text.slice(Math.max(0, span.start - 2), span.start)) || WORD_BEHIND.test(behind)));
     return !isUsedAsWord || meansPerson(text, span);
   };
 }
