@@ -34,10 +34,15 @@ export function readDocxComments(bytes: Uint8Array): string {
     .join('\n');
 }
 
+/** Takes the place of a reviewer's name. */
+export const ANONYMOUS_REVIEWER = '匿名用户';
+
 /** Who is named as the author of a comment in a file and still in its masked copy. */
 export function findKeptCommentAuthors(input: Uint8Array, output: Uint8Array): string[] {
   const before = readCommentAuthors(input);
-  return readCommentAuthors(output).filter((author) => before.includes(author));
+  return readCommentAuthors(output).filter(
+    (author) => before.includes(author) && author !== ANONYMOUS_REVIEWER,
+  );
 }
 
 function readCommentAuthors(bytes: Uint8Array): string[] {

@@ -152,6 +152,7 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
       '<sheets>',
       `<fileSharing userName="${LOGIN}"/><mc:AlternateContent xmlns:mc="m"><mc:Choice Requires="x15"><x15ac:absPath xmlns:x15ac="x" url="${folder}"/></mc:Choice></mc:AlternateContent>$&`,
     )
+    .replace('</sheets>', '<sheet name="图" sheetId="2" r:id="rId7"/>$&')
     .replace(
       '</workbook>',
       `<customWorkbookViews><customWorkbookView name="${LOGIN} - 个人视图"/></customWorkbookViews>$&`,
@@ -171,6 +172,7 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
       ['revisionHeaders', 'revisions/revisionHeaders.xml'],
       ['customXml', '../customXml/item1.xml'],
       ['externalLink', 'externalLinks/externalLink1.xml'],
+      ['chartsheet', 'chartsheets/sheet1.xml'],
     ),
     'xl/revisions/revisionHeaders.xml': `<headers><header userName="${LOGIN}"/></headers>`,
     'xl/externalLinks/externalLink1.xml': `<externalLink><externalBook><sheetNames><sheetName val="a"/></sheetNames><sheetDataSet><v>${LOGIN}</v></sheetDataSet></externalBook></externalLink>`,
@@ -195,17 +197,29 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
     '[trash]/0000.dat': LOGIN,
     // Deleted from the list of the sheets only.
     'xl/worksheets/sheet2.xml': `<worksheet><sheetData><row><c t="s"><v>0</v></c></row></sheetData></worksheet>`,
-    'xl/worksheets/_rels/sheet2.xml.rels': relationships(['hyperlink', `https://a.example/${LOGIN}`]),
+    'xl/worksheets/_rels/sheet2.xml.rels': relationships(
+      ['hyperlink', `https://a.example/${LOGIN}`],
+      ['comments', '../comments2.xml'],
+    ),
+    'xl/comments2.xml': `<comments><commentList><comment><text><t>付 ${LOGIN}</t></text></comment></commentList></comments>`,
+    'xl/chartsheets/sheet1.xml': `<chartsheet xmlns="${MAIN}" xmlns:r="${RELATED}"><pageSetup r:id="rId1"/></chartsheet>`,
+    'xl/chartsheets/_rels/sheet1.xml.rels': relationships([
+      'printerSettings',
+      '../printerSettings/printerSettings1.bin',
+    ]),
   };
   const settings =
-    '<pageSetup paperSize="9" r:id="rId3"/><customProperties><customPr name="a" r:id="rId4"/></customProperties>';
+    '<pageSetup r:id="rId3" paperSize="9"/><customProperties><customPr name="a" r:id="rId4"/></customProperties>';
   const after = `<scenarios><scenario user="${LOGIN}" name="s" comment="创建人 ${LOGIN}"><inputCells r="B2" val="1"/></scenario></scenarios>${settings}`;
   const table = await open(workbookOf({ ...PEOPLE, after, parts }));
   const { bytes } = await exported(table, marksOn(table), 'xlsx');
   expect([...entriesWith(LOGIN, bytes), ...entriesWith('已删', bytes)]).toEqual([]);
   const written = unzip(bytes);
   expect(written.text(SHEET)).toMatch(/<pageSetup paperSize="9"\/><\/worksheet>$/);
-  expect(written.names.filter((name) => /revisions|customXml|thumbnail/.test(name))).toEqual([]);
+  expect(written.text('xl/chartsheets/sheet1.xml')).toContain('<pageSetup/>');
+  expect(written.names.filter((name) => /revisions|customXml|thumbnail|sheet2|comments2/.test(name))).toEqual(
+    [],
+  );
   expect(written.text('xl/_rels/workbook.xml.rels')).not.toMatch(/revisions|customXml/);
   for (const [name, kept] of [
     ['docProps/core.xml', '<cp:revision>2<'],

@@ -7,6 +7,7 @@ import type { PackageEdit } from './package-edit.ts';
 import {
   children,
   ownerOfRelationships,
+  type PartRelationship,
   readPartRelationships,
   relationshipsPath,
   SHEET_PART,
@@ -20,6 +21,8 @@ import {
 const DROPPED_PARTS = /^(?:xl\/revisions\/|customXml\/|docProps\/thumbnail\.|\[trash\]\/)/i;
 /** A printer driver keeps the names of its computer, its user and often the last file; an add-in keeps what it likes. */
 const DROPPED_FROM_SHEETS = /\/(?:printerSettings|customProperty)$/;
+/** xl/chartsheets/sheet1.xml */
+const ROWLESS_SHEET = /^xl\/(?:chart|dialog)sheets\/[^/]+\.xml$/i;
 
 const PROPERTIES = new Set([
   ...['creator', 'lastModifiedBy', 'Manager', 'Company', 'HyperlinkBase', 'Template'],
@@ -49,6 +52,7 @@ const CLEANERS: [RegExp, (root: XmlElement) => void][] = [
   [/^docProps\/custom\.xml$/i, clearContent],
   [/^xl\/externalLinks\/[^/]+\.xml$/i, clearCopiedCells],
   [/^xl\/connections\.xml$/i, clearConnections],
+  [ROWLESS_SHEET, clearPrinters],
   // Some programs keep the pictures of =DISPIMG("ID_…",1) in a list of their own.
   [/^xl\/(?:drawings\/[^/]+|cellimages)\.(?:xml|vml)$/i, clearDescriptions],
 ];
@@ -56,7 +60,7 @@ const CLEANERS: [RegExp, (root: XmlElement) => void][] = [
 const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
 const PERSONS = /^xl\/persons\//i;
 
-/** `sheets` are the parts whose own text is cleaned by whoever rewrites them. */
+/** `sheets` are the parts of all listed sheets. Those with rows are cleaned by whoever rewrites them. */
 export async function removeHiddenData(edit: PackageEdit, sheets: ReadonlySet<string>): Promise<void> {
   await dropParts(edit, sheets);
   const names = [...edit.entries.keys()];
@@ -74,23 +78,47 @@ export async function removeHiddenData(edit: PackageEdit, sheets: ReadonlySet<st
 }
 
 async function dropParts(edit: PackageEdit, sheets: ReadonlySet<string>): Promise<void> {
-  const dropped = new Set<string>();
-  for (const name of edit.entries.keys()) {
-    if (DROPPED_PARTS.test(name)) dropped.add(name);
-    if (SHEET_PART.test(name) && !sheets.has(name)) dropped.add(name).add(relationshipsPath(name));
-  }
+  const names = [...edit.entries.keys()];
+  const isUnlisted = (name: string) =>
+    (SHEET_PART.test(name) || ROWLESS_SHEET.test(name)) && !sheets.has(name);
+  const dropped = new Set(names.filter((name) => DROPPED_PARTS.test(name) || isUnlisted(name)));
   for (const sheet of sheets) {
     for (const { external, target, type } of await readPartRelationships(edit, sheet))
       if (!external && DROPPED_FROM_SHEETS.test(type)) dropped.add(target);
   }
   if (dropped.size === 0) return;
-  for (const name of dropped) await edit.removePart(name);
-  for (const name of edit.entries.keys()) {
+  const links = new Map<string, PartRelationship[]>();
+  for (const name of names) {
     const owner = ownerOfRelationships(name);
     if (owner === undefined) continue;
-    const links = await readPartRelationships(edit, owner);
-    const dead = links.filter(({ external, target }) => !external && dropped.has(target)).map(({ id }) => id);
-    if (dead.length > 0) await edit.removeChildren(name, ({ Id }) => dead.includes(Id));
+    links.set(
+      owner,
+      (await readPartRelationships(edit, owner)).filter(({ external }) => !external),
+    );
+  }
+  addOrphans(dropped, links);
+  for (const name of dropped) {
+    await edit.removePart(name);
+    await edit.removePart(relationshipsPath(name));
+  }
+  for (const [owner, own] of links) {
+    const dead = own.filter(({ target }) => dropped.has(target)).map(({ id }) => id);
+    if (dead.length > 0 && !dropped.has(owner))
+      await edit.removeChildren(relationshipsPath(owner), ({ Id }) => dead.includes(Id));
+  }
+}
+
+/** The notes and text boxes of a dropped sheet would otherwise stay, where nobody sees them. */
+function addOrphans(dropped: Set<string>, links: ReadonlyMap<string, readonly PartRelationship[]>): void {
+  const uses = new Map<string, number>();
+  for (const { target } of [...links.values()].flat()) uses.set(target, (uses.get(target) ?? 0) + 1);
+  // Goes on with what is added meanwhile.
+  for (const part of dropped) {
+    for (const { target } of links.get(part) ?? []) {
+      const left = (uses.get(target) ?? 0) - 1;
+      uses.set(target, left);
+      if (left === 0) dropped.add(target);
+    }
   }
 }
 
@@ -104,6 +132,16 @@ function clearProperties(root: XmlElement): void {
     if (PROPERTY_LISTS.has(local)) replaceElement(element);
     else if (PROPERTIES.has(local)) clearContent(element);
   }
+}
+
+function clearPrinters(root: XmlElement): void {
+  root.children = root.children.filter(
+    (child) => !isElement(child) || localName(child.name) !== 'customProperties',
+  );
+  visitElements(root, ({ name, attributes }) => {
+    if (localName(name) !== 'pageSetup') return;
+    for (const key of Object.keys(attributes)) if (key.endsWith(':id')) delete attributes[key];
+  });
 }
 
 /** A formula that reads another workbook keeps its own saved result. */

@@ -15,7 +15,7 @@ const LINK_ID = attributePattern(String.raw`[\w.-]+:id`);
 const SCENARIO_AUTHORS =
   /\s(?=(?:user|comment)\s*=)(?<=<(?:[\w.-]+:)?scenario\s[^<>]{0,500})(?:user|comment)\s*=\s*(?:"[^"]*"|'[^']*')/g;
 /** The link to the settings of a printer, which leave every masked workbook like the properties of add-ins. */
-const PRINTER_LINK = /(<(?:[\w.-]+:)?pageSetup\s[^<>]{0,1000}?)\s[\w.-]+:id\s*=\s*(?:"[^"]*"|'[^']*')/g;
+const PRINTER_LINK = /(<(?:[\w.-]+:)?pageSetup(?=\s)[^<>]{0,1000}?)\s[\w.-]+:id\s*=\s*(?:"[^"]*"|'[^']*')/g;
 const ADD_IN_PROPERTIES = elementPattern('customProperties');
 /** The type, and the links to metadata of the old value. */
 const OF_OLD_VALUE = attributePattern('t|cm|vm', 'g');

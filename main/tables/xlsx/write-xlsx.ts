@@ -76,13 +76,14 @@ export async function* xlsxChunks(
   }
 
   if (isExport) {
-    for (const name of await listedSheets(source)) {
+    const listed = await listedSheets(source);
+    for (const name of listed) {
       if (!SHEET_PART.test(name) || sheets.has(name)) continue;
       await noteStringsOf(source.entryStream(name), used);
       sheets.set(name, { rows: new Map(), dissolved: new Map(), droppedLinks: new Set() });
     }
     await dropCalculationChain(edit);
-    await removeHiddenData(edit, new Set(sheets.keys()));
+    await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]));
   }
   const rewritten = new Map<string, PartContent>();
   const stringsPath = isExport ? await workbookPart(source, 'sharedStrings') : undefined;

@@ -58,17 +58,40 @@ it('masks a picture in its Markdown only behind the switch for support, and othe
   }
 });
 
-it('keeps a pseudonym whole that holds another reviewed text', async () => {
-  const document = documentOf('原告张某诉被告张伟强，张某称张伟强已还款。');
-  const { text } = document;
-  const parties = { 张某: '【原告张某】', 张伟强: '【被告张某】' };
-  const matches = Object.entries(parties).flatMap(([original, masked]) =>
-    [text.indexOf(original), text.lastIndexOf(original)].map((start) =>
-      matchOf(text, original, { masked, position: { start, end: start + original.length } }),
-    ),
+it.each([
+  [
+    '原告张某诉被告张伟强，张某称还款。',
+    { 张伟强: '【被告张某】', 张某: '【原告张某】' },
+    '原告【原告张某】诉被告【被告张某】，【原告张某】称还款。',
+  ],
+  [
+    '欧阳律师代理欧阳明月。',
+    { 欧阳明月: '【原告欧阳某】', 欧阳: '【姓名001】' },
+    '【姓名001】律师代理【原告欧阳某】。',
+  ],
+  // Its user has put a real name into it.
+  [
+    '原告张伟强诉被告李秀兰。',
+    { 张伟强: '【原告】', 李秀兰: '【张伟强之妻】' },
+    '原告【原告】诉被告【████之妻】。',
+  ],
+  [
+    '原告张伟强诉被告李秀兰。',
+    { 张伟强: '【甲【张伟强】】', 李秀兰: '【被告】' },
+    '原告【甲【████】】诉被告【被告】。',
+  ],
+  ['【张伟强】诉李秀兰。', { 张伟强: '【原告】', 李秀兰: '【张伟强】' }, '【【原告】】诉【████】。'],
+])('in %s pseudonyms stay whole unless they tell a name', async (text, names, written) => {
+  const document = documentOf(text);
+  const places = text.matchAll(new RegExp(Object.keys(names).join('|'), 'g'));
+  const matches = [...places].map(({ 0: original, index: start }) =>
+    matchOf(text, original, {
+      masked: new Map(Object.entries(names)).get(original),
+      position: { start, end: start + original.length },
+    }),
   );
   const { markdown } = await new MarkdownExporter().export(requestOf(document, { matches }));
-  expect(markdown).toContain('原告【原告张某】诉被告【被告张某】，【原告张某】称【被告张某】已还款。');
+  expect(markdown).toContain(written);
 });
 
 it('gives a Word file to other converters only without its reviewed texts', async () => {

@@ -171,7 +171,8 @@ function continuesBlock(
   if (!RUNNING_KINDS.has(block.kind) || [...items, ...row.items].some(isNote)) return false;
   if (returnsToMargin(lines, row, metrics)) return true;
   if (kind === 'field') return goesOnWithColon(lines.last, row, metrics);
-  if (kind !== 'paragraph' || (block.kind === 'field' && endsWithField(lines.last, metrics))) return false;
+  if (kind !== 'paragraph' || (block.kind === 'field' && endsWithField(lines.last, row, metrics)))
+    return false;
   return (
     continuesParagraph(lines.last, row, metrics) ||
     (block.kind === 'paragraph' && joinsFragments(items.at(-1)!, row.items[0], documentText))

@@ -24,6 +24,8 @@ export interface ParagraphLines {
 /** In Latin characters. */
 const LONG_LINE = 56;
 const FRAGMENT_LENGTH = 8;
+/** A mail address or a number, masked or not, moves to the next line as a whole. */
+const UNBROKEN = /^(?:[!-~]+|【(?:网址|联系|证件|账号|代码|邮箱|微信)\d+】)/;
 /** Paragraphs begin two characters further in; in heights of the text, which are those of its line in a scan. */
 const INDENT = { least: 0.9, most: 3.6 };
 
@@ -132,8 +134,13 @@ function isSetRight(
 }
 
 /** Fields stand below one another however short they are, so only the longest lines tell whether a value goes on. */
-export function endsWithField({ right, text }: LayoutRow, metrics: PageMetrics): boolean {
-  return !endsOpen(text) && !reachesMargin({ right }, { ...metrics, bodyRight: metrics.lineEnd });
+export function endsWithField({ right, text }: LayoutRow, row: LayoutRow, metrics: PageMetrics): boolean {
+  const word = UNBROKEN.exec(row.text)?.[0] ?? '';
+  const wordWidth = (row.width * displayWeight(word)) / Math.max(1, displayWeight(row.text));
+  return (
+    !endsOpen(text) &&
+    !reachesMargin({ right: right + wordWidth }, { ...metrics, bodyRight: metrics.lineEnd })
+  );
 }
 
 export function reachesMargin(

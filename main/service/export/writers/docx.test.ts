@@ -194,9 +194,11 @@ test('whoever is still named as the author of a comment is answered', async () =
   const comments = [
     { author: '王五', text: '请核对' },
     { author: '张三丰', text: '已核对' },
+    // From an earlier masked copy.
+    { author: '匿名用户', text: '已阅' },
   ];
   const document = makeDocx({
-    body: [paragraph('原告：张三丰', commented(0, '甲'), commented(1, '乙'))],
+    body: [paragraph('原告：张三丰', commented(0, '甲'), commented(1, '乙'), commented(2, '丙'))],
     comments,
   });
   const { result } = await exported(document, undefined, { commentHandlingMode: 'keep' });

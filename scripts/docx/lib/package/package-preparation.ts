@@ -3,6 +3,7 @@
 
 import { decodeXml, localName } from '#main/base/xml/xml-reader.ts';
 import { visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
+import { ANONYMOUS_REVIEWER } from '#main/office/reading/notes.ts';
 import {
   type PartRole,
   type PartSource,
@@ -212,8 +213,8 @@ function removeComments(parts: PackageParts): void {
 }
 
 const ANONYMOUS: Record<string, string> = {
-  author: '匿名用户',
-  userName: '匿名用户',
+  author: ANONYMOUS_REVIEWER,
+  userName: ANONYMOUS_REVIEWER,
   initials: '匿名',
   userId: 'anonymous',
   email: 'anonymous',

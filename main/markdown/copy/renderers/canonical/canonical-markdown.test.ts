@@ -114,6 +114,13 @@ test('below a short field a new text begins, and the bullets of Word make a list
   ]);
 });
 
+test('a field goes on with a word that had no place on its line', () => {
+  const field = full('联系人：').slice(0, -10);
+  const text = 'legal.department@example.com.cn';
+  for (const word of [text, { text, unit: { text: '【邮箱001】' } }])
+    expect(markdownOf([full('鉴于'), field, word]).split('\n\n')).toHaveLength(2);
+});
+
 test('a line of a scan is no heading because its ink is a little higher', () => {
   const lines = [
     full('本院认为').replace(/.$/, '。'),
