@@ -25,8 +25,7 @@ export interface ProcessOptions {
 }
 
 /** "exited": by itself, or by a signal that wasn't ours. */
-export type ProcessEnding =
-  'exited' | 'not-started' | 'cancelled' | 'time-limit' | 'idle-limit' | 'output-limit';
+type ProcessEnding = 'exited' | 'not-started' | 'cancelled' | 'time-limit' | 'idle-limit' | 'output-limit';
 
 export interface ProcessResult {
   ending: ProcessEnding;

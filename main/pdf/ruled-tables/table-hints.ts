@@ -37,7 +37,7 @@ export function tablesOfLines(lines: readonly RuleLine[], pageSize: Size): Rect[
   return connectedGroups(findGridCells(lines).filter((cell) => fitsPage(cell, pageSize)));
 }
 
-export function describeRuledTables(tables: readonly Rect[][]): VectorTableHint[] {
+function describeRuledTables(tables: readonly Rect[][]): VectorTableHint[] {
   return tables
     .map(withBoundaries)
     .filter(
