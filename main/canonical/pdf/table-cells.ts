@@ -11,7 +11,9 @@ export type CellFinder = (block: Rect) => VectorTableCell | undefined;
 export function placeInCells(blocks: readonly PdfTextBlock[], cellOf: CellFinder): PdfTextBlock[] {
   const placed = blocks.flatMap((block) => {
     const vectorTableCell = cellOf(block);
-    return vectorTableCell ? [{ ...block, vectorTableCell }] : splitAtBorders(block, cellOf);
+    // Most of it may stand in one cell and its end in the next: "10,000.00 8"
+    const isWithin = vectorTableCell?.bbox && rightOf(block) <= rightOf(vectorTableCell.bbox);
+    return isWithin ? [{ ...block, vectorTableCell }] : splitAtBorders(block, cellOf);
   });
   joinDigitBoxes(placed);
   return placed;

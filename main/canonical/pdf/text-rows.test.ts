@@ -50,3 +50,17 @@ test('digits with a box each are one number, though recognition puts some across
   const line = { text: digits, x: 0, y: 0, width: 220, height: 20, pageNumber: 1, sourceCharBoxes };
   expect(groupPdfTextRows(placeInCells([line], cellOf)).text).toBe(digits);
 });
+
+test('a text that stands mostly in one cell and ends in the next is parted', () => {
+  const cells = [cellAt(0, 0, 60), cellAt(1, 60, 20)];
+  // Like the finder of real pages, by where most of a text stands.
+  const cellOf = ({ x, width }: Rect) => cells.find(({ bbox }) => x + width / 2 < bbox!.x + bbox!.width);
+  // The blank reaches over the line between the cells.
+  const advances = [...Array<number>(9).fill(5), 20, 5];
+  const line = { text: '10,000.00 8', x: 5, y: 0, width: 70, height: 10, pageNumber: 1, advances };
+  const placed = placeInCells([line], cellOf);
+  expect(placed.map(({ text, vectorTableCell: cell }) => [text.trim(), cell])).toEqual([
+    ['10,000.00', cells[0]],
+    ['8', cells[1]],
+  ]);
+});

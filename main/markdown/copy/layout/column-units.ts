@@ -1,19 +1,16 @@
 // The text layer of a PDF joins what stands on one line, over the gap between two columns as well. A unit can't be
-// in two cells of a table, so such lines are taken apart before anything is masked in them. Some programs even write
-// the cells of a ruled row as one text, and only the lines between them tell where one ends.
+// in two cells of a table, so such lines are taken apart before anything is masked in them.
 
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import { normalizeText } from '#main/canonical/text-normalisation.ts';
-import { boundingBoxOfBoxes, boundsOfPoints, rightOf } from '#shared/geometry/box-math.ts';
+import { boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
-import { advancesOfRuns } from '#shared/pdf/advance-runs.ts';
 import type {
   CanonicalDocumentSidecar,
   CanonicalSidecarUnit,
   PdfUnitStructure,
 } from '#shared/pdf/canonical-sidecar.ts';
 import type { AssembledMember, OffsetSegment, VectorTableCell } from '#shared/pdf/source-page.ts';
-import { glyphBoxes } from '#shared/pdf/span-location.ts';
 
 /** The cell of a ruled table that holds a place of a page; the same record for every place in it. */
 export type CellFinder = (pageNumber: number, place: Rect) => VectorTableCell | undefined;
@@ -45,7 +42,7 @@ function withCell(unit: CanonicalSidecarUnit, cellOf: CellOf): CanonicalSidecarU
 
 function splitUnit(unit: CanonicalSidecarUnit, cellOf: CellOf): CanonicalSidecarUnit[] {
   const pdf = unit.structure?.pdf;
-  const columns = columnsOf(membersOf(unit, cellOf), cellOf);
+  const columns = columnsOf(pdf?.assemblyMembers ?? [], cellOf);
   // An accepted amount knows its place in the whole text.
   if (!pdf || columns.length < 2 || pdf.regionAmountSpans?.length) return [unit];
   const { text, segments } = normalizeText(columns.flat().map(textOf).join(''));
@@ -64,47 +61,6 @@ function splitUnit(unit: CanonicalSidecarUnit, cellOf: CellOf): CanonicalSidecar
 }
 
 const textOf = ({ text }: AssembledMember) => text;
-
-const isDrawn = (character: string) => character.trim() !== '';
-
-/** The text items of a line, each within one cell. */
-function membersOf(unit: CanonicalSidecarUnit, cellOf: CellOf): AssembledMember[] {
-  const line = unit.anchors[0]?.rects?.[0];
-  const { assemblyMembers, advanceRuns, direction } = unit.structure?.pdf ?? {};
-  const members = assemblyMembers ?? (line ? [{ ...line, text: unit.text }] : []);
-  if (!line || !advanceRuns || direction) return members;
-  const places = glyphBoxes({ ...line, text: unit.text, advances: advancesOfRuns(advanceRuns) })
-    .filter(({ char }) => isDrawn(char))
-    .map(({ bbox }) => boundsOfPoints(bbox))
-    // The gap behind a character counts as its own.
-    .map((place) => ({ ...place, width: Math.min(place.width, place.height) }));
-  let next = 0;
-  return members.flatMap((member) => {
-    const first = next;
-    next += [...member.text].filter(isDrawn).length;
-    return cutAtCells(member, places.slice(first, next), cellOf);
-  });
-}
-
-/** @param places Of the characters that are drawn. */
-function cutAtCells(member: AssembledMember, places: readonly Rect[], cellOf: CellOf): AssembledMember[] {
-  const [first, last] = [places[0], places.at(-1)];
-  if (!first || !last || cellOf(first) === cellOf(last)) return [member];
-  const pieces: AssembledMember[] = [{ ...first, text: '' }];
-  let cell = cellOf(first);
-  let next = 0;
-  for (const character of member.text) {
-    const place = isDrawn(character) ? places[next++] : undefined;
-    // A character on the line between two cells is in neither.
-    const itsCell = (place && cellOf(place)) ?? cell;
-    if (place && itsCell !== cell) pieces.push({ ...place, text: '' });
-    cell = itsCell;
-    const piece = pieces.at(-1)!;
-    piece.text += character;
-    if (place) piece.width = rightOf(place) - piece.x;
-  }
-  return pieces;
-}
 
 export function isColumnGap(left: Rect, right: Rect): boolean {
   return right.x - rightOf(left) > Math.max(LEAST_GAP, COLUMN_GAP * right.height);

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { type CellFinder, splitUnitsAtColumns } from '#main/markdown/copy/layout/column-units.ts';
+import { splitUnitsAtColumns } from '#main/markdown/copy/layout/column-units.ts';
 import type { StructureLayoutBlock } from '#main/markdown/copy/records/structure-layout.ts';
-import type { AdvanceRun } from '#shared/pdf/advance-runs.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { documentOfLines, LINE_LENGTH, type TextLine, widthOfText } from '#tests/helpers/canonical-lines.ts';
 import { type CanonicalMarkdownOptions, renderCanonicalMarkdown } from './canonical-markdown.ts';
@@ -196,33 +195,6 @@ test('a line that runs over several columns is taken apart for the table', () =>
   for (const { text, globalStart, globalEnd } of document.units) {
     expect(document.text.slice(globalStart, globalEnd)).toBe(text);
   }
-});
-
-test('cells that were written as one text are divided where the lines between them stand', () => {
-  const rights = [96, 168, 240];
-  const cells = rights.map((_, colIndex) => ({
-    tableId: 0,
-    rowIndex: 0,
-    colIndex,
-    rowCount: 1,
-    colCount: 3,
-  }));
-  const findCell: CellFinder = (_, { x }) => cells[rights.findIndex((right) => x < right)];
-  const advanceRuns: AdvanceRun[] = [
-    [1, 24],
-    [3, 12],
-    [1, 36],
-    [5, 6],
-  ];
-  const [text, rects] = ['甲数控机床1,250', [{ x: 72, y: 100, width: 126, height: 12 }]];
-  const document = documentOfLines([{ text, unit: { structure: { pdf: { advanceRuns } } } }]);
-  Object.assign(document.units[0].anchors[0], { rects });
-  const { units } = splitUnitsAtColumns(document, findCell);
-  expect(units.map(({ text, globalStart }) => [text, globalStart])).toEqual([
-    ['甲', 0],
-    ['数控机床', 1],
-    ['1,250', 5],
-  ]);
 });
 
 test('clauses with hanging numbers and a title are no rows of the table between them', () => {
