@@ -30,12 +30,7 @@ function wordFile(name: string, ...body: string[]): string {
 
 async function saveAndLeave(): Promise<string> {
   const saved = join(folder, '审查.qav');
-  await user.presses('取消审查');
-  app.dialogs.answer([saved]);
-  await user.presses('保存并退出');
-  await user.setsPassword(PASSWORD);
-  await user.sees('审查文件已保存');
-  await user.noLongerSees('审查文件已保存');
+  await user.savesAndLeaves(saved, PASSWORD);
   return saved;
 }
 

@@ -166,12 +166,7 @@ test('a crash gives back what is newer than the opened review file', async () =>
   const folder = await folderWith({ '记录.md': NOTES });
   const saved = join(folder, '记录.qav');
   await user.reviews(join(folder, '记录.md'));
-  await user.presses('取消审查');
-  app.dialogs.answer([saved]);
-  await user.presses('保存并退出');
-  await user.setsPassword(PASSWORD);
-  await user.sees('审查文件已保存');
-  await user.noLongerSees('审查文件已保存');
+  await user.savesAndLeaves(saved, PASSWORD);
   await app.startAgain(saved);
   await expect.poll(user.marks).toContain('13712345678');
   const isKept = () =>
@@ -212,12 +207,7 @@ test('a batch is saved whole though a Markdown file of it was never read', async
   await user.sees('识别失败');
   await deleteMark('13712345678');
   const marks = await user.marks();
-  await user.presses('退出批量审查');
-  app.dialogs.answer([join(folder, '批次.qav')]);
-  await user.presses('保存并退出');
-  await user.setsPassword(PASSWORD);
-  await user.sees('审查文件已保存');
-  await user.noLongerSees('审查文件已保存');
+  await user.savesAndLeaves(join(folder, '批次.qav'), PASSWORD, '退出批量审查');
 
   await user.presses('审查记录');
   await user.presses('审查保存时间');

@@ -165,12 +165,7 @@ test('a scan is turned, saved and opened again with its boxes and its recognised
   await user.presses('脱敏设置并预览');
   const masks = [await previewedMasks(1), await previewedMasks(2)];
   expect(masks[0].every(({ width, height }) => width > height)).toBe(true);
-  await user.presses('取消审查');
-  app.dialogs.answer([pathOf('扫描.qav')]);
-  await user.presses('保存并退出');
-  await user.setsPassword(PASSWORD);
-  await user.sees('审查文件已保存');
-  await user.noLongerSees('审查文件已保存');
+  await user.savesAndLeaves(pathOf('扫描.qav'), PASSWORD);
 
   await app.stop({ keepData: true });
   await start(app.userData);

@@ -168,12 +168,7 @@ test('it is saved and opened again, and leaves masked as it was previewed', asyn
   await user.presses('脱敏设置并预览');
   await seesBoxes('.entity-mask', 3);
   masks = await boxesOf('.entity-mask');
-  await user.presses('取消审查');
-  app.dialogs.answer([pathOf('收据.qav')]);
-  await user.presses('保存并退出');
-  await user.setsPassword(PASSWORD);
-  await user.sees('审查文件已保存');
-  await user.noLongerSees('审查文件已保存');
+  await user.savesAndLeaves(pathOf('收据.qav'), PASSWORD);
 
   await app.stop({ keepData: true });
   await start(app.userData);

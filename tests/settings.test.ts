@@ -171,12 +171,7 @@ test('after a change only the new password opens a review, and a transfer copy o
   const [saved, copy] = ['审查.qav', '副本.qav'].map((name) => join(folder, name));
   await user.deletesMark('李小明');
   const marks = await user.marks();
-  await user.presses('取消审查');
-  app.dialogs.answer([saved]);
-  await user.presses('保存并退出');
-  await user.setsPassword('旧口令 2026');
-  await user.sees('审查文件已保存');
-  await user.noLongerSees('保存进度');
+  await user.savesAndLeaves(saved, '旧口令 2026');
 
   await chooses('修改加密密码');
   await user.fills('当前加密密码', '不是它\n');

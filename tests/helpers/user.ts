@@ -193,6 +193,16 @@ export function userOf({ page, dialogs }: TestApp) {
     await (await page.$$('input[type=password]'))[1].type(`${password}\n`);
   }
 
+  /** Closes the review, with a password that is the first on this machine. */
+  async function savesAndLeaves(file: string, password: string, leave = '取消审查'): Promise<void> {
+    await presses(leave);
+    dialogs.answer([file]);
+    await presses('保存并退出');
+    await setsPassword(password);
+    await sees('审查文件已保存');
+    await noLongerSees('审查文件已保存');
+  }
+
   async function entersPassword(password: string): Promise<void> {
     await sees('输入Tavrin加密密码');
     await findsFocusIn('input[type=password]');
@@ -245,6 +255,7 @@ export function userOf({ page, dialogs }: TestApp) {
     addsText,
     fills,
     findsFocusIn,
+    savesAndLeaves,
     setsPassword,
     entersPassword,
     restores,
