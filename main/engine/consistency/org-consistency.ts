@@ -1,10 +1,10 @@
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import {
   collectOrgSurfaceTiers,
   isPureCjkOrgSurface,
   orgPropagationContext,
 } from '#main/entities/organisations/org-surface-tiers.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isJudgmentLike } from '../routing/judgment-text.ts';
 import { findEveryOccurrence } from '../text/literal-occurrences.ts';

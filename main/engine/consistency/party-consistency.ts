@@ -1,6 +1,6 @@
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { endsWithAny, includesAny, words } from '#main/entities/word-matching.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isJudgmentLike } from '../routing/judgment-text.ts';
 import { SpanIndex } from '../text/span-index.ts';

@@ -1,5 +1,5 @@
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const LEGAL_COMPANY_ENDING = /(?:有限责任公司|股份有限公司|有限公司|集团有限公司|集团公司)$/;

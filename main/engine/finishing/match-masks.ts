@@ -1,7 +1,7 @@
 // What stands in the place of a finding.
 
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
-import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import { generateMaskedText, maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { clamp } from '#shared/numbers.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
@@ -32,7 +32,7 @@ export function maskMainChainEntity(type: string, text: string): string {
     case 'name_cn':
       return maskNameAfterFirst(text);
     case 'email':
-      return maskEmail(text);
+      return generateMaskedText('email', text);
     case 'website_url':
       return '****';
     case 'phone':
@@ -42,9 +42,4 @@ export function maskMainChainEntity(type: string, text: string): string {
     default:
       return '*'.repeat(clamp(text.length, 1, MAX_STARS));
   }
-}
-
-function maskEmail(text: string): string {
-  const at = text.lastIndexOf('@');
-  return at < 0 ? text : `${text.slice(0, Math.min(at, 2))}***${text.slice(at)}`;
 }

@@ -1,5 +1,5 @@
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { endsWithAny } from '#main/entities/word-matching.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { indexInWindow } from '../text/text-windows.ts';

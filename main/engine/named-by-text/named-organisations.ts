@@ -4,14 +4,14 @@
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { isOrgFragment, isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { textAround } from '../text/text-windows.ts';
 import { BANKS } from '../validators/bank-name.ts';
-import { REGION_NAMES } from '../validators/city-names.ts';
 import { isFunctionWord } from '../validators/name-span.ts';
 import { isModelMatch } from './model-match.ts';
 import { BEGINS_WITH_REGION, nameStart } from './org-name-start.ts';

@@ -3,7 +3,7 @@
 
 import { wordsOf } from '#main/entities/dictionary.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { REGION_NAMES } from '../validators/city-names.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { lastPartyEnd } from './person-roles.ts';
 
 /** Behind one of these words a name may begin; none of them stands in one. */

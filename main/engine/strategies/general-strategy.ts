@@ -3,11 +3,11 @@
 
 import type { LongWork } from '#main/base/long-work.ts';
 import { structuredPiiWork } from '#main/entities/formatting-scan.ts';
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { detectAmounts } from '../amounts/contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';

@@ -1,8 +1,8 @@
 // Letters, notices and decisions of authorities and companies. Their people and organisations stand in fixed places,
 // which these rules know; they are used when the name model isn't.
 
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { words } from '#main/entities/word-matching.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findLabeledNames, isNearStart } from '../validators/labeled-names.ts';
 import { isPlausibleNameToken, maskNameByLength } from '../validators/person-name.ts';

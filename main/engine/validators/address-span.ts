@@ -2,17 +2,13 @@
 
 import { endsWithAny, includesAny, words } from '#main/entities/word-matching.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { settleAddressEnd } from './address-end.ts';
 
 export interface AddressSpan extends TextSpan {
   text: string;
 }
-
-export const PROVINCE_NAMES: readonly string[] = words(`
-  北京 天津 上海 重庆 河北 山西 辽宁 吉林 黑龙江 江苏 浙江 安徽 福建 江西 山东 河南 湖北 湖南 广东 海南 四川 贵州 云南 陕西 甘肃
-  青海 台湾 内蒙古 广西 西藏 宁夏 新疆 香港 澳门
-`);
 
 const FULL_NAME_ENDINGS: Readonly<Record<string, readonly string[]>> = {
   北京: ['市'],

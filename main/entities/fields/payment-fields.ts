@@ -1,3 +1,4 @@
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { words } from '../word-matching.ts';
 
@@ -126,12 +127,8 @@ export function findSocialInsuranceFields(text: string): PIIMatch[] {
       'social_security_number',
       (number) => `${number.slice(0, 3)}***${number.slice(6)}`,
     ),
-    ...fields(
-      EMPLOYER,
-      'org_name',
-      0.9,
-      'company_list',
-      (name) => `${name.slice(0, 2)}***${name.length > 4 ? name.slice(-2) : ''}`,
-    ).filter(({ original }) => original.length <= LONGEST_EMPLOYER),
+    ...fields(EMPLOYER, 'org_name', 0.9, 'company_list', maskOrgNameStarContext).filter(
+      ({ original }) => original.length <= LONGEST_EMPLOYER,
+    ),
   ];
 }

@@ -1,3 +1,4 @@
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
@@ -107,7 +108,7 @@ export const findFileNameCompanies: MustRedactRule = (text, findings) => {
       ruleId: 'filename_company',
       type: 'org_name',
       original,
-      masked: original.length <= 4 ? '*'.repeat(original.length) : `${original.slice(0, 2)}***公司`,
+      masked: maskOrgNameStarContext(original),
       start: match.index,
       end: match.index + written.length,
       confidence: 0.88,

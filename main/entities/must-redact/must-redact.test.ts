@@ -80,7 +80,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['微信号：zhang_san88', 'wechat_id labeled_wechat_id zhang_san88 -> zh*******88'],
   ],
   'web and mail': [
-    ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.example.com'],
+    ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.com'],
     ['a@b.comc.d@e.com', 'email email a@b.com', 'email email c.d@e.com'],
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
     ['邮箱si.tu@exa\nmple.com。', 'email email_wrapped si.tu@exa\nmple.com -> si***@e***.com'],
@@ -174,7 +174,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '执业证号：1110 1201 0101 23456',
       'cert_no cert_no_lawyer_label 1110 1201 0101 23456 -> 律师执业证号：****',
     ],
-    ['某某科技有限公司合同.docx', 'org_name filename_company 某某科技有限公司 -> 某某***公司'],
+    ['某某科技有限公司合同.docx', 'org_name filename_company 某某科技有限公司 -> **有限公司'],
   ],
 };
 

@@ -1,7 +1,7 @@
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '../literal-finder.ts';
 import { createSpanCover } from '../matches/span-cover.ts';
-import { maskOrgNameStarContext } from './org-mask.ts';
 import {
   collectOrgSurfaceTiers,
   legalFormStem,

@@ -1,5 +1,6 @@
 // Joins the pieces into which a misread character or two has cut the name of an organisation.
-import { hasOrgCategorySuffix, maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
+import { hasOrgCategorySuffix } from '#main/entities/organisations/org-category-suffix.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundingBoxOfBoxes, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';

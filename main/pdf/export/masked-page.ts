@@ -5,12 +5,13 @@ import type { PageBox, Size } from '#shared/geometry/boxes.ts';
 import { type MaskStyle, resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import {
   type MaskBox,
+  maskLabelOf,
   normalizeMaskBoxes,
   type PageMask,
   type PageMetrics,
   pageBoxToCanvasBox,
-  secureTextFontSize,
   TEXT_WIDTH_SHARE,
+  withOneLabelEach,
 } from '#shared/geometry/pdf-mask-geometry.ts';
 import { addRotations, normalizeRotation } from '#shared/geometry/rotation.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
@@ -95,13 +96,16 @@ export async function drawMaskedPage(
 function paintMasks(context: SKRSContext2D, boxes: LabelledBox[], style: MaskStyle, scale: number): void {
   for (const box of boxes) drawReviewMaskShape(context, box, style);
   // After all masks, so that none covers the pseudonym of its neighbour.
-  for (const box of boxes) {
-    if (!box.label) continue;
+  for (const box of withOneLabelEach(boxes)) {
     drawAlongMask(context, box, (line) => {
-      const size = secureTextFontSize(line, box.label, scale);
-      if (size === 0) return;
+      const label = maskLabelOf(line, box.label, scale);
+      if (!label) return;
       const maxWidth = TEXT_WIDTH_SHARE * line.width;
-      drawCentredText(context, box.label, line, { font: `700 ${size}px`, colour: style.text, maxWidth });
+      drawCentredText(context, label.text, line, {
+        font: `700 ${label.size}px`,
+        colour: style.text,
+        maxWidth,
+      });
     });
   }
 }

@@ -9,6 +9,7 @@ import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-matc
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { generateDefaultBboxForPage } from '#shared/geometry/default-box.ts';
+import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { type LocatedSpan, locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
@@ -166,7 +167,7 @@ function boxesOnPage(
   const { textBlocks, text } = page;
   const candidates =
     located?.rects ?? findBboxForMatchInPage(span.start, span.end, original, textBlocks, text, type) ?? [];
-  const boxes = candidates.flatMap((box) => fitIntoPage(box, page) ?? []);
+  const boxes = joinBoxesByLine(candidates.flatMap((box) => fitIntoPage(box, page) ?? []));
   if (boxes.length === 0) {
     const box = generateDefaultBboxForPage(original, textBlocks);
     return { boxes: [box], anchorReason: REASONS.unknown };

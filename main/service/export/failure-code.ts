@@ -4,8 +4,8 @@ import { textOf } from '#shared/unknown-values.ts';
 const CODE_BEFORE_TEXT = /^([A-Z][A-Z0-9_]{2,63}):/;
 
 /** The answer and the logs name a failure by the same code. */
-export function applyFailureCode(error: unknown): string {
+export function applyFailureCode(error: unknown, otherwise = 'APPLY_EXCEPTION'): string {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
   if (typeof code === 'string' && code) return code;
-  return CODE_BEFORE_TEXT.exec(textOf(message))?.[1] ?? 'APPLY_EXCEPTION';
+  return CODE_BEFORE_TEXT.exec(textOf(message))?.[1] ?? otherwise;
 }

@@ -1,30 +1,4 @@
-/** The first suffix in this order that a name ends with counts, even where a later one is longer. */
-const ORG_SUFFIXES: readonly string[] = (
-  '股份有限公司、有限责任公司、有限合伙企业、集团有限公司、有限公司、股份公司、分公司、支公司、集团公司、合伙企业、' +
-  '公司、集团、商业银行、农村商业银行、村镇银行、证券公司、保险公司、基金公司、银行、支行、分行、信用社、' +
-  '律师事务所、会计师事务所、税务师事务所、资产评估事务所、事务所、工作室、研究中心、技术中心、研发中心、研究院、' +
-  '医学院、大学、学院、中学、小学、学校、高级人民法院、中级人民法院、基层人民法院、人民法院、人民检察院、公安局、' +
-  '派出所、看守所、拘留所、法院、检察院、人民医院、中医院、医院、诊所、卫生院、卫生所、基金会、协会、商会、联合会、' +
-  '促进会、中心'
-).split('、');
-
-/** Places at the start of an organisation's name; the first that fits counts. */
-export const LOCATION_PATTERNS: readonly RegExp[] = [
-  /^(?:北京|上海|天津|重庆)市?/, // 上海市某某公司
-  /^[\u4e00-\u9fa5]{2,4}(?:省|市|自治区|特别行政区)/, // 广东省某某公司
-  /^[\u4e00-\u9fa5]{2,6}(?:市|地区|盟|州)/, // 呼伦贝尔市某某公司
-  /^[\u4e00-\u9fa5]{2,6}[区县旗]/, // 南山区某某公司
-  /^(?:中国|中华人民共和国)/, // 中国某某公司
-];
-
-/** Openings of names that are recognised without a place; the first in this order counts. */
-const COMMON_PREFIXES: readonly string[] = (
-  '中国、中华、中华人民共和国、国家、中央、全国、中车、中铁、中建、中交、中冶、中航、中船、中石油、中石化、中海油、' +
-  '中化、中粮、中煤、国家电网、南方电网、中国电信、中国移动、中国联通、北京市、上海市、天津市、重庆市、北京、上海、' +
-  '天津、重庆、河北、山西、辽宁、吉林、黑龙江、江苏、浙江、安徽、福建、江西、山东、河南、湖北、湖南、广东、海南、' +
-  '四川、贵州、云南、陕西、甘肃、青海、台湾、内蒙古、广西、西藏、宁夏、新疆、深圳市、广州市、杭州市、南京市、武汉市、' +
-  '成都市、西安市、苏州市、郑州市、长沙市、沈阳市、青岛市、大连市、厦门市、宁波市'
-).split('、');
+import { maskOrgNameStarContext } from './org-mask.ts';
 
 const ADDRESS_PROVINCE = /^[\u4e00-\u9fa5]{2,4}(?:省|市|自治区|特别行政区)/; // 广东省深圳市
 const ADDRESS_CITY = /(?:省|自治区|特别行政区)([\u4e00-\u9fa5]{2,4}(?:市|州|盟|地区))/; // 广东省深圳市
@@ -36,22 +10,6 @@ function maskName(text: string): string {
   const characters = [...text];
   if (characters.length === 0) return '*';
   return characters[0] + '*'.repeat(Math.max(1, characters.length - 1));
-}
-
-function orgPrefix(text: string, suffix: string): string {
-  for (const pattern of LOCATION_PATTERNS) {
-    const place = pattern.exec(text);
-    if (place) return place[0];
-  }
-  const common = COMMON_PREFIXES.find((prefix) => text.startsWith(prefix));
-  if (common) return common;
-  return suffix && text.length > suffix.length + 2 ? text.slice(0, 2) : '';
-}
-
-function maskOrganisation(text: string): string {
-  if (text.length < 2) return '**';
-  const suffix = ORG_SUFFIXES.find((ending) => text.endsWith(ending)) ?? '';
-  return `${orgPrefix(text, suffix)}**${suffix}`;
 }
 
 /** Keeps the province and the city of an address and hides the rest. */
@@ -87,11 +45,14 @@ function maskCreditCode(text: string): string {
   return text.length === 18 ? text.slice(0, 6) + '*'.repeat(8) + text.slice(-4) : HIDDEN;
 }
 
+/** Of mail.firm.com.cn what everybody can have. */
+const PUBLIC_DOMAIN = /(?:\.(?:com|net|org|gov|edu|ac))?\.[^.]+$/i;
+
 function maskEmail(text: string): string {
   const [local, domain] = text.split('@');
   if (!local || !domain) return HIDDEN;
   const maskedLocal = local.length <= 2 ? '*'.repeat(local.length) : `${local.slice(0, 2)}***`;
-  return `${maskedLocal}@${domain.replace(/[^.]+/, (label) => `${label[0]}***`)}`;
+  return `${maskedLocal}@${domain[0]}***${PUBLIC_DOMAIN.exec(domain)?.[0] ?? ''}`;
 }
 
 function maskLandline(text: string): string {
@@ -125,7 +86,7 @@ const MASKS: readonly (readonly [mask: Mask, types: string])[] = [
       'name_numbered_gender_relaxed name_complaint_reply name_signature name_joint_row',
   ],
   [
-    maskOrganisation,
+    maskOrgNameStarContext,
     'org_name org_name_en org_name_party org_brand_context org_brand_ownership org_brand_app org_brand_social',
   ],
   [

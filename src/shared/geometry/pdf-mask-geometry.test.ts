@@ -1,7 +1,14 @@
 import { expect, it } from 'vitest';
 import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
-import { groupMasksByPage, normalizeMaskBoxes, toPageTopBox } from './pdf-mask-geometry.ts';
+import { joinBoxesByLine } from './joined-boxes.ts';
+import {
+  groupMasksByPage,
+  maskLabelOf,
+  normalizeMaskBoxes,
+  toPageTopBox,
+  withOneLabelEach,
+} from './pdf-mask-geometry.ts';
 
 const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
 const BOX = { x: 100, y: 100, width: 60, height: 30 };
@@ -51,4 +58,21 @@ it('gives each page its own boxes and its part of the pseudonym', () => {
 it('lets no number into a PDF that needs an exponent', () => {
   expect([0.0000004, 12.345678].map((value) => pdfSafeNumber(value))).toEqual([0, 12.3457]);
   for (const value of [Number.NaN, -Infinity, 1e21]) expect(() => pdfSafeNumber(value, 'x')).toThrow('] x: ');
+});
+
+it('leaves no gap in the mask of a finding that is set in several fonts', () => {
+  const at = (x: number, y: number) => ({ x, y, width: 20, height: 12 });
+  const joined = joinBoxesByLine([at(48, 1), at(0, 0), at(24, 0), at(0, 20), at(200, 0)]);
+  expect(joined).toEqual([{ x: 0, y: 0, width: 68, height: 13 }, at(200, 0), at(0, 20)]);
+});
+
+it('writes pseudonyms only where they can be read, and one where masks lie on one another', () => {
+  const sizes = [100, 40, 20].map((width) => maskLabelOf({ width, height: 12 }, '【姓名001】', 1)?.text);
+  expect(sizes).toEqual(['【姓名001】', '姓名001', undefined]);
+  const [seal, name, other] = [
+    { ...BOX, label: '【印章001】' },
+    { ...BOX, height: 10, label: '【单位001】' },
+    { ...BOX, y: 200, label: '【单位002】' },
+  ];
+  expect(withOneLabelEach([name, other, seal])).toEqual([seal, other]);
 });

@@ -1,7 +1,7 @@
 // The boxes of a PDF's matches come in several spaces. Here they are checked, brought into points from the top left
 // of the page as it is shown, and sorted by page.
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
-import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from './box-math.ts';
+import { areaOf, boundsOfPoints, cornersOf, holdsCentre, isValidRect, scaleRect } from './box-math.ts';
 import type { PageBox, Rect, Size } from './boxes.ts';
 import { isRejectedMatch, matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError } from './mask-geometry.ts';
 
@@ -170,10 +170,35 @@ export function labelFrameOf({ x, y, width, height }: Rect): Rect & { isTurned: 
   return { x: x - shift, y: y + shift, width: height, height: width, isTurned: true };
 }
 
-/** A tiny box gets a tiny text: one that stood out of its mask would cover the neighbouring words. */
-export function secureTextFontSize({ width, height }: Size, text: string, scale: number): number {
+/** In points. A smaller text is a smear that nobody can read. */
+const SMALLEST_LABEL = 6;
+
+export interface MaskLabel {
+  text: string;
+  size: number;
+}
+
+/**
+ * The pseudonym as it is written on its mask. One that stood out of it would cover the neighbouring words: where it has
+ * no room, its brackets go first, then the whole of it.
+ */
+export function maskLabelOf(mask: Size, text: string, scale: number): MaskLabel | undefined {
+  return [text, text.replace(/[【】[\]]/g, '')]
+    .map((label) => ({ text: label, size: labelSize(mask, label, scale) }))
+    .find((label) => label.text !== '' && label.size >= SMALLEST_LABEL * scale);
+}
+
+function labelSize({ width, height }: Size, text: string, scale: number): number {
   const unitsOf = (character: string) => (/\d/.test(character) ? 0.62 : /\s/.test(character) ? 0.5 : 1);
   const units = [...text].reduce((sum, character) => sum + unitsOf(character), 0);
   const size = Math.min(28 * scale, 0.7 * height, (TEXT_WIDTH_SHARE * width) / Math.max(1, units));
-  return size > 0 ? Math.floor(size * 10) / 10 : 0;
+  return Math.floor(size * 10) / 10;
+}
+
+/** Of masks that lie on one another the largest one tells whose they are: a seal, and the name in it. */
+export function withOneLabelEach<Box extends Rect & { label: string }>(boxes: readonly Box[]): Box[] {
+  const labelled: Box[] = [];
+  for (const box of boxes.filter(({ label }) => label !== '').sort((a, b) => areaOf(b) - areaOf(a)))
+    if (!labelled.some((other) => holdsCentre(other, box))) labelled.push(box);
+  return labelled;
 }

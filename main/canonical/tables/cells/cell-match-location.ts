@@ -1,15 +1,9 @@
 // Where a match that was found in a table cell stands in the scanned text and on the page.
 
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import {
-  boundingBoxOfBoxes,
-  boundsOfPoints,
-  centreYOf,
-  intersectionOf,
-  rightOf,
-  verticalOverlapRatio,
-} from '#shared/geometry/box-math.ts';
+import { boundsOfPoints, intersectionOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
+import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
 import { type CollapsedText, collapseLayoutText, compactLayoutText, rawSpan } from '../layout/layout-text.ts';
 import { type LayoutToken, orderLayoutTokensByPhysicalLine } from '../layout/layout-tokens.ts';
 import type { VisualTableCell } from '../visual/visual-table-records.ts';
@@ -23,11 +17,6 @@ type TokenMap = ReadonlyMap<string, LayoutToken>;
 
 const SEARCH_DISTANCE = 512;
 const SEARCH_LENGTHS = 8;
-const SAME_LINE_OVERLAP = 0.7;
-const SAME_LINE_DISTANCE = 0.35;
-const MIN_JOIN_GAP = 1.5;
-/** The digits of a number may have a box each. */
-const JOIN_GAP = 3;
 
 export function spanMatchesText(fullText: string, text: string, { start, end }: TextSpan): boolean {
   return (
@@ -251,33 +240,4 @@ function estimateSubBoxByCharWidth(token: LocatableToken, start: number, end: nu
 
 function clipToCell(boxes: readonly Rect[], { bbox }: LocatableCell): Rect[] {
   return boxes.flatMap((box) => (bbox ? (intersectionOf(box, bbox) ?? []) : box));
-}
-
-/** Boxes that follow each other on a line become one, so that a mask has no gaps between tokens. */
-function joinBoxesByLine(boxes: readonly Rect[]): Rect[] {
-  const lines: Rect[][] = [];
-  for (const box of [...boxes].sort((a, b) => a.y - b.y || a.x - b.x)) {
-    const line = lines.find(([first]) => standOnOneLine(first!, box));
-    if (line) line.push(box);
-    else lines.push([box]);
-  }
-  return lines.flatMap((line) => {
-    const joined: Rect[] = [];
-    for (const box of line.sort((a, b) => a.x - b.x)) {
-      const previous = joined.at(-1);
-      const limit = previous && Math.max(MIN_JOIN_GAP, JOIN_GAP * Math.min(previous.height, box.height));
-      if (previous && box.x - rightOf(previous) <= limit!)
-        joined.splice(-1, 1, boundingBoxOfBoxes([previous, box]));
-      else joined.push(box);
-    }
-    return joined;
-  });
-}
-
-function standOnOneLine(first: Rect, second: Rect): boolean {
-  const distance = Math.abs(centreYOf(first) - centreYOf(second));
-  return (
-    verticalOverlapRatio(first, second) >= SAME_LINE_OVERLAP &&
-    distance <= SAME_LINE_DISTANCE * Math.min(first.height, second.height)
-  );
 }

@@ -3,10 +3,10 @@
 import { isValidPersonName } from '#main/engine/validators/person-name.ts';
 import { isAccountNumber, normalizeDigitConfusables } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import { isAmountLikeValue, isAmountNumber, isNumeralAmount } from '../numbers/amount-values.ts';
 import { compactCellText } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';

@@ -1,9 +1,9 @@
 // Entities that the structure of rebuilt tables proves: names under a name column, defined short names, registered numbers.
 
-import { maskOrgNameStarContext } from '#main/entities/organisations/org-mask.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { extractOrgNamesFromCellText, isGenericReference } from '../cells/cell-org-names.ts';
 import { isDefinitionMarker } from '../cells/glossary-terms.ts';

@@ -1,8 +1,11 @@
 // Takes the pages that the user deleted out of a PDF's text, and moves the matches of the other pages along.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import {
+  matchBoxes,
   matchOffsets,
   matchPageNumbers,
+  requireMatchPageNumber,
   singleMatchPageNumber,
   withMatchOffsets,
 } from '#shared/geometry/mask-geometry.ts';
@@ -12,6 +15,7 @@ const LABEL_LENGTH = 24;
 
 interface PlacedUnit {
   unit: CanonicalSidecarUnit;
+  page: number;
   isKept: boolean;
   /** In the text without the deleted pages. */
   newStart: number;
@@ -24,20 +28,20 @@ export interface RemainingPages {
 
 export function withoutDeletedPages(
   document: CanonicalDocumentSidecar | undefined,
-  reviewText: string,
   matches: readonly PIIMatch[],
   deletedPageNumbers: readonly number[],
 ): RemainingPages {
   if (!document?.units?.length) {
-    throw new Error('PDF 已删除页面，但 canonical 文档缺失，无法安全导出 Word 文档（.docx）或 Markdown 文档');
+    throw unmapped('PDF 已删除页面，但 canonical 文档缺失，无法安全导出 Word 文档（.docx）或 Markdown 文档');
   }
   const deleted = new Set(deletedPageNumbers);
   const placed = placeUnits(document.units, deleted);
   const kept = placed.filter(({ isKept }) => isKept);
-  if (kept.length === 0) throw new Error('PDF 至少保留一页，不能导出全部页面均已删除的文档');
+  if (kept.length === 0) {
+    throw codedError('PDF_NO_REMAINING_PAGES', 'PDF 至少保留一页，不能导出全部页面均已删除的文档');
+  }
 
   const text = kept.map(({ unit }) => unit.text).join('\n');
-  const documentText = reviewText || document.text;
   const { normalizedText: _normalized, offsetMap: _offsets, ...rest } = document;
   return {
     document: {
@@ -62,8 +66,12 @@ export function withoutDeletedPages(
       pdfRegionEvidence: document.pdfRegionEvidence?.filter(({ pageNumber }) => !deleted.has(pageNumber)),
       warnings: [...(document.warnings ?? []), `deleted-pages:${deletedPageNumbers.join(',')}`],
     },
-    matches: matches.flatMap((match) => moveMatch(match, placed, deleted, documentText) ?? []),
+    matches: matches.flatMap((match) => moveMatch(match, placed, deleted) ?? []),
   };
+}
+
+function unmapped(message: string): Error {
+  return codedError('PDF_TEXT_PAGE_MAPPING_REQUIRED', message);
 }
 
 function placeUnits(units: readonly CanonicalSidecarUnit[], deleted: ReadonlySet<number>): PlacedUnit[] {
@@ -74,50 +82,49 @@ function placeUnits(units: readonly CanonicalSidecarUnit[], deleted: ReadonlySet
       const page = singleMatchPageNumber(unit);
       if (page === undefined) {
         const id = unit.unitId || '(unknown)';
-        throw new Error(`PDF canonical 单元 ${id} 缺少可靠原始页码，无法安全删页导出`);
+        throw unmapped(`PDF canonical 单元 ${id} 缺少可靠原始页码，无法安全删页导出`);
       }
       const isKept = !deleted.has(page);
       const newStart = length;
       if (isKept) length += unit.text.length + 1;
-      return { unit, isKept, newStart };
+      return { unit, page, isKept, newStart };
     });
 }
 
-/** The match as it stands in the new text; nothing when it went with its page. */
+/** The match as it stands in the new text: what is left of one that ran over the end of its page. */
 function moveMatch(
   match: PIIMatch,
   units: readonly PlacedUnit[],
   deleted: ReadonlySet<number>,
-  documentText: string,
 ): PIIMatch | undefined {
-  const text = match.original || match.text || '';
-  const label = text.slice(0, LABEL_LENGTH);
   const pages = matchPageNumbers(match);
-  const deletedPages = pages.filter((page) => deleted.has(page));
-  if (deletedPages.length > 0 && deletedPages.length < pages.length) {
-    throw new Error(`敏感项“${label}”跨越已删除页与保留页，无法安全重映射`);
-  }
-  if (deletedPages.length > 0) return undefined;
+  const remaining = pages.filter((page) => !deleted.has(page));
+  if (pages.length > 0 && remaining.length === 0) return undefined;
 
   const span = matchOffsets(match);
   const covered = span ? unitsWithin(units, span.start, span.end) : [];
-  const kept = covered.filter(({ isKept }) => isKept);
-  if (kept.length > 0 && kept.length < covered.length) {
-    throw new Error(`敏感项“${label}”的字符范围跨越已删除页与保留页，无法安全重映射`);
-  }
   if (pages.length === 0 && covered.length === 0) {
-    throw new Error(`敏感项“${label}”缺少可靠页码映射，无法安全删页导出`);
+    const label = (match.original || match.text || '').slice(0, LABEL_LENGTH);
+    throw unmapped(`敏感项“${label}”缺少可靠页码映射，无法安全删页导出`);
   }
+  const kept = covered.filter(({ isKept }) => isKept);
   if (pages.length === 0 && kept.length === 0) return undefined;
-  if (!span || kept.length === 0) return match;
-
-  const found = documentText.slice(span.start, span.end);
-  if (text && !found.includes(text)) return match;
+  const onKeptPages = remaining.length < pages.length ? withBoxesOnPages(match, remaining) : match;
+  // A span that was counted in another text doesn't agree with the page.
+  const isOwn = pages.length === 0 || kept.some(({ page }) => pages.includes(page));
+  if (!span || kept.length === 0 || !isOwn) return onKeptPages;
   const first = kept[0];
   const last = kept.at(-1)!;
   const start = first.newStart + Math.max(0, span.start - first.unit.globalStart);
   const end = last.newStart + Math.min(last.unit.text.length, span.end - last.unit.globalStart);
-  return withMatchOffsets(match, start, Math.max(start, end));
+  return withMatchOffsets(onKeptPages, start, Math.max(start, end));
+}
+
+function withBoxesOnPages(match: PIIMatch, pages: readonly number[]): PIIMatch {
+  const [pageNumber] = pages;
+  const bboxes = matchBoxes(match).filter((box) => pages.includes(requireMatchPageNumber(box, match)));
+  const { bbox: _box, bboxes: _boxes, ...fields } = match;
+  return { ...fields, pageNumber, meta: { ...match.meta, pageNumber, bbox: bboxes[0], bboxes } };
 }
 
 /** The units are in the order of the text, so the first one is found by halving. */

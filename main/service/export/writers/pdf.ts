@@ -9,13 +9,14 @@ import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.t
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
 import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { assertAllEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
+import { applyFailureCode } from '../failure-code.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
-import { dropDuplicateBoxes } from './duplicate-boxes.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';
 import { type ReviewedPdf, withoutSecondReadings } from './pdf-second-readings.ts';
@@ -91,10 +92,13 @@ function withPseudonyms({ request }: ApplyTask, matches: PIIMatch[]): PIIMatch[]
   return request.enablePseudonymization ? assignPseudonyms(matches) : matches;
 }
 
-/** What review left: without duplicate boxes, and without the pages that the user deleted. */
+/**
+ * What review left, without the pages that the user deleted. Findings that share a place all stay: a seal and the name
+ * below it rarely cover one another whole, and painting both harms nothing.
+ */
 function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: boolean): ReviewedPdf {
   const deletedPages = request.deletedPageNumbers ?? [];
-  const matches = dropDuplicateBoxes(request.matches);
+  const matches = request.matches.filter((match) => !(match as { deleted?: unknown }).deleted);
   const text = textOf(request.reviewDocumentText);
   const candidate = request.reviewCanonicalDocument ?? canonicalDocument;
   const selection = selectRichestCanonicalDocument([{ document: candidate, source: 'review' }], {
@@ -103,7 +107,7 @@ function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: bo
   const document = selection.document ?? undefined;
   if (deletedPages.length === 0) return { text, document, matches };
   if (isTextExport) {
-    const remaining = withoutDeletedPages(document, text, matches, deletedPages);
+    const remaining = withoutDeletedPages(document, matches, deletedPages);
     return { text: remaining.document.text, ...remaining };
   }
   // One that goes on over a page that stays has to be masked there.
@@ -171,7 +175,11 @@ async function renderSecurePdf(task: ApplyTask, matches: PIIMatch[]): Promise<Ui
     throwIfAborted(signal);
     if (isCancellationError(error)) throw error;
     const reason = error instanceof Error && error.message ? `原因：${error.message}` : '';
-    throw new Error(`安全 PDF 生成失败，已停止导出，未生成保留文本层的文件。${reason}`, { cause: error });
+    throw codedError(
+      applyFailureCode(error, 'PDF_RENDER_FAILED'),
+      `安全 PDF 生成失败，已停止导出，未生成保留文本层的文件。${reason}`,
+      { cause: error },
+    );
   }
 }
 

@@ -15,6 +15,12 @@ test.each([
     '请核对张建国',
     '阶段：export',
   ],
+  [
+    codedError('UNLOCATED_ENTITIES_BLOCK_EXPORT', 'PDF 导出：有 1 个实体未定位'),
+    'UNLOCATED_ENTITIES_BLOCK_EXPORT',
+    '有 1 个实体未定位',
+    '阶段：export',
+  ],
   [new Error('PDF_TEXT_ANCHOR_REQUIRED: 第 3 页'), 'EXPORT_FAILED', '第 3 页', '阶段：export'],
   [undefined, 'EXPORT_FAILED', '本次文件未能生成', '原始类别：EXPORT_FAILED'],
 ])('%s is classified, and its diagnostic holds nothing of its own text', (error, code, text, line) => {

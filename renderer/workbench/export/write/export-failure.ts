@@ -6,8 +6,10 @@ import { EXPORT_ERROR_MESSAGES, exportErrorText } from './failure-texts.ts';
 const PRODUCT = 'Windows 中文版 0.6.0';
 const MAX_CAUSES = 5;
 const UNCLASSIFIED_ERROR_CODES: readonly unknown[] = ['UNKNOWN'];
-/** Their own text says better than the table what to do. */
-const PREVIEW_RECHECK_CODES: readonly unknown[] = [
+/** Their own text says better than the table what to do, and where. */
+const SPEAKING_CODES: readonly unknown[] = [
+  'UNLOCATED_ENTITIES_BLOCK_EXPORT',
+  'PDF_MASK_GEOMETRY_REQUIRED',
   'PSEUDONYM_MIGRATION_REQUIRED',
   'PSEUDONYM_PREVIEW_REQUIRED',
   'PSEUDONYM_REVIEW_CHANGED',
@@ -67,7 +69,7 @@ export function classifyExportFailure(error: unknown): ExportFailure {
     lines.push(`分类丢失：${[...lost].join(', ')}（未被产品错误分类识别，已按通用导出失败处理）`);
   }
   const said = textOf(first.message).trim();
-  const ownText = UNPLACED_TEXT.exec(said)?.[1] || (PREVIEW_RECHECK_CODES.includes(first.code) && said);
+  const ownText = UNPLACED_TEXT.exec(said)?.[1] || (SPEAKING_CODES.includes(first.code) && said);
   return { code, message: ownText || message, diagnostic: lines.join('\n') };
 }
 
