@@ -67,7 +67,7 @@ it('leaves no gap in the mask of a finding that is set in several fonts', () => 
 });
 
 it('writes pseudonyms only where they can be read, and one where masks lie on one another', () => {
-  const sizes = [100, 40, 20].map((width) => maskLabelOf({ width, height: 12 }, '【姓名001】', 1)?.text);
+  const sizes = [100, 36, 20].map((width) => maskLabelOf({ width, height: 12 }, '【姓名001】', 1)?.text);
   expect(sizes).toEqual(['【姓名001】', '姓名001', undefined]);
   const [seal, name, other] = [
     { ...BOX, label: '【印章001】' },
