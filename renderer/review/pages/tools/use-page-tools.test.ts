@@ -63,7 +63,7 @@ function open(
     review.findings.masked.value
       .map(({ text, pageNumber, meta }) => `${text} ${pageNumber}:${meta.bbox?.y}`)
       .sort();
-  async function reads(text: string, ocrBbox = box(1, 105)): Promise<void> {
+  async function reads(text: string, ocrBbox = box(1, 105, 85)): Promise<void> {
     (await page.next('image-review:ocr-region')).answer({ success: true, text, ocrBbox });
     await new Promise((resolve) => setTimeout(resolve));
   }
@@ -71,15 +71,16 @@ function open(
 }
 
 test.each([
-  { typed: undefined, text: '张三', width: 60 },
-  { typed: '张叁', text: '张叁', width: 60 },
-  { typed: '张三丰', text: '张三丰', width: 100 },
-])('a drawn box shrinks to what was read, unless more was typed: $text', async ({ typed, text, width }) => {
+  { case: 'what was read', width: 85 },
+  { case: 'what was read, and another text was typed', typed: '张叁', width: 100 },
+  { case: 'a part of it, with room for more behind it', textWidth: 60, width: 100 },
+])('a drawn box masks $case', async ({ typed, textWidth = 85, width }) => {
   const { tools, findings, reads } = open([]);
   tools.onBoxDrawn(drawn(1, 100));
-  await reads('张三，');
+  await reads('张三，', box(1, 105, textWidth));
   if (typed) tools.region.change({ correctedText: typed });
   await tools.corrections.submitScope('occurrence');
+  const text = typed ?? '张三';
   expect(findings.masked.value).toMatchObject([{ text, meta: { bbox: { width }, recognizedText: '张三' } }]);
   expect(tools.outlines.value).toEqual([]);
 });
@@ -268,7 +269,7 @@ test('a box goes to the same place of every page that fits and is not masked the
   expect(listed()).toEqual(before);
 });
 
-test('amounts of a region: deleted ones stay out, covered parts are spared, a retry shares the undo', async () => {
+test('amounts of a region: deleted ones come back, each gets its whole box, a retry shares the undo', async () => {
   const { tools, findings, page, listed } = open([
     finding('100元', box(1, 100), 'contract_amount'),
     finding('章', box(1, 200, 20), 'seal'),
@@ -295,10 +296,10 @@ test('amounts of a region: deleted ones stay out, covered parts are spared, a re
   await answers(false);
   expect(page.calls('pdf-review:region-amounts').map(({ pdfBuffer }) => !!pdfBuffer)).toEqual([false, true]);
   expect(tools.amounts.failure.value).toEqual({ code: 'TEXT_UNLOCATED', retried: false });
-  expect(findings.entities.value.at(-1)?.meta.bboxes).toMatchObject([{ x: 120, width: 40 }]);
+  expect(findings.entities.value.at(-1)?.meta.bboxes).toMatchObject([{ x: 100, width: 60 }]);
   void tools.amounts.recognize();
   await answers(true);
-  expect(listed()).toEqual(['200元 1:200', '300元 1:300', '章 1:200']);
+  expect(listed()).toEqual(['100元 1:100', '200元 1:200', '300元 1:300', '章 1:200']);
   tools.amounts.undo();
   expect(listed()).toEqual(['章 1:200']);
 });

@@ -2,14 +2,21 @@
 // texts that the user has added are found again: they count for the whole session.
 import { defineStore } from 'pinia';
 import { computed, nextTick, ref, shallowRef } from 'vue';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
-import { type BatchItem, isSpreadsheet, NO_IMAGE_SCAN } from '#renderer/workbench/documents/batch-item.ts';
+import {
+  type BatchItem,
+  isSpreadsheet,
+  NO_IMAGE_SCAN,
+  pageDraftOf,
+} from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { NOTHING_READ } from '#renderer/workbench/documents/page-reading.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
+import { defaultReviewDraft } from '#renderer/workbench/hosting/default-draft.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { routeLabel } from './route-options.ts';
 
@@ -66,6 +73,7 @@ export const useRouteChange = defineStore('workbench-route-change', () => {
     // A view that is still there would put its decisions back.
     if (changed === documents.activeBatchItem) documents.activeBatchDocId = null;
     await nextTick();
+    const pages = pageDraftOf(changed);
     Object.assign(changed, {
       selectedRouteKey: key,
       documentText: '',
@@ -77,6 +85,12 @@ export const useRouteChange = defineStore('workbench-route-change', () => {
       pages: NOTHING_READ,
       reviewDraft: null,
     } satisfies Partial<BatchItem>);
+    // Which pages leave, and which way up, has nothing to do with the type.
+    if (pages) {
+      const { pageRotations, manualOnlyRotationPages, deletedPageNumbers } = pages;
+      const kept = { pageRotations, manualOnlyRotationPages, deletedPageNumbers };
+      changed.reviewDraft = { ...(defaultReviewDraft(changed) as PageReviewDraft), ...kept };
+    }
     void queue.enqueue([changed]);
   }
 

@@ -4,6 +4,7 @@ import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import { areaOf } from '#shared/geometry/box-math.ts';
 import {
   areBoxesContained,
+  areBoxesPainted,
   buildConflictRecords,
   type ConflictRecord,
   conflictCandidatePairs,
@@ -60,7 +61,7 @@ function strengthOf({ entity, rangeReliable, bboxes, index }: ConflictRecord): n
 
 /** What is suppressed isn't masked, and isn't reported as unlocated either, so the survivor must stand in its place. */
 function covers(survivor: ConflictRecord, other: ConflictRecord): boolean {
-  return other.bboxes.length > 0 ? areBoxesContained(other, survivor) : isRangeContained(other, survivor);
+  return other.bboxes.length > 0 ? areBoxesPainted(other, survivor) : isRangeContained(other, survivor);
 }
 
 /** Detection keeps a part of a name for the sake of its table, and says which longer one stands there. */

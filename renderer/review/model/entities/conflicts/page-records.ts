@@ -4,7 +4,7 @@ import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { areaOf, intersectionArea, isValidRect } from '#shared/geometry/box-math.ts';
+import { areaOf, bottomOf, intersectionArea, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, PlacedBox } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
@@ -13,6 +13,8 @@ import { entitySpanOf, spanContains } from '../text/text-ranges.ts';
 /** Shares of the smaller box. */
 const CONTAINED_SHARE = 0.72;
 const OVERLAP_SHARE = 0.18;
+/** Of a character's size: what two ways of measuring a text may differ by at its ends. */
+const EDGE_SHARE = 0.2;
 
 export type PageFinding = IncomingEntity & { rejected?: boolean };
 
@@ -83,6 +85,22 @@ export function areBoxesContained(short: ConflictRecord, long: ConflictRecord): 
   const isHeld = (box: PlacedBox) =>
     long.bboxes.some((other) => sharedArea(box, other) >= CONTAINED_SHARE * areaOf(box));
   return haveBoxes(short, long) && short.bboxes.every(isHeld);
+}
+
+/** Whether a mask over `long` leaves nothing of `short` readable, which a good part of a name would be. */
+export function areBoxesPainted(short: ConflictRecord, long: ConflictRecord): boolean {
+  const isPainted = (box: PlacedBox) =>
+    long.bboxes.some((other) => {
+      const edge = EDGE_SHARE * Math.min(box.height, box.width);
+      return (
+        other.pageNumber === box.pageNumber &&
+        other.x <= box.x + edge &&
+        other.y <= box.y + edge &&
+        rightOf(other) >= rightOf(box) - edge &&
+        bottomOf(other) >= bottomOf(box) - edge
+      );
+    });
+  return haveBoxes(short, long) && short.bboxes.every(isPainted);
 }
 
 export function doBoxesOverlap(a: ConflictRecord, b: ConflictRecord): boolean {

@@ -3,64 +3,36 @@ import type { RegionAmountResult } from '#bridge/contract/pdf-review.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeAmountText } from '#renderer/review/pages/geometry/amount-text.ts';
 import { sourceBoxesOf } from '#renderer/review/pages/geometry/duplicates.ts';
-import {
-  isApproximateFallbackBox,
-  isRejectedEntity,
-  pageBoxesOf,
-} from '#renderer/review/pages/geometry/entity-boxes.ts';
+import { isApproximateFallbackBox, isRejectedEntity } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { isMostlySameRect } from '#renderer/review/pages/geometry/rects.ts';
-import { bottomOf, boxOverlapRatio, intersectionOf, rightOf } from '#shared/geometry/box-math.ts';
-import type { Rect } from '#shared/geometry/boxes.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { manualEntity } from '../manual-entity.ts';
 
-/** Rounding leaves strips thinner than this between two boxes. */
-const THINNEST = 1e-6;
-
-function subtractRects(rects: readonly Rect[], cutters: readonly Rect[]): Rect[] {
-  const cut = (rect: Rect, cutter: Rect): Rect[] => {
-    const hole = intersectionOf(rect, cutter);
-    if (!hole) return [rect];
-    return [
-      { ...rect, height: hole.y - rect.y },
-      { ...rect, y: bottomOf(hole), height: bottomOf(rect) - bottomOf(hole) },
-      { ...hole, x: rect.x, width: hole.x - rect.x },
-      { ...hole, x: rightOf(hole), width: rightOf(rect) - rightOf(hole) },
-    ].filter(({ width, height }) => width > THINNEST && height > THINNEST);
-  };
-  return cutters.reduce((left: Rect[], cutter) => left.flatMap((rect) => cut(rect, cutter)), [...rects]);
-}
-
 function amountEntity(
   { key, text, bbox, confidence, source, precise }: RegionAmountCandidate,
-  pieces: readonly Rect[],
   { pageNumber, pageWidth, pageHeight }: RegionAmountResult,
   batchId: string,
 ): IncomingEntity {
   const id = `${batchId}:${key}`;
-  const entity = manualEntity(
-    { text, type: 'contract_amount' },
-    pieces.map((piece) => ({ ...piece, pageNumber })),
-    {
-      rangeAdjusted: true,
-      shape: 'rect',
-      textSource: source === 'native' ? 'pdf_native_text' : 'pdf_image_ocr',
-      bbox: { ...bbox, pageNumber },
-      regionAmountSourceBbox: { ...bbox, pageNumber },
-      ocrImageWidth: pageWidth,
-      ocrImageHeight: pageHeight,
-      regionAmountEvidence: { text, bbox, pageNumber, pageWidth, pageHeight, confidence, source },
-      reviewDecisionScope: 'occurrence',
-      regionAmountBatchId: batchId,
-      regionAmountStatus: 'accepted',
-      regionAmountPrecise: precise,
-      reviewState: { status: 'user-added', operationSource: 'user', entityId: id },
-    },
-  );
+  const entity = manualEntity({ text, type: 'contract_amount' }, [{ ...bbox, pageNumber }], {
+    rangeAdjusted: true,
+    shape: 'rect',
+    textSource: source === 'native' ? 'pdf_native_text' : 'pdf_image_ocr',
+    bbox: { ...bbox, pageNumber },
+    regionAmountSourceBbox: { ...bbox, pageNumber },
+    ocrImageWidth: pageWidth,
+    ocrImageHeight: pageHeight,
+    regionAmountEvidence: { text, bbox, pageNumber, pageWidth, pageHeight, confidence, source },
+    reviewDecisionScope: 'occurrence',
+    regionAmountBatchId: batchId,
+    regionAmountStatus: 'accepted',
+    regionAmountPrecise: precise,
+    reviewState: { status: 'user-added', operationSource: 'user', entityId: id },
+  });
   return { ...entity, id, confidence };
 }
 
-/** @param entities The whole list, deleted findings included: what the user took out doesn't come back. */
+/** What the user frames is wanted, also where he deleted an amount before. */
 export function evaluateCandidates(
   result: RegionAmountResult,
   entities: readonly IncomingEntity[],
@@ -68,13 +40,7 @@ export function evaluateCandidates(
 ): { additions: IncomingEntity[]; failureCode?: string } {
   const { pageNumber, pageWidth: width, pageHeight: height, candidates } = result;
   const metrics = { [pageNumber]: { width, height } };
-  const known = entities.filter(
-    (entity) => !isApproximateFallbackBox(entity) && pageBoxesOf(entity, metrics).length > 0,
-  );
-  const placesOf = (entity: IncomingEntity) =>
-    sourceBoxesOf(entity, metrics).filter((box) => box.pageNumber === pageNumber);
-  const removed = known.filter(isRejectedEntity).flatMap(placesOf);
-  const active = known.filter((entity) => !isRejectedEntity(entity));
+  const active = entities.filter((entity) => !isRejectedEntity(entity) && !isApproximateFallbackBox(entity));
   const additions: IncomingEntity[] = [];
   const unresolved: RegionAmountCandidate[] = [];
 
@@ -83,16 +49,12 @@ export function evaluateCandidates(
     const isSame = (entity: IncomingEntity) =>
       entity.type === 'contract_amount' &&
       normalizeAmountText(entity.original ?? entity.text ?? '') === normalizeAmountText(text) &&
-      placesOf(entity).some((box) => isMostlySameRect(box, bbox));
-    const present = [...active, ...additions];
-    if (removed.some((box) => boxOverlapRatio(box, bbox) > 0.5) || present.some(isSame)) continue;
-    const masks = present
-      .flatMap((entity) => pageBoxesOf(entity, metrics))
-      .filter(({ shape }) => shape === 'rect');
-    const pieces = subtractRects([bbox], masks);
-    if (pieces.length === 0) continue;
+      sourceBoxesOf(entity, metrics).some(
+        (box) => box.pageNumber === pageNumber && isMostlySameRect(box, bbox),
+      );
+    if ([...active, ...additions].some(isSame)) continue;
     if (candidate.reason || !candidate.precise) unresolved.push(candidate);
-    else additions.push(amountEntity(candidate, pieces, result, batchId));
+    else additions.push(amountEntity(candidate, result, batchId));
   }
   return { additions, failureCode: failureOf(result, unresolved) };
 }

@@ -3,7 +3,8 @@ import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import type { DrawnBox, ShapedBox } from '#renderer/review/pages/surface-contract.ts';
 import type { ManualRegionLabel } from '#renderer/review/screen/manual-region-label.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
-import type { PlacedBox } from '#shared/geometry/boxes.ts';
+import { bottomOf, rightOf } from '#shared/geometry/box-math.ts';
+import type { PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { manualEntity } from '../manual-entity.ts';
 
@@ -23,8 +24,9 @@ export interface RegionContent {
 }
 
 /**
- * The mask shrinks to the characters that were read, unless the user typed more than those: the rest then stands
- * somewhere else in the drawn box. A circle doesn't shrink, for it would leave their corners bare.
+ * The mask shrinks to the characters that were read when the user confirms just those, and the rest of his box is only
+ * its margin. Else something stands there that OCR can't read, such as handwriting behind its label. A circle doesn't
+ * shrink, for it would leave their corners bare.
  */
 export function effectiveBox({ drawn, textBox }: DrawnShape, content: RegionContent): ShapedBox {
   const { shape, pageNumber } = drawn;
@@ -32,9 +34,22 @@ export function effectiveBox({ drawn, textBox }: DrawnShape, content: RegionCont
     shape === 'rect' &&
     content.targetType !== 'seal' &&
     content.targetType !== 'other' &&
-    withoutSpace(content.correctedText).length <= withoutSpace(content.recognizedText).length;
-  const { x, y, width, height } = (fitsText && textBox) || drawn;
+    withoutSpace(content.correctedText) === withoutSpace(content.recognizedText) &&
+    textBox !== undefined &&
+    hasOnlyMargin(drawn, textBox);
+  const { x, y, width, height } = fitsText ? textBox : drawn;
   return { x, y, width, height, pageNumber, shape };
+}
+
+/** No side has room for one more character. */
+function hasOnlyMargin(drawn: Rect, text: Rect): boolean {
+  const size = Math.min(text.width, text.height);
+  return (
+    text.x - drawn.x < size &&
+    text.y - drawn.y < size &&
+    rightOf(drawn) - rightOf(text) < size &&
+    bottomOf(drawn) - bottomOf(text) < size
+  );
 }
 
 const inReadingOrder = (a: PlacedBox, b: PlacedBox): number =>
