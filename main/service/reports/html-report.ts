@@ -26,21 +26,18 @@ function renderLogo(): string {
   return `<div class="logo">${LOGO_TEXT}</div>`;
 }
 
+/** These papers go to courts: what the run didn't establish isn't printed. */
 function factsOf({ report_id, timestamp, meta }: DesensitizationReport): [label: string, value: string][] {
-  const rate = meta.ocr_sample_rate ?? '-';
-  const threshold = meta.ocr_similarity_threshold ?? '-';
-  const measured = meta.ocr_similarity_measured?.toFixed(3) ?? '-';
-  return [
+  const facts: [string, string | undefined][] = [
     ['报告ID：', report_id],
     ['生成时间：', localChineseTime(new Date(timestamp))],
-    ['引擎版本：', meta.engine_version || '-'],
-    ['二维码检测器：', meta.qr_detector_version || '-'],
-    ['规则指纹：', meta.ruleset_hash ? `${meta.ruleset_hash.slice(0, SHOWN_HASH_LENGTH)}…` : '-'],
-    ['网络出站：', `${meta.network_out_bytes ?? 0} bytes`],
-    // Mode, scope and seed: reports are made of masked documents, which have none.
-    ['伪匿名化：', 'none / - / …'],
-    ['OCR抽样：', `rate=${rate} · threshold=${threshold} · measured=${measured}`],
+    ['引擎版本：', meta.engine_version],
+    ['二维码检测器：', meta.qr_detector_version],
+    ['规则指纹：', meta.ruleset_hash && `${meta.ruleset_hash.slice(0, SHOWN_HASH_LENGTH)}…`],
+    ['网络出站：', meta.network_out_bytes === undefined ? undefined : `${meta.network_out_bytes} bytes`],
+    ['OCR相似度：', meta.ocr_similarity_measured?.toFixed(3)],
   ];
+  return facts.filter((fact): fact is [string, string] => !!fact[1]);
 }
 
 function renderFile(file: FileResult): string {
@@ -52,10 +49,11 @@ function renderFile(file: FileResult): string {
 }
 
 function renderRules(rules: readonly string[]): string {
-  const total = `<p>本次共启用 ${rules.length} 条规则。</p>`;
-  if (rules.length === 0) return total;
+  if (rules.length === 0) return '';
   const items = rules.map((rule) => `<li>${escapeHtml(rule)}</li>`).join('');
-  return `${total}<details><summary>展开查看全部规则（${rules.length}）</summary><ul>${items}</ul></details>`;
+  return `<h2>启用规则</h2>
+<p>本次共启用 ${rules.length} 条规则。</p>
+<details><summary>展开查看全部规则（${rules.length}）</summary><ul>${items}</ul></details>`;
 }
 
 export function generateHtmlReport(report: DesensitizationReport): string {
@@ -64,7 +62,7 @@ export function generateHtmlReport(report: DesensitizationReport): string {
     [summary.total_files, '总文件数'],
     [summary.successful_files, '成功处理'],
     [summary.total_matches, '发现敏感信息'],
-    [rules.length, '启用规则'],
+    ...(rules.length > 0 ? [[rules.length, '启用规则']] : []),
   ];
   const body = `${renderLogo()}
 <h1>MorvekTavrin 脱敏报告</h1>
@@ -79,7 +77,6 @@ export function generateHtmlReport(report: DesensitizationReport): string {
 ${files.map(renderFile).join('\n')}
 </tbody>
 </table>
-<h2>启用规则</h2>
 ${renderRules(rules)}
 <footer>
 <p><b>✓ 零上传保证：</b>所有处理均在本地完成，未发送任何数据到服务器</p>

@@ -3,39 +3,39 @@ import { localChineseTime } from './printable-page.ts';
 
 const NAMED_RULES = 10;
 
-/** What is printed for a value that the run didn't give. */
-const META_LINES = {
-  engine_version: '-',
-  ruleset_hash: '-',
-  ocr_sample_rate: '-',
-  ocr_similarity_threshold: '-',
-  copy_export_test: 'unknown',
-  page_continuity_check: 'unknown',
-  network_out_bytes: 0,
-  elapsed_seconds: '-',
-  manual_ops_count: 0,
-} satisfies { [Field in keyof ReportMeta]: string | number };
+const RUN_FIELDS = [
+  'engine_version',
+  'ruleset_hash',
+  'network_out_bytes',
+  'elapsed_seconds',
+  'manual_ops_count',
+  'copy_export_test',
+  'page_continuity_check',
+  'ocr_sample_rate',
+  'ocr_similarity_threshold',
+  'ocr_similarity_measured',
+] satisfies (keyof ReportMeta)[];
 
-const CHECK_LINES = {
-  source_checksum_sha256: '-',
-  output_checksum_sha256: '-',
-  restricted_pdf_detected: false,
-  restricted_pdf_handling_strategy: 'none',
-  restricted_pdf_reason: '-',
-  dpi_used: '-',
-  pages_total: '-',
-  pages_processed: '-',
-  signature_seal_count: 0,
-} satisfies { [Field in keyof ReportMeta]: string | number | boolean };
-
-const PSEUDONYM_LINES = { pseudonymization_mode: 'none', seed_scope: '-', seed_hash: '-' };
+const CHECK_FIELDS = [
+  'source_checksum_sha256',
+  'output_checksum_sha256',
+  'restricted_pdf_detected',
+  'restricted_pdf_handling_strategy',
+  'restricted_pdf_reason',
+  'dpi_used',
+  'pages_total',
+  'pages_processed',
+  'signature_seal_count',
+] satisfies (keyof ReportMeta)[];
 
 function section(title: string, lines: readonly string[]): string {
   return [`## ${title}`, ...lines].join('\n');
 }
 
-function fieldLines(values: Record<string, unknown>, defaults: Record<string, unknown>): string[] {
-  return Object.entries(defaults).map(([name, missing]) => `- **${name}**: ${values[name] ?? missing}`);
+/** These papers go to courts: what the run didn't establish isn't printed. */
+function knownFacts(title: string, meta: ReportMeta, fields: readonly (keyof ReportMeta)[]): string[] {
+  const lines = fields.flatMap((name) => (meta[name] === undefined ? [] : `- **${name}**: ${meta[name]}`));
+  return lines.length > 0 ? [section(title, lines)] : [];
 }
 
 function ruleLines(rules: readonly string[]): string[] {
@@ -58,16 +58,10 @@ export function generateProcessingProof(report: DesensitizationReport): string {
       ...(unfinished > 0 ? [`- **待人工处理**: ${unfinished}（仍有已确认的内容未能脱敏）`] : []),
       `- **识别敏感信息**: ${summary.total_matches}处`,
     ]),
-    section('元信息', fieldLines({ ...meta }, META_LINES)),
-    section('校验与受限PDF', fieldLines({ ...meta }, CHECK_LINES)),
-    section('伪匿名化', fieldLines({}, PSEUDONYM_LINES)),
-    section('处理模式', [
-      '- ✓ **完全离线处理**',
-      '- ✓ **零网络上传**',
-      '- ✓ **本地DPAPI加密**',
-      '- ✓ **可追溯审计**',
-    ]),
-    section(`应用规则（共${rules.length}条）`, ruleLines(rules)),
+    ...knownFacts('元信息', meta, RUN_FIELDS),
+    ...knownFacts('校验与受限PDF', meta, CHECK_FIELDS),
+    section('处理模式', ['- ✓ **完全离线处理**', '- ✓ **零网络上传**', '- ✓ **可追溯审计**']),
+    ...(rules.length > 0 ? [section(`应用规则（共${rules.length}条）`, ruleLines(rules))] : []),
     section('合规声明', [
       '本次脱敏处理完全在本地计算机完成，未通过网络传输任何原始数据或脱敏后的数据。',
       '所有文件处理均在用户设备上执行，符合数据安全和隐私保护要求。',

@@ -31,16 +31,11 @@ function runFacts(results: readonly FileResult[]): ReportMeta {
 export async function writeReports(results: FileResult[], outputDir: string): Promise<DesensitizationReport> {
   await mkdir(join(outputDir, MASKED_FOLDER), { recursive: true });
   const engine = await new EngineFactory(null).forTask();
-  // The copy test and the page continuity check have no value here, and so read "unknown": nothing runs them,
-  // and these papers go to courts.
   const report = generateReport(results, {
     engine_version: app.version,
     ruleset_hash: engine.computeRulesetHash(),
     qr_detector_version: getQrReaderVersion(),
-    ocr_sample_rate: 0.2,
-    ocr_similarity_threshold: 0.85,
     network_out_bytes: getNetworkStats().bytesOut,
-    manual_ops_count: 0,
     ...runFacts(results),
   });
   const files = {
