@@ -42,10 +42,10 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('证件110101     20000307123X')).toEqual([]);
   });
 
-  it('lets a number run over a line end only after a label and within one page and cell', () => {
+  it('lets a number run over a line end within one page and cell', () => {
     const labeled = '联系电话：138001\n38000。';
     expect(found(labeled)).toEqual(['mobile 138001\n38000']);
-    expect(found('机主138001\n38000。')).toEqual([]);
+    expect(found('机主１３８００１\n　３８０００。')).toEqual(['mobile １３８００１\n　３８０００']);
     expect(found(labeled, { pageStarts: [12] })).toEqual([]);
     expect(found(labeled, { canJoinStructuredValue: (start, end) => end - start < 12 })).toEqual([]);
   });
@@ -63,14 +63,13 @@ describe('detectStructuredPiiMatches', () => {
   });
 });
 
-it('lets only a lawyer licence run over a line break of the scan', () => {
-  const project = (text: string, source: string) => {
+it('lets only a value that was read across its lines run over a line break of the scan', () => {
+  const project = (text: string, acrossLines: boolean) => {
     const scan = buildFormattingScan(text);
-    return projectFormattingMatch(text, scan, match('cert_no', scan.text, 0, { meta: { source } }));
+    return projectFormattingMatch(text, scan, match('cert_no', scan.text, 0, { meta: { acrossLines } }));
   };
-  expect(project('1110 \n1201', 'must_redact:cert_no_lawyer_label')?.original).toBe('1110 \n1201');
-  expect(project('1110 \n12\n01', 'must_redact:cert_no_lawyer_label')).toBeUndefined();
-  expect(project('1110 \n1201', 'must_redact:cert_no_label')).toBeUndefined();
+  expect(project('1110 \n1201', true)?.original).toBe('1110 \n1201');
+  expect(project('1110 \n1201', false)).toBeUndefined();
 });
 
 it('replaces a find of the text only by one that covers it better', () => {

@@ -33,6 +33,8 @@ export interface FormattingOptions extends MustRedactOptions {
 const LINE_BREAK = /[\r\n\t\f\v\u2028\u2029]/;
 /** Breaks that no value runs across: between table cells, pages and paragraphs. */
 const HARD_BREAK = /[\t\f\v\u2028\u2029]/;
+/** With the blanks at the end of the upper line, and the indent of the lower one. */
+const LINE_END = /[ \u00a0\u3000]*[\r\n]+[ \u00a0\u3000]*/g;
 const WIDE_GAP = /[ \u00a0\u202f\u3000\u200b\ufeff]{4}|\d\u3000{2,3}\d/;
 const CONTEXT_LENGTH = 20;
 
@@ -95,13 +97,6 @@ function inputSpan(scan: FormattingScan, span: TextSpan): TextSpan {
   return { start: scan.starts[span.start], end: scan.ends[span.end - 1] };
 }
 
-function mayBreakOnce(match: PIIMatch): boolean {
-  return (
-    normalizeEntityType(match.type) === 'cert_no' &&
-    (match.meta?.source ?? '').includes('cert_no_lawyer_label')
-  );
-}
-
 // https://example.com/about，APP; https://example.com for details; anna@example.com. Regards, Anna
 const BEHIND_INTERNET_ADDRESS = /[，；！（].*$|(?<=[./]\w{1,40})[.,;]? [A-Za-z]{2,20}(?![\w@.-]).*$/;
 // write to anna@example.com
@@ -125,8 +120,7 @@ function projection(text: string, scan: FormattingScan, options: FormattingOptio
   return (match) => {
     if (!isSpanOf(scan.text, match.position)) return undefined;
     const scanned = scan.text.slice(match.position.start, match.position.end);
-    const lineBreaks = scanned.split('\n').length - 1;
-    if (lineBreaks > (mayBreakOnce(match) ? 1 : 0)) return undefined;
+    if (scanned.includes('\n') && !match.meta?.acrossLines) return undefined;
     if (normalizeEntityIdentityText(scanned) !== normalizeEntityIdentityText(match.original)) {
       return undefined;
     }
@@ -135,7 +129,8 @@ function projection(text: string, scan: FormattingScan, options: FormattingOptio
     // 12.50　15,000.00: two columns that the scan ran together
     if (/\d/.test(original[0] ?? '') && /\d[.]?$/.test(text.slice(Math.max(0, start - 2), start)))
       return undefined;
-    if (HARD_BREAK.test(original) || WIDE_GAP.test(original) || crossesPage(start, end)) return undefined;
+    if (HARD_BREAK.test(original) || WIDE_GAP.test(original.replace(LINE_END, '')) || crossesPage(start, end))
+      return undefined;
     if (options.canJoinStructuredValue && !options.canJoinStructuredValue(start, end)) return undefined;
     return {
       ...match,
@@ -190,6 +185,9 @@ function lengthOf({ start, end }: TextSpan): number {
 function dominates(a: Item, b: Item): boolean {
   if (!contains(a.match.position, b.match.position)) return false;
   if (a.type === b.type) return lengthOf(a.match.position) > lengthOf(b.match.position);
+  if (a.type === 'email' && b.type === 'website_url') return true;
+  // What a line end leaves of an account may look like a phone.
+  if (a.match.meta?.acrossLines && a.type === 'bank_card' && b.type === 'phone') return true;
   return SPECIFIC_TYPES.has(a.type) && (b.type === 'phone' || b.type === 'bank_card');
 }
 
@@ -320,32 +318,19 @@ function repetitionTest(scan: FormattingScan, matches: readonly PIIMatch[]): (ma
 // ---- The structured pass
 
 const NUMBER_TYPES = new Set<string>(['phone', 'bank_card', 'id_card', 'uscc']);
-const NUMBER_LABEL =
-  /(?:手机|手机号|手机号码|联系电话|电话号码|电话|传真|账号|账户|卡号|身份证号|身份证号码|身份号码|统一社会信用代码)[：:为是 \u3000]*$/; // 银行账号：
 const LABEL_DISTANCE = 40;
-const BLANK_LINE = /\n[ \u3000]*\n/;
-const MOBILE_DIGITS = /^(?:86)?1[3-9]\d{9}$/; // 8613800138000
+const MOBILE_DIGITS = /^(?:(?:00)?86)?1[3-9]\d{9}$/; // 8613800138000
 // +852 2868 3917; +12 500 000 is a quantity.
 const FOREIGN_NUMBER = /^\+(?!86)(?:\D*\d){10}/;
 const PHONE_LABEL =
   /(?:电话|手机|传真|電話|手機|傳真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
 const LATIN = /[A-Za-z_]/;
 
-function isStructuredValue(
-  text: string,
-  match: PIIMatch,
-  crossesPage: (start: number, end: number) => boolean,
-  options: FormattingOptions,
-): boolean {
+function isStructuredValue(text: string, match: PIIMatch): boolean {
   const { start, end } = match.position;
   if (HARD_BREAK.test(match.original)) return false;
-  if (/[\r\n]/.test(match.original) && NUMBER_TYPES.has(normalizeEntityType(match.type))) {
-    const lines = match.original.replace(/\r\n?/g, '\n');
-    if (lines.split('\n').length > 2 || BLANK_LINE.test(lines)) return false;
-    const isLabelled = NUMBER_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
-    if (!isLabelled && !match.meta.source?.endsWith('_wrapped')) return false;
-    if (crossesPage(start, end) || options.canJoinStructuredValue?.(start, end) === false) return false;
-  }
+  const isNumber = NUMBER_TYPES.has(normalizeEntityType(match.type));
+  if (isNumber && /[\r\n]/.test(match.original) && !match.meta.acrossLines) return false;
   if (match.type === 'mobile') {
     const isLabelled = () => PHONE_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
     if (FOREIGN_NUMBER.test(match.original) || (/^\+(?!86)/.test(match.original) && isLabelled()))
@@ -382,10 +367,9 @@ function dropRepeatedValues(matches: PIIMatch[]): PIIMatch[] {
 }
 
 function* structuredScanWork(text: string, options: FormattingOptions): LongWork<PIIMatch[]> {
-  const crossesPage = pageStartTest(options.pageStarts);
   const found = [...(yield* mustRedactWork(text, options)), ...detectEnglishPersonalData(text)];
   yield;
-  return dropRepeatedValues(found.filter((match) => isStructuredValue(text, match, crossesPage, options)));
+  return dropRepeatedValues(found.filter((match) => isStructuredValue(text, match)));
 }
 
 export function detectStructuredPiiMatches(text: string, options: FormattingOptions = {}): PIIMatch[] {

@@ -45,10 +45,8 @@ describe('findLabeledLawyerLicenses', () => {
   const originals = (text: string, options = {}) =>
     findLabeledLawyerLicenses(text, options).map((match) => match.original);
 
-  it('joins the groups of a number, over one line break at most', () => {
-    expect(originals('执业证号：1110 1201 0101 23456')).toEqual(['1110 1201 0101 23456']);
-    expect(originals('律师执业证编号为\n1110l2O10101\n23456。')).toEqual(['1110l2O10101\n23456']);
-    expect(originals('执业证号：1110\n1201\n010123456')).toEqual([]);
+  it('joins the groups of a number', () => {
+    expect(originals('律师执业证编号为\n1110 l2O1 0101 23456。')).toEqual(['1110 l2O1 0101 23456']);
     expect(originals('执业证号：111012010101234\n2024年')).toEqual(['111012010101234']);
     expect(originals('执业证号：1110120101012345678')).toEqual([]);
   });

@@ -79,7 +79,7 @@ const BARE_DOMAIN = new RegExp(
 const BARE_TOP_LEVELS = new Set(
   (
     'com org net io gov edu co info biz us uk cn de fr jp au ca ru br in it nl se no es ch tk me tv cc xyz ' +
-    'top site online store tech app dev ai cloud'
+    'top site online store shop vip club wang icu mobi tech app dev ai cloud'
   ).split(' '),
 );
 
@@ -119,7 +119,8 @@ const ASCII_WORD = /[A-Za-z0-9]/;
 const URL_HAN_CHARACTER = /[\u3400-\u9fff]/;
 
 function isPlausibleWebUrl(value: string, kind: WebUrlKind): boolean {
-  if (!value || value.includes('@')) return false;
+  // https://www.douyin.com/user/@lanfeng: an at sign in the path names a person, in the host it's that of a mail.
+  if (!value || (kind !== 'protocol' && value.split(HOST_END, 1)[0].includes('@'))) return false;
   const labels = value.split(HOST_END, 1)[0].split('.');
   if (labels.some((label) => label.length > 1 && ASCII_WORD.test(label) && URL_HAN_CHARACTER.test(label))) {
     return false;
@@ -129,6 +130,10 @@ function isPlausibleWebUrl(value: string, kind: WebUrlKind): boolean {
   const url = new URL(address);
   if (url.protocol !== 'http:' && url.protocol !== 'https:') return false;
   return url.hostname !== '' && url.port !== '0' && (kind === 'protocol' || url.hostname.includes('.'));
+}
+
+function isAtSign(character: string | undefined): boolean {
+  return character === '@' || character === '＠';
 }
 
 function pushUrlCandidate(
@@ -142,7 +147,7 @@ function pushUrlCandidate(
   const cleaned = cleanUrlTail(value);
   const end = start + cleaned.length;
   // The domain of an e-mail address is no web address.
-  if (!cleaned || text[start - 1] === '@' || text[end] === '@') return;
+  if (!cleaned || isAtSign(text[start - 1]) || isAtSign(text[end])) return;
   if (!isPlausibleWebUrl(cleaned, kind)) return;
   list.push({ value: cleaned, start, end, source: kind, confidence });
 }
@@ -182,10 +187,7 @@ const LICENSE_LABEL = new RegExp(
   'g',
 );
 const LICENSE_DIGITS = new RegExp(`[${DIGIT_LIKE}]+`, 'y');
-const LICENSE_GAP = new RegExp(
-  `(?:[${SPACE_LIKE}]{0,3}(?<lineBreak>\\r?\\n)[${SPACE_LIKE}]{0,3}|[${SPACE_LIKE}]{1,3})(?=[${DIGIT_LIKE}])`,
-  'y',
-);
+const LICENSE_GAP = new RegExp(`[${SPACE_LIKE}]{1,3}(?=[${DIGIT_LIKE}])`, 'y');
 const LICENSE_MIN_DIGITS = 15;
 const LICENSE_MAX_DIGITS = 18;
 
@@ -194,28 +196,18 @@ function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray 
   return pattern.exec(text);
 }
 
-/** The end of the licence number that starts at an offset, or -1. Its digits may stand in groups and over one line break. */
+/** The end of the licence number that starts at an offset, or -1. Its digits may stand in groups. */
 function licenseEnd(text: string, start: number): number {
-  let count = matchAt(LICENSE_DIGITS, text, start)?.[0].length ?? 0;
-  if (count === 0 || count > LICENSE_MAX_DIGITS) return -1;
-  let end = start + count;
-  let hasLineBreak = false;
-  for (;;) {
-    const gap = matchAt(LICENSE_GAP, text, end);
-    if (!gap) break;
-    const breaksLine = gap.groups?.lineBreak !== undefined;
-    if (breaksLine && hasLineBreak) break;
-    const runStart = end + gap[0].length;
-    const runLength = matchAt(LICENSE_DIGITS, text, runStart)?.[0].length ?? 0;
-    if (count + runLength > LICENSE_MAX_DIGITS) {
-      if (!breaksLine || count < LICENSE_MIN_DIGITS) return -1;
-      break;
-    }
-    hasLineBreak ||= breaksLine;
-    count += runLength;
-    end = runStart + runLength;
+  let end = start;
+  let count = 0;
+  for (let gap = 0; gap >= 0; gap = matchAt(LICENSE_GAP, text, end)?.[0].length ?? -1) {
+    const length = matchAt(LICENSE_DIGITS, text, end + gap)?.[0].length ?? 0;
+    if (length === 0) break;
+    count += length;
+    end += gap + length;
   }
-  return count >= LICENSE_MIN_DIGITS && !ASCII_WORD.test(text.charAt(end)) ? end : -1;
+  const isComplete = count >= LICENSE_MIN_DIGITS && count <= LICENSE_MAX_DIGITS;
+  return isComplete && !ASCII_WORD.test(text.charAt(end)) ? end : -1;
 }
 
 export function findLabeledLawyerLicenses(text: string, options: StructuredTextOptions = {}): PIIMatch[] {

@@ -9,8 +9,6 @@ interface PlacedLine {
 
 const LAST_TOKEN = /[\w.%+@-]*$/;
 const FIRST_TOKEN = /^[\w.%+@-]*/;
-/** si.tu@exa⏎mple.com: a line's last token, and the next line's first. */
-const BROKEN_TOKEN = /(?<![\w.%+-])([\w.%+-]+(?:@[\w.%+-]*)?)\n(?=([\w.%+@-]+))/g;
 /** ouyang.li@example.com */
 const ADDRESS = /^[\w.%+-]+@[a-z0-9.-]+\.[a-z]{2,}/i;
 const PHONE = /^1\d{10}$/;
@@ -26,13 +24,4 @@ function fillsItsLine({ rect: upper }: PlacedLine, { rect: lower }: PlacedLine):
   if (!upper || !lower) return false;
   const isBelow = lower.y > upper.y + upper.height / 2 && lower.x < upper.x + upper.height;
   return isBelow && rightOf(upper) > rightOf(lower) - upper.height;
-}
-
-/** In a text whose lines have no places. */
-export function findWrappedEmailAddresses(text: string) {
-  return Array.from(text.matchAll(BROKEN_TOKEN)).flatMap(({ 1: upper, 2: lower, index: start }) => {
-    if (!isWrappedEmail({ text: upper }, { text: lower })) return [];
-    const [address] = ADDRESS.exec(upper + lower)!;
-    return { address, start, end: start + address.length + 1 };
-  });
 }

@@ -1,14 +1,14 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { contains } from '../matches/match-list.ts';
-import { anyOf, DIGIT_LIKE, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
+import { anyOf, DIGIT_LIKE, GAP, isIdNumberLayout, normalizeOcrDigits } from './characters.ts';
 import { debugData } from './debug-data.ts';
-import type { MustRedactRule } from './findings.ts';
+import type { Findings, MustRedactRule } from './findings.ts';
 
 // ---- Bank cards and accounts
 
 // 6222021234567890123, 6222 0212 3456 7890 123
-const CARD_CANDIDATE = /(?<!\d)(?:\d{12,22}|\d{4}(?:[\s-]\d{4}){2,4}(?:[ \t-]?\d{1,6})?)(?!\d)/g;
+const CARD_CANDIDATE = /(?<!\d)(?:\d{12,30}|\d{4}(?:[ \t-]\d{4}){2,4}(?:[ \t-]?\d{1,6})?)(?!\d)/g;
 const ACCOUNT_CONTEXT = new RegExp(
   `${anyOf('对公账户、公司账户、企业账户、对公转账、公司转账、收款信息、付款信息、汇款信息、转账信息、银行信息、收款账号、付款账号、开户账号、银行账号、银行帐号、银行账户、银行卡号')}|` +
     `${anyOf('账号、账户、帐号、帐户、卡号')}[:：\\s为是]|` +
@@ -36,9 +36,11 @@ const AMOUNT_FOLLOWS = /^[.．]\d/;
 const ENUMERATION_FOLLOWS = /^、/;
 const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
 
-// 账号0462-979-118302, Account No. 003-928417-6: banks outside the mainland write their numbers like this.
+// 账号0462-979-118302, Account No. 003-928417-6, as outside the mainland; 账号19-048101040017263
 const HYPHENATED_ACCOUNT =
-  /(?:[账帐]号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{3,4}(?:-\d{1,7}){2,4})(?![\d-])/gi;
+  /(?:[账帐]号|[账帐]户|卡号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/gi;
+// DE89 3704 0044 0532 0130 00
+const IBAN = /(?<![A-Za-z\d])[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![A-Za-z\d])/g;
 
 const BYPASS = { accountType: 'contextual_bypass' };
 
@@ -84,8 +86,9 @@ function isTimestamp(digits: string): boolean {
 /** 6217003810055512346: nothing else has this length and this start, though a digit may be misread or mistyped. */
 const CARD_SHAPE = /^62\d{17}$/;
 
-function isAccountLength(digits: string): boolean {
-  return digits.length >= 12 && digits.length <= 22 && !isTimestamp(digits);
+/** Virtual accounts have more digits than any card: 36050110486400000038217 */
+function isAccountLength(digits: string, isLabelled: boolean): boolean {
+  return digits.length >= 12 && digits.length <= (isLabelled ? 30 : 22) && !isTimestamp(digits);
 }
 
 function maskAccount(digits: string): string {
@@ -129,9 +132,9 @@ export const findBankCards: MustRedactRule = (text, findings) => {
   for (const { 0: candidate, index: start } of text.matchAll(CARD_CANDIDATE)) {
     const original = trimTails(text, candidate, start);
     const digits = original.replace(/\D/g, '');
-    if (!isAccountLength(digits)) continue;
     const end = start + candidate.length;
     const before = text.slice(Math.max(0, start - CONTEXT_BEFORE), start);
+    if (!isAccountLength(digits, LABEL_DIRECTLY_BEFORE.test(before))) continue;
     while (table < tables.length && tables[table].end < end) table += 1;
     const isInTable = digits.length >= SHORTEST_IN_COLUMN && start > (tables[table]?.start ?? end);
     const hasContext =
@@ -178,8 +181,14 @@ export const findLabeledAccounts: MustRedactRule = (text, findings) => {
     const original = match.groups!.value!;
     const digits = original.replace(/\D/g, '');
     const start = match.index + match[0].length - original.length;
-    if (digits.length < 9 || findings.overlapping({ start, end: start + original.length }).length > 0)
+    const span = { start, end: start + original.length };
+    const earlier = findings.overlapping(span);
+    if (
+      digits.length < 9 ||
+      earlier.some(({ type, position }) => type !== 'bank_card' || contains(position, span))
+    )
       continue;
+    for (const part of earlier) findings.remove(part);
     const finding = { rule: 'bank_account_hyphenated', ruleId: 'bank_card', type: 'bank_card', meta: BYPASS };
     findings.add({ ...finding, original, masked: `****${digits.slice(-4)}`, start, confidence: 0.88 });
   }
@@ -193,9 +202,9 @@ export const findLabeledAccounts: MustRedactRule = (text, findings) => {
     if (!isMisread) {
       // Unbroken runs of digits are the card rule's.
       const isGrouped = GROUPED_DIGITS.test(value) && !/[\r\n]/.test(head);
-      if (!isGrouped || !isAccountLength(digits)) continue;
+      if (!isGrouped || !isAccountLength(digits, true)) continue;
     }
-    if (digits.length < 8 || digits.length > 25 || isIdNumberLayout(digits)) continue;
+    if (digits.length < 8 || digits.length > 30 || isIdNumberLayout(digits)) continue;
 
     const span = { start, end: start + original.length };
     if (isMisread) {
@@ -236,6 +245,28 @@ export const findLabeledAccounts: MustRedactRule = (text, findings) => {
   }
 };
 
+/** The check digits of ISO 13616: as one number, with the first four characters last, it leaves 1 of 97. */
+function isIban(value: string): boolean {
+  const moved = value.slice(4) + value.slice(0, 4);
+  let rest = 0;
+  for (const character of moved) {
+    const number = Number.parseInt(character, 36);
+    rest = (rest * (number > 9 ? 100 : 10) + number) % 97;
+  }
+  return rest === 1;
+}
+
+export const findIbans: MustRedactRule = (text, findings) => {
+  for (const { 0: original, index: start } of text.matchAll(IBAN)) {
+    const compact = original.replaceAll(' ', '');
+    if (!isIban(compact)) continue;
+    for (const part of findings.inside({ start, end: start + original.length })) findings.remove(part);
+    const masked = `${compact.slice(0, 4)}****${compact.slice(-4)}`;
+    const finding = { rule: 'bank_account_iban', ruleId: 'bank_card', type: 'bank_card', meta: BYPASS };
+    findings.add({ ...finding, original, masked, start, confidence: 0.95 });
+  }
+};
+
 // ---- Credit codes and tax ids
 
 const CREDIT_CODE_CHARACTER = '[0-9A-HJ-NP-RTUWXY]';
@@ -273,7 +304,7 @@ export const findCreditCodes: MustRedactRule = (text, findings) => {
 };
 
 const TAX_ID_LABEL = new RegExp(
-  `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码')}|` +
+  `(?:${anyOf('纳税人登记号、纳税人识别号、纳税人登记证号、税务登记号、税务登记证号、税号、统一社会信用代码、社会信用代码、组织机构代码证号、组织机构代码')}|` +
     '(?<![标品械件际备证书])注册号)' + // Trade marks and goods are registered too.
     '[:： \\t]*(?:\\r?\\n[ \\t]*){0,3}', // 纳税人识别号：
   'g',
@@ -289,7 +320,12 @@ const SPACED_TAX_ID = new RegExp(
 const SHORTEST_WHOLE = 15;
 const CREDIT_CODE_LENGTH = 18;
 
+/** 74862951-3, of an organisation before 2015 */
+const ORGANISATION_CODE = /^[\dA-Z]{8}-?[\dX](?![\dA-Z-])/i;
+
 function readTaxId(text: string): string | undefined {
+  const organisation = ORGANISATION_CODE.exec(text)?.[0];
+  if (organisation && /\d{4}/.test(organisation)) return organisation;
   const plain = TAX_ID.exec(text)?.[0];
   if (plain && plain.length >= SHORTEST_WHOLE) return plain;
   const spaced = SPACED_TAX_ID.exec(text)?.[0];
@@ -330,17 +366,32 @@ export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
 // ---- Fixed-line numbers
 
 const AREA = '(?:10|2[0-57-9]|[3-9]\\d{2})';
-const GAP = '[\\s\\-－—]';
-// 021-55556666-801, 021-55556666 801; the amount or the date of the next cell or line is none
-const EXTENSION = '(?:[-－—]\\d{1,4}|[ \\t\u3000]\\d{1,4}(?!\\d|[.,，]\\d|[、年月日元万%人]))?';
+const BLANK = '[ \\t\\u3000]';
+// 021-55556666-801, 021-55556666转801, 021-55556666 801; the amount or the date of the next cell is none, nor is the
+// area code of the next number
+const EXTENSION =
+  `(?:${GAP}?(?:转|分机|ext\\.?)[:：]?${BLANK}?\\d{1,6}|[-－—]\\d{1,4}(?![-－—]\\d)|` +
+  `${BLANK}\\d{1,4}(?!\\d|[.,，－—-]\\d|[、年月日元万%人]))?`;
 const LANDLINE_FORMS = [
-  `(?:\\+86[\\s-]?)?(?:[(（]\\s*)?0${AREA}\\s*[)）]?${GAP}?\\d{7,8}`, // (010) 12345678
-  `\\+?86[\\s-]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678
-  `\\+86[\\s-]?${AREA}[\\s-]\\d{4}[\\s-]\\d{4}`, // +8610 1234 5678
-  `[(（]\\s*86${AREA}\\s*[)）]${GAP}?\\d{7,8}`, // (8610)12345678
-  `[(（]\\s*86${GAP}${AREA}\\s*[)）]${GAP}?\\d{3,4}${GAP}\\d{4}`, // (86-10) 1234-5678
+  `(?:\\+86[ -]?)?(?:[(（]${BLANK}*)?0${AREA}${BLANK}*[)）]?${GAP}?\\d{7,8}`, // (010) 12345678
+  `(?:\\+|00)?86[ -]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678
+  `\\+86[ -]?${AREA}[ -]\\d{4}[ -]\\d{4}`, // +8610 1234 5678
+  `[(（]${BLANK}*86${AREA}${BLANK}*[)）]${GAP}?\\d{7,8}`, // (8610)12345678
+  `[(（]${BLANK}*86${GAP}${AREA}${BLANK}*[)）]${GAP}?\\d{3,4}${GAP}\\d{4}`, // (86-10) 1234-5678
 ];
-const LANDLINE = new RegExp(`(?<!\\d)(?:${LANDLINE_FORMS.join('|')})${EXTENSION}(?!\\d)`, 'g');
+const LANDLINE = new RegExp(`(?<!\\d)(?:${LANDLINE_FORMS.join('|')})${EXTENSION}(?!\\d)`, 'gi');
+
+/** 0755-86543210/86543211, 电话：86543210、86543211: the numbers behind the first one */
+const MORE_LOCAL_NUMBERS =
+  /(?:\s?(?:[/／、,，;；]|或)\s?(?!(?:19|20)\d{2}[01]\d[0-3]\d)[2-9]\d{6,7}(?!\d|[.,]\d|\s?[元万]))+/y;
+
+function addMoreLocalNumbers(text: string, end: number, findings: Findings): void {
+  MORE_LOCAL_NUMBERS.lastIndex = end;
+  for (const { 0: original, index } of MORE_LOCAL_NUMBERS.exec(text)?.[0].matchAll(/\d+/g) ?? []) {
+    const finding = { rule: 'landline_listed', ruleId: 'landline', type: 'landline', confidence: 0.9 };
+    findings.add({ ...finding, original, masked: `${original.slice(0, -4)}****`, start: end + index });
+  }
+}
 
 export const findLandlines: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(LANDLINE)) {
@@ -358,12 +409,13 @@ export const findLandlines: MustRedactRule = (text, findings) => {
       start,
       confidence: 0.93,
     });
+    addMoreLocalNumbers(text, span.end, findings);
   }
 };
 
 // 400-820-8820, 800-810-1234
 const SERVICE_NUMBER =
-  /(?<![\dA-Za-z.-])[48]00[\s－-]?(?:\d{3}[\s－-]?\d{4}|\d{4}[\s－-]?\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
+  /(?<![\dA-Za-z.-])[48]00[ －–-]?(?:\d{3}[ －–-]?\d{4}|\d{4}[ －–-]?\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
 
 export const findServiceNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(SERVICE_NUMBER)) {
@@ -402,5 +454,6 @@ export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
         'Confidence: 0.9',
       ]),
     });
+    addMoreLocalNumbers(text, end, findings);
   }
 };

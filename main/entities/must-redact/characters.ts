@@ -14,13 +14,28 @@ export function normalizeOcrDigits(text?: string | null): string {
   return (text ?? '').replace(ZERO_LIKE, '0').replace(ONE_LIKE, '1');
 }
 
-/** All but the check character of a citizen's identity number: 11010119900307123 */
-export const ID_NUMBER_BODY = '[1-9]\\d{5}(?:18|19|20)\\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])\\d{3}';
+/** What stands between the groups of a number in one line. */
+export const GAP = '[ \\t\\u3000\\-－‐-―−]';
 
-const ID_NUMBER = new RegExp(`^${ID_NUMBER_BODY}[\\dX]$`);
+const BIRTH_DATE = '(?:18|19|20)\\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])';
+/** A citizen's identity number, also in its groups: 11010119900307123X, 110101-19900307-123X */
+export const ID_NUMBER = `[1-9]\\d{5}${GAP}?${BIRTH_DATE}${GAP}?\\d{3}[\\dXx]`;
+
+const ID_NUMBER_LAYOUT = new RegExp(`^[1-9]\\d{5}${BIRTH_DATE}\\d{3}[\\dX]$`);
+const ID_CHECK_CHARACTERS = '10X98765432';
 
 export function isIdNumberLayout(value: string): boolean {
-  return ID_NUMBER.test(value);
+  return ID_NUMBER_LAYOUT.test(value);
+}
+
+export function hasIdCheckDigit(value: string): boolean {
+  const digits = value.replace(/[^\dXx]/g, '').toUpperCase();
+  // The weights are the powers of two, from the right.
+  const sum = [...digits.slice(0, 17)].reduce(
+    (total, digit, index) => total + Number(digit) * (2 ** (17 - index) % 11),
+    0,
+  );
+  return digits[17] === ID_CHECK_CHARACTERS[sum % 11];
 }
 
 /** One alternation that takes the first fitting word of a list written with 、 between the words. */

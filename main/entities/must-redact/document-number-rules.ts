@@ -8,8 +8,9 @@ const PLATE_PROVINCES = '京沪津渝冀晋辽吉黑苏浙皖闽赣鲁豫鄂湘�
 const CERTIFICATE_PROVINCES =
   '京津冀晋蒙辽吉黑沪苏浙皖闽赣鲁豫鄂湘粤桂琼渝川蜀贵黔云滇藏陕秦甘陇青宁新台港澳';
 const LATIN = '[A-Za-z0-9]';
-const YEAR = '[(（]\\d{4}[)）]';
-const SUB_NUMBER = '(?:[-－]\\d+)?';
+/** Recognition takes one bracket for another: 〔2019】 */
+const YEAR = '[(（〔\\[【]\\d{4}[)）〕\\]】]';
+const SUB_NUMBER = '(?:[-－]\\d+[A-Za-z]?)?';
 const SEPARATORS = '[:：\\s]*';
 
 // ---- Rules that need nothing but their pattern
@@ -32,6 +33,17 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
     confidence: 0.96,
     pattern: new RegExp(`[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{2,12}不动产权第\\s*\\d{1,12}\\s*号`, 'g'), // 京（2020）朝阳区不动产权第0012345号
     masked: '（****）不动产权第****号',
+  },
+  {
+    rule: 'realty_right_number',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.96,
+    pattern: new RegExp(
+      `[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{2,12}(?:不动产(?:登记)?证明|土地承包经营权)第\\s*\\d{1,18}\\s*号`,
+      'g',
+    ), // 渝（2018）渝北区不动产证明第000123456号
+    masked: '（****）第****号',
   },
   {
     rule: 'patent_no',
@@ -69,6 +81,17 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
     masked: '备案号：****',
   },
   {
+    rule: 'filing_no_telecom',
+    ruleId: 'filing_no',
+    type: 'filing_no',
+    confidence: 0.93,
+    pattern: new RegExp(
+      `[${CERTIFICATE_PROVINCES}][AB][12][.．]?[A-Z]?[-－]\\d{8}(?!${LATIN})${SUB_NUMBER}(?:\\s?号)?`,
+      'g',
+    ), // 浙B2-20180123
+    masked: '备案号：****',
+  },
+  {
     rule: 'filing_no_beizi',
     ruleId: 'filing_no',
     type: 'filing_no',
@@ -83,7 +106,7 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
     confidence: 0.92,
     pattern: new RegExp(
       `(?:[${CERTIFICATE_PROVINCES}]?公网安备|(?:(?![为是的号见案])${HAN}){0,3}租备字?)\\s?` + // 京公网安备 11010502030143号
-        `(?:[(（〔[]?\\d{4}[)）〕\\]]?(?=第)|[(（〔[]\\d{4}[)）〕\\]])?第?\\s?\\d{3,16}(?:\\s?号)?${SUB_NUMBER}`, // 穗租备字2021第004417号
+        `(?:\\d{4}(?=第)|${YEAR})?第?\\s?\\d{3,16}(?:\\s?号)?${SUB_NUMBER}`, // 穗租备字2021第004417号
       'g',
     ),
     masked: '备案号：****',
@@ -91,6 +114,17 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
 ];
 
 const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
+  {
+    rule: 'cert_no_copyright',
+    ruleId: 'cert_no',
+    type: 'cert_no',
+    confidence: 0.93,
+    pattern: new RegExp(
+      `软著登字第\\s*[\\dA-Z]{5,12}\\s*号|(?<!${LATIN})(?:19|20)\\d{2}SR\\d{6,7}(?!${LATIN})`,
+      'g',
+    ), // 软著登字第4012345号, 2019SR0123456
+    masked: '证号：****',
+  },
   {
     rule: 'cert_no_licence',
     ruleId: 'cert_no',
@@ -105,7 +139,7 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.95,
     pattern: new RegExp(
-      `(?:${HAN}{1,2}[市县区湾]|${HAN})?(?:国用|集用|集建|他项)${YEAR}` +
+      `(?:${HAN}{1,2}[市县区湾]|${HAN})?(?:国用|集用|集建|他项)[(（〔\\[]\\d{4}[出划]?[)）〕\\]]` +
         `\\s*(?:字?第\\s*|字\\s*)?${LATIN}{3,12}\\s*号`, // 朝国用（2008）第0012345号
       'g',
     ),
@@ -117,8 +151,10 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.93,
     pattern: new RegExp(
-      `${HAN}?(?:房权证|房地证|房地权证|房地产权证|房屋所有权证)${HAN}{0,4}字?第\\s*[A-Za-z0-9－-]{4,15}\\s*号|` + // 京房权证朝字第123456号
-        '[地建]字第\\s*[A-Za-z0-9－-]{4,20}\\s*号', // 地字第110105202000012号
+      `${HAN}?(?:房权证|房他证|他项权证|房地证|房地权证|房地产权证|房屋所有权证)${HAN}{0,4}字?第\\s*[A-Za-z0-9－-]{4,15}\\s*号|` + // 京房权证朝字第123456号
+        '[地建]字第\\s*[A-Za-z0-9－-]{4,20}\\s*号|' + // 地字第110105202000012号
+        `(?<=[可证]书?(?:编号|号码|字号|号)?[:：为是\\s]{0,4})[${CERTIFICATE_PROVINCES}](?:(?!有效|期至)${HAN}){0,12}第?\\s?\\d{6,16}(?:\\s?号)?|` + // 许可证号：鄂交运管许可武字420100123456号
+        `(?:[(（]${HAN}[)）]\\s?)?JZ安许证字${YEAR}\\s?\\d{4,8}(?:-\\d)?`, // （浙）JZ安许证字〔2019〕012345
       'g',
     ),
     masked: '证号：****',
@@ -137,6 +173,8 @@ function patternRule(patterns: readonly NumberPattern[]): MustRedactRule {
   return (text, findings) => {
     for (const { pattern, ...finding } of patterns) {
       for (const { 0: original, index: start } of text.matchAll(pattern)) {
+        const span = { start, end: start + original.length };
+        for (const part of findings.inside(span, 'case_number')) findings.remove(part);
         findings.add({ ...finding, original, start });
       }
     }
@@ -149,8 +187,16 @@ export const findCertificateNumbers = patternRule(CERTIFICATE_NUMBERS);
 
 // ---- Vehicle plates and securities accounts
 
+const DOT = '[·•．.\\s-]?';
+const PLATE_END = '(?:[挂学警港澳试临领超]|应急)';
 const PLATE = new RegExp(
-  `(?<![${PLATE_PROVINCES}A-Za-z0-9])([${PLATE_PROVINCES}])([A-HJ-NP-Z])[·•\\s-]?[A-HJ-NP-Z0-9]{5,6}(?!${LATIN})`, // 粤B·12345
+  `(?<![${PLATE_PROVINCES}A-Za-z0-9])(?:${[
+    `(?<head>[${PLATE_PROVINCES}][A-HJ-NP-Z])${DOT}(?:[A-HJ-NP-Z0-9]{5,6}(?!${LATIN})|[A-HJ-NP-Z0-9]{3,5}${PLATE_END})`, // 粤B·12345, 冀B·8K52挂
+    `WJ${DOT}[${PLATE_PROVINCES}]?${DOT}(?:\\d{4}[警消边通森金电霍水交]|\\d{2}[-·•]?\\d{4,5}(?!${LATIN})|\\d{4,5}[A-Z]?(?!${LATIN}))`, // WJ闽·0123警
+    `(?:军[A-Z]${DOT}|[海空北沈兰济南广成][A-Z][·•])\\d{5}(?!${LATIN})`, // 军K·12345
+    `[${PLATE_PROVINCES}]\\d{2}[·•]\\d{5}(?!${LATIN})`, // 苏04·12345, of a tractor
+    `(?<![致即促迫])使\\d{6}(?![\\dA-Za-z]|[.,，]\\d|\\s?[元万人名])(?<=[车牌驾乘].{0,80})`, // 驾驶使014578
+  ].join('|')})`,
   'g',
 );
 
@@ -166,18 +212,19 @@ export const findPlates: MustRedactRule = (text, findings) => {
     findings.add({ ...finding, original, masked: '*'.repeat(original.length), start, confidence: 0.9 });
   }
   for (const match of text.matchAll(PLATE)) {
-    const [original, province, letter] = match;
+    const [original] = match;
+    const head = match.groups?.head ?? '';
     findings.add({
       rule: 'plate_cn',
       ruleId: 'plate_cn',
       type: 'plate_cn',
       original,
-      masked: `${province}${letter}*****`,
+      masked: `${head}*****`,
       start: match.index,
       confidence: 0.93,
       meta: debugData(PLATE.source, () => [
         'Baseline plate number detection',
-        `Province: ${province}, Letter: ${letter}`,
+        `Province and letter: ${head}`,
         'Confidence: 0.93',
       ]),
     });
@@ -243,7 +290,7 @@ export const findBareSecuritiesAccounts: MustRedactRule = (text, findings) => {
 
 const CASE_NUMBER = new RegExp(
   [
-    `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*\\d{1,8}\\s*号`, // （2023）京0105民初12345号
+    `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*\\d{1,9}\\s*号(?:之[一二三四五六七八九十]{1,2})?`, // （2023）京0105民初12345号之一
     `(?<!\\d)\\d{2,3}年度?(?!第)${HAN}{1,8}字第\\s?\\d{1,7}\\s?号`, // 113年度诉字第2294号, from Taiwan
     '(?:19|20)\\d{2}年第\\s?\\d{1,6}\\s?宗(?!地|[土用])', // 2023年第1187宗, from Hong Kong
     '(?<![A-Za-z])(?:HC[A-Z]|(?:HC|DC|CA|FA|FC|LD)[A-Z]{2})\\s?\\d{1,6}/(?:19|20)\\d{2}(?!\\d)', // HCA 1187/2023
@@ -251,7 +298,7 @@ const CASE_NUMBER = new RegExp(
   'g',
 );
 const ADMIN_DOCUMENT_NUMBER = new RegExp(
-  `(?:(?:(?!的)${HAN}){0,4}[(（](?![一二三四五六七八九十]+[)）])${HAN}{1,3}[)）]){0,3}${HAN}{1,8}[发字办函通审评鉴核]?(?:〔\\d{4}〕|${YEAR}|\\[\\d{4}\\]|【\\d{4}】)\\s*(?:${HAN}{0,6}字)?(?:第\\s*)?\\d[\\dA-Za-z]{0,11}\\s*号`, // 国税函〔2020〕15号, 司鉴所〔2023〕临鉴字第18号
+  `(?:(?:(?!的)${HAN}){0,4}[(（](?![一二三四五六七八九十]+[)）])${HAN}{1,3}[)）]){0,3}${HAN}{1,8}[发字办函通审评鉴核]?${YEAR}\\s*(?:${HAN}{0,6}字)?(?:第\\s*)?[A-Z]{0,2}\\d[\\dA-Za-z-]{0,11}\\s*号`, // 国税函〔2020〕15号, 司鉴所〔2023〕临鉴字第18号, 京海检刑诉〔2021〕Z123号
   'g',
 );
 
@@ -274,12 +321,16 @@ export const findCaseNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-// 第130903120230000817号 of a traffic accident
-const LONG_SERIAL = /第\s?\d{10,20}\s?号/g;
+// 第130903120230000817号 of a traffic accident, 第28461735号注册商标, A4201115500002022030012 of a case with the police
+const LONG_SERIAL =
+  /第\s?(?:\d{10,20}|\d{5,9}[A-Z]?(?=\s?号.{0,12}商标))\s?号|(?<![A-Za-z\d])[AJ]\d{22}(?!\d)/g;
 
 /** 人民检察院以眉东检刑诉〔2023〕98号: the number begins behind the word that leads to it. */
 const LEAD_TO_DOCUMENT_NUMBER =
   /^[\u4e00-\u9fff（）()]*(?:[以按凭据的了]|[文编案字]号[为是]?|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[])/;
+/** （2012）西民四初字第438号: to the number of a court nothing in front of its year belongs. */
+const COURT_NUMBER =
+  /^.\d{4}.[^号]{0,12}(?:[民刑行执商知赔破仲法经保][^号第\d]{0,4}[初终再监申重提抗特督催辖保执恢异复调外]|执)(?:字|之)?第?\s?\d/;
 
 export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(LONG_SERIAL)) {
@@ -291,7 +342,11 @@ export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
     const lead = LEAD_TO_DOCUMENT_NUMBER.exec(found)?.[0].length ?? 0;
     const original = found.slice(lead);
     const start = index + lead;
-    if (findings.overlapping({ start, end: index + found.length }, 'filing_no').length > 0) continue;
+    const span = { start, end: index + found.length };
+    if (findings.overlapping(span, 'filing_no').length > 0) continue;
+    const [known] = findings.inside(span, 'case_number');
+    if (known && COURT_NUMBER.test(known.original)) continue;
+    if (known) findings.remove(known);
     findings.add({
       rule: 'admin_doc_number',
       ruleId: 'case_number',
@@ -374,6 +429,8 @@ const RECORD_LABEL = [
   '(?<![施加竣完手开])工号|员工编号|(?<![大科化数])学号|准考证号|(?:执业|资格)证书?(?:编号|号码|号)',
   '(?:病案|病历|住院|门诊|就诊卡)(?:编号|号码|号)|(?:保险?单|报案|牌照)号码?|档案编?号|(?:出生|死亡)(?:医学)?证明书?(?:编号|号码|号)',
   '社保(?:电脑|卡)?号|社会保障卡?号码?|车架号码?|车辆识别代[号码]|发动机号码?|[水电气]表?户号|统一编号',
+  '(?:[师员]|护士|登记|学位|毕业|营运|运输|作业|操作|准生|子女|居住|暂住|林权)证书?(?:编号|编码|号码|号)|户口[簿本](?:编号|户号|号)',
+  '(?:社会保险|个人社保|社保|医保)(?:登记证|卡)?(?:编号|号码|号)|罪犯编号|[警囚]号|宗地号|丘地号|商标(?:注册|申请)证?号|著作权登记号|核准号',
   '公积金(?:个人)?(?:账户|账号|帐户|帐号|编号|号码|号)?(?=[:：\\s为是]{0,4}(?!20\\d{6}(?!\\d))\\d{8})',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(

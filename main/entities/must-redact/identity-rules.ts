@@ -1,36 +1,7 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { withoutSpace } from '#shared/without-space.ts';
-import { ID_NUMBER_BODY, isIdNumberLayout } from './characters.ts';
+import { GAP, hasIdCheckDigit, ID_NUMBER, isIdNumberLayout } from './characters.ts';
 import { debugData } from './debug-data.ts';
-import type { MustRedactRule } from './findings.ts';
-
-const ID_CANDIDATE = new RegExp(`(?<!\\d)${ID_NUMBER_BODY}[\\dXx](?!\\d)`, 'g'); // 11010119900307123X
-// 公民身份号码230103197508125\n548: a wrapped line cut the number in two
-const WRAPPED_NUMBER =
-  /(?<label>身份证号|身份证号码|身份号码|账号|账户|卡号)[：:为是\s]{0,4}(?<value>\d{4,20}\r?\n\d{1,14}[\dXx]?)(?=[）)，,。；;\s]|$)/g;
-
-export const findWrappedNumbers: MustRedactRule = (text, findings) => {
-  for (const match of text.matchAll(WRAPPED_NUMBER)) {
-    const { label = '', value: original = '' } = match.groups ?? {};
-    const number = withoutSpace(original);
-    const isIdentity = label.startsWith('身份');
-    if (isIdentity ? !isIdNumberLayout(number.toUpperCase()) : number.length < 15 || number.length > 19)
-      continue;
-    const end = match.index + match[0].length;
-    const span = { start: end - original.length, end };
-    for (const part of findings.inside(span)) findings.remove(part);
-    const type = isIdentity ? 'id_card' : 'bank_card';
-    findings.add({
-      rule: type,
-      ruleId: type,
-      type,
-      original,
-      masked: `${'*'.repeat(number.length - 4)}${number.slice(-4)}`,
-      start: span.start,
-      confidence: isIdentity ? 0.98 : 0.85,
-    });
-  }
-};
+import type { Findings, MustRedactRule } from './findings.ts';
 
 // 电话：138621755941, where a recognised page has a small 1 behind the number, for a footnote
 const NOTED_NUMBER =
@@ -46,28 +17,6 @@ export const findNumbersWithNote: MustRedactRule = (text, findings) => {
     const masked = generateMaskedText(type, original);
     findings.add({ rule: `${type}_noted`, ruleId: type, type, original, masked, start, confidence: 0.9 });
   }
-};
-
-// 450103198805\n061237
-const WRAPPED_IDENTITY = /(?<!\d)(?=[\d\r\n]{18,19}[\dXx])\d{1,17}\r?\n\d{0,16}[\dXx](?!\d)/g;
-// 0771-\n3236518, 138-0013\n-8000: a line may end at a hyphen, or in the digits behind one
-const WRAPPED_PHONE = /(?<![\d－—-])([01][\d－—-]{1,11})\r?\n([\d－—-]{1,11})(?![\d－—-])/g;
-const HYPHENATED_PHONE = /^(?:0(?:10|2\d|[3-9]\d{2})[－—-]\d{7,8}|1[3-9]\d[－—-]\d{4}[－—-]\d{4})$/;
-
-/** What is left of a number in the next line still tells whose it is. */
-export const findNumbersAcrossLines: MustRedactRule = (text, findings, { canJoinStructuredValue }) => {
-  const add = (type: 'id_card' | 'landline', { 0: original, index: start }: RegExpExecArray) => {
-    const span = { start, end: start + original.length };
-    if (canJoinStructuredValue?.(span.start, span.end) === false) return;
-    for (const part of findings.inside(span)) findings.remove(part);
-    const masked = generateMaskedText(type, withoutSpace(original));
-    findings.add({ rule: `${type}_wrapped`, ruleId: type, type, original, masked, start, confidence: 0.93 });
-  };
-  for (const match of text.matchAll(WRAPPED_IDENTITY))
-    if (isIdNumberLayout(withoutSpace(match[0]).toUpperCase())) add('id_card', match);
-  for (const match of text.matchAll(WRAPPED_PHONE))
-    if (!HYPHENATED_PHONE.test(match[1]) && HYPHENATED_PHONE.test(match[1] + match[2]))
-      add('landline', match);
 };
 
 // 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N, 法国护照19FV28714
@@ -89,9 +38,9 @@ export const findTravelDocuments: MustRedactRule = (text, findings) => {
   }
 };
 
-// K123456(7), with its check digit in brackets; 身分证字号：B223847156, 身份证号码K1234567
+// K123456(7), with its check digit in brackets; 身分证字号：B223847156, 身份证号码K1234567, 身份证号：GBR310075031701
 const HONG_KONG_IDENTITY =
-  /(?<![A-Za-z\d])[A-Z]{1,2}\d{6}[(（][\dA][)）]|(?<=身[份分]证(?:统一编号|字号|号码|号)?[:：为是\s]{0,4})(?:[A-Z][1289]\d{8}|[A-Z]{1,2}\d{6}[\dA]|\d{7}[(（]\d[)）])(?![A-Za-z\d])/g;
+  /(?<![A-Za-z\d])[A-Z]{1,2}\d{6}[(（][\dA][)）]|(?<=身[份分]证(?:统一编号|字号|号码|号)?[:：为是\s]{0,4})(?:[A-Z][1289]\d{8}|[A-Z]{1,2}\d{6}[\dA]|\d{7}[(（]\d[)）]|[A-Z]{3}\d{12})(?![A-Za-z\d])/g;
 
 export const findHongKongIdentities: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(HONG_KONG_IDENTITY)) {
@@ -107,12 +56,29 @@ export const findHongKongIdentities: MustRedactRule = (text, findings) => {
   }
 };
 
+const MOBILE = '1[3-9]\\d{9}';
+// 110101199003071233 and 43 behind it: kind and degree, in the number of a disabled person's certificate
+const ID_OR_MOBILE = `(?:${ID_NUMBER}(?:[1-7][1-4](?:B\\d)?(?!\\d))?|${MOBILE})`;
+// 11010119900307123313800138000: in a recognised list nothing stands between a number and the phone beside it
+const ID_RUN = new RegExp(`(?<!\\d)${ID_OR_MOBILE}{1,6}(?!\\d)`, 'g');
+const PARTS_OF_RUN = new RegExp(ID_OR_MOBILE, 'g');
+const DISABILITY = /残疾|残障/;
+// 身份证号110101900307123: numbers from before 1999 have neither the century nor a check digit
+const OLD_ID_NUMBER = new RegExp(
+  `(?<=(?:身[份分]证?|证件)件?(?:号码|编号|号)?[:：为是\\s]{0,4})[1-9]\\d{5}${GAP}?\\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])${GAP}?\\d{3}(?!\\d)`,
+  'g',
+);
+const SHORTEST_ID = 18;
 const PERSONAL_CONTEXT = /出生|住址|地址|户籍|居住地/;
 const CONTEXT_LENGTH = 50;
 
+function isCertificate(text: string, number: string, start: number): boolean {
+  return hasIdCheckDigit(number) || DISABILITY.test(text.slice(Math.max(0, start - CONTEXT_LENGTH), start));
+}
+
 /** Beside a birth date or a home address even the last four digits give a person away. */
 export const findIdCards: MustRedactRule = (text, findings) => {
-  for (const { 0: original, index: start } of text.matchAll(ID_CANDIDATE)) {
+  const add = (original: string, start: number) => {
     const surroundings = text.slice(
       Math.max(0, start - CONTEXT_LENGTH),
       start + original.length + CONTEXT_LENGTH,
@@ -126,19 +92,28 @@ export const findIdCards: MustRedactRule = (text, findings) => {
       masked: isStrict ? '*'.repeat(18) : '*'.repeat(14) + original.slice(-4),
       start,
       confidence: 0.98,
-      meta: debugData(ID_CANDIDATE.source.slice(0, 100), () => [
+      meta: debugData(ID_RUN.source.slice(0, 100), () => [
         'Baseline ID card detection',
         `Mode: ${isStrict ? 'strict (full mask)' : 'normal (keep last 4)'}`,
         'Confidence: 0.98',
         'Pattern: 18-digit Chinese ID card format',
       ]),
     });
+  };
+  for (const { 0: run, index } of text.matchAll(ID_RUN)) {
+    if (run.length < SHORTEST_ID) continue; // a phone alone
+    for (const { 0: part, index: offset } of run.matchAll(PARTS_OF_RUN)) {
+      const start = index + offset;
+      if (part.length < SHORTEST_ID) addMobile(findings, part, part, start);
+      else if (part.length < 20 || part.includes('-') || isCertificate(text, part, start)) add(part, start);
+    }
   }
+  for (const { 0: original, index } of text.matchAll(OLD_ID_NUMBER)) add(original, index);
 };
 
-// +86 138 0013-8000, also with one line break between its digits
+// +86 138 0013-8000
 const MOBILE_CANDIDATE =
-  /(?<!\d)(?:\+?86[-\s()]{0,3})?(?:1[3-9]\d\.\d{4}\.\d{4}|1[3-9](?:[ \t\u3000-]{0,4}(?:\r?\n[ \t\u3000]{0,4})?\d){9})(?!\d)/g;
+  /(?<!\d)(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d\.\d{4}\.\d{4}|1[3-9](?:[ \t\u3000-]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
 const LATIN_LETTER = /[A-Za-z]/;
 const DOCUMENT_NUMBER =
@@ -150,38 +125,48 @@ function isPartOfDocumentNumber(text: string, start: number, end: number): boole
   return DOCUMENT_NUMBER.test(surroundings);
 }
 
+function addMobile(findings: Findings, original: string, digits: string, start: number): void {
+  findings.add({
+    rule: 'mobile',
+    ruleId: 'mobile',
+    type: 'mobile',
+    original,
+    masked: `${digits.slice(0, 3)}****${digits.slice(-4)}`,
+    start,
+    confidence: 0.95,
+    meta: debugData(MOBILE_CANDIDATE.source.slice(0, 100), () => [
+      'Baseline mobile phone detection',
+      `Digits: ${digits}`,
+      'Confidence: 0.95',
+      'Pattern: 11-digit Chinese mobile (1[3-9]xxxxxxxxx)',
+    ]),
+  });
+}
+
 export const findMobiles: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(MOBILE_CANDIDATE)) {
     const digits = MOBILE_NUMBER.exec(original.replace(/\D/g, ''))?.[0];
     if (!digits || LATIN_LETTER.test(text.charAt(start - 1))) continue;
-    if (isPartOfDocumentNumber(text, start, start + original.length)) continue;
-    findings.add({
-      rule: 'mobile',
-      ruleId: 'mobile',
-      type: 'mobile',
-      original,
-      masked: `${digits.slice(0, 3)}****${digits.slice(-4)}`,
-      start,
-      confidence: 0.95,
-      meta: debugData(MOBILE_CANDIDATE.source.slice(0, 100), () => [
-        'Baseline mobile phone detection',
-        `Digits: ${digits}`,
-        'Confidence: 0.95',
-        'Pattern: 11-digit Chinese mobile (1[3-9]xxxxxxxxx)',
-      ]),
-    });
+    const span = { start, end: start + original.length };
+    if (
+      isPartOfDocumentNumber(text, span.start, span.end) ||
+      findings.overlapping(span, 'id_card').length > 0
+    )
+      continue;
+    addMobile(findings, original, digits, start);
   }
 };
 
-const LABELED_WECHAT_ID = /(?:微信号|微信ID|WeChat(?:\s*ID)?)[:：为是\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88
+const LABELED_WECHAT_ID =
+  /(?:微信号|公众号|微信ID|WeChat(?:\s*ID)?)(?:ID)?[:：为是\s]*([a-z_][a-z\d_-]{5,19})/gi; // 微信号：zhang_san88, 公众号：hengtai_law
 // 微信zhang_san88, 微信（zhang_san88）: without a label of its own only an id that is no word counts
 const BARE_WECHAT_ID = /微信\s?(?:账号|号码)?[:：（(]?\s?((?=[a-z_]{0,19}[\d_-])[a-z_][a-z\d_-]{5,19})/gi;
-// QQ：12345678, QQ号是12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
+// QQ：12345678, QQ号是12345678, QQ群：12345678, QQ/微信：12345678. 微信：50000 is a sum that was paid.
 const LABELED_QQ =
-  /(?:QQ|微信(?=[号:：/／])(?![:：\s]{1,3}(?:\d{5}|\d+000)(?!\d)))(?:[/／](?:QQ|微信))?(?:号码|号)?[:：为是（(\s]{0,4}([1-9]\d{4,9})(?!\d|[.,]\d|\s?[元万块])/gi;
+  /(?:QQ|微信(?=[号:：/／])(?![:：\s]{1,3}(?:\d{5}|\d+000)(?!\d)))(?:[/／](?:QQ|微信))?(?:交流)?群?(?:号码|号)?[:：为是（(\s]{0,4}([1-9]\d{4,9})(?!\d|@|[.,]\d|\s?[元万块])/gi;
 // 抖音号：lanfeng888, LINE（ID：yawen_0715）, 用户ID：38472910. Goods and devices have an ID too.
 const OTHER_ID =
-  /(?:(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|[（(]?ID|号)|(?:用户|会员|玩家|主播|账号|昵称)\s?[（(]?ID)[:：]\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{3,23}[a-z\d_-])/gi;
+  /(?:(?:抖音|快手|小红书|微博|钉钉|陌陌|Line|Skype|Telegram)\s?(?:账号|[（(]?ID|号)[:：]?|(?:用户|会员|玩家|主播|账号|昵称|[A-Z]站)\s?[（(]?U?ID[:：])\s?((?=[a-z_.]{0,19}[\d_-])[a-z\d_.-]{3,23}[a-z\d_-])/gi;
 const WXID = /(?<![a-z\d_-])wxid_[a-z\d_-]{2,15}(?![a-z\d_-])/gi; // wxid_a1b2c3d4
 const HAS_LETTER_OR_DIGIT = /[a-z\d]/i;
 

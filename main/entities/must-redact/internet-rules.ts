@@ -1,7 +1,6 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { findSpacedLabeledEmails, findWebsiteUrls } from '../fields/contact-extractors.ts';
-import { findWrappedEmailAddresses } from '../fields/wrapped-email.ts';
 import { contains } from '../matches/match-list.ts';
 import { debugData } from './debug-data.ts';
 import type { MustRedactRule } from './findings.ts';
@@ -59,22 +58,6 @@ export const findEmails: MustRedactRule = (text, findings) => {
   }
 };
 
-/** A narrow column breaks an address anywhere, and what is left of it still names its owner. */
-export const findWrappedEmails: MustRedactRule = (text, findings, { canJoinStructuredValue }) => {
-  for (const { address, start, end } of findWrappedEmailAddresses(text)) {
-    if (canJoinStructuredValue?.(start, end) === false) continue;
-    findings.add({
-      rule: 'email_wrapped',
-      ruleId: 'email',
-      type: 'email',
-      original: text.slice(start, end),
-      masked: generateMaskedText('email', address),
-      start,
-      confidence: 0.95,
-    });
-  }
-};
-
 export const findSpacedEmails: MustRedactRule = (text, findings) => {
   for (const { start, end, original, compact } of findSpacedLabeledEmails(text)) {
     const earlier = findings.overlapping({ start, end }, 'email');
@@ -96,10 +79,7 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
 };
 
 export const findWebAddresses: MustRedactRule = (text, findings) => {
-  for (const { value, start, end, source, confidence } of findWebsiteUrls(text)) {
-    // The second line of an e-mail address may look like one.
-    if (findings.overlapping({ start, end }, 'email').some(({ original }) => original.includes('\n')))
-      continue;
+  for (const { value, start, source, confidence } of findWebsiteUrls(text)) {
     findings.add({
       rule: `website_url:${source}`,
       ruleId: 'website_url',

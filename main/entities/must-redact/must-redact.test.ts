@@ -19,16 +19,26 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['机主139.1766.5433。', 'mobile mobile 139.1766.5433 -> 139****5433'],
     ['合同编号：13800138000号'],
     ['热线400-820-8820，限额400-820元', 'hotline_400_800 hotline_400_800 400-820-8820 -> ****'],
-    // A wrapped line cuts a number in two.
-    ['公民身份号码230103197508125\n548，住', 'id_card id_card 230103197508125\n548 -> **************5548'],
-    ['450103198805\n061237', 'id_card id_card_wrapped'],
-    ['0771-\n3236518。', 'landline landline_wrapped'],
-    ['138-\n0013-8000', 'landline landline_wrapped'],
+    ['330502\n198807\n134310', 'id_card id_card 330502\n198807\n134310'],
+    ['110101-19900307-123X', 'id_card id_card 110101-19900307-123X'],
+    ['身份证号码110101900307123，流水110101900307123', 'id_card id_card 110101900307123'],
+    ['残疾人证110101199003071233 43', 'id_card id_card 110101199003071233'],
+    ['残疾人证11010119900307123343', 'id_card id_card 11010119900307123343'],
+    [
+      '1101011990030712331380013800013900139000110101199003071233',
+      'id_card id_card 110101199003071233',
+      'mobile mobile 13800138000',
+      'mobile mobile 13900139000',
+      'id_card id_card 110101199003071233',
+    ],
     ['联系电话：138621755941', 'mobile mobile_noted 13862175594'],
     ['身份证号码4501031988050612371，', 'id_card id_card_noted 450103198805061237'],
     ['0771-3236518\n2、交付', 'landline landline 0771-3236518'],
     ['021-55556666 1,500,000元', 'landline landline 021-55556666'],
     ['021-55556666 801', 'landline landline 021-55556666 801'],
+    ['021-55556666转8036', 'landline landline 021-55556666转8036'],
+    ['0536-1234501 0536-1234511', 'landline landline 0536-1234501 ', 'landline landline 0536-1234511 '],
+    ['0755-86543210/86543211', 'landline landline 0755-86543210 ', 'landline landline_listed 86543211 '],
     ['型号B13800138000'],
     ['护照号码：E12345678，', 'passport passport E12345678 -> *****5678'],
     ['固话（0755）12345678', 'landline landline （0755）12345678 -> 0755-****-5678'],
@@ -59,7 +69,15 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['| 账号 | 12345678901 | 20240501 |', 'bank_card bank_card_ocrish_label 12345678901 -> 1234****8901'],
     ['户口：012-875-1-039284-6', 'bank_card bank_account_hyphenated 012-875-1-039284-6'],
     ['Account No. 003-928417-6', 'bank_card bank_account_hyphenated 003-928417-6 -> ****4176'],
-    ['账号：08059201040012\n883）', 'bank_card bank_card 08059201040012\n883 -> *************2883'],
+    ['账号：36050110486400000038217', 'bank_card bank_card 36050110486400000038217'],
+    ['账号：19-048101040017263', 'bank_card bank_account_hyphenated 19-048101040017263'],
+    [
+      'IBAN GB29 NWBK 6016 1331 9268 19',
+      'bank_card bank_account_iban GB29 NWBK 6016 1331 9268 19 -> GB29****6819',
+    ],
+    ['组织机构代码：74862951-3', 'uscc tax_id_ctx 74862951-3'],
+    ['QQ群：12345678', 'wechat_id labeled_wechat_id 12345678'],
+    ['微信公众号：hengtai_law', 'wechat_id labeled_wechat_id hengtai_law'],
     ['账号：1102020409000312\n2023年', 'bank_card bank_card 1102020409000312 -> 1102********0312'],
     ['账号945006010012345678', 'bank_card bank_card 945006010012345678 -> 9450********5678'],
     ['税号：91330106MA2S1C3O58', 'uscc tax_id_ctx 91330106MA2S1C3O58 -> 9133****3O58'],
@@ -69,6 +87,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['社会信用代码91110108MA01ABCD2XAddress', 'uscc tax_id_ctx 91110108MA01ABCD2X -> 9111****CD2X'],
     ['税号：9111010801 23456789，', 'uscc tax_id_ctx 9111010801 23456789 -> 9111****6789'],
     ['资金账号：1234***5678', 'securities_account securities_account 1234***5678 -> *****5678'],
+    ['证券\n账户A384716205', 'securities_account securities_account A384716205'],
     ['资金账号：A12***4'],
     ['（执法证号：25120076018）', 'cert_no cert_no_label 25120076018'],
     ['QQ：12345678，', 'wechat_id labeled_wechat_id 12345678 -> 12****78'],
@@ -83,14 +102,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.com'],
     ['a@b.comc.d@e.com', 'email email a@b.com', 'email email c.d@e.com'],
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
-    ['邮箱si.tu@exa\nmple.com。', 'email email_wrapped si.tu@exa\nmple.com -> si***@e***.com'],
-    ['邮箱si.tu\n@example.com。', 'email email_wrapped si.tu\n@example.com -> si***@e***.com'],
     ['mail si.tu@example.com.\nThen', 'email email si.tu@example.com -> si***@e***.com'],
     [
       'a.b@example.com\nwww.example.cn',
       'email email a.b@example.com -> a.***@e***.com',
       'website_url website_url:www www.example.cn -> ****',
     ],
+    ['见https://example.com/@lanfeng。', 'website_url website_url:protocol https://example.com/@lanfeng '],
     ['见www.example.com/a。', 'website_url website_url:www www.example.com/a -> ****'],
   ],
   addresses: [
@@ -143,6 +161,11 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
   'registrations and documents': [
     ['车牌粤B·D12345', 'plate_cn plate_cn 粤B·D12345 -> 粤B*****'],
     ['京粤B12345'],
+    ['冀B·8K52挂', 'plate_cn plate_cn 冀B·8K52挂 -> 冀B*****'],
+    ['粤ZH123澳', 'plate_cn plate_cn 粤ZH123澳'],
+    ['WJ闽·0123警', 'plate_cn plate_cn WJ闽·0123警'],
+    ['军K·12345', 'plate_cn plate_cn 军K·12345'],
+    ['驾驶使014578，致使100000元损失', 'plate_cn plate_cn 使014578'],
     ['车牌TK 4827', 'plate_cn plate_labeled TK 4827'],
     ['我的公积金号是3502771904，公积金12448元', 'cert_no cert_no_label 3502771904'],
     ['军官证号：南字第0418827号', 'id_card id_card_military 南字第0418827号'],
@@ -152,6 +175,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['113年度诉字第2294号', 'case_number case_number 113年度诉字第2294号'],
     ['诉讼2023年第1187宗', 'case_number case_number 2023年第1187宗'],
     ['（2023）京0105民初12345号', 'case_number case_number （2023）京0105民初12345号 -> （****）****号'],
+    ['京海检刑诉【2021〕Z123号', 'case_number admin_doc_number 京海检刑诉【2021〕Z123号'],
+    ['5日作出（2012）西民四初字第438号', 'case_number case_number （2012）西民四初字第438号'],
+    [
+      '渝（2018）渝北区不动产证明第000123456号',
+      'cert_no realty_right_number 渝（2018）渝北区不动产证明第000123456号',
+    ],
     ['国税函〔2020〕15号', 'case_number admin_doc_number 国税函〔2020〕15号 -> 〔****〕****号'],
     ['法院以眉东检刑诉〔2023〕98号', 'case_number admin_doc_number 眉东检刑诉〔2023〕98号 -> 〔****〕****号'],
     ['洱公（治）行罚决字〔2023〕412号', 'case_number admin_doc_number 洱公（治）行罚决字〔2023〕412号'],
@@ -178,7 +207,56 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
   ],
 };
 
+/** A value for each rule, with its label; what follows its line end must not be taken along. */
+const WRAPPED = [
+  '公民身份号码⟦230103197508125548⟧，住',
+  '机主⟦13800138000⟧。',
+  '（⟦0771-3236518⟧）',
+  '电话⟦（0571）87236154⟧。',
+  '⟦400-826-7139⟧。',
+  '账号：⟦08059201040012883⟧）',
+  '（⟦91310115MAK8PBRN72⟧）',
+  '微信号：⟦ruiheng_0713⟧。',
+  '护照号码：⟦E58264917⟧。',
+  '邮箱⟦si.tu@example.com⟧。',
+  '许可证编号：⟦JY24201020176394⟧。',
+  '执业证号：⟦11101201010123456⟧。',
+  '股东账户：⟦A384716205⟧。',
+  '驾驶⟦浙E·7K382⟧号轿车',
+  '见⟦（2023）浙0502民初4187号⟧判决',
+  '⟦浙（2020）湖州市不动产权第0048213号⟧。',
+  '专利号：⟦ZL201910458213.1⟧。',
+  '⟦浙ICP备19037482号-2⟧。',
+].map((sentence) => sentence.split(/[⟦⟧]/));
+
 describe('applyMustRedact', () => {
+  it.each(WRAPPED)('%s%s%s: finds the value across any line end', (before, value, after) => {
+    for (let cut = 2; cut < value.length - 2; cut++) {
+      const wrapped = `${value.slice(0, cut)} \n　${value.slice(cut)}`;
+      const spans = applyMustRedact(before + wrapped + after).map(({ position }) => position);
+      const end = before.length + wrapped.length;
+      expect(
+        spans.some((span) => span.start <= before.length && span.end === end),
+        wrapped,
+      ).toBe(true);
+    }
+  });
+
+  it.each([
+    '电话：0771-3236518\n2、交付',
+    '账号：1102020409000312\n2023年付清',
+    '账号：1102020409000312\n30日内付清',
+    '账号：6222029083016613181\n500.00',
+    '13800138000\n13900139000\n13700137000',
+    '138001\n38000\n12500',
+    '微信号：zhang_san88\nQQ：12345678',
+    '见https://example.com/about\nfor details',
+    'si.tu@example.com\nThe parties',
+    '依照\n国税函〔2020〕15号',
+  ])('%j: keeps two lines apart', (text) => {
+    for (const { original } of applyMustRedact(text)) expect(original).not.toContain('\n');
+  });
+
   for (const [name, cases] of Object.entries(FOUND)) {
     it(`finds ${name}`, () => {
       for (const [text, ...findings] of cases) {

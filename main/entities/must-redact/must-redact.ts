@@ -1,15 +1,18 @@
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { detectEnglishPersonalData } from '../fields/english-personal-data.ts';
 import { enhanceWithTransferReceiptRules } from '../fields/transfer-receipts.ts';
 import {
   findBankCards,
   findCreditCodes,
+  findIbans,
   findLabeledAccounts,
   findLabeledLocalNumbers,
   findLabeledTaxIds,
   findLandlines,
   findServiceNumbers,
 } from './account-rules.ts';
+import { supplementAcrossLines } from './across-lines.ts';
 import { findContextualAddresses, findPropertyAddresses, findUnitRanges } from './address-rules.ts';
 import { cleanAddresses, dedupeMustRedactMatches, findFileNameCompanies } from './closing-steps.ts';
 import {
@@ -35,13 +38,11 @@ import {
   findIdCards,
   findLabeledWechatIds,
   findMobiles,
-  findNumbersAcrossLines,
   findNumbersWithNote,
   findTravelDocuments,
-  findWrappedNumbers,
   findWxids,
 } from './identity-rules.ts';
-import { findEmails, findSpacedEmails, findWebAddresses, findWrappedEmails } from './internet-rules.ts';
+import { findEmails, findSpacedEmails, findWebAddresses } from './internet-rules.ts';
 import { findLabeledAddresses, findLabeledResidences, findLabeledVenues } from './labeled-address-rules.ts';
 import type { MustRedactOptions } from './options.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
@@ -56,11 +57,9 @@ const RULES: readonly MustRedactRule[] = [
   findWxids,
   findBankCards,
   findLabeledAccounts,
-  findNumbersAcrossLines,
+  findIbans,
   findNumbersWithNote,
-  findWrappedNumbers,
   findEmails,
-  findWrappedEmails,
   findSpacedEmails,
   findWebAddresses,
   findCreditCodes,
@@ -97,14 +96,43 @@ export function applyMustRedact(text: string, options: MustRedactOptions = {}): 
   return doAtOnce(mustRedactWork(text, options));
 }
 
-export function* mustRedactWork(text: string, options: MustRedactOptions): LongWork<PIIMatch[]> {
+/** These read over line ends by themselves: an address fills a field or a sentence. */
+const ADDRESS_RULES = new Set<MustRedactRule>([
+  findLabeledAddresses,
+  findLabeledResidences,
+  findLabeledVenues,
+  findUnlabeledAddresses,
+  findPropertyAddresses,
+  findContextualAddresses,
+  findUnitRanges,
+]);
+const NUMBER_RULES = RULES.filter((rule) => !ADDRESS_RULES.has(rule));
+
+function* findBy(
+  rules: readonly MustRedactRule[],
+  text: string,
+  options: MustRedactOptions,
+): LongWork<PIIMatch[]> {
   const findings = new Findings(text.length, options.pageNumber);
-  for (const rule of RULES) {
+  for (const rule of rules) {
     const rest = rule(text, findings, options);
     if (rest) yield* rest;
     yield;
   }
-  const cleaned = cleanAddresses(text, findings.list());
+  return findings.list();
+}
+
+function* findInJoinedLines(text: string, { pageNumber }: MustRedactOptions): LongWork<PIIMatch[]> {
+  // Without a plus sign any figures may look like a foreign phone.
+  const foreign = detectEnglishPersonalData(text).filter(({ type }) => type !== 'landline');
+  return [...(yield* findBy(NUMBER_RULES, text, { pageNumber })), ...foreign];
+}
+
+export function* mustRedactWork(text: string, options: MustRedactOptions): LongWork<PIIMatch[]> {
+  const inLines = yield* findBy(RULES, text, options);
+  const read = (joined: string) => findInJoinedLines(joined, options);
+  const complete = yield* supplementAcrossLines(text, inLines, read, options);
+  const cleaned = cleanAddresses(text, complete);
   const found = dedupeMustRedactMatches(text, enhanceWithTransferReceiptRules(text, cleaned, options));
   const companies = new Findings(text.length, options.pageNumber);
   findFileNameCompanies(text, companies, options);

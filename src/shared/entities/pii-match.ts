@@ -85,6 +85,8 @@ export interface PIIMatchMeta {
   /** In a spreadsheet: the field of its cell, or its check digit, proves it. */
   excelFieldEvidence?: boolean;
   generalFallback?: boolean;
+  /** The value goes on in the next line. */
+  acrossLines?: boolean;
   addressProvincePrefixRepaired?: boolean;
   wechatId?: string;
   timestamp?: string | number;
