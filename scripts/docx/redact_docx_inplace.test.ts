@@ -20,6 +20,7 @@ import {
   inserted,
   makeDocx,
   PICTURE,
+  packageFaults,
   packDocx,
   paragraph,
   picture,
@@ -72,6 +73,8 @@ function mask(input: Buffer, entities: unknown[], ...flags: string[]): Outcome {
 function masked(content: DocxContent, entities: unknown[], ...flags: string[]) {
   const { result, output } = mask(makeDocx(content), entities, ...flags);
   expect(result).toMatchObject({ success: true });
+  const faults = packageFaults(makeDocx(content));
+  expect(packageFaults(output!).filter((fault) => !faults.includes(fault))).toEqual([]);
   return { ...readDocx(output!), stats: result.stats, output: output! };
 }
 
@@ -526,12 +529,20 @@ test('parts that need no change come out byte for byte', () => {
     (name) => !after.names.includes(name) || !after.bytes(name).equals(before.bytes(name)),
   );
   // The main part had revisions and an import, and the properties an author. The others hold what nobody has read.
-  expect(changed).toEqual([
-    ...['word/document.xml', 'word/_rels/document.xml.rels', 'docProps/core.xml'],
-    ...['word/import.html', 'word/embeddings/book.xlsx', 'customXml/item1.xml', 'docProps/thumbnail.jpeg'],
+  const gone = [
+    ...['word/media/张三丰签名.png', 'word/import.html', 'docProps/thumbnail.jpeg'],
+    'word/glossary/document.xml',
+  ];
+  expect(new Set(changed)).toEqual(
+    new Set([
+      ...['word/document.xml', 'word/_rels/document.xml.rels', 'docProps/core.xml'],
+      ...['word/embeddings/book.xlsx', 'customXml/item1.xml', ...gone],
+    ]),
+  );
+  expect(after.names).toEqual([
+    ...before.names.filter((name) => !gone.includes(name)),
+    'word/media/file1.png',
   ]);
-  const gone = ['word/import.html', 'docProps/thumbnail.jpeg'];
-  expect(after.names).toEqual(before.names.filter((name) => !gone.includes(name)));
 });
 
 test('stripped headers and pictures leave nothing behind', () => {

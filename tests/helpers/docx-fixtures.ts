@@ -145,7 +145,7 @@ export interface DocxContent {
   /** Further content types by part name, such as { '/word/charts/chart1.xml': 'application/…' }. */
   contentTypes?: Record<string, string>;
   /** Further relationships of the main document: type (its last segment) and target. */
-  relationships?: { type: string; target: string }[];
+  relationships?: { type: string; target: string; external?: boolean }[];
 }
 
 const RELATION_OF: Record<string, string> = { link: 'hyperlink', image: 'image', part: 'oleObject' };
@@ -322,6 +322,50 @@ export function entriesWith(text: string, data: Uint8Array, within = ''): string
     const forms = [name, utf8, plain, entry.toString('utf16le'), utf8.replaceAll(encodeURI(text), text)];
     return forms.some((form) => form.includes(text)) ? [within + name] : [];
   });
+}
+
+/**
+ * What a word processor would call damage: references that lead nowhere, and parts of no declared type. Packages
+ * inside the package are looked through as well.
+ */
+export function packageFaults(data: Uint8Array): string[] {
+  const { names, text, bytes } = readDocx(data);
+  const all = new Set(names);
+  const types = all.has('[Content_Types].xml') ? text('[Content_Types].xml') : '';
+  const declared = (attribute: string) =>
+    [...types.matchAll(new RegExp(`${attribute}="([^"]*)"`, 'g'))].map(([, value]) => value);
+  const [overrides, defaults] = [
+    declared('PartName'),
+    declared('Extension').map((name) => name.toLowerCase()),
+  ];
+  const faults = overrides
+    .filter((name) => !all.has(name.slice(1)))
+    .map((name) => `type without part: ${name}`);
+  for (const name of names) {
+    if (name.endsWith('/') || name === '[Content_Types].xml') continue;
+    const extension = name.split('.').pop()!.toLowerCase();
+    if (!defaults.includes(extension) && !overrides.includes(`/${name}`))
+      faults.push(`part without type: ${name}`);
+    if (bytes(name).subarray(0, 2).toString() === 'PK')
+      faults.push(...packageFaults(bytes(name)).map((fault) => `${name}: ${fault}`));
+    if (!/\.(?:xml|rels)$/.test(name)) continue;
+    const holder = name.replace(/([^/]*)$/, '_rels/$1.rels');
+    const ids = all.has(holder) ? [...text(holder).matchAll(/\sId="([^"]*)"/g)].map(([, id]) => id) : [];
+    if (new Set(ids).size < ids.length) faults.push(`one id twice: ${holder}`);
+    for (const [use, id] of text(name).matchAll(
+      /\s(?:r|o|relationships):(?:id|embed|link|pict|href|relid|dm|lo|qs|cs)="([^"]*)"/g,
+    ))
+      if (id && !ids.includes(id)) faults.push(`${name}:${use}`);
+    if (!name.endsWith('.rels')) continue;
+    const folder = name.replace(/_rels\/[^/]*$/, '');
+    for (const [entry] of text(name).matchAll(/<Relationship\s[^>]*>/g)) {
+      const target = /Target="([^"]*)"/.exec(entry)![1];
+      const path = decodeURI(new URL(target, `file:///${folder}`).pathname).slice(1);
+      if (!entry.includes('External') && !all.has(path) && !all.has(encodeURI(path)))
+        faults.push(`${name}: ${target}`);
+    }
+  }
+  return faults;
 }
 
 // ---- The look through a word processor ----

@@ -179,6 +179,16 @@ export function replaceElement(element: XmlElement, nodes: readonly XmlNode[] = 
   element.parent = null;
 }
 
+/** Answers whether there was any. */
+export function removeElements(root: XmlElement, isOfKind: (element: XmlElement) => boolean): boolean {
+  const found: XmlElement[] = [];
+  visitElements(root, (element) => {
+    if (isOfKind(element)) found.push(element);
+  });
+  for (const element of found) replaceElement(element);
+  return found.length > 0;
+}
+
 /** A new child for an element, in the same namespace. */
 export function newChild(parent: XmlElement, local: string, children: XmlNode[] = []): XmlElement {
   const withPrefix = (name: string): string => name.slice(0, name.indexOf(':') + 1) + local;

@@ -2,6 +2,7 @@ import { decodeXml } from '#main/base/xml/xml-reader.ts';
 import { type MemoryZip, openZip } from '#main/base/zip/memory-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
+import { withFieldTexts } from '#shared/docx/field-texts.ts';
 import { codeOf } from '#shared/errors.ts';
 import { DocxCompatibilityError } from './docx-error.ts';
 
@@ -48,7 +49,7 @@ export class DocxPackage {
 
   readXml(name: string): string | undefined {
     const bytes = this.read(name);
-    return bytes && decodeXml(bytes);
+    return bytes && withFieldTexts(decodeXml(bytes));
   }
 }
 

@@ -12,6 +12,7 @@ import {
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
 import { extractDocxRunText, extractDocxText, readDocxCompatibilityText } from './docx-text.ts';
+import { readDocxDrawingText } from './drawings.ts';
 import { probeDocxPackage } from './probe.ts';
 
 const RELATIONSHIP = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument';
@@ -59,6 +60,46 @@ function zipBomb(): Buffer {
 }
 
 describe('the text of the body', () => {
+  test('holds what a form and a list show out of their settings', async () => {
+    const mark = (type: string, data = '') =>
+      `<w:r><w:fldChar w:fldCharType="${type}">${data}</w:fldChar></w:r>`;
+    const code = (text: string) => `<w:r><w:instrText>${text}</w:instrText></w:r>`;
+    const list = (...settings: string[]) =>
+      `<w:ffData><w:ddList>${settings.join('')}<w:listEntry w:val="张三"/><w:listEntry w:val="A&amp;B"/></w:ddList></w:ffData>`;
+    const choice = (...settings: string[]) =>
+      mark('begin', list(...settings)) + code('FORMDROPDOWN') + mark('end');
+    const bytes = makeDocx({
+      body: [
+        paragraph(
+          '代理人：',
+          choice(),
+          '、',
+          choice('<w:result w:val="1"/>'),
+          '、',
+          choice('<w:default w:val="1"/>'),
+        ),
+        paragraph(mark('begin'), code(' MACROBUTTON Name '), code('王五 先生'), mark('end'), '收'),
+        paragraph(
+          mark('begin'),
+          code('eq \\o\\ad(李四,     )'),
+          mark('end'),
+          mark('begin'),
+          code('EQ \\f(1,2)'),
+          mark('end'),
+        ),
+      ],
+      parts: {
+        'word/numbering.xml': `<w:numbering xmlns:w="${WORD}"><w:lvlText w:val="第%1条"/><w:lvlText w:val="赵六证据%1"/></w:numbering>`,
+      },
+    });
+    expect((await extractedText(bytes)).split('\n\n')).toEqual([
+      '代理人：张三、A&B、A&B',
+      '王五 先生收',
+      '李四',
+    ]);
+    expect(readDocxDrawingText(bytes)).toBe('[编号] 赵六证据');
+  });
+
   test('holds every text that the finished document shows, and only that', async () => {
     const moved = (kind: string) => `<w:${kind} w:id="1" w:author="a">${run(kind)}</w:${kind}>`;
     const tabStops = '<w:pPr><w:tabs><w:tab w:val="left" w:pos="9"/></w:tabs></w:pPr>';

@@ -1,6 +1,6 @@
 // SmartArt and charts keep their text in parts of their own. A shareholding chart is nothing but names. WordArt
-// and watermarks keep theirs in an attribute.
-import { localName, readXml, type XmlAttributes } from '#main/base/xml/xml-reader.ts';
+// and watermarks keep theirs in an attribute, and so do lists with the words that stand around their numbers.
+import { localAttribute, localName, readXml, type XmlAttributes } from '#main/base/xml/xml-reader.ts';
 import { DocxPackage } from './docx-package.ts';
 import { readPartRoles } from './part-roles.ts';
 import { normalizeDocxText } from './text-form.ts';
@@ -10,6 +10,11 @@ const UNITS = new Set(['p', 'v', 'pt']);
 const TEXTS = new Set(['t', 'v', 'pt']);
 /** The values that a chart draws. */
 const NUMBERS = new Set(['numCache', 'numLit', 'numDim']);
+const NUMBERING_PART = /^word\/numbering[^/]*\.xml$/i;
+/** 第%1条, 附件%1 */
+const USUAL_NUMBERING =
+  /%\d|第|附[件录表]|[章节条款项编篇卷目部分图表例注]|Article|Section|Chapter|Part|Appendix|Exhibit|Schedule|Annex/gi;
+const IS_TELLING = /[\p{L}\p{N}].*[\p{L}\p{N}]/u;
 
 /** One line for each different text, since SmartArt stores every text twice: [图表] 甲公司 */
 export function readDocxDrawingText(bytes: Uint8Array): string {
@@ -19,6 +24,8 @@ export function readDocxDrawingText(bytes: Uint8Array): string {
     const xml = docx.readXml(name) ?? '';
     for (const text of role === 'drawing' ? textsOf(xml) : wordArtOf(xml)) lines.add(`[图表] ${text}`);
   }
+  for (const name of docx.names.filter((name) => NUMBERING_PART.test(name)))
+    for (const text of numberingTextsOf(docx.readXml(name) ?? '')) lines.add(`[编号] ${text}`);
   return [...lines].join('\n');
 }
 
@@ -40,6 +47,17 @@ function wordArtOf(xml: string): string[] {
   };
   readXml(xml, { open }, { lenient: true });
   return texts.filter(Boolean);
+}
+
+/** 张三案证据%1 */
+function numberingTextsOf(xml: string): string[] {
+  const texts: string[] = [];
+  const open = (tag: string, attributes: XmlAttributes) => {
+    const text = localName(tag) === 'lvlText' ? (localAttribute(attributes, 'val') ?? '') : '';
+    if (IS_TELLING.test(text.replace(USUAL_NUMBERING, ''))) texts.push(asLine(text.replace(/%\d/g, '')));
+  };
+  readXml(xml, { open }, { lenient: true });
+  return texts;
 }
 
 function textsOf(xml: string): string[] {

@@ -23,7 +23,7 @@ export interface DocxBlocks {
   footnotes: string;
   endnotes: string;
   comments: string;
-  /** SmartArt and charts. */
+  /** SmartArt, charts, and the texts of automatic numbering. */
   drawings: string;
   images: string;
 }
@@ -68,7 +68,7 @@ export function docxRegionForOffset(offset: number, starts: DocxRegionStarts): s
 }
 
 /** What stands before the text of a header, note or picture is no part of the document: [脚注 2] */
-const LINE_PREFIX = /^\[(?:页眉|页脚|批注|图表|图片OCR|(?:脚注|尾注)(?: -?\d{1,10})?)\] /;
+const LINE_PREFIX = /^\[(?:页眉|页脚|批注|图表|编号|图片OCR|(?:脚注|尾注)(?: -?\d{1,10})?)\] /;
 const LONGEST_PREFIX = 20;
 
 /** Cuts the prefixes off the matches, and drops those that hold nothing else. */

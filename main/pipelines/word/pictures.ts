@@ -12,7 +12,7 @@ import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import { findDocxPictures } from '#main/office/reading/pictures.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
-import { type DocxImageScan, type DocxOcrImageInfo, MIN_PICTURE_TEXT_LENGTH } from '#shared/docx/pictures.ts';
+import { type DocxImageScan, type DocxOcrImageInfo, isPictureText } from '#shared/docx/pictures.ts';
 import type { PipelineProgressCallback } from '../pipeline-events.ts';
 
 export type PictureOcr = Pick<OcrRunner, 'recognizeImage'>;
@@ -111,7 +111,7 @@ export async function recognizeDocxMediaImages(
         .map((line) => normalizeDocxText(line.text).replace(/\s+/g, ' ').trim())
         .filter(Boolean)
         .join(' ');
-      if (text.length < MIN_PICTURE_TEXT_LENGTH) continue;
+      if (!isPictureText(text)) continue;
       lines.push(`[图片OCR] ${text}`);
       reading.ocrImageInfos.push({
         path: name,

@@ -233,6 +233,7 @@ describe('one document', () => {
     [{ unexaminedContent: { embeddedFiles: 1, chartsWithNumbers: 0 } }, 'warning'],
     [{ emptiedFiles: 1 }, 'warning'],
     [{ _formatPreserveError: 'spawn failed' }, 'warning'],
+    [{ removedHiddenData: ['linked-pictures'] }, 'warning'],
     [{ removedHiddenData: ['properties'] }, 'success'],
   ])('%o is shown, as %s', async (result, tone) => {
     const { items } = start(['a.docx'], { [APPLY]: () => written(result) });

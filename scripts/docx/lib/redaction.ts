@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { withoutPictureMetadata } from '#main/base/picture-metadata.ts';
 import type {
   CommentHandlingMode,
   DocxMaskEntity,
@@ -9,18 +10,21 @@ import type {
 } from '#shared/docx/masking-run.ts';
 import { distinctEntities, sortEntities, textEntities } from './literals/masking-entities.ts';
 import { explainFileError, MaskingError } from './masking-error.ts';
+import { isPicture } from './package/embedded-files.ts';
 import { openPackage, type PackageParts, treeOf } from './package/package-parts.ts';
 import {
+  commentParts,
   healDanglingFontRels,
   mainPartName,
   prepareDocxAcceptRevisions,
+  storyParts,
 } from './package/package-preparation.ts';
 import { saveDocxPreservingParts } from './package/package-save.ts';
 import { blankUnusedPictures, type ImageRecords, redactEmbeddedImages } from './pictures/embedded-images.ts';
 import { stripAllPackageImages } from './pictures/image-removal.ts';
-import { removePictureMetadata } from './pictures/picture-metadata.ts';
 import type { PictureOcr } from './pictures/picture-ocr.ts';
 import { outputProgress } from './progress.ts';
+import { settleFields } from './text/fields.ts';
 import { removeHiddenData } from './text/hidden-data.ts';
 import { redactHiddenText } from './text/hidden-text.ts';
 import { StoryRedaction } from './text/story-redaction.ts';
@@ -57,6 +61,12 @@ export async function redactDocxPreserveFormat(
   const hadRevisions = prepareDocxAcceptRevisions(parts, options.commentMode);
   if (options.stripImages) stripAllPackageImages(parts);
 
+  const fields = [...storyParts(parts), ...commentParts(parts)].flatMap((part) => {
+    const removed = settleFields(treeOf(part).root);
+    if (removed.length > 0) part.isTreeChanged = true;
+    return removed;
+  });
+
   const sorted = sortEntities(distinctEntities(textEntities(entities)));
   const links = new TellingLinks(parts);
   const stories = new StoryRedaction(parts, sorted, entities.length);
@@ -73,11 +83,14 @@ export async function redactDocxPreserveFormat(
   const ocrFallback = options.stripImages
     ? undefined
     : await redactEmbeddedImages(parts, entities, stories.stats, options);
-  if (entities.length > 0 || options.stripHeaders) blankUnusedPictures(parts);
   outputProgress(90, '图片文字处理完成', { phase: 'word-images' });
-  removePictureMetadata(parts);
-  stories.stats.hidden_data_removed = removeHiddenData(parts);
-  if (hadRevisions) stories.stats.hidden_data_removed.push('revisions');
+  for (const part of parts.values()) {
+    if (isPicture(part) || /\.emf$/i.test(part.name)) part.data = withoutPictureMetadata(part.data);
+  }
+  const hiddenData = new Set([...fields, ...removeHiddenData(parts, entities.length > 0)]);
+  if (hadRevisions) hiddenData.add('revisions');
+  stories.stats.hidden_data_removed = [...hiddenData].sort();
+  blankUnusedPictures(parts);
   stories.stats.files_emptied = await redactHiddenText(parts, sorted);
 
   outputProgress(95, '正在保存文档…', { phase: 'word-save' });

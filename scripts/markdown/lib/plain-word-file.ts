@@ -21,6 +21,7 @@ import {
 import { childOf, settingOf } from '#main/markdown/copy/source-pages/word-elements.ts';
 import { openOfficeArchive } from '#main/office/reading/docx-package.ts';
 import { type PartRole, readPartRoles } from '#main/office/reading/part-roles.ts';
+import { withFieldTexts } from '#shared/docx/field-texts.ts';
 
 /** The style of the run that holds a paragraph's number. */
 export const LABEL_STYLE = 'Label';
@@ -58,7 +59,7 @@ export async function plainWordFile(docx: Uint8Array): Promise<Buffer> {
   const archive = openOfficeArchive(docx);
   const readXml = (name: string) => {
     const entry = archive.entries.get(name);
-    return entry && decodeXml(archive.read(entry));
+    return entry && withFieldTexts(decodeXml(archive.read(entry)));
   };
   const roles = [...readPartRoles({ names: [...archive.entries.keys()], readXml })];
   const story = {

@@ -61,7 +61,19 @@ export interface ShownPicture {
 
 /** What no page shows, and so nobody reviews. */
 export type HiddenDataKind =
-  'properties' | 'descriptions' | 'custom-data' | 'contact-links' | 'local-paths' | 'revisions';
+  | 'properties'
+  | 'descriptions'
+  | 'custom-data'
+  | 'contact-links'
+  | 'local-paths'
+  | 'revisions'
+  /** What a program fetches or starts by itself when it opens the file. */
+  | 'live-content'
+  /** Pictures that a page showed and that lay elsewhere: only their frames are left. */
+  | 'linked-pictures'
+  /** Choices of forms, index entries, the names of styles and bookmarks. */
+  | 'unshown-texts'
+  | 'fonts';
 
 /** What a Word file holds that detection doesn't read, by number. */
 export interface UnexaminedContent {

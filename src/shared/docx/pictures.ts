@@ -1,7 +1,10 @@
 // The pictures inside a Word file, as detection reports them to the review.
 
-/** A picture with fewer characters gets no line in the document's text. */
-export const MIN_PICTURE_TEXT_LENGTH = 6;
+/** Other pictures get no line in the document's text: of a logo or a photograph some stray characters are read. */
+export function isPictureText(text: string): boolean {
+  // The name under a signature is two characters long.
+  return text.length >= 6 || /\p{Script=Han}\s*\p{Script=Han}/u.test(text);
+}
 
 export interface DocxImageCandidate {
   path: string;

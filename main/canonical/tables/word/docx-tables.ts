@@ -3,6 +3,7 @@ import { decodeXml } from '#main/base/xml/xml-reader.ts';
 import { childNamed, isElement, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { openZip } from '#main/base/zip/memory-zip.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { withFieldTexts } from '#shared/docx/field-texts.ts';
 import { clamp } from '#shared/numbers.ts';
 
 const MAIN_PART = 'word/document.xml';
@@ -47,7 +48,7 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
   const zip = openZip(docx);
   const part = zip.entries.get(mainPart);
   if (!part) return [];
-  const { root } = parseXml(decodeXml(zip.read(part)));
+  const { root } = parseXml(withFieldTexts(decodeXml(zip.read(part))));
   const body = root.name === 'w:document' ? childNamed(root, 'w:body') : undefined;
   if (!body) return [];
   const contexts = readTableContexts(body);

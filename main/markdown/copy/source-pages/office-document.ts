@@ -2,6 +2,7 @@
 // and against the pages: a document that doesn't fit keeps the units that it has.
 import { attribute, isElement, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import { type ListLabeller, listLabeller } from './list-labels.ts';
@@ -39,7 +40,7 @@ export function buildOfficeParagraphDocument(
 ): CanonicalDocumentSidecar | undefined {
   const { canonicalDocument, sourceBuffer, originalText, officeSourcePages = [] } = request;
   if (!canonicalDocument || !sourceBuffer) return canonicalDocument;
-  const records = readRecords(sourceBuffer);
+  const records = readRecords(sourceBuffer, request.matches);
   if (!records) return undefined;
   const text = records.map((record) => compactForPageMatch(record.text)).join('');
   const textOfPages = officeSourcePages.map((page) => compactForPageMatch(page.text)).join('');
@@ -55,13 +56,13 @@ export function buildOfficeParagraphDocument(
 }
 
 /** None when the file can't be read, or has tables whose cells don't stand in plain rows. */
-function readRecords(docx: Uint8Array): OfficeRecord[] | undefined {
+function readRecords(docx: Uint8Array, matches: readonly PIIMatch[]): OfficeRecord[] | undefined {
   try {
     const parts = new DocxPackage(docx);
     const body = parseXml(parts.readXml('word/document.xml') ?? '').root;
     const story: Story = {
       styles: readParagraphStyles(parts.readXml('word/styles.xml')),
-      labelOf: listLabeller(parts.readXml('word/numbering.xml')),
+      labelOf: listLabeller(maskedNumbering(parts.readXml('word/numbering.xml'), matches)),
     };
     const blocks = nearest(body, 'w:p', 'w:tbl');
     const tables = blocks.filter(({ tag }) => tag === 'w:tbl');
@@ -73,6 +74,15 @@ function readRecords(docx: Uint8Array): OfficeRecord[] | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** The words around the numbers of a list can name somebody: 张三证据1 */
+function maskedNumbering(xml: string | undefined, matches: readonly PIIMatch[]): string | undefined {
+  const inDrawings = matches.filter(({ original, meta }) => original && meta?.region === 'drawing');
+  return inDrawings.reduce((masked, { original, masked: mask, meta }) => {
+    const written = typeof meta?.pseudonym === 'string' ? meta.pseudonym : mask;
+    return masked?.replaceAll(original, () => (written ?? '').replace(/[<>&"]/g, '*'));
+  }, xml);
 }
 
 function isMergedOrNested(cell: XmlElement): boolean {

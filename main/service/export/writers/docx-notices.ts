@@ -84,5 +84,6 @@ export function describeDocxNotices(notices: DocxNotices): string[] {
     commentAuthors && '批注中保留了批注人的姓名，请人工核查',
     unexaminedContent && '嵌入文件或图表数值未经检查，请人工核查',
     emptiedFiles && `${emptiedFiles} 个无法检查的嵌入文件已被清空`,
+    notices.removedHiddenData?.includes('linked-pictures') && '链接的图片已移除，只留有空框',
   ].filter((notice) => typeof notice === 'string');
 }

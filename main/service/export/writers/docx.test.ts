@@ -185,7 +185,7 @@ test('data that stands only out of sight is removed, and the file still opens', 
   );
   expect([...entriesWith('secret', output), ...entriesWith('printerSettings', output)]).toEqual([]);
   expect(result.removedHiddenData).toEqual([
-    ...['contact-links', 'custom-data', 'local-paths', 'properties', 'revisions'],
+    ...['contact-links', 'custom-data', 'live-content', 'local-paths', 'properties', 'revisions'],
   ]);
   expect((await printDocx(output)).text).toContain('来信来电模板');
 }, 120_000);

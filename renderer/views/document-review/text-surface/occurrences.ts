@@ -22,7 +22,11 @@ import { groupBy } from '#shared/group-by.ts';
 const PICTURE_TEXT_MARK = '\n[图片OCR]';
 const NOT_FOUND = '正文中未找到对应 occurrence';
 const TOO_MANY = '记录数多于正文实际 occurrence';
-const REGION_OF_MARKER: Readonly<Record<string, string>> = { '[批注]': 'comment', '[图表]': 'drawing' };
+const REGION_OF_MARKER: Readonly<Record<string, string>> = {
+  '[批注]': 'comment',
+  '[图表]': 'drawing',
+  '[编号]': 'drawing',
+};
 
 export interface TextOccurrence extends TextSpan {
   contextBefore: string;

@@ -14,13 +14,17 @@ export interface ExportNotice {
   findings?: { text: string; place: string; count?: number }[];
 }
 
-const HIDDEN_DATA_NAMES: Record<HiddenDataKind, string> = {
+const HIDDEN_DATA_NAMES: Record<Exclude<HiddenDataKind, 'linked-pictures'>, string> = {
   properties: '文档属性（作者、单位等）',
   descriptions: '图片和表格的替代文字',
   'custom-data': '其他软件附加的数据',
   'contact-links': '指向邮箱或电话的链接',
-  'local-paths': '本机文件路径',
+  'local-paths': '所链接文件的路径和名称',
   revisions: '修订痕迹（全部修订已按接受处理）',
+  'live-content':
+    '打开文件时会自动联网、读取其他文件或启动程序的内容（链接的对象和模板、域代码等，已显示的文字保留）',
+  'unshown-texts': '不显示的文字（下拉选项、索引项、域代码、样式和书签的名称等）',
+  fonts: '嵌入的字体（未安装该字体的电脑会以其他字体显示）',
 };
 
 // 未能读取文档
@@ -89,8 +93,15 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
         : '';
     warn('未能保留原文版式', `导出文件只含脱敏后的文字，不含原有的表格、图片和排版。${wayOut}${reason}`);
   }
-  if (removedHiddenData?.length) {
-    const names = removedHiddenData.map((kind) => HIDDEN_DATA_NAMES[kind]).join('、');
+  if (removedHiddenData?.includes('linked-pictures')) {
+    warn(
+      '链接的图片已移除',
+      '这些图片不在文档内，每次打开文件时才从网络或其他文件读取，对方可由此得知何时有人查看。导出文件中只留有空框；如需保留，请在原文档中改为嵌入的图片后重新导出。',
+    );
+  }
+  const unseen = (removedHiddenData ?? []).filter((kind) => kind !== 'linked-pictures');
+  if (unseen.length > 0) {
+    const names = unseen.map((kind) => HIDDEN_DATA_NAMES[kind]).join('、');
     notices.push({ tone: 'info', title: '已清除页面上看不到的信息', text: `${names}。` });
   }
   return notices;

@@ -53,7 +53,7 @@ export async function cleanEmbeddedFile(
     if (startsWith(data, ZIP)) {
       const parts = openPackage(data);
       // Whoever made a chart has a name in the workbook behind it.
-      const hasHiddenData = removeHiddenData(parts).length > 0;
+      const hasHiddenData = removeHiddenData(parts, true).length > 0;
       return (await cleanPackage(parts)) || hasHiddenData ? await packPackage(parts) : data;
     }
     const copy = Buffer.from(data);
@@ -70,6 +70,17 @@ export async function cleanEmbeddedFile(
   }
   onEmptied();
   return Buffer.alloc(0);
+}
+
+/** Where nothing was masked, a workbook behind a chart still names who made it. */
+export async function withoutHiddenData(data: Buffer): Promise<Buffer> {
+  if (!startsWith(data, ZIP)) return data;
+  try {
+    const parts = openPackage(data);
+    return removeHiddenData(parts, false).length > 0 ? await packPackage(parts) : data;
+  } catch {
+    return data;
+  }
 }
 
 async function cleanCompoundFile(

@@ -14,12 +14,15 @@ import {
 /** Names that word processors give: document.xml, image12.png, [Content_Types].xml */
 const USUAL_NAME = /(?:^|\/)(?:\[Content_Types\]|[a-z_.]{0,40}\d{0,6})\.[a-z]{1,20}$/i;
 
-/** Gives parts whose name tells an entity another one, wherever the package refers to them. */
+/** A picture or an attachment that was named by hand: the name may be that of somebody whom no text mentions. */
+const OWN_NAME = /^word\/(?:media|embeddings)\/.*(?:[^\x21-\x7e]|%)/;
+
+/** Gives such parts, and those whose name tells an entity, another one, wherever the package refers to them. */
 export function renameTellingParts(parts: PackageParts, lookup: LiteralLookup): void {
   const renamed = new Map<string, string>();
   for (const name of parts.keys()) {
     if (name.endsWith('/') || isRelationshipPart(name) || USUAL_NAME.test(name)) continue;
-    if (findHits(lookup, decodeTarget(name)).length === 0) continue;
+    if (!OWN_NAME.test(name) && findHits(lookup, decodeTarget(name)).length === 0) continue;
     const extension = /\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? '';
     const folder = name.slice(0, name.lastIndexOf('/') + 1);
     let number = renamed.size + 1;

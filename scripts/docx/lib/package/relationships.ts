@@ -22,6 +22,11 @@ export function relationshipPartName(partName: string): string {
   return `${partName.slice(0, cut)}_rels/${partName.slice(cut)}.rels`;
 }
 
+/** "word/_rels/document.xml.rels" -> "word/document.xml"; the relationships of the package itself have no owner. */
+export function ownerName(relationshipPart: string): string {
+  return relationshipPart.replace(/_rels\/([^/]*)\.rels$/i, '$1');
+}
+
 export function readRelationships(part: PackagePart | undefined): Relationship[] {
   if (!part) return [];
   const list: Relationship[] = [];
@@ -77,22 +82,52 @@ export function removePart(parts: PackageParts, name: string): void {
   if (overrides.length > 0) contentTypes.isTreeChanged = true;
 }
 
-/** Takes every relationship of a kind out of the package, together with the part that it leads to. */
+/** A masked copy holds as many of these as its original. */
+const LASTING_FILE = /^word\/(?:media|embeddings)\/./i;
+
+/** Takes every relationship of a kind out of the package, with the part that it leads to and what only that part used. */
 export function removeRelatedParts(
   parts: PackageParts,
-  isOfKind: (relationship: Relationship) => boolean,
+  isOfKind: (relationship: Relationship, holder: PackagePart) => boolean,
 ): void {
+  const gone: string[] = [];
   for (const holder of [...parts.values()]) {
     if (!isRelationshipPart(holder.name)) continue;
-    const related = readRelationships(holder).filter(isOfKind);
+    const related = readRelationships(holder).filter((relationship) => isOfKind(relationship, holder));
     removeRelationships(holder, related);
-    for (const { target, isExternal } of related) {
-      if (isExternal) continue;
-      const name = targetPartName(parts, holder.name, target);
-      parts.delete(relationshipPartName(name));
-      removePart(parts, name);
-    }
+    gone.push(...targetsOf(parts, holder, related));
   }
+  let below = removeParts(parts, gone);
+  while (below.length > 0) {
+    const used = new Set(
+      [...parts.values()].flatMap((holder) =>
+        isRelationshipPart(holder.name) ? targetsOf(parts, holder, readRelationships(holder)) : [],
+      ),
+    );
+    below = removeParts(
+      parts,
+      below.filter((name) => !used.has(name)),
+    );
+  }
+}
+
+function targetsOf(parts: PackageParts, holder: PackagePart, list: readonly Relationship[]): string[] {
+  return list
+    .filter(({ isExternal }) => !isExternal)
+    .map(({ target }) => targetPartName(parts, holder.name, target));
+}
+
+/** Answers what the removed parts led to. */
+function removeParts(parts: PackageParts, names: readonly string[]): string[] {
+  return names.flatMap((name) => {
+    const part = parts.get(name);
+    const holder = parts.get(relationshipPartName(name));
+    const below = holder ? targetsOf(parts, holder, readRelationships(holder)) : [];
+    parts.delete(relationshipPartName(name));
+    if (part && LASTING_FILE.test(name)) part.data = Buffer.alloc(0);
+    else removePart(parts, name);
+    return below;
+  });
 }
 
 /** The last segments of the relationships' types, "settings", by the part that they lead to. */

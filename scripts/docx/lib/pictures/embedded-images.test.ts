@@ -108,7 +108,7 @@ test('a picture that nobody could look at is reported, and without an engine not
   expect((await redact({ allowOcrFallbackSkip: true })).report).toEqual(report);
 });
 
-test('only a picture that is small both ways is passed over', async () => {
+test('a picture that is small both ways never stops the run; it is read enlarged, or counts as unchecked', async () => {
   const sized = (width: number, height: number) =>
     sharp({
       create: {
@@ -121,8 +121,18 @@ test('only a picture that is small both ways is passed over', async () => {
     })
       .png()
       .toBuffer();
-  const logo = await redact({ data: await sized(90, 40) });
-  expect(logo.stats).toMatchObject({ images_processed: 0 });
+  const small = await sized(90, 40);
+  expect((await redact({ data: small })).stats).toMatchObject({ images_shown: [{ path: NAME }] });
+  const line = (text: string): OcrLine[] => [{ text, confidence: 0.9, bbox: corners(0, 0, 200, 80) }];
+  const readAs = (texts: OcrLine[]) =>
+    redact({ data: small, recognized: { success: true, image_path: NAME, texts, meta: ocrMetaOf(texts) } });
+  const signed = await readAs(line(FIRM.text));
+  expect([signed.shadeAt(45, 15), signed.shadeAt(80, 30) > 0]).toEqual([0, true]);
+  expect((await readAs([])).stats.images_shown).toBeUndefined();
+  const dot = await sharp({ create: { width: 90, height: 40, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer();
+  expect((await redact({ data: dot })).stats.images_shown).toBeUndefined();
   await expect(redact({ data: await sized(90, 60) })).rejects.toMatchObject({ report: { failedImages: 1 } });
 });
 

@@ -5,15 +5,16 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Canvas } from '@napi-rs/canvas';
+import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
-import { pictureFormatOf } from '#main/office/reading/pictures.ts';
+import { type PictureFormat, pictureFormatOf } from '#main/office/reading/pictures.ts';
 import type {
   DocxMaskEntity,
   DocxMaskStats,
   OcrFallbackReport,
   ShownPicture,
 } from '#shared/docx/masking-run.ts';
-import { MIN_PICTURE_TEXT_LENGTH } from '#shared/docx/pictures.ts';
+import { isPictureText } from '#shared/docx/pictures.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CornerBox, Point, Rect } from '#shared/geometry/boxes.ts';
 import { createLookup, findHits, type LiteralLookup } from '../literals/literal-lookup.ts';
@@ -21,7 +22,7 @@ import { searchText } from '../literals/masking-entities.ts';
 import type { PackagePart, PackageParts } from '../package/package-parts.ts';
 import { isRelationshipPart, readRelationships, targetPartName } from '../package/relationships.ts';
 import { logError, logInfo, logWarning } from '../progress.ts';
-import type { PictureOcr } from './picture-ocr.ts';
+import type { OcrEngine, PictureOcr } from './picture-ocr.ts';
 import { dropVectorOriginal, findVectorOriginals } from './vector-originals.ts';
 
 /** A line that the detection read in a picture, or that the user drew on it. */
@@ -59,9 +60,13 @@ export interface ImagePassOptions {
 }
 
 const SMALLEST_FILE = 100;
-/** A picture smaller than this both ways is a dot, a line or a tiny logo, unless something was marked on it. */
-const MIN_WIDTH = 100;
-const MIN_HEIGHT = 50;
+/** A picture smaller than this both ways is mostly a tiny logo, but it may be a clipped signature. */
+const SMALL_WIDTH = 100;
+const SMALL_HEIGHT = 50;
+/** No program reads letters of a few pixels. */
+const ENLARGED = 4;
+/** A dot or a line. */
+const MIN_SIDE = 8;
 
 /** Covers entity texts in the pictures of the package. Answers the report on pictures that needed recognition. */
 export async function redactEmbeddedImages(
@@ -113,7 +118,9 @@ export function blankUnusedPictures(parts: PackageParts): void {
   const shown = new Set(picturesOf(parts));
   for (const part of parts.values()) {
     const isMedia = /^word\/media\/./i.test(part.name) || pictureFormatOf(part.data) !== undefined;
-    if (isMedia && !shown.has(part)) part.data = BLANK_PICTURE;
+    if (!isMedia || shown.has(part)) continue;
+    part.data = BLANK_PICTURE;
+    delete part.tree;
   }
 }
 
@@ -242,8 +249,10 @@ class ImagePass {
       logWarning(`Image ${part.name} was not examined: it cannot be decoded (${error})`);
       return;
     }
-    if (!lines && canvas.width < MIN_WIDTH && canvas.height < MIN_HEIGHT) {
-      this.tooSmall += 1;
+    if (!lines && canvas.width < SMALL_WIDTH && canvas.height < SMALL_HEIGHT) {
+      if (Math.min(canvas.width, canvas.height) < MIN_SIDE || drawing.isOfOneColour(canvas))
+        this.tooSmall += 1;
+      else await this.#coverInSmallPicture(drawing, canvas, part, format);
       return;
     }
     const isUnread = Boolean(lines?.length) && !this.#texts.isEmpty && lines!.every(isDrawnByUser);
@@ -263,6 +272,47 @@ class ImagePass {
     // Of a scan with many pages only the first is shown, and nobody has looked at the others.
     if (isChanged || (await drawing.hasFurtherPages(part.data)))
       part.data = drawing.encodePicture(canvas, format);
+  }
+
+  /** Without an engine it counts as unchecked, but it is too small to keep the document back. */
+  async #coverInSmallPicture(
+    drawing: typeof import('./picture-drawing.ts'),
+    canvas: Canvas,
+    part: PackagePart,
+    format: PictureFormat | undefined,
+  ): Promise<void> {
+    const engine = await this.#ocr.engine();
+    const enlarged = drawing.enlargedPicture(canvas, ENLARGED);
+    const lines = engine && (await this.#recognize(engine, enlarged, '.png').catch(() => null));
+    if (lines?.every(({ text }) => !text.trim())) return;
+    this.shown.push({ path: part.name });
+    const selected = this.#texts.select((lines ?? []).map(({ text }) => text));
+    for (const index of selected) {
+      const box = boxOf(lines![index].bbox);
+      if (!box) continue;
+      const { left, top, right, bottom } = box;
+      const own = {
+        left: left / ENLARGED,
+        top: top / ENLARGED,
+        right: right / ENLARGED,
+        bottom: bottom / ENLARGED,
+      };
+      drawing.fillBox(canvas, own, 'rect');
+      this.redactions += 1;
+    }
+    if (selected.size > 0) part.data = drawing.encodePicture(canvas, format);
+  }
+
+  async #recognize(engine: OcrEngine, data: Buffer, extension: string): Promise<readonly OcrLine[]> {
+    const file = join(tmpdir(), `morvek-docx-image-${randomUUID()}${extension}`);
+    try {
+      await writeFile(file, data, { mode: 0o600 });
+      const result = await engine.recognizeImage(file);
+      if (!result.success) throw new Error(result.error ?? 'no reason given');
+      return await inStoredPixels(result.texts, data);
+    } finally {
+      await rm(file, { force: true });
+    }
   }
 
   #coverKnownLines(
@@ -297,14 +347,10 @@ class ImagePass {
       return false;
     }
     const extension = pictureFormatOf(part.data) === 'png' ? '.png' : '.jpg';
-    const file = join(tmpdir(), `morvek-docx-image-${randomUUID()}${extension}`);
     try {
-      await writeFile(file, part.data, { mode: 0o600 });
-      const result = await engine.recognizeImage(file);
-      if (!result.success) throw new Error(result.error ?? 'no reason given');
-      const lines = await inStoredPixels(result.texts, part.data);
+      const lines = await this.#recognize(engine, part.data, extension);
       const selected = this.#texts.select(lines.map(({ text }) => text));
-      const isTextless = lines.map(({ text }) => text).join(' ').length < MIN_PICTURE_TEXT_LENGTH;
+      const isTextless = !isPictureText(lines.map(({ text }) => text).join(' '));
       this.shown.push({ path: part.name, isTextless });
       if (selected.size === 0) {
         this.noMatch += 1;
@@ -321,8 +367,6 @@ class ImagePass {
       this.ocrFailed += 1;
       logWarning(`Image ${part.name} was not examined: ${error}`);
       return false;
-    } finally {
-      await rm(file, { force: true });
     }
   }
 }

@@ -46,6 +46,24 @@ export function encodePicture(canvas: Canvas, format: PictureFormat | undefined)
   return format === 'jpeg' ? canvas.toBuffer('image/jpeg', 90) : canvas.toBuffer('image/png');
 }
 
+export function isOfOneColour(canvas: Canvas): boolean {
+  const { buffer, byteOffset, length } = canvas
+    .getContext('2d')
+    .getImageData(0, 0, canvas.width, canvas.height).data;
+  const pixels = new Uint32Array(buffer, byteOffset, length / 4);
+  return pixels.every((pixel) => pixel === pixels[0]);
+}
+
+/** On white, as a page shows it. */
+export function enlargedPicture(canvas: Canvas, times: number): Buffer {
+  const enlarged = createCanvas(canvas.width * times, canvas.height * times);
+  const context = enlarged.getContext('2d');
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, enlarged.width, enlarged.height);
+  context.drawImage(canvas, 0, 0, enlarged.width, enlarged.height);
+  return enlarged.toBuffer('image/png');
+}
+
 export function fillBox(
   canvas: Canvas,
   { left, top, right, bottom }: CornerBox,

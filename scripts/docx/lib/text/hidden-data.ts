@@ -1,53 +1,74 @@
 // What stands only where no page shows it was never reviewed, so no finding covers it. It is taken out whatever it says.
 
 import { localName } from '#main/base/xml/xml-reader.ts';
-import { attributeName, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import {
+  attribute,
+  attributeName,
+  isElement,
+  relationshipId,
+  removeElements,
+  replaceElement,
+  visitElements,
+  type XmlElement,
+} from '#main/base/xml/xml-tree.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
+import { removeOutsideContent, removeUsedParts } from '../package/outside-content.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import { commentParts, storyParts } from '../package/package-preparation.ts';
 import {
   isRelationshipPart,
   readRelationships,
+  relationshipPartName,
   relationshipTypes,
+  removePart,
   removeRelatedParts,
 } from '../package/relationships.ts';
+import { cleanSvg } from '../pictures/svg-data.ts';
+import { rewriteFieldCodes } from './field-codes.ts';
+import { settleFields } from './fields.ts';
+import { replaceGivenNames } from './given-names.ts';
 
 /** The authors are mostly login names of persons whom no text mentions. */
 const PROPERTIES = new Set([
   ...['creator', 'lastModifiedBy', 'Manager', 'Company', 'HyperlinkBase'],
   ...['title', 'subject', 'keywords', 'description', 'category', 'identifier', 'contentStatus'],
+  'Template',
 ]);
+/** The one that every installation has. */
+const USUAL_TEMPLATE = /^Normal(?:_Wordconv)?(?:\.\w{3,4})?$/i;
 /** Lists that repeat the title and the targets of all links. */
 const PROPERTY_LISTS = new Set(['TitlesOfParts', 'HeadingPairs', 'HLinks']);
 
 /** mailto:zhang@example.com, tel:13800138000 */
-const CONTACT_TARGET = /^\s*(mailto|tel|sms|callto):./i;
-const CONTACT_IN_FIELD = /(?<="(?:mailto|tel|sms|callto):)[^"]+|(?<=\s(?:mailto|tel|sms|callto):)[^"\s]+/gi;
-/** file:///C:/Users/zhang/a.dotx, \\server\cases\a.docx, /home/zhang/a.ott, ../../Users/zhang/a.docx */
-const LOCAL_TARGET = /^(?:file:|[a-z]:[\\/]|\\\\|[./\\]+(?:home|Users)[\\/])/i;
-/** The folders of INCLUDEPICTURE "C:\\Users\\zhang\\a.png" */
-const FOLDERS_IN_FIELD = /(?<=")(?:file:|[a-z]:[\\/]|\\\\|\/(?:home|Users)\/)[^"]{0,1000}[\\/]/gi;
-/** The same where the path has no blank, and so no quotes. */
-const BARE_FOLDERS_IN_FIELD = /(?<=\s)(?:file:|[a-z]:[\\/]|\\\\|\/(?:home|Users)\/)[^"\s]{0,1000}[\\/]/gi;
+const CONTACT_TARGET = /^\s*(mailto|tel|sms|callto):/i;
+/** A place in the text or on the web. Anything else is a file: C:\Users\zhang\a.docx, \\server\a.docx, 证据/a.pdf */
+const KEPT_TARGET = /^\s*(?:#|www\.|(?!file:)[a-z][a-z\d+.-]+:|$)/i;
+const EXTENSION = /\.[a-z\d]{1,5}(?=$|[?#])/i;
+const LINK_CODE = /^\s*HYPERLINK\s/i;
+/** \l "place in the text", \o "tip", \t "window", any other switch, or without one the target. */
+const LINK_ARGUMENT = /(\\[lot]\s*)?(?:"([^"]*)"|([^\s"\\]\S*))|\\\S?/gi;
 /** Variables of macros, and the address list of a form letter with its path and its query. */
-const SETTINGS_WITH_DATA = new Set(['w:docVars', 'w:mailMerge']);
+const SETTINGS_WITH_DATA = new Set([
+  ...['w:docVars', 'w:mailMerge', 'w:captions', 'w:smartTagType', 'w:attachedSchema', 'schemaLibrary'],
+]);
 /**
  * What programs note beside the text: the contents of a reference list, the values behind a marked word, and the
  * settings of a printer, whose driver keeps the names of its computer and user.
  */
 const MACHINE_DATA = new Set(['w:fldData', 'w:smartTagPr', 'w:customXmlPr', 'w:printerSettings']);
-/** ADDIN EN.CITE <EndNote>…</EndNote> */
-const ADDIN_DATA = /(?<=^\s*ADDIN\s).+/is;
+/** Of the fields of a form: advice, macros, and the text that comes back when the form is cleared. */
+const FORM_TEXTS = new Set(['w:helpText', 'w:statusText', 'w:entryMacro', 'w:exitMacro', 'w:default']);
 /** Who may edit a passage of a protected document, and who is to sign on a signature line. */
 const ACCOUNTS: Record<string, RegExp | undefined> = {
   'w:permStart': /^ed$/,
   signatureline: /^suggestedsigner/,
 };
 /** They hold what a screen reader says of a picture or shape. Word processors also put the names of files there. */
-const DRAWING = /^(?:docPr|cNvPr|v:.+)$/;
-const DESCRIPTIONS = new Set(['descr', 'title', 'alt']);
-/** Old shapes write the target of their link, and where their picture came from, into themselves. */
-const LINKS = new Set(['href', 'src']);
+const DRAWING = /^(?:docPr|cNvPr|v:.+|w:hyperlink|a:hlink\w+)$/;
+const DESCRIPTIONS = new Set(['descr', 'title', 'alt', 'tooltip', 'docLocation']);
+/** Old shapes write the target of their link into themselves, and where their picture comes from. */
+const PICTURE_SOURCE = /^(?:src|althref)$/;
+const PICTURE_OF_SHAPE = /^v:(?:imagedata|fill|stroke)$/;
 /** zhang.jpg, as the name of a picture. The others are numbers: 图片 1 */
 const FILE_NAME = /\.[a-z]{3,4}$/i;
 const TABLE_DESCRIPTIONS = new Set(['w:tblCaption', 'w:tblDescription']);
@@ -63,12 +84,16 @@ const CLEANERS: Record<string, Cleaner | undefined> = {
   customproperties: (part) => (clearRoot(part) ? ['properties'] : []),
   customxml: clearCustomXml,
   settings: removeSettingsData,
-  // Building blocks, which no page shows, with notes and headers of their own.
-  glossarydocument: cleanStory,
   header: cleanStory,
   footer: cleanStory,
   footnotes: cleanStory,
   endnotes: cleanStory,
+  svg: cleanSvg,
+  chart: cleanChart,
+  chartex: cleanChart,
+  theme: cleanTheme,
+  customxmlprops: (part) =>
+    removeElements(treeOf(part).root, ({ tag }) => tag === 'schemaRef') ? ['custom-data'] : [],
 };
 /** For parts that nothing refers to in the usual way. */
 const TYPE_OF_NAME: readonly (readonly [RegExp, string])[] = [
@@ -76,14 +101,26 @@ const TYPE_OF_NAME: readonly (readonly [RegExp, string])[] = [
   [/^docprops\/custom\.xml$/i, 'custom-properties'],
   [/^customxml\/(?!itemprops)[^/]+\.xml$/i, 'customxml'],
   [/^word\/settings\.xml$/i, 'settings'],
-  [/^word\/glossary\/document\.xml$/i, 'glossarydocument'],
+  [/\.svg$/i, 'svg'],
 ];
 
-/** Answers the kinds of which something was there. */
-export function removeHiddenData(parts: PackageParts): HiddenDataKind[] {
+/** Building blocks with notes and headers of their own, labels of a firm's data protection, and what add-ins store. */
+const UNSHOWN_TYPE = /^(?:glossaryDocument|classificationlabels|printerSettings|mailMerge.*)$/i;
+const UNSHOWN_FILE =
+  /^(?:\[trash\]|customUI|userCustomization|docMetadata|word\/glossary|(?:word|xl)\/webextensions)\//i;
+
+/** Answers the kinds of which something was there. `isMasked` tells that some text of the document is gone. */
+export function removeHiddenData(parts: PackageParts, isMasked: boolean): HiddenDataKind[] {
   const removed = new Set<HiddenDataKind>();
-  // Where the address list of a form letter lies, and a printer's own record; what refers to them goes below.
-  removeRelatedParts(parts, ({ type }) => type.startsWith('mailMerge') || type === 'printerSettings');
+  const note = (kind: HiddenDataKind, wasThere: boolean): void => {
+    if (wasThere) removed.add(kind);
+  };
+  const before = parts.size;
+  removeUsedParts(parts, ({ type }) => UNSHOWN_TYPE.test(type));
+  for (const name of [...parts.keys()]) if (UNSHOWN_FILE.test(name)) removePart(parts, name);
+  note('custom-data', parts.size < before);
+  for (const kind of removeOutsideContent(parts)) removed.add(kind);
+  note('fonts', removeFonts(parts, isMasked));
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
   const types = relationshipTypes(parts);
   for (const part of parts.values()) {
@@ -93,7 +130,29 @@ export function removeHiddenData(parts: PackageParts): HiddenDataKind[] {
       part.isTreeChanged = true;
     }
   }
+  note('unshown-texts', replaceGivenNames(parts));
   return [...removed].sort();
+}
+
+/** A font with only the characters that were used spells out what was masked. */
+function removeFonts(parts: PackageParts, isMasked: boolean): boolean {
+  const gone = new Set<string>();
+  for (const part of [...parts.values()]) {
+    if (!/fonttable[^/]*\.xml$/i.test(part.name)) continue;
+    const fonts: XmlElement[] = [];
+    visitElements(treeOf(part).root, (element) => {
+      if (!element.tag.startsWith('w:embed')) return;
+      if (isMasked || /^(?:1|true|on)$/.test(attribute(element, 'subsetted') ?? '')) fonts.push(element);
+    });
+    for (const font of fonts) {
+      gone.add(`${relationshipPartName(part.name)} ${relationshipId(font)}`);
+      replaceElement(font);
+      part.isTreeChanged = true;
+    }
+  }
+  if (gone.size > 0)
+    removeRelatedParts(parts, ({ id, type }, holder) => type === 'font' && gone.has(`${holder.name} ${id}`));
+  return gone.size > 0;
 }
 
 function cleanerOf({ name }: PackagePart, type = '', isStory: boolean): Cleaner | undefined {
@@ -106,16 +165,48 @@ function cleanerOf({ name }: PackagePart, type = '', isStory: boolean): Cleaner 
 function cleanStory(part: PackagePart): HiddenDataKind[] {
   const { root } = treeOf(part);
   if (dropPackedShapes(root)) part.isTreeChanged = true;
-  return [...removeMachineData(root), ...cleanFields(root), ...cleanAttributes(root)];
+  return [
+    ...settleFields(root),
+    ...emptySeparators(root),
+    ...removeMachineData(root),
+    ...cleanLinkFields(root),
+    ...cleanAttributes(root),
+  ];
 }
 
 function elementsOf({ children }: XmlElement): XmlElement[] {
   return children.filter((child) => typeof child !== 'string');
 }
 
+/** [张三案.xlsx]Sheet1!$A$1 */
+function cleanChart(part: PackagePart): HiddenDataKind[] {
+  const removed: HiddenDataKind[] = [];
+  visitElements(treeOf(part).root, (element) => {
+    const formula = element.tag === 'c:f' || element.tag === 'f' ? element.children.join('') : '';
+    if (!formula.includes('[')) return;
+    element.children = [formula.replace(/\[[^\]]*\]/g, '')];
+    removed.push('local-paths');
+  });
+  return removed;
+}
+
+/** A firm's own colours and fonts mostly bear its name. */
+function cleanTheme(part: PackagePart): HiddenDataKind[] {
+  const removed: HiddenDataKind[] = [];
+  visitElements(treeOf(part).root, ({ tag, attributes }) => {
+    if (!/^a:(?:theme|\w+Scheme)$/.test(tag) || /^(?:|Office.*|WPS)$/.test(attributes.name ?? '')) return;
+    attributes.name = 'Office';
+    removed.push('unshown-texts');
+  });
+  return removed;
+}
+
 function clearProperties(part: PackagePart): HiddenDataKind[] {
   const filled = elementsOf(treeOf(part).root).filter(
-    ({ tag, children }) => children.length > 0 && (PROPERTIES.has(tag) || PROPERTY_LISTS.has(tag)),
+    ({ tag, children }) =>
+      children.length > 0 &&
+      (PROPERTIES.has(tag) || PROPERTY_LISTS.has(tag)) &&
+      !(tag === 'Template' && USUAL_TEMPLATE.test(children.join(''))),
   );
   for (const element of filled) {
     if (PROPERTY_LISTS.has(element.tag)) replaceElement(element);
@@ -141,6 +232,9 @@ function clearCustomXml(part: PackagePart): HiddenDataKind[] {
     part.data = Buffer.from('<removed/>');
     return ['custom-data'];
   }
+  // What was written with a pen is shown, though it is related like foreign data.
+  if (/\/InkML$/.test(root.attributes[`xmlns:${root.name.split(':')[0]}`] ?? root.attributes.xmlns ?? ''))
+    return removeElements(root, ({ tag }) => tag.startsWith('annotation')) ? ['custom-data'] : [];
   // Word's own list of sources names nothing but a citation style there.
   const names = root.tag === 'Sources' ? [] : Object.keys(root.attributes);
   const data = names.filter((name) => !name.startsWith('xmlns'));
@@ -160,22 +254,41 @@ function cleanTargets(part: PackagePart): HiddenDataKind[] {
   );
 }
 
-/** Leaves of an address the scheme, and of a path on this machine the file. */
 function cleanTarget({ attributes }: XmlElement, name: string, target: string): HiddenDataKind[] {
+  const [cleaned, kind] = withoutTellingTarget(target);
+  attributes[name] = cleaned;
+  return kind ? [kind] : [];
+}
+
+/** Leaves of an address the scheme, and of a file its kind: its name often tells more than the label. */
+function withoutTellingTarget(target: string): [string, HiddenDataKind?] {
   const scheme = CONTACT_TARGET.exec(target)?.[1];
-  if (!scheme && !LOCAL_TARGET.test(target)) return [];
-  const fileName = target.split(/[\\/]|%5C/i).pop() || '.';
-  attributes[name] = scheme ? `${scheme}:` : fileName;
-  return [scheme ? 'contact-links' : 'local-paths'];
+  if (scheme) return target.trim() === `${scheme}:` ? [target] : [`${scheme}:`, 'contact-links'];
+  const neutral = `file${EXTENSION.exec(target)?.[0] ?? ''}`;
+  return KEPT_TARGET.test(target) || target === neutral ? [target] : [neutral, 'local-paths'];
+}
+
+/** The lines between a page and its notes can hold text, which nobody reads. */
+function emptySeparators(root: XmlElement): HiddenDataKind[] {
+  const separators = elementsOf(root).filter(
+    (note) => /separator$/i.test(attribute(note, 'type') ?? '') || Number(attribute(note, 'id')) < 0,
+  );
+  const isText = ({ tag, children }: XmlElement) => tag === 'w:t' && /[\p{L}\p{N}]/u.test(children.join(''));
+  return separators.filter((note) => removeElements(note, isText)).map(() => 'unshown-texts');
 }
 
 function removeMachineData(root: XmlElement): HiddenDataKind[] {
-  const found: XmlElement[] = [];
-  visitElements(root, (element) => {
-    if (MACHINE_DATA.has(element.tag)) found.push(element);
-  });
-  for (const element of found) replaceElement(element);
-  return found.length > 0 ? ['custom-data'] : [];
+  const removed: HiddenDataKind[] = [];
+  if (removeElements(root, ({ tag }) => MACHINE_DATA.has(tag))) removed.push('custom-data');
+  const isFormText = ({ tag, parent }: XmlElement) =>
+    FORM_TEXTS.has(tag) &&
+    (parent?.tag === 'w:textInput' || (parent?.tag === 'w:ffData' && tag !== 'w:default'));
+  if (removeElements(root, isFormText)) removed.push('unshown-texts');
+  // The page of a film, which plays in the place of the picture.
+  const isFilm = ({ children }: XmlElement) =>
+    children.some((child) => isElement(child) && child.tag === 'webVideoPr');
+  if (removeElements(root, isFilm)) removed.push('live-content');
+  return removed;
 }
 
 /** Word packs a second form of an old shape into one of its attributes. */
@@ -190,33 +303,21 @@ function dropPackedShapes(root: XmlElement): boolean {
   return hasDropped;
 }
 
-function cleanFields(root: XmlElement): HiddenDataKind[] {
+function cleanLinkFields(root: XmlElement): HiddenDataKind[] {
   const removed: HiddenDataKind[] = [];
-  const clean = (code: string): string => {
-    const withoutData = code.replace(ADDIN_DATA, '');
-    const withoutContacts = withoutData.replace(CONTACT_IN_FIELD, '');
-    const cleaned = withoutContacts.replace(FOLDERS_IN_FIELD, '').replace(BARE_FOLDERS_IN_FIELD, '');
-    if (withoutData !== code) removed.push('custom-data');
-    if (withoutContacts !== withoutData) removed.push('contact-links');
-    if (cleaned !== withoutContacts) removed.push('local-paths');
-    return cleaned;
-  };
-  // The code of one field may be spread over many runs.
-  const codes: XmlElement[][] = [[]];
-  visitElements(root, (element) => {
-    if (element.tag === 'w:fldChar') codes.push([]);
-    else if (element.tag === 'w:instrText') codes[codes.length - 1].push(element);
-    const name = element.tag === 'w:fldSimple' && attributeName(element, 'instr');
-    if (name) element.attributes[name] = clean(element.attributes[name]);
+  rewriteFieldCodes(root, (code) => {
+    const keyword = LINK_CODE.exec(code)?.[0];
+    if (!keyword) return code;
+    const names = code.slice(keyword.length).replace(LINK_ARGUMENT, (whole, option = '', quoted, bare) => {
+      const isTip = /^\\o/i.test(option);
+      if (isTip) removed.push('descriptions');
+      if (option || whole.startsWith('\\')) return isTip ? '' : whole;
+      const [target, kind] = withoutTellingTarget(quoted ?? bare);
+      if (kind) removed.push(kind);
+      return kind ? `"${target}"` : whole;
+    });
+    return keyword + names;
   });
-  for (const nodes of codes) {
-    const code = nodes.map(({ children }) => children.join('')).join('');
-    const cleaned = clean(code);
-    if (cleaned === code) continue;
-    for (const node of nodes) node.children = [];
-    nodes[0].children = [cleaned];
-    nodes[0].attributes['xml:space'] = 'preserve';
-  }
   return removed;
 }
 
@@ -237,7 +338,10 @@ function cleanAttributes(root: XmlElement): HiddenDataKind[] {
       const isFileName = local === 'name' && FILE_NAME.test(text);
       if (ACCOUNTS[tag]?.test(local)) clear(element, name, 'properties');
       else if (isOfTable || isFileName || DESCRIPTIONS.has(local)) clear(element, name, 'descriptions');
-      else if (LINKS.has(local)) removed.push(...cleanTarget(element, name, text));
+      else if (PICTURE_SOURCE.test(local) || (local === 'href' && PICTURE_OF_SHAPE.test(tag))) {
+        delete attributes[name];
+        removed.push('live-content');
+      } else if (local === 'href') removed.push(...cleanTarget(element, name, text));
     }
   });
   return removed;

@@ -7,7 +7,7 @@ import { LiteralEraser } from '../literals/literal-eraser.ts';
 import { createLookup, type LiteralLookup } from '../literals/literal-lookup.ts';
 import { searchText } from '../literals/masking-entities.ts';
 import { MaskingError } from '../masking-error.ts';
-import { cleanEmbeddedFile, isFontOrMedia, isPicture } from '../package/embedded-files.ts';
+import { cleanEmbeddedFile, isFontOrMedia, isPicture, withoutHiddenData } from '../package/embedded-files.ts';
 import type { PackagePart, PackageParts } from '../package/package-parts.ts';
 import { commentParts, storyParts } from '../package/package-preparation.ts';
 import { renameTellingParts } from '../package/part-names.ts';
@@ -37,7 +37,12 @@ export async function redactHiddenText(
 ): Promise<number> {
   // A single character would hit something in every other word.
   const texts = entities.filter((entity) => [...searchText(entity)].length >= 2);
-  if (texts.length === 0) return 0;
+  if (texts.length === 0) {
+    removeThumbnail(parts);
+    renameTellingParts(parts, createLookup([]));
+    for (const part of parts.values()) part.data = await withoutHiddenData(part.data);
+    return 0;
+  }
   let eraser: LiteralEraser | undefined;
   const search: Search = {
     lookup: createLookup(texts),

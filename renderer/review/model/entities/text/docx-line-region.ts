@@ -6,7 +6,7 @@ const NOTE_MARKER = /^\[(脚注|尾注)\s*([-+]?\d+)?\]/;
 const HEADER_FOOTER_MARKER = /^\[页[眉脚]\]/;
 const PICTURE_MARKER = '[图片OCR]';
 /** Any of them, with its name and number: "[脚注 2] " */
-export const LINE_MARKER = /^\[(页眉|页脚|批注|图表|图片OCR|脚注|尾注)\s*(-?\d+)?\] ?/;
+export const LINE_MARKER = /^\[(页眉|页脚|批注|图表|编号|图片OCR|脚注|尾注)\s*(-?\d+)?\] ?/;
 const LONGEST_MARKER = 20;
 
 export interface DocxLineRegion {

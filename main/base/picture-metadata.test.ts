@@ -38,8 +38,29 @@ test.each([
   expect(withoutPictureMetadata(cleaned)).toBe(cleaned);
 });
 
-test('a damaged picture is left alone', async () => {
-  const jpeg = await photograph().jpeg().toBuffer();
-  const cut = jpeg.subarray(0, 300);
-  expect(withoutPictureMetadata(cut)).toBe(cut);
+/** The header of a picture of 4 × 4 pixels in 24 bits. */
+const BITMAP = Buffer.from(
+  `424d66${'0'.repeat(14)}36000000280000000400000004000000010018${'0'.repeat(50)}`,
+  'hex',
+);
+
+test('other kinds, and files without their end, keep nothing but the picture either', async () => {
+  const gif = await photograph().gif().toBuffer();
+  const comment = `!\xfe${String.fromCharCode(SECRET.length)}${SECRET}\0;`;
+  const bitmap = Buffer.concat([BITMAP, Buffer.alloc(48, 90)]);
+  const cases: [string, Buffer][] = [
+    ['GIF', Buffer.concat([gif.subarray(0, -1), Buffer.from(comment, 'latin1')])],
+    ['WebP', await photograph().webp({ lossless: true }).toBuffer()],
+    ['JPEG', (await photograph().jpeg().toBuffer()).subarray(0, -2)],
+    ['BMP', Buffer.concat([bitmap, Buffer.from(SECRET)])],
+  ];
+  for (const [kind, data] of cases) {
+    expect(data.includes(SECRET), kind).toBe(true);
+    const cleaned = withoutPictureMetadata(data);
+    expect(cleaned.includes(SECRET), kind).toBe(false);
+    expect(withoutPictureMetadata(cleaned), kind).toBe(cleaned);
+    const pixels = (picture: Buffer) => sharp(picture, { failOn: 'none' }).raw().toBuffer();
+    if (kind === 'BMP') expect(cleaned).toEqual(bitmap);
+    else expect(await pixels(cleaned), kind).toEqual(await pixels(data));
+  }
 });

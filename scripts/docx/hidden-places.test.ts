@@ -1,0 +1,236 @@
+// What a masked copy still holds where nobody looks, and what it does when somebody opens it.
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { entryFile } from '#main/base/app-entry.ts';
+import {
+  type DocxContent,
+  entriesWith,
+  field,
+  hyperlink,
+  makeDocx,
+  PICTURE,
+  packageFaults,
+  paragraph,
+  picture,
+  printDocx,
+  readDocx,
+  run,
+} from '#tests/helpers/docx-fixtures.ts';
+
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const WORD = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${OFFICE}"`;
+const SETTINGS = 'application/vnd.openxmlformats-officedocument.wordprocessingml.settings+xml';
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'hidden-places-'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+function mask(content: DocxContent, entities: unknown[] = []) {
+  const [input, output] = ['in.docx', 'out.docx'].map((name) => join(folder, name));
+  const original = makeDocx(content);
+  writeFileSync(input, original);
+  const options = ['--input', input, '--output', output, '--entities', JSON.stringify(entities)];
+  const { stdout, stderr } = spawnSync(
+    process.execPath,
+    [entryFile('scripts/docx/redact_docx_inplace'), ...options, '--allow-ocr-fallback-skip'],
+    { encoding: 'utf8' },
+  );
+  const result = JSON.parse(stdout.trim().split('\n').pop() || 'null');
+  expect(result, stderr).toMatchObject({ success: true });
+  const data = readFileSync(output);
+  expect(packageFaults(data), 'the file opens without repair').toEqual([]);
+  return { ...readDocx(data), data, original, removed: result.stats.hidden_data_removed as string[] };
+}
+
+const external = (id: number, type: string, target: string) =>
+  `<Relationship Id="rId${id}" Type="${OFFICE}/${type}" Target="${target}" TargetMode="External"/>`;
+const relationships = (...list: string[]) =>
+  `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${list.join('')}</Relationships>`;
+
+test('a masked copy fetches nothing and starts nothing, and still shows what the original showed', async () => {
+  const requests: string[] = [];
+  const server = createServer((request, response) => {
+    requests.push(`${request.method} ${request.url}`);
+    response.setHeader('Content-Type', 'image/png');
+    response.end(PICTURE);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const far = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const linked = (attributes: string) => picture('x').replace(/r:embed="[^"]*"/, attributes);
+  const shape = (inner: string) => `<v:shape id="o1" style="width:100pt;height:50pt">${inner}</v:shape>`;
+  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  const code = (text: string) => `<w:r><w:instrText xml:space="preserve">${text}</w:instrText></w:r>`;
+  const content: DocxContent = {
+    body: [
+      paragraph('甲方', linked('r:link="rId1"'), linked('r:link="rId2"')),
+      paragraph(linked('r:embed="image:media/image1.png" r:link="rId1"')),
+      paragraph(`<w:r><w:pict>${shape(`<v:imagedata r:id="rId1" o:href="${far}/vml.png"/>`)}</w:pict></w:r>`),
+      paragraph(
+        `<w:r><w:object>${shape('')}<o:OLEObject Type="Link" ProgID="htmlfile" ShapeID="o1" r:id="rId3" UpdateMode="Always"/></w:object></w:r>`,
+        '<w:subDoc r:id="rId4"/>',
+      ),
+      paragraph(field(`INCLUDEPICTURE "${far}/field.png" \\d`, '图一')),
+      // One code over two runs, with another field in it.
+      paragraph(
+        ...[mark('begin'), code('DDE'), code('AUTO cmd.exe "/k '), field('AUTHOR', '钱七'), code('"')],
+        ...[mark('separate'), run('数据'), mark('end'), '止'],
+      ),
+      paragraph(hyperlink(`${far}/click`, '网站'), picture('media/image2.svg')),
+    ],
+    headers: { default: [paragraph('眉', linked('r:link="rId1"'))] },
+    parts: {
+      'word/_rels/header1.xml.rels': relationships(external(1, 'image', `${far}/header.png`)),
+      'word/media/image2.svg':
+        '<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="9" height="9">' +
+        `<image xlink:href="${far}/svg.png" width="9" height="9"/><path d="M0 0h9" style="fill:url(${far}/a.svg#b)"/></svg>`,
+      'word/webSettings.xml': `<w:webSettings ${WORD}><w:frameset><w:frame><w:sourceFileName r:id="rId1"/></w:frame></w:frameset></w:webSettings>`,
+      'word/_rels/webSettings.xml.rels': relationships(external(1, 'frame', `${far}/frame.html`)),
+      'word/charts/chart1.xml': `<c:chartSpace xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart" xmlns:r="${OFFICE}"><c:externalData r:id="rId1"/></c:chartSpace>`,
+      'word/charts/_rels/chart1.xml.rels': relationships(external(1, 'oleObject', `${far}/book.xlsx`)),
+      'word/media/image1.png': PICTURE,
+      'word/settings.xml': `<w:settings ${WORD}><w:attachedTemplate r:id="rId1"/><w:linkStyles/></w:settings>`,
+      'word/_rels/settings.xml.rels': relationships(external(1, 'attachedTemplate', `${far}/template.dotm`)),
+    },
+    contentTypes: { '/word/settings.xml': SETTINGS, '/word/media/image2.svg': 'image/svg+xml' },
+  };
+  const types: [string, string][] = [
+    ['image', `${far}/linked.png`],
+    ['hyperlink', `${far}/trick.png`],
+    ['oleObject', `${far}/object.html`],
+    ['subDocument', `${far}/sub.docx`],
+    ...['settings', 'webSettings'].map((type): [string, string] => [type, `${type}.xml`]),
+    ['chart', 'charts/chart1.xml'],
+  ];
+  content.relationships = types.map(([type, target]) => ({ type, target, external: target.startsWith(far) }));
+  try {
+    const { data, original, text, names, removed } = mask(content);
+    const before = await printDocx(original);
+    expect(requests.length, 'the original does call').toBeGreaterThan(0);
+    requests.length = 0;
+    const after = await printDocx(data);
+    expect(requests).toEqual([]);
+    for (const printout of [before, after])
+      expect(printout.text.replace(/[\s眉]/g, '')).toBe('甲方图一数据止网站');
+    const addresses = names.flatMap((name) => text(name).match(/http:\/\/127[^"<]*/g) ?? []);
+    expect(addresses).toEqual([`${far}/click`]);
+    expect(text('word/document.xml')).not.toMatch(/cmd\.exe|AUTHOR|OLEObject|subDoc/);
+    expect(removed).toEqual(expect.arrayContaining(['linked-pictures', 'live-content']));
+  } finally {
+    server.close();
+  }
+}, 240_000);
+
+const SECRET = '欧阳建国';
+const NAME = { text: '张三丰', pseudonym: '【姓名001】', type: 'name_cn' };
+
+/** A drop-down field of a form, with the entry that it shows. */
+function choice(entries: string[], chosen: number): string {
+  const list = entries.map((entry) => `<w:listEntry w:val="${entry}"/>`).join('');
+  const data = `<w:ffData><w:name w:val="${SECRET}"/><w:ddList><w:result w:val="${chosen}"/>${list}</w:ddList></w:ffData>`;
+  return (
+    `<w:r><w:fldChar w:fldCharType="begin">${data}</w:fldChar></w:r>` +
+    '<w:r><w:instrText> FORMDROPDOWN </w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>'
+  );
+}
+
+/** A text that nobody has reviewed, wherever a file has a place for it that no page shows. */
+function hidden(): DocxContent {
+  const part = (tag: string, content: string) => `<w:${tag} ${WORD}>${content}</w:${tag}>`;
+  const code = (text: string) =>
+    `<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText>${text}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>`;
+  const styled = (id: string) => `<w:p><w:pPr><w:pStyle w:val="${id}"/></w:pPr>${run('第一章')}</w:p>`;
+  const font = (id: number) =>
+    `<w:font w:name="宋体"><w:embedRegular r:id="rId${id}" w:fontKey="{00000000-0000-0000-0000-000000000000}"/></w:font>`;
+  const content: DocxContent = {
+    body: [
+      paragraph('受托人：', choice([SECRET, '张三丰'], 1), choice(['甲', SECRET], 0)),
+      paragraph(field(`IF 1 = 1 "${SECRET}" ""`, '正文'), code(`XE "${SECRET}"`), code(`TA \\l "${SECRET}"`)),
+      paragraph(field(`SET 客户 ${SECRET}`, SECRET), code('MACROBUTTON NoMacro [点此输入]')),
+      paragraph(
+        `<w:bookmarkStart w:id="1" w:name="${SECRET}"/>标的<w:bookmarkEnd w:id="1"/>`,
+        field(`PAGEREF ${SECRET} \\h`, '1'),
+      ),
+      paragraph(`<w:hyperlink w:anchor="${SECRET}" w:tooltip="${SECRET}">${run('见上')}</w:hyperlink>`),
+      paragraph(
+        hyperlink(`证据/${SECRET}.pdf`, '证据一'),
+        field(`HYPERLINK "C:\\\\案件\\\\${SECRET}.docx" \\o "${SECRET}"`, '证据二'),
+      ),
+      paragraph(field('HYPERLINK \\l "_Toc1" \\h', '目')),
+      styled(`${SECRET}标题`),
+      field(`TOC \\t "${SECRET}标题,1"`, '第一章'),
+    ],
+    footnotes: ['注'],
+    relationships: [
+      ...[
+        ['settings', 'settings.xml'],
+        ['fontTable', 'fontTable.xml'],
+        ['numbering', 'numbering.xml'],
+      ],
+      ...[
+        ['glossaryDocument', 'glossary/document.xml'],
+        ['customXml', 'ink/ink1.xml'],
+      ],
+    ].map(([type, target]) => ({ type, target })),
+    parts: {
+      'word/settings.xml': part('settings', `<w:captions><w:caption w:name="${SECRET}"/></w:captions>`),
+      'word/numbering.xml': part(
+        'numbering',
+        `<w:abstractNum w:abstractNumId="1"><w:name w:val="${SECRET}"/><w:lvl w:ilvl="0"><w:lvlText w:val="张三丰证据%1"/></w:lvl></w:abstractNum>`,
+      ),
+      'word/styles.xml': part(
+        'styles',
+        `<w:style w:type="paragraph" w:customStyle="1" w:styleId="${SECRET}标题"><w:name w:val="${SECRET}标题"/></w:style>`,
+      ),
+      'word/fontTable.xml': part('fonts', font(1)),
+      'word/_rels/fontTable.xml.rels': relationships(
+        `<Relationship Id="rId1" Type="${OFFICE}/font" Target="fonts/font1.odttf"/>`,
+      ),
+      'word/fonts/font1.odttf': SECRET,
+      'word/glossary/document.xml': part('glossaryDocument', paragraph(SECRET)),
+      'word/glossary/_rels/document.xml.rels': relationships(
+        `<Relationship Id="rId1" Type="${OFFICE}/styles" Target="styles.xml"/>`,
+      ),
+      'word/glossary/styles.xml': part('styles', `<w:style><w:name w:val="${SECRET}"/></w:style>`),
+      'word/ink/ink1.xml':
+        '<inkml:ink xmlns:inkml="http://www.w3.org/2003/InkML"><inkml:trace>1 2, 3 4</inkml:trace></inkml:ink>',
+      'word/webextensions/webextension1.xml': `<we:property xmlns:we="x" value="${SECRET}"/>`,
+      'customUI/customUI.xml': `<ui label="${SECRET}"/>`,
+      'docMetadata/LabelInfo.xml': `<label name="${SECRET}"/>`,
+      '[trash]/0000.dat': SECRET,
+      'docProps/app.xml': `<Properties xmlns="http://schemas.openxmlformats.org/officeDocument/2006/extended-properties"><Template>${SECRET}.dotx</Template></Properties>`,
+    },
+    contentTypes: {
+      '/word/settings.xml': SETTINGS,
+      '/word/fonts/font1.odttf': 'application/vnd.openxmlformats-officedocument.obfuscatedFont',
+      '/[trash]/0000.dat': 'application/octet-stream',
+    },
+  };
+  return content;
+}
+
+test('what no page shows goes, whoever it names, and what a page shows stays', async () => {
+  const { data, original, text, names, removed } = mask(hidden(), [NAME]);
+  expect(entriesWith(SECRET, original), 'the search sees every place').toHaveLength(13);
+  expect(entriesWith(SECRET, data)).toEqual([]);
+  expect(entriesWith('张三丰', data)).toEqual([]);
+  const shown = text('word/document.xml').replace(/<w:instrText.*?<\/w:instrText>|<[^>]*>/g, '');
+  expect(shown.trim()).toBe('受托人：【姓名001】甲正文[点此输入]标的1见上证据一证据二目第一章第一章');
+  expect(text('word/document.xml')).toContain('HYPERLINK \\l "_Toc1" \\h');
+  expect(text('word/ink/ink1.xml')).toContain('1 2, 3 4');
+  // The neutral names still belong together.
+  const [style] = /(?<=w:pStyle w:val=")[^"]*/.exec(text('word/document.xml'))!;
+  expect(text('word/styles.xml')).toContain(`w:styleId="${style}"`);
+  expect(text('word/document.xml').match(/bookmark_1/g)).toHaveLength(3);
+  expect(names).toContain('word/fontTable.xml');
+  expect(removed).toEqual(
+    expect.arrayContaining(['fonts', 'unshown-texts', 'local-paths', 'custom-data', 'properties']),
+  );
+  expect((await printDocx(data)).text).toContain('受托人');
+}, 120_000);

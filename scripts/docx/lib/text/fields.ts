@@ -1,0 +1,232 @@
+// A field is an instruction to the word processor: fetch that picture, start this program, ask for a name. A masked
+// copy keeps those that count pages or lead through the document. Of any other it keeps what the page shows.
+
+import { attribute, isElement, newChild, replaceElement, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { buttonLabel, chosenEntry } from '#shared/docx/field-texts.ts';
+import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
+import { isEmptyRun, keepSpaces } from './story-text.ts';
+
+/** They hold no text of their own and read nothing from outside. */
+const KEPT = new Set([
+  ...[
+    'PAGE',
+    'NUMPAGES',
+    'SECTION',
+    'SECTIONPAGES',
+    'PAGEREF',
+    'NOTEREF',
+    'STYLEREF',
+    'TOC',
+    'HYPERLINK',
+    'SEQ',
+  ],
+  ...[
+    'LISTNUM',
+    'AUTONUM',
+    'AUTONUMLGL',
+    'AUTONUMOUT',
+    'BIDIOUTLINE',
+    'EQ',
+    'SYMBOL',
+    'ADVANCE',
+    'SHAPE',
+    'EMBED',
+  ],
+  ...[
+    'DATE',
+    'TIME',
+    'CREATEDATE',
+    'SAVEDATE',
+    'PRINTDATE',
+    'NUMWORDS',
+    'NUMCHARS',
+    'FORMTEXT',
+    'FORMCHECKBOX',
+  ],
+]);
+/** =SUM(ABOVE); REF _Ref123456 \r \h, which Word makes for the number of a clause */
+const KEPT_CODE = /^\s*(?:=|REF\s+_(?:Ref|Toc|Hlk)\d)/i;
+/** A table of contents out of TC fields, which go. */
+const LIST_OF_UNSHOWN = /^\s*TOC\b.*\\f/is;
+/** What stands behind them in the file is on no page. */
+const UNSHOWN = new Set([
+  'SET',
+  'ASK',
+  'XE',
+  'TA',
+  'TC',
+  'RD',
+  'PRINT',
+  'PRIVATE',
+  'NEXT',
+  'NEXTIF',
+  'SKIPIF',
+]);
+/** They fetch or start something, many as soon as the document is opened. */
+const LIVE = new Set([
+  ...[
+    'DDE',
+    'DDEAUTO',
+    'INCLUDEPICTURE',
+    'INCLUDETEXT',
+    'INCLUDE',
+    'IMPORT',
+    'LINK',
+    'DATABASE',
+    'RD',
+    'PRINT',
+  ],
+  ...['CONTROL', 'HTMLCONTROL', 'HTMLACTIVEX', 'MACROBUTTON'],
+]);
+const KIND_OF: Readonly<Record<string, HiddenDataKind>> = {
+  ADDIN: 'custom-data',
+  FORMDROPDOWN: 'unshown-texts',
+};
+
+/** Fields begin and end within one of these. */
+const STORIES = new Set(['w:txbxContent', 'w:footnote', 'w:endnote', 'w:comment']);
+
+interface Field {
+  code: string;
+  isInCode: boolean;
+  /** Where it begins and where its result does, among the contents of all runs. */
+  begin: number;
+  separate?: number;
+  /** Its marks and the pieces of its code. */
+  own: XmlElement[];
+}
+
+/** Answers the kinds of what was taken out. */
+export function settleFields(root: XmlElement): HiddenDataKind[] {
+  const pass = new FieldPass();
+  pass.read(root);
+  return pass.settle();
+}
+
+function nameOf(code: string): string {
+  return /^\s*([^\s"\\]*)/.exec(code)![1].toUpperCase();
+}
+
+function isKept(code: string): boolean {
+  return KEPT_CODE.test(code) || (KEPT.has(nameOf(code)) && !LIST_OF_UNSHOWN.test(code));
+}
+
+class FieldPass {
+  readonly #removed = new Set<HiddenDataKind>();
+  readonly #contents: XmlElement[] = [];
+  /** How many stretches to drop begin (or end, below zero) at a place of the contents. */
+  readonly #drops = new Map<number, number>();
+  readonly #dropped = new Set<XmlElement>();
+  /** What takes the place of a mark or a code. */
+  readonly #texts = new Map<XmlElement, string>();
+  readonly #simple: XmlElement[] = [];
+  #open: Field[] = [];
+
+  read(element: XmlElement): void {
+    for (const child of element.children) {
+      if (!isElement(child)) continue;
+      if (element.tag === 'w:r' && child.tag !== 'w:rPr') this.#readContent(child);
+      if (child.tag === 'w:fldSimple') this.#simple.push(child);
+      if (!STORIES.has(child.tag)) {
+        this.read(child);
+        continue;
+      }
+      const around = this.#open;
+      this.#open = [];
+      this.read(child);
+      this.#abandonOpen();
+      this.#open = around;
+    }
+  }
+
+  settle(): HiddenDataKind[] {
+    this.#abandonOpen();
+    let depth = 0;
+    this.#contents.forEach((element, index) => {
+      depth += this.#drops.get(index) ?? 0;
+      if (depth > 0) this.#dropped.add(element);
+    });
+    for (const [element, text] of this.#texts) if (!this.#dropped.has(element)) writeText(element, text);
+    const runs = new Set([...this.#dropped].flatMap(({ parent }) => parent ?? []));
+    for (const run of runs)
+      run.children = run.children.filter((child) => !isElement(child) || !this.#dropped.has(child));
+    const emptied = new Set([...runs].filter(isEmptyRun));
+    for (const holder of new Set([...emptied].flatMap(({ parent }) => parent ?? [])))
+      holder.children = holder.children.filter((child) => !isElement(child) || !emptied.has(child));
+    for (const field of this.#simple) this.#settleSimple(field);
+    return [...this.#removed];
+  }
+
+  #readContent(element: XmlElement): void {
+    const place = this.#contents.push(element) - 1;
+    const type = element.tag === 'w:fldChar' ? attribute(element, 'fldCharType') : undefined;
+    if (type === 'begin') this.#open.push({ code: '', isInCode: true, begin: place, own: [] });
+    const field = this.#open.at(-1);
+    if (!field) return;
+    if (type || element.tag === 'w:instrText') field.own.push(element);
+    if (element.tag === 'w:instrText' && field.isInCode) field.code += element.children.join('');
+    if (type === 'separate') Object.assign(field, { isInCode: false, separate: place });
+    if (type === 'end') this.#close(this.#open.pop()!, place);
+  }
+
+  #close({ code, begin, separate, own }: Field, end: number): void {
+    if (isKept(code)) return;
+    const name = this.#note(code);
+    const label = buttonLabel(code);
+    if (name === 'FORMDROPDOWN') {
+      this.#drop(begin + 1, end);
+      this.#texts.set(this.#contents[begin], choiceOf(this.#contents[begin]));
+    } else if (label !== undefined) {
+      const [first, ...others] = own.filter(({ tag }) => tag === 'w:instrText');
+      this.#texts.set(first, label);
+      for (const element of own)
+        if (element.tag === 'w:fldChar' || others.includes(element)) this.#dropped.add(element);
+    } else if (UNSHOWN.has(name)) this.#drop(begin, end);
+    else {
+      this.#drop(begin, separate ?? end);
+      this.#drop(end, end);
+    }
+  }
+
+  /** A field without its end: nobody can say what would be shown, but nothing may start. */
+  #abandonOpen(): void {
+    for (const { code, own } of this.#open.splice(0)) {
+      if (isKept(code)) continue;
+      this.#note(code);
+      for (const element of own) this.#dropped.add(element);
+    }
+  }
+
+  #settleSimple(field: XmlElement): void {
+    const code = attribute(field, 'instr') ?? '';
+    if (isKept(code)) return;
+    const result = field.children.filter((child) => !isElement(child) || child.tag !== 'w:fldData');
+    replaceElement(field, UNSHOWN.has(this.#note(code)) ? [] : result);
+  }
+
+  #note(code: string): string {
+    const name = nameOf(code);
+    this.#removed.add(KIND_OF[name] ?? (LIVE.has(name) ? 'live-content' : 'unshown-texts'));
+    return name;
+  }
+
+  #drop(from: number, to: number): void {
+    this.#drops.set(from, (this.#drops.get(from) ?? 0) + 1);
+    this.#drops.set(to + 1, (this.#drops.get(to + 1) ?? 0) - 1);
+  }
+}
+
+function writeText(element: XmlElement, text: string): void {
+  const written = newChild(element.parent!, 't', [text]);
+  keepSpaces(written);
+  replaceElement(element, text ? [written] : []);
+}
+
+function choiceOf(mark: XmlElement): string {
+  const below = ({ children }: XmlElement, tag: string) =>
+    children.filter((child): child is XmlElement => isElement(child) && child.tag === tag);
+  const [list] = below(mark, 'w:ffData').flatMap((data) => below(data, 'w:ddList'));
+  if (!list) return '';
+  const valuesOf = (tag: string) => below(list, tag).map((value) => attribute(value, 'val') ?? '');
+  return chosenEntry(valuesOf('w:listEntry'), valuesOf('w:result')[0], valuesOf('w:default')[0]);
+}

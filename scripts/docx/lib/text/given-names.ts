@@ -1,0 +1,207 @@
+// Names that somebody gave to styles, lists, bookmarks and shapes. No page shows them, but many tell of whom the document was
+// made for first. They get neutral ones, wherever a field or a link refers to them.
+
+import { decodeXml } from '#main/base/xml/xml-reader.ts';
+import {
+  attribute,
+  attributeName,
+  isElement,
+  removeElements,
+  visitElements,
+  type XmlElement,
+} from '#main/base/xml/xml-tree.ts';
+import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
+import { decodeTarget, isRelationshipPart, readRelationships } from '../package/relationships.ts';
+import { rewriteFieldCodes } from './field-codes.ts';
+
+/** What word processors call their own styles, also in part: 标题 1 字符 */
+const USUAL_STYLE = new RegExp(
+  [
+    '标题|正文|文本|页眉|页脚|页码|列[表出]|段落|目录|表格?|网格|网页|题注|脚注|尾注|批注|引用|参考|缩进|首行|字符|样式|默认|普通|无间隔|强调',
+    '编号|项目|符号|超链接|已访问|主题|[一二三四五六七八九十级号第条款章节副大小框]|黑体|宋体|仿宋|楷体|居中|两端|左|右|对齐|字体|加粗|条文|公文',
+    'heading|title|normal|body|text|list|paragraph|table|grid|toc|header|footer|default|font|web|plain|footnote|endnote',
+    'comment|caption|hyperlink|style|char|bullet|number|no|spacing|strong|emphasis|quote|subtle|intense|reference|index|indent',
+    'first|line|page|placeholder|balloon|subject|annotation|mso|apple|converted|space|tab|span|unresolved|mention|msonormal|[a-z]',
+  ].join('|'),
+  'gi',
+);
+const USUAL_STYLE_ID = /^[a-z]{0,2}\d{0,4}$/i;
+/** _Toc123, _GoBack, OLE_LINK1 */
+const USUAL_BOOKMARK =
+  /^(?:_[a-z]{2,12}|OLE_LINK|bookmark|书签|text|check|dropdown|文字|复选框?|下拉)_?\d*$/i;
+/** What a word processor calls a shape, with its number: 图片 1, 矩形: 圆角 12, _x0000_s1026 */
+const USUAL_SHAPE = new RegExp(
+  [
+    '图[片像形表示]|文本框?|文字|艺术字|组合|画布|对象|墨迹|形状|任意|流程图?|标注|箭头|星形|旗帜|括号|连接符',
+    '[矩圆三角梯菱椭多边弧方形直曲线左右上下单双虚实肘]',
+    'picture|image|graphic|chart|text|box|group|canvas|object|ink|shape|rectangle|oval|line|arrow|connector|straight',
+    'freeform|auto|diagram|wordart|frame|rounded|ellipse|control|watermark|powerplus|_x0000_[a-z]+|[a-z]',
+  ].join('|'),
+  'gi',
+);
+const DRAWN = /^(?:docPr|cNvPr)$/;
+const STYLE_REFERENCES = new Set([
+  ...['w:pStyle', 'w:rStyle', 'w:tblStyle', 'w:basedOn', 'w:next', 'w:link', 'w:styleLink', 'w:numStyleLink'],
+  ...['w:clickAndTypeStyle', 'w:defaultTableStyle'],
+]);
+
+/** The names of one kind. All are noted before the first neutral one is asked for. */
+class NameList {
+  readonly #neutral: string;
+  readonly #kept = new Set<string>();
+  readonly #given = new Map<string, string>();
+
+  constructor(neutral: string) {
+    this.#neutral = neutral;
+  }
+
+  get isEmpty(): boolean {
+    return this.#given.size === 0;
+  }
+
+  note(name: string | undefined, isKept: boolean): void {
+    if (name && isKept) this.#kept.add(name);
+    else if (name) this.#given.set(name, '');
+  }
+
+  neutralOf(name: string): string | undefined {
+    if (this.#given.get(name) === '') this.#nameAll();
+    return this.#given.get(name);
+  }
+
+  #nameAll(): void {
+    let number = 0;
+    for (const name of this.#given.keys()) {
+      do number += 1;
+      while (this.#kept.has(this.#neutral + number));
+      this.#given.set(name, this.#neutral + number);
+    }
+  }
+}
+
+class GivenNames {
+  readonly styles = new NameList('自定义样式');
+  readonly styleIds = new NameList('CustomStyle');
+  readonly lists = new NameList('List_');
+  /** In lower case: word processors don't tell it from upper. */
+  readonly bookmarks = new NameList('bookmark_');
+  readonly shapes = new NameList('shape_');
+
+  get isEmpty(): boolean {
+    return [this.styles, this.styleIds, this.lists, this.bookmarks, this.shapes].every(
+      ({ isEmpty }) => isEmpty,
+    );
+  }
+}
+
+/** Answers whether there was any. */
+export function replaceGivenNames(parts: PackageParts): boolean {
+  const wordParts = [...parts.values()].filter(isOfWord);
+  const names = new GivenNames();
+  // Further names of a style, to which nothing refers.
+  const named = wordParts.filter((part) =>
+    removeElements(treeOf(part).root, ({ tag }) => tag === 'w:aliases'),
+  );
+  for (const part of named) part.isTreeChanged = true;
+  for (const part of wordParts) noteNames(treeOf(part).root, names);
+  if (names.isEmpty) return named.length > 0;
+  for (const part of wordParts) if (renameIn(treeOf(part).root, names)) part.isTreeChanged = true;
+  for (const part of parts.values()) if (isRelationshipPart(part.name)) renameInTargets(part, names);
+  return true;
+}
+
+function isOfWord({ name, data }: PackagePart): boolean {
+  return /\.xml$/i.test(name) && /wordprocessingml\/(?:2006\/)?main/.test(decodeXml(data.subarray(0, 8192)));
+}
+
+function isUsual(name: string, usual: RegExp): boolean {
+  return !/\p{L}/u.test(name.replace(usual, ''));
+}
+
+function settingOf({ children }: XmlElement, tag: string): string | undefined {
+  const child = children.find((one): one is XmlElement => isElement(one) && one.tag === tag);
+  return child && attribute(child, 'val');
+}
+
+function noteNames(root: XmlElement, { styles, styleIds, lists, bookmarks, shapes }: GivenNames): void {
+  visitElements(root, (element) => {
+    const { tag, attributes } = element;
+    if (tag === 'w:bookmarkStart') {
+      const name = attribute(element, 'name')?.toLowerCase() ?? '';
+      bookmarks.note(name, USUAL_BOOKMARK.test(name));
+    } else if (tag === 'w:ffData') {
+      // The field of a form is a bookmark too.
+      const name = settingOf(element, 'w:name')?.toLowerCase() ?? '';
+      bookmarks.note(name, USUAL_BOOKMARK.test(name));
+    } else if (tag === 'w:abstractNum') lists.note(settingOf(element, 'w:name'), false);
+    else if (tag === 'w:style') {
+      const name = settingOf(element, 'w:name') ?? '';
+      const id = attribute(element, 'styleId') ?? '';
+      const isOwn =
+        /^(?:1|true|on)$/.test(attribute(element, 'customStyle') ?? '') || /[^\0-\x7f]/.test(name);
+      const isKept = !isOwn || isUsual(name, USUAL_STYLE);
+      styles.note(name, isKept);
+      styleIds.note(id, isKept || USUAL_STYLE_ID.test(id));
+    } else if (DRAWN.test(tag) || tag.startsWith('v:')) {
+      const name = (DRAWN.test(tag) ? attributes.name : attributes.id) ?? '';
+      shapes.note(name, isUsual(name, USUAL_SHAPE));
+    }
+  });
+}
+
+function renameIn(root: XmlElement, names: GivenNames): boolean {
+  let isChanged = false;
+  const rename = (element: XmlElement, local: string, list: NameList, beginning = '') => {
+    const name = attributeName(element, local);
+    const written = name ? element.attributes[name].slice(beginning.length) : '';
+    const neutral = list.neutralOf(list === names.bookmarks ? written.toLowerCase() : written);
+    if (!name || !neutral) return;
+    element.attributes[name] = beginning + neutral;
+    isChanged = true;
+  };
+  visitElements(root, (element) => {
+    const { tag, parent, attributes } = element;
+    if (tag === 'w:bookmarkStart') rename(element, 'name', names.bookmarks);
+    else if (tag === 'w:hyperlink') rename(element, 'anchor', names.bookmarks);
+    else if (tag === 'w:style') rename(element, 'styleId', names.styleIds);
+    else if (STYLE_REFERENCES.has(tag)) rename(element, 'val', names.styleIds);
+    else if (DRAWN.test(tag)) rename(element, 'name', names.shapes);
+    else if (tag === 'OLEObject') rename(element, 'ShapeID', names.shapes);
+    else if (tag.startsWith('v:')) {
+      // A picture of a shape has a relationship of that name.
+      if (attributes.id) rename(element, 'id', names.shapes);
+      if (attributes.type) rename(element, 'type', names.shapes, '#');
+    } else if (tag !== 'w:name') return;
+    else if (parent?.tag === 'w:style') rename(element, 'val', names.styles);
+    else if (parent?.tag === 'w:abstractNum') rename(element, 'val', names.lists);
+    else if (parent?.tag === 'w:ffData') rename(element, 'val', names.bookmarks);
+  });
+  return rewriteFieldCodes(root, (code) => renameInCode(code, names)) || isChanged;
+}
+
+/** TOC \t "张三标题,1"; STYLEREF 张三标题; =甲方金额*2 */
+function renameInCode(code: string, { styles, lists, bookmarks }: GivenNames): string {
+  const keyword = /^\s*(\w*)/.exec(code)![1].toUpperCase();
+  const neutralOf = (name: string): string =>
+    (keyword === 'LISTNUM' ? lists.neutralOf(name) : undefined) ??
+    (keyword === 'TOC' || keyword === 'STYLEREF' ? styles.neutralOf(name) : undefined) ??
+    bookmarks.neutralOf(name.toLowerCase()) ??
+    name;
+  return code.replace(/"[^"]*"|[^\s"]+/g, (piece) => {
+    const name = piece.replaceAll('"', '');
+    const whole = neutralOf(name);
+    if (whole !== name) return piece.replace(name, () => whole);
+    return piece.replace(/[^",;，；()+*/=<>]+/g, neutralOf);
+  });
+}
+
+/** A link of a picture to a place in the text: #张三 */
+function renameInTargets(part: PackagePart, { bookmarks }: GivenNames): void {
+  for (const { element, target } of readRelationships(part)) {
+    const neutral =
+      target.startsWith('#') && bookmarks.neutralOf(decodeTarget(target.slice(1)).toLowerCase());
+    if (!neutral) continue;
+    element.attributes[attributeName(element, 'Target')!] = `#${neutral}`;
+    part.isTreeChanged = true;
+  }
+}

@@ -1,0 +1,75 @@
+// Some fields of a Word file keep the text that they show where other fields keep their instructions: the choice of a
+// drop-down field, the label of a button, two names written over each other. Readers of the text find it here.
+
+/** The entry that a drop-down field shows; word processors note only its number. */
+export function chosenEntry(entries: readonly string[], result?: string, preset?: string): string {
+  return entries[Number(result ?? preset ?? 0)] ?? '';
+}
+
+/** MACROBUTTON NoMacro [点击输入姓名] */
+const BUTTON = /^\s*(?:MACROBUTTON|GOTOBUTTON)\s+(?:"[^"]*"|\S+)\s+(.*)$/is;
+/** EQ \o\ad(李晓梅,　　　　　) */
+const LAYOUT = /^\s*EQ\s/i;
+const LAYOUT_COMMANDS = /^\s*EQ\s|\\[a-z]+\d*(?:\s+\d+)?|[\s(),;]/gi;
+/** Formulas and numbers in circles say nothing. */
+const IS_WORD = /\p{L}{2}/u;
+
+export function buttonLabel(code: string): string | undefined {
+  return BUTTON.exec(code)?.[1].trim();
+}
+
+function textInCode(code: string): string {
+  if (!LAYOUT.test(code)) return buttonLabel(code) ?? '';
+  const text = code.replace(LAYOUT_COMMANDS, '');
+  return IS_WORD.test(text) ? text : '';
+}
+
+const LIST = /(?=<(?:\w{1,20}:)?ddList[\s>])/;
+const CODE = /(?=<(?:\w{1,20}:)?instrText[\s>])/;
+/** &amp; and the like stay as they are: the text goes back into XML. */
+const LIST_VALUE =
+  /<(?:\w{1,20}:)?(listEntry|result|default)\s[^<>]{0,100}?val\s*=\s*(?:"([^"<]*)"|'([^'<]*)')/g;
+const WITH_TEXT = /ddList|MACROBUTTON|GOTOBUTTON|>\s*EQ\s/i;
+
+/** The XML of a part with such texts added as plain ones, behind the element that holds them. */
+export function withFieldTexts(xml: string): string {
+  return WITH_TEXT.test(xml) ? withCodeTexts(withChoices(xml)) : xml;
+}
+
+function addBehind(piece: string, local: string, text: string): string {
+  const end = new RegExp(`</((?:\\w{1,20}:)?)${local}\\s*>`).exec(piece);
+  if (!end || !text) return piece;
+  const at = end.index + end[0].length;
+  return `${piece.slice(0, at)}<${end[1]}t xml:space="preserve">${text}</${end[1]}t>${piece.slice(at)}`;
+}
+
+function withChoices(xml: string): string {
+  const [before, ...lists] = xml.split(LIST);
+  const written = lists.map((piece) => {
+    const list = piece.slice(0, Math.max(0, piece.search(/<\/(?:\w{1,20}:)?ddList/)));
+    const values = [...list.matchAll(LIST_VALUE)].map(([, name, value, other]) => ({
+      name,
+      value: value ?? other,
+    }));
+    const settingOf = (wanted: string) => values.find(({ name }) => name === wanted)?.value;
+    const entries = values.filter(({ name }) => name === 'listEntry').map(({ value }) => value);
+    return addBehind(piece, 'fldChar', chosenEntry(entries, settingOf('result'), settingOf('default')));
+  });
+  return before + written.join('');
+}
+
+function withCodeTexts(xml: string): string {
+  const [before, ...codes] = xml.split(CODE);
+  let code = '';
+  const written = codes.map((piece) => {
+    const start = piece.indexOf('>') + 1;
+    const end = piece.indexOf('<', start);
+    code += piece.slice(start, end < 0 ? piece.length : end);
+    // One code may be spread over many runs.
+    if (!/<(?:\w{1,20}:)?fldChar[\s>]/.test(piece)) return piece;
+    const text = textInCode(code);
+    code = '';
+    return addBehind(piece, 'instrText', text);
+  });
+  return before + written.join('');
+}
