@@ -61,6 +61,8 @@ export interface DetectOnlyResult extends DetectionDiagnostics {
   matches: PIIMatch[];
   route?: MaterialRouteRecord;
   fileName: string;
+  /** Rules of the administrator that should be in force and could not be read: their texts were not looked for. */
+  missingRulePacks?: string[];
   /** Of all runs of this source so far. */
   canonicalDocument?: CanonicalDocumentSidecar;
 

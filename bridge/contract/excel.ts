@@ -85,6 +85,8 @@ export interface TableDetectResult {
   entities: TableEntity[];
   progress?: ExcelRecognitionProgress;
   automaticDetectionIncomplete: boolean;
+  /** As for other documents. */
+  missingRulePacks?: string[];
 }
 
 export interface TableRecognitionEvent {

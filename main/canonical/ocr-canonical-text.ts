@@ -4,16 +4,21 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isWrappedEmail } from '#main/entities/fields/wrapped-email.ts';
-import { boundsOfPoints, centreYOf, isValidRect } from '#shared/geometry/box-math.ts';
+import { boundingBoxOfBoxes, boundsOfPoints, centreYOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
-import { uprightColumns } from '#shared/geometry/upright-text.ts';
+import { type SpeltText, uprightColumns } from '#shared/geometry/upright-text.ts';
+import { groupBy } from '#shared/group-by.ts';
+import type { VectorTableCell } from '#shared/pdf/source-page.ts';
 import { normalizeOcrDetectionText, shouldDropOcrWhitespace } from './ocr-whitespace.ts';
+import { arrangeTextRows } from './pdf/text-rows.ts';
 
 export interface OcrTextItem {
   text: string;
   confidence: number;
   bbox: Point[];
   charBoxes?: SourceCharBox[];
+  /** Of a ruled table in the picture. */
+  cell?: VectorTableCell;
 }
 
 /** The fields of an OCR result of one image that are read here. */
@@ -35,6 +40,7 @@ export interface OcrTextLine {
   /** [start, end) in the page's fullText. */
   charOffsets: [number, number];
   charBoxes?: SourceCharBox[];
+  vectorTableCell?: VectorTableCell;
   normalizedText: string;
   /** [start, end) in the page's normalizedText. */
   normalizedCharOffsets: [number, number];
@@ -98,6 +104,18 @@ interface ReadingPlace<T> {
   item: T;
   /** On the page held upright; not valid for an item without a box. */
   rect: Rect;
+  /** Between it and the text before, where the cells of a table tell. */
+  separator?: string;
+}
+
+interface Piece<T> extends SpeltText {
+  source: T;
+  cell?: VectorTableCell;
+}
+
+/** Among the lines of the page, a table has the place of a tall one. */
+interface Table<T> extends SpeltText {
+  members: Piece<T>[];
 }
 
 function inRows<T>(column: ReadingPlace<T>[]): ReadingPlace<T>[] {
@@ -119,16 +137,36 @@ function inRows<T>(column: ReadingPlace<T>[]): ReadingPlace<T>[] {
 
 /** Items without a box come last. */
 function readingPlaces<T extends Partial<OcrTextItem>>(items: readonly T[]): ReadingPlace<T>[] {
-  const pieces = items.map((source) => {
+  const pieces = items.map((source): Piece<T> => {
     const points = Array.isArray(source.bbox) ? source.bbox.filter(isFinitePoint) : [];
     const rect = points.length > 0 ? boundsOfPoints(points) : NO_BOX;
-    return { source, text: source.text ?? '', rect, characters: source.charBoxes?.map(({ bbox }) => bbox) };
+    const characters = source.charBoxes?.map(({ bbox }) => bbox);
+    return { source, text: source.text ?? '', rect, characters, cell: source.cell };
   });
-  const placed = uprightColumns(pieces.filter(({ rect }) => rect !== NO_BOX)).flatMap(inRows);
+  const placed = pieces.filter(({ rect }) => rect !== NO_BOX);
+  const tables = groupBy(
+    placed.filter(({ cell }) => cell),
+    ({ cell }) => cell!.tableId,
+  );
+  const onPage: (Piece<T> | Table<T>)[] = placed.filter(({ cell }) => !cell);
+  for (const members of tables.values()) {
+    onPage.push({ text: '', rect: boundingBoxOfBoxes(members.map(({ rect }) => rect)), members });
+  }
   return [
-    ...placed.map(({ item, rect }) => ({ item: item.source, rect })),
+    ...uprightColumns(onPage)
+      .flatMap(inRows)
+      .flatMap(({ item, rect }) => ('members' in item ? placesInTable(item) : { item: item.source, rect })),
     ...pieces.filter(({ rect }) => rect === NO_BOX).map(({ source, rect }) => ({ item: source, rect })),
   ];
+}
+
+/** Cell by cell: read across the page, the lines of a narrow cell would lie among those of its neighbours. */
+function placesInTable<T>({ members }: Table<T>): ReadingPlace<T>[] {
+  return Array.from(arrangeTextRows(members), ({ item, separator }, index) => ({
+    item: item.source,
+    rect: item.rect,
+    separator: index === 0 ? '\n' : separator,
+  }));
 }
 
 function sortOcrTextItemsReadingOrder<T extends Partial<OcrTextItem>>(items: readonly T[]): T[] {
@@ -145,11 +183,12 @@ function lineBox(points: Point[] | undefined): OcrLineBox {
   return { x: 0, y: 0, width: 0, height: 0, coordinateType: 'canvas' };
 }
 
-type PlacedText = Pick<OcrTextItem, 'text'> & { rect: Rect };
+type PlacedText = Pick<OcrTextItem, 'text' | 'cell'> & { rect: Rect; separator?: string };
 
 function separatorAfter(line: PlacedText, next: PlacedText | undefined): string {
+  if (next?.separator !== undefined) return next.separator;
   const box = line.rect;
-  if (!next || !isValidRect(box) || !isValidRect(next.rect)) return '\n';
+  if (!next || line.cell || !isValidRect(box) || !isValidRect(next.rect)) return '\n';
   if (isWrappedEmail(line, next)) return '';
   const gap = next.rect.y - (box.y + box.height);
   const height = Math.max(box.height, next.rect.height, 1);
@@ -159,7 +198,11 @@ function separatorAfter(line: PlacedText, next: PlacedText | undefined): string 
 }
 
 function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
-  const read = readingPlaces(items).map(({ item, rect }) => ({ ...item, rect, bbox: lineBox(item.bbox) }));
+  const read = readingPlaces(items).map(({ item, ...place }) => ({
+    ...item,
+    ...place,
+    bbox: lineBox(item.bbox),
+  }));
   const pieces: string[] = [];
   const starts: number[] = [];
   let cursor = 0;
@@ -189,6 +232,7 @@ function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
       ...(line.charBoxes?.length && {
         charBoxes: line.charBoxes.map(({ char, bbox }) => ({ char, bbox })),
       }),
+      ...(line.cell && { vectorTableCell: line.cell }),
       normalizedText: normalizedText.slice(from, normalizedCursor),
       normalizedCharOffsets: found ? [from, normalizedCursor] : [0, 0],
       offsetMap: offsetMap.slice(from, normalizedCursor).map((offset) => offset - start),

@@ -4,7 +4,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import {
   anchorMatchesToMarkdownSource,
   detectMarkdownTableEntities,
-  rejectCrossBoundaryMarkdownMatches,
+  partMatchesAtCells,
 } from './detection-mapping.ts';
 import { MarkdownInputAdapter } from './markdown-input-adapter.ts';
 
@@ -48,18 +48,19 @@ describe('detectMarkdownTableEntities', () => {
   });
 });
 
-describe('rejectCrossBoundaryMarkdownMatches', () => {
-  it('drops findings that leave their cell or their kind of text', () => {
-    const parsed = parse('甲乙\n\n| 张三 | 李`四` |\n|--|--|');
-    // The scanned text has "甲乙", "张三" and "李四" on a line each.
-    const inside = [finding('甲乙', 0), finding('张三', 3), finding('四', 7)];
-    const across = [finding('三\n李', 4), finding('李四', 6)];
-    const { matches, rejected } = rejectCrossBoundaryMarkdownMatches(parsed, [...inside, ...across]);
-    expect(matches).toEqual(inside);
-    expect(rejected.map(({ reason }) => reason)).toEqual(['crosses-table-cell', 'crosses-markdown-region']);
-    const withoutTable = parse('李`四`');
-    expect(rejectCrossBoundaryMarkdownMatches(withoutTable, [finding('李四', 0)]).rejected).toEqual([]);
-  });
+it('parts a finding that leaves its table cell, and drops none', () => {
+  // The scanned text has "甲乙", "张三丰", "李四" and "王五" on a line each.
+  const parsed = parse('甲乙\n\n| 张三丰 | 李`四` | 王五 |\n|--|--|--|');
+  const inside = [finding('甲乙', 0)];
+  const across = [finding('李四', 7), finding('三丰\n李', 4), finding('四\n王五', 8)];
+  const found = partMatchesAtCells(parsed, [...inside, ...across]);
+  expect(found.map(({ original, position }) => [original, position.start])).toEqual([
+    ['甲乙', 0],
+    ['李', 7],
+    ['四', 8],
+    ['三丰', 4],
+    ['王五', 10],
+  ]);
 });
 
 describe('anchorMatchesToMarkdownSource', () => {

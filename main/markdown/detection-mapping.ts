@@ -4,6 +4,9 @@ import { sha256 } from '#main/base/sha256.ts';
 import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
 import { findTextSpanNear } from '#main/canonical/tables/cells/cell-match-location.ts';
 import { tableCellKey } from '#main/canonical/tables/word/docx-tables.ts';
+import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
+import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
+import { createSpanCover } from '#main/entities/matches/span-cover.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type {
   MarkdownSourceSegment,
@@ -19,11 +22,6 @@ import {
   isMarkupOnly,
   type ScanSpan,
 } from './source-mapping.ts';
-
-export interface RejectedMatch {
-  match: PIIMatch;
-  reason: 'crosses-table-cell' | 'crosses-markdown-region';
-}
 
 const SEARCH_MARGIN = 512;
 const CONTEXT_LENGTH = 24;
@@ -52,10 +50,9 @@ export async function detectMarkdownTableEntities(parsed: MarkdownDocument): Pro
     sidecar.tables.flatMap((table) => table.cells.map((cell) => [tableCellKey(cell), cell] as const)),
   );
   const cursors = new Map<string, number>();
-  return findings.flatMap((finding) => {
-    const cell = cellOf.get(tableCellKey(finding.meta));
-    return (cell && placeInCell(finding, cell, scanText, cursors)) ?? [];
-  });
+  return findings.map((finding) =>
+    placeInCell(finding, cellOf.get(tableCellKey(finding.meta))!, scanText, cursors),
+  );
 }
 
 function placeInCell(
@@ -63,21 +60,24 @@ function placeInCell(
   cell: MarkdownTableCell,
   scanText: string,
   cursors: Map<string, number>,
-): PIIMatch | undefined {
-  if (cell.scanStart < 0 || !finding.original) return undefined;
+): PIIMatch {
   const text = scanText.slice(cell.scanStart, cell.scanEnd);
   const place = findInCell(finding, text, `${cell.id}\0${finding.original}`, cursors);
-  if (!place) return undefined;
+  const meta = {
+    ...finding.meta,
+    source: finding.meta.source || 'table_engine_markdown',
+    region: 'table',
+    markdownTableCellId: cell.id,
+  };
+  if (!place) {
+    const whole = { start: cell.scanStart, end: cell.scanEnd };
+    return placedCoarsely({ ...finding, meta }, scanText, whole, 'markdown_whole_cell');
+  }
   return {
     ...finding,
     original: text.slice(place.start, place.end),
     position: { start: cell.scanStart + place.start, end: cell.scanStart + place.end },
-    meta: {
-      ...finding.meta,
-      source: finding.meta.source || 'table_engine_markdown',
-      region: 'table',
-      markdownTableCellId: cell.id,
-    },
+    meta,
   };
 }
 
@@ -121,26 +121,49 @@ function tablePartsOf(sidecar: MarkdownSourceSidecar): ScanSpan[] {
   return parts;
 }
 
-/** A finding that runs from one table cell into another, or from text into code, is no finding. */
-export function rejectCrossBoundaryMarkdownMatches(
-  { sidecar }: MarkdownDocument,
+/**
+ * A finding that runs from one table cell into another, or from its text into code, can't be replaced in the source. What
+ * it holds of each is a finding of its own, unless another one stands there.
+ */
+export function partMatchesAtCells(
+  { scanText, sidecar }: MarkdownDocument,
   matches: readonly PIIMatch[],
-): { matches: PIIMatch[]; rejected: RejectedMatch[] } {
-  const parts = tablePartsOf(sidecar);
+): PIIMatch[] {
+  const cells = tablePartsOf(sidecar);
   const kept: PIIMatch[] = [];
-  const rejected: RejectedMatch[] = [];
+  const parts: PIIMatch[] = [];
   for (const match of matches) {
     const span = { scanStart: match.position.start, scanEnd: match.position.end };
-    const touched = hasSpan(match) ? findOverlappingSpans(parts, span) : [];
-    if (touched.length === 0) {
-      kept.push(match);
-    } else if (!touched.some((part) => isInside(span, part))) {
-      rejected.push({ match, reason: 'crosses-table-cell' });
-    } else if (new Set(findOverlappingSpans(sidecar.regions, span).map(({ kind }) => kind)).size > 1) {
-      rejected.push({ match, reason: 'crosses-markdown-region' });
-    } else kept.push(match);
+    const touched = hasSpan(match) ? findOverlappingSpans(cells, span) : [];
+    const borders = touched
+      .flatMap(({ scanStart, scanEnd }) => [scanStart, scanEnd])
+      .filter((border) => border > span.scanStart && border < span.scanEnd);
+    const regions = touched.length > 0 ? findOverlappingSpans(sidecar.regions, span) : [];
+    const changes = regions.slice(1).filter(({ kind }, index) => kind !== regions[index].kind);
+    if (borders.length > 0) parts.push(...partsOf(match, scanText, borders));
+    else if (changes.length === 0) kept.push(match);
+    else
+      parts.push(
+        ...partsOf(
+          match,
+          scanText,
+          changes.map(({ scanStart }) => scanStart),
+          /\S/,
+        ),
+      );
   }
-  return { matches: kept, rejected };
+  if (parts.length === 0) return kept;
+  const taken = createSpanCover(scanText.length);
+  for (const match of kept) if (hasSpan(match)) taken.add(match.position);
+  return [...kept, ...parts.filter(({ position }) => !taken.touches(position))];
+}
+
+function partsOf(match: PIIMatch, text: string, borders: readonly number[], wanted?: RegExp): PIIMatch[] {
+  const { start, end } = match.position;
+  return [start, ...borders].flatMap((from, index) => {
+    const part = { start: from, end: borders[index] ?? end };
+    return partOfMatch(match, text, part, 'markdown_part_of_cells', wanted) ?? [];
+  });
 }
 
 /** Gives every finding its place in the source. One that has none is handed back as it came. */

@@ -154,9 +154,11 @@ async function startServices(ocr: OcrServices): Promise<void> {
 
   const ruleSets = await step('rule sets', () => openRuleSets(feedback));
   const profiles = await step('profiles', openProfiles);
-  // Detection works without packs: a registry that can't be read stays out of operation.
+  // Detection works without packs, and says so when one is missing that should be in force.
   const capabilities = new CapabilityRegistry(join(getUserDataPath(), 'capability'));
-  await optionalStep('capabilities', () => capabilities.initialize());
+  await optionalStep('capabilities', async () => {
+    for (const fault of await capabilities.initialize()) logFailedStep('capabilities', fault);
+  });
   await optionalStep('software updates', () => startUpdater(updater, updates));
 
   const sourceOcr = createSourceOcrServices(ocr.engine);

@@ -8,7 +8,10 @@ import { glyphBoxes } from '#shared/pdf/span-location.ts';
 export type CellFinder = (block: Rect) => VectorTableCell | undefined;
 
 /** Gives each text its cell. What the library reads as one, though it stands in neighbouring cells, is parted. */
-export function placeInCells(blocks: readonly PdfTextBlock[], cellOf: CellFinder): PdfTextBlock[] {
+export function placeInCells<Block extends PdfTextBlock>(
+  blocks: readonly Block[],
+  cellOf: CellFinder,
+): (Block & PdfTextBlock)[] {
   const placed = blocks.flatMap((block) => {
     const vectorTableCell = cellOf(block);
     // Most of it may stand in one cell and its end in the next: "10,000.00 8"
@@ -24,7 +27,10 @@ interface Character {
   rect: Rect;
 }
 
-function splitAtBorders(block: PdfTextBlock, cellOf: CellFinder): PdfTextBlock[] {
+function splitAtBorders<Block extends PdfTextBlock>(
+  block: Block,
+  cellOf: CellFinder,
+): (Block & PdfTextBlock)[] {
   const { height, sourceCharBoxes } = block;
   const characters: Character[] = (sourceCharBoxes ?? glyphBoxes(block)).map(({ char, bbox }) => ({
     char,

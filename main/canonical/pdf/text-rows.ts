@@ -126,8 +126,8 @@ function textsOfCell<T extends PageText>(cell: readonly T[]): ReadRow<T>[] {
   return texts;
 }
 
-/** Between a text and the line of its cell. A wider blank belongs to a centred text. */
-const MAX_PADDING = 6;
+/** Between a text and the line of its cell: in points, or in heights of the text where that is more, as in a picture. */
+const MAX_PADDING = { points: 6, heights: 0.45 };
 /** What a line can't be broken in: a word or a character, with the marks behind it. */
 const UNBROKEN = /^(?:[!-~]+|.)[，。、；：！？）》”’]*/;
 /** A number that is longer than its cell is broken anywhere. */
@@ -146,7 +146,9 @@ function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): 
   // The cell, too, is where it lies on a page that lies askew.
   const before = line[0].item.rect.x - cell.bbox.x;
   const after = rightOf(cell.bbox) - rightOf(last.item.rect);
-  const room = before + after - 2 * Math.min(MAX_PADDING, before, after);
+  // A wider blank belongs to a centred text.
+  const padding = Math.max(MAX_PADDING.points, MAX_PADDING.heights * next.rect.height);
+  const room = before + after - 2 * Math.min(padding, before, after);
   let [unbroken] = UNBROKEN.exec(next.text) ?? [''];
   if (/^[!-~]/.test(unbroken) && CODE_END.test(last.text)) {
     // Between two words was a blank.

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { assertCapabilityPackV1, assertCapabilityProfileV1 } from './capability-records.ts';
 import {
   applyCapabilityProfile,
@@ -13,6 +13,7 @@ import type { RuntimeRuleUpdate } from './runtime-rules.ts';
 
 let folder: string;
 let registry: CapabilityRegistry;
+let faults: string[];
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'capability-'));
   for (const name of ['packs', 'profiles']) mkdirSync(join(folder, name));
@@ -46,7 +47,7 @@ async function open(packs: ReturnType<typeof pack>[], profileFields = {}): Promi
   write('profiles/a.json', profile([...new Set(packs.map(({ id }) => id))], profileFields));
   write('active-profile.json', { activeProfileId: 'office' });
   registry = new CapabilityRegistry(folder);
-  await registry.initialize();
+  faults = (await registry.initialize()).map(({ code }) => code);
   return registry;
 }
 
@@ -92,25 +93,45 @@ test('the flags of the Word export come from packs of that kind only', async () 
   expect(packs.map(exportConfigPackFlags)).toEqual([flags, { ...flags, replacementsReport: false }]);
 });
 
-describe('one mistake switches all packs off', () => {
-  test.each<[string, ReturnType<typeof pack>[], object]>([
-    ['CAPABILITY_PACK_INVALID', [{ ...rules([]), version: '1' }], {}],
-    ['CAPABILITY_PACK_DUPLICATE_ID', [rules([]), rules([])], {}],
-    ['CAPABILITY_PACK_DANGLING_REF', [{ ...rules([]), requires: ['other'] as never[] }], {}],
-    ['CAPABILITY_PACK_GUARD_WORD_LIST_HIT', [rules([' 甲方'], { guardWordLists: { roles: ['甲方'] } })], {}],
-    ['CAPABILITY_PACK_CONSENSUS_UNCONFIRMED', [rules(['ABC', 'ABC', 'ABCD 有限公司'])], {}],
-    ['CAPABILITY_PROFILE_DANGLING_REF', [], { packRefs: [{ id: 'other', version: '*' }] }],
-    ['CAPABILITY_PACK_VERSION_MISMATCH', [rules([])], { packRefs: [{ id: 'names', version: '1.0.1' }] }],
-    ['CAPABILITY_PROFILE_INVALID', [], { hardwareTierHint: 'low' }],
-    ['CAPABILITY_ACTIVE_PROFILE_MISSING', [], { id: 'home' }],
-  ])('%s', async (code, packs, profileFields) => {
-    await expect(open(packs, profileFields)).rejects.toMatchObject({ code, name: 'CapabilityRegistryError' });
-  });
+const good = rules(['蓝鲸计划'], {});
 
-  test('but another normalisation only fails when it is used', async () => {
-    await open([], { normalization: { matchTextNormalization: 'strict' } });
-    expect(appliedRules).toThrow(expect.objectContaining({ code: 'CAPABILITY_NORMALIZATION_UNSUPPORTED' }));
-  });
+test.each<[string, ReturnType<typeof pack>[], object, string[]]>([
+  ['CAPABILITY_PACK_INVALID', [{ ...rules([]), id: 'bad', version: '1' }], {}, ['bad']],
+  ['CAPABILITY_PACK_DUPLICATE_ID', [rules(['其他'])], {}, ['names']],
+  [
+    'CAPABILITY_PACK_DANGLING_REF',
+    [{ ...rules([]), id: 'b', requires: ['other'] as never[] }],
+    {},
+    ['other'],
+  ],
+  [
+    'CAPABILITY_PACK_GUARD_WORD_LIST_HIT',
+    [{ ...rules([' 甲方'], { guardWordLists: { roles: ['甲方'] } }), id: 'bad' }],
+    {},
+    ['bad'],
+  ],
+  ['CAPABILITY_PACK_CONSENSUS_UNCONFIRMED', [{ ...rules(['ABC', 'ABCD 有限公司']), id: 'bad' }], {}, ['bad']],
+  ['CAPABILITY_PACK_VERSION_MISMATCH', [{ ...rules(['乙']), id: 'b' }], { version: '1.0.1' }, ['b']],
+])('a pack that can not be used fails alone, and is missed: %s', async (code, bad, reference, missing) => {
+  const packRefs = [good, ...bad].map(({ id }) => ({ id, version: '*', ...(id === 'b' && reference) }));
+  await open([good, ...bad], { packRefs });
+  expect(appliedRules().map(({ pattern }) => pattern)).toEqual(['蓝鲸计划']);
+  expect(faults).toContain(code);
+  expect(registry.missingParts()).toEqual(missing);
+});
+
+test.each<[string, object, string]>([
+  ['CAPABILITY_PROFILE_INVALID', { hardwareTierHint: 'low' }, 'office'],
+  ['CAPABILITY_ACTIVE_PROFILE_MISSING', { id: 'home' }, 'office'],
+])('a profile that should be in force is missed: %s', async (code, profileFields, missing) => {
+  await open([good], profileFields);
+  expect([appliedRules(), registry.missingParts()]).toEqual([[], [missing]]);
+  expect(faults).toContain(code);
+});
+
+test('another normalisation only fails when it is used', async () => {
+  await open([], { normalization: { matchTextNormalization: 'strict' } });
+  expect(appliedRules).toThrow(expect.objectContaining({ code: 'CAPABILITY_NORMALIZATION_UNSUPPORTED' }));
 });
 
 test.each<[unknown, string]>([

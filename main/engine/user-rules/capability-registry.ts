@@ -1,8 +1,9 @@
 // Extensions that an administrator puts into the user-data folder: texts to mask, options of the Word export, and
-// the form of its replacement records. They are read once, at start-up, and all of them are right or none counts.
+// the form of its replacement records. They are read once, at start-up. A bad one fails alone, and every detection says so
+// while the profile in force names it.
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { CodedError, messageOf } from '#shared/errors.ts';
+import { CodedError, codeOf, messageOf } from '#shared/errors.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
@@ -54,8 +55,10 @@ export class CapabilityRegistry {
   readonly #profileFolder: string;
   readonly #activeProfilePath: string;
   #packs = new Map<string, { pack: CapabilityPackV1; source: string }>();
+  readonly #repeatedIds = new Set<string>();
   #profiles = new Map<string, CapabilityProfileV1>();
   #activeProfileId: string | null = null;
+  #faults: CapabilityRegistryError[] = [];
   #operational = false;
 
   constructor(baseFolder: string, sources?: readonly PackSource[]) {
@@ -64,25 +67,48 @@ export class CapabilityRegistry {
     this.#activeProfilePath = join(baseFolder, 'active-profile.json');
   }
 
-  async initialize(): Promise<void> {
-    if (this.#operational) return;
+  /** Answers what could not be used. */
+  async initialize(): Promise<readonly CapabilityRegistryError[]> {
+    if (this.#operational) return this.#faults;
     this.#packs = new Map();
     this.#profiles = new Map();
+    this.#faults = [];
     for (const source of this.#sources) await this.#loadPacks(source);
     await this.#loadProfiles();
     this.#activeProfileId = await readActiveProfileId(this.#activeProfilePath);
     this.#checkReferences();
     this.#operational = true;
+    return this.#faults;
   }
 
   isOperational(): boolean {
     return this.#operational;
   }
 
-  /** The profile in force and its packs, in the profile's order. */
+  /** The profile in force and its packs, in the profile's order, without those that can't be used. */
   resolveAssembly(): CapabilityAssembly {
-    const profile = this.#profiles.get(this.#activeProfileId ?? '') ?? DEFAULT_CAPABILITY_PROFILE;
-    return { profile, packs: this.#packsOf(profile) };
+    const profile = this.#activeProfile ?? DEFAULT_CAPABILITY_PROFILE;
+    return { profile, packs: profile.packRefs.flatMap((reference) => this.#packOf(reference) ?? []) };
+  }
+
+  /** The ids of what the profile in force names and this run lacks: its texts stay readable. */
+  missingParts(): string[] {
+    const id = this.#activeProfileId;
+    if (id === null) return [];
+    const profile = this.#activeProfile;
+    if (!profile) return [id];
+    const required = this.resolveAssembly().packs.flatMap(({ requires }) => requires);
+    const missing = [
+      ...profile.packRefs.filter((reference) => !this.#packOf(reference)).map((reference) => reference.id),
+      ...required.filter((packId) => !this.#packs.has(packId)),
+      // Of two packs with one id, the second is not in use.
+      ...profile.packRefs.map((reference) => reference.id).filter((packId) => this.#repeatedIds.has(packId)),
+    ];
+    return [...new Set(missing)];
+  }
+
+  get #activeProfile(): CapabilityProfileV1 | undefined {
+    return this.#profiles.get(this.#activeProfileId ?? '');
   }
 
   listRegisteredPacks(): RegisteredPack[] {
@@ -116,15 +142,27 @@ export class CapabilityRegistry {
     for (const name of await listFolder(path)) {
       if (!PACK_FILE.test(name)) continue;
       const sourcePath = join(path, name);
-      const pack = await readRecord(sourcePath, assertCapabilityPackV1, 'CAPABILITY_PACK_INVALID', '能力包');
-      const { id } = pack;
-      if (this.#packs.has(id)) {
-        throw new CapabilityRegistryError('CAPABILITY_PACK_DUPLICATE_ID', `能力包 id 重复注册：${id}`, {
-          id,
+      await this.#attempt(async () => {
+        const pack = await readRecord(
           sourcePath,
-        });
-      }
-      this.#packs.set(id, { pack, source: sourcePath });
+          assertCapabilityPackV1,
+          'CAPABILITY_PACK_INVALID',
+          '能力包',
+        );
+        const { id } = pack;
+        if (this.#packs.has(id)) {
+          this.#repeatedIds.add(id);
+          throw new CapabilityRegistryError('CAPABILITY_PACK_DUPLICATE_ID', `能力包 id 重复注册：${id}`, {
+            id,
+            sourcePath,
+          });
+        }
+        if (pack.kind === 'rules') {
+          refuseGuardedWords(pack);
+          refuseUnconfirmedAbbreviations(pack);
+        }
+        this.#packs.set(id, { pack, source: sourcePath });
+      });
     }
   }
 
@@ -132,62 +170,59 @@ export class CapabilityRegistry {
     for (const name of await listFolder(this.#profileFolder)) {
       if (!name.endsWith('.json')) continue;
       const path = join(this.#profileFolder, name);
-      const profile = await readRecord(
-        path,
-        assertCapabilityProfileV1,
-        'CAPABILITY_PROFILE_INVALID',
-        '能力档',
-      );
-      this.#profiles.set(profile.id, profile);
+      await this.#attempt(async () => {
+        const profile = await readRecord(
+          path,
+          assertCapabilityProfileV1,
+          'CAPABILITY_PROFILE_INVALID',
+          '能力档',
+        );
+        this.#profiles.set(profile.id, profile);
+      });
+    }
+  }
+
+  async #attempt(load: () => Promise<void>): Promise<void> {
+    try {
+      await load();
+    } catch (error) {
+      if (!(error instanceof CapabilityRegistryError)) throw error;
+      this.#faults.push(error);
     }
   }
 
   #checkReferences(): void {
+    const report = (code: string, message: string, details: Record<string, unknown>) =>
+      this.#faults.push(new CapabilityRegistryError(code, message, details));
     for (const { pack } of this.#packs.values()) {
       const requiredId = pack.requires.find((id) => !this.#packs.has(id));
-      if (requiredId !== undefined) {
-        throw new CapabilityRegistryError(
-          'CAPABILITY_PACK_DANGLING_REF',
-          `能力包依赖悬空：${pack.id} → ${requiredId}`,
-          { packId: pack.id, requiredId },
-        );
-      }
-      if (pack.kind === 'rules') {
-        refuseGuardedWords(pack);
-        refuseUnconfirmedAbbreviations(pack);
+      if (requiredId === undefined) continue;
+      const details = { packId: pack.id, requiredId };
+      report('CAPABILITY_PACK_DANGLING_REF', `能力包依赖悬空：${pack.id} → ${requiredId}`, details);
+    }
+    for (const { id: profileId, packRefs } of this.#profiles.values()) {
+      for (const reference of packRefs.filter((other) => !this.#packOf(other))) {
+        const { id: packId, version: required } = reference;
+        const actual = this.#packs.get(packId)?.pack.version;
+        const details = { profileId, packId, required, actual };
+        if (actual === undefined) {
+          const message = `能力档引用未注册包：${profileId} → ${packId}`;
+          report('CAPABILITY_PROFILE_DANGLING_REF', message, details);
+        } else {
+          const message = `能力包版本不匹配：${profileId} 要求 ${packId}@${required}，实际 ${actual}`;
+          report('CAPABILITY_PACK_VERSION_MISMATCH', message, details);
+        }
       }
     }
-    for (const profile of this.#profiles.values()) this.#packsOf(profile);
     const profileId = this.#activeProfileId;
-    if (profileId !== null && !this.#profiles.has(profileId)) {
-      throw new CapabilityRegistryError(
-        'CAPABILITY_ACTIVE_PROFILE_MISSING',
-        `激活能力档不存在：${profileId}`,
-        { profileId },
-      );
+    if (profileId !== null && !this.#activeProfile) {
+      report('CAPABILITY_ACTIVE_PROFILE_MISSING', `激活能力档不存在：${profileId}`, { profileId });
     }
   }
 
-  #packsOf({ id: profileId, packRefs }: CapabilityProfileV1): CapabilityPackV1[] {
-    return packRefs.map(({ id: packId, version: required }) => {
-      const pack = this.#packs.get(packId)?.pack;
-      if (!pack) {
-        throw new CapabilityRegistryError(
-          'CAPABILITY_PROFILE_DANGLING_REF',
-          `能力档引用未注册包：${profileId} → ${packId}`,
-          { profileId, packId },
-        );
-      }
-      const { version: actual } = pack;
-      if (required !== '*' && required !== actual) {
-        throw new CapabilityRegistryError(
-          'CAPABILITY_PACK_VERSION_MISMATCH',
-          `能力包版本不匹配：${profileId} 要求 ${packId}@${required}，实际 ${actual}`,
-          { profileId, packId, required, actual },
-        );
-      }
-      return pack;
-    });
+  #packOf({ id, version }: CapabilityProfileV1['packRefs'][number]): CapabilityPackV1 | undefined {
+    const pack = this.#packs.get(id)?.pack;
+    return version === '*' || version === pack?.version ? pack : undefined;
   }
 }
 
@@ -202,13 +237,22 @@ async function listFolder(path: string): Promise<string[]> {
   }
 }
 
+/** The name of the file itself when it names no profile: what should be in force is then unknown. */
 async function readActiveProfileId(path: string): Promise<string | null> {
+  let content: string;
   try {
-    const { activeProfileId } = JSON.parse(await readFile(path, 'utf8'));
-    return typeof activeProfileId === 'string' && activeProfileId ? activeProfileId : null;
-  } catch {
-    return null;
+    content = await readFile(path, 'utf8');
+  } catch (error) {
+    return codeOf(error) === 'ENOENT' ? null : basename(path);
   }
+  try {
+    const { activeProfileId } = JSON.parse(content);
+    if (activeProfileId === null || activeProfileId === '') return null;
+    if (typeof activeProfileId === 'string') return activeProfileId;
+  } catch {
+    // Told apart below.
+  }
+  return basename(path);
 }
 
 async function readRecord<T>(

@@ -38,6 +38,21 @@ test('feedback of the page and of older callers becomes the same record, without
   expect(audit_logs).toHaveLength(2);
 });
 
+test('records of an earlier version lose the words of their documents, on the disk too', () => {
+  const old = {
+    id: '1',
+    type: 'false_positive',
+    entity_type: 'phone',
+    start_offset: 7,
+    file_name: '合同.docx',
+  };
+  const texts = { file_identifier: '合同', entity_text: '张建国', context: '原告张建国', note: '张' };
+  writeFileSync(file(), JSON.stringify({ feedbacks: [{ ...old, ...texts }] }));
+  open();
+  expect(readFileSync(file(), 'utf8')).not.toMatch(/合同|张/);
+  expect(stored().feedbacks).toMatchObject([{ id: '1', entity_type: 'phone', start_offset: 7 }]);
+});
+
 test('learned words expire, the words of the user do not', () => {
   const memory = { rule_type: 'whitelist', entity_type: 'name_cn', expires_at: '2020-01-01T00:00:00.000Z' };
   const own = { ...memory, id: '1', pattern: '甲', source: 'user_dictionary' };

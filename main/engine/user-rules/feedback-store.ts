@@ -108,7 +108,8 @@ export class FeedbackStore {
     if (!existsSync(this.#path)) return;
     try {
       const stored = JSON.parse(readFileSync(this.#path, 'utf8'));
-      this.#feedbacks = keyed<FeedbackRecord>(stored.feedbacks, ({ id }) => id);
+      const feedbacks: FeedbackRecord[] = stored.feedbacks ?? [];
+      this.#feedbacks = keyed(feedbacks.map(withoutTexts), ({ id }) => id);
       this.#memories = keyed<MemoryRecord>(stored.memories, memoryKey);
       this.#hintStatistics = keyed<HintStatistics>(stored.dictionary_hint_stats, ({ key }) => key);
       this.#hintGuideShown = stored.dictionary_hint_guide_shown === true;
@@ -116,8 +117,18 @@ export class FeedbackStore {
       this.#hintArchives = Array.isArray(archives) ? archives : [];
       this.#auditLog = [...(stored.audit_logs ?? [])];
       this.loadFailed = false;
+      if (feedbacks.some(holdsTexts)) this.#saveIfPossible();
     } catch {
       this.loadFailed = true;
+    }
+  }
+
+  /** A file that can't be written now loses its texts with the next record. */
+  #saveIfPossible(): void {
+    try {
+      this.save();
+    } catch {
+      // See above.
     }
   }
 
@@ -203,17 +214,24 @@ function systemUser(): string | undefined {
 }
 
 /** The file is not encrypted and outlives every review, so it learns no word of a document, nor its name. */
+const NO_TEXTS = { file_identifier: '', file_name: '未命名文档', entity_text: '', context: '' };
+
+/** Records of earlier versions hold them. */
+const holdsTexts = (record: FeedbackRecord): boolean =>
+  Boolean(record.entity_text || record.context || record.note || record.file_identifier);
+
+function withoutTexts({ note: _note, ...record }: FeedbackRecord): FeedbackRecord {
+  return { ...record, ...NO_TEXTS };
+}
+
 function toFeedbackRecord(input: FeedbackInput): FeedbackRecord {
   return {
+    ...NO_TEXTS,
     id: newId(),
-    file_identifier: '',
-    file_name: '未命名文档',
     type: input.feedbackType === 'FP' ? 'false_positive' : 'false_negative',
     entity_type: input.entityType || input.entity_type || '',
-    entity_text: '',
     start_offset: input.startOffset ?? input.start_offset ?? 0,
     end_offset: input.endOffset ?? input.end_offset ?? 0,
-    context: '',
     original_score: input.confidence ?? input.original_score,
     created_at: new Date().toISOString(),
     os_user: systemUser(),

@@ -56,7 +56,7 @@ export function ocrLinesToLayoutTokens(
   ranges: readonly OcrTextRange[],
 ): LayoutToken[] {
   const starts = new Map(ranges.map(({ itemIndex, start }) => [itemIndex, start]));
-  return lines.flatMap(({ text, confidence = 0, charBoxes, bbox: box }, lineIndex) => {
+  return lines.flatMap(({ text, confidence = 0, charBoxes, bbox: box, vectorTableCell }, lineIndex) => {
     const bbox = toOcrRect(box);
     if (!bbox || !text.trim()) return [];
     const start = starts.get(lineIndex) ?? 0;
@@ -68,6 +68,7 @@ export function ocrLinesToLayoutTokens(
       ...segment,
       globalTextStart: start + rawStart,
       globalTextEnd: start + rawEnd,
+      ...(vectorTableCell && { vectorTableCell }),
     }));
   });
 }

@@ -2,6 +2,7 @@
 import { boundsOfPoints, clipRect, cornersOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
+import type { VectorTableCell } from '#shared/pdf/source-page.ts';
 
 /** An engine gives corners, a page record a rectangle. */
 export type OcrBox = readonly Point[] | Rect;
@@ -12,6 +13,8 @@ export interface OcrItem {
   bbox?: OcrBox;
   charBoxes?: SourceCharBox[];
   words?: readonly OcrItem[];
+  /** Of a ruled table in the picture. */
+  vectorTableCell?: VectorTableCell;
 }
 
 /** The upright bounds of a box, when they enclose an area. */

@@ -11,8 +11,6 @@ export function cleanImageOcrSpaces(text: string): string {
 
 export function cleanImageOcrEntityText(matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.flatMap((match) => {
-    // Two lines make one organisation only by accident.
-    if (match.type === 'org_name' && /[\r\n]/.test(match.original)) return [];
     const original = cleanImageOcrSpaces(match.original);
     if (!original.trim()) return [];
     return [{ ...match, original, masked: cleanImageOcrSpaces(match.masked) || match.masked }];

@@ -70,6 +70,28 @@ it('masks the numbers of two cells that were read as one', async () => {
   expect((await run()).matches).toMatchObject([{ original: phone.text }, { original: card.text }]);
 });
 
+it('reads a ruled table cell by cell, so that what wraps in narrow cells is whole', async () => {
+  const cells = [0, 1, 2].flatMap((column) =>
+    [0, 1].map((row) => `<rect x="${100 + 170 * column}" y="${100 + 80 * row}" width="170" height="80"/>`),
+  );
+  const svg = `<svg width="960" height="960" fill="none" stroke="black" stroke-width="2">${cells.join('')}</svg>`;
+  const form = await sharp(picture)
+    .composite([{ input: Buffer.from(svg) }])
+    .png()
+    .toBuffer();
+  const at = (text: string, column: number, y: number) =>
+    plainLine(text, 106 + 170 * column, y, 158 * (text.length / 7));
+  const texts = [
+    ...['本人电话', '家属电话', '单位电话'].map((text, column) => at(text, column, 120)),
+    ...['1386274', '1397385', '1358496'].map((text, column) => at(text, column, 190)),
+    ...['5698', '6709', '7810'].map((text, column) => at(text, column, 220)),
+  ];
+  recognizeImage.mockResolvedValue({ ...readLine(24), texts });
+  const { matches } = await run({}, form);
+  expect(matches.map(({ original }) => original)).toEqual(['13862745698', '13973856709', '13584967810']);
+  expect(matches.every(({ bboxes }) => bboxes?.length === 2)).toBe(true);
+});
+
 it('never passes a check that failed for a clean picture', async () => {
   vi.mocked(visual.signatureDetector.detectDetailed).mockRejectedValue(new Error('broken'));
   expect(await run()).toMatchObject({ success: true, uncheckedVisualTypes: ['seal', 'signature'] });

@@ -159,7 +159,10 @@ test('text read from pictures loses the blanks that its characters never had', (
     masked: '张 *',
   });
   const matches = [match('org_name', '甲\n公司'), match('name_cn', '张 三'), match('name_cn', ' \n')];
-  expect(cleanImageOcrEntityText(matches)).toMatchObject([{ original: '张三', masked: '张 *' }]);
+  expect(cleanImageOcrEntityText(matches)).toMatchObject([
+    { original: '甲公司' },
+    { original: '张三', masked: '张 *' },
+  ]);
 });
 
 test('the trial conversion of a Word file reports its result and never fails', async () => {

@@ -147,6 +147,7 @@ async function detectDocument(
     route: result.route,
     fileName: result.fileName,
     canonicalDocument,
+    ...missingPacksOf(state),
     ...(isPdf && { sealProgress: run.sealProgress }),
     ...detailsOf(run),
     ocrImageInfos,
@@ -156,6 +157,11 @@ async function detectDocument(
       canonicalDocumentDebug: result.canonicalDocumentDebug,
     }),
   };
+}
+
+function missingPacksOf({ capabilities }: ServiceState): Pick<DetectOnlyResult, 'missingRulePacks'> {
+  const missingRulePacks = capabilities.missingParts();
+  return missingRulePacks.length > 0 ? { missingRulePacks } : {};
 }
 
 /** What only some kinds of documents have. */

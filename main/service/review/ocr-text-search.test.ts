@@ -46,6 +46,13 @@ describe('searching recognised pages', () => {
     ]);
   });
 
+  it('ignores capitals', () => {
+    const lines = ['Zhang.Wei@abc.com', '邮箱：ZHANG.WEI@ABC.COM', 'ｚhang.wei@abc.com'].map((text, at) =>
+      line(text, 0, 40 * at),
+    );
+    expect(searchOcrPages([page(...lines)], 'zhang.wei@ABC.com')).toHaveLength(3);
+  });
+
   it('counts digits as half as wide as characters', () => {
     const [hit] = searchOcrPages([page(line('12345678张三', 0, 0, 60))], '张三');
     expect(hit).toMatchObject({ x: 40, width: 20 });

@@ -1,22 +1,15 @@
-// Finds a text on recognised pages and says where it stands. Blanks don't count, and of a sign that exists in two
-// widths either will do.
+// Finds a text on recognised pages and says where it stands. Blanks and capitals don't count, and of a sign that exists
+// in two widths either will do.
 
 import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
+import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import { type OcrPageLine, readingDirectionOf } from '#shared/ocr-page.ts';
 
 const BLANK = /[\s\u00a0\u00ad\u1680\u2000-\u200d\u202f\u205f\u2060\u3000\ufeff]/;
-const FOLDED: ReadonlyMap<string, string> = new Map([
-  ['（', '('],
-  ['）', ')'],
-  ['，', ','],
-  ['。', '.'],
-  ['：', ':'],
-  ['；', ';'],
-]);
 
 /** A name is written over four lines at most. */
 const WINDOW_LINES = 4;
@@ -29,6 +22,11 @@ interface SearchText {
   places: number[];
 }
 
+function fold(character: string): string {
+  const narrow = foldFullWidth(character);
+  return narrow === '。' ? '.' : narrow.toLowerCase();
+}
+
 function toSearchText(characters: Iterable<string>): SearchText {
   const places: number[] = [];
   let text = '';
@@ -36,9 +34,10 @@ function toSearchText(characters: Iterable<string>): SearchText {
   for (const part of characters) {
     for (const character of part) {
       if (BLANK.test(character)) continue;
-      text += FOLDED.get(character) ?? character;
+      const folded = fold(character);
+      text += folded;
       // A character outside the basic plane takes two code units.
-      for (let unit = 0; unit < character.length; unit += 1) places.push(place);
+      for (let unit = 0; unit < folded.length; unit += 1) places.push(place);
     }
     place += 1;
   }

@@ -3,6 +3,7 @@ import type { RecognitionUiTiming, TableDetectRequest, TableDetectResult } from 
 import { sendToPage } from '#main/base/channels.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
+import { activePacks, applyCapabilityProfile } from '#main/engine/user-rules/capability-registry.ts';
 import { TABLE_ROUTE } from '#main/tables/recognition/reconcile.ts';
 import { RECOGNITION_LIMIT } from '#main/tables/recognition/run-findings.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -31,7 +32,7 @@ const UI_FIGURES: readonly (keyof RecognitionUiTiming)[] = [
   'totalMs',
 ];
 
-type Services = Pick<ServiceParts, 'engines' | 'ruleSets'> & { sessions: TableSessions };
+type Services = Pick<ServiceParts, 'engines' | 'ruleSets' | 'capabilities'> & { sessions: TableSessions };
 
 function logTiming(session: TableSession, stage: string, figures: object): void {
   appendNerRuntimeLog('ExcelRecognition', stage, undefined, {
@@ -77,12 +78,14 @@ async function runRecognition(
   request: TableDetectRequest,
   session: TableSession,
   recognition: RunningRecognition,
-  { engines, ruleSets }: Services,
+  { engines, ruleSets, capabilities }: Services,
 ): Promise<TableDetectResult> {
   const { enabledTypes = [], workspaceCorrections, resumeProgress } = request;
   const cancelSignal = recognition.controller.signal;
   const requestId = requestIdOf(request) || randomUUID();
   const engine = await engines.forTask();
+  applyCapabilityProfile(engine, capabilities);
+  const missingRulePacks = capabilities.missingParts();
   const ruleSetSnapshot = await chooseRuleSet(ruleSets, request, TABLE_ROUTE);
 
   let progress: ExcelRecognitionProgress | undefined;
@@ -107,13 +110,19 @@ async function runRecognition(
         matches: (await engine.processTextInput(text, session.fileName, { cancelSignal })).matches,
       }),
       cancelSignal,
-      { ruleSetSnapshot, workspaceCorrections, resumeProgress, incrementalProgress: true },
+      {
+        ruleSetSnapshot,
+        workspaceCorrections,
+        engineRules: activePacks(capabilities),
+        resumeProgress,
+        incrementalProgress: true,
+      },
       onProgress,
       (timing) => logTiming(session, timing.phase, timing),
     );
-    return { entities, progress, automaticDetectionIncomplete: false };
+    return { entities, progress, automaticDetectionIncomplete: false, missingRulePacks };
   } catch (error) {
     if (codeOf(error) !== RECOGNITION_LIMIT) throw error;
-    return { entities: published.flat(), progress, automaticDetectionIncomplete: true };
+    return { entities: published.flat(), progress, automaticDetectionIncomplete: true, missingRulePacks };
   }
 }

@@ -18,7 +18,7 @@ export function registerExcelIpc(
   passwords: RestoreServices,
   reviewFiles: ReviewFiles,
 ): void {
-  const { registry, engines, ruleSets, unmaskedByOutput } = state;
+  const { registry, engines, ruleSets, capabilities, unmaskedByOutput } = state;
   const operations = new TableOperations();
   const sessions = new TableSessions(state);
   const services = {
@@ -26,6 +26,7 @@ export function registerExcelIpc(
     registry,
     engines,
     ruleSets,
+    capabilities,
     unmaskedByOutput,
     reviewFiles,
     passwords,

@@ -43,6 +43,8 @@ const CHECKPOINT_FULL = '识别断点达到 24 MiB 保护上限，请拆分文�
 export type Recognize = (text: string) => Promise<{ matches: PIIMatch[] }>;
 
 export interface RecognitionContext extends UserRuleContext {
+  /** What else the engine was told to find: a run of other rules does not go on with the findings of this one. */
+  engineRules?: readonly unknown[];
   resumeProgress?: ExcelRecognitionProgress;
   incrementalProgress?: boolean;
 }
@@ -136,7 +138,12 @@ export async function detectExcelChunkSource(
   const types = new Set(
     [...enabledTypes].filter((type) => ENTITY_TYPE_OPTIONS.some(({ value }) => value === type)),
   );
-  const rules = { rules: context.ruleSetSnapshot ?? null, corrections: context.workspaceCorrections ?? [] };
+  const { ruleSetSnapshot = null, workspaceCorrections = [], engineRules = [] } = context;
+  const rules = {
+    rules: ruleSetSnapshot,
+    corrections: workspaceCorrections,
+    ...(engineRules.length > 0 && { engineRules }),
+  };
   const fingerprint = sha256(
     [
       'excel-recognition-v4',

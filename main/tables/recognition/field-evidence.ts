@@ -16,18 +16,33 @@ const LABELLED_ACCOUNT = /((?:工资卡号?|收付账号)[：:]\s*)(?=([^；;，
 const ACCOUNT_LABEL = '银行账号：';
 /** 110105491231002, 440304199001011000: of the old length too, and with the last digits lost to a numeric cell. */
 const IDENTITY_NUMBER = /^\s*[1-8]\d{5}(?:(?:19|20)\d\d[01]\d[0-3]\d{4}[\dX]|\d\d[01]\d[0-3]\d{4})\s*$/i;
-const isIdentity = (text: string) => IDENTITY_NUMBER.test(text) || isDocumentNumber(text);
+/** Also 350503-19850921-7660 */
+const isIdentity = (text: string) =>
+  IDENTITY_NUMBER.test(text.replace(/[\s-]/g, '')) || isDocumentNumber(text);
 /** 1012345678, but no mobile number */
 const QQ_NUMBER = /^\s*(?!1[3-9]\d{9}\s*$)[1-9]\d{4,10}\s*$/;
 /** 500 and 1,200.5. A smaller number may be a percentage, whose column is read as one of amounts too. */
 const isSum = (text: string) =>
   TABLE_NUMERIC_TEXT_PATTERN.test(text) && Math.abs(Number(text.replaceAll(',', ''))) >= 100;
+/** A384716205, 3095 1872 46 */
+const SECURITIES_ACCOUNT = /^\s*[A-Z]?\d(?:[\s-]?\d){5,19}\s*$/i;
+/** 86712345, 86712345-801: without an area code only the header tells. */
+const LOCAL_PHONE = /^\s*[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转)\d{1,5})?\s*$/;
+/** Of a bank, a member or a meter, 8 digits and more: 3701928345 */
+const ACCOUNT = /^\s*\d(?:[\s-]?\d){7,29}\s*$/;
+/** 440301103821957 */
+const CERTIFICATE = /^\s*(?=(?:[A-Z-]*\d){6})[A-Z\d-]{7,20}\s*$/i;
+const DATE = /^\s*(?:19|20)\d\d-?[01]\d-?[0-3]\d\s*$/;
 /** What the header alone decides, by the field. */
 const PROVEN_BY_FIELD: Record<string, { type: string; isValue(text: string): boolean }> = {
   身份证号: { type: 'id_card', isValue: isIdentity },
   证件号码: { type: 'id_card', isValue: isIdentity },
   金额: { type: 'contract_amount', isValue: isSum },
   合同金额: { type: 'contract_amount', isValue: isSum },
+  证券账号: { type: 'securities_account', isValue: (text) => SECURITIES_ACCOUNT.test(text) },
+  银行账号: { type: 'bank_card', isValue: (text) => ACCOUNT.test(text) && !DATE.test(text) },
+  证照编号: { type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) },
+  联系电话: { type: 'phone', isValue: (text) => LOCAL_PHONE.test(text) },
   微信号: { type: 'wechat_id', isValue: (text) => QQ_NUMBER.test(text) },
 };
 

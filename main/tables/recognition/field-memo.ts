@@ -4,7 +4,7 @@ import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { asFieldEvidence, foldTableEntityType, shifted } from './field-evidence.ts';
 import { TABLE_FIELD_ENTITY_TYPES, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import { type RecognitionSpan, SPAN_SEPARATOR } from './recognition-text.ts';
 
 const KNOWN_BYTES = 4_194_304;
@@ -74,10 +74,10 @@ export class TableFieldMemo {
     const counts = { reusedCells, ruleCells: chunk.spans.length - sent.length - reusedCells };
     if (sent.length === chunk.spans.length)
       return { ...counts, text: chunk.text, map: (findings) => findings };
-    const inChunk = (match: PIIMatch) => {
-      const value = match.position && spanAround(sent, match.position);
-      return value ? [shifted(match, value.offset)] : [];
-    };
+    const inChunk = (match: PIIMatch) =>
+      match.position
+        ? partsInSpans(match, text, sent).map(({ match: part, span }) => shifted(part, span.offset))
+        : [];
     return { ...counts, text, map: (findings) => [...settled, ...findings.flatMap(inChunk)] };
   }
 

@@ -56,7 +56,7 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   [/^(?:邮箱|电子邮[箱件]|email)$/i, '电子邮箱'],
   [/^(?:微信(?:[账帐]?号码?|id)?|wechat(?:id)?|qq(?:号码?)?)$/i, '微信号'],
   [/^(?:(?:统一社会|社会|主体|客户|权利人)?信用代码|纳税人识别号)$/, '统一社会信用代码'],
-  [/^(?:证券|资金|股东)账[号户]$/],
+  [/^(?:证券|资金|股东)账[号户]$/, '证券账号'],
   [/^车牌(?:号码?)?$/, '车牌号'],
   [/^(?:案号|案件编号)$/, '案号'],
   [/^(?:(?:律师)?执业证号|律师执业证书编号)$/, '律师执业证号'],
@@ -64,6 +64,41 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   [/^(?:(?:开户)?证照编号|证[书照]号|许可证号|经营许可证|登记号)$/, '证照编号'],
   [/^(?:产品(?:名称|全称|型号|\/服务)?|软件[名全]称|商标(?:名称|文字)|[专权]利名称|业务分部)$/, '产品名称'],
 ];
+
+/**
+ * What stands at the end of a longer header says what is under it, whoever it belongs to and whatever it is for. The first
+ * that fits decides.
+ */
+const FIELD_ENDINGS: readonly [ending: RegExp, label: string][] = [
+  // 报修电话, 监护人手机号, 传真号码
+  [/(?:电话|手机|座机|固话|传真|热线|联系方式)(?:号码?)?$/, '联系电话'],
+  // 证券账户号, 股东代码, 沪市股票账号
+  [
+    /(?:(?:证券|股票|基金|期货|资金|股东|交易)(?:交易)?(?:[账帐][号户]|[账帐]户(?:号码?|代码)|代码|卡号)|客户号码?)$/,
+    '证券账号',
+  ],
+  // 会员卡号, 托管专户账号, 用电户号. The 账号 of a user is a login.
+  [
+    /(?:卡号?|[账帐]户(?:号码?)|(?<!登录|登陆|用户|系统|平台|游戏|注册|客户|微信|微博|抖音|支付宝|域)[账帐]号|(?<=.)户号)$/,
+    '银行账号',
+  ],
+  // 客户微信, 经办人QQ号
+  [/(?:微信|QQ)(?:[账帐]?号码?)?$/i, '微信号'],
+  [/(?:信用代码|纳税人识别号|纳税识别号|税号)$/, '统一社会信用代码'],
+  [/车牌(?:号码?)?$/, '车牌号'],
+  [/案号$/, '案号'],
+  [/执业证(?:书)?(?:编?号码?)$/, '律师执业证号'],
+  [/(?:证书?|执照|许可证?|登记)(?:编?号码?)$/, '证照编号'],
+  // 收货地址, 送达地址; no IP地址
+  [/(?:(?<!IP|MAC|网站|网络|链接|邮箱|邮件|电子|存储|下载)地址|住址|住所地?|坐落)$/i, '联系地址'],
+  [/姓名$/, '姓名'],
+  [/(?:公司|单位|企业|机构|供应商|商户)(?:名称|全称)$/, '机构名称'],
+];
+/** 已打电话, 更换手机: what somebody did, but 不动产权证号 and 接待人电话 are headers. */
+const ACTION =
+  /^(?:已|未(?!成年|婚)|不(?!动产)|无(?!线)|没有?|请|是否|有无|(?:打|接|拨打?|回|留|查看?|更?换|更改|修改|核[实对]|确认|提供|填写)了?(?=电话|手机|座机|地址|住址|姓名|微信|QQ|卡))/i;
+/** 手机2 */
+const TRAILING_COUNT = /(?<=\p{Script=Han})[\d一二三]$/u;
 
 /** "手机号码（本人）" */
 const TRAILING_NOTE = /[（(][^）)]*[）)]$/;
@@ -89,6 +124,9 @@ export function isPhoneOrAccount(field: string | undefined): boolean {
   return field === '联系电话' || field === '银行账号';
 }
 
+/** Prose and lists are no headers. */
+const FIELD_HEADER = /^[\p{Script=Han}A-Z\d/／]{2,14}$/iu;
+
 /** Most cells are no headers, and so pay for one search only. */
 const ANY_FIELD_RULE = new RegExp(FIELD_RULES.map(([{ source }]) => source).join('|'), 'iu');
 
@@ -99,7 +137,14 @@ export function classifyHeaderField(text: string): string | undefined {
   if (rule) return rule[1] ?? header;
   if (isIdentityDocumentLabel(header)) return '证件号码';
   if (isParty(header)) return '姓名';
-  return isAmount(header.replace(TOTAL, '')) || isClaim(header) ? '金额' : undefined;
+  if (isAmount(header.replace(TOTAL, '')) || isClaim(header)) return '金额';
+  return FIELD_HEADER.test(header) && !ACTION.test(header)
+    ? fieldByEnding(header.replace(TRAILING_COUNT, ''))
+    : undefined;
+}
+
+function fieldByEnding(header: string): string | undefined {
+  return FIELD_ENDINGS.find(([ending]) => ending.test(header))?.[1];
 }
 
 /** Such words are values as well: the 原告 of a list of parties, the 利息 of a bank statement. */

@@ -1,5 +1,6 @@
 // The recognition text in pieces of whole rows. A piece is what the engine reads at once, and what a checkpoint keeps.
-import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { excelPosition } from '#shared/tables/cell-address.ts';
 import type { RecognitionRange } from '#shared/tables/recognition-progress.ts';
@@ -74,12 +75,39 @@ export function spanAround<Span extends TextSpan>(
   spans: readonly Span[],
   { start, end }: TextSpan,
 ): Span | undefined {
+  const span = spans[lastStartingBefore(spans, start + 1)];
+  return span && end <= span.end ? span : undefined;
+}
+
+/** -1 when none does. */
+function lastStartingBefore(spans: readonly TextSpan[], offset: number): number {
   let low = 0;
   let high = spans.length;
   while (low < high) {
     const middle = (low + high) >>> 1;
-    if (spans[middle].start <= start) low = middle + 1;
+    if (spans[middle].start < offset) low = middle + 1;
     else high = middle;
   }
-  return low > 0 && end <= spans[low - 1].end ? spans[low - 1] : undefined;
+  return low - 1;
+}
+
+/**
+ * A finding with the span that holds it. The engine reads several cells as one text: of a finding that runs over their
+ * borders, or into a label, each value keeps its part.
+ */
+export function partsInSpans<Span extends TextSpan>(
+  match: PIIMatch,
+  text: string,
+  spans: readonly Span[],
+): { match: PIIMatch; span: Span }[] {
+  const around = spanAround(spans, match.position);
+  if (around) return [{ match, span: around }];
+  const parts: { match: PIIMatch; span: Span }[] = [];
+  for (let at = lastStartingBefore(spans, match.position.end); at >= 0; at--) {
+    const span = spans[at];
+    if (span.end <= match.position.start) break;
+    const part = partOfMatch(match, text, span, 'table_part_of_cells');
+    if (part) parts.push({ match: part, span });
+  }
+  return parts;
 }

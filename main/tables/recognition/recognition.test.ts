@@ -63,6 +63,17 @@ test.each([
   ['Passport No.', '证件号码'],
   ['客户ID', undefined],
   ['备注', undefined],
+  ['证券账户号', '证券账号'],
+  ['客户号', '证券账号'],
+  ['报修电话', '联系电话'],
+  ['监护人手机2', '联系电话'],
+  ['更换手机', undefined],
+  ['会员卡号', '银行账号'],
+  ['学生姓名', '姓名'],
+  ['送达地址', '联系地址'],
+  ['IP地址', undefined],
+  ['不动产权证号', '证照编号'],
+  ['接待人电话', '联系电话'],
 ])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
 
 test.each([
@@ -99,6 +110,14 @@ test.each([
       ['2024', '工资', '6222021234567890128'],
     ],
     labelled: [],
+  },
+  {
+    name: 'a list of numbers has a header, though nothing beside it is known',
+    rows: [
+      ['楼栋', '护照号'],
+      ['甲', 'E12345678'],
+    ],
+    labelled: ['证件号码：E12345678'],
   },
   {
     name: 'a word of claims heads amounts, but no accounts',
@@ -206,6 +225,10 @@ test.each([
   ['QQ', '1012345678', 'wechat_id'],
   ['违约金', '500', 'contract_amount'],
   ['占比', '25%', undefined],
+  ['证券账户号', 'B384716205', 'securities_account'],
+  ['报修电话', '86712345', 'phone'],
+  ['用电户号', '3701928345', 'bank_card'],
+  ['营业执照编号', '440301103821957', 'cert_no'],
 ])('under %s, the header alone decides on %s', async (header, value, type) => {
   const book = bookOf([
     ['当事人', header],
@@ -213,7 +236,7 @@ test.each([
   ]);
   const found = await detectExcelEntities(
     book,
-    [...TYPES, 'id_card', 'wechat_id', 'contract_amount'],
+    [...TYPES, 'id_card', 'wechat_id', 'contract_amount', 'securities_account', 'cert_no'],
     async () => ({
       matches: [],
     }),

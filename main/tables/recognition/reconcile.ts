@@ -1,5 +1,7 @@
 // The engine reads a chunk as prose. Here its findings are fitted back into cells, and judged by what the column means.
+
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
+import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { CORRECTION_SOURCE } from '#main/entities/user-rules/correction-placement.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
@@ -16,7 +18,7 @@ import {
   shifted,
 } from './field-evidence.ts';
 import { classifyHeaderField, isPhoneOrAccount } from './header-fields.ts';
-import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
+import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 
 export const TABLE_ROUTE = 'general';
@@ -126,7 +128,7 @@ function passesNumericIdentifierGuard(
 
 function priorityOf(match: PIIMatch): number {
   if (match.meta?.source === CORRECTION_SOURCE) return 3;
-  if (isRuleSetForceDetectMatch(match)) return 2;
+  if (isRuleSetForceDetectMatch(match) || isForcedFinding(match)) return 2;
   return match.meta?.excelFieldEvidence === true ? 1 : 0;
 }
 
@@ -152,10 +154,11 @@ export function reconcileChunkMatches(
   const creditCodes = findings
     .filter(({ type, original, position }) => type === 'uscc' && position && isValidUsccCheckCode(original))
     .map(({ position }) => position);
-  const fitting = findings.flatMap((finding) => {
+  const placedFindings = findings.flatMap((finding) => {
     const match = tidied(chunk.text, finding, enabledTypes);
-    const span = match && spanAround(chunk.spans, match.position);
-    if (!match || !span) return [];
+    return match ? partsInSpans(match, chunk.text, chunk.spans) : [];
+  });
+  const fitting = placedFindings.flatMap(({ match, span }) => {
     const before = chunk.text.slice(span.start, match.position.start);
     const after = chunk.text.slice(match.position.end, span.end);
     const placed = { match, span, before, after, chunk, creditCodes };

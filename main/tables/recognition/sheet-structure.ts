@@ -33,6 +33,15 @@ function isHeaderRow(cells: readonly SheetCell[], mergesAt: MergesAt): boolean {
   return labels.length - common.length + new Set(common).size + generic.length >= 2;
 }
 
+/** A list of one kind of number, perhaps beside things that no rule knows: its only label has such a number under it. */
+function headsNumbers(cells: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
+  if (cells.some(({ formula, text }) => formula !== undefined || NUMBER.test(text))) return false;
+  const numbers = new Set(
+    below.filter((cell) => /\d/.test(cell.text) && !hasLabel(cell)).map(({ col }) => col),
+  );
+  return cells.some((cell) => numbers.has(cell.col) && hasLabel(cell) && !commonWordKind(cell.text));
+}
+
 /** First and last of each stretch without a gap. */
 function runsOf(numbers: Iterable<number>): [number, number][] {
   const runs: [number, number][] = [];
@@ -104,7 +113,9 @@ function regionsIn(
   };
 
   for (const [row, cells] of rows) {
-    if (!isHeaderRow(cells, mergesAt)) {
+    const isHeader =
+      isHeaderRow(cells, mergesAt) || (row === area.r1 && headsNumbers(cells, rows.get(row + 1)));
+    if (!isHeader) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
     }

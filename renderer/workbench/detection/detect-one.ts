@@ -60,6 +60,7 @@ export async function detectOne(run: DetectionRun): Promise<PIIMatch[]> {
   try {
     const result = await detectOnly(request, signal);
     signal.throwIfAborted();
+    item.missingRulePacks = result.missingRulePacks ?? [];
     const matches = wanted(reader.takeResult(item, result, request));
     if (item.fileKind === 'pdf') await keepFailedSignatureCheck(item);
     return matches;

@@ -83,6 +83,8 @@ export interface BatchItem {
 
   /** The scanned text; for Markdown that is not the source. */
   documentText: string;
+  /** Rules that should have been in force and could not be read. */
+  missingRulePacks: readonly string[];
   /** As detection gave them. What the user made of them is in `reviewDraft`. */
   detectedEntities: PIIMatch[];
   canonicalDocument: CanonicalDocumentSidecar | null;
@@ -150,6 +152,7 @@ export function createBatchItem(
     streamStage: '',
     streamMessage: '',
     documentText: '',
+    missingRulePacks: [],
     detectedEntities: [],
     canonicalDocument: null,
     originalBuffer: null,

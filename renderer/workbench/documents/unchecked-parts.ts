@@ -48,8 +48,17 @@ export async function uncheckedMarksOf(item: BatchItem): Promise<string> {
   return [...types].map((type) => MARK_NAMES[type]).join('、');
 }
 
+export function missingRulesNoteOf({ missingRulePacks }: BatchItem): string {
+  if (missingRulePacks.length === 0) return '';
+  return `能力包 ${missingRulePacks.join('、')} 无法读取，其中指定的必遮内容未识别；请人工核查，并联系管理员修复后重启`;
+}
+
 /** Empty when all was looked at. */
 export function uncheckedNoteOf(item: BatchItem): string {
+  return [missingRulesNoteOf(item), uncheckedPartNoteOf(item)].filter(Boolean).join('；');
+}
+
+function uncheckedPartNoteOf(item: BatchItem): string {
   const sheet = sheetDraftOf(item);
   if (sheet?.automaticDetectionIncomplete) return formatExcelRecognitionProgress(sheet);
   const unread = unreadKeptPagesOf(item).length;

@@ -64,6 +64,7 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
       .finally(updates.end);
     signal.throwIfAborted();
     const result = successOf(answer, '表格识别未完成');
+    item.missingRulePacks = result.missingRulePacks ?? [];
     run.edit((draft) => withResult(draft, result, run.amounts));
     return null;
   } catch (error) {

@@ -3,7 +3,12 @@
 import { boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
-import { collapsedText, type LayoutToken, type PhysicalLine } from './layout-tokens.ts';
+import {
+  collapsedText,
+  type LayoutToken,
+  orderLayoutTokensByPhysicalLine,
+  type PhysicalLine,
+} from './layout-tokens.ts';
 
 export interface ColumnGroup {
   tokens: LayoutToken[];
@@ -49,7 +54,10 @@ export function groupLine(line: PhysicalLine): GroupedLine {
   }
   const groups = runs
     .filter(({ text }) => text !== '')
-    .map(({ tokens, text }): ColumnGroup => {
+    .map((run): ColumnGroup => {
+      // Between two lines of a cell, the short text of its neighbour makes one line of all: the upper is read first.
+      const tokens = orderLayoutTokensByPhysicalLine(run.tokens);
+      const text = tokens.map((token) => collapsedText(token.text)).join('');
       const isNumeric = NUMERIC.test(text);
       const bbox = boundingBoxOfBoxes(tokens.map((token) => token.bbox));
       return { tokens, text, bbox, isNumeric, alignsRight: isNumeric || DATE.test(text) };

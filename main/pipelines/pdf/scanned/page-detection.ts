@@ -1,4 +1,5 @@
 // The findings in the text and the tables of one scanned page, and what later pages add to them.
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { normalizeOcrDetectionText } from '#main/canonical/ocr-whitespace.ts';
 import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
@@ -150,8 +151,9 @@ async function withTableFindings(
       matches: run.engine.applyWorkspaceForceSkip(tables.matches.filter(isOnPage)),
       amountExclusions: tables.amountExclusions.filter(isOnPage),
     }).matches;
-  } catch {
+  } catch (error) {
     // Tables only add to what the text has given.
+    appendCrashLog(`tables not searched format=scan code=${crashLogCode(error)}`);
     return matches;
   }
 }

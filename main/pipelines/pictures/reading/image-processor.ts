@@ -1,11 +1,12 @@
 // From a picture to the matches on its text, each with its boxes in the picture's pixels.
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { removeFolder } from '#main/base/leftovers.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
-import { OcrTextDocument, type OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
+import { OcrTextDocument, type OcrTextItem, type OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
 import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
@@ -21,6 +22,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { countImageParts, LongImageProgress } from './long-image-progress.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
+import { placeLinesInCells } from './ruled-cells.ts';
 
 /** Start-up empties it of what a crash left. */
 const CACHE_FOLDER = '.morvek-cache';
@@ -70,7 +72,7 @@ export class ImageProcessor {
     send({ type: 'start', stage: 'warmup', percent: 0, message: '正在启动OCR引擎，首次识别可能稍慢…' });
 
     const fileId = sha256(picture.bytes).slice(0, 32);
-    const textOf = (texts: OcrLine[]) => ocrTextOf(texts, fileId, picture);
+    const textOf = (texts: OcrTextItem[]) => ocrTextOf(texts, fileId, picture);
     const preview = async (lines: OcrLine[]) => {
       const text = textOf(lines);
       const matches = await detectOnPage(text.pages[0], detect);
@@ -83,7 +85,7 @@ export class ImageProcessor {
     if (!read.success) throw new Error(`OCR识别失败: ${read.error}`);
     if (!long) send({ type: 'page', stage: 'ocr', percent: 55, message: 'OCR完成，正在识别敏感实体…' });
 
-    const canonicalText = textOf(read.texts);
+    const canonicalText = textOf(await placeLinesInCells(read.texts, picture));
     const [page] = canonicalText.pages;
     const ocrEngineFallback = read.engineFallback !== undefined;
     if (!page.fullText) return { canonicalText, matches: [], ocrEngineFallback };
@@ -131,7 +133,7 @@ export class ImageProcessor {
   }
 }
 
-function ocrTextOf(texts: OcrLine[], fileId: string, { width, height }: Size): OcrTextDocument {
+function ocrTextOf(texts: OcrTextItem[], fileId: string, { width, height }: Size): OcrTextDocument {
   const text = OcrTextDocument.fromOCR([{ success: true, texts: texts.map(partJoinedNumbers) }], fileId);
   text.pages[0].bbox = { width, height, scaleX: 1, scaleY: 1 };
   return text;
@@ -150,8 +152,9 @@ async function withTableMatches(matches: PIIMatch[], { lines, fullText }: OcrTex
     const tokens = ocrLinesToLayoutTokens(lines, 1, 'image', ranges);
     return mergeVisualTableMatches(matches, await detectVisualTableEntities(tokens, fullText, 'image'))
       .matches;
-  } catch {
+  } catch (error) {
     // Tables only add to what the text gave.
+    appendCrashLog(`tables not searched format=image code=${crashLogCode(error)}`);
     return matches;
   }
 }

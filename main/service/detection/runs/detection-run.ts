@@ -35,7 +35,7 @@ export interface DetectionRunResult {
   markdown?: {
     source: string;
     sidecar: MarkdownSourceSidecar;
-    /** Drops findings that no single piece of the source can hold, and places the others in the source. */
+    /** Parts findings that no single piece of the source can hold, and places them all in the source. */
     anchor(matches: PIIMatch[]): PIIMatch[];
   };
 }

@@ -1,8 +1,10 @@
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import type { NerProgressUpdate } from '#main/engine/ner/ner-direct.ts';
+import { completeDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
 import {
   anchorMatchesToMarkdownSource,
   detectMarkdownTableEntities,
-  rejectCrossBoundaryMarkdownMatches,
+  partMatchesAtCells,
 } from '#main/markdown/detection-mapping.ts';
 import type { MarkdownDocument } from '#main/markdown/markdown-input-adapter.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
@@ -43,7 +45,10 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
   events.progress({ fileName, type: 'page', stage: 'recognize', percent: 32, message: RECOGNIZING });
 
   // Beside the text recognition. A table that defeats it leaves the text's own findings.
-  const tableEntities = detectMarkdownTableEntities(parsed).catch((): PIIMatch[] => []);
+  const tableEntities = detectMarkdownTableEntities(parsed).catch((error: unknown): PIIMatch[] => {
+    appendCrashLog(`tables not searched format=markdown code=${crashLogCode(error)}`);
+    return [];
+  });
   const publish = markdownPublisher(task, parsed);
   const result = await engine.processTextInput(scanText, fileName, {
     ...documentOptions(task),
@@ -53,9 +58,10 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
       publish(update);
     },
   });
-  const found = rejectCrossBoundaryMarkdownMatches(parsed, result.matches).matches;
   const anchor = (matches: PIIMatch[]) => placeInSource(parsed, matches);
-  const matches = anchor(mergeTableEntities(found, await tableEntities));
+  // A name that only the table's header gives away stands in the text, too.
+  const found = mergeTableEntities(result.matches, await tableEntities);
+  const matches = anchor(completeDocumentEntityOccurrences(scanText, found));
   throwIfAborted(cancelSignal);
   events.progress({
     fileName,
@@ -74,9 +80,8 @@ export async function detectMarkdown(task: DetectionTask): Promise<DetectionRunR
   };
 }
 
-/** A finding that runs from one cell or kind of region into the next can't be replaced in the source. */
 function placeInSource(parsed: MarkdownDocument, matches: PIIMatch[]): PIIMatch[] {
-  return anchorMatchesToMarkdownSource(parsed, rejectCrossBoundaryMarkdownMatches(parsed, matches).matches);
+  return anchorMatchesToMarkdownSource(parsed, partMatchesAtCells(parsed, matches));
 }
 
 function markdownPublisher(task: DetectionTask, parsed: MarkdownDocument) {

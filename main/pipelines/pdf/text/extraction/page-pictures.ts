@@ -7,10 +7,9 @@ import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { readPictureLines } from '#main/pdf/ruled-tables/picture-lines.ts';
-import { ruledCellFinder, tablesOfLines } from '#main/pdf/ruled-tables/table-hints.ts';
+import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
-import { boundsOfPoints, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PixelRect, Point, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
@@ -161,20 +160,10 @@ export class PagePictures {
   }
 }
 
-/** The rows of a table that lies on its side would be taken for its columns, and one on its head read backwards. */
-function areUpright(lines: readonly PdfOcrLine[]): boolean {
-  const upright = lines.filter(({ bbox, charBoxes = [] }) => {
-    const [first, last] = [charBoxes[0], charBoxes.at(-1)].map((box) => box && boundsOfPoints(box.bbox).x);
-    return bbox.width > bbox.height && !(Number(first) > Number(last));
-  });
-  return upright.length > lines.length / 2;
-}
-
 async function findCellsIn({ buffer, width, height }: PdfPageImage, page: Size): Promise<CellFinder> {
   const scale = width / page.width;
   const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
-  const { lines, tilt } = readPictureLines(greys, { width, height }, scale);
-  return ruledCellFinder(tablesOfLines(lines, page), tilt);
+  return pictureCellFinder(greys, { width, height }, scale);
 }
 
 async function cropRegion(image: PdfPageImage, box: PixelRect, rotation: number): Promise<Uint8Array> {

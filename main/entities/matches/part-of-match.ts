@@ -1,0 +1,20 @@
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { placedCoarsely } from './coarse-place.ts';
+
+/** One character of a neighbouring cell names nobody: 男 */
+const MEANINGFUL = /[\p{L}\p{N}]\s*[\p{L}\p{N}]/u;
+
+/** What a finding that runs over several cells holds of one of them; nothing where that says nothing. */
+export function partOfMatch(
+  match: PIIMatch,
+  text: string,
+  cell: TextSpan,
+  reason: string,
+  wanted = MEANINGFUL,
+): PIIMatch | undefined {
+  const start = Math.max(match.position.start, cell.start);
+  const part = text.slice(start, Math.min(match.position.end, cell.end));
+  if (!wanted.test(part)) return undefined;
+  const first = start + part.search(/\S/);
+  return placedCoarsely(match, text, { start: first, end: first + part.trim().length }, reason);
+}

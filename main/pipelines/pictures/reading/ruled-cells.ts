@@ -1,0 +1,73 @@
+// A form is read cell by cell: read across its columns, an address that wraps in a narrow cell would lie in pieces.
+import { imageLibrary } from '#main/base/image-library.ts';
+import type { OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
+import { type CellFinder, placeInCells } from '#main/canonical/pdf/table-cells.ts';
+import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
+import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
+import type { Size } from '#shared/geometry/boxes.ts';
+import { median } from '#shared/numbers.ts';
+import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+
+/** In points: a recognised line of common type. A picture doesn't say how large its paper was. */
+const LINE_HEIGHT = 14;
+/** Pixels for a point, as the pages of a PDF are read. */
+const MAX_SCALE = 150 / 72;
+
+/** Gives each line its cell, and parts those that run across a border. */
+export async function placeLinesInCells(
+  lines: readonly OcrLine[],
+  picture: Size & { bytes: Uint8Array },
+): Promise<OcrTextItem[]> {
+  const blocks = lines.map((line): PdfTextBlock & { line: OcrLine } => ({
+    ...boundsOfPoints(line.bbox),
+    text: line.text,
+    pageNumber: 1,
+    sourceCharBoxes: line.charBoxes,
+    line,
+  }));
+  const boxed = blocks.filter((block) => isValidRect(block));
+  if (boxed.length === 0 || !areUpright(boxed.map((bbox) => ({ bbox, charBoxes: bbox.sourceCharBoxes })))) {
+    return [...lines];
+  }
+  const cellOf = await findCells(picture, median(boxed.map(({ height }) => height)) / LINE_HEIGHT);
+  return [
+    ...placeInCells(boxed, cellOf).map(({ line, text, sourceCharBoxes, vectorTableCell, ...box }) => ({
+      ...line,
+      ...(text !== line.text && { text, bbox: cornersOf(box), charBoxes: sourceCharBoxes }),
+      ...(vectorTableCell && { cell: vectorTableCell }),
+    })),
+    ...blocks.filter((block) => !isValidRect(block)).map(({ line }) => line),
+  ];
+}
+
+async function findCells(
+  { bytes, width, height }: Size & { bytes: Uint8Array },
+  scale: number,
+): Promise<CellFinder> {
+  const size = { width, height };
+  const shrunk = Math.min(1, MAX_SCALE / scale);
+  const read = {
+    width: Math.max(1, Math.round(width * shrunk)),
+    height: Math.max(1, Math.round(height * shrunk)),
+  };
+  const picture = imageLibrary(bytes).flatten({ background: '#ffffff' });
+  const greys = await (shrunk < 1 ? picture.resize({ ...read, fit: 'fill' }) : picture)
+    .greyscale()
+    .raw()
+    .toBuffer();
+  const cellOf = pictureCellFinder(greys, shrunk < 1 ? read : size, scale * shrunk);
+  // Whoever parts a line at a border asks whether two of its characters stand in the same cell.
+  const inPixels = new Map<VectorTableCell, VectorTableCell>();
+  return (block) => {
+    const cell = cellOf(scaleRect(block, 1 / scale, 1 / scale));
+    if (!cell) return undefined;
+    const known = inPixels.get(cell) ?? {
+      ...cell,
+      ...(cell.bbox && { bbox: scaleRect(cell.bbox, scale, scale) }),
+      ...(cell.tableBBox && { tableBBox: scaleRect(cell.tableBBox, scale, scale) }),
+    };
+    inPixels.set(cell, known);
+    return known;
+  };
+}
