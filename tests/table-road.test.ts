@@ -15,7 +15,7 @@ import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { registerFile } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { workbookOf } from './helpers/xlsx-fixtures.ts';
+import { relationships, workbookOf } from './helpers/xlsx-fixtures.ts';
 
 type Excel = NonNullable<typeof window.pelno>['excel'];
 type Call = Exclude<keyof Excel, `on${string}`>;
@@ -229,7 +229,10 @@ test('an export spares the source and earlier files, runs once, and says what st
     workbookOf({
       rows,
       after: '<headerFooter><oddHeader>13812345678</oddHeader></headerFooter>',
-      parts: { 'xl/media/image1.png': 'png' },
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(['image', '../media/image1.png']),
+        'xl/media/image1.png': 'png',
+      },
     }),
   );
   const { sessionId } = await importFile(path);

@@ -32,6 +32,7 @@ import {
   selectText,
 } from '../helpers/surfaces.ts';
 import { temporaryFolder } from '../helpers/temporary-folder.ts';
+import { RELATED, relationships } from '../helpers/xlsx-fixtures.ts';
 
 const SURFACE = 'views/document-review/docx-preview/DocxSurface.vue';
 const PAGE_BREAK = '<w:r><w:br w:type="page"/></w:r>';
@@ -251,17 +252,41 @@ describe('the Word surface', () => {
     ]);
   });
 
-  it('keeps the styles of a file to its pages', async () => {
-    const styles =
-      '<w:styles xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:style w:type="paragraph" w:styleId="a">' +
-      '<w:rPr><w:color w:val="000000;}} body{display:none} x{a:b"/></w:rPr></w:style></w:styles>';
+  it('takes from a file the look of its text, not that of the window, nor room over other text', async () => {
+    const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+    const color =
+      '000000; position: fixed; margin-top: -90px; border: 900px solid; background: #fcc; &amp; { inset: 0 } } } body { display: none } x { a: b';
+    const font = (name: string) =>
+      `<w:font w:name="${name}"><w:embedRegular r:id="rId1" w:fontKey="{00000000-0000-0000-0000-000000000000}"/></w:font>`;
     const docx = makeDocx({
-      body: ['张三'],
-      parts: { 'word/styles.xml': styles },
-      relationships: [{ type: 'styles', target: 'styles.xml' }],
+      body: [`<w:p><w:pPr><w:pStyle w:val="a"/></w:pPr>${run('张三')}</w:p>`],
+      parts: {
+        'word/styles.xml': `<w:styles ${word}><w:style w:type="paragraph" w:styleId="a"><w:rPr><w:color w:val="${color}"/></w:rPr></w:style></w:styles>`,
+        'word/fontTable.xml': `<w:fonts ${word} xmlns:r="${RELATED}">${['\u017fEGOE ui', '方正小标宋'].map(font).join('')}</w:fonts>`,
+        'word/_rels/fontTable.xml.rels': relationships(['font', 'fonts/font1.odttf']),
+        'word/fonts/font1.odttf': 'x'.repeat(64),
+      },
+      relationships: [
+        { type: 'styles', target: 'styles.xml' },
+        { type: 'fontTable', target: 'fontTable.xml' },
+      ],
     });
     const { page } = await open(docx, /张三/g);
     expect(await page.$eval('body', (body) => getComputedStyle(body).display)).toBe('block');
+    expect(await page.evaluate(() => [...document.fonts].map(({ family }) => family))).toEqual([
+      '方正小标宋',
+    ]);
+    const look = await page.$eval('.docx-pages span.docx_a, .docx-pages .docx_a span', (text) => {
+      const { position, inset, marginTop, borderTopWidth, backgroundColor } = getComputedStyle(text);
+      return { position, inset, marginTop, borderTopWidth, backgroundColor };
+    });
+    expect(look).toEqual({
+      position: 'static',
+      inset: 'auto',
+      marginTop: '0px',
+      borderTopWidth: '3px',
+      backgroundColor: 'rgb(255, 204, 204)',
+    });
   });
 
   it.each([

@@ -14,7 +14,8 @@ const TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 
 export interface WorkbookFixture {
   rows: string;
-  /** What follows the rows in the sheet. */
+  /** What stands before the rows in the sheet, and what follows them. */
+  before?: string;
   after?: string;
   /** The content of each `si`. */
   strings?: string[];
@@ -33,13 +34,14 @@ export function relationships(...list: [kind: string, target: string][]): string
 /** One sheet, "名单", with the id "1". Style 1 is a bold date. */
 export function workbookOf({
   rows,
+  before = '',
   after = '',
   strings = [],
   names = '',
   parts,
 }: WorkbookFixture): Uint8Array {
   const all = {
-    '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Default Extension="png" ContentType="image/png"/><Override PartName="/xl/workbook.xml" ContentType="${TYPE}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${TYPE}.worksheet+xml"/></Types>`,
+    '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Default Extension="png" ContentType="image/png"/><Default Extension="jpeg" ContentType="image/jpeg"/><Default Extension="bin" ContentType="application/octet-stream"/><Override PartName="/xl/workbook.xml" ContentType="${TYPE}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${TYPE}.worksheet+xml"/></Types>`,
     '_rels/.rels': relationships(['officeDocument', 'xl/workbook.xml']),
     'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets><sheet name="名单" sheetId="1" r:id="rId1"/></sheets><definedNames>${names}</definedNames></workbook>`,
     'xl/_rels/workbook.xml.rels': relationships(
@@ -47,7 +49,7 @@ export function workbookOf({
       ['styles', 'styles.xml'],
       ['sharedStrings', 'sharedStrings.xml'],
     ),
-    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${MAIN}" xmlns:r="${RELATED}"><sheetData>${rows}</sheetData>${after}</worksheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${MAIN}" xmlns:r="${RELATED}">${before}<sheetData>${rows}</sheetData>${after}</worksheet>`,
     'xl/sharedStrings.xml': `<sst xmlns="${MAIN}">${strings.map((content) => `<si>${content}</si>`).join('')}</sst>`,
     'xl/styles.xml': `<styleSheet xmlns="${MAIN}"><fonts><font/><font><b/></font></fonts><fills><fill><patternFill patternType="none"/></fill></fills><cellXfs><xf/><xf numFmtId="14" fontId="1"/></cellXfs></styleSheet>`,
     ...parts,

@@ -1,4 +1,4 @@
-import { localName, readXml } from './xml-reader.ts';
+import { localName, readXml, type XmlListener, type XmlOptions } from './xml-reader.ts';
 
 /**
  * A light tree of one XML part. A word processor's parts hold hundreds of thousands of elements, and it refuses
@@ -65,12 +65,12 @@ function scopeWithin(scope: Scope, attributes: Record<string, string>): Scope {
 }
 
 /** Fails with an `XmlError`. */
-export function parseXml(xml: string): XmlDocument {
+export function parseXml(xml: string, options?: XmlOptions): XmlDocument {
   const scopes: Scope[] = [{ prefixes: {}, tags: new Map() }];
   let root: XmlElement | undefined;
   let current: XmlElement | null = null;
   let instructions = '';
-  readXml(xml, {
+  const listener: XmlListener = {
     instruction(target, body) {
       if (!root) instructions += `<?${target} ${body}?>`;
     },
@@ -98,7 +98,8 @@ export function parseXml(xml: string): XmlDocument {
       if (typeof current.children[last] === 'string') current.children[last] += text;
       else current.children.push(text);
     },
-  });
+  };
+  readXml(xml, listener, options);
   // The reader has refused a file without a root.
   return { root: root as XmlElement, instructions };
 }

@@ -112,4 +112,8 @@ test('a value that is put in never makes a formula of its field', async () => {
   const mappings = { 甲: '=1+1', 乙: '-2+cmd|x', 丙: '+86 138-1234-5678', 丁: '007' };
   const { buffer } = await (await open('甲,"乙",丙,丁,- 丁,=A1')).restore(mappings);
   expect(buffer.toString()).toBe(`'=1+1,"'-2+cmd|x",+86 138-1234-5678,007,- 007,=A1`);
+  const foreign = await open(`=cmd|'/k calc'!A0,"=WEBSERVICE(""http://a.example"")",=A1`);
+  expect((await foreign.restore({})).buffer.toString()).toBe(
+    `'=cmd|'/k calc'!A0,"'=WEBSERVICE(""http://a.example"")",=A1`,
+  );
 });

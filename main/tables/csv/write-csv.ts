@@ -1,10 +1,13 @@
 import iconv from 'iconv-lite';
+import { liveFormulaTest } from '../formulas/live-formulas.ts';
 import type { TableMasks } from '../output/table-masks.ts';
 import type { TableSource } from '../table-source.ts';
 import { encodeCsv, KEEP_MARK, UTF8_MARK } from './csv-encoding.ts';
 
 /** =A1, @SUM(1), -1+cmd|x; but not +86 138-1234-5678, which can call nothing. */
 const FORMULA = /^\s*(?:[=@]|[+-](?![\d\s().,-]*$))/;
+
+const startsSomething = liveFormulaTest([]);
 
 /** The source with only its masked fields rewritten: in its own encoding, or wholly in UTF-8 with a mark. */
 export async function* csvChunks(
@@ -26,9 +29,10 @@ export async function* csvChunks(
     for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
       for (const cell of cells) {
         const masked = masks.maskedText(sheetId, cell) ?? cell.text;
-        if (masked === cell.text) continue;
+        const isLive = FORMULA.test(masked) && startsSomething(masked);
+        if (masked === cell.text && !isLive) continue;
         // A spreadsheet program would run it, quoted or not.
-        const text = FORMULA.test(masked) && !FORMULA.test(cell.text) ? `'${masked}` : masked;
+        const text = isLive || (FORMULA.test(masked) && !FORMULA.test(cell.text)) ? `'${masked}` : masked;
         const needsQuotes = cell.quoted || /["\r\n]/.test(text) || text.includes(book.csvDelimiter ?? ',');
         yield* copyTo(cell.sourceStart as number);
         yield encodeCsv(

@@ -8,6 +8,7 @@ import type { FormulaPlan, SheetCell, TableSheet } from '#shared/tables/workbook
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
 import { createFormulaReferenceResolver, rangeOrNothing } from './formula-references.ts';
+import { liveFormulaTest } from './live-formulas.ts';
 import { SparseCellIndex } from './sparse-cell-index.ts';
 
 /** A pass over cells on disk is dear. */
@@ -180,6 +181,7 @@ async function* formulaBlocks(
   signal?: AbortSignal,
 ): AsyncGenerator<Formula[]> {
   const resolve = createFormulaReferenceResolver(source.formulaNames);
+  const isLive = liveFormulaTest(source.formulaNames);
   const marksByName = new Map(
     [...marksById.values()].map((marks) => [marks.sheet.name.toLowerCase(), marks]),
   );
@@ -195,8 +197,10 @@ async function* formulaBlocks(
           });
           const array = arrayFormulaRange(cell);
           if (array) reads.push({ marks, range: array });
-          const isUnknown =
+          const isUnclear =
             unsupported || cell.formulaKind === 'dataTable' || (cell.formulaKind === 'array' && !array);
+          // No export keeps such a formula, whatever it reads.
+          const isUnknown = isUnclear && !isLive(cell.formula ?? '');
           return { marks, cell, reads, isUnknown };
         });
     }

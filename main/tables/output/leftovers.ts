@@ -5,6 +5,7 @@ import { tableCellKey } from '#shared/tables/cell-address.ts';
 import type { TableBook, TableLeftover, TableOutputResult } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import { withoutLiterals } from '../formulas/formula-text.ts';
+import { liveFormulaTest } from '../formulas/live-formulas.ts';
 import { TABLE_CANCELLED_TEXT } from '../table-limits.ts';
 import type { PackageParts, TableSource } from '../table-source.ts';
 import {
@@ -19,15 +20,19 @@ import type { TableMasks } from './table-masks.ts';
 const SHEET_NAME = '工作表名称';
 const KEPT_FORMULA = '保留的公式';
 const OTHER = '其他对象';
+/** Of a company or a place, behind a cell that shows only its name. */
+const DATA_CARD = '单元格中的数据卡片';
 /** The first that fits a part's name. */
 const PLACE_OF_PART: [RegExp, string][] = [
   [/\.rels$/, '链接'],
   [/^docProps\/|\.psmdcp$/, '文档属性'],
   [/comments?|persons|vmlDrawing/i, '批注'],
-  [/externalLinks|connections|queryTables/, '外部数据'],
   [/\/tables\//, '表格列名'],
   [/\/drawings\//, '图形或文本框'],
+  [/\/charts\//, '图表'],
   [/\/styles\.xml$/, '单元格样式'],
+  [/\/ctrlProps\//, '表单控件'],
+  [/\/richData\//, DATA_CARD],
 ];
 /** Holds for everything inside the element. */
 const PLACE_OF_ELEMENT = new Map([
@@ -36,6 +41,8 @@ const PLACE_OF_ELEMENT = new Map([
   ['hyperlink', '链接'],
   ['headerFooter', '页眉页脚'],
   ['dataValidation', '数据验证'],
+  ['numFmt', '数字格式'],
+  ['textbox', '图形或文本框'],
   ['conditionalFormatting', '条件格式'],
   ['autoFilter', '筛选条件'],
 ]);
@@ -54,15 +61,23 @@ const RUN = /^(?:r|t|rPr)$/;
 const XML_PART = /\.(?:xml|rels|vml|psmdcp)$/i;
 const WITHOUT_WORDS = /^\[Content_Types\]|^xl\/(?:theme\/|calcChain)/;
 /** They can't be searched, so they are named whenever they are there. */
-const OPAQUE_PART = /\/(?:embeddings|activeX|model)\/./i;
-/** A note, a paragraph of a text box, a header: recognition reads only cells. */
-const UNREAD_ELEMENT = /^(?:text|p)$|(?:Header|Footer)$/;
+const OPAQUE_PART = /\/embeddings\/./i;
+/**
+ * A note, a paragraph of a text box or of an old one, a header, the choices for a cell: recognition reads only cells.
+ */
+const UNREAD_ELEMENT = /^(?:text|p|font|div|formula1)$|(?:Header|Footer)$/;
 /** Not the 第 and 页 around a page number. */
 const TELLING = /\p{L}{2}|\d{4}/u;
 /** Office programs put it before the number by themselves. */
 const PAGE_LABEL = /\bPage\b/g;
+/** The entries of a list box, and the word that colours its cells. */
+const UNREAD_ATTRIBUTES = new Set(['item val', 'cfRule text']);
+/** What a number format adds to a value: "万元", "第" and "号", but not "李晓梅 " */
+const ADDED_TEXT = /"[^"]+"/g;
+const UNITS =
+  /[元角分万亿千百十年月日时秒第号个件份人户次页条天周季期倍点岁克斤吨米里升平方立公美港欧英镑合计共约]/g;
 /** &C, &12, &"宋体,加粗" in a header. */
-const HEADER_CODE = /&"[^"]*"|&[A-Z]/g;
+const HEADER_CODE = /&"[^"]*"|&[A-Z]|&\d+/g;
 
 export type WordListener = Required<Pick<XmlListener, 'open' | 'text' | 'close'>>;
 type Note = (place: string, text: string, isUnread?: boolean) => void;
@@ -125,11 +140,12 @@ async function readKeptFormulas(
   if (!source.book.hasFormulas || masks.live.length === 0) return;
   const { affected } = await formulaPlan(source, masks.live, signal);
   const frozen = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
+  const isLive = liveFormulaTest(source.formulaNames);
   for (const { id, name } of source.book.sheets) {
     const note = noteFor(name);
     for await (const { cells } of source.iterate(id, signal)) {
       for (const { formula, ref, type, text, literals } of cells) {
-        if (formula === undefined || frozen.has(tableCellKey(id, ref))) continue;
+        if (formula === undefined || frozen.has(tableCellKey(id, ref)) || isLive(formula)) continue;
         if (type === 'str') note(KEPT_FORMULA, text);
         for (const literal of literals) note(KEPT_FORMULA, literal.text);
         for (const digits of withoutLiterals(formula).match(LONG_CONSTANT) ?? []) note(KEPT_FORMULA, digits);
@@ -181,7 +197,7 @@ function wordListener(partPlace: string, note: Note): WordListener {
           WORDS.test(value) ||
           (key === 'val' && /filter$/i.test(local))
         )
-          note(place, value);
+          note(place, value, TELLING.test(unreadTextOf(local, key, value)));
       }
     },
     text(text) {
@@ -193,11 +209,21 @@ function wordListener(partPlace: string, note: Note): WordListener {
       const { local, place } = (open.length > 1 && open.pop()) || open[0];
       if (isInRun || !words) return;
       const plain = /(?:Header|Footer)$/.test(local) ? words.replace(HEADER_CODE, '') : words;
-      const isUnread = UNREAD_ELEMENT.test(local) && TELLING.test(plain.replace(PAGE_LABEL, ''));
+      // A formula that only says where the choices stand tells nothing itself.
+      const shown = local === 'formula1' ? (words.match(ADDED_TEXT) ?? []).join(' ') : plain;
+      const isUnread =
+        (UNREAD_ELEMENT.test(local) || place === DATA_CARD) && TELLING.test(shown.replace(PAGE_LABEL, ''));
       note(place, plain === words ? words : `${words}\n${plain}`, isUnread);
       words = '';
     },
   };
+}
+
+/** Of an attribute that says what no cell has to say. */
+function unreadTextOf(element: string, attribute: string, value: string): string {
+  if (attribute === 'formatCode') return (value.match(ADDED_TEXT) ?? []).join(' ').replace(UNITS, ' ');
+  const isShown = UNREAD_ATTRIBUTES.has(`${element} ${attribute}`);
+  return isShown ? value : '';
 }
 
 function decodedLink(link: string): string {

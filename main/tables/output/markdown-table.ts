@@ -9,7 +9,10 @@ import { TableMasks } from './table-masks.ts';
 
 const MAX_MEMORY_AREA = 1_000_000;
 const MAX_STREAMED_AREA = 20_000_000;
-const SPECIAL = /\r\n|[&<|\r\n\\*_`]/g;
+/** Beside the signs of formatting, those that make an address a link: https://, www., a@b.cn */
+const SPECIAL = /\r\n|[&<|\r\n\\*_`~$[@]|:(?=\/\/)|(?<=www)\./gi;
+/** "## 甲 ##" is the heading "甲". */
+const HEADING_END = /#(?=#*\s*$)/g;
 const NAMED: Record<string, string> = {
   '&': '&amp;',
   '<': '&lt;',
@@ -56,14 +59,14 @@ function markdownTable(book: TableBook, sheet: TableSheet, masks: TableMasks) {
   function* rowsBefore(end: number): Generator<string> {
     for (; row < end; row++) {
       const cells = letters.map((_, col) =>
-        escapeCell(masks.coverText(sheet.id, row, col) ?? texts[col] ?? ''),
+        escapeText(masks.coverText(sheet.id, row, col) ?? texts[col] ?? ''),
       );
       yield `\n| ${row + 1} | ${cells.join(' | ')} |`;
       texts = [];
     }
   }
   return {
-    head: `## ${sheet.name.replace(/[\r\n]/g, ' ')}\n\n| 行 | ${letters.join(' | ')} |\n| --- |${' --- |'.repeat(sheet.cols)}`,
+    head: `## ${escapeText(sheet.name.replace(/[\r\n]/g, ' ')).replace(HEADING_END, '&#35;')}\n\n| 行 | ${letters.join(' | ')} |\n| --- |${' --- |'.repeat(sheet.cols)}`,
     *rowsOf(cells: readonly SheetCell[]): Generator<string> {
       for (const cell of cells) {
         if (lacksSavedResult(cell)) throw new Error(`${sheet.name}!${cell.ref} 缺少可输出的计算结果`);
@@ -75,6 +78,6 @@ function markdownTable(book: TableBook, sheet: TableSheet, masks: TableMasks) {
   };
 }
 
-function escapeCell(text: string): string {
+function escapeText(text: string): string {
   return text.replace(SPECIAL, (found) => NAMED[found] ?? `&#${found.charCodeAt(0)};`);
 }

@@ -89,6 +89,6 @@ export async function restoredTable(
   const isCsv = source.book.sourceFormat === 'csv';
   return {
     counts,
-    chunks: isCsv ? csvChunks(source, masks, false, signal) : xlsxChunks(source, masks, 'restore', signal),
+    chunks: isCsv ? csvChunks(source, masks, false, signal) : xlsxChunks(source, masks, undefined, signal),
   };
 }

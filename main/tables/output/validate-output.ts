@@ -12,8 +12,8 @@ import type { CellAddress, SheetCell, TableOutputFormat } from '#shared/tables/w
 import { demandFewCovers, formulaPlan, lacksSavedResult } from '../formulas/formula-plan.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
 
-/** xl/charts/chart1.xml */
-const CACHE_PART = /(?:^|\/)(?:pivotCache|charts)\//i;
+/** xl/charts/chart1.xml. Pivot tables leave with every export. */
+const CACHE_PART = /(?:^|\/)charts\//i;
 
 const MEMORY_TEXTS = {
   unsaved: '存在缺少已保存结果的公式，请在 Excel/WPS 计算并保存后重试',

@@ -2,9 +2,10 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { parseSyntaxTree } from '#main/markdown/syntax-tree.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
-import { entriesWith, readDocx as unzip } from '#tests/helpers/docx-fixtures.ts';
+import { entriesWith, escapeXml, readDocx as unzip } from '#tests/helpers/docx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import {
   MAIN,
@@ -54,9 +55,8 @@ const marksOn = ({ book }: TablePackage) => [
 const MASKED_CSV = '原告【姓名1】等,【号1】,原告【姓名1】等!,18\na|b,2024-01-01,a|b!,\n';
 
 test('masks cells, unused strings and saved results, and keeps runs and the other formulas', async () => {
-  const source = workbookOf({ ...PEOPLE, parts: { 'xl/calcChain.xml': '<calcChain/>' } });
-  const table = await open(source);
-  expect((await exported(table, [], 'xlsx')).bytes.equals(source)).toBe(true);
+  const table = await open(workbookOf({ ...PEOPLE, parts: { 'xl/calcChain.xml': '<calcChain/>' } }));
+  expect(entriesWith('已删', (await exported(table, [], 'xlsx')).bytes)).toEqual([]);
   await expect(exported(table, marksOn(table), 'xlsx', false)).rejects.toThrow('请先确认');
   const { bytes, leftovers } = await exported(table, marksOn(table), 'xlsx');
   expect([
@@ -109,6 +109,31 @@ test('writes Markdown, the same as a file and as a text', async () => {
   });
 });
 
+test('no text of a workbook becomes a link, a picture or formatting in Markdown', async () => {
+  const texts = [
+    '![a](//b.cn/p.png) [[c]]',
+
+    '<img src=x> ~~a~~ **b** `c` $d$ &lt;',
+  ];
+  const sheetName = `${texts[0]} ##`;
+  const workbook = unzip(workbookOf({ rows: '' }))
+    .text('xl/workbook.xml')
+    .replace('名单', sheetName);
+  const table = await open(
+    workbookOf({
+      rows: textRow(...texts.map(escapeXml), 'https://b.cn www.b.cn a@b.cn'),
+      parts: { 'xl/workbook.xml': workbook },
+    }),
+  );
+  // Some readers make links of plain addresses even so.
+  const markdown = tableMarkdown(table.book);
+  expect(markdown).not.toMatch(/https:\/|www\.|a@b/);
+  const [heading, grid] = parseSyntaxTree(markdown).children;
+  const plain = (value: string) => ({ children: [{ type: 'text', value }] });
+  expect(heading).toMatchObject(plain(sheetName));
+  expect(grid).toMatchObject({ children: [{}, { children: [...['1', ...texts].map(plain), {}] }] });
+});
+
 test('says where a masked text stays outside the cells', async () => {
   const table = await open(
     workbookOf({
@@ -123,6 +148,10 @@ test('says where a masked text stays outside the cells', async () => {
         ),
         'xl/comments1.xml':
           '<comments><comment><text><r><t>张</t></r><r><rPr><b/></rPr><t>三</t></r></text></comment></comments>',
+        '_rels/.rels': relationships(
+          ['officeDocument', 'xl/workbook.xml'],
+          ['core-properties', 'docProps/core.xml'],
+        ),
         'docProps/core.xml': `<p><revision>1</revision><language>${ID}</language></p>`,
       },
     }),
@@ -158,6 +187,14 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
       `<customWorkbookViews><customWorkbookView name="${LOGIN} - 个人视图"/></customWorkbookViews>$&`,
     );
   const parts = {
+    '_rels/.rels': relationships(
+      ['officeDocument', 'xl/workbook.xml'],
+      ['core-properties', 'docProps/core.xml'],
+      ['extended-properties', 'docProps/app.xml'],
+      ['custom-properties', 'docProps/custom.xml'],
+      ['thumbnail', 'docProps/thumbnail.jpeg'],
+      ['core-properties', 'package/services/metadata/core-properties/1f0c.psmdcp'],
+    ),
     'xl/workbook.xml': workbook,
     'docProps/core.xml': core,
     'docProps/app.xml': `<Properties><Application>WPS</Application><Template>${LOGIN}.xltx</Template><Company>${LOGIN}</Company><TitlesOfParts>${LOGIN}</TitlesOfParts></Properties>`,
@@ -171,16 +208,11 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
       ['sharedStrings', 'sharedStrings.xml'],
       ['revisionHeaders', 'revisions/revisionHeaders.xml'],
       ['customXml', '../customXml/item1.xml'],
-      ['externalLink', 'externalLinks/externalLink1.xml'],
+      ['person', 'persons/person.xml'],
       ['chartsheet', 'chartsheets/sheet1.xml'],
+      ['cellImage', 'cellimages.xml'],
     ),
     'xl/revisions/revisionHeaders.xml': `<headers><header userName="${LOGIN}"/></headers>`,
-    'xl/externalLinks/externalLink1.xml': `<externalLink><externalBook><sheetNames><sheetName val="a"/></sheetNames><sheetDataSet><v>${LOGIN}</v></sheetDataSet></externalBook></externalLink>`,
-    'xl/externalLinks/_rels/externalLink1.xml.rels': relationships(
-      ['externalLinkPath', `${folder}台账.xlsx`],
-      ['externalLinkPath', `https://a.example/${LOGIN}/台账.xlsx`],
-    ),
-    'xl/connections.xml': `<connections><connection sourceFile="C:\\${LOGIN}\\a.accdb"><dbPr connection="Provider=A;User ID=${LOGIN};Data Source=C:\\${LOGIN}\\a.accdb;Workstation ID=${LOGIN}-PC"/></connection></connections>`,
     'xl/persons/person.xml': `<personList><person displayName="${LOGIN}" id="{1}" userId="${LOGIN}"/></personList>`,
     'xl/threadedComments/threadedComment1.xml': `<ThreadedComments><threadedComment><text>@${LOGIN} 请核实</text></threadedComment></ThreadedComments>`,
     'xl/comments1.xml': `<comments><authors><author>${LOGIN}</author><author>tc={2}</author></authors><commentList><comment><text><r><t>${LOGIN}:</t></r><r><t>\n已付</t></r></text></comment></commentList></comments>`,
@@ -191,6 +223,9 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
       ['hyperlink', 'https://a.example/'],
       ['printerSettings', '../printerSettings/printerSettings1.bin'],
       ['customProperty', '../customProperty1.bin'],
+      ['comments', '../comments1.xml'],
+      ['threadedComment', '../threadedComments/threadedComment1.xml'],
+      ['drawing', '../drawings/drawing1.xml'],
     ),
     'xl/printerSettings/printerSettings1.bin': Buffer.from(`\\\\${LOGIN}-PC\\HP`, 'utf16le'),
     'xl/customProperty1.bin': LOGIN,
@@ -223,8 +258,6 @@ test('a masked workbook keeps nothing that no sheet shows', OFFICE, async () => 
   expect(written.text('xl/_rels/workbook.xml.rels')).not.toMatch(/revisions|customXml/);
   for (const [name, kept] of [
     ['docProps/core.xml', '<cp:revision>2<'],
-    ['xl/externalLinks/_rels/externalLink1.xml.rels', 'Target="台账.xlsx"'],
-    ['xl/connections.xml', 'connection="Provider=A;Data Source=a.accdb;"'],
     ['xl/threadedComments/threadedComment1.xml', '@********* 请核实'],
     ['xl/comments1.xml', '<author>tc={2}<'],
     ['xl/comments1.xml', '<t>匿名用户:</t></r><r><t>\n已付<'],
@@ -270,16 +303,39 @@ test('names a number in a kept formula, a text in any attribute, and what cannot
       ...PEOPLE,
       rows: `${PEOPLE.rows}<row r="3"><c r="A3"><f>IF(B2=${ID},1,0)</f><v>0</v></c></row>`,
       parts: {
-        'xl/externalLinks/externalLink1.xml': '<externalLink><sheetName val="张三"/></externalLink>',
+        'xl/worksheets/_rels/sheet1.xml.rels': relationships(
+          ['table', '../tables/table1.xml'],
+          ['oleObject', '../embeddings/oleObject1.bin'],
+        ),
+        'xl/tables/table1.xml': '<table><column val="张三"/></table>',
         'xl/embeddings/oleObject1.bin': '',
       },
     }),
   );
   expect((await exported(table, marksOn(table), 'xlsx')).leftovers).toMatchObject([
-    { place: '外部数据', texts: ['张三'] },
+    { place: '表格列名', texts: ['张三'] },
     { place: '保留的公式', texts: [ID] },
     { place: '嵌入对象' },
   ]);
+});
+
+test('names the places beside the cells that show a text, but not those with a unit or a range', async () => {
+  const format = (id: number, text: string) => `<numFmt numFmtId="${id}" formatCode="0&quot;${text}&quot;"/>`;
+  const placesOf = async (added: string, choices: string, item: string) => {
+    const styles = unzip(workbookOf({ rows: '' }))
+      .text('xl/styles.xml')
+      .replace('<fonts>', `<numFmts>${format(164, '万元')}${format(165, added)}</numFmts>$&`);
+    const parts = {
+      'xl/styles.xml': styles,
+      'xl/worksheets/_rels/sheet1.xml.rels': relationships(['ctrlProp', '../ctrlProps/ctrlProp1.xml']),
+      'xl/ctrlProps/ctrlProp1.xml': `<formControlPr objectType="Drop"><itemLst><item val="${item}"/></itemLst></formControlPr>`,
+    };
+    const after = `<dataValidations><dataValidation><formula1>${choices}</formula1></dataValidation></dataValidations>`;
+    const { leftovers } = await exported(await open(workbookOf({ rows: '', after, parts })), [], 'xlsx');
+    return leftovers.map(({ place }) => place).sort();
+  };
+  expect(await placesOf('李晓梅', '"李晓梅,赵志强"', '李晓梅')).toEqual(['数字格式', '数据验证', '表单控件']);
+  expect(await placesOf('第', '名单!$A$1:$A$9', '1')).toEqual([]);
 });
 
 test('names the result of a formula that is a part of a masked text, in every format', async () => {

@@ -32,10 +32,11 @@ export async function writeTableOutput(
   // A workbook must not get past the checks of its format by being asked for as "csv".
   await validateTableOutput(source, entities, keepsFormat && !isCsv ? 'xlsx' : format, consent, signal);
   const masks = new TableMasks(entities);
+  const removed = new Set<string>();
   const chunks = () => {
     if (format === 'md') return tableMarkdownChunks(source, masks, signal);
     if (format === 'values') return valueWorkbookChunks(source, masks, signal);
-    return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, 'export', signal);
+    return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, removed, signal);
   };
   await writeNewFile(path, chunks(), signal);
   const ofPackage = keepsFormat && !isCsv ? packageLeftovers(source, masks) : undefined;
@@ -44,7 +45,11 @@ export async function writeTableOutput(
     ? await withWorkbook(path, (parts) => ofPackage.readRest(parts, signal))
     : { leftovers: leftoversInSheetNames(source.book, masks) };
   const inResults = await leftoversInFormulaResults(source, masks, signal);
-  return { ...outsideCells, leftovers: [...outsideCells.leftovers, ...inResults] };
+  return {
+    ...outsideCells,
+    leftovers: [...outsideCells.leftovers, ...inResults],
+    ...(removed.size > 0 && { removed: [...removed] }),
+  };
 }
 
 /** As for an export, a failure may leave a part of the file. */

@@ -7,6 +7,9 @@ const ATTRIBUTES = String.raw`(?:\s+[^\s=<>/]+\s*=\s*(?:"[^"]*"|'[^']*'))*\s*`;
 /** "x:", or nothing. */
 const ANY_PREFIX = String.raw`(?:[\w.-]+:)?`;
 
+/** In characters: links, rules and merged ranges for a hundred thousand cells take a tenth of it. */
+const MAX_REST = 128 * 1024 ** 2;
+
 export interface ElementRewrite {
   /** Such as "sheetData". */
   container: string;
@@ -16,7 +19,9 @@ export interface ElementRewrite {
   rewrite(attributes: string, content: string, prefix: string): string;
   /** What is added at the container's end. */
   tail?(prefix: string): string;
-  /** For all that follows the container. What is too long to be held passes as it was written. */
+  /** For all that stands before the container. */
+  before?(xml: string): string;
+  /** For all that follows the container. */
   after?(xml: string): string;
 }
 
@@ -62,7 +67,8 @@ export async function* rewriteElements(
     if (start) {
       const [tag, ownPrefix, attributes, isEmpty] = start;
       prefix = ownPrefix;
-      out += `${take(start.index)}<${prefix}${job.container}${job.containerAttributes?.(attributes) ?? attributes}>`;
+      const xml = take(start.index);
+      out += `${job.before?.(xml) ?? xml}<${prefix}${job.container}${job.containerAttributes?.(attributes) ?? attributes}>`;
       held = (isEmpty ? `</${prefix}${job.container}>` : '') + held.slice(tag.length);
       place = 'inside';
     }
@@ -80,9 +86,10 @@ export async function* rewriteElements(
         place = 'after';
       }
     }
-    const isTooLong = held.length > 2 * TABLE_STREAM_LIMITS.rowBytes;
-    if (place === 'after' && (isTooLong || !job.after)) out += take(held.length);
-    else if (isTooLong) tableLimit('工作表单行 XML 超过输出上限');
+    if (place === 'after') {
+      if (!job.after) out += take(held.length);
+      else if (held.length > MAX_REST) tableLimit('工作表中数据区域以外的内容过大，请整理副本后导出');
+    } else if (held.length > 2 * TABLE_STREAM_LIMITS.rowBytes) tableLimit('工作表单行 XML 超过输出上限');
     yield out;
   }
   if (place !== 'after') throw tableFormatError('工作表缺少数据区域');

@@ -1,26 +1,34 @@
 // What no sheet shows was never reviewed, so no mark covers it: login names, folders on the author's disk, the values
 // that cells had before, and copies of cells of other workbooks. It is taken out whatever it says.
 import { localName } from '#main/base/xml/xml-reader.ts';
-import { isElement, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import {
+  isElement,
+  parseXml,
+  replaceElement,
+  serializeXml,
+  visitElements,
+  type XmlElement,
+} from '#main/base/xml/xml-tree.ts';
 import { textFinder } from '../output/text-finder.ts';
+import { dropLiveElements, dropUsersOf, liveNameOf, REMOVED, removeWhole } from './live-content.ts';
 import type { PackageEdit } from './package-edit.ts';
 import {
+  CONTENT_TYPES_PART,
   children,
   ownerOfRelationships,
   type PartRelationship,
   readPartRelationships,
-  relationshipsPath,
   SHEET_PART,
-  WORKBOOK_PART,
 } from './package-parts.ts';
 
 /**
- * The history of a shared workbook, the queries of its data, a picture of its first page before masking, and what a
- * program has left of earlier parts.
+ * By the relationships that lead to them: the history of a shared workbook, the queries of its data, a picture of its first
+ * page before masking, the names of printers, whatever add-ins and document management keep for themselves, and a digital
+ * signature, which names its signer and holds no longer.
  */
-const DROPPED_PARTS = /^(?:xl\/revisions\/|customXml\/|docProps\/thumbnail\.|\[trash\]\/)/i;
-/** A printer driver keeps the names of its computer, its user and often the last file; an add-in keeps what it likes. */
-const DROPPED_FROM_SHEETS = /\/(?:printerSettings|customProperty)$/;
+const DROPPED_KINDS =
+  /\/(?:revisionHeaders|revisionLog|usernames|customXml|thumbnail|printerSettings|customProperty|classificationlabels|digital-signature\/origin)$/i;
+const SHEET_KINDS = /\/(?:work|chart|dialog|xlMacro|xlIntlMacro)sheet$/i;
 /** xl/chartsheets/sheet1.xml */
 const ROWLESS_SHEET = /^xl\/(?:chart|dialog)sheets\/[^/]+\.xml$/i;
 
@@ -37,89 +45,114 @@ const CONVERSATION = /^tc=/;
 
 /** mailto:zhang@example.com, tel:13800138000 */
 const CONTACT = /^\s*(?:mailto|tel|sms|callto):(?=.)/i;
-/** file:///C:/Users/zhang/a.xlsx, \\server\cases\a.xlsx, /Users/zhang/a.xlsx, ../../Users/zhang/a.xlsx */
-const LOCAL_FILE = /^(?:file:|[a-z]:[\\/]|\\\\|[./\\]+(?:home|Users)[\\/])/i;
-/** The same inside the words that open a database, up to the name of the file. */
-const FOLDERS = /(?:file:|\b[a-z]:[\\/]|\\\\)[^;"']{0,1000}[\\/]/gi;
-/** User ID=zhang;Workstation ID=ZHANG-PC; */
-const CREDENTIALS = /(?<=^|;)\s*(?:user id|uid|password|pwd|workstation id|wsid)\s*=[^;]*;?/gi;
 /** 身份证.jpg, as the name of a picture. The others are numbers: 图片 1 */
 const FILE_NAME = /\.[a-z]{3,4}$/i;
+const PICTURE_OF_SHAPE = /^(?:imagedata|fill|stroke)$/;
+/** The filters of personal views, and the places of slicers. */
+const NAMES_OF_VIEWS = /\.wvu\.|^(?:Slicer|NativeTimeline)_/;
 
 /** The first that fits a part's name. */
-const CLEANERS: [RegExp, (root: XmlElement) => void][] = [
+const CLEANERS: [RegExp, (root: XmlElement, removed: Set<string>) => void][] = [
   [/^docProps\/(?:core|app)\.xml$|\.psmdcp$/i, clearProperties],
   [/^docProps\/custom\.xml$/i, clearContent],
-  [/^xl\/externalLinks\/[^/]+\.xml$/i, clearCopiedCells],
-  [/^xl\/connections\.xml$/i, clearConnections],
-  [ROWLESS_SHEET, clearPrinters],
+  [/^xl\/tables\/[^/]+\.xml$/i, unbindTable],
+  [/^xl\/metadata\.xml$/i, clearQueries],
+  [/^xl\/styles\.xml$/i, renameStyles],
+  [ROWLESS_SHEET, removeStoredViews],
+  [/^xl\/workbook\.xml$/i, cleanWorkbook],
   // Some programs keep the pictures of =DISPIMG("ID_…",1) in a list of their own.
   [/^xl\/(?:drawings\/[^/]+|cellimages)\.(?:xml|vml)$/i, clearDescriptions],
 ];
+const PICTURES_OF_FORMULAS = /^xl\/richData\//i;
 /** xl/comments1.xml, xl/comments/comment1.xml, xl/threadedComments/threadedComment1.xml */
 const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
 const PERSONS = /^xl\/persons\//i;
 
-/** `sheets` are the parts of all listed sheets. Those with rows are cleaned by whoever rewrites them. */
-export async function removeHiddenData(edit: PackageEdit, sheets: ReadonlySet<string>): Promise<void> {
-  await dropParts(edit, sheets);
+/** Parts with formulas of their own. */
+const WITH_FORMULAS =
+  /^xl\/(?:workbook|(?:drawings|charts|ctrlProps|tables|chartsheets|dialogsheets)\/[^/]+)\.(?:xml|vml)$/i;
+
+export interface Removal {
+  isLive(formula: string): boolean;
+  /** Takes what the user is told of. */
+  removed: Set<string>;
+}
+
+/**
+ * `sheets` are the parts of all listed sheets. Those with rows are cleaned by whoever rewrites them; the answer has, by
+ * their path, the relationships that they may no longer name.
+ */
+export async function removeHiddenData(
+  edit: PackageEdit,
+  sheets: ReadonlySet<string>,
+  removal: Removal,
+): Promise<Map<string, ReadonlySet<string>>> {
+  const gone = await dropParts(edit, sheets, removal.removed);
   const names = [...edit.entries.keys()];
   for (const name of names) {
-    const clean = CLEANERS.find(([pattern]) => pattern.test(name))?.[1];
-    // Legacy drawings are often not well-formed, and then stay as they are.
-    const root = clean && (await edit.edit(name).catch(() => undefined));
-    if (root) clean(root);
     if (ownerOfRelationships(name) !== undefined) await cleanTargets(edit, name);
+    const clean = CLEANERS.find(([pattern]) => pattern.test(name))?.[1];
+    const ids = gone.get(name);
+    const isWithFormulas = WITH_FORMULAS.test(name);
+    if (SHEET_PART.test(name) || !(clean || ids || isWithFormulas)) continue;
+    const root = await edit.edit(name);
+    if (ids) dropUsersOf(root, ids);
+    if (isWithFormulas) dropLiveElements(root, removal.isLive);
+    clean?.(root, removal.removed);
   }
-  cleanWorkbook(await edit.edit(WORKBOOK_PART));
   const rootsOf = (pattern: RegExp) =>
     Promise.all(names.filter((name) => pattern.test(name)).map((name) => edit.edit(name)));
   hidePersons(await rootsOf(PERSONS), await rootsOf(COMMENTS));
+  return gone;
 }
 
-async function dropParts(edit: PackageEdit, sheets: ReadonlySet<string>): Promise<void> {
+/** `xml` is what follows the rows of a sheet, from the end tag of their list to that of the sheet. */
+export function cleanRestOfSheet(xml: string, gone: ReadonlySet<string>, removal: Removal): string {
+  const [start, end] = [xml.indexOf('>') + 1, xml.lastIndexOf('</')];
+  const rest = parseXml(`<rest>${xml.slice(start, end)}</rest>`);
+  dropUsersOf(rest.root, gone);
+  dropLiveElements(rest.root, removal.isLive);
+  removeStoredViews(rest.root, removal.removed);
+  const written = serializeXml(rest).toString();
+  const inner = written.slice(written.indexOf('<rest') + '<rest>'.length, written.lastIndexOf('</rest>'));
+  return xml.slice(0, start) + (rest.root.children.length > 0 ? inner : '') + xml.slice(end);
+}
+
+/**
+ * Keeps what can be reached without the relationships that leave: an office program shows nothing else, such as the notes
+ * of a sheet that was deleted. Answers, by the part that had them, the ids of those relationships.
+ */
+async function dropParts(
+  edit: PackageEdit,
+  sheets: ReadonlySet<string>,
+  removed: Set<string>,
+): Promise<Map<string, ReadonlySet<string>>> {
+  const isGone = (link: PartRelationship): boolean =>
+    liveNameOf(link) !== undefined ||
+    DROPPED_KINDS.test(link.type) ||
+    (!link.external && SHEET_KINDS.test(link.type) && !sheets.has(link.target));
   const names = [...edit.entries.keys()];
-  const isUnlisted = (name: string) =>
-    (SHEET_PART.test(name) || ROWLESS_SHEET.test(name)) && !sheets.has(name);
-  const dropped = new Set(names.filter((name) => DROPPED_PARTS.test(name) || isUnlisted(name)));
-  for (const sheet of sheets) {
-    for (const { external, target, type } of await readPartRelationships(edit, sheet))
-      if (!external && DROPPED_FROM_SHEETS.test(type)) dropped.add(target);
+  // Sheet1.xml.rels belongs to sheet1.xml, too.
+  const pathByOwner = new Map(names.map((name) => [ownerOfRelationships(name)?.toLowerCase(), name]));
+  const gone = new Map<string, ReadonlySet<string>>();
+  // The empty text is the package. Goes on with what is added meanwhile.
+  const kept = new Set(['']);
+  for (const owner of kept) {
+    const path = pathByOwner.get(owner.toLowerCase());
+    if (path === undefined) continue;
+    kept.add(path);
+    const links = await readPartRelationships(edit, owner, path);
+    const dead = links.filter(isGone);
+    for (const link of links) if (!link.external && !dead.includes(link)) kept.add(link.target);
+    if (dead.length === 0) continue;
+    const ids = new Set(dead.map(({ id }) => id));
+    gone.set(owner, ids);
+    await edit.removeChildren(path, ({ Id }) => ids.has(Id));
+    for (const name of dead.map(liveNameOf)) if (name) removed.add(name);
   }
-  if (dropped.size === 0) return;
-  const links = new Map<string, PartRelationship[]>();
-  for (const name of names) {
-    const owner = ownerOfRelationships(name);
-    if (owner === undefined) continue;
-    links.set(
-      owner,
-      (await readPartRelationships(edit, owner)).filter(({ external }) => !external),
-    );
-  }
-  addOrphans(dropped, links);
-  for (const name of dropped) {
-    await edit.removePart(name);
-    await edit.removePart(relationshipsPath(name));
-  }
-  for (const [owner, own] of links) {
-    const dead = own.filter(({ target }) => dropped.has(target)).map(({ id }) => id);
-    if (dead.length > 0 && !dropped.has(owner))
-      await edit.removeChildren(relationshipsPath(owner), ({ Id }) => dead.includes(Id));
-  }
-}
-
-/** The notes and text boxes of a dropped sheet would otherwise stay, where nobody sees them. */
-function addOrphans(dropped: Set<string>, links: ReadonlyMap<string, readonly PartRelationship[]>): void {
-  const uses = new Map<string, number>();
-  for (const { target } of [...links.values()].flat()) uses.set(target, (uses.get(target) ?? 0) + 1);
-  // Goes on with what is added meanwhile.
-  for (const part of dropped) {
-    for (const { target } of links.get(part) ?? []) {
-      const left = (uses.get(target) ?? 0) - 1;
-      uses.set(target, left);
-      if (left === 0) dropped.add(target);
-    }
-  }
+  const types = CONTENT_TYPES_PART.toLowerCase();
+  await edit.removeParts(names.filter((name) => !kept.has(name) && name.toLowerCase() !== types));
+  return gone;
 }
 
 function clearContent(element: XmlElement): void {
@@ -134,65 +167,89 @@ function clearProperties(root: XmlElement): void {
   }
 }
 
-function clearPrinters(root: XmlElement): void {
-  root.children = root.children.filter(
-    (child) => !isElement(child) || localName(child.name) !== 'customProperties',
-  );
-  visitElements(root, ({ name, attributes }) => {
-    if (localName(name) !== 'pageSetup') return;
-    for (const key of Object.keys(attributes)) if (key.endsWith(':id')) delete attributes[key];
+/** From the query or the XML file that filled it, which had names of their own for its columns. */
+function unbindTable(root: XmlElement): void {
+  visitElements(root, ({ attributes, children: inner }) => {
+    for (const name of ['tableType', 'connectionId', 'queryTableFieldId', 'uniqueName'])
+      delete attributes[name];
+    for (const child of inner.filter(isElement))
+      if (localName(child.name) === 'xmlColumnPr') replaceElement(child);
   });
 }
 
-/** A formula that reads another workbook keeps its own saved result. */
-function clearCopiedCells(root: XmlElement): void {
+/** [客户].[姓名].[李晓梅], behind the result of a formula that asked a database. */
+function clearQueries(root: XmlElement): void {
+  for (const list of children(root, 'metadataStrings'))
+    for (const { attributes } of children(list)) attributes.v = '';
+}
+
+/** 张三的表头. The others have the names of the office program. */
+function renameStyles(root: XmlElement): void {
+  const styles = children(root, 'cellStyles').flatMap((list) => children(list));
+  for (const [index, { attributes }] of styles.entries())
+    if (attributes.builtinId === undefined && attributes.xfId !== '0') attributes.name = `样式 ${index + 1}`;
+}
+
+/** What somebody has kept to look at another time, with filters and values that the sheet doesn't show. */
+function removeStoredViews(root: XmlElement, removed: Set<string>): void {
+  let ranges = 0;
+  const stored: XmlElement[] = [];
   visitElements(root, (element) => {
-    element.children = element.children.filter(
-      (child) => !isElement(child) || !/^(?:sheetDataSet|ddeItems)$/.test(localName(child.name)),
-    );
+    const { attributes } = element;
+    const local = localName(element.name);
+    if (local === 'customSheetViews' || local === 'scenarios') {
+      removed.add(local === 'scenarios' ? REMOVED.scenario : REMOVED.view);
+      stored.push(element);
+    }
+    // 张三可编辑, with the accounts that may
+    if (local === 'protectedRange') {
+      attributes.name = `区域${++ranges}`;
+      delete attributes.securityDescriptor;
+    }
+    // The pivot tables have left.
+    if (local === 'conditionalFormatting') delete attributes.pivot;
   });
-}
-
-function clearConnections(root: XmlElement): void {
-  visitElements(root, ({ attributes }) => {
-    for (const [name, value] of Object.entries(attributes))
-      attributes[name] = value.replace(CREDENTIALS, '').replace(FOLDERS, '');
-  });
+  stored.forEach(removeWhole);
 }
 
 function clearDescriptions(root: XmlElement): void {
   visitElements(root, ({ name, attributes }) => {
     if (localName(name) === 'cNvPr' && FILE_NAME.test(attributes.name ?? ''))
       attributes.name = `图片 ${attributes.id}`;
-    for (const key of Object.keys(attributes))
+    for (const key of Object.keys(attributes)) {
       if (/^(?:descr|title|alt)$/.test(localName(key))) attributes[key] = '';
+      // Where an old picture came from, and would be fetched anew.
+      if (PICTURE_OF_SHAPE.test(localName(name)) && /^(?:src|href|althref)$/.test(localName(key)))
+        delete attributes[key];
+    }
   });
 }
 
 async function cleanTargets(edit: PackageEdit, name: string): Promise<void> {
-  const cleaned = ({ TargetMode, Type = '', Target = '' }: XmlElement['attributes']): string => {
-    if (TargetMode !== 'External') return Target;
-    const contact = CONTACT.exec(Target)?.[0];
-    if (contact) return contact;
-    const isFile = LOCAL_FILE.test(Target) || /\/externalLink/.test(Type);
-    return isFile ? Target.split(/[\\/]|%5C/i).pop() || '.' : Target;
-  };
-  const isUntold = ({ attributes }: XmlElement) => cleaned(attributes) !== attributes.Target;
-  for (const { attributes } of children(await edit.edit(name)).filter(isUntold))
-    attributes.Target = cleaned(attributes);
+  for (const { attributes } of children(await edit.edit(name))) {
+    if (attributes.TargetMode !== 'External') continue;
+    // A picture that a formula has fetched is listed as a link, in a list that may have no gaps.
+    if (PICTURES_OF_FORMULAS.test(name)) attributes.Target = 'about:blank';
+    else attributes.Target = CONTACT.exec(attributes.Target ?? '')?.[0] ?? attributes.Target;
+  }
 }
 
-function cleanWorkbook(workbook: XmlElement): void {
-  let views = 0;
+function cleanWorkbook(workbook: XmlElement, removed: Set<string>): void {
+  const gone: XmlElement[] = [];
   for (const element of children(workbook)) {
-    visitElements(element, ({ name, attributes }) => {
+    visitElements(element, (inner) => {
+      const local = localName(inner.name);
       // The folder in which the file was last saved, in an element of its own.
-      if (localName(name) === 'absPath') replaceElement(element);
-      // 张三 - 个人视图
-      if (localName(name) === 'customWorkbookView') attributes.name = `${++views}`;
-      if (localName(name) === 'fileSharing') delete attributes.userName;
+      if (local === 'absPath') gone.push(element);
+      if (local === 'customWorkbookViews') {
+        removed.add(REMOVED.view);
+        gone.push(element);
+      }
+      if (local === 'definedName' && NAMES_OF_VIEWS.test(inner.attributes.name ?? '')) gone.push(inner);
+      if (local === 'fileSharing') delete inner.attributes.userName;
     });
   }
+  gone.forEach(removeWhole);
 }
 
 /** A note begins with the name of its author, and an answer with that of whom it speaks to. */

@@ -33,8 +33,10 @@ export class PackageEdit implements PackageParts {
     root.children = children(root).filter(({ attributes }) => !isRemoved(attributes));
   }
 
-  async removePart(name: string): Promise<void> {
-    this.entries.delete(name);
-    await this.removeChildren(CONTENT_TYPES_PART, ({ PartName }) => PartName === `/${name}`);
+  async removeParts(names: readonly string[]): Promise<void> {
+    if (names.length === 0) return;
+    for (const name of names) this.entries.delete(name);
+    const removed = new Set(names.map((name) => `/${name}`));
+    await this.removeChildren(CONTENT_TYPES_PART, ({ PartName }) => removed.has(PartName));
   }
 }

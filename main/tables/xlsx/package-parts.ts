@@ -41,7 +41,8 @@ export async function readPackageXml(parts: PackageParts, path: string): Promise
   }
   const bytes = await buffer(partStream(parts, path));
   try {
-    return parseXml(decodeXml(bytes));
+    // Office programs write legacy drawings in the manner of web pages, with tags that nobody closes.
+    return parseXml(decodeXml(bytes), { lenient: /\.vml$/i.test(path) });
   } catch (error) {
     throw inUserWords(error);
   }
@@ -73,8 +74,11 @@ function resolveTarget(part: string, target: string): string {
   return path;
 }
 
-export async function readPartRelationships(parts: PackageParts, part: string): Promise<PartRelationship[]> {
-  const path = relationshipsPath(part);
+export async function readPartRelationships(
+  parts: PackageParts,
+  part: string,
+  path = relationshipsPath(part),
+): Promise<PartRelationship[]> {
   if (!parts.entries.has(path)) return [];
   const { root } = await readPackageXml(parts, path);
   const inArchive = entryFinder(parts);
@@ -87,14 +91,25 @@ export async function readPartRelationships(parts: PackageParts, part: string): 
   );
 }
 
-/** Some producers name sharedStrings.xml and store SharedStrings.xml, which is the same part to an office program. */
+/**
+ * Some producers name sharedStrings.xml and store SharedStrings.xml, or %E5%9B%BE.png and 图.png, which is the same part
+ * to an office program.
+ */
 function entryFinder({ entries }: PackageParts): (path: string) => string {
   let byLowerCase: Map<string, string> | undefined;
   return (path) => {
     if (entries.has(path)) return path;
     byLowerCase ??= new Map(Array.from(entries.keys(), (name) => [name.toLowerCase(), name]));
-    return byLowerCase.get(path.toLowerCase()) ?? path;
+    return byLowerCase.get(path.toLowerCase()) ?? byLowerCase.get(decodedPath(path).toLowerCase()) ?? path;
   };
+}
+
+function decodedPath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
 }
 
 /** The internal relationships of one kind, such as "drawing". */

@@ -100,5 +100,5 @@ export async function removePictures(edit: PackageEdit, pictures: readonly Table
     if (owner !== undefined)
       for (const { target } of await readPartRelationships(edit, owner)) orphans.delete(target);
   }
-  for (const media of orphans) await edit.removePart(media);
+  await edit.removeParts([...orphans]);
 }

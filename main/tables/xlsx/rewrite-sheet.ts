@@ -11,12 +11,8 @@ const LINK_LISTS = elementPattern('hyperlinks');
 const LINKS = elementPattern('hyperlink');
 const LINK_RANGE = attributePattern('ref');
 const LINK_ID = attributePattern(String.raw`[\w.-]+:id`);
-/** Who made a what-if scenario, and when. */
-const SCENARIO_AUTHORS =
-  /\s(?=(?:user|comment)\s*=)(?<=<(?:[\w.-]+:)?scenario\s[^<>]{0,500})(?:user|comment)\s*=\s*(?:"[^"]*"|'[^']*')/g;
-/** The link to the settings of a printer, which leave every masked workbook like the properties of add-ins. */
-const PRINTER_LINK = /(<(?:[\w.-]+:)?pageSetup(?=\s)[^<>]{0,1000}?)\s[\w.-]+:id\s*=\s*(?:"[^"]*"|'[^']*')/g;
-const ADD_IN_PROPERTIES = elementPattern('customProperties');
+/** In a view of the sheet, the part of a pivot table that was selected last. Pivot tables leave with every export. */
+const PIVOT_SELECTIONS = elementPattern('pivotSelection');
 /** The type, and the links to metadata of the old value. */
 const OF_OLD_VALUE = attributePattern('t|cm|vm', 'g');
 
@@ -33,8 +29,12 @@ export interface SheetEdits {
   rows: Map<number, Map<number, CellEdit>>;
   /** The shared formula groups that lose their master. */
   dissolved: Map<string, { formula: string; ref: string }>;
-  /** Takes the relationships of the links that leave with the text of their cell. Without it all links stay. */
-  droppedLinks?: Set<string>;
+  /** Of an export. Without it, all that stands beside the rows stays. */
+  beside?: {
+    clean(restOfSheet: string): string;
+    /** Takes the relationships of the links that leave with the text of their cell. */
+    droppedLinks: Set<string>;
+  };
 }
 
 /** The shared string that a cell element names. */
@@ -45,7 +45,7 @@ export function sharedIndexOf(attributes: string, content: string): number | und
 
 export function rewriteSheet(
   chunks: AsyncIterable<Uint8Array>,
-  { rows, dissolved, droppedLinks }: SheetEdits,
+  { rows, dissolved, beside }: SheetEdits,
   renumber?: (sharedIndex: number) => number,
 ): AsyncGenerator<string> {
   const pending = [...rows].sort(([a], [b]) => b - a);
@@ -125,14 +125,11 @@ export function rewriteSheet(
       );
     },
     tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
-    ...(droppedLinks && {
-      after: (xml) => withoutLinksOf(rows, withoutHiddenData(xml), droppedLinks),
+    ...(beside && {
+      before: (xml) => xml.replace(PIVOT_SELECTIONS, ''),
+      after: (xml) => withoutLinksOf(rows, beside.clean(xml), beside.droppedLinks),
     }),
   });
-}
-
-function withoutHiddenData(xml: string): string {
-  return xml.replace(SCENARIO_AUTHORS, '').replace(PRINTER_LINK, '$1').replace(ADD_IN_PROPERTIES, '');
 }
 
 /** mailto:zhang@example.com under a masked address. */

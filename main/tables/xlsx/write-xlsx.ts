@@ -1,17 +1,28 @@
 // The source package with its masked cells rewritten. One pass over the cells settles every change; then the parts
 // stream through, and what no change touches stays as it was written.
 import { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { withoutPictureMetadata } from '#main/base/picture-metadata.ts';
 import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, withCellIssue } from '#shared/tables/table-entities.ts';
 import type { CellAddress } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
+import { liveFormulaTest } from '../formulas/live-formulas.ts';
 import type { TableMasks } from '../output/table-masks.ts';
 import type { StoredCell, TableSource } from '../table-source.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
-import { removeHiddenData } from './hidden-data.ts';
+import { cleanRestOfSheet, removeHiddenData } from './hidden-data.ts';
+import { REMOVED } from './live-content.ts';
 import { PackageEdit } from './package-edit.ts';
-import { listedSheets, relationshipsPath, SHEET_PART, WORKBOOK_PART, workbookPart } from './package-parts.ts';
+import {
+  listedSheets,
+  PICTURE_PART,
+  relationshipsPath,
+  SHEET_PART,
+  WORKBOOK_PART,
+  workbookPart,
+} from './package-parts.ts';
 import { pictureStyles, removePictures } from './picture-covers.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
 import { replaceRichRuns } from './rich-text.ts';
@@ -52,15 +63,19 @@ export function workbookArchive(
   );
 }
 
-/** A restore only puts texts in: formulas, shared strings and phonetic runs stay. */
+/**
+ * An export takes out what no sheet shows, also where nothing is masked, and notes in `removed` what the user may miss.
+ * Without that list it is a restore, which only puts texts in: formulas, shared strings and phonetic runs stay.
+ */
 export async function* xlsxChunks(
   source: TableSource,
   masks: TableMasks,
-  purpose: 'export' | 'restore',
+  removed?: Set<string>,
   signal?: AbortSignal,
 ): AsyncGenerator<Uint8Array> {
-  if (masks.live.length === 0) return yield* source.sourceChunks();
-  const isExport = purpose === 'export';
+  const isExport = removed !== undefined;
+  if (!isExport && masks.live.length === 0) return yield* source.sourceChunks();
+  const isLive = liveFormulaTest(isExport ? source.formulaNames : []);
   const edit = new PackageEdit(source);
   const coverStyle = await coverPictures(source, masks, edit);
   const affected = isExport ? (await formulaPlan(source, masks.live, signal)).affected : [];
@@ -68,10 +83,16 @@ export async function* xlsxChunks(
   const headers = await renameTableColumns(source, masks, edit, signal);
   const used = new UsedStrings();
   const sheets = new Map<string, SheetEdits>();
+  const isFrozen = (sheetId: string, { ref, formula = '' }: StoredCell): boolean => {
+    if (frozen.has(tableCellKey(sheetId, ref))) return true;
+    if (!isExport || !isLive(formula)) return false;
+    removed.add(REMOVED.formula);
+    return true;
+  };
   for (const { id, path } of source.book.sheets) {
     sheets.set(
       path,
-      await sheetEdits(id, { source, masks, frozen, headers, used, coverStyle, isExport, signal }),
+      await sheetEdits(id, { source, masks, isFrozen, headers, used, coverStyle, isExport, signal }),
     );
   }
 
@@ -80,27 +101,38 @@ export async function* xlsxChunks(
     for (const name of listed) {
       if (!SHEET_PART.test(name) || sheets.has(name)) continue;
       await noteStringsOf(source.entryStream(name), used);
-      sheets.set(name, { rows: new Map(), dissolved: new Map(), droppedLinks: new Set() });
+      sheets.set(name, { rows: new Map(), dissolved: new Map() });
     }
     await dropCalculationChain(edit);
-    await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]));
+    const removal = { isLive, removed };
+    const gone = await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]), removal);
+    for (const [path, edits] of sheets) {
+      const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Set(), removal);
+      edits.beside = { clean, droppedLinks: new Set() };
+    }
   }
   const rewritten = new Map<string, PartContent>();
   const stringsPath = isExport ? await workbookPart(source, 'sharedStrings') : undefined;
   if (stringsPath)
     rewritten.set(stringsPath, () => compactSharedStrings(source.entryStream(stringsPath), used));
   const renumber = stringsPath ? used.renumbering() : undefined;
+  for (const name of isExport ? edit.entries.keys() : []) {
+    if (!PICTURE_PART.test(name)) continue;
+    rewritten.set(name, async function* () {
+      yield withoutPictureMetadata(await buffer(edit.entryStream(name)));
+    });
+  }
   for (const [path, edits] of sheets)
     rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
 
   const names = new Set([...edit.entries.keys()].filter((name) => !name.endsWith('/')));
-  for (const [path, { droppedLinks }] of sheets) {
+  for (const [path, { beside }] of sheets) {
     const links = relationshipsPath(path);
     // Behind its sheet, by which time it is known which links have left.
-    if (!droppedLinks || !names.delete(links)) continue;
+    if (!beside || !names.delete(links)) continue;
     names.add(links);
     rewritten.set(links, async function* () {
-      await edit.removeChildren(links, ({ Id }) => droppedLinks.has(Id));
+      await edit.removeChildren(links, ({ Id }) => beside.droppedLinks.has(Id));
       yield* edit.entryStream(links);
     });
   }
@@ -135,8 +167,8 @@ async function coverPictures(
 interface Masking {
   source: TableSource;
   masks: TableMasks;
-  /** The keys of the formulas that become values. */
-  frozen: ReadonlySet<string>;
+  /** Whether a cell's formula becomes a value. */
+  isFrozen(sheetId: string, cell: StoredCell): boolean;
   /** By cell key, the texts that a formatted table demands of its header cells. */
   headers: ReadonlyMap<string, string>;
   used: UsedStrings;
@@ -146,7 +178,7 @@ interface Masking {
 }
 
 async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits> {
-  const { source, masks, headers, used, coverStyle, isExport, signal } = masking;
+  const { source, masks, headers, used, coverStyle, signal } = masking;
   const rows: SheetEdits['rows'] = new Map();
   // A piece of a cell's text keeps the text of its whole block in memory; a clone has its own.
   const put = (row: number, col: number, edit: CellEdit) =>
@@ -176,15 +208,15 @@ async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits
       if (formulaKind === 'shared' && formulaRange) dissolved.set(formulaGroup, { formula, ref });
     }
   }
-  return { rows, dissolved, ...(isExport && { droppedLinks: new Set() }) };
+  return { rows, dissolved };
 }
 
 function valueEdit(
   sheetId: string,
   cell: StoredCell,
-  { masks, frozen, isExport }: Masking,
+  { masks, isFrozen, isExport }: Masking,
 ): CellEdit | undefined {
-  if (cell.formula !== undefined && !frozen.has(tableCellKey(sheetId, cell.ref))) return undefined;
+  if (cell.formula !== undefined && !isFrozen(sheetId, cell)) return undefined;
   const spans = masks.spansOn(sheetId, cell);
   if (spans) {
     const text = applyCellReplacements(cell.text, spans);
@@ -194,7 +226,7 @@ function valueEdit(
   if (cell.formula === undefined) return undefined;
   return TEXT_TYPES.includes(cell.type)
     ? inlineString(textElement(cell.text))
-    : { type: cell.type, content: `<v>${xmlEscape(cell.text)}</v>` };
+    : { type: cell.type, content: cell.text && `<v>${xmlEscape(cell.text)}</v>` };
 }
 
 /** A workbook with a longer text opens only after a repair, which cuts the text off. */
@@ -237,6 +269,6 @@ function compactSharedStrings(chunks: AsyncIterable<Uint8Array>, used: UsedStrin
 async function dropCalculationChain(edit: PackageEdit): Promise<void> {
   const path = await workbookPart(edit, 'calcChain');
   if (!path) return;
-  await edit.removePart(path);
+  await edit.removeParts([path]);
   await edit.removeChildren(relationshipsPath(WORKBOOK_PART), ({ Type = '' }) => Type.endsWith('/calcChain'));
 }

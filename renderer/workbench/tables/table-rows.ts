@@ -75,6 +75,14 @@ export function exportedTableRowOf(
       text: '未识别范围内的单元格只处理了人工标记的内容，请人工核查。',
     });
   }
+  const removed = new Set(written.flatMap(({ removed = [] }) => removed));
+  if (removed.size > 0) {
+    notices.push({
+      tone: 'info',
+      title: '已移除会自动联网或单元格中看不到的内容',
+      text: `${[...removed].join('、')}。`,
+    });
+  }
   for (const copy of copies) {
     notices.push({ tone: 'info', title: '已同时导出 Markdown', text: splitOutputPath(copy.outputPath).name });
   }

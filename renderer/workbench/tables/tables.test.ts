@@ -241,6 +241,7 @@ test('a lost answer is checked without writing again, and what stays readable is
       { place: '批注', texts: [] },
     ],
     uncheckedImages: 2,
+    removed: ['链接的图片', '加载项'],
   };
   await check({ success: true, state: 'completed', receipt });
   expect(headlineOf(step.result!, false).title).toBe('文件已生成，但仍有内容未脱敏');
@@ -252,6 +253,7 @@ test('a lost answer is checked without writing again, and what stays readable is
           { findings: [{ text: '王建国', place: '工作表名称' }] },
           { title: '2 张图片未经检查' },
           { title: '批注未经检查' },
+          { tone: 'info', text: '链接的图片、加载项。' },
         ],
         report: { uncheckedImages: 2 },
       },

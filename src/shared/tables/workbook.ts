@@ -136,6 +136,8 @@ export interface TableOutputResult {
   leftovers: TableLeftover[];
   /** The pictures in the file, which nothing has read. */
   uncheckedImages?: number;
+  /** For the user: what the file doesn't hold any more, beside what is masked. */
+  removed?: string[];
 }
 
 export interface CellRestoreFallback {

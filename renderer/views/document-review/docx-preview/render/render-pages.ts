@@ -1,6 +1,7 @@
 // The one place that knows `docx-preview`. It draws a file into elements that are not yet part of the page.
 import type * as DocxPreview from 'docx-preview';
 import { strToU8, zipSync } from 'fflate';
+import { isFontOfApplication, keepTextLook } from './document-styles.ts';
 import { parseLegacyVmlNode } from './legacy-vml.ts';
 import { box, type Crop, DATA_KEY, type ParsedNode, pictureSpace, type Style } from './nodes.ts';
 import { simplifyXml } from './plain-xml.ts';
@@ -215,18 +216,23 @@ function servePictures(parsed: ParsedDocument, signal: AbortSignal): Map<string,
 }
 
 /** Names of fonts and list labels enter the library's style sheets unescaped, so they could style the whole screen. */
-function confinedStyle(styles: readonly HTMLStyleElement[]): HTMLStyleElement {
-  const rules = styles.flatMap(({ textContent }) => {
+function confinedStyle([ownStyle, ...documentStyles]: readonly HTMLStyleElement[]): HTMLStyleElement {
+  const rulesOf = ({ textContent }: HTMLStyleElement): CSSRule[] => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(textContent ?? '');
     return [...sheet.cssRules];
-  });
-  const textOf = (kind: typeof CSSStyleRule | typeof CSSFontFaceRule) =>
-    rules
-      .filter((rule) => rule instanceof kind)
-      .map(({ cssText }) => cssText)
-      .join('\n');
+  };
+  const rules = documentStyles.flatMap(rulesOf);
+  const styleRules = rules.filter((rule) => rule instanceof CSSStyleRule);
+  styleRules.forEach(keepTextLook);
   const style = document.createElement('style');
-  style.textContent = `${textOf(CSSFontFaceRule)}\n@scope {\n${textOf(CSSStyleRule)}\n}`;
+  style.textContent = [
+    ...rules.filter((rule) => rule instanceof CSSFontFaceRule && !isFontOfApplication(rule)).map(textOf),
+    '@scope {',
+    ...[...rulesOf(ownStyle), ...styleRules].map(textOf),
+    '}',
+  ].join('\n');
   return style;
 }
+
+const textOf = ({ cssText }: CSSRule): string => cssText;
