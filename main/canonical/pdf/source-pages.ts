@@ -21,6 +21,7 @@ import { buildPageWatermarkFingerprint } from '#shared/pdf/watermark-fingerprint
 import { assemblePdfTextLines } from './line-assembly.ts';
 import { type CellFinder, placeInCells } from './table-cells.ts';
 import { groupPdfTextRows } from './text-rows.ts';
+import { placeInUnruledCells } from './unruled-tables.ts';
 
 /** A line that OCR read, in the space of the page. */
 export interface PdfOcrLine {
@@ -195,7 +196,7 @@ export function mergeOcrLinesIntoPdfPage(
     .map((item) => pdfTextItemToBlock(item, structure));
   const { body, conflicts } = fuseOcrLines(native, ocrLines, pageNumber);
 
-  const rows = groupPdfTextRows(assemblePdfTextLines(placeInCells(body, cellOf)));
+  const rows = groupPdfTextRows(assemblePdfTextLines(placeInUnruledCells(placeInCells(body, cellOf))));
   const page = new PageText(
     rows.text,
     rows.ranges.map((range) => range.block),

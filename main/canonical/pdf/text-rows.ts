@@ -24,7 +24,7 @@ const ROW_TOLERANCE = 0.65;
 const MIN_GAP = 3;
 const GAP = 0.25;
 const TABLE_SPAN = 6;
-// 1,000.50: figures of neighbouring cells are read on as one run.
+// The pieces of a number, such as 1,000 and .50, or the digits of an amount that have a cell each.
 const FIGURE = /^[0-9,，.]*$/;
 
 const centreOf = ({ rect }: PositionedText): number => rect.y + rect.height / 2;
@@ -139,7 +139,7 @@ const ROUGHNESS = 1.2;
 const LATIN_WIDTH = 0.6;
 
 /** Whether a line of a cell has no room for what begins the next one. */
-function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
+export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
   const { cell, characters } = next.item;
   if (!cell?.bbox) return false;
   const last = line[line.length - 1];

@@ -4,6 +4,7 @@ import { isWrappedEmail } from '#main/entities/fields/wrapped-email.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
+import { areTwoNumbers } from '#shared/geometry/text-columns.ts';
 import { type OcrItem, toOcrRect } from './ocr-items.ts';
 
 /** 1,200.50: an amount that OCR cut in two is one amount still. */
@@ -103,7 +104,10 @@ function separatorBetween(previous: Entry, next: Entry): string {
 
 function areTwoCells(left: Entry, right: Entry): boolean {
   if (!left.box || !right.box) return true;
-  if ([left, right].every(({ text }) => NUMBER_PIECE.test(text) && !WHOLE_NUMBER.test(text))) return false;
+  if ([left, right].every(({ text }) => NUMBER_PIECE.test(text) && !WHOLE_NUMBER.test(text))) {
+    const gap = right.box.x - rightOf(left.box);
+    return areTwoNumbers(left.text, right.text, gap, Math.min(left.box.height, right.box.height));
+  }
   // In a dense table the boxes of two cells all but touch.
   if (needsLatinOcrSeparator(left.text, right.text)) return true;
   return isCellGap(left.box, right.box, Math.min(left.box.height, right.box.height));

@@ -34,8 +34,24 @@ const IDEOGRAPH_AT_END = /[\u3400-\u9FFF]$/;
 const CODE_AT_START = /^[0-9A-Za-z]+/;
 const SENTENCE_MARK = /[，。；]|[a-z][,.] /;
 
+const FIGURE_AT_END = /[\d,，.]*\d$/;
+const FIGURE_AT_START = /^\d[\d,，.]*/;
+/** 1,200.50, 0.0385 or a part of such a number. An amount with thousands has no third decimal. */
+const FIGURE = /^(?:\d+(?:\.\d*)?|\d{0,3}(?:[,，]\d{3})*[,，]\d{0,3}(?:\.\d{0,2})?)$/;
+
+/** 15,200.00 beside 1,800.00: joined, they would be masked from the middle of the one to that of the other. */
+export function areTwoFigures(left: string, right: string, gap: number, height: number): boolean {
+  const [first] = FIGURE_AT_END.exec(left) ?? [''];
+  const [second] = FIGURE_AT_START.exec(right) ?? [''];
+  // A voucher has a cell for each digit of its amount.
+  if (first === '' || second === '' || first.length + second.length === 2) return false;
+  const isAmount = /[,，.]/.test(first + second);
+  return gap > (isAmount ? MIN_NUMBER_GAP : MIN_NUMBER_GUTTER) * height || !FIGURE.test(first + second);
+}
+
 /** 13766554433 beside 6222021234567894 in narrow cells: joined, they are a number that no rule knows. */
 export function areTwoNumbers(left: string, right: string, gap: number, height: number): boolean {
+  if (areTwoFigures(left, right, gap, height)) return true;
   if (gap <= MIN_NUMBER_GAP * height) return false;
   const [first] = CODE_AT_END.exec(left) ?? [''];
   const [second] = CODE_AT_START.exec(right) ?? [''];

@@ -21,3 +21,14 @@ test.each([
   const runs = [...text].map((character) => ({ fontId: 'f1', text: compactText(character) }) as TextRun);
   expect(findGarbledFonts(runs).has('f1')).toBe(isGarbled);
 });
+
+test('the parts of a split font are judged together, unless one of them writes on its own', () => {
+  const partOf = (character: string): string => ('綦瀚栾翀'.includes(character) ? 'rare' : 'common');
+  const runsOf = (text: string, fontOf = partOf) =>
+    [...text].map((character) => ({ fontId: fontOf(character), text: character }) as TextRun);
+  const sound = runsOf('原告綦瀚诉被告栾翀一案，綦瀚与栾翀均已到庭，綦瀚称借款属实');
+  expect([...findGarbledFonts(sound)]).toEqual(['rare']);
+  expect([...findGarbledFonts(sound, () => 'SimSun')]).toEqual([]);
+  const lying = runsOf('厠呋欨阴廻图诊衬呋叹従浪焷', () => 'lying');
+  expect([...findGarbledFonts([...sound, ...lying, ...sound], () => 'SimSun')]).toEqual(['lying']);
+});

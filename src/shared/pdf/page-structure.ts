@@ -60,6 +60,8 @@ export interface PdfPageStructureInput {
   watermarkHints?: Iterable<string>;
   /** Fonts whose text cannot be trusted. */
   unsafeFontIds?: Iterable<string>;
+  /** The name of the font that each font of the page is, or is a part of. */
+  fontFamilies?: ReadonlyMap<string, string>;
 }
 
 interface PdfAnnotationText {
@@ -105,7 +107,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     unsafe: new Set(input.unsafeFontIds),
     vertical: new Set(Object.keys(styles).filter((fontId) => styles[fontId].vertical)),
   });
-  const garbledFonts = findGarbledFonts(content.runs);
+  const garbledFonts = findGarbledFonts(content.runs, (fontId) => input.fontFamilies?.get(fontId) ?? fontId);
   for (const run of content.runs) {
     if (garbledFonts.has(run.fontId) && run.role !== 'hidden_ocr' && run.role !== 'annotation')
       run.role = 'unknown';

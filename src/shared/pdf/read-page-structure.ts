@@ -19,9 +19,10 @@ export async function readPdfPageStructure(
     page.getOperatorList(),
     page.getAnnotations({ intent: 'display' }),
   ]);
-  const fontIds = new Set<string>();
+  const fonts = new Map<string, DrawnFont | undefined>();
   operatorList.fnArray.forEach((operator, index) => {
-    if (operator === OPS.setFont) fontIds.add(String(operatorList.argsArray[index][0]));
+    const fontId = String(operatorList.argsArray[index]?.[0]);
+    if (operator === OPS.setFont && !fonts.has(fontId)) fonts.set(fontId, findFont(page, fontId));
   });
   return analyzePdfPageStructure({
     pageNumber: page.pageNumber,
@@ -32,18 +33,31 @@ export async function readPdfPageStructure(
     ops: OPS,
     annotations,
     watermarkHints,
-    unsafeFontIds: [...fontIds].filter((id) => garbledFontIds?.has(id) || isUnsafeFont(page, id)),
+    unsafeFontIds: [...fonts].flatMap(([id, font]) =>
+      garbledFontIds?.has(id) || isUnsafeFont(font) ? [id] : [],
+    ),
+    fontFamilies: new Map([...fonts].map(([id, font]) => [id, font?.name?.replace(SUBSET_TAG, '') || id])),
   });
 }
 
-/** The glyphs of a Type 3 font are free drawings: they needn't show what the text says. */
-function isUnsafeFont(page: PDFPageProxy, fontId: string): boolean {
+interface DrawnFont {
+  isType3Font?: boolean;
+  name?: string;
+}
+
+/** CAAAAA+SimSun: each part of a font has another one. */
+const SUBSET_TAG = /^[A-Z]{6}\+/;
+
+function findFont(page: PDFPageProxy, fontId: string): DrawnFont | undefined {
   try {
-    return Boolean(page.commonObjs.get(fontId).isType3Font);
+    return page.commonObjs.get(fontId);
   } catch {
-    return true;
+    return undefined;
   }
 }
+
+/** The glyphs of a Type 3 font are free drawings: they needn't show what the text says. */
+const isUnsafeFont = (font: DrawnFont | undefined): boolean => !font || Boolean(font.isType3Font);
 
 /** A watermark stands on most pages: what two of three samples share is one. */
 export async function sampleWatermarks(

@@ -2,6 +2,8 @@
 
 import { pageNumberOfMatch } from '#main/canonical/match-place.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import {
   boundingBoxOfBoxes,
@@ -23,6 +25,9 @@ type BoundingCell = Pick<VisualTableCell, 'pageNumber'> & { bbox?: Rect };
 const MIN_COMMON_WIDTH = 2;
 const COMMON_HEIGHT = 0.45;
 const COMMON_AREA = 0.035;
+const COVERED = 0.8;
+/** A cell without one holds no part of a number. */
+const NUMBER_SIGN = /[\dA-Za-z０-９Ａ-Ｚａ-ｚ壹贰叁肆伍陆柒捌玖拾佰仟]/;
 
 export function isMatchInsideTableCell(box: Rect, { bbox }: Partial<BoundingCell>): boolean {
   const common = bbox && intersectionOf(box, bbox);
@@ -77,17 +82,16 @@ export function constrainMatchesToTableCells(
   const result: ConstrainedMatches = { matches: [], constrainedCount: 0, suppressedCount: 0 };
   if (usable.length === 0) return { ...result, matches: [...matches] };
 
-  const anchors = groupBy(matches.filter(isAnchor), pageNumberOfMatch);
+  const matchesOfPages = groupBy(matches, pageNumberOfMatch);
   const cellsOfPages = groupBy(usable, ({ pageNumber }) => pageNumber);
   const pages = new Map(
-    [...new Set([...cellsOfPages.keys(), ...anchors.keys()])].map((pageNumber) => [
+    [...matchesOfPages].map(([pageNumber, found]) => [
       pageNumber,
-      readPage(cellsOfPages.get(pageNumber) ?? [], anchors.get(pageNumber) ?? []),
+      readPage(cellsOfPages.get(pageNumber) ?? [], found),
     ]),
   );
-  const isRepeatedHeader = repeatedHeaders(matches);
   for (const match of matches) {
-    const bounded = boundMatch(match, pages.get(pageNumberOfMatch(match)), isRepeatedHeader);
+    const bounded = boundMatch(match, pages.get(pageNumberOfMatch(match)));
     if (bounded) result.matches.push(bounded);
     else result.suppressedCount++;
     if (bounded && bounded !== match) result.constrainedCount++;
@@ -103,16 +107,17 @@ interface PlacedCell {
   isEnterpriseType: boolean;
 }
 
-interface PlacedAnchor {
+interface PlacedMatch {
   match: PIIMatch;
   text: string;
   boxes: PageBox[];
 }
 
-/** Both lists are looked up by height, so that a match meets only what stands in its own rows. */
+/** All lists are looked up by height, so that a match meets only what stands in its own rows. */
 interface BoundedPage {
   cellsBeside(box: Rect): PlacedCell[];
-  anchorsBeside(box: Rect): PlacedAnchor[];
+  matchesBeside(box: Rect): PlacedMatch[];
+  anchorsBeside(box: Rect): PlacedMatch[];
 }
 
 /** A match that the table's structure proves; what contradicts it goes. */
@@ -123,7 +128,7 @@ function isAnchor({ meta }: PIIMatch): boolean {
   );
 }
 
-function readPage(cells: readonly VisualTableCell[], anchors: readonly PIIMatch[]): BoundedPage {
+function readPage(cells: readonly VisualTableCell[], matches: readonly PIIMatch[]): BoundedPage {
   const enterpriseTypes = new Set(
     labelledTables(cells).flatMap((table) =>
       table.grid.cells.flatMap(({ cell }) => (isEnterpriseTypeCell(table, cell) ? [tableCellKey(cell)] : [])),
@@ -133,47 +138,34 @@ function readPage(cells: readonly VisualTableCell[], anchors: readonly PIIMatch[
     const isEnterpriseType = enterpriseTypes.has(tableCellKey(cell));
     return { cell, text: compactLayoutText(cell.text), order, isEnterpriseType };
   });
-  const placedAnchors = anchors.flatMap((match) => {
+  const placed = matches.flatMap((match) => {
     const boxes = collectValidMatchBoxes(match);
     return boxes.length > 0 ? [{ match, text: compactLayoutText(match.original), boxes }] : [];
   });
   const cellsAt = overlapFinder(placedCells, ({ cell }) => heightSpanOf(cell.bbox));
-  const anchorsAt = overlapFinder(placedAnchors, ({ match, boxes }) =>
-    heightSpanOf(boundingBoxOfBoxes([...boxes, match.meta.tableCellBBox ?? boxes[0]])),
+  const spanOf = ({ boxes }: PlacedMatch) => heightSpanOf(boundingBoxOfBoxes(boxes));
+  const matchesAt = overlapFinder(placed, spanOf);
+  const anchorsAt = overlapFinder(
+    placed.filter(({ match }) => isAnchor(match)),
+    spanOf,
   );
   return {
     cellsBeside: (box) => cellsAt(heightSpanOf(box)).sort((a, b) => a.order - b.order),
+    matchesBeside: (box) => matchesAt(heightSpanOf(box)),
     anchorsBeside: (box) => anchorsAt(heightSpanOf(box)),
   };
 }
 
-/** A company's name at the head of every page belongs to no cell. */
-function repeatedHeaders(matches: readonly PIIMatch[]): (text: string) => boolean {
-  const organisations = groupBy(
-    matches.filter(({ type }) => type === 'org_name'),
-    ({ original }) => compactLayoutText(original),
-  );
-  return (text) => {
-    const same = organisations.get(text) ?? [];
-    return same.length >= 3 && new Set(same.map(pageNumberOfMatch)).size >= 2;
-  };
-}
-
-/** The match as it may stay: itself, clipped to a cell, or nothing. */
-function boundMatch(
-  match: PIIMatch,
-  page: BoundedPage | undefined,
-  isRepeatedHeader: (text: string) => boolean,
-): PIIMatch | undefined {
+/** The match as it may stay: itself, clipped to a cell, or nothing where other findings or the table settle its place. */
+function boundMatch(match: PIIMatch, page: BoundedPage | undefined): PIIMatch | undefined {
   const boxes = collectValidMatchBoxes(match);
   if (!page || boxes.length === 0) return match;
   const text = compactLayoutText(match.original);
   const isOrganisation = match.type === 'org_name';
-  if (text && page.anchorsBeside(boxes[0]).some((anchor) => contradicts(anchor, match, text, boxes, page))) {
-    return undefined;
-  }
+  const placed = { match, text, boxes };
+  if (text && page.anchorsBeside(boxes[0]).some((anchor) => contradicts(anchor, placed))) return undefined;
   const beside = boxes.map((box) => ({ box, cells: page.cellsBeside(box) }));
-  const isInEnterpriseType = beside.some(({ box, cells }) =>
+  const isInEnterpriseType = beside.every(({ box, cells }) =>
     cells.some(({ cell, isEnterpriseType }) => isEnterpriseType && coverageOf(box, [cell.bbox]) >= 0.7),
   );
   if (isOrganisation && isInEnterpriseType) return undefined;
@@ -191,15 +183,33 @@ function boundMatch(
   const holder = text && holderOf(text, boxes, [...touched.values()]);
   const clipped = holder ? clipMatchToTableCell(match, holder.cell) : undefined;
   if (clipped) return clipped;
-  return isWrapped(text, boxes, [...touched.values()]) || (isOrganisation && isRepeatedHeader(text))
-    ? match
-    : undefined;
+  return isFoundInParts(placed, [...touched.values()], page) ? undefined : match;
 }
 
-/** Without ruled lines, the lines of a paragraph in a column pass for cells. What wraps there is one finding still. */
-function isWrapped(text: string, boxes: readonly PageBox[], touched: readonly PlacedCell[]): boolean {
-  const isWholeCells = touched.every((placed) => text.includes(placed.text));
-  return !isWholeCells && boxes.some((box) => verticalOverlapRatio(box, boxes[0]) < COMMON_HEIGHT);
+/**
+ * Whether each cell has a finding of its own for its part of the match. Otherwise the match stays whole: without ruled
+ * lines, the lines of a paragraph and the characters of 张　三 pass for cells.
+ */
+function isFoundInParts(
+  { match, text, boxes }: PlacedMatch,
+  touched: readonly PlacedCell[],
+  page: BoundedPage,
+): boolean {
+  const isPart = (other: PlacedMatch) =>
+    other.match.type === match.type && other.text.length < text.length && text.includes(other.text);
+  const isNumber =
+    match.type === 'contract_amount' || CODE_LIKE_ENTITY_TYPES.has(normalizeEntityType(match.type));
+  const cells = touched.filter((placed) => !isNumber || NUMBER_SIGN.test(placed.text));
+  return (
+    cells.length > 0 &&
+    boxes.every((box) => {
+      const finer = page.matchesBeside(box).filter(isPart);
+      return cells.every(({ cell }) => {
+        const part = intersectionOf(box, cell.bbox);
+        return !part || finer.some((other) => coverageOf(part, other.boxes) >= COVERED);
+      });
+    })
+  );
 }
 
 /** Of the cells with the text, the one that holds most of the match. */
@@ -219,25 +229,15 @@ function holderOf(
   return holder;
 }
 
-function contradicts(
-  anchor: PlacedAnchor,
-  match: PIIMatch,
-  text: string,
-  boxes: readonly PageBox[],
-  page: BoundedPage,
-): boolean {
-  if (anchor.match === match) return false;
-  const { type, meta } = anchor.match;
-  if (type === 'org_name') {
-    return (
-      (match.type === 'name_cn' || (match.type === 'org_name' && anchor.text !== text)) &&
-      anchor.text.includes(text) &&
-      boxes.every((box) => coverageOf(box, anchor.boxes) >= 0.8)
-    );
-  }
-  const cellBox = meta.tableCellBBox;
-  if (type !== 'address' || match.type !== 'address' || anchor.text === text) return false;
-  if (meta.matchMode !== 'explicit_address_field' || !cellBox) return false;
-  const holder = page.cellsBeside(cellBox).find(({ cell }) => coverageOf(cellBox, [cell.bbox]) >= 0.95);
-  return holder?.text.includes(text) === true && boxes.every((box) => coverageOf(box, [cellBox]) >= 0.9);
+/** A part of what the table proves is no finding of its own; only what the proven one covers may go. */
+function contradicts(anchor: PlacedMatch, { match, text, boxes }: PlacedMatch): boolean {
+  const isOutranked =
+    match.type === anchor.match.type
+      ? anchor.text !== text
+      : anchor.match.type === 'org_name' && match.type === 'name_cn';
+  return (
+    isOutranked &&
+    anchor.text.includes(text) &&
+    boxes.every((box) => coverageOf(box, anchor.boxes) >= COVERED)
+  );
 }

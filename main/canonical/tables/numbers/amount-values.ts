@@ -32,6 +32,7 @@ const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
     3,
     '资产 应收 货币资金 预付款项 存货 债权投资 长期股权投资 权益工具投资 投资性房地产 在建工程 商誉 待摊费用',
   ),
+  category('debt', 4, '本金 利息 罚息 复利 滞纳金 违约金 租金 货款 欠款 工程款'),
   category('liability', 3, '负债 应付 借款 贷款 预收款项 应交税费 递延收益 应付债券'),
   category('equity', 3, '资本 权益 库存股 综合收益 专项储备 盈余公积 未分配利润 资本公积'),
   category('profit_loss', 3, '收入 收益 利润 成本 费用 支出 开支 税金 税额 税费 损失 利得 工资 薪酬 报酬'),

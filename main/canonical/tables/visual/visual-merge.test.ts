@@ -210,16 +210,18 @@ describe('bounding matches by cells', () => {
     expect(clipMatchToTableCell(match, { bbox: box(300, 0, 100, 40), pageNumber: 1 })).toBeUndefined();
   });
 
-  it('drops a match that no single cell holds, unless it heads every page', () => {
-    const header = (pageNumber: number) => found('org_name', '甲科技公司', box(60, 5, 80), { pageNumber });
-    const cells = [1, 2, 3].flatMap((page) => cellsOf(['甲科技', '公司'], page));
-    expect(constrainMatchesToTableCells([header(1)], cells)).toMatchObject({
-      matches: [],
-      suppressedCount: 1,
-    });
-    const headers = [header(1), header(2), header(3)];
-    expect(constrainMatchesToTableCells(headers, cells).matches).toEqual(headers);
-    expect(constrainMatchesToTableCells([header(1)], []).matches).toEqual([header(1)]);
+  it('keeps a match that no single cell holds, unless each cell has its part of it', () => {
+    const [surname, name] = [found('name_cn', '张', box(85, 5, 15)), found('name_cn', '三', box(100, 5, 15))];
+    const whole = found('name_cn', '张　三', box(85, 5, 30));
+    const cells = cellsOf(['被告：张', '三，男']);
+    const boundOf = (...matches: PIIMatch[]) => constrainMatchesToTableCells(matches, cells).matches;
+    expect(boundOf(whole, surname)).toEqual([whole, surname]);
+    expect(boundOf(whole, surname, name)).toEqual([surname, name]);
+
+    const account = found('bank_card', '6222029083016613181', box(0, 5, 100));
+    const intoRemark = found('bank_card', '6222029083016613181 已经', box(0, 5, 140));
+    const row = cellsOf(['6222029083016613181', '已经核对']);
+    expect(constrainMatchesToTableCells([account, intoRemark], row).matches).toEqual([account]);
   });
 
   it('keeps a name that wraps between two lines that were taken for cells', () => {

@@ -87,10 +87,19 @@ function suppressionBy({
     return (
       proven.find('', pageNumber, (other) => isReplacedBy(read, other)) !== undefined ||
       excluded.find(entityKey(match), pageNumber, (record) => isExcludedBy(match, record)) !== undefined ||
-      (type === 'contract_amount' &&
-        amountsAt(position).some((other) => amountKey(other.original) !== read.text))
+      (type === 'contract_amount' && isReadBetter(read, amountsAt(position)))
     );
   };
+}
+
+/** Whether the amounts of the table are others, and leave none of its digits readable. */
+function isReadBetter({ match, text }: ReadMatch, amounts: readonly PIIMatch[]): boolean {
+  const { original, position } = match;
+  const isHeld = (at: number) => amounts.some(({ position: { start, end } }) => start <= at && at < end);
+  return (
+    amounts.some((other) => amountKey(other.original) !== text) &&
+    [...original.matchAll(/[\d０-９]/g)].every(({ index }) => isHeld(position.start + index))
+  );
 }
 
 /** A match with what every comparison reads of it. */

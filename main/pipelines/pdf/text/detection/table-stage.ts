@@ -1,4 +1,5 @@
 // What the tables of the pages say about their cells: further findings, and numbers that are none.
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import {
   constrainMatchesToTableCells,
   isMatchInsideTableCell,
@@ -42,6 +43,7 @@ export async function runTableStage(
   } catch (error) {
     // A table that defeats the search leaves the findings of the text.
     passOnCancellation(run, error);
+    appendCrashLog(`tables not searched format=pdf code=${crashLogCode(error)}`);
     return { matches, cells: [] };
   }
 }

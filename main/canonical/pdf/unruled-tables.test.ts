@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { groupPdfTextRows } from './text-rows.ts';
+import { placeInUnruledCells } from './unruled-tables.ts';
+
+const SIZE = 10;
+const COLUMNS = [0, 40, 90, 190, 280];
+
+/** Each row has its cells, and each cell its lines. */
+function read(rows: string[][], { padding = 0, isCentred = false } = {}): string {
+  let top = 0;
+  const blocks = rows.flatMap((row) => {
+    const cells = row.map((cell) => cell.split('/'));
+    const height = 1.5 * SIZE * Math.max(...cells.map((lines) => lines.length));
+    const rowTop = top;
+    top += height + padding;
+    return cells.flatMap((lines, column) =>
+      lines.flatMap((text, index): PdfTextBlock[] => {
+        const above = isCentred ? (height - 1.5 * SIZE * lines.length) / 2 : 0;
+        const width = [...text].reduce((sum, character) => sum + (character > '\u00FF' ? SIZE : SIZE / 2), 0);
+        const place = { x: COLUMNS[column], y: rowTop + above + 1.5 * SIZE * index, width, height: SIZE };
+        return text ? [{ text, ...place, pageNumber: 1, qualitySource: 'native_text' }] : [];
+      }),
+    );
+  });
+  return groupPdfTextRows(placeInUnruledCells(blocks)).text;
+}
+
+const WRAPPED = [
+  ['1', '欧阳聿/衡', '广西柳州市鱼峰区/柳石路382号', '盐城沐棠建筑/工程有限公司/柳州分公司', '1597721836/4'],
+  ['2', '邬湛', '西安市雁塔区', '霁川投资', '1897718263/5'],
+];
+
+test.each([
+  { padding: 0, isCentred: false },
+  { padding: 8, isCentred: false },
+  { padding: 8, isCentred: true },
+])('cells that wrap are read one by one, with %o', (layout) => {
+  expect(read(WRAPPED, layout)).toBe(
+    '1 欧阳聿衡 广西柳州市鱼峰区柳石路382号 盐城沐棠建筑工程有限公司柳州分公司 15977218364\n' +
+      '2 邬湛 西安市雁塔区 霁川投资 18977182635',
+  );
+});
+
+test.each([
+  [
+    'of which one lacks a cell',
+    [
+      ['1', '张三', '男', '已经到庭'],
+      ['2', '李四', '女', ''],
+    ],
+  ],
+  [
+    'that share their first cell',
+    [
+      ['甲组', '张三', '男', '已经到庭'],
+      ['', '李四', '女', ''],
+    ],
+  ],
+  [
+    'of numbers',
+    [
+      ['王五', '13812345678', '5,200.00', '3'],
+      ['', '13912345678', '1,800.00', '4'],
+    ],
+  ],
+])('rows %s are not joined', (_name, rows) => {
+  const lines = read(rows).split('\n');
+  expect(lines.map((line) => line.replaceAll(' ', ''))).toEqual(rows.map((row) => row.join('')));
+});

@@ -1,0 +1,221 @@
+// Tables that are set without lines. Where a cell wraps, a page that is read line by line has the text of its neighbours
+// between the halves. So the texts of such a table learn their cells, as those of a ruled one do.
+import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
+import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
+import { LEVEL_TEXT } from '#shared/pdf/span-location.ts';
+import { isFull } from './text-rows.ts';
+
+// Lengths are in heights of the text.
+const MIN_GUTTER = 0.6;
+const SAME_LEVEL = 0.35;
+const MAX_DISTANCE = 4;
+/** Texts of two fonts on one line differ in height. */
+const LEADING_SLACK = 0.35;
+/** Texts in a narrower column are all about as long, so that each seems to fill it. */
+const MIN_WRAPPED_WIDTH = 5;
+const MIN_COLUMNS = 3;
+/** 1597721836 and 4 */
+const CUT_NUMBER = /[\d,.]{6}$/;
+const NUMBER_END = /^\d{1,4}$/;
+
+/** What stands at one height. */
+interface Level {
+  blocks: PdfTextBlock[];
+  centre: number;
+  height: number;
+  /** From left to right. */
+  lines: Line[];
+}
+
+/** The part of a level that stands in one column. */
+interface Line {
+  level: Level;
+  blocks: PdfTextBlock[];
+  /** Known when the table is. */
+  colIndex?: number;
+  above?: Line;
+}
+
+interface Column {
+  left: number;
+  right: number;
+  lines: Line[];
+}
+
+/** Levels through which the same gutters run. */
+interface Region {
+  levels: Level[];
+  columns: Column[];
+}
+
+/** Gives the texts of tables in which a cell wraps their cells. Other tables are read well line by line. */
+export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlock[] {
+  const cellOf = new Map<PdfTextBlock, VectorTableCell>();
+  let tableId = blocks.reduce((last, { vectorTableCell: cell }) => Math.max(last, cell?.tableId ?? -1), -1);
+  for (const region of regionsOf(levelsOf(blocks.filter(mayStandInTable)))) {
+    const rows = rowsOf(region);
+    if (rows.length === region.levels.length) continue;
+    const hasCells = (row: readonly Level[]) => row.flatMap(({ lines }) => lines).length > 1;
+    // A short line above or below a table has the place of a column, too.
+    const inTable = rows.slice(rows.findIndex(hasCells), rows.findLastIndex(hasCells) + 1);
+    describeCells(region, inTable, ++tableId, cellOf);
+  }
+  if (cellOf.size === 0) return [...blocks];
+  return blocks.map((block) => {
+    const vectorTableCell = cellOf.get(block);
+    return vectorTableCell ? { ...block, vectorTableCell } : block;
+  });
+}
+
+function mayStandInTable({ vectorTableCell, qualitySource, sourceDirection, text }: PdfTextBlock): boolean {
+  const [across, down] = sourceDirection ?? [1, 0];
+  const isLevel = across > 0 && Math.abs(down) <= LEVEL_TEXT;
+  return !vectorTableCell && qualitySource === 'native_text' && isLevel && text.trim() !== '';
+}
+
+function levelsOf(blocks: readonly PdfTextBlock[]): Level[] {
+  const levels: Level[] = [];
+  for (const block of blocks.toSorted((a, b) => centreYOf(a) - centreYOf(b))) {
+    const last = levels.at(-1);
+    const centre = centreYOf(block);
+    if (last && centre - last.centre <= SAME_LEVEL * Math.min(block.height, last.height)) {
+      last.blocks.push(block);
+    } else levels.push({ blocks: [block], centre, height: block.height, lines: [] });
+  }
+  for (const level of levels) level.lines = linesOf(level);
+  return levels;
+}
+
+function regionsOf(levels: readonly Level[]): Region[] {
+  const regions: Region[] = [];
+  for (const level of levels) {
+    const region = regions.at(-1);
+    const { lines } = level;
+    const above = region?.levels.at(-1);
+    const isNear = above && level.centre - above.centre <= MAX_DISTANCE * level.height;
+    if (region && isNear && addLines(region.columns, lines)) region.levels.push(level);
+    else regions.push({ levels: [level], columns: lines.map(columnOf) });
+  }
+  const tables = regions.filter(({ columns }) => columns.length >= MIN_COLUMNS);
+  for (const { columns } of tables) {
+    for (const [colIndex, { lines }] of columns.sort((a, b) => a.left - b.left).entries()) {
+      for (const [index, line] of lines.entries()) Object.assign(line, { colIndex, above: lines[index - 1] });
+    }
+  }
+  return tables;
+}
+
+function linesOf(level: Level): Line[] {
+  const lines: Line[] = [];
+  let edge = Number.NEGATIVE_INFINITY;
+  for (const block of level.blocks.toSorted((a, b) => a.x - b.x)) {
+    if (block.x - edge >= MIN_GUTTER * level.height) lines.push({ level, blocks: [block] });
+    else lines[lines.length - 1].blocks.push(block);
+    edge = Math.max(edge, rightOf(block));
+  }
+  return lines;
+}
+
+function columnOf(line: Line): Column {
+  const { x, width } = boundingBoxOfBoxes(line.blocks);
+  return { left: x, right: x + width, lines: [line] };
+}
+
+/** Changes nothing where a text reaches over a gutter between two columns. */
+function addLines(columns: Column[], lines: readonly Line[]): boolean {
+  const gutter = MIN_GUTTER * lines[0].level.height;
+  const added = lines.map((line) => {
+    const own = columnOf(line);
+    const touched = columns.filter(
+      ({ left, right }) => left < own.right + gutter && right > own.left - gutter,
+    );
+    return { own, touched };
+  });
+  const taken = added.flatMap(({ touched }) => touched);
+  const areApart = ({ touched }: { touched: Column[] }) => {
+    const levels = touched.flatMap((column) => column.lines.map(({ level }) => level));
+    return touched.length < 2 || new Set(levels).size === levels.length;
+  };
+  if (new Set(taken).size < taken.length || !added.every(areApart)) return false;
+  for (const { own, touched } of added) {
+    const [column = own, ...others] = touched;
+    if (column === own) columns.push(own);
+    else column.lines.push(...others.flatMap((other) => other.lines), ...own.lines);
+    if (others.length > 0) column.lines.sort((a, b) => a.level.centre - b.level.centre);
+    for (const other of others) columns.splice(columns.indexOf(other), 1);
+    column.left = Math.min(own.left, ...touched.map(({ left }) => left));
+    column.right = Math.max(own.right, ...touched.map(({ right }) => right));
+  }
+  return true;
+}
+
+function rowsOf({ levels, columns }: Region): Level[][] {
+  const pitches = levels.flatMap(({ lines }) => lines.flatMap((line) => pitchOf(line) ?? []));
+  const leading = pitches.reduce((least, pitch) => Math.min(least, pitch), Number.POSITIVE_INFINITY);
+  const rows: Level[][] = [];
+  for (const level of levels) {
+    const limit = leading + LEADING_SLACK * level.height;
+    const next = level.lines.filter((line) => (pitchOf(line) ?? Number.POSITIVE_INFINITY) <= limit);
+    // What stands between two lines of a cell is in the middle of the same row.
+    const first = next.length
+      ? rows.findLastIndex((row) => next.some(({ above }) => row.includes(above!.level)))
+      : -1;
+    const row = rows.slice(first).flat();
+    if (first >= 0 && goesOn(row, level, next, columns))
+      rows.splice(first, rows.length - first, [...row, level]);
+    else rows.push([level]);
+  }
+  return rows;
+}
+
+const pitchOf = ({ level, above }: Line): number | undefined => above && level.centre - above.level.centre;
+
+/** Whether the texts of a level are the next lines of cells above them. */
+function goesOn(
+  row: readonly Level[],
+  { lines, height }: Level,
+  next: readonly Line[],
+  columns: readonly Column[],
+): boolean {
+  const below = lines.filter(({ above }) => above && row.includes(above.level));
+  const isCutNumber = ({ blocks, above }: Line) =>
+    CUT_NUMBER.test(above!.blocks.at(-1)!.text) && NUMBER_END.test(blocks[0].text);
+  const isWide = ({ colIndex = 0 }: Line) =>
+    columns[colIndex].right - columns[colIndex].left >= MIN_WRAPPED_WIDTH * height;
+  // The first column has its next text where the next row begins.
+  const mayGoOn = (line: Line) => line.colIndex !== 0 || isCutNumber(line);
+  return (
+    below.length === next.length &&
+    below.every((line) => mayGoOn(line) && isWrapped(line, columns)) &&
+    below.some((line) => isWide(line) || isCutNumber(line))
+  );
+}
+
+function isWrapped({ blocks, above, colIndex = 0 }: Line, columns: readonly Column[]): boolean {
+  const { left, right } = columns[colIndex];
+  const bbox = { x: left, y: 0, width: right - left, height: 0 };
+  const pieceOf = (block: PdfTextBlock) => {
+    const own = { text: block.text, rect: block };
+    return { ...own, item: { ...own, cell: { tableId: 0, rowIndex: 0, colIndex, bbox } } };
+  };
+  return isFull(above!.blocks.map(pieceOf), pieceOf(blocks[0]));
+}
+
+function describeCells(
+  { columns }: Region,
+  rows: readonly Level[][],
+  tableId: number,
+  cellOf: Map<PdfTextBlock, VectorTableCell>,
+): void {
+  const tableBBox = boundingBoxOfBoxes(rows.flat().flatMap(({ blocks }) => blocks));
+  const table = { tableId, rowCount: rows.length, colCount: columns.length, tableBBox };
+  for (const [rowIndex, row] of rows.entries()) {
+    const { y, height } = boundingBoxOfBoxes(row.flatMap(({ blocks }) => blocks));
+    const cells = columns.map(({ left, right }, colIndex) => {
+      return { ...table, rowIndex, colIndex, bbox: { x: left, y, width: right - left, height } };
+    });
+    for (const { blocks, colIndex = 0 } of row.flatMap(({ lines }) => lines)) {
+      for (const block of blocks) cellOf.set(block, cells[colIndex]);
+    }
+  }
+}
