@@ -289,20 +289,24 @@ test('a text over several paragraphs is replaced where they stand together', () 
   const out = masked(
     {
       body: [
-        table(['地址', [...halves.slice(0, 2), paragraph(halves[2], '收发室')]]),
+        table(
+          ['地址', [...halves.slice(0, 2), paragraph(halves[2], '收发室')]],
+          ['电话', ['138001', '38000']],
+        ),
         '中河街道1539号',
         '李',
         '四',
       ],
     },
-    [address, { text: '李四', masked: '李*' }],
+    // The number was found elsewhere, in one piece.
+    [address, { text: '李四', masked: '李*' }, { text: '13800138000', masked: '138****' }],
   );
   expect(paragraphs(out.text('word/document.xml'))).toEqual([
-    ...['地址', '寄往宁波市****', '收发室'],
+    ...['地址', '寄往宁波市****', '收发室', '电话', '138****'],
     // Alone they are another place, and no name.
     ...['中河街道1539号', '李', '四'],
   ]);
-  expect(out.stats).toMatchObject({ total_replacements: 1, cross_run_replacements: 1 });
+  expect(out.stats).toMatchObject({ total_replacements: 2, cross_run_replacements: 2 });
 });
 
 test('text runs on where the break between paragraphs was deleted', () => {

@@ -8,17 +8,15 @@ import {
   isPersonNamePiece,
   isPlausibleCellValueForType,
   maskTableCellValue,
-  textAfterNameInCell,
 } from './cells/cell-values.ts';
 import { isDocumentNumber } from './cells/identity-documents.ts';
 import { isInNonAmountPlace } from './numbers/numeric-cells.ts';
 import type { NumericTable } from './numbers/table-numbers.ts';
-import { isTableHeaderWord, type LabelReader } from './table-labels.ts';
+import { isTableHeaderWord } from './table-labels.ts';
 import { type TableCell, tableCellKey } from './word/docx-tables.ts';
 
 const STRUCTURE_CONFIDENCE = 0.96;
 const GLOSSARY_CONFIDENCE = 0.97;
-const SHORTEST_HINT = 3;
 const SHORT_LATIN_ALIAS = /^[A-Za-z\d][A-Za-z\d .&-]{1,15}$/; // ABC Co.
 
 export type MatchFields = Record<string, unknown>;
@@ -27,13 +25,11 @@ export type MatchFields = Record<string, unknown>;
 export class TableFindings {
   readonly sourceKind: string;
   readonly #table: NumericTable;
-  readonly #labels: LabelReader;
   readonly #matches = new Map<string, PIIMatch>();
 
-  constructor(table: NumericTable, sourceKind: string, labels: LabelReader) {
+  constructor(table: NumericTable, sourceKind: string) {
     this.#table = table;
     this.sourceKind = sourceKind;
-    this.#labels = labels;
   }
 
   get matches(): Iterable<PIIMatch> {
@@ -61,7 +57,6 @@ export class TableFindings {
     this.#add([type, value], valueCell, STRUCTURE_CONFIDENCE, type, value, {
       source: `table_engine_${this.sourceKind}`,
       label: labelCell.text,
-      anchorHint: isAmount ? this.#amountHint(labelCell, valueCell) : '',
       matchMode,
       ...extra,
     });
@@ -74,10 +69,7 @@ export class TableFindings {
       .split(/[、，,；;/／\n\r\t和与及]/)
       .map((piece) => withoutSpace(piece));
     for (const name of new Set(pieces.filter(isPersonNamePiece))) {
-      const anchorAfterHint = textAfterNameInCell(valueCell.text, name) || this.#textBeside(valueCell);
-      this.emitLabelValueMatch(labelCell, { ...valueCell, text: name }, 'name_cn', matchMode, {
-        anchorAfterHint,
-      });
+      this.emitLabelValueMatch(labelCell, { ...valueCell, text: name }, 'name_cn', matchMode);
     }
   }
 
@@ -86,9 +78,7 @@ export class TableFindings {
     const isShortAlias = matchMode === 'glossary_alias' && SHORT_LATIN_ALIAS.test(name);
     if (!isShortAlias && !isPlausibleCellValueForType('org_name', name)) return;
     if (isTableHeaderWord('org_name', name)) return;
-    const { anchorHint = '', anchorAfterHint = '' } = extra;
-    const key = ['glossary', matchMode, name, anchorHint, anchorAfterHint];
-    this.#add(key, cell, GLOSSARY_CONFIDENCE, 'org_name', name, {
+    this.#add(['glossary', matchMode, name], cell, GLOSSARY_CONFIDENCE, 'org_name', name, {
       source: `table_glossary_${this.sourceKind}`,
       matchMode,
       ...extra,
@@ -114,21 +104,5 @@ export class TableFindings {
       confidence,
       meta: { region: 'table', tableId, rowIndex, colIndex, ...meta },
     });
-  }
-
-  /** The longest text left of an amount says best which row of the document it stands in. */
-  #amountHint(labelCell: TableCell, { rowIndex, colIndex }: TableCell): string {
-    let hint = '';
-    for (const { cell, text } of this.#table.grid.rows.get(rowIndex) ?? []) {
-      if (cell.colIndex >= colIndex) break;
-      if (cell.colIndex === labelCell.colIndex || text.length < SHORTEST_HINT) continue;
-      if (text.length > hint.length && !this.#labels.isLabel(cell.text)) hint = text;
-    }
-    return hint;
-  }
-
-  #textBeside({ rowIndex, colIndex }: TableCell): string {
-    const row = this.#table.grid.rows.get(rowIndex) ?? [];
-    return row.find(({ cell, text }) => cell.colIndex > colIndex && text.length >= SHORTEST_HINT)?.text ?? '';
   }
 }

@@ -7,7 +7,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { holdsGlossaryOrgName } from './cells/glossary-terms.ts';
 import { NER_CELL_TYPES } from './cells/ner-cells.ts';
-import { anchorTableMatchesToBody, isSignatureMatch } from './table-anchoring.ts';
+import { isSignatureMatch } from './table-anchoring.ts';
 import { tableCellKey } from './word/docx-tables.ts';
 
 const SUREST = 0.99;
@@ -140,17 +140,16 @@ function namesSameOrg(found: PIIMatch, defined: PIIMatch): boolean {
 
 // ---- the finished list ----
 
-/** With a body text every match gets its place in it, and those without one are left out. */
+/** `place` gives every match its place in a running text. */
 export function finishTableMatches(
   structural: readonly PIIMatch[],
   ner: readonly PIIMatch[],
-  body: string | undefined,
+  place?: (matches: readonly PIIMatch[]) => PIIMatch[],
 ): PIIMatch[] {
   const merged = mergeStructuralAndNerMatches(structural, ner).sort(byCell);
-  if (body === undefined)
-    return foldDuplicates(merged, (match) => `${cellAndTypeKey(match)}:${match.original}`);
+  if (!place) return foldDuplicates(merged, (match) => `${cellAndTypeKey(match)}:${match.original}`);
   return foldDuplicates(
-    anchorTableMatchesToBody(body, merged),
+    place(merged),
     ({ type, position, original }) => `${type}:${position.start}:${position.end}:${original}`,
   );
 }

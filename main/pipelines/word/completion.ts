@@ -5,7 +5,9 @@ import { dropAmountsInsideExclusions } from '#main/canonical/tables/word/amount-
 import {
   dropMatchesOverlappingTableMatches,
   filterMatchesAgainstTableMatches,
+  mergeJoinedMatches,
   mergeOverrideMatches,
+  partNumbersAtCells,
 } from '#main/canonical/tables/word/table-and-text-matches.ts';
 import {
   detectKinshipAndRoleNames,
@@ -32,12 +34,18 @@ import {
   splitMatches,
 } from '#main/engine/stages.ts';
 import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
+import { settleCrossings } from '#main/entities/matches/crossing-matches.ts';
+import { isTableMatch } from '#main/entities/matches/table-origin.ts';
 import { TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { dropDocxLabelMatches } from './label-matches.ts';
 
 export interface CompletionRun extends StageRun {
   tableMatches: PIIMatch[];
+  /** Where the cells of the tables stand. */
+  cellSpans: readonly TextSpan[];
+  /** Over the ends of paragraphs. */
+  wrappedValues: PIIMatch[];
   amountExclusions: PIIMatch[];
   labeledAmounts: PIIMatch[];
   /** Whether a span stays inside one paragraph. */
@@ -48,13 +56,15 @@ export interface CompletionRun extends StageRun {
 type Stage = EngineStage<CompletionRun>;
 
 const MERGE_SOURCES: readonly Stage[] = [
-  (matches, { tableMatches }) => mergeOverrideMatches(matches, tableMatches),
+  (matches, { cellSpans, text }) => partNumbersAtCells(matches, cellSpans, text),
+  (matches, { tableMatches, wrappedValues, text }) =>
+    mergeJoinedMatches(matches, [...tableMatches, ...wrappedValues], text),
   (matches, { labeledAmounts }) => mergeOverrideMatches(matches, labeledAmounts),
   (matches, { amountExclusions }) => dropAmountsInsideExclusions(matches, amountExclusions),
 ];
 
-const dropTableRepeats: Stage = (matches, { tableMatches }) =>
-  dropMatchesOverlappingTableMatches(matches, tableMatches);
+const dropTableRepeats: Stage = (matches) =>
+  dropMatchesOverlappingTableMatches(matches, matches.filter(isTableMatch));
 const anchorAddresses: Stage = (matches, { text }) => applyAddressLabelAnchors(matches, text);
 const spreadOrganisations: Stage = (matches, { text, documentType, canPropagateSpan }) =>
   propagateOrgConsistency(matches, text, documentType, { allowJudgment: true, canPropagateSpan });
@@ -80,6 +90,7 @@ const COMPLETE_OCCURRENCES: readonly Stage[] = [
   (matches, { text, documentType }) => finalizeDetectedTextMatches(matches, text, documentType),
   (matches, { text, canPropagateSpan }) => documentOccurrenceWork(text, matches, { canPropagateSpan }),
   (matches, { engine }) => engine.applyWorkspaceForceSkip(matches),
+  (matches, { text }) => settleCrossings(matches, text),
   maskFinally,
   splitMatches,
 ];

@@ -107,6 +107,27 @@ describe('a review', () => {
     expect(places).toEqual([{ start: originalText.length - 3, end: originalText.length }]);
   });
 
+  test('finds a value that a line break or the end of a paragraph cuts, in the text and in a cell', async () => {
+    const lineBreak = '<w:r><w:br/></w:r>';
+    const { matches, originalText = '' } = await process(
+      [
+        paragraph('身份证号码：33050219', lineBreak, '8807134310'),
+        table(
+          ['项目', '内容'],
+          ['联系电话', [paragraph('138572', lineBreak, '84160')]],
+          ['银行卡号', ['622202908', '3016613181']],
+          ['数量', '60'],
+        ),
+        '合同总价款为：3,600,000元。',
+      ],
+      { options: { skipImageOcr: true } },
+    );
+    const found = new Set(matches.map(({ position }) => originalText.slice(position.start, position.end)));
+    expect([...found]).toEqual([
+      ...['33050219\n8807134310', '138572\n84160', '622202908\n\n3016613181', '3,600,000元'],
+    ]);
+  });
+
   test('answers a cancellation and an unreadable file as results', async () => {
     const cancelled = await process(['张三丰'], { options: { cancelSignal: AbortSignal.abort() } });
     expect(cancelled).toMatchObject({ success: false, error: '任务已取消', matches: [] });

@@ -1,6 +1,8 @@
+import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
 import { detectTableCellEntities } from '#main/canonical/tables/cells/cell-entities.ts';
 import { detectDocxNonAmountNumericCells } from '#main/canonical/tables/word/amount-exclusions.ts';
+import { placeCells } from '#main/canonical/tables/word/cell-places.ts';
 import type { TableCell } from '#main/canonical/tables/word/docx-tables.ts';
 import { finalizeDetectedTextMatches } from '#main/engine/finishing/match-filters.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
@@ -9,6 +11,8 @@ import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import type { DocumentTypeDetection, StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
 import type { TextChainHost } from '#main/engine/text-chain.ts';
+import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
@@ -24,7 +28,7 @@ import {
 import { buildDocxStructuredInput } from '#main/office/reading/structured-input.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
 import type { DocxImageScan } from '#shared/docx/pictures.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { DocxOptions } from '../document-options.ts';
@@ -44,6 +48,7 @@ import {
   scanDocxMediaImages,
 } from './pictures.ts';
 import { marksOfFaces, marksOfQrCodes, type VisualMarks } from './visual-marks.ts';
+import { findWrappedValues } from './wrapped-values.ts';
 
 /** What the Word road needs of the task. */
 export interface DocxEngine extends TextChainHost {
@@ -81,6 +86,7 @@ interface DocxReading {
 interface TableFindings {
   matches: PIIMatch[];
   amountExclusions: PIIMatch[];
+  cellSpans: TextSpan[];
 }
 
 const LONG_TEXT = 3000;
@@ -348,15 +354,16 @@ export class DocxPipeline {
 
   /** Runs beside the text recognition. A table that defeats it leaves the text's own findings. */
   async #detectTables(cells: TableCell[], bodyText: string): Promise<TableFindings> {
-    if (bodyText.trim() === '') return { matches: [], amountExclusions: [] };
+    const found: TableFindings = { matches: [], amountExclusions: [], cellSpans: [] };
+    if (bodyText.trim() === '') return found;
     try {
-      return {
-        matches: await detectTableCellEntities(cells, bodyText, 'docx', { enableColumnProfile: false }),
-        amountExclusions: detectDocxNonAmountNumericCells(cells, bodyText),
-      };
-    } catch {
-      return { matches: [], amountExclusions: [] };
+      found.cellSpans = [...placeCells(cells, bodyText).spans.values()];
+      found.amountExclusions = detectDocxNonAmountNumericCells(cells, bodyText);
+      found.matches = await detectTableCellEntities(cells, bodyText, 'docx', { enableColumnProfile: false });
+    } catch (error) {
+      appendCrashLog(`tables not searched format=docx code=${crashLogCode(error)}`);
     }
+    return found;
   }
 
   #completionRun(
@@ -372,6 +379,8 @@ export class DocxPipeline {
       documentType: detection.type,
       tableMatches: tables.matches,
       amountExclusions: tables.amountExclusions,
+      cellSpans: tables.cellSpans,
+      wrappedValues: findWrappedValues(bodyText, tables.cellSpans),
       labeledAmounts: detectLabeledContractAmounts(bodyText),
       canPropagateSpan,
       cancelSignal: options.cancelSignal,
@@ -407,7 +416,8 @@ function placeInRegions(found: readonly PIIMatch[], reading: DocxReading): PIIMa
 }
 
 /** Text read from pictures yields many strings that only look like names. */
-function isNotPictureNoise({ type, original, meta }: PIIMatch): boolean {
-  if (type !== 'name_cn' || meta?.region !== 'image_ocr') return true;
-  return PERSON_NAME.test(withoutSpace(original));
+function isNotPictureNoise(match: PIIMatch): boolean {
+  const { type, original, meta } = match;
+  if (type !== 'name_cn' || meta?.region !== 'image_ocr' || isSureFinding(match)) return true;
+  return PERSON_NAME.test(withoutSpace(original)) || isForeignName(original.trim());
 }

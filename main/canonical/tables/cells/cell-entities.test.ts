@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { tableOf, useNameModel, useNoNameModel } from '#tests/helpers/tables.ts';
 import { widenAmountSpan } from '../table-anchoring.ts';
@@ -43,7 +44,8 @@ test.each([
     ['序号', header],
     ['1', value],
   ]);
-  expect(found.map((match) => match.type)).toEqual(type ? [type] : []);
+  const types = new Set(found.map((match) => normalizeEntityType(match.type)));
+  expect([...types]).toEqual(type ? [type] : []);
 });
 
 test('amounts are found by their table, and never where numbers are no money', async () => {
@@ -57,7 +59,6 @@ test('amounts are found by their table, and never where numbers are no money', a
     source: 'table_financial_amount_docx',
     rowLabel: '某某有限公司',
     rawValue: '600,000',
-    anchorHint: '',
   });
 });
 
@@ -129,7 +130,7 @@ test('every match gets its own place in the text of the document', async () => {
   const body = `合同\n金额\t1,000元整\n经办\t0755-12345678\n金额\t1,000\n李　四 0755-12345678`;
   const cells = [
     ...tableOf([
-      ['金额', '1,000'],
+      ['金额', '1,000元整'],
       ['联系电话', '0755-12345678'],
     ]),
     ...tableOf(

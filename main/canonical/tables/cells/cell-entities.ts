@@ -1,11 +1,13 @@
 // Finds sensitive values in table cells, from the structure of the tables and from the name model.
 
-import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
-import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { numericTable } from '../numbers/table-numbers.ts';
+import { anchorTableMatchesToBody } from '../table-anchoring.ts';
 import { TableFindings } from '../table-findings.ts';
-import { tableGrids } from '../table-grid.ts';
+import { type GridCell, nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
 import { labelReader } from '../table-labels.ts';
 import { finishTableMatches } from '../table-match-merge.ts';
 import { type TableCell, tableCellKey } from '../word/docx-tables.ts';
@@ -13,30 +15,14 @@ import { detectNerTableCellEntities, type NerCellOptions } from './ner-cells.ts'
 import { readColumnProfiles, STRUCTURE_RULES } from './structure-rules.ts';
 
 /** Numbers with a format of their own, which need no label. */
-const IDENTIFIER_ENTITY_TYPES: ReadonlySet<string> = new Set([
-  'mobile',
-  'phone',
-  'landline',
-  'email',
-  'website_url',
-  'wechat_id',
-  'id_card',
-  'bank_card',
-  'bank_account',
-  'securities_account',
-  'plate_cn',
-  'case_number',
-  'cert_no',
-  'uscc',
-  'patent_no',
-  'filing_no',
-]);
+const isIdentifier = ({ type }: PIIMatch) =>
+  type === 'case_number' || CODE_LIKE_ENTITY_TYPES.has(normalizeEntityType(type));
 const FORMAT_CONFIDENCE = 0.95;
 const SHORTEST_IDENTIFIER = 3;
 const LONGEST_SCANNED_CELL = 200;
 
 export interface TableDetectionOptions extends NerCellOptions {
-  /** Places each match in the body text and leaves out those without a place. */
+  /** Places each match in the body text. */
   anchorToBodyText?: boolean;
   /** Also judges whole columns by the shape of their values. */
   enableColumnProfile?: boolean;
@@ -53,13 +39,14 @@ export async function detectTableCellEntities(
   const rules = enableColumnProfile ? [...STRUCTURE_RULES, readColumnProfiles] : STRUCTURE_RULES;
   const structural = tableGrids(cells).flatMap((grid) => {
     const table = numericTable(grid);
-    const findings = new TableFindings(table, sourceKind, labels);
+    const findings = new TableFindings(table, sourceKind);
     for (const rule of rules) rule(table, findings, labels);
     return [...findings.matches];
   });
   structural.push(...scanCellFormats(cells, structural, sourceKind));
   const ner = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions);
-  return finishTableMatches(structural, ner, anchorToBodyText ? bodyText : undefined);
+  const place = (matches: readonly PIIMatch[]) => anchorTableMatchesToBody(bodyText, matches, cells);
+  return finishTableMatches(structural, ner, anchorToBodyText ? place : undefined);
 }
 
 /** What a label has announced already as the same type isn't reported again. */
@@ -70,37 +57,63 @@ function scanCellFormats(
 ): PIIMatch[] {
   const known = new Set(found.map(({ type, original, meta }) => `${tableCellKey(meta)}:${type}:${original}`));
   const matches: PIIMatch[] = [];
-  for (const cell of cells) {
-    const text = normalizeForMatch(cell.text).trim();
-    if (
-      cell.isMergedContinuation ||
-      text.length < SHORTEST_IDENTIFIER ||
-      text.length > LONGEST_SCANNED_CELL
-    ) {
-      continue;
-    }
-    const { tableId, rowIndex, colIndex } = cell;
-    for (const { type, original, position, meta } of applyMustRedact(text)) {
-      const key = `${tableCellKey(cell)}:${type}:${original.trim()}`;
-      if (!IDENTIFIER_ENTITY_TYPES.has(type) || !original.trim() || known.has(key)) continue;
-      known.add(key);
-      matches.push({
-        type,
-        original,
-        masked: '*'.repeat(original.length),
-        position: { start: 0, end: 0 },
-        confidence: FORMAT_CONFIDENCE,
-        meta: {
-          source: `table_cell_format_${sourceKind}:${meta.source}`,
-          region: 'table',
-          tableId,
-          rowIndex,
-          colIndex,
-          cellTextStart: position.start,
-          cellTextEnd: position.end,
-        },
-      });
+  for (const grid of tableGrids(cells)) {
+    for (const gridCell of grid.cells) {
+      const { cell, text } = gridCell;
+      if (
+        cell.isMergedContinuation ||
+        text.length < SHORTEST_IDENTIFIER ||
+        text.length > LONGEST_SCANNED_CELL
+      ) {
+        continue;
+      }
+      const { tableId, rowIndex, colIndex } = cell;
+      for (const { type, original, position, meta } of findIdentifiers(grid, gridCell)) {
+        const key = `${tableCellKey(cell)}:${type}:${original.trim()}`;
+        if (!original.trim() || known.has(key)) continue;
+        known.add(key);
+        matches.push({
+          type,
+          original,
+          masked: '*'.repeat(original.length),
+          position: { start: 0, end: 0 },
+          confidence: FORMAT_CONFIDENCE,
+          meta: {
+            source: `table_cell_format_${sourceKind}:${meta.source}`,
+            region: 'table',
+            tableId,
+            rowIndex,
+            colIndex,
+            cellTextStart: position.start,
+            cellTextEnd: position.end,
+          },
+        });
+      }
     }
   }
   return matches;
+}
+
+/** A bare number, which may need the text beside or above it to say what it is. */
+const BARE_NUMBER = /^(?=(?:[^\d０-９]*[\d０-９]){4})[^，。；：:]{5,40}$/;
+const LONGEST_LABEL = 20;
+
+function findIdentifiers(grid: TableGrid, { cell, text }: GridCell): PIIMatch[] {
+  const find = (label: string) =>
+    detectStructuredPiiMatches(label + text)
+      .filter((match) => isIdentifier(match) && match.position.start >= label.length)
+      .map((match) => {
+        const { start, end } = match.position;
+        return { ...match, position: { start: start - label.length, end: end - label.length } };
+      });
+  const found = find('');
+  if (found.length > 0 || !BARE_NUMBER.test(text)) return found;
+  const beside = nearestLeft(grid, cell, () => true);
+  const top = grid.columns.get(cell.colIndex)?.[0];
+  for (const label of [beside, top]) {
+    if (!label || label.cell === cell || label.text.length > LONGEST_LABEL || /\d/.test(label.text)) continue;
+    const announced = find(`${label.text}：`);
+    if (announced.length > 0) return announced;
+  }
+  return [];
 }

@@ -13,7 +13,6 @@ import {
   isPlausibleCellValueForType,
   isSignatureName,
   profileColumnType,
-  textAfterNameInCell,
 } from './cell-values.ts';
 import { aliasFitsFullName, extractGlossaryOrgNames, isUnusableAlias } from './glossary-terms.ts';
 
@@ -72,7 +71,6 @@ test('pairs inside one cell are taken apart', () => {
 test('persons are told from organisations and header words', () => {
   expect(['张三', '上市公司', '宁德时代', '王'].map(isPersonNamePiece)).toEqual([true, false, false, false]);
   expect(['张三', '欧阳小明', '阿里·木', '钢筋'].map(isSignatureName)).toEqual([true, true, true, false]);
-  expect(textAfterNameInCell('张三、李四（董事）', '张三')).toBe('李四(董事)');
 });
 
 test('a column takes its type from most of its values', () => {

@@ -35,7 +35,7 @@ const STARTS_WITH_DATE = /^(?:19|20)\d{2}[-/年](?:0?[1-9]|1[0-2])[-/月](?:0?[1
 /** 2024-05-01, ZL201810123456.7: columns of dates and of patents would pass for columns of accounts. */
 const DATE_OR_PATENT =
   /(?<!\d)(?:(?:19|20)\d{2}-(?:0?[1-9]|1[0-2])-(?:0?[1-9]|[12]\d|3[01])|\d{12}[.．][\dX])(?!\d)/gi;
-const NAME_WITH_DOT = /^[\u4e00-\u9fa5]{1,3}·[\u4e00-\u9fa5]{1,4}$/; // 阿里·木
+const NAME_WITH_DOT = /^[\u4e00-\u9fa5]{1,8}(?:·[\u4e00-\u9fa5]{1,8}){1,3}$/; // 阿里·木, 古丽娜尔·买买提
 
 function isPlausibleAmount(value: string): boolean {
   const amount = compactCellText(value);
@@ -84,15 +84,6 @@ export function isDottedPersonName(text: string): boolean {
 export function isPersonNamePiece(piece: string): boolean {
   const name = compactCellText(piece);
   return isShortPersonName(name) && !endsWithAny(name, NAME_PIECE_ORG_ENDINGS);
-}
-
-/** What follows a name in its cell; it helps to find the name again in the text of the document. */
-export function textAfterNameInCell(cellText: string, name: string): string {
-  const text = normalizeForMatch(cellText).trim();
-  const start = text.indexOf(name);
-  if (start < 0) return '';
-  const rest = text.slice(start + name.length).replace(/^[、，,；;/／\s和与及]+/, '');
-  return /^[\u4e00-\u9fa5A-Za-z\d()（）·.-]{2,12}/.exec(rest)?.[0] ?? '';
 }
 
 /** Stricter than the test for other names: signatures are put together from single characters. */

@@ -121,7 +121,6 @@ function readGlossaryRow(row: readonly GridCell[], findings: TableFindings): voi
   for (const fullName of fullNames) {
     findings.emitGlossaryOrgMatch(definitionCells[0].cell, fullName, 'glossary_full_org', {
       ...shared,
-      anchorHint: aliasCell.text,
       definedFullOrg: fullName,
       definedAliases: aliases,
     });
@@ -131,7 +130,6 @@ function readGlossaryRow(row: readonly GridCell[], findings: TableFindings): voi
     if (!fullName) continue;
     findings.emitGlossaryOrgMatch(aliasCell.cell, alias, 'glossary_alias', {
       ...shared,
-      anchorAfterHint: fullName,
       definedFullOrg: fullName,
     });
   }

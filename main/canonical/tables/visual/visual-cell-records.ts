@@ -23,7 +23,6 @@ export interface ScannedText {
 
 /** Long numbers that look like accounts and amounts until their column is known. */
 export const NUMBER_TYPES: ReadonlySet<string> = new Set(['bank_card', 'bank_account', 'contract_amount']);
-const PHONE_TYPES: ReadonlySet<string> = new Set(['mobile', 'phone', 'landline']);
 
 interface CellPlace {
   position: TextSpan;
@@ -50,13 +49,13 @@ function placeInCell(
   };
 }
 
-/** Nothing when a mask would have no place, or when a telephone number isn't confirmed by the text. */
-export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: ScannedText): PIIMatch | undefined {
+/** A match without a place of its own covers its cell. */
+export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: ScannedText): PIIMatch {
   const start = match.meta.cellCompactStart as number | undefined;
-  const { position, textAnchorStatus, boxes, meta } = placeInCell(cell, match.original, scan, start);
-  if (textAnchorStatus === 'bbox-only' && (boxes.length === 0 || PHONE_TYPES.has(match.type))) {
-    return undefined;
-  }
+  const found = placeInCell(cell, match.original, scan, start);
+  const { position, meta } = found;
+  const isLost = found.textAnchorStatus === 'bbox-only' && found.boxes.length === 0;
+  const boxes = isLost ? [cell.bbox] : found.boxes;
   const { structureConfidence, tokenIds, pageNumber } = cell;
   const [bbox] = boxes;
   const place = {
@@ -71,6 +70,7 @@ export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: Scanned
     meta: {
       ...match.meta,
       ...meta,
+      ...(isLost && { anchorStatus: 'approximate', anchorReason: '单元格内位置不明，已标记整个单元格' }),
       structureConfidence,
       tokenIds,
       ...place,

@@ -135,11 +135,13 @@ it('hands out the tables one by one and stops when the caller does', async () =>
   expect(stop).toHaveBeenCalledTimes(1);
 });
 
-it('keeps the box of a match without a place in the text, but no unconfirmed telephone number', async () => {
+it('keeps the box of a match without a place in the text', async () => {
   const matches = (await detectVisualTableEntities(tableTokens(COLUMNS, SHAREHOLDERS), '', 'image')).matches;
   expect(inShort(matches)).toEqual([
     'address 广州市天河区体育路2号',
     'address 深圳市南山区科技路1号',
+    'landline 0755-12345678',
+    'mobile 13800138000',
     'org_name 乙投资中心',
     'org_name 甲科技有限公司',
   ]);

@@ -117,9 +117,9 @@ async function detectVisualTableBatch(
     ...[...cells.values()].flatMap(({ evidence }) => evidence),
   ].filter((match) => match.type !== 'org_name' || !cellOf(match)?.isEnterpriseType);
 
-  const located = dropRepeatedMatches(matches.map(cutToPhoneNumber)).flatMap((match) => {
+  const located = dropRepeatedMatches(matches.map(cutToPhoneNumber)).map((match) => {
     const known = cellOf(match);
-    return known ? (placeMatch(match, known.cell, scan) ?? []) : [match];
+    return known ? placeMatch(match, known.cell, scan) : match;
   });
   const registrations = batch.filter((cell) => cells.get(tableCellKey(cell))!.isRegistration);
   return {
@@ -201,7 +201,7 @@ function dropRepeatedMatches(matches: readonly PIIMatch[]): PIIMatch[] {
   const unique = new Map<string, PIIMatch>();
   for (const match of matches) {
     const isKnownNumber = () =>
-      numbers.get(keyOf(match))?.some((number) => digitsOf(match).includes(digitsOf(number)));
+      numbers.get(keyOf(match))?.some((number) => digitsOf(number).includes(digitsOf(match)));
     if (match.type === 'phone' && isKnownNumber()) continue;
     const key = `${keyOf(match)}:${match.type}:${match.meta.cellCompactStart}:${match.original}`;
     const known = unique.get(key);

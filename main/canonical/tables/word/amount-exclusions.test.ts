@@ -4,7 +4,8 @@ import { tableOf } from '#tests/helpers/tables.ts';
 import { detectDocxNonAmountNumericCells, dropAmountsInsideExclusions } from './amount-exclusions.ts';
 
 test('numbers of a table that are no money take no amount of the text chain', () => {
-  const body = '单位12,000\n品名\t数量\n钢板\t12,000\n铁板\t13,000';
+  // The first 12,000 is a part of a sum.
+  const body = '总价3,612,000元\n品名\t数量\n钢板\t12,000\n铁板\t13,000';
   const cells = tableOf([
     ['品名', '数量'],
     ['不在正文', '99,999'],
@@ -17,7 +18,7 @@ test('numbers of a table that are no money take no amount of the text chain', ()
     body.indexOf('13,000'),
   ]);
   const amounts = [
-    matchAt('contract_amount', '12,000', 2),
+    matchAt('contract_amount', '3,612,000元', 2),
     matchAt('contract_amount', '12,000', body.lastIndexOf('12,000')),
     matchAt('contract_amount', '13,000', body.indexOf('13,000'), { source: 'table_financial_amount_docx' }),
   ];

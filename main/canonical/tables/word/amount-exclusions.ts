@@ -2,18 +2,17 @@
 
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { sourceStartsWith } from '#main/entities/matches/table-origin.ts';
-import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { indexTextPlaces } from '../cells/text-places.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findNonAmountNumericCells } from '../numbers/numeric-cells.ts';
-import type { TableCell } from './docx-tables.ts';
+import { placeCells } from './cell-places.ts';
+import { type TableCell, tableCellKey } from './docx-tables.ts';
 
 /** The places of table numbers that are not money. They are no findings: amounts that fall on them are dropped. */
 export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], body: string): PIIMatch[] {
-  const spans = placeCells(cells, body);
+  const { spans } = placeCells(cells, body);
   return findNonAmountNumericCells(cells).flatMap((number): PIIMatch[] => {
     const { valueCell, columnLabel, rowLabel, reason } = number;
-    const position = spans.get(valueCell);
+    const position = spans.get(tableCellKey(valueCell));
     if (!position) return [];
     const original = body.slice(position.start, position.end);
     const { tableId, rowIndex, colIndex } = valueCell;
@@ -29,24 +28,6 @@ export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], bod
     };
     return [{ type: 'contract_amount', original, masked: original, position, confidence: 1, meta }];
   });
-}
-
-/** Each cell is looked for behind the one before it. */
-function placeCells(cells: readonly TableCell[], body: string): Map<TableCell, TextSpan> {
-  const places = indexTextPlaces(body);
-  const spans = new Map<TableCell, TextSpan>();
-  let cursor = 0;
-  const inOrder = cells
-    .filter((cell) => !cell.isMergedContinuation)
-    .sort((a, b) => a.tableId - b.tableId || a.rowIndex - b.rowIndex || a.colIndex - b.colIndex);
-  for (const cell of inOrder) {
-    const text = normalizeForMatch(cell.text).trim();
-    const start = places.first(text, cursor);
-    if (start < 0) continue;
-    cursor = start + text.length;
-    spans.set(cell, { start, end: cursor });
-  }
-  return spans;
 }
 
 export function dropAmountsInsideExclusions(

@@ -95,22 +95,29 @@ function readTableContexts(body: XmlElement): Map<XmlElement, string> {
   return contexts;
 }
 
-/** The text below an element in document order, without the elements that `skips` names. */
-function textBelow({ children }: XmlElement, skips?: string): string {
-  // Word never mixes text with elements, so beside children there is only the white space of pretty printing.
-  if (!children.some(isElement)) return children.join('');
+/** What the running text leaves out as well: what a revision took away, reading aids, older copies of drawings. */
+const UNREAD = ['w:del', 'w:moveFrom', 'w:rt', 'mc:Fallback'];
+const UNREAD_IN_PARAGRAPHS: ReadonlySet<string> = new Set(UNREAD);
+/** A table inside the cell has its own records. */
+const UNREAD_IN_CELLS: ReadonlySet<string> = new Set([...UNREAD, TABLE]);
+
+/** The text below an element in document order. */
+function textBelow({ name, children }: XmlElement, unread: ReadonlySet<string>): string {
+  if (name === 'w:noBreakHyphen') return '-';
+  if (name === 'w:t' || name === 'm:t') return children.join('');
   let text = '';
-  for (const child of children) if (isElement(child) && child.name !== skips) text += textBelow(child, skips);
+  for (const child of children) {
+    if (isElement(child) && !unread.has(child.name)) text += textBelow(child, unread);
+  }
   return text;
 }
 
 function flattenDocxParagraphText(paragraph: XmlElement): string {
-  return normalizeForMatch(textBelow(paragraph)).trim();
+  return normalizeForMatch(textBelow(paragraph, UNREAD_IN_PARAGRAPHS)).trim();
 }
 
-/** A table inside the cell has its own records. */
 function flattenDocxCellText(cell: XmlElement): string {
-  return normalizeForMatch(textBelow(cell, TABLE)).trim();
+  return normalizeForMatch(textBelow(cell, UNREAD_IN_CELLS)).trim();
 }
 
 interface CellSpan {

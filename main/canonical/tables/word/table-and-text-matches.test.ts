@@ -3,7 +3,9 @@ import { matchAt, textsOf } from '#tests/helpers/placed-match.ts';
 import {
   dropMatchesOverlappingTableMatches,
   filterMatchesAgainstTableMatches,
+  mergeJoinedMatches,
   mergeOverrideMatches,
+  partNumbersAtCells,
 } from './table-and-text-matches.ts';
 
 const inTable = (type: string, original: string, start: number) =>
@@ -23,7 +25,6 @@ test('in tables the identifiers of table detection stand alone', () => {
       matchAt('bank_account', '6222', 10),
       matchAt('phone', '6222', 10),
       matchAt('org_name', '某某公司甲', 30),
-      matchAt('mobile', '138\n0013', 60),
       ...table,
     ],
     table,
@@ -48,7 +49,6 @@ test('text matches that repeat or contradict a table go', () => {
     matchAt('org_name', '乙方某某公司', 298),
     matchAt('address', '深圳市南山区某路1号', 397),
     matchAt('contract_amount', '1,000元', 500),
-    matchAt('id_card', '1101\n05', 600),
     inTable('org_name', '公司名称', 700),
   ];
   const kept = [
@@ -58,4 +58,57 @@ test('text matches that repeat or contradict a table go', () => {
   ];
   expect(textsOf(filterMatchesAgainstTableMatches([...dropped, ...kept], table))).toEqual(textsOf(kept));
   expect(filterMatchesAgainstTableMatches(dropped, [])).toBe(dropped);
+});
+
+/** What `keep` leaves of the first of the texts, each of which stands in a paragraph of its own. */
+test.each([
+  [
+    'of whole cells nothing stays',
+    '数量|100|13800138000',
+    '100|13800138000',
+    ['数量', '100', '13800138000'],
+    [],
+  ],
+  [
+    'of a longer cell its part stays',
+    '电话13800138000|25',
+    '13800138000|25',
+    ['电话13800138000', '25'],
+    ['13800138000'],
+  ],
+  [
+    'one number may have a cell for each group',
+    '138|0013|8000',
+    '138|0013|8000',
+    ['138', '0013', '8000'],
+    ['138|0013|8000'],
+  ],
+  ['outside of cells a line end cuts nothing', '电话138|00138000', '138|00138000', [], ['138|00138000']],
+])('%s', (_, written, found, cells, expected) => {
+  const text = written.replaceAll('|', '\n\n');
+  const spanOf = (part: string) => {
+    const start = text.indexOf(part.replaceAll('|', '\n\n'));
+    return { start, end: start + part.replaceAll('|', '\n\n').length };
+  };
+  const match = matchAt('bank_account', found.replaceAll('|', '\n\n'), spanOf(found).start);
+  const kept = partNumbersAtCells([match], cells.map(spanOf), text);
+  expect(textsOf(kept).map((original) => original.replaceAll('\n\n', '|'))).toEqual(expected);
+});
+
+test('the lines of a cell are one value, unless the text knows each of them', () => {
+  const text = '张伟\n李强\n上海某某\n有限公司\n尉迟\n景行';
+  const at = (type: string, original: string, meta = {}) =>
+    matchAt(type, original, text.indexOf(original), meta);
+  const inText = [
+    ...['张伟', '李强', '尉迟', '景行'].map((name) => at('name_cn', name)),
+    at('org_name', '上海某某'),
+  ];
+  const joined = [
+    at('name_cn', '张伟\n李强', { region: 'table' }),
+    at('org_name', '上海某某\n有限公司', { region: 'table' }),
+    at('name_cn', '尉迟\n景行', { region: 'table' }),
+  ];
+  expect(textsOf(mergeJoinedMatches(inText, joined, text))).toEqual([
+    ...['张伟', '李强', '上海某某\n有限公司', '尉迟\n景行'],
+  ]);
 });

@@ -1,4 +1,4 @@
-// An address over two paragraphs of a cell is one finding, but no single paragraph holds its text.
+// An address or a number over two paragraphs is one finding, but no single paragraph holds its text.
 
 import { normalizeText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
@@ -8,15 +8,20 @@ import { type StoryParagraph, textPieces } from './story-text.ts';
 
 /** Stands between paragraphs and counts as white space; no text of a document holds it. */
 const BREAK = '\u2029';
+/** Two paragraphs never make up such a text by chance, wherever they cut it. */
+const LEAST_CERTAIN = 8;
 
 /** Notes in the paragraphs which part of such a text each of them holds. */
 export function shareAcrossParagraphs(
   paragraphs: readonly StoryParagraph[],
   entities: readonly DocxMaskEntity[],
 ): void {
-  const spaced = entities.filter((entity) => /\S\s+\S/.test(searchText(entity)));
-  if (spaced.length === 0) return;
-  const lookup = createLookup(spaced);
+  const breakable = entities.filter((entity) => {
+    const search = searchText(entity);
+    return /\S\s+\S/.test(search) || isCertain(normalizeText(search));
+  });
+  if (breakable.length === 0) return;
+  const lookup = createLookup(breakable);
   const texts = paragraphs.map(({ runs }) =>
     runs
       .flatMap(textPieces)
@@ -24,7 +29,10 @@ export function shareAcrossParagraphs(
       .join(''),
   );
   const text = texts.join(BREAK);
-  const accepts: HitFilter = ({ search }, start, end) => breaksWhereSpaced(text.slice(start, end), search);
+  const accepts: HitFilter = ({ search, normalized }, start, end) => {
+    const source = text.slice(start, end);
+    return source.includes(BREAK) && (isCertain(normalized) || breaksWhereSpaced(source, search));
+  };
   let index = 0;
   let paragraphStart = 0;
   for (const { literal, start, end } of findHits(lookup, text, accepts)) {
@@ -50,12 +58,15 @@ export function shareAcrossParagraphs(
   }
 }
 
+function isCertain(normalized: string): boolean {
+  return normalized.length >= LEAST_CERTAIN;
+}
+
 /**
- * Only where the finding itself has white space may a paragraph end: a name is never put together from the end of
- * one paragraph and the beginning of the next.
+ * Of a short text a paragraph may end only where the finding itself has white space: a name is never put together from
+ * the end of one paragraph and the beginning of the next.
  */
 function breaksWhereSpaced(source: string, search: string): boolean {
-  if (!source.includes(BREAK)) return false;
   const offsetsOf = (text: string, gap: RegExp): number[] =>
     [...text.matchAll(gap)].map(({ index }) => normalizeText(text.slice(0, index)).length);
   const spaces = new Set(offsetsOf(search, /\s+/g));
