@@ -10,6 +10,7 @@ import { clamp } from '#shared/numbers.ts';
 import { findSpacedLabeledEmails, toEmailOcrKey } from './fields/contact-extractors.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains, MatchList } from './matches/match-list.ts';
+import { isPartOfOther } from './matches/part-of-other.ts';
 import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
 import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
@@ -278,7 +279,10 @@ export function* documentOccurrenceWork(
       contains(span, match.position) &&
       compact(match.original).length < seedLength;
     for (const span of occurrencesOf(seed)) {
-      const present = working.overlapping(span).filter((match) => !superseded.has(match));
+      // 逄远帆海鲜店 holds a place of 逄远帆, which counts when companies stay readable.
+      const isAround = (match: PIIMatch) =>
+        (type !== 'name_cn' || match.type === 'org_name') && isPartOfOther({ type, position: span }, match);
+      const present = working.overlapping(span).filter((match) => !superseded.has(match) && !isAround(match));
       const rivals = present.filter((match) => !givesWay(match, span));
       const isStray = (match: PIIMatch) => isStrayNeighbour(match, seed, span);
       if (!rivals.every(isStray)) continue;

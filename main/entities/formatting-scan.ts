@@ -2,6 +2,7 @@ import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { isAmountOccurrence } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { detectEnglishPersonalData } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
@@ -354,12 +355,20 @@ function isBetter(match: PIIMatch, kept: PIIMatch): boolean {
   return match.type === kept.type && hasSameSpan(match, kept) && match.confidence > kept.confidence;
 }
 
+/** Who receives the post at an address, and his number, are no part of it. */
+function areApart(a: PIIMatch, b: PIIMatch): boolean {
+  return (a.type === 'address') !== (b.type === 'address') && !hasSameSpan(a, b);
+}
+
 function dropRepeatedValues(matches: PIIMatch[]): PIIMatch[] {
   const kept: PIIMatch[] = [];
   const open: number[] = [];
   for (const match of matches.sort((a, b) => a.position.start - b.position.start)) {
     retain(open, (index) => kept[index].position.end > match.position.start);
-    const same = open.find((index) => overlapShare(kept[index].position, match.position) > SAME_VALUE);
+    const same = open.find((index) => {
+      const other = kept[index];
+      return !areApart(match, other) && overlapShare(other.position, match.position) > SAME_VALUE;
+    });
     if (same === undefined) open.push(kept.push(match) - 1);
     else if (isBetter(match, kept[same])) kept[same] = match;
   }
@@ -472,6 +481,9 @@ export function* formattingSubjectWork(
         const projected = project({ ...match, original: identity, position: { start, end } });
         if (!projected || known.has(`${projected.position.start}-${projected.position.end}`)) continue;
         if (match.type === 'name_cn' && !meansPerson(text, projected.position)) continue;
+        // 2023 may be a sum in one place and a year in all others.
+        if (match.type === 'contract_amount' && !isAmountOccurrence(text, projected.position, identity))
+          continue;
         variants.push(toVariant(match, projected, options.pageNumber));
       }
     }

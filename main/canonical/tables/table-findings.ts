@@ -1,5 +1,6 @@
 // Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
 
+import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -46,7 +47,9 @@ export class TableFindings {
     if (valueCell.isMergedContinuation) return;
     const isAmount = type === 'contract_amount';
     const text = normalizeForMatch(valueCell.text).trim();
-    const value = isAmount ? withoutSpace(text) : text;
+    // 冻结存款账户6217857300012345676 says more than the account.
+    const account = type === 'bank_card' && /[\u4e00-\u9fff]/.test(text) ? accountNumberIn(text) : undefined;
+    const value = isAmount ? withoutSpace(text) : (account ?? text);
     const isSignature = String(extra.source ?? '').startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||

@@ -22,7 +22,7 @@ const TABLE_LABEL_SUFFIX_RULES: readonly (AnnouncedValue & { endings: readonly s
   { endings: ['金额', '费用', '价款', '价格', '单价'], type: 'contract_amount', maxLength: 24 },
   { endings: ['姓名'], type: 'name_cn', maxLength: 4 },
   { endings: ['地址', '住址'], type: 'address', maxLength: 80 },
-  { endings: ['电话'], type: 'phone', maxLength: 20 },
+  { endings: ['电话', '传真'], type: 'phone', maxLength: 20 },
   { endings: IDENTITY_DOCUMENT_LABELS, type: 'id_card', maxLength: 20 },
   { endings: ['微信', '微信号', '微信账号', '微信号码', 'QQ号', 'QQ号码'], type: 'wechat_id', maxLength: 20 },
   { endings: ['账号', '账户'], type: 'bank_card', maxLength: 25 },

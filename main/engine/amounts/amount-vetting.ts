@@ -11,26 +11,18 @@ export interface AmountCandidate {
 const CONTEXT_LENGTH = 20;
 const UNIT_REACH = 12;
 
-const NUMBER_END = '[零一二三四五六七八九十两半\\d]';
-/** 5%, 百分之五, 三成, 八折, 三分之一, 50bp, 3:2 */
-const PERCENT_OR_RATIO_PATTERN = new RegExp(
-  `[%％‰‱]|[百千万]分之|${NUMBER_END}(?:成|折|倍|个百分点|千分点|万分点|基点|bps?|[：:/／]\\d|比\\d)|` +
-    '[零一二三四五六七八九十两百千万\\d]分之[零一二三四五六七八九十两百千万\\d]',
-  'i',
-);
-
 const AREA_UNIT =
   '(?:平方米|平方公尺|平方英尺|平方呎|平米|㎡|亩|公顷|m²|m2|m|ft²|ft2|ft|sq\\.m|sqm|sq\\.ft|sqft)';
 const COUNTED_THINGS = [
   /^\s*(?:[千万亿]?股|份)/, // 1,000股
-  /^\s*[万亿]?(?:立方|m³|吨|公斤|千克|毫克|克|斤|公里|千米|米|千瓦|毫升|人次|[件台辆箱株棵])/, // 12,460立方米
+  /^\s*[万亿]?(?:立方|m³|吨|公斤|千克|毫克|克|斤|公里|千米|米|千瓦|毫升|人次|[件台辆箱株棵根只片套条张册袋桶瓶盒])/, // 12,460立方米
   new RegExp(`^\\s*[万亿]?${AREA_UNIT}`, 'i'), // 3,500平方米
 ];
-const ENDS_WITH_UNIT = /[元圆万亿角分][整正]?$/;
-const UNIT_BEHIND = /^\s*(?:亿元|万元|元整|元正|亿|万|元)/;
+const ENDS_WITH_UNIT = /[元圆圓万亿角分][整正]?$/;
+/** On the next line or behind a blank 万 may begin a name. */
+const UNIT_BEHIND = /^(?:[万亿]|\s*(?:[万亿]元|元(?!旦)[整正]?)|[ \t]+[万亿](?![\u4e00-\u9fff]))/;
 const CURRENCY_BEFORE =
   /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|[¥￥$€£])[ \t]*$/i;
-const TRAILING_REMARK = /[ \t]*[（(]([^（()）\n]{0,60})[）)]$/;
 
 /** The amount with its unit and currency, or nothing when it isn't money. */
 export function isMoney(
@@ -41,10 +33,6 @@ export function isMoney(
   // 12345.67， in a sentence
   let amount = candidate.text.trim().replace(/[,，.]{1,80}$/, '');
   let start = candidate.start + candidate.text.length - candidate.text.trimStart().length;
-  const remark = TRAILING_REMARK.exec(amount);
-  if (remark && PERCENT_OR_RATIO_PATTERN.test(remark[1].replace(/\s/g, ''))) {
-    amount = amount.slice(0, remark.index).trimEnd();
-  }
   if (amount === '') return undefined;
   if (!ENDS_WITH_UNIT.test(amount)) {
     const end = start + amount.length;
@@ -59,6 +47,11 @@ export function isMoney(
   }
   const surroundings = describe(text, { text: amount, start }, source);
   return REFUSALS.some((refuses) => refuses(surroundings)) ? undefined : { text: amount, start };
+}
+
+/** 罚款 200 */
+export function followsMoneyLabel(text: string, start: number): boolean {
+  return LABEL_BEFORE.test(withoutSpace(text.slice(Math.max(0, start - CONTEXT_LENGTH), start)));
 }
 
 interface Surroundings {
@@ -99,8 +92,7 @@ function describe(text: string, { text: found, start }: AmountCandidate, source:
   };
 }
 
-const LABEL_BEFORE =
-  /(?:合同价款|金额|价款|总价|单价|售价|交易对价|补偿款|赔偿款|租金|费用|余额|本金|借款)[：:为]?$/;
+const LABEL_BEFORE = /(?:[款金费价额息酬薪]|费用|工资|对价)[：:为]?$/;
 const CURRENCY_AFTER = /^(?:[元圆¥￥]|人民币|RMB|CNY)/i;
 const AREA_BEFORE =
   /(?:房屋建筑|房屋|建筑物|建筑|宗地|土地|占地|用地|使用|套内|产权|规划|计容|实测|预测|租赁|出租|总)?面积(?:合计|总计)?[：:为]?$/;
@@ -116,7 +108,10 @@ const DATE_LANGUAGE = new RegExp(
   'i',
 );
 const ANY_CURRENCY = /[$€£¥￥]|人民币|美元|港币|港元|欧元|日元|RMB|CNY|USD|HKD|EUR|JPY|GBP|yuan/i;
-const RATE_WORDS = /利率|LPR|罚息|利息/;
+/** 借款期限 12, 年利率为 4.35, 税率 6, but not 借款期限12个月，利息 */
+const NO_MONEY_BEFORE = /(?:期限|期间|利率|LPR|税率|费率|比例|本合同所称|系指)[^，,。；;、\d\n]{0,8}$/;
+/** 12个月, 3项; what goes on with 及 or 整 says nothing. */
+const COUNTED_BEHIND = /^(?:天|[年月日号期条款项份名人次章页]|个|小时|分钟|课时)/;
 /** 3.2 or 第3.2条, not 12345.67 */
 const CLAUSE_NUMBER = /^第?\d{1,2}(?:\.\d{1,2})+[条款]?$/;
 const LABELLED_SOURCE = /:(?:label|labeled_bare_number|post_yuan_bare_number|table_summary)$/;
@@ -147,25 +142,38 @@ function isVersionNumber({ amount, hasCurrency }: Surroundings): boolean {
   return !hasCurrency && /^\d+(?:\.\d+){2,}$/.test(amount);
 }
 
-/** 回单编号：20240206143308001 below a fee */
-function isSerialNumber({ amount, hasCurrency }: Surroundings): boolean {
-  return !hasCurrency && /^\d{13,}$/.test(amount);
+/** 回单编号：20240206143308001 below a fee, 发票号码12345678, 0012 */
+function isSerialNumber({ amount, hasCurrency, beforeTight }: Surroundings): boolean {
+  return !hasCurrency && (/^(?:\d{13,}|0\d+)$/.test(amount) || /(?:第|号码?|编号)[：:]?$/.test(beforeTight));
 }
 
-function isPeriodOrClause({ amount, hasCurrency, context }: Surroundings): boolean {
+function isPeriodOrClause(around: Surroundings): boolean {
+  const { amount, hasCurrency, beforeTight, afterTight } = around;
   if (hasCurrency || !/^(?:\d+\.\d+|\d{1,3})$/.test(amount)) return false;
-  return (
-    /\d(?:天|日|个月|月|年|期|条|款)/.test(context) || RATE_WORDS.test(context) || CLAUSE_NUMBER.test(amount)
-  );
+  if (NO_MONEY_BEFORE.test(around.beforeOnLine) || COUNTED_BEHIND.test(afterTight)) return true;
+  return CLAUSE_NUMBER.test(amount) && !LABEL_BEFORE.test(beforeTight);
 }
 
-function isYear({ amount, hasCurrency, context, afterTight }: Surroundings): boolean {
-  if (hasCurrency || !/^\d{4}$/.test(amount)) return false;
-  return /[年月日自至]|期限|期间|届满|到期|截止/.test(context) || /^[HQfq]/.test(afterTight);
+/** 2023-05-07, 2023/5, 2023年, 20230507 */
+function isDate({ amount, hasCurrency, beforeTight, afterOnLine }: Surroundings): boolean {
+  if (hasCurrency) return false;
+  if (/^(?:19|20)\d{2}$/.test(amount)) return /^(?:年|[-/.]\d{1,2}(?!\d))/.test(afterOnLine);
+  if (/^(?:19|20)\d{2}\.\d{1,2}$/.test(amount))
+    return /^[.\d]/.test(afterOnLine) || !LABEL_BEFORE.test(beforeTight);
+  return /^(?:19|20)\d{2}(?:0\d|1[0-2])(?:[0-2]\d|3[01])$/.test(amount) && !LABEL_BEFORE.test(beforeTight);
 }
 
-function isTermOfLoan({ source, hasCurrency, context }: Surroundings): boolean {
-  return !hasCurrency && LABELLED_SOURCE.test(source) && /期限|期间|利率|LPR|本合同所称|系指/.test(context);
+/** 见2021版指引, 2024 Q1; 租金2000 is money. */
+function isYear({ source, amount, hasCurrency, beforeTight, afterTight }: Surroundings): boolean {
+  // 他欠你2000
+  if (hasCurrency || !/^(?:19|20)\d{2}$/.test(amount) || source.endsWith(':conversation_payment'))
+    return false;
+  return /^[HQfq]/.test(afterTight) || !LABEL_BEFORE.test(beforeTight);
+}
+
+function isTermOfLoan({ source, hasCurrency, beforeOnLine, afterOnLine }: Surroundings): boolean {
+  if (hasCurrency || !LABELLED_SOURCE.test(source)) return false;
+  return NO_MONEY_BEFORE.test(beforeOnLine) || /^个?月/.test(afterOnLine);
 }
 
 const REFUSALS: readonly ((around: Surroundings) => boolean)[] = [
@@ -174,6 +182,7 @@ const REFUSALS: readonly ((around: Surroundings) => boolean)[] = [
   isVersionNumber,
   isSerialNumber,
   isPeriodOrClause,
+  isDate,
   isYear,
   isTermOfLoan,
 ];

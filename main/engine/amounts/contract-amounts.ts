@@ -3,12 +3,19 @@
 import { doAtOnce, type LongWork } from '#main/base/long-work.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import {
+  CAPITAL_CENTS,
+  COMPOUND_UNIT,
+  DIGIT_CENTS,
+  FIGURE,
+  isWrittenAmount,
+  NUMERALS,
+  WRITTEN_AMOUNT,
+  WRITTEN_YUAN,
+  YUAN,
+} from './amount-forms.ts';
 import { type AmountCandidate, isMoney } from './amount-vetting.ts';
-
-const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾百佰千仟万萬亿億';
-const YUAN_ENDING = '(?:元圆整|元整|元正|元|圆整|圆正)';
-const NUMERAL_AMOUNT = `[${NUMERALS}]{2,}${YUAN_ENDING}`;
-const REMARK = '(?:[ \\t]*[（(][^）)\\n]{2,60}[）)])?'; // （大写：壹万元整）
+import { wrappedAmounts } from './wrapped-amounts.ts';
 
 const AMOUNT_LABEL =
   '(?:合同(?:总)?(?:价款|金额|价格|总价|报价)|工程(?:总)?(?:造价|价款|款|金额)|结算(?:金额|价款|总额|总价)|中标(?:价格?|金额)|' +
@@ -25,11 +32,11 @@ const LABEL_SEPARATOR =
   '(?=([：: \\t]*(?:\\n[ \\t]*){0,3}))\\1(?:[（(][^）)\\n]{0,20}[）)])?[^\\n¥￥。！？；]{0,24}?' +
   '(?=[¥￥ \\t\\d壹贰叁肆伍陆柒捌玖拾一二三四五六七八九十]|$)';
 
+/** The value below a label on a line of its own, which a colon, a remark on the unit or its currency may part from it. */
+const VALUE_BELOW = /^[^\n]{0,30}?[：: \t]*(?:\n[ \t]*){1,3}(?:人民币[ \t]*)?$/;
 /** Damages and interest on a line of their own: the number below them may belong to the next row of a table. */
 const LOOSE_LABEL = /(?:利息|罚息|本金|欠款|货款|损失)(?:金额)?[：: \t]*(?:\n[ \t]*){1,3}$/;
 const MONEY_WORD = /金额|人民币|RMB|CNY|[¥￥元圆万萬亿億]/i;
-const MAGNITUDE = /[百千万亿佰仟萬億拾]/;
-const PLAIN_NUMERAL = /[一二三四五六七八九十]/;
 
 const LABELS_OF_BARE_NUMBERS =
   '金额人民币（大写）|金额人民币|含税金额合计|税金合计|价税合计|合同金额|合同价款|总价款|总金额|分包金额(?:（如有）)?小写|车辆价款|' +
@@ -40,11 +47,6 @@ const BARE_NUMBER = '(\\d{4,}(?:\\.\\d{1,6})?)(?!\\d)';
 
 function digitsIn(text: string): number {
   return text.match(/\d/g)?.length ?? 0;
-}
-
-/** 三元 is no amount, 三百元 is; 叁元 counts too. */
-function isWrittenAmount(text: string): boolean {
-  return !PLAIN_NUMERAL.test(text) || MAGNITUDE.test(text);
 }
 
 interface Found extends AmountCandidate {
@@ -71,7 +73,9 @@ function matching(pattern: RegExp, keep: (found: Found, text: string) => boolean
   };
 }
 
-const SPACED_NUMBER = /\d[\d,，.]*(?:\s+[\d,，.]+)*/g; // 1 200 000.00
+const BLANK = '[ \\u00a0\\u3000]';
+/** 1 200 000.00, but not the 200 and the account behind it */
+const SPACED_NUMBER = new RegExp(`\\d{1,3}(?:${BLANK}\\d{3})+(?!\\d)(?:\\.\\d{1,6})?|${FIGURE}`, 'g');
 
 /**
  * Numbers, perhaps with blanks in them, that a unit follows. Each number is read once; a pattern that may begin at
@@ -98,36 +102,34 @@ function numbersBefore(unit: RegExp, notBehind: RegExp, keep: (found: Found) => 
   };
 }
 
+/** Neither an address of the internet nor a list of numbers; 1,2000元 is a slip of the pen. */
 function isWellFormedYuan({ text }: Found): boolean {
-  const number = withoutSpace(text).replace(/元(?:圆整|整|正)?$/, '');
-  return /^(?:\d+|\d{1,3}(?:[,，]\d{3})+)(?:\.\d+)?$/.test(number);
+  return /^\d[\d,，]{0,20}(?:\.\d+)?$/.test(withoutSpace(text).replace(/[元圆圓].*$/, ''));
 }
 
 function isWorthAsking({ text }: Found): boolean {
   return /[¥￥万千百元块]/.test(text) || digitsIn(text) >= 3;
 }
 
-function isFreeOfTaxRate({ start }: Found, text: string, reach: number): boolean {
-  return !text.slice(Math.max(0, start - reach), start).includes('税率');
-}
-
 function isBareAmount(found: Found, text: string): boolean {
   const end = found.start + found.text.length;
   // 2024年, (2024), 2024 Q1
-  const isYear = found.text.length === 4 && /^(?:[年）)-]| ?[HQfq]\d?)/.test(text.slice(end, end + 3));
-  return !isYear && isFreeOfTaxRate(found, text, 12);
+  return found.text.length !== 4 || !/^(?:[年）)-]| ?[HQfq]\d?)/.test(text.slice(end, end + 3));
 }
 
-function isLabelledAmount(found: Found): boolean {
-  if (digitsIn(found.text) < 2) return false;
+/** 摘要 工资 above the next entry of a list: only a label that has its line to itself announces what is below it. */
+function isBelowItsLabel(found: Found, text: string): boolean {
+  const label = found.whole.slice(0, found.whole.length - found.text.length);
+  if (!label.includes('\n')) return true;
+  const start = found.start - label.length;
+  const isAlone = text.slice(text.lastIndexOf('\n', start) + 1, start).trim() === '';
+  return (isAlone || /[：:][ \t]*\n/.test(label)) && VALUE_BELOW.test(label);
+}
+
+function isLabelledAmount(found: Found, text: string): boolean {
+  if (digitsIn(found.text) < 2 || !isBelowItsLabel(found, text)) return false;
   const label = found.whole.slice(0, found.whole.length - found.text.length);
   return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole);
-}
-
-const AMOUNT_BEFORE = /[¥￥]|RMB|CNY|人民币|合同价款|合同金额|工程造价|工程价款|结算金额/;
-
-function followsAmount({ start }: Found, text: string): boolean {
-  return AMOUNT_BEFORE.test(text.slice(Math.max(0, start - 100), start));
 }
 
 const MONEY_CUE =
@@ -136,17 +138,35 @@ const MONEY_CUE =
 const FOREIGN_CURRENCY = '(?:[美欧日港澳韩加]元|美金|港币|英镑)';
 const FOREIGN_SUM = '\\d{1,12}(?:\\.\\d{1,4})?[万亿]?';
 
+/** 1,200元5角, 3万5千元整, 50万 */
+const SUM = `${FIGURE}(?:${COMPOUND_UNIT}?${YUAN}${DIGIT_CENTS}|[万千百])?[整正]?`;
+
 const PASSES: readonly AmountPass[] = [
+  {
+    // 1,200,⏎000元
+    source: 'wrapped',
+    confidence: 0.9,
+    find: wrappedAmounts,
+  },
   {
     // 合同总价款：¥1,200,000元
     source: 'label',
     confidence: 0.93,
     find: matching(
+      new RegExp(`${AMOUNT_LABEL}${LABEL_SEPARATOR}([¥￥]?[ \\t]*${SUM})`, 'g'),
+      isLabelledAmount,
+    ),
+  },
+  {
+    // 金额：80万, 押金 3500
+    source: 'label',
+    confidence: 0.93,
+    find: matching(
       new RegExp(
-        `${AMOUNT_LABEL}${LABEL_SEPARATOR}([¥￥]?[ \\t]*[\\d,，.]+[万千百]?元?[整正]?${REMARK})`,
+        `(?<!【)(?:金额|[价货尾余欠]款|[单总售]价|[押订]金|保证金|补偿金|赔偿金)[：: \\t为]{0,4}([¥￥]?${SUM})`,
         'g',
       ),
-      isLabelledAmount,
+      ({ text }) => digitsIn(text) >= 2,
     ),
   },
   {
@@ -154,46 +174,40 @@ const PASSES: readonly AmountPass[] = [
     source: 'label',
     confidence: 0.93,
     find: matching(
-      new RegExp(`${AMOUNT_LABEL}${LABEL_SEPARATOR}([${NUMERALS}]{2,}元(?:圆整|整|正)?)`, 'g'),
-      ({ text }) => MAGNITUDE.test(text),
+      new RegExp(`${AMOUNT_LABEL}${LABEL_SEPARATOR}(${WRITTEN_AMOUNT})`, 'g'),
+      (found, text) => isWrittenAmount(found.text) && isBelowItsLabel(found, text),
     ),
   },
   {
     // ￥5000元
     source: 'currency',
     confidence: 0.92,
-    find: matching(
-      new RegExp(`[¥￥]\\s*[\\d,，.]+[万千百]?元?[整正]?${REMARK}`, 'g'),
-      ({ text }) => digitsIn(text) >= 2,
-    ),
+    find: matching(new RegExp(`[¥￥]\\s*${SUM}`, 'g'), ({ text }) => digitsIn(text) >= 2),
   },
   {
     // RMB 5,000
     source: 'currency',
     confidence: 0.92,
-    find: matching(/(?:RMB|CNY)[ \t]+[\d,，.]+[万千百]?元?[整正]?/gi, ({ text }) => digitsIn(text) >= 2),
+    find: matching(new RegExp(`(?:RMB|CNY)[ \\t]+${SUM}`, 'gi'), ({ text }) => digitsIn(text) >= 2),
   },
   {
     // 人民币伍万元整
     source: 'currency',
     confidence: 0.92,
     find: matching(
-      new RegExp(`人民币[ \\t]*(?:[\\d,，.]+万?元(?:圆整|整|正)?|${NUMERAL_AMOUNT})`, 'g'),
-      ({ text }) => /[\d壹贰叁肆伍陆柒捌玖一二三四五六七八九]/.test(text) && isWrittenAmount(text),
+      new RegExp(
+        `人民币[ \\t]*(?:${FIGURE}${COMPOUND_UNIT}?${YUAN}${DIGIT_CENTS}[整正]?|${WRITTEN_AMOUNT})`,
+        'g',
+      ),
+      ({ text }) => /\d/.test(text) || isWrittenAmount(text),
     ),
   },
   {
-    // ¥10,000（壹万元整）
-    source: 'uppercase',
-    confidence: 0.91,
-    find: matching(new RegExp(`[（(](?:人民币)?${NUMERAL_AMOUNT}[）)]`, 'g'), followsAmount),
-  },
-  {
-    // 1 200万元, 2300余万元, 4万多元, 800余元
+    // 1 200万元, 2300余万元, 4万多元, 800余元, 3万5千元
     source: 'standalone',
     confidence: 0.82,
     find: numbersBefore(
-      new RegExp(`\\s*(?:[余多]?[万亿]\\s*[余多]?|[千百]?[余多])元(?![化素])[整正]?${REMARK}`),
+      new RegExp(`\\s*${COMPOUND_UNIT}\\s*${YUAN}(?!化)${DIGIT_CENTS}[整正]?`),
       /[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖]/,
     ),
   },
@@ -201,7 +215,7 @@ const PASSES: readonly AmountPass[] = [
     // 大写：伍仟元整
     source: 'uppercase',
     confidence: 0.91,
-    find: matching(new RegExp(`大写[）)]*[：:]?[ \\t]*(${NUMERAL_AMOUNT})`, 'g'), ({ text }) =>
+    find: matching(new RegExp(`大写[）)]*[：:]?[ \\t]*(${WRITTEN_AMOUNT})`, 'g'), ({ text }) =>
       isWrittenAmount(text),
     ),
   },
@@ -217,10 +231,7 @@ const PASSES: readonly AmountPass[] = [
     // 5000元人民币
     source: 'currency',
     confidence: 0.9,
-    find: matching(
-      new RegExp(`(?<![\\d,，.])[\\d,，.]{4,}元人民币${REMARK}`, 'g'),
-      ({ text }) => digitsIn(text) >= 3,
-    ),
+    find: matching(new RegExp(`(?<![\\d,，.])${FIGURE}元人民币`, 'g'), ({ text }) => digitsIn(text) >= 3),
   },
   {
     // 合计 | 12,500.00
@@ -243,10 +254,7 @@ const PASSES: readonly AmountPass[] = [
     // 该房屋总价为（元）：1250000
     source: 'post_yuan_bare_number',
     confidence: 0.89,
-    find: matching(
-      new RegExp(`(?:${LABELS_BEFORE_YUAN})[^\\n]{0,48}?元[^\\n\\d]{0,32}?${BARE_NUMBER}`, 'g'),
-      (found, text) => isFreeOfTaxRate(found, text, 18),
-    ),
+    find: matching(new RegExp(`(?:${LABELS_BEFORE_YUAN})[^\\n]{0,48}?元[^\\n\\d]{0,32}?${BARE_NUMBER}`, 'g')),
   },
   {
     // 欠我500
@@ -263,10 +271,9 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.8,
     find: numbersBefore(
       new RegExp(
-        '\\s*元(?:圆整|整|正)?(?!旦|素|件|音|宵|年|数据|' +
-          `[${NUMERALS}\\d]{1,9}次(?:方程|多项式|不等式)|\\s*[/／]\\s*股)`,
+        `\\s*${YUAN}${DIGIT_CENTS}[整正]?(?!年|数据|[${NUMERALS}\\d]{1,9}次(?:方程|多项式|不等式)|\\s*[/／]\\s*股)`,
       ),
-      /[¥￥\d.,，]/,
+      /[¥￥\d.]/,
       isWellFormedYuan,
     ),
   },
@@ -283,7 +290,7 @@ const PASSES: readonly AmountPass[] = [
     source: 'thousand_sep',
     confidence: 0.85,
     find: matching(
-      /\d{1,3}(?:,\d{3})+(?:\.\d{1,6})?(?:元(?:圆整|整|正)?)?/g,
+      /(?<![\d,])\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d{1,6})?(?:元(?:圆整|整|正)?)?/g,
       ({ text }) => digitsIn(text) >= 4,
     ),
   },
@@ -304,7 +311,7 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.82,
     find: matching(
       new RegExp(
-        `(?<![${NUMERALS}第])(?:[一二两三四五六七八九壹贰叁肆伍陆柒捌玖][十百千万亿拾佰仟萬億]|十[余多]?万)(?:[两余多${NUMERALS}]){0,12}元(?:整|正)?(?![旦素件音宵年])`,
+        `(?<![${NUMERALS}第])(?:[一二两三四五六七八九壹贰叁肆伍陆柒捌玖][十百千万亿拾佰仟萬億]|十[余多]?万)(?:[两余多${NUMERALS}]){0,12}${WRITTEN_YUAN}(?!年)`,
         'g',
       ),
     ),
@@ -314,7 +321,8 @@ const PASSES: readonly AmountPass[] = [
     source: 'standalone_uppercase',
     confidence: 0.82,
     find: matching(
-      new RegExp(`(?<![${NUMERALS}])${NUMERAL_AMOUNT}`, 'g'),
+      new RegExp(`(?<![${NUMERALS}])(?:${WRITTEN_AMOUNT}|${CAPITAL_CENTS})`, 'g'),
+      // A person may be called 陆元.
       ({ text }) => text.length >= 4 && isWrittenAmount(text),
     ),
   },
@@ -332,17 +340,13 @@ const PASSES: readonly AmountPass[] = [
     confidence: 0.82,
     find: matching(
       new RegExp(
-        `${MONEY_CUE}[了过的我你他她们是为有约共计到]{0,3}((?:\\d{1,5}(?:\\.\\d{1,2})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})多?[万千](?:[一二两三四五六七八九]千?(?![\\u4e00-\\u9fa5]))?)` +
+        `${MONEY_CUE}[了过的我你他她们是为有约共计到]{0,3}((?:\\d{1,5}(?:\\.\\d{1,2})?|[一二两三四五六七八九十][零一二两三四五六七八九十百千]{0,6})多?[万千](?:[\\d一二两三四五六七八九]千?(?![\\u4e00-\\u9fa5\\d]))?)` +
           '(?![多余]?[\\d万单票分个人名次字条张只头户股份吨米斤克亩平立公件台辆箱年天步粉册套])',
         'g',
       ),
     ),
   },
 ];
-
-const UPPERCASE_REMARK = new RegExp(
-  `[（(][^（()）]*?([壹贰叁肆伍陆柒捌玖零拾百佰千仟万萬亿億]{2,}${YUAN_ENDING})[^（()）]*[）)]`,
-);
 
 class AmountCollector {
   readonly matches: PIIMatch[] = [];
@@ -353,21 +357,6 @@ class AmountCollector {
   constructor(text: string) {
     this.text = text;
     this.taken = new Uint8Array(text.length);
-  }
-
-  /** A number with the same amount in words behind it gives two matches: each has to disappear by itself. */
-  addAmountWithUppercase(candidate: string, start: number, source: string, confidence: number): void {
-    const remark = /\d/.test(candidate) ? UPPERCASE_REMARK.exec(candidate) : null;
-    if (!remark) {
-      this.addAmountCandidate(candidate, start, source, confidence);
-      return;
-    }
-    const number = candidate.slice(0, remark.index).replace(/[\s，,、；;：:]{1,80}$/, '');
-    if (/\d/.test(number)) this.addAmountCandidate(number, start, source, confidence);
-    const written = remark[1];
-    const writtenStart = start + remark.index + remark[0].indexOf(written);
-    const writtenSource = source.includes('uppercase') ? source : 'contract_amount:uppercase';
-    this.addAmountCandidate(written, writtenStart, writtenSource, Math.max(0.91, confidence));
   }
 
   addAmountCandidate(candidate: string, start: number, source: string, confidence: number): void {
@@ -396,7 +385,7 @@ export function* amountWork(text: string): LongWork<PIIMatch[]> {
   const amounts = new AmountCollector(text);
   for (const { source, confidence, find } of PASSES) {
     for (const found of find(text)) {
-      amounts.addAmountWithUppercase(found.text, found.start, `contract_amount:${source}`, confidence);
+      amounts.addAmountCandidate(found.text, found.start, `contract_amount:${source}`, confidence);
     }
     yield;
   }

@@ -1,6 +1,7 @@
 import { isForcedFinding, isIntroducedPerson, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { followsMoneyLabel } from '../amounts/amount-vetting.ts';
 
 const CONTRACT_WORDS = /合同|甲方|乙方|价款|签章/;
 const TEMPLATE_WORDS = /示范文本|使用说明|制定|发布|市场监督管理局|住房和城乡建设厅|房屋管理局|体育局/;
@@ -40,7 +41,6 @@ const ORG_ENDINGS = words(`
 
 const CURRENCY_SIGN = /[¥￥人民币万萬亿億元圆]/;
 const AMOUNT_LABEL = /金额|费用|价款|价格|单价|合计|总计/;
-const TAX_RATE_NOTE = /[（(]?税率[\s\S]*$/;
 
 /** Removes what a contract's template text looks like to the detectors. */
 export function dropContractNoise(matches: PIIMatch[], text: string, documentType: string): PIIMatch[] {
@@ -51,7 +51,7 @@ export function dropContractNoise(matches: PIIMatch[], text: string, documentTyp
     if (match.type === 'name_cn')
       return NOT_NAMES.has(match.original.trim()) && !isIntroducedPerson(match) ? [] : [match];
     if (match.type === 'org_name') return isOrgNoise(match, isTemplate) ? [] : [match];
-    return match.type === 'contract_amount' ? cleanAmount(match, text) : [match];
+    return match.type === 'contract_amount' && isAmountNoise(match, text) ? [] : [match];
   });
 }
 
@@ -71,24 +71,12 @@ function isOrgNoise(match: PIIMatch, isTemplate: boolean): boolean {
   return !endsWithAny(name, ORG_ENDINGS) || name.length >= 14;
 }
 
-function cleanAmount(match: PIIMatch, text: string): PIIMatch[] {
+/** A lone number of up to three digits is a clause or a term, unless it says what it is. */
+function isAmountNoise(match: PIIMatch, text: string): boolean {
   const { original, meta, position } = match;
-  if (isStatementAmount(match)) return [match];
-  if (text.slice(Math.max(0, position.start - 12), position.start).includes('税率')) return [];
-  if (original.includes('税率')) {
-    const amount = original.replace(TAX_RATE_NOTE, '').trim();
-    if (countDigits(amount) < 3) return [];
-    return [
-      {
-        ...match,
-        original: amount,
-        position: { start: position.start, end: position.start + amount.length },
-      },
-    ];
-  }
   const digits = countDigits(original);
-  const isBareNumber = digits >= 1 && digits <= 3 && !CURRENCY_SIGN.test(original);
-  return isBareNumber && !isTableAmount(meta) ? [] : [match];
+  if (digits < 1 || digits > 3 || CURRENCY_SIGN.test(original)) return false;
+  return !isStatementAmount(match) && !isTableAmount(meta) && !followsMoneyLabel(text, position.start);
 }
 
 function isStatementAmount({ meta }: PIIMatch): boolean {

@@ -62,8 +62,9 @@ describe('in a contract', () => {
   test.each<[string, string, string[], PIIMatchMeta?]>([
     ['共计120件', '120', []],
     ['共计120元', '120元', ['120元']],
-    ['共计12000元（税率6%）', '12000元（税率6%）', ['12000元']],
-    ['税率为13元', '13元', []],
+    ['增值税税率6%，价税合计106,000元', '106,000元', ['106,000元']],
+    ['税率为13', '13', []],
+    ['违约金120', '120', ['120']],
     ['共计120', '120', ['120'], { source: 'table_financial_amount_docx', amountKind: 'per_share' }],
   ])('the amount in %s', (text, original, expected, meta) => {
     const kept = finalize(text, 'contract_amount', original, 'contract', meta);

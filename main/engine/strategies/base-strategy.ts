@@ -12,6 +12,7 @@ import {
   supplementFormattingWork,
 } from '#main/entities/formatting-scan.ts';
 import { contains } from '#main/entities/matches/match-list.ts';
+import { isIdentifier, isPartOfOther } from '#main/entities/matches/part-of-other.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
@@ -20,6 +21,7 @@ import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isOneFigure } from '../amounts/amount-forms.ts';
 import { amountWork } from '../amounts/contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
@@ -91,7 +93,7 @@ export class BaseStrategy implements DetectionStrategy {
     const ruleMatches = await inTurns(findByRules(text, context), context);
     const nerMatches = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
     const scanMatches = await readScan(text, scan, scanReading, context);
-    const found = this.deduplicateMatches([...ruleMatches, ...nerMatches]);
+    const found = joinCrossingAddresses(text, this.deduplicateMatches([...ruleMatches, ...nerMatches]));
     const matches = await inTurns(completeFindings(text, found, scanMatches, context), context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
@@ -105,12 +107,14 @@ export class BaseStrategy implements DetectionStrategy {
       return yield* namedByTextWork(text, found, context);
     }
     const structured = yield* structuredPiiWork(text, context);
-    return this.deduplicateMatches(mergeFormattingMatches(structured, yield* findAmounts(text, context)));
+    const amounts = yield* findAmounts(text, structured, context);
+    return this.deduplicateMatches(mergeFormattingMatches(structured, amounts));
   }
 
   protected *legacyFindings(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
-    const found = [...(yield* structuredPiiWork(text, context)), ...(yield* amountWork(text))];
-    return [...found, ...this.applyTypeSpecificRules(text, context)];
+    const structured = yield* structuredPiiWork(text, context);
+    const amounts = yield* amountWork(withoutIdentifiers(text, structured));
+    return [...structured, ...amounts, ...this.applyTypeSpecificRules(text, context)];
   }
 
   /** What a kind of document needs beyond the common rules when the model isn't used. */
@@ -118,13 +122,17 @@ export class BaseStrategy implements DetectionStrategy {
     return [];
   }
 
-  /** Keeps the first of two findings in one place; a more certain one of the same type takes over its place. */
+  /**
+   * Keeps the first of two findings in one place; a more certain one of the same type takes over its place. Which of
+   * two types masks a place is decided when it is known which of them the user wants.
+   */
   deduplicateMatches(matches: readonly PIIMatch[]): PIIMatch[] {
     const kept: PIIMatch[] = [];
-    for (const match of besideSureNames(matches).sort((a, b) => a.position.start - b.position.start)) {
+    const apart = withoutRecipients(besideSureNames(matches));
+    for (const match of apart.sort((a, b) => a.position.start - b.position.start)) {
       const place = findSameFinding(kept, match);
       const other = kept[place];
-      if (!other) kept.push(match);
+      if (!other || isPartOfOther(match, other) || isPartOfOther(other, match)) kept.push(match);
       else if (isSureFinding(other) && !contains(match.position, other.position)) {
         // Two windows of the model may each have seen a part of one name.
         if (isSureFinding(match) && !contains(other.position, match.position)) kept.push(match);
@@ -156,6 +164,49 @@ function besideSureNames(matches: readonly PIIMatch[]): PIIMatch[] {
   });
 }
 
+/** 东楼路33号（收件人 */
+const PLACE_BEFORE_RECIPIENT = /^(.{3,}[\d号室层楼栋幢村组])[（(，,；;、\s][^\d号室层楼栋幢村组]*$/s;
+
+/** 东楼路33号（收件人薛桂芳，电话0532-86712345: an address rule takes along who receives the post there. */
+function withoutRecipients(matches: PIIMatch[]): PIIMatch[] {
+  const others = new SpanIndex<TextSpan>();
+  for (const { type, position } of matches.toSorted((a, b) => a.position.start - b.position.start))
+    if (type === 'name_cn' || isIdentifier(type)) others.add(position, position);
+  return matches.map((match) => {
+    const { type, original, position } = match;
+    if (type !== 'address' || original.length !== position.end - position.start) return match;
+    const other = others.firstOverlapping(position, (span) => span.start > position.start);
+    if (!other) return match;
+    const place = PLACE_BEFORE_RECIPIENT.exec(original.slice(0, other.start - position.start))?.[1];
+    if (!place) return match;
+    return {
+      ...match,
+      original: place,
+      position: { start: position.start, end: position.start + place.length },
+    };
+  });
+}
+
+/** 名下的南通市人民路117号文苑 and 南通市人民路117号文苑5幢1103室: a rule and the model saw one address. */
+function joinCrossingAddresses(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+  const joined: PIIMatch[] = [];
+  let last = -1;
+  for (const match of matches.toSorted((a, b) => a.position.start - b.position.start)) {
+    const { start, end } = match.position;
+    const other = match.type === 'address' ? joined[last] : undefined;
+    if (other && start < other.position.end && end > other.position.end) {
+      const lead = text.slice(other.position.start, start);
+      const from = /[省市区县旗镇乡村路街道\d]/.test(lead) ? other.position.start : start;
+      const surer = isSureFinding(match) ? match : other;
+      joined[last] = { ...surer, original: text.slice(from, end), position: { start: from, end } };
+      continue;
+    }
+    joined.push(match);
+    if (match.type === 'address' && end > (joined[last]?.position.end ?? 0)) last = joined.length - 1;
+  }
+  return joined;
+}
+
 function isBetter(match: PIIMatch, kept: PIIMatch): boolean {
   const isWider = isSureFinding(match) && match.position.end > kept.position.end;
   return match.confidence > kept.confidence || (isWider && contains(match.position, kept.position));
@@ -172,12 +223,50 @@ function findSameFinding(kept: readonly PIIMatch[], { position }: PIIMatch): num
   return -1;
 }
 
-function* findAmounts(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
-  return yield* supplementFormattingWork(text, yield* amountWork(text), amountWork, context);
+/** Shown around a finding */
+const CONTEXT_LENGTH = 20;
+const MONEY_BEFORE = /(?:[¥￥]|人民币)\s*$/;
+const MONEY_BEHIND = /^\s*[万亿]?元/;
+
+/** The text with its identifiers covered, so that no amount takes their digits. Nothing moves. */
+function withoutIdentifiers(text: string, found: readonly PIIMatch[]): string {
+  const pieces: string[] = [];
+  let done = 0;
+  for (const { type, position } of found.toSorted((a, b) => a.position.start - b.position.start)) {
+    const start = Math.max(done, position.start);
+    if (position.end <= start || !isIdentifier(type)) continue;
+    // 货款12345678元 may look like an account.
+    if (MONEY_BEFORE.test(text.slice(Math.max(0, position.start - 5), position.start))) continue;
+    if (MONEY_BEHIND.test(text.slice(position.end, position.end + 4))) continue;
+    pieces.push(text.slice(done, start), '■'.repeat(position.end - start));
+    done = position.end;
+  }
+  pieces.push(text.slice(done));
+  return pieces.join('');
+}
+
+function* findAmounts(
+  text: string,
+  structured: readonly PIIMatch[],
+  context: StrategyContext,
+): LongWork<PIIMatch[]> {
+  const searched = withoutIdentifiers(text, structured);
+  const canJoinStructuredValue = (start: number, end: number) =>
+    isOneFigure(text.slice(start, end)) && (context.canJoinStructuredValue?.(start, end) ?? true);
+  const found = yield* amountWork(searched);
+  const options = { ...context, canJoinStructuredValue };
+  const amounts = yield* supplementFormattingWork(searched, found, amountWork, options);
+  return amounts.map((match) => {
+    const { start, end } = match.position;
+    return match.context
+      ? { ...match, context: text.slice(Math.max(0, start - CONTEXT_LENGTH), end + CONTEXT_LENGTH) }
+      : match;
+  });
 }
 
 function* findByRules(text: string, context: StrategyContext): LongWork<PIIMatch[]> {
-  return [...(yield* structuredPiiWork(text, context)), ...(yield* findAmounts(text, context))];
+  const structured = yield* structuredPiiWork(text, context);
+  return [...structured, ...(yield* findAmounts(text, structured, context))];
 }
 
 function* completeFindings(

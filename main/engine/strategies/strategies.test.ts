@@ -58,6 +58,26 @@ test('of two findings in one place the first stays, unless the same type is foun
   ]);
 });
 
+test.each([
+  ['罚款 1,200 370211197211083019', ['contract_amount 1,200', 'id_card 370211197211083019']],
+  [
+    '姓名 账号 身份证号码 工资\n李四 6217857300012345676 452226195510013015 3,200',
+    ['name_cn 李四', 'bank_card 6217857300012345676', 'id_card 452226195510013015', 'contract_amount 3,200'],
+  ],
+  [
+    '送达地址：胶南市珠海街道东楼路33号（收件人李四，电话0532-86712345）',
+    ['address 胶南市珠海街道东楼路33号', 'name_cn 李四', 'landline 0532-86712345'],
+  ],
+  ['系平安区李四海鲜店经营者', ['org_name 平安区李四海鲜店', 'name_cn 李四']],
+])('no finding takes one of another type along: %s', async (text, findings) => {
+  useModel([
+    ['name_cn', '李四', 0.99],
+    ['org_name', '平安区李四海鲜店', 0.99],
+  ]);
+  const matches = await new LegalDocumentStrategy().processAsync(text);
+  expect(matches.map(({ type, original }) => `${type} ${original}`)).toEqual(findings);
+});
+
 test('rules and model add up, and a listener sees each finding of the rules once before the end', async () => {
   const text = `张三的电话13812345678，${'甲'.repeat(500)}货款5000元，李四`;
   useModel([

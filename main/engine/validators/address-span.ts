@@ -46,8 +46,8 @@ const UNIT = `(?:(?<![加联同])盟|${words(`
   实验园区
 `).join('|')})`;
 
-// （“标的企业”或“甲方”） goes on with the sentence.
-const NO_DEFINITION = '(?![“"「]|以下|下称|简称)';
+// （“标的企业”或“甲方”） and （收件人张明，电话…） go on with the sentence.
+const NO_DEFINITION = '(?![“"「]|以下|下称|简称|收[件货]|联系|电话|手机)';
 
 const ADDRESS_PIECES = [
   // 南山区, 深南大道, but not 兴工北街的一套公房 or 青藏公路由北向南行驶至加油站路口

@@ -190,9 +190,17 @@ const LEFT_TO_OTHERS: ReadonlySet<string> = new Set(['name_cn', 'org_name', 'add
 
 /** 证券账号 and 资金账号 are no bank accounts. */
 const OTHER_ACCOUNT = /(?:证券|资金|股东|交易)$/;
+/** 0755-86543210/86543211, 86712345转801 */
 const PHONE_NUMBER =
-  /(?:\+?86[ (-]*)?(?:(?:400|800)[ -]?\d{3,4}[ -]?\d{3,4}|0\d{2,3}[ -]?\d{7,8}|1[3-9]\d{9})(?!\d)/;
-const AMOUNT = /[0-9０-９¥￥零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾佰仟萬億]/;
+  /(?:\+?86[ (-]*)?(?<!\d)(?:(?:400|800)[ -]?\d{3,4}[ -]?\d{3,4}|\(?0\d{2,3}\)?[ -]?\d{7,8}|1[3-9]\d{9}|[2-9]\d{2,3}-?\d{4})(?!\d)(?:(?:转|-)\d{1,6}(?!\d))?(?:[/／、][2-9]\d{6,7}(?!\d)){0,3}/;
+const ID_NUMBER = /(?<!\d)(?:\d{6}[ -]?\d{4}[ -]?\d{4}[ -]?\d{3}[\dXx×]|\d{15})(?![\dXx])/;
+/** 6217 0012 3456 7890 123, but not the number of the next cell */
+const ACCOUNT_NUMBER = /\d(?:-?\d){7,24}(?!-?\d)|\d{3,5}(?:[ -]\d{3,5}(?!\d)){1,6}/;
+/** Credit codes and the older numbers of registers */
+const REGISTER_NUMBER = /(?<![\dA-Za-z])(?=[A-Za-z]{0,4}\d)[\dA-Za-z]{8,18}(?![\dA-Za-z])/;
+/** ¥1,200.50元, 伍万元整; neither a date nor a number of 13 digits */
+const AMOUNT =
+  /(?:[¥￥]\s*)?(?<![\d０-９])(?!(?:19|20)\d{2}[-/.年])(?=[\d０-９]{1,12}(?![\d０-９]))[\d０-９]+(?:[,，.．][\d０-９]+)*(?!\d|\s*[%％])(?:\s*[百千万亿]{0,2}元[整正]?|[百千万亿]{1,2})?|(?:人民币)?[零一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億]{1,20}[元圆](?:[零一二三四五六七八九壹贰叁肆伍陆柒捌玖]{1,2}[角分]){0,2}[整正]?/;
 
 /** Forms and tables share the account rules' reading of misread digits. */
 export const normalizeDigitConfusables = normalizeOcrDigits;
@@ -214,20 +222,34 @@ export function isAccountNumber(value: string): boolean {
   return longest >= 8 && longest <= 25 && !isIdentityNumber && !/^1[3-9]\d{8,10}$/.test(digits);
 }
 
-/** The part of the text behind a label that is a value of the announced type. */
-function acceptedValue(type: string, value: string): string | undefined {
+/** Of 6217857300012345676（青禾银行） the number, misread digits included */
+export function accountNumberIn(value: string): string | undefined {
+  const found = ACCOUNT_NUMBER.exec(normalizeDigitConfusables(value));
+  const account = found && value.slice(found.index, found.index + found[0].length);
+  return account && isAccountNumber(account) ? account : undefined;
+}
+
+/** What the text behind a label says that is a value of the announced type. */
+function announcedValue(type: string, value: string): string | undefined {
   switch (type) {
     case 'bank_card':
-      return isAccountNumber(value) ? value : undefined;
+      return accountNumberIn(value);
     case 'id_card':
-      return /^(?:\d{15}|\d{17}[\dXx×])$/.test(value.replace(/[\s-]/g, '')) ? value : undefined;
+      return ID_NUMBER.exec(value)?.[0];
     case 'phone':
       return PHONE_NUMBER.exec(value)?.[0];
+    case 'uscc':
+      return REGISTER_NUMBER.exec(value)?.[0];
     case 'contract_amount':
-      return AMOUNT.test(value) ? value : undefined;
+      return AMOUNT.exec(value)?.[0];
     default:
-      return value;
+      return undefined;
   }
+}
+
+/** A word in the row that heads a table says nothing about the beginning of the next row. */
+function announcesNextLine(text: string, start: number, label: string): boolean {
+  return /[：:]/.test(label) || text.slice(text.lastIndexOf('\n', start - 1) + 1, start).trim() === '';
 }
 
 function findLabelValues(text: string): PIIMatch[] {
@@ -236,17 +258,18 @@ function findLabelValues(text: string): PIIMatch[] {
     if (LEFT_TO_OTHERS.has(type)) continue;
     for (const { 0: labelText, index } of text.matchAll(label)) {
       if (type === 'bank_card' && OTHER_ACCOUNT.test(text.slice(Math.max(0, index - 2), index))) continue;
+      if (labelText.includes('\n') && !announcesNextLine(text, index, labelText)) continue;
       const from = index + labelText.length;
-      const reach = text.slice(from, from + maxLength);
-      const value = reach.split(/[\n\r\t。；;]/, 1)[0].trim();
-      const accepted = value.length >= 2 ? acceptedValue(type, value) : undefined;
-      if (!accepted) continue;
-      const start = from + reach.indexOf(accepted);
+      // A value may begin behind a few words, and is read to its end.
+      const line = text.slice(from, from + 2 * maxLength).split(/[\n\r\t。；;]/, 1)[0];
+      const value = announcedValue(type, line);
+      if (!value || line.indexOf(value) >= maxLength) continue;
+      const start = from + line.indexOf(value);
       found.push({
         type,
-        original: accepted,
-        masked: '*'.repeat(Math.min(accepted.length, 4)),
-        position: { start, end: start + accepted.length },
+        original: value,
+        masked: '*'.repeat(Math.min(value.length, 4)),
+        position: { start, end: start + value.length },
         confidence: 0.95,
         meta: { source: 'form_pattern', label: labelText },
       });

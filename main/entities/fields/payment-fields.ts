@@ -33,8 +33,9 @@ const TRUNCATED_COMPANY =
   /([一-龥]{4,18}(?:科技|能源|通信|网络|信息|技术|智能|数据|软件|电子|传媒|文化|教育|医疗|金融|投资|贸易|物流|建筑|装饰|设计|咨询|管理|服务))(?:\.{2,}|…)/g;
 const SAME_NAME_DISTANCE = 5;
 
-/** 参保人姓名：张明 */
-const INSURED_PERSON = /(?:参保人姓名|姓\s*名)[：:\s]+([一-龥]{2,4})(?=\s|$)/g;
+/** 参保人姓名：张明, but not 姓名 性别, which heads a table */
+const INSURED_PERSON =
+  /(?:参保人姓名|姓\s*名)[：:\s]+(?!性别|民族|年龄|出生|身份|证件|单位|部门|职[务位]|电话|手机|金额|账号|卡号|银行|日期|备注)([一-龥]{2,4})(?=\s|$)/g;
 /** 社保电脑号：612345678 */
 const INSURANCE_NUMBER = /(?:社保电脑号|社保号|电脑号)[：:\s]+(\d{9})(?=\s|$)/g;
 /** 30112233 / 青禾星河科技有限公司 */
@@ -59,12 +60,24 @@ function stars(length: number): string {
   return '*'.repeat(Math.min(length, 4));
 }
 
+/** 乙方（深圳青禾商行: the bracket began before the name, or ends what stands before it. */
+function behindHalfBracket(run: string): string {
+  let start = 0;
+  const open: number[] = [];
+  for (let at = 0; at < run.length; at++) {
+    if (/[（(]/.test(run[at])) open.push(at);
+    else if (/[）)]/.test(run[at]) && open.pop() === undefined) start = at + 1;
+  }
+  return run.slice(Math.max(start, (open.at(-1) ?? -1) + 1));
+}
+
 /** The shops and companies that payment records name. */
 export function findMerchantNames(text: string): PIIMatch[] {
   const source = 'form_pattern_merchant';
   const merchants = [...text.matchAll(MERCHANT)]
-    .filter(({ 1: name }) => !NOT_A_MERCHANT.some((pattern) => pattern.test(name)))
-    .map(({ 0: found, 1: name, index }) =>
+    .map(({ 0: found, 1: run, index }) => ({ found, name: behindHalfBracket(run), index }))
+    .filter(({ name }) => name.length > 2 && !NOT_A_MERCHANT.some((pattern) => pattern.test(name)))
+    .map(({ found, name, index }) =>
       toMatch({
         type: 'org_name',
         original: name,

@@ -43,6 +43,6 @@ export function withoutLoneGuesses(matches: readonly PIIMatch[]): PIIMatch[] {
     const { type, original, confidence, meta } = match;
     if (type !== 'name_cn' || meta?.source !== 'ner_direct') return true;
     if (BlacklistManager.getInstance().isNameBlacklisted(original)) return false;
-    return isSureScore(confidence) || repeated.has(original);
+    return isSureScore(confidence) || isIntroducedPerson(match) || repeated.has(original);
   });
 }

@@ -41,7 +41,11 @@ test.each([
   ['org_name', '某某公司', '12345 A'],
   ['address', '南山区某路1号', '南山区 深圳湾畔'],
   ['id_card', '11010519491231002x 110105491231002', '1101051949123100'],
-  ['phone', '13800138000 0755-12345678 400-123-4567 +8613800138000', '12345 23800138000'],
+  [
+    'phone',
+    '13800138000 0755-12345678 400-123-4567 +8613800138000 86712345 5923467转801 0755-86543210/86543211',
+    '12345 23800138000 16712345',
+  ],
   [
     'bank_card',
     '6222-0212-3456-7890 1234567O',
@@ -75,7 +79,7 @@ test('persons are told from organisations and header words', () => {
 
 test('a column takes its type from most of its values', () => {
   const profileOf = (texts: string) => profileColumnType(texts.split(' '), labelReader())?.type;
-  expect(classifyCellValueType('12345678')).toBe('bank_card');
+  expect(['12345678', '86712345'].map(classifyCellValueType)).toEqual(['bank_card', 'bank_card']);
   expect(profileOf('联系电话 13800138000 无 0755-12345678')).toBe('phone');
   expect(profileOf('13800138000 无 无 无')).toBeUndefined();
   expect(profileOf('张三 李四 王五')).toBeUndefined();

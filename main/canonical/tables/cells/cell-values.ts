@@ -30,6 +30,10 @@ const PROFILE_ORG_SUFFIXES = words(`
 
 const PLACE_WORD = /[省市区县路街道号栋室乡镇村]|单元/;
 const PHONE_DIGITS = /^(?:1\d{10}|0\d{9,11}|(?:400|800)\d{7}|86\d{10,12})$/;
+/** 86712345: without an area code only a label tells that it is a phone number. */
+const LOCAL_NUMBER = /^[2-9]\d{2,3}[ -]?\d{4}$/;
+/** 0755-86543210-801, 86712345转801 */
+const EXTENSION = /(?<=\d{4})\s*(?:[-－—]|转|ext\.?)\s*\d{1,6}$/i;
 const COUNT_ENDING = /(?:[股份人户家件次项笔宗套台辆吨亩]|公斤|千克|平方米|平米)$/;
 const STARTS_WITH_DATE = /^(?:19|20)\d{2}[-/年](?:0?[1-9]|1[0-2])[-/月](?:0?[1-9]|[12]\d|3[01])/; // 2024-05-01
 /** 2024-05-01, ZL201810123456.7: columns of dates and of patents would pass for columns of accounts. */
@@ -44,13 +48,23 @@ function isPlausibleAmount(value: string): boolean {
   return isNumeralAmount(amount) || isAmountLikeValue(amount) || isAmountNumber(amount);
 }
 
+/** One number, or several: 0755-86543210/86543211 */
+function isPhoneValue(value: string): boolean {
+  if (PHONE_DIGITS.test(value.replace(/\D/g, ''))) return true;
+  const numbers = value.split(/\s*[/／、,，;；\n]\s*|(?<=\d{7})\s+(?=[+\d(]\d{6})/);
+  return numbers.every((number) => {
+    const plain = number.replace(EXTENSION, '');
+    return LOCAL_NUMBER.test(plain) || PHONE_DIGITS.test(plain.replace(/\D/g, ''));
+  });
+}
+
 /** Tests of normalised, trimmed values. */
 const SHAPES: Partial<Record<TextEntityType, (value: string) => boolean>> = {
   name_cn: (value) => /^[\u4e00-\u9fa5·]{2,4}$/.test(value),
   org_name: (value) => /[\u4e00-\u9fa5]/.test(value) && value.length >= 2 && value.length <= 60,
   address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(value),
   id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(compactCellText(value).toUpperCase()),
-  phone: (value) => PHONE_DIGITS.test(value.replace(/\D/g, '')),
+  phone: isPhoneValue,
   bank_card: (value) => isAccountNumber(value.replace(DATE_OR_PATENT, '')),
   cert_no: (value) => /^\d{15,18}$/.test(normalizeDigitConfusables(value).replace(/[\s-]/g, '')),
   uscc: (value) => /^[\dA-Z]{18}$/.test(compactCellText(value).toUpperCase()),
@@ -107,7 +121,10 @@ const CLASSIFIED_BY_SHAPE: readonly TextEntityType[] = [
 export function classifyCellValueType(text: string): TextEntityType | undefined {
   const value = normalizeForMatch(text).trim();
   if (isTableHeaderWord('name_cn', value) || isTableHeaderWord('org_name', value)) return undefined;
-  const type = CLASSIFIED_BY_SHAPE.find((candidate) => isPlausibleCellValueForType(candidate, value));
+  const type = CLASSIFIED_BY_SHAPE.find(
+    (candidate) =>
+      isPlausibleCellValueForType(candidate, value) && !(candidate === 'phone' && LOCAL_NUMBER.test(value)),
+  );
   if (type) return type;
   if (isShortPersonName(value)) return 'name_cn';
   const isOrg = isPlausibleCellValueForType('org_name', value) && endsWithAny(value, PROFILE_ORG_SUFFIXES);

@@ -2,7 +2,7 @@
 
 import { isOneOf } from '#shared/unknown-values.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
-import { type IncomingEntity, REVIEW_STATUSES, type ReviewEntity } from '../review-entity.ts';
+import { type IncomingEntity, REVIEW_STATUSES } from '../review-entity.ts';
 
 const USER_ID = /^entity-(?:manual|batch|project-add)-/;
 
@@ -32,10 +32,10 @@ export function isDecidedEntity(entity: IncomingEntity): boolean {
 }
 
 /** Added or last changed by the user. */
-export function isUserOriginEntity({ id, meta }: ReviewEntity): boolean {
+export function isUserOriginEntity({ id, meta }: Pick<IncomingEntity, 'id' | 'meta'>): boolean {
   return (
-    (meta.operationSource || meta.reviewState?.operationSource) === 'user' ||
-    meta.reviewState?.status === 'user-added' ||
-    USER_ID.test(id)
+    (meta?.operationSource || meta?.reviewState?.operationSource) === 'user' ||
+    meta?.reviewState?.status === 'user-added' ||
+    USER_ID.test(id ?? '')
   );
 }

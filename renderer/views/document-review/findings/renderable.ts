@@ -48,8 +48,12 @@ function comparable(entities: readonly ReviewEntity[], { text, markdown }: Revie
 
 export function getRenderableEntities(entities: readonly ReviewEntity[], document: ReviewedText): Renderable {
   const valid = entities.filter((entity) => !isEntityInvalidOccurrence(entity));
-  const { redundantIds, syntheticIds, conflicts } = analyzeTextOverlaps(comparable(valid, document));
-  return { entities: valid.filter(({ id }) => !redundantIds.has(id) && !syntheticIds.has(id)), conflicts };
+  const { redundantIds, syntheticIds, coveredIds, conflicts } = analyzeTextOverlaps(
+    comparable(valid, document),
+  );
+  const isMasked = ({ id }: ReviewEntity) =>
+    !redundantIds.has(id) && !syntheticIds.has(id) && !coveredIds.has(id);
+  return { entities: valid.filter(isMasked), conflicts };
 }
 
 /** Without the findings, live or deleted, that another one covers. */

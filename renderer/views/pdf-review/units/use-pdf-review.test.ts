@@ -224,7 +224,7 @@ describe('the export', () => {
 
   it('gets the crossing boxes as approved, also on the second page of a finding', async () => {
     const address = { ...found('long', '张三路一号', 1, { bboxes: [boxAt(1), boxAt(2)] }), type: 'address' };
-    const pdf = open([address, found('short', '张三', 2)]);
+    const pdf = open([address, found('short', '张三', 2, { operationSource: 'user' })]);
     await pdf.handle.triggerConfirm();
     expect(pdf.emitted('review-complete')[0].approvedConflicts).toMatchObject([
       { operationIds: ['long', 'short'] },

@@ -46,7 +46,7 @@ export function preferredOverlapEntity(a: ReviewEntity, b: ReviewEntity): Review
 }
 
 /** The inner text stands in the outer one where the offsets put it, give or take dropped blanks. */
-function isContainedDuplicate(inner: ReviewEntity, outer: ReviewEntity): boolean {
+export function isContainedText(inner: ReviewEntity, outer: ReviewEntity): boolean {
   const innerText = normalizeText(inner.text);
   if (!innerText) return false;
   const drift = (entity: ReviewEntity) => Math.abs(rangeLengthOf(entity) - entity.text.length);
@@ -60,7 +60,7 @@ export function isNestedSameTypeDuplicate(inner: ReviewEntity, outer: ReviewEnti
   if (!containsEntity(outer, inner) || !isSameType(inner, outer)) return false;
   return rangeLengthOf(inner) === rangeLengthOf(outer)
     ? normalizeText(inner.text) === normalizeText(outer.text)
-    : isContainedDuplicate(inner, outer);
+    : isContainedText(inner, outer);
 }
 
 export function isOrgShortNameOf(short: ReviewEntity, long: ReviewEntity): boolean {
@@ -70,7 +70,7 @@ export function isOrgShortNameOf(short: ReviewEntity, long: ReviewEntity): boole
   const longName = [longText, longText.replace(TRAILING_BRACKET, '').trim()].find(
     (name) => name && isFullNameOfAlias(short.text.trim(), name) && unquotedName(name).includes(shortForm),
   );
-  if (!shortForm || !longName || !isContainedDuplicate(short, long)) return false;
+  if (!shortForm || !longName || !isContainedText(short, long)) return false;
   const longForm = unquotedName(longName);
   const fullNameOf = ({ meta }: ReviewEntity) => unquotedName(meta.fullName ?? '');
   const keyOf = (entity: ReviewEntity) => (entity.canonicalKey || entity.meta.canonicalKey || '').trim();

@@ -45,9 +45,10 @@ test.each<[string, ReviewEntity[], string[], string[]]>([
     [],
   ],
   ['a name without any place', [entityAt('a', '张三', -9), boxed('b', '张三丰', 0)], [], []],
+  ['another type inside', [boxed('a', '华远', 0), boxed('b', '华远公司', 0, {}, 'org_name')], ['a'], []],
   [
-    'another type inside',
-    [boxed('a', '华远', 0), boxed('b', '华远公司', 0, {}, 'org_name')],
+    'another type that the user marked inside',
+    [boxed('a', '华远', 0, { operationSource: 'user' }), boxed('b', '华远公司', 0, {}, 'org_name')],
     [],
     ['b::a::contain::1'],
   ],

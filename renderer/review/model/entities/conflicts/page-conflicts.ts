@@ -1,5 +1,6 @@
 // Findings of a page that touch: duplicates are suppressed, the other pairs are conflicts.
 
+import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import { areaOf } from '#shared/geometry/box-math.ts';
 import {
@@ -118,12 +119,26 @@ function relationOf(short: ConflictRecord, long: ConflictRecord): EntityConflict
   return a && b && a.start < b.end && b.start < a.end ? 'overlap' : undefined;
 }
 
+/** The person in the name of a shop: what the program found twice is no question for the user. */
+function coveredOf(pair: Pair): ConflictRecord | undefined {
+  const [long, short] = longAndShort(pair);
+  if (long.type === short.type || pair.some(({ entity }) => isUserOriginEntity(entity))) return undefined;
+  return long.textNorm.includes(short.textNorm) && long.textNorm !== short.textNorm && covers(long, short)
+    ? short
+    : undefined;
+}
+
+/** What is suppressed counts again when the finding around it is taken out. */
 export function analyzeEntityConflicts(entities: readonly PageFinding[]): {
   suppressedKeys: Set<string>;
   conflicts: EntityConflict[];
 } {
   const records = buildConflictRecords(entities);
   const suppressedKeys = suppressedDuplicateKeys(records);
+  for (const pair of pairsWithoutSeals(records.filter(({ key }) => !suppressedKeys.has(key)))) {
+    const covered = coveredOf(pair);
+    if (covered) suppressedKeys.add(covered.key);
+  }
   const conflicts: EntityConflict[] = [];
   for (const pair of pairsWithoutSeals(records.filter(({ key }) => !suppressedKeys.has(key)))) {
     const [long, short] = longAndShort(pair);

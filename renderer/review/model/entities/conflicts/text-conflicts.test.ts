@@ -9,8 +9,9 @@ const org = { type: 'org_name' };
 const amount = { type: 'contract_amount' };
 
 function survivors(entities: ReviewEntity[]): ReviewEntity[] {
-  const { redundantIds, syntheticIds } = analyzeTextOverlaps(entities);
-  return entities.filter(({ id, deleted }) => !deleted && !redundantIds.has(id) && !syntheticIds.has(id));
+  const { redundantIds, syntheticIds, coveredIds } = analyzeTextOverlaps(entities);
+  const dropped = new Set([...redundantIds, ...syntheticIds, ...coveredIds]);
+  return entities.filter(({ id, deleted }) => !deleted && !dropped.has(id));
 }
 
 test.each<[string, ReviewEntity[], string, string[]]>([
@@ -50,8 +51,20 @@ test.each<[string, ReviewEntity[], string, string[]]>([
   [
     'a copy around another type',
     [entityAt('a', '华远', 0), entityAt('b', '华远公司', 0, { ...org, meta: copy })],
+    'b',
+    [],
+  ],
+  [
+    'a finding of the user inside another type',
+    [entityAt('a', '华远', 0, user), entityAt('b', '华远公司', 0, org)],
     'ab',
     ['b::a::0::2 contain'],
+  ],
+  [
+    'a finding inside a deleted one of another type',
+    [entityAt('a', '华远', 0), entityAt('b', '华远公司', 0, { ...org, deleted: true })],
+    'a',
+    [],
   ],
   ['a copy on a finding', [entityAt('a', '华远', 0, { meta: copy }), entityAt('b', '华远', 0, org)], 'b', []],
   ['an overlap', [entityAt('a', '张三', 0), entityAt('b', '三丰子', 1)], 'ab', ['b::a::1::2 overlap']],

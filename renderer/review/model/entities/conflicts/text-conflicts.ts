@@ -1,10 +1,12 @@
 // Findings of a text that touch: one of two is redundant, or the user has to look at both.
 // A finding is only ever dropped for one that holds all of its characters.
 
+import { isUserOriginEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { normalizeText } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import {
   containsEntity,
+  isContainedText,
   isInvalidTextEntity,
   isNestedSameTypeDuplicate,
   isOrgShortNameOf,
@@ -29,6 +31,8 @@ export interface TextEntityConflict {
 export interface TextOverlaps {
   redundantIds: Set<string>;
   syntheticIds: Set<string>;
+  /** Hidden by a finding of another type; they count again when the user takes that one out. */
+  coveredIds: Set<string>;
   conflicts: TextEntityConflict[];
 }
 
@@ -90,6 +94,14 @@ function droppedCopyOf(a: ReviewEntity, b: ReviewEntity): ReviewEntity | undefin
   return isSyntheticOccurrence(b) ? b : undefined;
 }
 
+/** The person in the name of a shop: what the program found twice is no question for the user. */
+function isCoveredBy(inner: ReviewEntity, outer: ReviewEntity): boolean {
+  if (!containsEntity(outer, inner) || containsEntity(inner, outer) || isSameType(inner, outer)) return false;
+  if (isUserOriginEntity(inner) || isUserOriginEntity(outer)) return false;
+  // What was found in a picture has a made-up place in the text.
+  return inner.meta.imagePath === outer.meta.imagePath && isContainedText(inner, outer);
+}
+
 function conflictOf(a: ReviewEntity, b: ReviewEntity): TextEntityConflict | undefined {
   const isNested = containsEntity(a, b);
   if (isNested && (containsEntity(b, a) || isSameType(a, b))) return undefined;
@@ -107,10 +119,11 @@ function conflictOf(a: ReviewEntity, b: ReviewEntity): TextEntityConflict | unde
   };
 }
 
-/** All three answers from one sort. Each stage sees only what the one before left, so none drops the last cover. */
+/** All answers from one sort. Each stage sees only what the one before left, so none drops the last cover. */
 export function analyzeTextOverlaps(entities: readonly ReviewEntity[]): TextOverlaps {
   const redundantIds = new Set<string>();
   const syntheticIds = new Set<string>();
+  const coveredIds = new Set<string>();
   const conflicts: TextEntityConflict[] = [];
   for (const run of touchingRuns(entities)) {
     eachTouchingPair(run, (a, b) => {
@@ -121,15 +134,19 @@ export function analyzeTextOverlaps(entities: readonly ReviewEntity[]): TextOver
       const copy = droppedCopyOf(a, b);
       if (copy) syntheticIds.add(copy.id);
     });
+    const own = distinct.filter(({ id }) => !syntheticIds.has(id));
+    eachTouchingPair(own, (a, b) => {
+      if (isCoveredBy(b, a)) coveredIds.add(b.id);
+    });
     eachTouchingPair(
-      distinct.filter(({ id }) => !syntheticIds.has(id)),
+      own.filter(({ id }) => !coveredIds.has(id)),
       (a, b) => {
         const conflict = conflictOf(a, b);
         if (conflict) conflicts.push(conflict);
       },
     );
   }
-  return { redundantIds, syntheticIds, conflicts };
+  return { redundantIds, syntheticIds, coveredIds, conflicts };
 }
 
 /** Without the findings that a preferred one of their type holds. Deleted and unplaced ones stay. */

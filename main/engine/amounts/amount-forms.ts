@@ -1,0 +1,51 @@
+// How sums of money are written. The constants are pieces of patterns.
+
+/** Of invoices and cheques, where nobody can turn one into another. */
+const CAPITAL = '壹贰叁肆伍陆柒捌玖';
+const PLAIN = '一二两三四五六七八九';
+export const NUMERALS = '零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾百佰千仟万萬亿億';
+
+/** 1,200.50; a full-width comma may also end a clause. */
+export const FIGURE = '\\d+(?:[,.]\\d+|，\\d{3}(?!\\d))*';
+/** 万, 余万, 千万多, 余, 万5千, 亿2000万 */
+export const COMPOUND_UNIT =
+  '(?:[余多]?(?:[千百]?[万亿]|[千百])[余多]?(?:\\d{1,4}(?:\\.\\d{1,4})?[万千百]?[余多]?)?|[余多])';
+
+/** 元旦, 元素 and 圆形 are no money. */
+export const YUAN = '(?:元圆|元(?![旦素件音宵])|[圆圓](?![形桌周满心柱环弧]))';
+const CENT = '分(?![之钟别局公行])';
+/** 3角5分 */
+export const DIGIT_CENTS = `(?:\\d角)?(?:\\d${CENT})?`;
+const CENTS = `(?:零?[${CAPITAL}${PLAIN}]角)?(?:零?[${CAPITAL}${PLAIN}]${CENT})?`;
+
+/** 元整, 圆捌角叁分 */
+export const WRITTEN_YUAN = `${YUAN}${CENTS}[整正]?`;
+/** 伍仟元整, 柒仟零壹拾捌圆捌角叁分, 叁元 */
+export const WRITTEN_AMOUNT = `(?:[两${NUMERALS}]{2,}|[${CAPITAL}])${WRITTEN_YUAN}`;
+/** 陆角肆分, 伍分整 */
+export const CAPITAL_CENTS = `[${CAPITAL}](?:角(?:零?[${CAPITAL}]${CENT})?|分(?=[整正]))[整正]?`;
+
+const CAPITAL_NUMERAL = new RegExp(`[${CAPITAL}]`);
+const PLAIN_SUM = new RegExp(`[${PLAIN}十][${NUMERALS}两]*[十百千万亿佰仟萬億]|元.*[角分]`);
+
+/** 三元 is no amount, 三百元 is; 叁元 counts too. */
+export function isWrittenAmount(text: string): boolean {
+  return CAPITAL_NUMERAL.test(text) || PLAIN_SUM.test(text);
+}
+
+const WELL_FORMED = /^(?:\d+|\d{1,3}(?:[,，]\d{3})+)(?:\.\d{1,6})?$/;
+
+/** Whether 912, and 340.00, or 3,5 and 00, say one number, and not each one of its own. */
+export function areHalvesOfFigure(pieces: readonly string[]): boolean {
+  const isWhole = (piece: string) => WELL_FORMED.test(piece) && !/^0\d/.test(piece);
+  return isWhole(pieces.join('')) && !pieces.every(isWhole);
+}
+
+/** Whether a text with blanks between its digits says one number: 200 6217857300012345676 and two columns don't. */
+export function isOneFigure(text: string): boolean {
+  const pieces = text.match(/[\d,，.]+/g) ?? [];
+  if (pieces.length < 2 || pieces.every((piece) => piece.length === 1)) return true;
+  const isGrouped =
+    /^\d{1,3}$/.test(pieces[0]!) && /^(?: \d{3})+(?:\.\d{1,6})?$/.test(` ${pieces.slice(1).join(' ')}`);
+  return isGrouped || areHalvesOfFigure(pieces);
+}

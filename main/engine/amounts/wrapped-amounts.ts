@@ -1,0 +1,67 @@
+// Sums that a line end cuts in two.
+
+import { foldFullWidth } from '#shared/entities/identity-text.ts';
+import {
+  areHalvesOfFigure,
+  CAPITAL_CENTS,
+  COMPOUND_UNIT,
+  DIGIT_CENTS,
+  isWrittenAmount,
+  NUMERALS,
+  WRITTEN_AMOUNT,
+  YUAN,
+} from './amount-forms.ts';
+
+const LONGEST_HALF = 30;
+const LETTER = `\\d０-９,.．两${NUMERALS}元圆圓角分整正`;
+/** A full-width comma parts figures or, between digits, their groups. */
+const PART = `(?:[${LETTER}]|(?<=[\\d０-９])，(?=[\\d０-９]|\\s*$)){1,${LONGEST_HALF}}`;
+/** 人民币386,5 and 柒拾叁万肆仟 */
+const HEAD = new RegExp(`(?:人民币|[¥￥])?[ \\t]*(?![,.．])${PART}$|[¥￥][ \\t]*$`);
+const TAIL = new RegExp(`^${PART}`);
+const LINE_END = new RegExp(`(?<=[${LETTER}，¥￥])[ \\t\\u3000]*\\r?\\n[ \\t\\u3000]*(?=[${LETTER}])`, 'g');
+
+const NUMBER = '(?:\\d{1,3}(?:[,，]\\d{3})+|\\d+)(?:\\.\\d{1,6})?';
+const UNIT = `${COMPOUND_UNIT}?${YUAN}${DIGIT_CENTS}[整正]?`;
+/** The sum that a joined text begins with; behind it may follow more, such as a full stop. */
+const SUM = new RegExp(
+  `^(?:(?:人民币|[¥￥])[ \\t]*${NUMBER}(?:${UNIT})?|${NUMBER}${UNIT}|(?:人民币)?(?:${WRITTEN_AMOUNT}|${CAPITAL_CENTS})|${NUMBER})(?![\\d.,]*\\d)`,
+);
+const MONEY_BEFORE = /(?:人民币|[¥￥]|金额|[价款费金息资额]|[付还借欠]|共计|合计)[为是：: \t]*$/;
+const YUAN_END = new RegExp(`${YUAN}`);
+/** 2. and 3月 begin something else. */
+const OTHER_BEHIND = /^(?:[年月日时条项号期、）)%-]|[.．](?!\d))/;
+
+interface Wrapped {
+  text: string;
+  start: number;
+  whole: string;
+}
+
+export function* wrappedAmounts(text: string): Iterable<Wrapped> {
+  for (const { 0: lineEnd, index } of text.matchAll(LINE_END)) {
+    const next = index + lineEnd.length;
+    const before = text.slice(Math.max(0, index - LONGEST_HALF - 10), index);
+    const head = HEAD.exec(before)?.[0] ?? '';
+    const tail = TAIL.exec(text.slice(next, next + LONGEST_HALF))?.[0] ?? '';
+    const sum = SUM.exec(foldFullWidth(head + tail))?.[0] ?? '';
+    const end = next + sum.length - head.length;
+    if (end <= next || (/\d$/.test(sum) && OTHER_BEHIND.test(text.slice(end, end + 2)))) continue;
+    const start = index - head.length;
+    const wrapped = { text: text.slice(start, end), start, whole: head + tail };
+    if (/\d/.test(sum) ? isOneSum(head, tail, sum, before, text.slice(end, end + 1)) : isWrittenAmount(sum))
+      yield wrapped;
+  }
+}
+
+/** Two sums that stand below each other are no one sum. */
+function isOneSum(head: string, tail: string, sum: string, before: string, behind: string): boolean {
+  const halves = [head, tail].map((half) => foldFullWidth(half).match(/[\d,.]+/)?.[0] ?? '');
+  if (areHalvesOfFigure(halves)) return true;
+  const lead = before.slice(0, -head.length);
+  const isAnnounced = /[¥￥]|人民币/.test(head) || MONEY_BEFORE.test(lead);
+  // In running text a line ends where it is full, in a column every number has its own.
+  return YUAN_END.test(sum)
+    ? isAnnounced || /[^\s\d第共]$/.test(lead)
+    : isAnnounced && /^[，,。；;]/.test(behind);
+}
