@@ -59,8 +59,7 @@ test('the reports of a run say what was done and never what was hidden', async (
   for (const text of [proof, html, json]) expect(text).not.toContain(secret);
   expect(html).toContain('&lt;b&gt;&amp;&quot;甲&#39;.pdf');
   expect(html).toContain('0.850');
-  for (const text of [proof, html])
-    expect(text).not.toMatch(/unknown|undefined|DPAPI|伪匿名化|启用规则/);
+  for (const text of [proof, html]) expect(text).not.toMatch(/unknown|undefined|DPAPI|伪匿名化|启用规则/);
   expect(html).toContain('✓ 成功（2 张图片未经检查）');
   expect(proof).toContain('- **识别敏感信息**: 3处');
   expect(JSON.parse(json!)).toMatchObject({
