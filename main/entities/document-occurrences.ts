@@ -15,7 +15,7 @@ import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
 import { findEmailSpans } from './must-redact/internet-rules.ts';
 import { orgPropagationContext } from './organisations/org-surface-tiers.ts';
 import { isForeignName } from './people/transliterated-names.ts';
-import { repeatedNameTest } from './people/word-names.ts';
+import { isBetweenWords, namePlaceTest, type PlaceTest, repeatedNameTest } from './people/word-names.ts';
 import { cutsLatinWord } from './word-matching.ts';
 
 // An entity that was recognised with confidence in one place is hidden wherever the document repeats it.
@@ -43,6 +43,7 @@ function compact(text: string | undefined): string {
 const VISUAL_TYPES = new Set(['seal', 'signature', 'face', 'qr_code']);
 const NAME_TYPES = new Set(['name_cn', 'org_name']);
 const SEED_LENGTH = { min: 2, max: 200 };
+const LIKELY_ORGANISATION = 0.9;
 const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
 const ORGANISATION_END =
   /(?:公司|集团|企业|银行|支行|分行|法院|检察院|公安局|派出所|学校|大学|医院|事务所|委员会|中心|研究院|研究所|协会|厂|局|厅|院|所)$/;
@@ -58,6 +59,11 @@ function isUserMatch({ meta }: PIIMatch): boolean {
   );
 }
 
+/** 太子奶: no ending tells that it is a company, but the name model is nearly sure. */
+function isLikelyOrganisation({ type, confidence, meta }: PIIMatch): boolean {
+  return meta?.ner?.type === type && (meta.ner.score ?? confidence) >= LIKELY_ORGANISATION;
+}
+
 function isDocumentEntitySeed(match: PIIMatch): boolean {
   const type = normalizeEntityType(match.type);
   if (VISUAL_TYPES.has(type) || (type === 'other' && match.type !== 'other')) return false;
@@ -70,6 +76,7 @@ function isDocumentEntitySeed(match: PIIMatch): boolean {
     case 'name_cn':
       return (PERSON_NAME.test(text) || isForeignName(match.original.trim())) && match.confidence >= 0.85;
     case 'org_name':
+      if (isLikelyOrganisation(match)) return true;
       return (
         text.length >= 3 &&
         text.length <= 80 &&
@@ -133,6 +140,14 @@ function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan
   return found;
 }
 
+/** Tells whether a text that was found elsewhere means the same at a place. */
+function placeTest(type: string, seed: PIIMatch, seedText: string): PlaceTest {
+  if (type === 'name_cn') return repeatedNameTest(seedText);
+  if (type !== 'org_name' || ORGANISATION_END.test(seedText)) return () => true;
+  const isMeant = isSureFinding(seed) ? () => true : namePlaceTest(seedText);
+  return (text, span) => !isBetweenWords(text, span) && isMeant(text, span);
+}
+
 type FindOccurrences = (seed: PIIMatch) => TextSpan[];
 
 function occurrenceFinder(
@@ -157,7 +172,7 @@ function occurrenceFinder(
     if (!occurrences) {
       const seedText = compact(seed.original);
       const type = normalizeEntityType(seed.type);
-      const meansSeed = type === 'name_cn' ? repeatedNameTest(seedText) : () => true;
+      const meansSeed = placeTest(type, seed, seedText);
       occurrences = (places.get(seedText) ?? []).filter(
         (span) => mayStandAt(type, span, seedText) && meansSeed(text, span),
       );
@@ -224,7 +239,7 @@ function occurrenceMatch(
   if (normalizeEntityType(seed.type) === 'org_name') match.meta.orgPropagationContextGuard = true;
   // What showed that the seed is an organisation shows it for its other places.
   if (seed.meta?.glossaryEvidence) match.meta.glossaryEvidence = seed.meta.glossaryEvidence;
-  if (isSureFinding(seed)) match.meta.ner = seed.meta.ner;
+  if (seed.meta?.ner) match.meta.ner = seed.meta.ner;
   if (replaced.length > 0) match.meta.replacesSpans = replaced.map(toSpan);
   return match;
 }

@@ -110,13 +110,17 @@ test.each([
   '原告{{name_cn:江山}}。同日{{name_cn:江山}}返回江山市，早高峰期间堵车，交易未成功。材料员：{{name_cn:成功}}。',
   '原审第三人：{{name_cn:章程}}，男。棉纱由{{name_cn:章程}}签收，与公司章程不符。',
   '约定{{name_cn:钱多多}}在{{address:高新区天府三街199号太平洋保险金融大厦负一层B107}}开设加盟店',
-  'Write to {{email:jane@corp.com}}. For urgent matters call Ms. {{name_cn:Gutiérrez}}. Regards, Jane',
+  'Write to {{email:jane@corp.com}}. For urgent matters call Ms. {{name_cn:Gutiérrez}}. Regards, {{name_cn:Jane}}',
   '{{org_name:Brightwater Logistics LLC}} and its staff. Notices to {{org_name:Brightwater}}: {{name_cn:Thomas Müller}}',
   '合同编号：20230318007。签于20240315，电表读数12345678，电话是{{landline:85123456}}、{{landline:85123457}}。',
   '借款{{contract_amount:陆拾万元整}}（小写：{{contract_amount:600000}}），第一笔{{contract_amount:40万}}，第二期3万平方米。',
   '被告：{{name_cn:金明}}，男。后{{name_cn:金明}}死亡，{{name_cn:金明}}籍贯四川。',
   'Agreement between {{org_name:Mapletree Robotics Pte. Ltd.}} and {{name_cn:Michael Tan}} (Passport No. {{passport:E1234567N}}). {{name_cn:Michael}} shall report.',
   '{{name_cn:钱女士}}的护照号码：{{passport:E1234567N}}，微信（{{wechat_id:qian_dd668}}）',
+  '{{org_name:阳光}}与{{org_name:奔腾}}签订合作协议，{{org_name:阳光}}负责供货，{{org_name:奔腾}}负责销售。截至年底，{{org_name:奔腾}}欠{{org_name:阳光}}货款{{contract_amount:三十万元}}。{{org_name:阳光}}遂诉至法院。',
+  '被告{{org_name:3M中国有限公司}}与{{org_name:OPPO广东移动通信有限公司}}均未到庭。',
+  '由乙方所在地人民法院管辖。证人{{name_cn:王某10}}、{{name_cn:李某12}}到庭。双方尚有争议，尚差证据。',
+  '后来又找了{{name_cn:老刘}}的施工队。被告{{org_name:上海浦江特种气体\n有限公司}}辩称公司无责。',
 ])('exactly what is marked is found in %s', async (marked) => {
   const { text, expected } = readMarked('sentence', marked);
   const found = (await detect(text)).map(({ type, original, position }) => ({

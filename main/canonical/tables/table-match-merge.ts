@@ -1,7 +1,13 @@
-// Joins what the structure of the tables says with what the name model read in them. The model alone decides about
-// persons, organisations and addresses, unless a signature or a glossary definition vouches for one.
+// Joins what the structure of the tables says with what the name model read in them. The model decides about persons,
+// organisations and addresses, unless a label, a signature or a glossary definition vouches for one.
 
+import { SENTENCE_SURNAMES } from '#main/engine/named-by-text/named-people.ts';
+import { isAddressNoise } from '#main/engine/validators/address-span.ts';
+import { isPersonNameNoise } from '#main/engine/validators/person-name.ts';
+import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { GlossaryEvidence, PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -33,9 +39,56 @@ function mergeStructuralAndNerMatches(structural: readonly PIIMatch[], ner: read
   return [
     ...structural.filter((match) => !NER_CELL_TYPES.has(match.type) || isSignatureMatch(match)),
     ...withStructuralEvidence(ner, structural),
+    ...namedByLabel(structural, ner),
     ...structural.filter(isDefined).map(confirmByDefinition),
     ...confirmByModel(structural, ner),
   ];
+}
+
+// ---- what only a label shows ----
+
+const LABELLED =
+  /^(?:label_value|label_row_values|label_vertical|inline_label_value|transaction_person_label_\w+)$/;
+
+/** 任重 under 姓名, a shop behind 开票单位: the model takes such names for words. */
+function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[]): PIIMatch[] {
+  const nerCells = new Set(ner.map(({ meta }) => tableCellKey(meta)));
+  const rows = new Set<string>();
+  const labelled = structural.filter(({ type, meta }) => {
+    if (!NER_CELL_TYPES.has(type) || !LABELLED.test(meta.matchMode ?? '')) return false;
+    if (meta.matchMode !== 'label_row_values') return true;
+    // 姓名 | 任重 | 成都: only the first value is a name.
+    const key = `${rowKey({ meta } as PIIMatch)}:${meta.label}`;
+    return !rows.has(key) && rows.add(key);
+  });
+  // A label reads as the head of its column as well as of its row. Where the model knows names, there are the values.
+  const labelKey = ({ meta }: PIIMatch) => `${meta.tableId}:${meta.label}`;
+  const isKnown = (match: PIIMatch) => nerCells.has(tableCellKey(match.meta));
+  const directions = new Map(
+    [...groupBy(labelled, labelKey)].map(([key, matches]) => [
+      key,
+      new Set(matches.filter(isKnown).map(({ meta }) => meta.matchMode)),
+    ]),
+  );
+  return labelled
+    .filter((match) => {
+      if (isKnown(match)) return false;
+      const known = directions.get(labelKey(match))!;
+      return (known.size === 0 || known.has(match.meta.matchMode)) && isNameBehindLabel(match);
+    })
+    .map(asIntroduced);
+}
+
+function isNameBehindLabel({ type, original, confidence, meta }: PIIMatch): boolean {
+  if (type === 'org_name') return isValidOrgName(original, confidence, meta.source);
+  if (type === 'address') return !isAddressNoise(original);
+  const isWord = isDictionaryWord(original) && SENTENCE_SURNAMES.includes(original[0]);
+  return isPlausibleShortName(original) && !isWord && !isPersonNameNoise(original);
+}
+
+function asIntroduced(match: PIIMatch): PIIMatch {
+  const { type, meta } = match;
+  return type === 'name_cn' ? { ...match, meta: { ...meta, ner: { introduced: true } } } : match;
 }
 
 function isDefined({ type, meta }: PIIMatch): boolean {

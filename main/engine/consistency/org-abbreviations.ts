@@ -3,6 +3,7 @@ import { isOrgFragment } from '#main/entities/organisations/org-name-validation.
 import { orgPropagationContext } from '#main/entities/organisations/org-surface-tiers.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { isJudgmentLike } from '../routing/judgment-text.ts';
 import { indexOrgSpans, propagatedOrg } from './org-consistency.ts';
 
@@ -159,5 +160,7 @@ function bracketedShortForm(following: string, fullName: string): string | undef
 
 function isBracketShortForm(text: string): boolean {
   if (text.length < 2 || text.length > 4 || PUNCTUATION.test(text) || QUOTES.test(text)) return false;
+  // 北京甲乙科技有限公司（北京）
+  if (REGION_NAMES.includes(text.replace(/[省市]$/, ''))) return false;
   return !NEVER_SHORT_FORMS.has(text) && !endsWithAny(text, DEFINITION_ENDINGS) && !isOrgFragment(text);
 }

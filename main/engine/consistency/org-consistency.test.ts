@@ -86,6 +86,8 @@ describe('short forms', () => {
       '甲乙@11-13',
       '甲乙@20-22',
     ]);
+    const placed = `${NAME}（北京）与他人签约，在北京付款。`;
+    expect(backfillOrgBracketAbbreviations([org(placed, NAME)], placed, 'contract')).toHaveLength(1);
     const introduced = `${NAME}（以下简称“甲乙”）与他人签约，甲乙付款。`;
     expect(backfillOrgBracketAbbreviations([org(introduced, NAME)], introduced, 'contract')).toHaveLength(1);
   });

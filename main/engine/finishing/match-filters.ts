@@ -32,6 +32,9 @@ const TERM_FRAGMENT = new RegExp(
 const TERM_NEARBY = new RegExp(`高级管理|具体事实|基本事实|事实理由|法人人格|${NUMBERED_RULE}定`);
 const TERM_ENDING = /(?:事实|理由|人格|条规|高级管|管理)$/;
 
+// 李某12
+const NUMBERED_NAME = /^[\u4e00-\u9fa5]{1,2}某\d{1,2}$/;
+
 const LIKELY = 0.9;
 const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
 
@@ -68,7 +71,7 @@ function isPersonName(match: PIIMatch, text: string): boolean {
     return true;
   const name = original.replace(INVISIBLE, '').trim();
   if (TERM_FRAGMENT.test(name) || NOT_NAMES.has(name)) return false;
-  if (isSureFinding(match)) return true;
+  if (isSureFinding(match) || NUMBERED_NAME.test(name)) return true;
   if (TERM_ENDING.test(name) && TERM_NEARBY.test(text.slice(Math.max(0, start - 4), end + 6))) return false;
   if (NameDetector.isValidPersonName(withoutSpace(name), undefined, true)) return true;
   // 昵称“勐海老茶客”

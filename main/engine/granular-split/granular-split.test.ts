@@ -43,14 +43,15 @@ describe('organisations', () => {
     ['北京市朝阳区人民法院', '京市朝阳区人民法院', 1, ['北京市朝阳区人民法院@0 alt']],
     ['向原北京甲乙科技有限公司', '原北京甲乙科技有限公司', 1, ['北京甲乙科技有限公司@2 alt']],
     ['用人单位', '用人单位', 0, []],
-    // A span that lost its text goes to the nearest place; without any it is dropped.
+    // A span that lost its text goes to the nearest place; without any it stays where it was.
     [
       `${'甲'.repeat(700)}北京甲乙科技有限公司`,
       '北京甲乙科技有限公司',
       3,
       ['北京甲乙科技有限公司@700 北京**有限公司'],
     ],
-    ['甲'.repeat(40), '北京甲乙科技有限公司', 3, []],
+    ['甲'.repeat(40), '北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@3 alt']],
+    ['被告OPPO广东甲乙有限公司', 'OPPO广东甲乙有限公司', 2, ['OPPO广东甲乙有限公司@2 alt']],
   ])('%s', (text, original, start, expected) => {
     expect(split(matchIn(text, 'org_name', original, start), text)).toEqual(expected);
   });

@@ -72,7 +72,11 @@ const CANDIDATE_ENDINGS = [
   ...'社 店 厂 场 团 站 队 组 馆 所'.split(' '),
 ];
 
-const CANDIDATE = new RegExp(`[\u4e00-\u9fa5（）()]{2,40}(?:${CANDIDATE_ENDINGS.join('|')})`, 'g');
+// A name may begin with other characters: 3M中国有限公司
+const CANDIDATE = new RegExp(
+  `(?:(?<![A-Za-z\\d])[A-Za-z\\d&.]{1,12})?[\u4e00-\u9fa5（）()]{2,40}(?:${CANDIDATE_ENDINGS.join('|')})`,
+  'g',
+);
 const LIST_SEPARATORS = /[，、；。：,;:\n]+/;
 
 const LEGAL_NOTE = /^[（(](?:有限合伙|普通合伙|特殊普通合伙|集团|中国)[）)]$/;
@@ -193,7 +197,7 @@ function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRuleOutco
   const index = name.indexOf(candidate);
   if (index < 0) return match;
   const place = placeNear(text, candidate, start + index);
-  return place === undefined ? [] : [placed(match, candidate, place)];
+  return [place === undefined ? match : placed(match, candidate, place)];
 }
 
 /** 北京甲乙科技有限\n公司: one name over two lines, not a list of two. */
@@ -311,20 +315,15 @@ function cutTail(span: OrgSpan): OrgSpan {
 
 // The final check
 
-/** Every organisation leaves the split standing on its text, or not at all. */
+/** Every organisation leaves the split standing on its text, if the text holds it. */
 export function checkFinalOrg(match: PIIMatch, text: string): PIIMatch[] {
   if (NOT_ORGANISATIONS.has(match.original)) return [];
   if (SENTENCE_FRAGMENTS.some((fragment) => match.original.includes(fragment))) return [];
   const corrected = restoreCapital(cutFormerly(match, text), text);
   const { original: name, position } = corrected;
-  const covered = text.slice(position.start, position.end);
-  if (position.end - position.start === name.length) {
-    return covered === name ? [corrected] : relocate(corrected, text);
-  }
-  if (covered === name) return [];
   // A name that the text breaks over two lines stands where it should.
-  if (withoutSpace(covered) === withoutSpace(name)) return [corrected];
-  return relocate(corrected, text);
+  const isPlaced = withoutSpace(text.slice(position.start, position.end)) === withoutSpace(name);
+  return isPlaced ? [corrected] : relocate(corrected, text);
 }
 
 // 原北京甲乙科技有限公司
@@ -355,7 +354,8 @@ function relocate(match: PIIMatch, text: string): PIIMatch[] {
     if (nearest < 0 || Math.abs(index - position.start) < Math.abs(nearest - position.start)) nearest = index;
     index = text.indexOf(name, index + 1);
   }
-  return nearest < 0 ? [] : [placed(match, name, nearest)];
+  // Written otherwise, as with other brackets: what no stage can place is still a finding.
+  return [nearest < 0 ? match : placed(match, name, nearest)];
 }
 
 function placed(match: PIIMatch, name: string, start: number): PIIMatch {

@@ -5,7 +5,7 @@ import type { LongWork } from '#main/base/long-work.ts';
 import { isDictionaryWord, wordStarts } from '#main/entities/dictionary.ts';
 import { findPatternMatches } from '#main/entities/literal-finder.ts';
 import { withoutLoneGuesses } from '#main/entities/matches/sure-finding.ts';
-import { COMPOUND_SURNAMES } from '#main/entities/people/surnames.ts';
+import { COMPOUND_SURNAMES, matchSurname } from '#main/entities/people/surnames.ts';
 import { repeatedNameTest } from '#main/entities/people/word-names.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -32,12 +32,24 @@ function givenNameOf({ type, original, confidence }: PIIMatch): string | undefin
   const surname = COMPOUND_SURNAMES.includes(original.slice(0, 2)) ? 2 : 1;
   const given = original.slice(surname);
   const least = isOnlyName(given) ? LEAST_FOR_RARE : LEAST_CONFIDENCE;
-  return given.length === 2 && confidence >= least ? given : undefined;
+  // 任收取: the model took a verb along.
+  return given.length === 2 && confidence >= least && !isFunctionWord(given, 0) ? given : undefined;
+}
+
+/** 老刘, 小王 */
+export function isFamiliarName(text: string): boolean {
+  return (
+    /^[老小].$/.test(text) && matchSurname(text[1], 'conservative') !== undefined && !NOT_FAMILIAR.has(text)
+  );
 }
 
 /** 小梅 is a word of the dictionary, and nothing but a name. */
 export function isOnlyName(given: string): boolean {
-  return !isDictionaryWord(given) || (/^[小阿]|^(.)\1$/.test(given) && !NOT_FAMILIAR.has(given));
+  return (
+    !isDictionaryWord(given) ||
+    isFamiliarName(given) ||
+    (/^[小阿]|^(.)\1$/.test(given) && !NOT_FAMILIAR.has(given))
+  );
 }
 
 // 建国叔, 东风当面点的钱: only a person is called or acts like this.

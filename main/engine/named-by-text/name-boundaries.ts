@@ -12,8 +12,9 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { SpanIndex, spanContains } from '../text/span-index.ts';
 import { isFunctionWord, personNameEnd } from '../validators/name-span.ts';
 import { maskNameAfterFirst } from '../validators/person-name.ts';
-import { isOnlyName } from './given-names.ts';
+import { isFamiliarName, isOnlyName } from './given-names.ts';
 import { isModelMatch } from './model-match.ts';
+import { orgMatch } from './named-organisations.ts';
 import { findShorterNames, SENTENCE_SURNAMES } from './named-people.ts';
 import { ROLES } from './person-roles.ts';
 
@@ -24,9 +25,11 @@ const ORG_ENDINGS = words(`
 /** From here on a model's name also stands for its other places. */
 const SURE = 0.9;
 /** Below this the model is wrong about as often as it is right. */
-const DOUBTFUL = 0.8;
+const DOUBTFUL = 0.6;
 /** 江山, 丛林: a word that begins with a surname is seldom taken for a name where it is none. */
-const DOUBTFUL_WORD = 0.7;
+const DOUBTFUL_WORD = 0.6;
+/** The least for a name of two characters whose surname is a verb or an adverb as well. */
+const LIKELY_VERB = 0.75;
 /** What a name gets whose surname and length agree with the words around it, however unsure the model was. */
 const CONFIRMED = 0.87;
 /** From here on the text shows where the name ends. */
@@ -87,8 +90,15 @@ export function* settleNameBoundaries(
   const nicknames = new Map(
     people.filter(({ meta }) => meta.source === 'nickname').map((person) => [person.position.start, person]),
   );
+  const sureOrganisations = new Set(
+    matches
+      .filter((match) => match.type === 'org_name' && isSureFinding(match))
+      .map(({ original }) => original),
+  );
   const settled: PIIMatch[] = [];
-  for (const match of matches) {
+  const surest = surestModelMatches(matches);
+  for (const found of matches) {
+    const match = withoutWordBehind(text, asOrganisation(text, found, surest), sureOrganisations);
     if (isSureFinding(match)) {
       settled.push(wholeName(text, match, places));
       continue;
@@ -117,6 +127,40 @@ export function* settleNameBoundaries(
     settled.push(person);
   }
   return settled;
+}
+
+function surestModelMatches(matches: readonly PIIMatch[]): Map<string, PIIMatch> {
+  const surest = new Map<string, PIIMatch>();
+  for (const match of matches) {
+    if (isModelMatch(match) && match.confidence > (surest.get(match.original)?.confidence ?? 0))
+      surest.set(match.original, match);
+  }
+  return surest;
+}
+
+/** 阳光遂诉至法院: a person to the model, which is surer elsewhere that this is a company. */
+function asOrganisation(text: string, match: PIIMatch, surest: ReadonlyMap<string, PIIMatch>): PIIMatch {
+  const { type, original, position, confidence, meta } = match;
+  const isCompany = surest.get(original)?.type === 'org_name';
+  if (type !== 'name_cn' || !isCompany || !isModelMatch(match) || isSureFinding(match)) return match;
+  return orgMatch(text, position, confidence, { ...meta, ner: { ...meta.ner, type: 'org_name' } });
+}
+
+/** 远东供应钢材: the model went on behind a company whose name it is sure of elsewhere. */
+function withoutWordBehind(text: string, match: PIIMatch, names: ReadonlySet<string>): PIIMatch {
+  const { type, original, position } = match;
+  if (type !== 'org_name' || !isModelMatch(match) || isSureFinding(match)) return match;
+  if (endsWithAny(original, ORG_ENDINGS)) return match;
+  for (let length = original.length - 1; length > 1; length -= 1) {
+    if (!names.has(original.slice(0, length))) continue;
+    return orgMatch(
+      text,
+      { start: position.start, end: position.start + length },
+      match.confidence,
+      match.meta,
+    );
+  }
+  return match;
 }
 
 // 母其 before 弥雅: the surname, where the model knows the given name alone
@@ -158,7 +202,10 @@ function isCommonWord({ type, original, confidence }: PIIMatch): boolean {
 
 /** 麻醉师, 花岗岩, 屋里拿: no word around it makes a name of this. */
 function isNoName({ type, original, confidence }: PIIMatch): boolean {
-  if (type !== 'name_cn') return false;
+  if (type !== 'name_cn' || isFamiliarName(original)) return false;
+  // 尚差, 养鹅
+  if (original.length === 2 && confidence < LIKELY_VERB && SENTENCE_SURNAMES.includes(original[0]))
+    return true;
   const least = original.length > 2 ? SURE : isPlausibleShortName(original) ? DOUBTFUL_WORD : DOUBTFUL;
   const isWord = confidence < least && isDictionaryWord(original);
   return isWord || ROLES.includes(original) || PLACE_IN_SENTENCE.test(original);
@@ -174,7 +221,7 @@ function settle(
   if (!isModelMatch(match) || (type !== 'name_cn' && type !== 'org_name')) return match;
   if (type === 'org_name' && endsWithAny(original, ORG_ENDINGS)) return match;
   // 交易未成功, where somebody is called 成功
-  const isDoubtful = type === 'name_cn' && match.confidence < DOUBTFUL;
+  const isDoubtful = type === 'name_cn' && match.confidence < DOUBTFUL && !isFamiliarName(original);
   if (isDoubtful && !namePlaceTest(original)(text, position)) return undefined;
   const known = names.firstOverlapping(position, (span) => {
     if (spanContains(span, position)) return true;

@@ -41,7 +41,7 @@ test('spans are cleaned, widened and freed of noise', async () => {
   useModel({
     name_cn: ['【张三】', '三', '12-3', '微信', ' 李四\n'],
     org_name: ['董事会', '华信公司'],
-    address: ['东省深圳市南山区某路1号'],
+    address: ['广东省深圳市南山区某路1号'],
   });
   const text = '【张三】和 李四\n在广东省深圳市南山区某路1号，12-3，微信，董事会与华信公司';
   const matches = await runNerDirectPass(text);
@@ -55,12 +55,6 @@ test('spans are cleaned, widened and freed of noise', async () => {
     expect(text.slice(position.start, position.end)).toBe(original);
   }
   expect(matches.map(({ masked }) => masked)).toEqual(['张*', '李*', '***', '***']);
-  expect(matches.map(({ meta }) => meta.addressProvincePrefixRepaired)).toEqual([
-    undefined,
-    undefined,
-    undefined,
-    true,
-  ]);
 });
 
 test('the last lines of a judgment from Taiwan hold no other names than its judges', async () => {
@@ -69,19 +63,13 @@ test('the last lines of a judgment from Taiwan hold no other names than its judg
   expect(matches.map(({ original }) => original)).toEqual(['林孟皇']);
 });
 
-test('an address ends where the next line begins with somebody', async () => {
-  useModel({ address: ['深圳市南山区某路1号\n王', '深圳市福田区某路2\n号'] });
-  const matches = await runNerDirectPass('深圳市南山区某路1号\n王立新，深圳市福田区某路2\n号');
-  expect(matches.map(({ original }) => original)).toEqual(['深圳市南山区某路1号', '深圳市福田区某路2\n号']);
-});
-
 test.each([
   ['双方郑重声明。', 0],
   ['由郑重签收。原告（反诉被告）：郑重。郑重诉称', 3],
   ['郑重签收。聘任郑重先生', 2],
   ['保证人：李明、郑重', 1],
 ])('an ordinary word names a person once the text introduces one: %s', async (text, count) => {
-  useModel({ name_cn: ['郑重'] }, { score: 0.98 });
+  useModel({ name_cn: ['郑重'] }, { score: 0.96 });
   expect(await runNerDirectPass(text)).toHaveLength(count);
 });
 
@@ -91,16 +79,27 @@ test('a likely name in Latin letters is kept when it is written like a full name
   expect(matches.map(({ original }) => original)).toEqual(['Michael Tan']);
 });
 
-test('the name of a bank is found whole', async () => {
-  useModel({ org_name: ['中国工商银', '中国建', '建设银行账'] });
-  const matches = await runNerDirectPass(
-    '开户行：中国工商银行上海市漕河泾支行，另有中国建设银行账户与招商银行南京分行',
-  );
-  expect(matches.map(({ original }) => original)).toEqual([
-    '中国工商银行上海市漕河泾支行',
-    '中国建设银行',
-    '建设银行账',
-  ]);
+test.each([
+  ['3M中国有限公司', 'M中国有限公司', '被告3M中国有限公司'],
+  ['湘江早晨', '湘江早晨股权', '以湘江早晨股权抵债'],
+  ['王某10', '王某1', '证人王某10、李明'],
+  ['王某', '王某3', '付给王某300元'],
+])('%s is found where the model marks %s', async (name, marked, text) => {
+  useModel({ [marked.startsWith('王') ? 'name_cn' : 'org_name']: [marked] }, { score: 0.99 });
+  expect((await runNerDirectPass(text)).map(({ original }) => original)).toEqual([name]);
+});
+
+test('what names nobody is no finding, however sure the model is', async () => {
+  useModel({ org_name: ['公司', '有限公司', 'Base]', '集团'], name_cn: ['{{r'] }, { score: 0.999 });
+  expect(await runNerDirectPass('公司与集团，有限公司，{{r}}，setText(Base])')).toEqual([]);
+});
+
+test('two characters name a company where the model is likely right, or sees them twice', async () => {
+  useModel({ org_name: ['阳光'] }, { score: 0.55 });
+  expect(await runNerDirectPass('阳光充足')).toEqual([]);
+  expect(await runNerDirectPass('阳光供货，阳光催款')).toHaveLength(2);
+  useModel({ org_name: ['阳光'] }, { score: 0.7 });
+  expect(await runNerDirectPass('尚欠阳光货款')).toHaveLength(1);
 });
 
 test('a name in the overlap of two windows stands twice in the result and once in the progress', async () => {
@@ -141,6 +140,7 @@ test.each([
   ['徒浩然', '证人司\n徒浩然到庭', '司\n徒浩然'],
   ['张\n建国', '证人张\n建国到庭', '张\n建国'],
   ['马明', '某某有限公司\n马明', '马明'],
+  ['令狐\n冲', '法定代表人：令狐\n冲', '令狐\n冲'],
 ])('a surname that the end of a short line cuts off stays with its name: %j', async (marked, text, name) => {
   useModel({ name_cn: [marked] });
   expect((await runNerDirectPass(text)).map(({ original }) => original)).toEqual([name]);

@@ -12,8 +12,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { ROLES } from '../named-by-text/person-roles.ts';
-import { isAddressNoise, repairAddressProvincePrefix } from '../validators/address-span.ts';
-import { completeBankName } from '../validators/bank-name.ts';
+import { isAddressNoise } from '../validators/address-span.ts';
 import { isListedAsNoName } from '../validators/listed-words.ts';
 import { isOrgNameNoise, stripTitleBrackets } from '../validators/org-noise.ts';
 import { isPersonNameNoise, NAME_NOISE } from '../validators/person-name.ts';
@@ -26,12 +25,12 @@ const NER_WINDOW_STEP = 400;
 const LIKELY = 0.9;
 /** Enough for a name that is written like one in Latin letters. */
 const LIKELY_FOREIGNER = 0.8;
+/** Enough for a company that is called by two characters. */
+const LIKELY_SHORT_NAME = 0.6;
 /** Below this 双方郑重声明 holds a name. */
 const LEAST_FOR_WORD = 0.85;
 /** Enough for 代表：马上 */
 const LEAST_INTRODUCED = 0.8;
-/** Enough for 路程 and 严格, which begin with a surname, where nothing else says that somebody is called so. */
-const CERTAIN = 0.985;
 /** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
 const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;
@@ -101,12 +100,13 @@ export async function runNerDirectPass(
   const result: PIIMatch[] = [];
   const reported = new Set<string>();
   const admit = introductions();
+  const admitShort = repeatedShortNames();
   // The model may have read the whole text already.
   const letOthersIn = turnTaker();
   for (const [window, start] of windowStarts.entries()) {
-    const found = (await answerOf(answer, window, start))
-      .flatMap((entity) => linesOf(text, entity, start))
-      .flatMap((entity) => admit(matchOf(text, entity, start)));
+    const found = (await answerOf(answer, window, start)).flatMap((entity) =>
+      admit(matchOf(text, withoutNextLabel(text, entity, start), start)).flatMap(admitShort),
+    );
     result.push(...found);
     const fresh = found.filter(({ type, position, original }) => {
       const key = `${type}:${position.start}:${position.end}:${original}`;
@@ -144,31 +144,11 @@ export async function report(
   }
 }
 
-const SHORTEST_WRAPPED_LINE = 18;
-/** Latin letters are half as wide. */
-const SHORTEST_LATIN_LINE = 50;
-
-/** 某某有限公司\n李明: two lines of an address block, of which the model makes one name. A full line may break in one. */
-function linesOf(text: string, entity: NerSpan, shift: number): NerSpan[] {
-  const covered = text.slice(entity.start + shift, entity.end + shift);
-  if (entity.type === 'address' || !covered.includes('\n')) return [entity];
-  const lines: NerSpan[] = [];
-  let start = entity.start;
-  for (const { index } of covered.matchAll(/\n/g)) {
-    const at = entity.start + index;
-    const isLatin = /[A-Za-z.,]/.test(text.charAt(at + shift - 1));
-    const shortest = isLatin ? SHORTEST_LATIN_LINE : SHORTEST_WRAPPED_LINE;
-    const line = text.slice(Math.max(0, at + shift - shortest), at + shift);
-    if (!line.includes('\n') && line.length === shortest) continue;
-    // Cut off, a surname would be too short to count and would stay readable.
-    const head = text.slice(start + shift, at + shift);
-    if (entity.type === 'name_cn' && head.length === 1 && matchSurname(head, 'full')) continue;
-    lines.push({ ...entity, start, end: at });
-    start = at + 1;
-  }
-  // Ouyang Nana\nBank: HSBC
-  const isLabel = ({ end }: NerSpan) => /[:：]/.test(text.charAt(end + shift));
-  return [...lines, { ...entity, start }].filter((line, index) => index === 0 || !isLabel(line));
+/** Ouyang Nana\nBank: HSBC, of which the model makes one name: the next line begins with a label. */
+function withoutNextLabel(text: string, entity: NerSpan, shift: number): NerSpan {
+  if (entity.type === 'address' || !/[:：]/.test(text.charAt(entity.end + shift))) return entity;
+  const line = text.slice(entity.start + shift, entity.end + shift).lastIndexOf('\n');
+  return line > 0 ? { ...entity, end: entity.start + line } : entity;
 }
 
 /** 原告（反诉被告）：郑重; 保证人：康健、祝贺; 经办人安全 */
@@ -187,6 +167,23 @@ function isIntroducedAsPerson(text: string, { start, end }: TextSpan): boolean {
   );
 }
 
+/** 阳光 for a company: two characters tell little, so the model has to be likely right or to see them at two places. */
+function repeatedShortNames(): (match: PIIMatch) => PIIMatch[] {
+  const waiting = new Map<string, PIIMatch | undefined>();
+  return (match) => {
+    const { type, original, confidence, position } = match;
+    if (type !== 'org_name' || original.length > 2) return [match];
+    const earlier = waiting.get(original);
+    const isRepeated = waiting.has(original) && earlier?.position.start !== position.start;
+    if (!isRepeated && confidence < LIKELY_SHORT_NAME) {
+      waiting.set(original, match);
+      return [];
+    }
+    waiting.set(original, undefined);
+    return earlier ? [earlier, match] : [match];
+  };
+}
+
 /**
  * 章程 and 祝贺 are ordinary words, and some people's names. Once the text introduces somebody of that name, the model
  * is believed wherever it sees this person.
@@ -201,7 +198,7 @@ function introductions(): (match: PIIMatch | undefined) => PIIMatch[] {
     if (match.type !== 'name_cn' || NAME_NOISE.has(original)) return [];
     if (match.confidence < LEAST_FOR_WORD && !meta.ner?.introduced) return [];
     const earlier = waiting.get(original) ?? [];
-    const isCertain = match.confidence >= CERTAIN && matchSurname(original, 'full') !== undefined;
+    const isCertain = isSureScore(match.confidence) && matchSurname(original, 'full') !== undefined;
     if (meta.ner?.introduced || isCertain) introduced.add(original);
     if (!introduced.has(original)) {
       waiting.set(original, [...earlier, match]);
@@ -219,12 +216,11 @@ function introductions(): (match: PIIMatch | undefined) => PIIMatch[] {
 function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undefined {
   const { type } = entity;
   if (type !== 'name_cn' && type !== 'org_name' && type !== 'address') return undefined;
-  const modelStart = entity.start + shift;
-  const modelSpan = { start: modelStart, end: entity.end + shift };
-  const repaired = type === 'address' && repairAddress(text, modelSpan);
-  const cleaned = cleanSpan(text, repaired || modelSpan);
+  const cleaned = cleanSpan(text, { start: entity.start + shift, end: entity.end + shift });
   const position =
-    type === 'org_name' ? completeBankName(text, cleaned) : completeName(text, entity, cleaned);
+    type === 'org_name'
+      ? withLatinStart(text, withoutPossession(text, cleaned))
+      : completeName(text, entity, cleaned);
   const original = text.slice(position.start, position.end);
   const isSure = isSureScore(entity.score);
   if (!namesSomething(original)) return undefined;
@@ -244,28 +240,12 @@ function matchOf(text: string, entity: NerSpan, shift: number): PIIMatch | undef
     context: text.slice(Math.max(0, position.start - CONTEXT_LENGTH), position.end + CONTEXT_LENGTH),
     meta: {
       source: 'ner_direct',
-      ...((isSure || introduced) && {
-        ner: { supported: true, type, score: entity.score, ...(introduced && { introduced }) },
-      }),
-      ...(repaired && repaired.start < modelStart ? { addressProvincePrefixRepaired: true } : {}),
+      ner: { supported: true, type, score: entity.score, ...(introduced && { introduced }) },
     },
   };
 }
 
-// 海淀区中关村大街1号↵王, where 王立新 begins the next line. A wrapped 号 or 室 belongs to the address.
-const BEGINNING_OF_NEXT_LINE = /\s*\n\s*(?![省市区县镇乡村路街道巷弄号栋幢座楼层室房])[\u4e00-\u9fa5]$/;
-
-function repairAddress(text: string, { start, end }: TextSpan): TextSpan {
-  const strayed = BEGINNING_OF_NEXT_LINE.exec(text.slice(start, end))?.[0].length ?? 0;
-  return repairAddressProvincePrefix(text, start, end - strayed);
-}
-
 const EDGE_MARKS = /[，,、；;：:。”"’」』]$/;
-
-// …88号3栋（“标的企业”或“甲方”）: what a contract calls something is no part of its name.
-const DEFINITION_BEHIND = /\s?[（(](?:[“"「]|以下|下称|简称).*$/s;
-// 公公）
-const LONE_BRACKET = /(?<=^[^（(]*)[）)]$/;
 
 // 法　官　林孟皇, which the model takes for one name
 const SPREAD_TITLE = /^(?:\s|法[ \u3000]+官|审[ \u3000]+判[ \u3000]*[长员]|书[ \u3000]+记[ \u3000]*[员官])*/;
@@ -274,7 +254,7 @@ const SPREAD_TITLE = /^(?:\s|法[ \u3000]+官|审[ \u3000]+判[ \u3000]*[长员]
 function cleanSpan(text: string, { start, end }: TextSpan): TextSpan {
   const raw = text.slice(start, end);
   const lead = SPREAD_TITLE.exec(raw)![0].length;
-  const trimmed = raw.slice(lead).trimEnd().replace(DEFINITION_BEHIND, '').replace(LONE_BRACKET, '');
+  const trimmed = raw.slice(lead).trimEnd();
   const from = start + lead;
   const { text: name, leadCut } = stripTitleBrackets(trimmed);
   const marks = EDGE_MARKS.exec(name)?.[0].length ?? 0;
@@ -288,6 +268,15 @@ const FORM_OF_ADDRESS =
 // Anna Berg anna@example.com
 const START_OF_EMAIL = / [\w.-]+$/;
 
+/** The end of 王某10, of which the model may take in 王某1. In 付给王某300元 the number is none of the name. */
+function numberedNameEnd(text: string, end: number): number | undefined {
+  const digits = /某(\d{0,2})$/.exec(text.slice(Math.max(0, end - 3), end))?.[1].length;
+  if (digits === undefined) return undefined;
+  const start = end - digits;
+  const number = /^\d{1,2}(?![\d.,，]*[\d元万千])/.exec(text.slice(start, start + 12))?.[0] ?? '';
+  return start + number.length;
+}
+
 function completeName(text: string, { type, score }: NerSpan, { start, end }: TextSpan): TextSpan {
   if (type !== 'name_cn') return { start, end };
   // 证人司↵徒浩然, but not 有限公司↵马明
@@ -298,6 +287,8 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
   if (latinEnd > end) return { start, end: latinEnd };
   if (text[end] === '@')
     return { start, end: end - (START_OF_EMAIL.exec(text.slice(start, end))?.[0].length ?? 0) };
+  const numbered = numberedNameEnd(text, end);
+  if (numbered) return { start, end: numbered };
   const isShortName =
     end - start === 1 && (score >= LIKELY || matchSurname(text[start], 'full') !== undefined);
   if (!isShortName) return { start, end };
@@ -306,24 +297,40 @@ function completeName(text: string, { type, score }: NerSpan, { start, end }: Te
   return { start: FAMILIAR_PREFIX.test(text.charAt(start - 1)) ? start - 1 : start, end };
 }
 
+// 湘江早晨股权, but 高测股份 is the company
+const POSSESSION = /(?<=..)(?:股权|债[权务]|[货欠]款|合同|公章|账户)$/;
+
+function withoutPossession(text: string, { start, end }: TextSpan): TextSpan {
+  return { start, end: end - (POSSESSION.exec(text.slice(start, end))?.[0].length ?? 0) };
+}
+
+// 3M, 91, OPPO
+const LATIN_START = /(?<![A-Za-z\d.,，-])(?:[A-Za-z][A-Za-z&.]{0,11}|\d{1,3}[A-Za-z]?)$/;
+
+/** 91金融信息服务有限公司, of which the model makes a number and a company. */
+function withLatinStart(text: string, { start, end }: TextSpan): TextSpan {
+  if (text.slice(end - 2, end) !== '公司') return { start, end };
+  const before = LATIN_START.exec(text.slice(Math.max(0, start - 16), start))?.[0] ?? '';
+  return { start: start - before.length, end };
+}
+
 /** 中　華　民　國　113　年: the end of each judgment from there. */
 function isOfDateInTaiwan(text: string, { start, end }: TextSpan): boolean {
   return (
-    /^华?\s*民$/.test(text.slice(start, end)) &&
+    /^华?\s*民(?:\s*国)?$/.test(text.slice(start, end)) &&
     /中\s*华?\s*$/.test(text.slice(Math.max(0, start - 6), start)) &&
-    /^\s*国/.test(text.slice(end, end + 4))
+    /^\s*[国\d]/.test(text.slice(end, end + 4))
   );
 }
 
-function namesSomething(text: string): boolean {
-  return withoutSpace(text).length > 1 && /[\u4e00-\u9fa5A-Za-z]/.test(text);
+// [转账] in a chat, {{r in a template; one character over and over
+const NO_WORDING = /[[\]{}]|^(.)\1{2,}$/;
+
+export function namesSomething(text: string): boolean {
+  return withoutSpace(text).length > 1 && /[\u4e00-\u9fa5A-Za-z]/.test(text) && !NO_WORDING.test(text);
 }
 
-// [转账] in a chat; one character over and over
-const NO_WORDING = /[[\]]|^(.)\1{2,}$/;
-
 function hasShapeOfNoise(type: NerSpan['type'], text: string): boolean {
-  if (NO_WORDING.test(text)) return true;
   if (type === 'name_cn')
     return isPersonNameNoise(text) || (text.includes('\n') && !matchSurname(withoutSpace(text), 'full'));
   return type === 'org_name' ? isOrgNameNoise(text) : isAddressNoise(text);

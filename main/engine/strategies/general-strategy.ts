@@ -12,6 +12,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { detectAmounts } from '../amounts/contract-amounts.ts';
 import { isLegacyRuleMode } from '../detection-mode.ts';
 import { namedByTextWork } from '../named-by-text/named-by-text.ts';
+import { namesSomething } from '../ner/ner-direct.ts';
 import { getNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
 import { SpanIndex } from '../text/span-index.ts';
@@ -107,7 +108,7 @@ function certainMatch(text: string, { type, start, end, score }: NerSpan): PIIMa
   if (!isSpan || end > text.length) return undefined;
   const covered = text.slice(start, end);
   const original = covered.trim();
-  if (original === '' || !isCertain(type, original, score)) return undefined;
+  if (!namesSomething(original) || !isCertain(type, original, score)) return undefined;
   const from = start + covered.length - covered.trimStart().length;
   return toMatch(type, original, from, score, 'general_ner_high');
 }

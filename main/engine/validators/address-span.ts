@@ -3,34 +3,11 @@
 import { endsWithAny, includesAny, words } from '#main/entities/word-matching.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { PROVINCE_NAMES } from '#shared/entities/region-names.ts';
-import { withoutSpace } from '#shared/without-space.ts';
 import { settleAddressEnd } from './address-end.ts';
 
 export interface AddressSpan extends TextSpan {
   text: string;
 }
-
-const FULL_NAME_ENDINGS: Readonly<Record<string, readonly string[]>> = {
-  北京: ['市'],
-  天津: ['市'],
-  上海: ['市'],
-  重庆: ['市'],
-  香港: ['特别行政区'],
-  澳门: ['特别行政区'],
-  内蒙古: ['自治区'],
-  西藏: ['自治区'],
-  广西: ['自治区', '壮族自治区'],
-  宁夏: ['自治区', '回族自治区'],
-  新疆: ['自治区', '维吾尔自治区'],
-};
-
-// Between two characters of a name that a line end or an aligned column has pulled apart.
-const GAP = '[ \\t\\u3000]*(?:\\r?\\n[ \\t\\u3000]*)?';
-
-/** Full names of provinces at the start of a text, also when they are broken over two lines. */
-export const PROVINCE_PREFIX_PATTERNS: readonly RegExp[] = PROVINCE_NAMES.flatMap((name) =>
-  (FULL_NAME_ENDINGS[name] ?? ['省']).map((ending) => new RegExp(`^${[...name, ...ending].join(GAP)}`)),
-);
 
 const REGION_ENDING = '(?:省|市|自治区|特别行政区)';
 const PROVINCE = `(?:${PROVINCE_NAMES.join('|')})${REGION_ENDING}?`;
@@ -75,7 +52,6 @@ const ADDRESS_STOP_LABELS = words(`
 
 const PROVINCE_BEFORE = new RegExp(`${PROVINCE}$`);
 const PROVINCE_REACH = 5;
-const REPAIR_REACH = 16;
 const EXTENSION_REACH = 180;
 const LEADING_CLUTTER = /^[、，,。；;：:\s（）()·\-－—]+/;
 const TRAILING_CLUTTER = new Set('、，,。；;：:·-－—');
@@ -86,22 +62,6 @@ const SMALL_PLACE =
 
 export function isPlausibleAddress(text: string): boolean {
   return text.length >= 6 && LARGE_PLACE.test(text) && SMALL_PLACE.test(text);
-}
-
-/** Moves the start of an address back over the part of its province's name that the model left out. */
-export function repairAddressProvincePrefix(text: string, start: number, end: number): AddressSpan {
-  const unchanged = { start, end, text: text.slice(start, end) };
-  const isSpan = start >= 1 && start < end && end <= text.length;
-  if (!isSpan || !isPlausibleAddress(withoutSpace(unchanged.text))) return unchanged;
-  for (let from = Math.max(0, start - REPAIR_REACH); from < start; from += 1) {
-    const beginning = text.slice(from, Math.min(end, start + REPAIR_REACH));
-    const name = PROVINCE_PREFIX_PATTERNS.map((pattern) => pattern.exec(beginning)?.[0]).find(
-      (found) =>
-        found && from + found.length > start && (found.match(/\n/g)?.length ?? 0) <= 1 && !/\t/.test(found),
-    );
-    if (name) return { start: from, end, text: text.slice(from, end) };
-  }
-  return unchanged;
 }
 
 /**

@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  extendAddressSpan,
-  isAddressNoise,
-  PROVINCE_PREFIX_PATTERNS,
-  repairAddressProvincePrefix,
-} from './address-span.ts';
+import { extendAddressSpan, isAddressNoise } from './address-span.ts';
 import { findLabeledNames } from './labeled-names.ts';
 import { isOrgNameNoise, stripTitleBrackets } from './org-noise.ts';
 import { isPersonNameNoise, isValidPersonName, maskName, maskNameByLength } from './person-name.ts';
@@ -81,23 +76,6 @@ test.each([
 test('title brackets are cut from both ends', () => {
   expect(stripTitleBrackets('《【张三】')).toEqual({ text: '张三', leadCut: 2, trailCut: 1 });
   expect(stripTitleBrackets('《》')).toEqual({ text: '', leadCut: 1, trailCut: 1 });
-});
-
-test('an address that starts inside its province is widened to the whole name, also over a line end', () => {
-  const rest = '省深圳市南山区某路1号';
-  for (const [before, cut] of [
-    ['住所地广东', 1],
-    ['住所地广东\n', 0],
-  ] as const) {
-    const text = before + rest;
-    const start = before.length - cut;
-    const repaired = repairAddressProvincePrefix(text, start, text.length);
-    expect(repaired.start).toBe(3);
-    expect(repaired.text).toBe(text.slice(3));
-  }
-  const behind = `广东${rest}`;
-  expect(repairAddressProvincePrefix(behind, 3, behind.length).start).toBe(3);
-  expect(PROVINCE_PREFIX_PATTERNS).toHaveLength(37);
 });
 
 test('the address behind a label ends where the next field begins', () => {

@@ -83,7 +83,18 @@ export function isAcceptedOrganisation(match: PIIMatch): boolean {
   const { meta } = match;
   const source = meta.detectionSource?.trim() || meta.source || match.source || 'unknown';
   const confidence = matchConfidence(match);
-  return isValidOrgName(text, confidence, source) || allowsUnvalidatedOrgName(meta, confidence, source, text);
+  return isValidOrgName(text, confidence, source) || allowsUnvalidatedOrgName(meta, source, text);
+}
+
+/** 太子奶 that one detector shows to be a company is one wherever another found it. */
+function withAcceptedOrganisations(matches: readonly PIIMatch[]): PIIMatch[] {
+  const isAccepted = matches.map(isAcceptedOrganisation);
+  const names = new Set(
+    matches
+      .filter(({ type }, index) => type === 'org_name' && isAccepted[index])
+      .map(({ original }) => original),
+  );
+  return matches.filter(({ original }, index) => isAccepted[index] || names.has(original));
 }
 
 /** By start, the longer one first; what has no place comes last. */
@@ -267,7 +278,7 @@ export function checkMatchIntegrity(
   matches: readonly PIIMatch[] | null | undefined,
   options: MatchIntegrityOptions,
 ): { matches: PIIMatch[]; integrityReport: MatchIntegrityReport } {
-  const accepted = (matches ?? []).map(withNormalizedProvenance).filter(isAcceptedOrganisation);
+  const accepted = withAcceptedOrganisations((matches ?? []).map(withNormalizedProvenance));
   const overlaps = suppressOverlaps(accepted);
   const { kept, suppressed } = restoreTableCells(overlaps.kept, overlaps.suppressed);
   const matchOf = ({ match }: Entry) => match;

@@ -89,14 +89,14 @@ function isBareEnglishLegalForm(text: string): boolean {
 /** Evidence that keeps an organisation although its text doesn't read like one. */
 export function allowsUnvalidatedOrgName(
   meta: PIIMatchMeta | undefined,
-  confidence: number,
   source: string,
   text: string,
 ): boolean {
-  if (source === 'ner_direct') return !isBareEnglishLegalForm(text.trim());
-  if (source === 'org_abbrev_bracket_backfill' && meta?.matchMode === 'bracket_abbrev') return true;
   const ner = meta?.ner;
-  if (ner?.supported === true && ner.type === 'org_name' && (ner.score ?? confidence) >= 0.5) return true;
+  const isFromModel = source === 'ner_direct' || (ner?.supported === true && ner.type === 'org_name');
+  if (isFromModel) return !isBareEnglishLegalForm(text.trim());
+  if (source === 'org_abbrev_bracket_backfill' && meta?.matchMode === 'bracket_abbrev') return true;
+  if (meta?.visualRelationDiagram === true) return true;
   const glossary = meta?.glossaryEvidence;
   if ((glossary?.definedFullOrg?.trim().length ?? 0) < 2) return false;
   return (

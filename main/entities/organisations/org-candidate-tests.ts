@@ -37,7 +37,7 @@ const REQUEST_TO_AUTHORITY = new RegExp(
 
 const COURT_BY_FUNCTION =
   /^(?:选择|确定|协议|约定)?(?:管辖|受理|审判|执行|一审|二审|原审|再审|上一级|本级|专属|海事)(?:人民法院|法院)$/;
-const BARE_COMPANY_FORM: ReadonlySet<string> = new Set(
+export const BARE_COMPANY_FORMS: ReadonlySet<string> = new Set(
   words(`
     有限公司 有限责任公司 股份公司 股份有限公司 集团公司 集团有限公司 总公司 分公司 子公司 合伙企业 有限合伙
   `),
@@ -79,7 +79,7 @@ export const ORG_REFUSAL_TESTS: readonly OrgNoiseTest[] = [
     test: (text) => /^(?:[我贵该其本]|双方|各方)(?:公司|单位|司|集团|企业|机构)/.test(text),
   },
   { example: '协议管辖法院', test: (text) => COURT_BY_FUNCTION.test(text) },
-  { example: '集团有限公司', test: (text) => BARE_COMPANY_FORM.has(text) },
+  { example: '集团有限公司', test: (text) => BARE_COMPANY_FORMS.has(text) },
   { example: '债权人青禾公司', test: (text) => startsWithAny(text, PARTY_ROLES) },
   { example: '利率高于青禾银行', test: (text) => includesAny(text, COURT_ACTIONS) },
   { example: '名下青禾公司', test: (text) => text.startsWith('名下') },

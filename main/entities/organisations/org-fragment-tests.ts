@@ -55,7 +55,7 @@ const FIXED_FRAGMENTS: ReadonlySet<string> = new Set(
   `),
 );
 
-const BARE_ORG_WORDS: ReadonlySet<string> = new Set(
+export const BARE_ORG_WORDS: ReadonlySet<string> = new Set(
   words(`
     公司 集团 银行 法院 局 院 所 中心 委员会 合伙企业 企业 基金 协会 单位 机构 合伙人 基金管理人 基金托管人 投资基金 有限合伙
     控股子公司 全资子公司 参股子公司 直接控股公司 间接控股公司 主要控股子公司 下属子公司 合并报表子公司

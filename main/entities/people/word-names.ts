@@ -1,7 +1,7 @@
 // 成功, 方向 and 江山 are names of some people and words of every contract. Where the text holds such a word again, only the
 // words around it say whether it means the person.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { isDictionaryWord } from '../dictionary.ts';
+import { isDictionaryWord, wordStarts } from '../dictionary.ts';
 import { BlacklistManager } from '../word-lists.ts';
 
 // 由成功, 原告成功
@@ -14,7 +14,7 @@ const BEHIND =
 const PERSON_BEHIND =
   /^(?:死亡|去世|受伤|怀孕|住院|醉酒|驾[车驶]|乘坐|认[为可识]|承认|辩称|诉称|陈述|供述|否认|主张|拒[不绝]|报[警案]|籍贯|区别|[到出]庭|[不未]还|送[往医至]|借[款给走]|还款|欠款|转账|头部|身[体份]|家[属中人])/;
 
-type PlaceTest = (text: string, span: TextSpan) => boolean;
+export type PlaceTest = (text: string, span: TextSpan) => boolean;
 
 /** 武侯区, 江山市: a place, also where somebody is called 武侯. */
 const PLACE_BEHIND = /^(?:区(?![分别])|县|市(?!场)|镇(?![定静])|籍(?!贯))/;
@@ -49,4 +49,13 @@ export function namePlaceTest(name: string): PlaceTest {
     if (PERSON_BEHIND.test(behind)) return true;
     return BEFORE.test(text.slice(Math.max(0, start - 1), start)) && BEHIND.test(behind);
   };
+}
+
+const REACH = 4;
+
+/** 大成 in 最大成本: the end of one word and the beginning of the next. */
+export function isBetweenWords(text: string, { start, end }: TextSpan): boolean {
+  const from = Math.max(0, start - REACH);
+  const starts = wordStarts(text.slice(from, end + REACH));
+  return !starts.has(start - from) && !starts.has(end - from);
 }

@@ -87,7 +87,6 @@ export interface PIIMatchMeta {
   generalFallback?: boolean;
   /** The value goes on in the next line. */
   acrossLines?: boolean;
-  addressProvincePrefixRepaired?: boolean;
   wechatId?: string;
   timestamp?: string | number;
 

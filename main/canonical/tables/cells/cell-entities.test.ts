@@ -62,27 +62,31 @@ test('amounts are found by their table, and never where numbers are no money', a
   });
 });
 
-test('the model decides about names, except for signatures and defined organisations', async () => {
+test('labels, signatures and definitions vouch for names that the model leaves', async () => {
   const rows = [
     ['姓名', '张三'],
+    ['经办人', '任重'],
+    ['联系人', '同上'],
     ['飞马', '指', '深圳飞马科技有限公司'],
     ['李', '四', '王五'],
   ];
   const withoutModel = await detect(rows);
   expect(summary(withoutModel)).toEqual([
+    'name_cn 张三 label_value',
+    'name_cn 任重 label_value',
     'org_name 飞马 glossary_alias',
     'org_name 深圳飞马科技有限公司 glossary_full_org',
     'name_cn 李四 signature_fragment_reconstruction',
     'name_cn 王五 signature_fragment_reconstruction',
   ]);
-  expect(withoutModel[0]).toMatchObject({
+  expect(withoutModel[2]).toMatchObject({
     confidence: 0.99,
     meta: { strictGlossaryDefinition: true, glossaryEvidence: { confirmedByDefinition: true } },
   });
-  expect(withoutModel[2].meta.fragmentColumns).toEqual([0, 1]);
+  expect(withoutModel[4].meta.fragmentColumns).toEqual([0, 1]);
 
   useNameModel({ name_cn: ['张三'], org_name: ['深圳飞马科技有限公司'] });
-  const [person, alias, org] = await detect(rows);
+  const [person, , alias, org] = await detect(rows);
   expect(person).toMatchObject({
     original: '张三',
     confidence: 0.915,

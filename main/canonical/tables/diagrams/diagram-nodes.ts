@@ -1,5 +1,6 @@
 // What the boxes of an ownership diagram can say: whom they name, a share, or neither.
 
+import { TRADES_ONLY } from '#main/engine/named-by-text/org-name-start.ts';
 import { NameDetector } from '#main/engine/validators/person-name.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { words } from '#main/entities/word-matching.ts';
@@ -36,7 +37,7 @@ const ABOVE_BOTTOM = 12;
 const BELOW_BOTTOM = 95;
 const MIN_CENTRE_DISTANCE = 46;
 
-/** A person is only believed with a share below the name: short words stand everywhere on a page. */
+/** A short name is only believed with a share below it: short words stand everywhere on a page. */
 export function classifyRelationDiagramNode(
   { token, text }: DiagramNode,
   percentages: readonly DiagramNode[],
@@ -47,10 +48,14 @@ export function classifyRelationDiagramNode(
   if (!/^[\u3400-\u9fff·]{2,4}$/.test(text) || BlacklistManager.getInstance().isNameBlacklistedStrict(text)) {
     return undefined;
   }
+  const isBelieved = () => percentages.some((percentage) => standsJustBelow(percentage.token, token));
+  // 高测股份 has the surname and the length of a person.
+  if (text.length === SHORTEST_ORG && TRADES_ONLY.test(text.slice(-2)))
+    return isBelieved() ? 'org_name' : undefined;
   if (!NameDetector.isValidPersonName(text) && (text.length > 3 || SHAREHOLDER_TABLE_WORDS.has(text))) {
     return undefined;
   }
-  return percentages.some((percentage) => standsJustBelow(percentage.token, token)) ? 'name_cn' : undefined;
+  return isBelieved() ? 'name_cn' : undefined;
 }
 
 function standsJustBelow({ bbox: share }: LayoutToken, { bbox: name }: LayoutToken): boolean {

@@ -33,6 +33,13 @@ it.each([
   expect(namesIn([...title, ...DIAGRAM])).toEqual(FOUND);
 });
 
+it('takes 高测股份 for a company, although it has the surname and the length of a person', () => {
+  const diagram = DIAGRAM.map((token) =>
+    token.text === '自然人' ? layoutToken('高测股份', 500, 150) : token,
+  );
+  expect(namesIn([layoutToken('股权结构', 50, 100), ...diagram])).toContain('org_name 高测股份');
+});
+
 it.each([
   ['no title', []],
   ['a title in pieces that stand apart', [layoutToken('股权', 50, 100), layoutToken('结构', 105, 100)]],

@@ -88,7 +88,7 @@ it('takes the kind of a company for no company', async () => {
       ['成立日期', '2001年2月3日'],
     ]),
   );
-  expect(inShort(matches)).toEqual(['org_name 甲科技有限公司']);
+  expect(inShort(matches)).toEqual(['name_cn 张三', 'org_name 甲科技有限公司']);
 });
 
 it('searches the wanted pages only, with what the others say about them', async () => {
