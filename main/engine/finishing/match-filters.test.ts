@@ -111,10 +111,10 @@ test('variants of an organisation grow to the full name around them', () => {
 
 test.each([
   ['name_cn', '张三丰', '张**'],
-  ['email', 'a@qq.com', 'a***@qq.com'],
-  ['email', 'abc@qq.com', 'ab***@qq.com'],
-  ['phone', '13800138000', '*******8000'],
-  ['phone', '138-0013-8000', '138-0013-8000'],
+  ['email', 'a@qq.com', '*@q***.com'],
+  ['email', 'abc@qq.com', 'ab***@q***.com'],
+  ['phone', '13800138000', '138****8000'],
+  ['phone', '138-0013-8000', '138****8000'],
   ['other', '一二三四五六七八九十', '********'],
 ])('the mask of a %s: %s', (type, text, mask) => {
   expect(maskMainChainEntity(type, text)).toBe(mask);

@@ -32,13 +32,12 @@ export function maskMainChainEntity(type: string, text: string): string {
     case 'name_cn':
       return maskNameAfterFirst(text);
     case 'email':
-      return generateMaskedText('email', text);
-    case 'website_url':
-      return '****';
     case 'phone':
     case 'mobile':
     case 'landline':
-      return text.replace(/\d(?=\d{4})/g, '*');
+      return generateMaskedText(type, text);
+    case 'website_url':
+      return '****';
     default:
       return '*'.repeat(clamp(text.length, 1, MAX_STARS));
   }

@@ -38,11 +38,12 @@ function findEmployerNumbers(text: string): Candidate[] {
 const BLANK = '[ \\u00a0\\u3000]';
 const GAP = '[ \\u00a0\\u3000.-]';
 const PHONE = new RegExp(
-  `(?<![A-Za-z0-9_+-])(${[
+  // Neither the end of 1,200 nor the beginning of a longer number.
+  `(?<![A-Za-z0-9_+-])(?<!\\d,(?=\\d{3}(?!\\d)))(${[
     `\\+?\\d{1,3}${GAP}?\\(?\\d{1,4}\\)?${GAP}?\\d{3,4}${GAP}?\\d{3,4}(?:${GAP}?\\d{1,4}(?![\\d-]))?`, // +44 20 7946 0958
     `\\(\\d{3}\\)${BLANK}*\\d{3,4}${GAP}?\\d{4}`, // (212) 555-0123
     `\\d{3}${GAP}\\d{3}${GAP}\\d{4}`, // 212-555-0123
-  ].join('|')})(?:${BLANK}*(?:extension|ext\\.?|x)${BLANK}*\\d{1,6})?`,
+  ].join('|')})(?!\\d)(?:${BLANK}*(?:extension|ext\\.?|x)${BLANK}*\\d{1,6})?`,
   'g',
 );
 // Tel.:, 座机是, 电话：85123456、

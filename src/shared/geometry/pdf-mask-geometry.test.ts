@@ -74,5 +74,5 @@ it('writes pseudonyms only where they can be read, and one where masks lie on on
     { ...BOX, height: 10, label: '【单位001】' },
     { ...BOX, y: 200, label: '【单位002】' },
   ];
-  expect(withOneLabelEach([name, other, seal])).toEqual([seal, other]);
+  expect(withOneLabelEach([name, other, seal])).toEqual([other, seal]);
 });

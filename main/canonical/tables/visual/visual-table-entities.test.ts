@@ -140,7 +140,7 @@ it('keeps the box of a match without a place in the text', async () => {
   expect(inShort(matches)).toEqual([
     'address 广州市天河区体育路2号',
     'address 深圳市南山区科技路1号',
-    'landline 0755-12345678',
+    'landline 0755-12345678转8001',
     'mobile 13800138000',
     'org_name 乙投资中心',
     'org_name 甲科技有限公司',
