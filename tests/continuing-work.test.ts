@@ -41,11 +41,11 @@ test('the next document takes over additions, deletions and pseudonyms', async (
     wordFile(
       '起诉状.docx',
       '原告：张建国，电话13812345678。',
-      '被告：李小明，电话13912345678。涉及蓝鲸项目。',
+      '被告：李小明，电话13912345678。涉及降价方案。',
     ),
   );
   await user.deletesMark('13912345678');
-  await user.addsText('蓝鲸项目');
+  await user.addsText('降价方案');
   await user.presses('脱敏设置并预览');
   await user.presses('假名');
   await user.fills('张建国的假名', '【甲方】\n');
@@ -62,7 +62,7 @@ test('the next document takes over additions, deletions and pseudonyms', async (
       '答辩状.docx',
       '证人：李大海，电话13712345678。',
       '被告：李小明，电话13912345678。',
-      '原告：张建国，电话13812345678。关于蓝鲸项目。',
+      '原告：张建国，电话13812345678。关于降价方案。',
     ),
   );
   await user.presses('脱敏高级设置');
@@ -74,7 +74,7 @@ test('the next document takes over additions, deletions and pseudonyms', async (
   await user.waitsForReview();
   await expect
     .poll(user.marks)
-    .toEqual(['李大海', '13712345678', '李小明', '张建国', '13812345678', '蓝鲸项目']);
+    .toEqual(['李大海', '13712345678', '李小明', '张建国', '13812345678', '降价方案']);
   await user.presses('脱敏设置并预览');
   await expect
     .poll(async () => (await previewMarks()).slice(2))

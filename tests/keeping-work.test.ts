@@ -13,7 +13,7 @@ const COMPLAINT = makeDocx({
   body: [
     '民事起诉状',
     paragraph('原告：张建国，电话13812345678。', footnoteMark(1)),
-    '被告：李小明，电话13912345678。双方因蓝鲸项目发生纠纷。',
+    '被告：李小明，电话13912345678。双方因降价方案发生纠纷。',
     table(['证人', '张建国']),
   ],
   headers: { default: ['张建国诉李小明'] },
@@ -61,7 +61,7 @@ test('a review is saved on leaving, and opens with its findings, decisions and p
   const saved = join(folder, '起诉状.qav');
   await user.reviews(join(folder, '起诉状.docx'));
   await deleteMark('13912345678');
-  await addText('蓝鲸项目');
+  await addText('降价方案');
   const marks = await user.marks();
   await user.presses('脱敏设置并预览');
   await user.presses('假名');

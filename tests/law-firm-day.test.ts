@@ -27,7 +27,7 @@ const PLAINTIFF = '上官文博';
 const DEFENDANT = '慕容雪梅';
 const PHONE = '13862175594';
 const SECRETS = [PLAINTIFF, DEFENDANT, PHONE];
-const CORRECTION = '蓝鲸项目';
+const CORRECTION = '降价方案';
 
 const COMPLAINT = {
   body: [

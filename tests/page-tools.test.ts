@@ -13,7 +13,7 @@ import { drawTextPicture } from './helpers/text-pictures.ts';
 import { type User, userOf } from './helpers/user.ts';
 
 const SIZE = { width: 1200, height: 480 };
-const LINES = ['原告：张建国，电话13812345678。', '双方因蓝鲸项目发生纠纷，晨曦计划已经取消。', '8650'];
+const LINES = ['原告：张建国，电话13812345678。', '双方因降价方案发生纠纷，延期办法已经取消。', '8650'];
 const SCAN = drawTextPicture(
   SIZE,
   LINES.map((text, index) => ({ text, x: 100, y: 100 + 80 * index })),
@@ -117,25 +117,25 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
   await seesBoxesOn(inkOf('13812345678'), PAGES);
 
   await user.presses('矩形补录');
-  await drawsAround(inkOf('蓝鲸项目'));
+  await drawsAround(inkOf('降价方案'));
   const typed = () => app.page.$eval('[aria-modal=true] input', (input) => input.value);
-  await expect.poll(typed).toBe('蓝鲸项目');
+  await expect.poll(typed).toBe('降价方案');
   await user.presses('此处添加');
-  await seesBoxesOn(inkOf('蓝鲸项目'), [1]);
+  await seesBoxesOn(inkOf('降价方案'), [1]);
 
   await opensMenuAt('鲸');
   await user.presses('修改识别');
-  await user.fills('修改为', '蓝鲸工程');
+  await user.fills('修改为', '降价清单');
   await user.presses('校正并补录当前文档');
   await user.presses('去核查');
   await user.sees('可修改 3 处');
   await user.presses('确认修改');
   await user.sees('已修改 3 处OCR识别结果');
-  await seesBoxesOn(inkOf('蓝鲸项目'), PAGES);
+  await seesBoxesOn(inkOf('降价方案'), PAGES);
 
-  await user.addsText('晨曦计划');
+  await user.addsText('延期办法');
   await user.sees('已添加 3 处');
-  await seesBoxesOn(inkOf('晨曦计划'), PAGES);
+  await seesBoxesOn(inkOf('延期办法'), PAGES);
 
   await opensMenuAt('建');
   await user.sees('修改识别');
@@ -187,7 +187,7 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
   await user.presses('确认导出');
   await user.sees('推荐保存审查文件');
   const exported = execFileSync('pdftoppm', ['-r', '144', '-l', '1', '-png', output]);
-  for (const text of ['蓝鲸项目', '晨曦计划'])
+  for (const text of ['降价方案', '延期办法'])
     expect(await brightnessAt(exported, text), text).toBeLessThan(0.02);
   expect(String(execFileSync('pdftotext', [output, '-']))).not.toContain('Orion');
   expect(await brightnessAt(exported, '已经取消')).toBeGreaterThan(0.7);

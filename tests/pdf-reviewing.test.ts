@@ -10,8 +10,8 @@ import { type User, userOf } from './helpers/user.ts';
 const PATIENCE = { timeout: 30_000 };
 const FILLER = '本院经审理查明，双方约定按期支付租金，对此并无异议，上述事实有收据为证。';
 const PAGES = [
-  ['原告：张建国，联系电话13812345678', '被告：李小明，邮箱 li@example.cn', '双方因蓝鲸项目发生纠纷。'],
-  ['证人的联系电话为13912345678', '蓝鲸项目已经终止。'],
+  ['原告：张建国，联系电话13812345678', '被告：李小明，邮箱 li@example.cn', '双方因降价方案发生纠纷。'],
+  ['证人的联系电话为13912345678', '降价方案已经终止。'],
   ['身份证号码450103198805061237'],
 ];
 
@@ -93,7 +93,7 @@ test('boxes are deleted and brought back, and a selected text is added', async (
   await withControl(() => app.page.keyboard.press('z'));
   await seesBoxes(onPage(1, 'mobile'), 1);
 
-  await user.selects('蓝鲸项目');
+  await user.selects('降价方案');
   await user.presses('此处添加');
   await seesBoxes(onPage(1), 4);
   await seesTotal(6);
@@ -125,7 +125,7 @@ test('a box is moved and resized, and another drawn and deleted by key', async (
     () => drags([before.x, before.y + 260], 120, 50),
     () => app.page.$('[role=dialog]'),
   );
-  await user.fills('OCR识别文字', '晨曦计划');
+  await user.fills('OCR识别文字', '延期办法');
   await user.presses('此处添加');
   await seesBoxes(onPage(1), 5);
   await app.page.keyboard.press('Escape');
@@ -138,7 +138,7 @@ test('a box is moved and resized, and another drawn and deleted by key', async (
 test('a search leads to the next page, which is turned, deleted and restored', async () => {
   await withControl(() => app.page.keyboard.press('f'));
   await user.findsFocusIn('.canvas-toolbar input');
-  await app.page.keyboard.type('蓝鲸项目');
+  await app.page.keyboard.type('降价方案');
   await seesBoxes('[data-page="1"] .search-hit.active.in-entity', 1);
   await app.page.keyboard.press('Enter');
   await seesBoxes('[data-page="2"] .search-hit.active:not(.in-entity)', 1);

@@ -17,7 +17,7 @@ const LINES = [
   '联系电话：13862745698',
   '身份证号码：450103198805061237',
   '货款已经全部结清',
-  '蓝鲸项目',
+  '降价方案',
 ];
 const PATIENCE = { timeout: 45_000 };
 /** In pixels: what JPEG and rounding blur at a mask's edge. */
@@ -144,7 +144,7 @@ test('boxes are drawn, moved and deleted on a photo that lies on its side', asyn
   await drags(await onScreen(80, 430), await onScreen(300, 540));
   await expect
     .poll(() => app.page.$eval('input::-p-aria(OCR识别文字)', (input) => input.value), PATIENCE)
-    .toBe('蓝鲸项目');
+    .toBe('降价方案');
   await user.presses('此处添加');
   await seesBoxes('.entity-bbox', 3);
 });

@@ -12,10 +12,10 @@ const COMPLAINT = makeDocx({
   body: [
     '民事起诉状',
     paragraph('原告：张', bold('建国'), '，电话13812345678。', footnoteMark(1)),
-    '被告：李小明，电话13912345678。双方因蓝鲸项目发生纠纷。',
-    table(['证人', '张建国'], ['事由', '蓝鲸项目']),
+    '被告：李小明，电话13912345678。双方因降价方案发生纠纷。',
+    table(['证人', '张建国'], ['事由', '降价方案']),
     paragraph(textBox('联系人：李小明')),
-    `蓝鲸项目的邮箱是 li@example.cn，晨曦计划取消。${MARKUP}`,
+    `降价方案的邮箱是 li@example.cn，延期办法取消。${MARKUP}`,
   ],
   headers: { default: ['张建国诉李小明'] },
   footers: { default: ['原告：张建国'] },
@@ -138,14 +138,14 @@ test('every finding is marked where it stands, and each way of deleting takes wh
 
 test('what was missed is added by selection, search, check and text; an overlap is shown before the export', async () => {
   await opens();
-  await user.selects('蓝鲸项目', 1);
+  await user.selects('降价方案', 1);
   await user.presses('此处添加');
-  await user.seesMarks('蓝鲸项目', 1);
-  expect(await marksIn('td')).toBe('张建国蓝鲸项目');
+  await user.seesMarks('降价方案', 1);
+  expect(await marksIn('td')).toBe('张建国降价方案');
 
   await holding('Control', () => app.page.keyboard.press('f'));
   await user.findsFocusIn('[aria-label=搜索当前文档]');
-  await app.page.keyboard.type('蓝鲸项目');
+  await app.page.keyboard.type('降价方案');
   await expect
     .poll(() =>
       app.page.$$eval('[aria-label=搜索范围] b', (counts) => counts.map((count) => count.textContent)),
@@ -153,20 +153,20 @@ test('what was missed is added by selection, search, check and text; an overlap 
     .toEqual(['3', '1', '2']);
   await user.presses('关闭搜索');
 
-  await user.clicksText('蓝鲸项目', 1, 'right');
+  await user.clicksText('降价方案', 1, 'right');
   await user.presses('全文检查');
   await user.presses('一键补录全部');
-  await user.seesMarks('蓝鲸项目', 3);
+  await user.seesMarks('降价方案', 3);
   if (await app.page.$('[aria-modal=true]')) await user.presses('回到审查');
 
   // An addition that was deleted can be added again.
-  await user.deletesMark('蓝鲸项目', 0);
-  await user.selects('蓝鲸项目', 0);
+  await user.deletesMark('降价方案', 0);
+  await user.selects('降价方案', 0);
   await user.presses('本文档全部添加');
-  await user.seesMarks('蓝鲸项目', 3);
+  await user.seesMarks('降价方案', 3);
 
-  await user.addsText('晨曦计划');
-  await user.addsText('计划取消');
+  await user.addsText('延期办法');
+  await user.addsText('办法取消');
   await app.page.waitForSelector('.docx-conflict-warning');
   await user.presses('脱敏导出');
   await user.sees('导出前发现交叉冲突');
@@ -175,6 +175,6 @@ test('what was missed is added by selection, search, check and text; an overlap 
   await user.presses('脱敏设置并预览');
   await expect
     .poll(() => app.page.$eval('.docx-pages', (pages) => pages.textContent))
-    .not.toMatch(/晨曦|计划|取消/);
+    .not.toMatch(/延期|办法|取消/);
   await leaves();
 });

@@ -12,7 +12,7 @@ const COMPLAINT = makeDocx({
   body: [
     '民事起诉状',
     '原告：张建国，电话13812345678。',
-    '被告：李小明，邮箱 li@example.cn。双方因蓝鲸项目发生纠纷。',
+    '被告：李小明，邮箱 li@example.cn。双方因降价方案发生纠纷。',
   ],
 });
 
@@ -81,8 +81,8 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
   await chooses('黑白名单');
   await user.presses('新建');
   await user.fills('黑白名单规则名称', '蓝鲸案');
-  await user.fills('敏感信息内容', '蓝鲸项目\n');
-  await user.fills('敏感信息内容', '蓝鲸项目\n');
+  await user.fills('敏感信息内容', '降价方案\n');
+  await user.fills('敏感信息内容', '降价方案\n');
   await user.sees('规则已存在');
   await user.fills('敏感信息内容', '李小明');
   await user.presses('实体类型');
@@ -111,7 +111,7 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
   await closesDialog();
 
   await reviewsComplaint();
-  await expect.poll(user.marks).toEqual(['张建国', '13812345678', 'li@example.cn', '蓝鲸项目']);
+  await expect.poll(user.marks).toEqual(['张建国', '13812345678', 'li@example.cn', '降价方案']);
 
   await user.deletesMark('13812345678');
   await chooses('黑白名单');
@@ -123,7 +123,7 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
   await closesDialog();
   await leaves();
   await reviewsComplaint();
-  await expect.poll(user.marks).toEqual(['张建国', 'li@example.cn', '蓝鲸项目']);
+  await expect.poll(user.marks).toEqual(['张建国', 'li@example.cn', '降价方案']);
   await chooses('黑白名单');
   await user.presses('停止使用');
   await closesDialog();
