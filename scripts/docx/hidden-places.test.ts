@@ -161,6 +161,13 @@ function hidden(): DocxContent {
       paragraph(
         hyperlink(`证据/${SECRET}.pdf`, '证据一'),
         field(`HYPERLINK "C:\\\\案件\\\\${SECRET}.docx" \\o "${SECRET}"`, '证据二'),
+        hyperlink(`https://oa.example/${encodeURI(SECRET)}?id=1`, '证据三'),
+        field(`HYPERLINK "https://oa.example/?n=${SECRET}" \\l "${SECRET}的旧标签"`, '证据四'),
+      ),
+      paragraph(
+        `<w:smartTag w:uri="x" w:element="${SECRET}">${run('图')}</w:smartTag>`,
+        field(`SEQ ${SECRET} \\* ARABIC`, '1'),
+        `<w:r><w:ruby><w:rt>${run('zhāng sān fēng')}</w:rt><w:rubyBase>${run('张三丰')}</w:rubyBase></w:ruby></w:r>`,
       ),
       paragraph(field('HYPERLINK \\l "_Toc1" \\h', '目')),
       styled(`${SECRET}标题`),
@@ -179,6 +186,12 @@ function hidden(): DocxContent {
       ],
     ].map(([type, target]) => ({ type, target })),
     parts: {
+      '_rels/.rels': relationships(
+        `<Relationship Id="rId1" Type="${OFFICE}/officeDocument" Target="word/document.xml"/>`,
+        `<Relationship Id="rId2" Type="${OFFICE}/extended-properties" Target="docProps/app.xml"/>`,
+        '<Relationship Id="rId3" Type="http://tool.example/notes" Target="notes.xml"/>',
+      ),
+      'notes.xml': `<notes>${SECRET}</notes>`,
       'word/settings.xml': part('settings', `<w:captions><w:caption w:name="${SECRET}"/></w:captions>`),
       'word/numbering.xml': part(
         'numbering',
@@ -217,11 +230,14 @@ function hidden(): DocxContent {
 
 test('what no page shows goes, whoever it names, and what a page shows stays', async () => {
   const { data, original, text, names, removed } = mask(hidden(), [NAME]);
-  expect(entriesWith(SECRET, original), 'the search sees every place').toHaveLength(13);
+  expect(entriesWith(SECRET, original), 'the search sees every place').toHaveLength(14);
   expect(entriesWith(SECRET, data)).toEqual([]);
   expect(entriesWith('张三丰', data)).toEqual([]);
   const shown = text('word/document.xml').replace(/<w:instrText.*?<\/w:instrText>|<[^>]*>/g, '');
-  expect(shown.trim()).toBe('受托人：【姓名001】甲正文[点此输入]标的1见上证据一证据二目第一章第一章');
+  expect(shown.trim()).toBe(
+    '受托人：【姓名001】甲正文[点此输入]标的1见上证据一证据二证据三证据四图1【姓名001】目第一章第一章',
+  );
+  expect(text('word/_rels/document.xml.rels')).toContain('"https://oa.example/"');
   expect(text('word/document.xml')).toContain('HYPERLINK \\l "_Toc1" \\h');
   expect(text('word/ink/ink1.xml')).toContain('1 2, 3 4');
   // The neutral names still belong together.

@@ -424,6 +424,7 @@ test('comments are removed with all that belongs to them, or stay under no name'
   const content: DocxContent = {
     body: [paragraph(commented(0, '正文'))],
     comments: [{ author: '王五', text: '批注' }],
+    relationships: [{ type: 'people', target: 'people.xml' }],
     parts: { 'word/people.xml': '<people author="王五" userId="wang"/>' },
   };
   const removed = masked(content, []);
@@ -535,12 +536,12 @@ test('parts that need no change come out byte for byte', () => {
   // The main part had revisions and an import, and the properties an author. The others hold what nobody has read.
   const gone = [
     ...['word/media/张三丰签名.png', 'word/import.html', 'docProps/thumbnail.jpeg'],
-    'word/glossary/document.xml',
+    ...['word/glossary/document.xml', 'customXml/item1.xml'],
   ];
   expect(new Set(changed)).toEqual(
     new Set([
       ...['word/document.xml', 'word/_rels/document.xml.rels', 'docProps/core.xml'],
-      ...['word/embeddings/book.xlsx', 'customXml/item1.xml', ...gone],
+      ...['word/embeddings/book.xlsx', ...gone],
     ]),
   );
   expect(after.names).toEqual([
@@ -576,8 +577,12 @@ test('relationships to parts that are missing are dropped', () => {
         '正文',
         '<w:p><w:pPr><w:sectPr><w:headerReference w:type="default" r:id="rId1"/></w:sectPr></w:pPr></w:p>',
       ],
-      relationships: [{ type: 'header', target: 'header9.xml' }],
+      relationships: [
+        { type: 'header', target: 'header9.xml' },
+        { type: 'fontTable', target: 'fontTable.xml' },
+      ],
       parts: {
+        'word/fontTable.xml': '<w:fonts xmlns:w="w"/>',
         'word/_rels/fontTable.xml.rels':
           '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="x/font" Target="fonts/font3.odttf"/></Relationships>',
       },

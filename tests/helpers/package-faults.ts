@@ -24,7 +24,7 @@ export function packageFaults(bytes: Uint8Array): string[] {
         attributes.Target.startsWith('/') ? '' : posix.dirname(part),
         attributes.Target,
       );
-      if (attributes.TargetMode !== 'External' && !names.includes(target.slice(1)))
+      if (!/^external$/i.test(attributes.TargetMode) && !names.includes(target.slice(1)))
         faults.push(`${path} leads to ${target}`);
     }
     return new Set(links.map(({ attributes }) => attributes.Id));

@@ -12,9 +12,17 @@ const LIVE_FUNCTIONS = [
   ...['DUMMYFUNCTION', 'IMPORT(?:DATA|FEED|HTML|RANGE|XML)'],
 ].join('|');
 /** Most formulas have nothing of the kind, and there may be millions. */
-const SUSPECT = new RegExp(`[[|]|(?:HYPERLINK|${LIVE_FUNCTIONS})\\s*\\(`, 'i');
-/** Also as _xlfn.WEBSERVICE( and _xlfn._xlws.PY( */
-const LIVE_FUNCTION = new RegExp(`(?<!\\p{L})(?:${LIVE_FUNCTIONS})\\s*\\(`, 'iu');
+const SUSPECT = new RegExp(`[[|]|_xl|(?:HYPERLINK|INDIRECT|${LIVE_FUNCTIONS})\\s*\\(`, 'i');
+/**
+ * Also as _xlfn.WEBSERVICE( and _xlfn._xlws.PY(, without a bracket as what another function calls, and the functions of a
+ * reader's own add-ins: _xll.BDP(
+ */
+const LIVE_FUNCTION = new RegExp(
+  `(?<!\\p{L})(?:${LIVE_FUNCTIONS})\\s*\\(|_xl[a-z]+\\.(?:${LIVE_FUNCTIONS})(?![\\p{L}\\d._])|_xll\\.`,
+  'iu',
+);
+/** INDIRECT("'["&A1&"]名单'!A1"), INDIRECT("'https://a.example/b.xlsx'#名单.A1"), but not the column of a table: "表1[单价]" */
+const FAR_ADDRESS = /(?<!\p{L})INDIRECT\s*\([^"]*"(?:'?\[|[^"]*(?:\.(?:xls|ods)|:\/\/|\\))/iu;
 /** HYPERLINK("https://a.example/?n="&A2,"打开"), but neither a whole address nor a place within the workbook. */
 const BUILT_LINK = /(?<!\p{L})HYPERLINK\s*\(\s*(?!"web"\s*[,;)]|"#")/iu;
 /** [2]名单!A1, '[2]My sheet'!A1, 'C:\a\[b.xlsx]名单'!A1. The number 0 stands for the workbook itself. */
@@ -38,6 +46,7 @@ export function liveFormulaTest(names: readonly FormulaName[]): (formula: string
   const wordsOf = (formula: string): string[] => plainOf(formula).toLowerCase().match(NAMES) ?? [];
   const isLiveItself = (formula: string): boolean => {
     if (!SUSPECT.test(formula)) return false;
+    if (FAR_ADDRESS.test(formula)) return true;
     const plain = plainOf(formula);
     return LIVE.some((pattern) => pattern.test(plain));
   };

@@ -45,6 +45,8 @@ const PLACE_OF_ELEMENT = new Map([
   ['textbox', '图形或文本框'],
   ['conditionalFormatting', '条件格式'],
   ['autoFilter', '筛选条件'],
+  ['table', '表格名称'],
+  ['tableColumn', '表格列名'],
 ]);
 /** The attributes in which people write; the others hold sizes and ids, which a masked number would match by chance. */
 const WORDED =
@@ -65,13 +67,20 @@ const OPAQUE_PART = /\/embeddings\/./i;
 /**
  * A note, a paragraph of a text box or of an old one, a header, the choices for a cell: recognition reads only cells.
  */
-const UNREAD_ELEMENT = /^(?:text|p|font|div|formula1)$|(?:Header|Footer)$/;
+const UNREAD_ELEMENT = /^(?:text|p|font|div|f|formula\d?|definedName)$|(?:Header|Footer)$/;
+const FORMULA = /^(?:f|formula\d?|definedName)$/;
 /** Not the 第 and 页 around a page number. */
 const TELLING = /\p{L}{2}|\d{4}/u;
 /** Office programs put it before the number by themselves. */
 const PAGE_LABEL = /\bPage\b/g;
-/** The entries of a list box, and the word that colours its cells. */
-const UNREAD_ATTRIBUTES = new Set(['item val', 'cfRule text']);
+/** The entries of a list box, the word that colours its cells or hides rows, and what is said beside a cell. */
+const UNREAD_ATTRIBUTES = new Set([
+  ...['item val', 'cfRule text', 'customFilter val'],
+  ...['prompt', 'promptTitle', 'error', 'errorTitle'].map((name) => `dataValidation ${name}`),
+]);
+/** Formulas refer to them, so that they stay. */
+const GIVEN_NAMES = new Set(['definedName name', 'table displayName']);
+const LATIN = /[\x00-\x7f]+/g;
 /** What a number format adds to a value: "万元", "第" and "号", but not "李晓梅 " */
 const ADDED_TEXT = /"[^"]+"/g;
 const UNITS =
@@ -210,7 +219,7 @@ function wordListener(partPlace: string, note: Note): WordListener {
       if (isInRun || !words) return;
       const plain = /(?:Header|Footer)$/.test(local) ? words.replace(HEADER_CODE, '') : words;
       // A formula that only says where the choices stand tells nothing itself.
-      const shown = local === 'formula1' ? (words.match(ADDED_TEXT) ?? []).join(' ') : plain;
+      const shown = FORMULA.test(local) ? (words.match(ADDED_TEXT) ?? []).join(' ') : plain;
       const isUnread =
         (UNREAD_ELEMENT.test(local) || place === DATA_CARD) && TELLING.test(shown.replace(PAGE_LABEL, ''));
       note(place, plain === words ? words : `${words}\n${plain}`, isUnread);
@@ -222,6 +231,7 @@ function wordListener(partPlace: string, note: Note): WordListener {
 /** Of an attribute that says what no cell has to say. */
 function unreadTextOf(element: string, attribute: string, value: string): string {
   if (attribute === 'formatCode') return (value.match(ADDED_TEXT) ?? []).join(' ').replace(UNITS, ' ');
+  if (GIVEN_NAMES.has(`${element} ${attribute}`)) return value.replace(LATIN, ' ');
   const isShown = UNREAD_ATTRIBUTES.has(`${element} ${attribute}`);
   return isShown ? value : '';
 }

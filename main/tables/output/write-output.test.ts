@@ -162,8 +162,8 @@ test('says where a masked text stays outside the cells', async () => {
   ).toEqual([
     '名单 保留的公式 张三',
     '名单 批注 张三',
-    '名单 链接 张三',
     '名单 页眉页脚 张三',
+    '定义名称',
     '定义名称 张三',
     '批注',
     `文档属性 ${ID}`,
@@ -313,7 +313,7 @@ test('names a number in a kept formula, a text in any attribute, and what cannot
     }),
   );
   expect((await exported(table, marksOn(table), 'xlsx')).leftovers).toMatchObject([
-    { place: '表格列名', texts: ['张三'] },
+    { place: '表格名称', texts: ['张三'] },
     { place: '保留的公式', texts: [ID] },
     { place: '嵌入对象' },
   ]);

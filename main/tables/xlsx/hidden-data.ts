@@ -1,5 +1,7 @@
 // What no sheet shows was never reviewed, so no mark covers it: login names, folders on the author's disk, the values
 // that cells had before, and copies of cells of other workbooks. It is taken out whatever it says.
+import { isMechanicalProperty } from '#main/base/office-properties.ts';
+import { withoutTellingPath } from '#main/base/web-address.ts';
 import { localName } from '#main/base/xml/xml-reader.ts';
 import {
   isElement,
@@ -10,7 +12,14 @@ import {
   type XmlElement,
 } from '#main/base/xml/xml-tree.ts';
 import { textFinder } from '../output/text-finder.ts';
-import { dropLiveElements, dropUsersOf, liveNameOf, REMOVED, removeWhole } from './live-content.ts';
+import {
+  type BarredRelationships,
+  dropLiveElements,
+  dropUsersOf,
+  liveNameOf,
+  REMOVED,
+  removeWhole,
+} from './live-content.ts';
 import type { PackageEdit } from './package-edit.ts';
 import {
   CONTENT_TYPES_PART,
@@ -24,10 +33,10 @@ import {
 /**
  * By the relationships that lead to them: the history of a shared workbook, the queries of its data, a picture of its first
  * page before masking, the names of printers, whatever add-ins and document management keep for themselves, and a digital
- * signature, which names its signer and holds no longer.
+ * signature, which names its signer and holds no longer. What other programs relate is for themselves.
  */
 const DROPPED_KINDS =
-  /\/(?:revisionHeaders|revisionLog|usernames|customXml|thumbnail|printerSettings|customProperty|classificationlabels|digital-signature\/origin)$/i;
+  /^(?!https?:\/\/(?:schemas\.(?:openxmlformats\.org|microsoft\.com)|purl\.oclc\.org|\w+\.wps\.cn)\/)|\/(?:revisionHeaders|revisionLog|usernames|customXml|thumbnail|printerSettings|customProperty|classificationlabels|digital-signature\/origin)$/i;
 const SHEET_KINDS = /\/(?:work|chart|dialog|xlMacro|xlIntlMacro)sheet$/i;
 /** xl/chartsheets/sheet1.xml */
 const ROWLESS_SHEET = /^xl\/(?:chart|dialog)sheets\/[^/]+\.xml$/i;
@@ -36,8 +45,6 @@ const PROPERTIES = new Set([
   ...['creator', 'lastModifiedBy', 'Manager', 'Company', 'HyperlinkBase', 'Template'],
   ...['title', 'subject', 'keywords', 'description', 'category', 'identifier', 'contentStatus'],
 ]);
-/** Lists that repeat the names of the sheets and the targets of all links. */
-const PROPERTY_LISTS = new Set(['TitlesOfParts', 'HeadingPairs', 'HLinks']);
 
 const SOMEBODY = '匿名用户';
 /** The author of a note that only stands for a conversation: tc={6A1C…} */
@@ -45,8 +52,6 @@ const CONVERSATION = /^tc=/;
 
 /** mailto:zhang@example.com, tel:13800138000 */
 const CONTACT = /^\s*(?:mailto|tel|sms|callto):(?=.)/i;
-/** 身份证.jpg, as the name of a picture. The others are numbers: 图片 1 */
-const FILE_NAME = /\.[a-z]{3,4}$/i;
 const PICTURE_OF_SHAPE = /^(?:imagedata|fill|stroke)$/;
 /** The filters of personal views, and the places of slicers. */
 const NAMES_OF_VIEWS = /\.wvu\.|^(?:Slicer|NativeTimeline)_/;
@@ -58,6 +63,7 @@ const CLEANERS: [RegExp, (root: XmlElement, removed: Set<string>) => void][] = [
   [/^xl\/tables\/[^/]+\.xml$/i, unbindTable],
   [/^xl\/metadata\.xml$/i, clearQueries],
   [/^xl\/styles\.xml$/i, renameStyles],
+  [/^xl\/theme\//i, renameTheme],
   [ROWLESS_SHEET, removeStoredViews],
   [/^xl\/workbook\.xml$/i, cleanWorkbook],
   // Some programs keep the pictures of =DISPIMG("ID_…",1) in a list of their own.
@@ -86,11 +92,11 @@ export async function removeHiddenData(
   edit: PackageEdit,
   sheets: ReadonlySet<string>,
   removal: Removal,
-): Promise<Map<string, ReadonlySet<string>>> {
+): Promise<Map<string, BarredRelationships>> {
   const gone = await dropParts(edit, sheets, removal.removed);
   const names = [...edit.entries.keys()];
   for (const name of names) {
-    if (ownerOfRelationships(name) !== undefined) await cleanTargets(edit, name);
+    if (ownerOfRelationships(name) !== undefined) await cleanTargets(edit, name, removal.removed);
     const clean = CLEANERS.find(([pattern]) => pattern.test(name))?.[1];
     const ids = gone.get(name);
     const isWithFormulas = WITH_FORMULAS.test(name);
@@ -107,7 +113,7 @@ export async function removeHiddenData(
 }
 
 /** `xml` is what follows the rows of a sheet, from the end tag of their list to that of the sheet. */
-export function cleanRestOfSheet(xml: string, gone: ReadonlySet<string>, removal: Removal): string {
+export function cleanRestOfSheet(xml: string, gone: BarredRelationships, removal: Removal): string {
   const [start, end] = [xml.indexOf('>') + 1, xml.lastIndexOf('</')];
   const rest = parseXml(`<rest>${xml.slice(start, end)}</rest>`);
   dropUsersOf(rest.root, gone);
@@ -126,7 +132,7 @@ async function dropParts(
   edit: PackageEdit,
   sheets: ReadonlySet<string>,
   removed: Set<string>,
-): Promise<Map<string, ReadonlySet<string>>> {
+): Promise<Map<string, BarredRelationships>> {
   const isGone = (link: PartRelationship): boolean =>
     liveNameOf(link) !== undefined ||
     DROPPED_KINDS.test(link.type) ||
@@ -134,7 +140,7 @@ async function dropParts(
   const names = [...edit.entries.keys()];
   // Sheet1.xml.rels belongs to sheet1.xml, too.
   const pathByOwner = new Map(names.map((name) => [ownerOfRelationships(name)?.toLowerCase(), name]));
-  const gone = new Map<string, ReadonlySet<string>>();
+  const gone = new Map<string, BarredRelationships>();
   // The empty text is the package. Goes on with what is added meanwhile.
   const kept = new Set(['']);
   for (const owner of kept) {
@@ -144,10 +150,11 @@ async function dropParts(
     const links = await readPartRelationships(edit, owner, path);
     const dead = links.filter(isGone);
     for (const link of links) if (!link.external && !dead.includes(link)) kept.add(link.target);
-    if (dead.length === 0) continue;
+    const barred = links.filter((link) => link.external || dead.includes(link));
+    if (barred.length === 0) continue;
+    gone.set(owner, new Map(barred.map((link) => [link.id, { isForLinks: !dead.includes(link) }])));
     const ids = new Set(dead.map(({ id }) => id));
-    gone.set(owner, ids);
-    await edit.removeChildren(path, ({ Id }) => ids.has(Id));
+    if (ids.size > 0) await edit.removeChildren(path, ({ Id }) => ids.has(Id));
     for (const name of dead.map(liveNameOf)) if (name) removed.add(name);
   }
   const types = CONTENT_TYPES_PART.toLowerCase();
@@ -162,15 +169,21 @@ function clearContent(element: XmlElement): void {
 function clearProperties(root: XmlElement): void {
   for (const element of children(root)) {
     const local = localName(element.name);
-    if (PROPERTY_LISTS.has(local)) replaceElement(element);
-    else if (PROPERTIES.has(local)) clearContent(element);
+    if (PROPERTIES.has(local)) clearContent(element);
+    else if (!isMechanicalProperty(local, element.children.join(''))) replaceElement(element);
   }
 }
+
+/** What a formatted table, its order or a defined name says of itself in dialogs. */
+const DESCRIPTIONS = [
+  ...['comment', 'altText', 'altTextSummary', 'customList'],
+  ...['description', 'help', 'statusBar', 'customMenu'],
+];
 
 /** From the query or the XML file that filled it, which had names of their own for its columns. */
 function unbindTable(root: XmlElement): void {
   visitElements(root, ({ attributes, children: inner }) => {
-    for (const name of ['tableType', 'connectionId', 'queryTableFieldId', 'uniqueName'])
+    for (const name of ['tableType', 'connectionId', 'queryTableFieldId', 'uniqueName', ...DESCRIPTIONS])
       delete attributes[name];
     for (const child of inner.filter(isElement))
       if (localName(child.name) === 'xmlColumnPr') replaceElement(child);
@@ -190,6 +203,14 @@ function renameStyles(root: XmlElement): void {
     if (attributes.builtinId === undefined && attributes.xfId !== '0') attributes.name = `样式 ${index + 1}`;
 }
 
+/** A firm's own colours and fonts mostly bear its name. */
+function renameTheme(root: XmlElement): void {
+  visitElements(root, ({ name, attributes }) => {
+    if (/^(?:theme|\w+Scheme|custClr|themeFamily)$/.test(localName(name)) && attributes.name)
+      attributes.name = 'Office';
+  });
+}
+
 /** What somebody has kept to look at another time, with filters and values that the sheet doesn't show. */
 function removeStoredViews(root: XmlElement, removed: Set<string>): void {
   let ranges = 0;
@@ -206,6 +227,13 @@ function removeStoredViews(root: XmlElement, removed: Set<string>): void {
       attributes.name = `区域${++ranges}`;
       delete attributes.securityDescriptor;
     }
+    if (local === 'hyperlink') for (const name of ['tooltip', 'display']) delete attributes[name];
+    // Of a button or a list, beside what it shows.
+    if (local === 'control') delete attributes.name;
+    if (local === 'controlPr') for (const name of ['altText', 'macro']) delete attributes[name];
+    if (local === 'sortCondition') delete attributes.customList;
+    // From where cells were once summed up.
+    if (local === 'dataConsolidate') stored.push(element);
     // The pivot tables have left.
     if (local === 'conditionalFormatting') delete attributes.pivot;
   });
@@ -214,10 +242,12 @@ function removeStoredViews(root: XmlElement, removed: Set<string>): void {
 
 function clearDescriptions(root: XmlElement): void {
   visitElements(root, ({ name, attributes }) => {
-    if (localName(name) === 'cNvPr' && FILE_NAME.test(attributes.name ?? ''))
-      attributes.name = `图片 ${attributes.id}`;
+    // 李晓梅签名, 身份证.jpg
+    if (localName(name) === 'cNvPr') attributes.name = `图形 ${attributes.id}`;
+    // No macro leaves.
+    if (attributes.macro) attributes.macro = '';
     for (const key of Object.keys(attributes)) {
-      if (/^(?:descr|title|alt)$/.test(localName(key))) attributes[key] = '';
+      if (/^(?:descr|title|alt|tooltip)$/.test(localName(key))) attributes[key] = '';
       // Where an old picture came from, and would be fetched anew.
       if (PICTURE_OF_SHAPE.test(localName(name)) && /^(?:src|href|althref)$/.test(localName(key)))
         delete attributes[key];
@@ -225,12 +255,16 @@ function clearDescriptions(root: XmlElement): void {
   });
 }
 
-async function cleanTargets(edit: PackageEdit, name: string): Promise<void> {
+async function cleanTargets(edit: PackageEdit, name: string, removed: Set<string>): Promise<void> {
   for (const { attributes } of children(await edit.edit(name))) {
-    if (attributes.TargetMode !== 'External') continue;
+    const { Target: target = '', TargetMode: mode = '' } = attributes;
+    if (!/^external$/i.test(mode)) continue;
+    const short = withoutTellingPath(target);
+    if (short !== target) removed.add(REMOVED.address);
     // A picture that a formula has fetched is listed as a link, in a list that may have no gaps.
-    if (PICTURES_OF_FORMULAS.test(name)) attributes.Target = 'about:blank';
-    else attributes.Target = CONTACT.exec(attributes.Target ?? '')?.[0] ?? attributes.Target;
+    attributes.Target = PICTURES_OF_FORMULAS.test(name)
+      ? 'about:blank'
+      : (CONTACT.exec(target)?.[0] ?? short);
   }
 }
 
@@ -247,6 +281,9 @@ function cleanWorkbook(workbook: XmlElement, removed: Set<string>): void {
       }
       if (local === 'definedName' && NAMES_OF_VIEWS.test(inner.attributes.name ?? '')) gone.push(inner);
       if (local === 'fileSharing') delete inner.attributes.userName;
+      // What macros call it, and none leaves.
+      if (local === 'workbookPr') delete inner.attributes.codeName;
+      if (local === 'definedName') for (const name of DESCRIPTIONS) delete inner.attributes[name];
     });
   }
   gone.forEach(removeWhole);

@@ -38,6 +38,8 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
     'GETPIVOTDATA("金额",$A$3)',
     'SUM(1,4)',
     'HYPERLINK("https://a.example/","5")',
+    `INDIRECT("'${far}/[b.xlsx]汇率'!A1")`,
+    '_xlfn.MAP(A1,_xleta.WEBSERVICE)',
   ];
   const anchor = (col: number, content: string) =>
     `<twoCellAnchor><from><col>${col}</col><colOff>0</colOff><row>3</row><rowOff>0</rowOff></from><to><col>${col + 1}</col><colOff>0</colOff><row>6</row><rowOff>0</rowOff></to>${content}<clientData/></twoCellAnchor>`;
@@ -51,16 +53,17 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
     .toBuffer();
   const secretPart = `<part name="${SECRET}"/>`;
   return workbookOf({
-    rows: `<row r="1">${cell('A1', '王建国')}${formulas.map((text, index) => formula(`${'BCDEFGH'[index]}1`, text)).join('')}</row>`,
+    rows: `<row r="1">${cell('A1', '王建国')}${formulas.map((text, index) => formula(`${'BCDEFGHIJ'[index]}1`, text)).join('')}</row>`,
     before:
       '<sheetViews><sheetView workbookViewId="0"><pivotSelection r:id="rId8"><pivotArea/></pivotSelection></sheetView></sheetViews>',
     after: [
+      `<dataConsolidate><dataRefs count="1"><dataRef name="${SECRET}"/></dataRefs></dataConsolidate>`,
       `<protectedRanges><protectedRange name="${SECRET}可编辑" sqref="A1" securityDescriptor="${SECRET}"/></protectedRanges>`,
       `<scenarios><scenario name="${SECRET}"><inputCells r="A1" val="${SECRET}"/></scenario></scenarios>`,
       `<customSheetViews><customSheetView guid="{1}"><autoFilter ref="A1:A2"><filterColumn colId="0"><filters><filter val="${SECRET}"/></filters></filterColumn></autoFilter></customSheetView></customSheetViews>`,
       '<conditionalFormatting sqref="A1"><cfRule type="expression" priority="1"><formula>[1]汇率!A1=1</formula></cfRule></conditionalFormatting>',
       '<dataValidations count="2"><dataValidation type="list" sqref="A9"><formula1>[1]汇率!$A$1:$A$3</formula1></dataValidation><dataValidation type="list" sqref="A8"><formula1>"是,否"</formula1></dataValidation></dataValidations>',
-      '<hyperlinks><hyperlink ref="A2" r:id="rId2"/><hyperlink ref="A3" r:id="rId3"/></hyperlinks>',
+      `<hyperlinks><hyperlink ref="A2" r:id="rId2" tooltip="${SECRET}"/><hyperlink ref="A3" r:id="rId3"/></hyperlinks>`,
       '<pageSetup paperSize="9" r:id="rId4"/><drawing r:id="rId1"/>',
       `<oleObjects><oleObject progId="Excel.Sheet.12" link="[1]!'!汇率!R1C1'" oleUpdate="OLEUPDATE_ALWAYS" shapeId="1025"/></oleObjects>`,
       '<controls><control shapeId="1026" r:id="rId9" name="浏览器"/></controls>',
@@ -80,7 +83,7 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
       'xl/workbook.xml': [
         `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets><sheet name="名单" sheetId="1" r:id="rId1"/></sheets>`,
         '<externalReferences><externalReference r:id="rId4"/></externalReferences>',
-        `<definedNames><definedName name="汇率">[1]汇率!$A$1</definedName><definedName name="Slicer_${SECRET}">#N/A</definedName></definedNames>`,
+        `<definedNames><definedName name="汇率" comment="${SECRET}">[1]汇率!$A$1</definedName><definedName name="Slicer_${SECRET}">#N/A</definedName></definedNames>`,
         `<customWorkbookViews><customWorkbookView name="${SECRET}" guid="{1}" windowWidth="1" windowHeight="1" activeSheetId="1"/></customWorkbookViews>`,
         '<pivotCaches><pivotCache cacheId="1" r:id="rId5"/></pivotCaches>',
         `<extLst><ext uri="{BBE1A952-AA13-448e-AADC-164F8A28A991}" xmlns:x14="${X14}"><x14:slicerCaches><x14:slicerCache r:id="rId6"/></x14:slicerCaches></ext></extLst></workbook>`,
@@ -104,7 +107,7 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
       'xl/connections.xml': `<connections xmlns="${MAIN}"><connection id="1" name="${SECRET}" type="4" refreshOnLoad="1"><webPr url="${far}/query"/></connection></connections>`,
       'xl/worksheets/_rels/sheet1.xml.rels': relationships(
         ['drawing', '../drawings/drawing1.xml'],
-        ['hyperlink', 'https://a.example/'],
+        ['hyperlink', `https://a.example/${SECRET}`],
         ['hyperlink', `file:///C:\\${SECRET}.docx`],
         ['printerSettings', '../printerSettings/printerSettings1.bin'],
         ['table', '../tables/table1.xml'],
@@ -124,6 +127,8 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
       'xl/drawings/drawing1.xml': `<wsDr xmlns="${DRAWING}/spreadsheetDrawing" xmlns:a="${DRAWING}/main" xmlns:r="${RELATED}">${[
         picture('<a:blip r:link="rId1"/>'),
         picture('<a:blip r:embed="rId2" r:link="rId1"/>'),
+        picture('<a:blip r:link="rId3"/>'),
+        picture('<a:blip r:link="rId4"/>'),
         frame(`<slicer xmlns="${X14}" name="${SECRET}"/>`),
       ]
         .map((content, index) => anchor(index, content))
@@ -131,7 +136,9 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
       'xl/drawings/_rels/drawing1.xml.rels': relationships(
         ['image', `${far}/linked.png`],
         ['image', '../media/photo.jpeg'],
-      ),
+        ['hyperlink', 'https://a.example/'],
+        ['image', `${far}/other-case.png`],
+      ).replace(/External(?="\/><\/)/, 'external'),
       'xl/media/photo.jpeg': photo,
       // No relationship leads there.
       'xl/comments9.xml': secretPart,
@@ -164,15 +171,16 @@ test.each(['masked', 'without marks'])(
       const written = await readFile(path);
       expect([SECRET, far, 'Zhang San'].flatMap((text) => entriesWith(text, written))).toEqual([]);
       expect(packageFaults(written)).toEqual([]);
-      expect(removed).toHaveLength(10);
+      expect(removed).toHaveLength(11);
       expect(uncheckedImages).toBe(1);
       const { text } = unzip(written);
+      expect(text('xl/drawings/drawing1.xml')).not.toContain('r:link');
       const sheet = text('xl/worksheets/sheet1.xml');
       expect(sheet.match(/(?<=<f>)\w+/g)).toEqual(['SUM', 'HYPERLINK']);
       for (const kept of ['"是,否"', '<hyperlink ref="A2"', '<pageSetup paperSize="9"/>', '<tablePart '])
         expect(sheet).toContain(kept);
       expect((await savedByOffice(written, 'csv')).toString().trim()).toBe(
-        `${marks.length > 0 ? '某' : '王建国'},5,5,5,5,5,5,5`,
+        `${marks.length > 0 ? '某' : '王建国'},5,5,5,5,5,5,5,5,5`,
       );
       expect(requests).toEqual([]);
     } finally {

@@ -9,6 +9,7 @@ export const REMOVED = {
   picture: '链接的图片',
   object: '链接的对象',
   file: '指向本机文件的链接',
+  address: '链接网址中的姓名或号码（链接改为指向网站首页）',
   workbook: '与其他工作簿或程序的链接',
   connection: '外部数据连接',
   pivot: '数据透视表和切片器（显示的数值已保留）',
@@ -23,7 +24,7 @@ export const REMOVED = {
 const LIVE_PARTS: [RegExp, string][] = [
   [/^externalLink$/i, REMOVED.workbook],
   [
-    /^(?:connections|queryTable|xmlMaps|tableSingleCells|powerPivotData|volatileDependencies)$/i,
+    /^(?:connections|queryTable|xmlMaps|tableSingleCells|powerPivotData|volatileDependencies|python)$/i,
     REMOVED.connection,
   ],
   [/^(?:pivot(?:Table|Cache\w+)|slicer(?:Cache)?|timeline(?:Cache)?)$/i, REMOVED.pivot],
@@ -48,16 +49,21 @@ const RELATIONSHIP = /:(?:id|link|embed|relid|pict|href)$/;
 /** They stay without what they named: an empty frame, a page without its printer. */
 const FRAME = /^(?:blip|imagedata|fill|stroke|pageSetup)$/;
 const LINK_OF_SHAPE = /^hlink/;
+const LINK = /^(?:hyperlink$|hlink)/;
 const ANCHOR = /^(?:twoCell|oneCell|absolute)Anchor$/;
 /** An empty list is taken for damage. */
 const LIST = /(?:s|List|Lst)$|^(?:ext|Choice|Fallback|AlternateContent|conditionalFormatting)$/;
 
-export function dropUsersOf(root: XmlElement, ids: ReadonlySet<string>): void {
+/** By their id, whether only a link may still name them: a program would fetch the page of a link for a picture. */
+export type BarredRelationships = ReadonlyMap<string, { isForLinks: boolean }>;
+
+export function dropUsersOf(root: XmlElement, ids: BarredRelationships): void {
   if (ids.size === 0) return;
   const users: XmlElement[] = [];
   visitElements(root, (element) => {
     for (const [name, value] of Object.entries(element.attributes)) {
-      if (!ids.has(value) || !RELATIONSHIP.test(name)) continue;
+      const barred = RELATIONSHIP.test(name) ? ids.get(value) : undefined;
+      if (!barred || (barred.isForLinks && LINK.test(localName(element.name)))) continue;
       if (FRAME.test(localName(element.name))) delete element.attributes[name];
       else users.push(element);
     }

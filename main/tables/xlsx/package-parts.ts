@@ -22,6 +22,9 @@ export const PICTURE_PART =
 /** _rels/.rels, xl/drawings/_rels/drawing1.xml.rels */
 const RELATIONSHIPS_PART = /^(.*)_rels\/([^/]*)\.rels$/;
 
+/** http://far.example/a.png, also where a package wrongly calls it a part of its own. */
+const ADDRESS = /^\s*(?:[a-z][a-z\d+.-]*:|[\\/]{2})/i;
+
 export interface PartRelationship {
   id: string;
   /** The part's path in the package, unless it is external. */
@@ -84,7 +87,8 @@ export async function readPartRelationships(
   const inArchive = entryFinder(parts);
   return children(root, 'Relationship').map(
     ({ attributes: { Id = '', Type = '', Target = '', TargetMode } }) => {
-      const external = TargetMode === 'External';
+      // LibreOffice also follows "external".
+      const external = /^external$/i.test(TargetMode ?? '') || ADDRESS.test(Target);
       const target = external ? Target : inArchive(resolveTarget(part, Target));
       return { id: Id, type: Type, external, target };
     },

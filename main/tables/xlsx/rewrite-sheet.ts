@@ -13,6 +13,8 @@ const LINK_RANGE = attributePattern('ref');
 const LINK_ID = attributePattern(String.raw`[\w.-]+:id`);
 /** In a view of the sheet, the part of a pivot table that was selected last. Pivot tables leave with every export. */
 const PIVOT_SELECTIONS = elementPattern('pivotSelection');
+/** What macros call the sheet, and none leaves. */
+const CODE_NAME = attributePattern('codeName');
 /** The type, and the links to metadata of the old value. */
 const OF_OLD_VALUE = attributePattern('t|cm|vm', 'g');
 
@@ -126,7 +128,7 @@ export function rewriteSheet(
     },
     tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
     ...(beside && {
-      before: (xml) => xml.replace(PIVOT_SELECTIONS, ''),
+      before: (xml) => xml.replace(PIVOT_SELECTIONS, '').replace(CODE_NAME, ''),
       after: (xml) => withoutLinksOf(rows, beside.clean(xml), beside.droppedLinks),
     }),
   });

@@ -107,7 +107,7 @@ export async function* xlsxChunks(
     const removal = { isLive, removed };
     const gone = await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]), removal);
     for (const [path, edits] of sheets) {
-      const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Set(), removal);
+      const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Map(), removal);
       edits.beside = { clean, droppedLinks: new Set() };
     }
   }

@@ -27,6 +27,7 @@ import { outputProgress } from './progress.ts';
 import { settleFields } from './text/fields.ts';
 import { removeHiddenData } from './text/hidden-data.ts';
 import { redactHiddenText } from './text/hidden-text.ts';
+import { ReadingAids } from './text/reading-aids.ts';
 import { StoryRedaction } from './text/story-redaction.ts';
 import { TellingLinks } from './text/telling-links.ts';
 
@@ -69,6 +70,7 @@ export async function redactDocxPreserveFormat(
 
   const sorted = sortEntities(distinctEntities(textEntities(entities)));
   const links = new TellingLinks(parts);
+  const readingAids = new ReadingAids(parts);
   const stories = new StoryRedaction(parts, sorted, entities.length);
   stories.spare(options.keptPlaces);
   stories.redactMainText();
@@ -78,6 +80,7 @@ export async function redactDocxPreserveFormat(
   stories.redactNotes();
   stories.redactComments();
   stories.finish();
+  readingAids.removeTelling();
   stories.stats.hyperlinks_removed += links.remove(sorted);
 
   const ocrFallback = options.stripImages

@@ -19,7 +19,7 @@ const HIDDEN_DATA_NAMES: Record<Exclude<HiddenDataKind, 'linked-pictures'>, stri
   descriptions: '图片和表格的替代文字',
   'custom-data': '其他软件附加的数据',
   'contact-links': '指向邮箱或电话的链接',
-  'local-paths': '所链接文件的路径和名称',
+  'local-paths': '所链接文件的路径和名称，以及网址中的姓名或号码',
   revisions: '修订痕迹（全部修订已按接受处理）',
   'live-content':
     '打开文件时会自动联网、读取其他文件或启动程序的内容（链接的对象和模板、域代码等，已显示的文字保留）',

@@ -2,7 +2,7 @@
 // revision, form field or comment keeps anything beside it.
 
 import { decodeXml, localName } from '#main/base/xml/xml-reader.ts';
-import { visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
+import { isElement, visitElements, type XmlElement, type XmlNode } from '#main/base/xml/xml-tree.ts';
 import { ANONYMOUS_REVIEWER } from '#main/office/reading/notes.ts';
 import {
   type PartRole,
@@ -83,8 +83,9 @@ function hasRevisions({ name, data }: PackagePart): boolean {
   return xml.includes('/wordprocessingml/') && xml.includes('author=');
 }
 
-/** Elements that stand for their content. */
-const WRAPPERS = new Set(['w:ins', 'w:moveTo', 'conflictIns']);
+/** Elements that stand for their content. What a program takes a word for is on no page. */
+const WRAPPERS = new Set(['w:ins', 'w:moveTo', 'conflictIns', 'w:smartTag', 'w:customXml']);
+const MARKS_OF_WRAPPERS = new Set(['w:smartTagPr', 'w:customXmlPr']);
 
 /** Elements that hold what was deleted, or what something looked like before a change, or say who changed it. */
 const LEFTOVER = new RegExp(
@@ -167,7 +168,8 @@ function settleContent(
     if (!isRemoved && settleContent(child, options)) isChanged = true;
     let replacement: XmlNode[] | undefined;
     if (isRemoved) replacement = [];
-    else if (WRAPPERS.has(child.tag)) replacement = child.children;
+    else if (WRAPPERS.has(child.tag))
+      replacement = child.children.filter((node) => !isElement(node) || !MARKS_OF_WRAPPERS.has(node.tag));
     else if (isStory && child.tag === 'w:sdt') replacement = controlContent(child);
     else if (isStory && child.tag === 'AlternateContent' && element.tag === 'w:r')
       replacement = textAlternative(child);

@@ -130,6 +130,37 @@ function removeParts(parts: PackageParts, names: readonly string[]): string[] {
   });
 }
 
+/**
+ * No program shows what the package doesn't lead to: drafts that a tool left behind, whole files that somebody has put in.
+ * Answers whether there was any.
+ */
+export function removeUnreachableParts(parts: PackageParts): boolean {
+  // An attached archive is no package, and everything in it is meant to be read.
+  const ofPackage = readRelationships(parts.get('_rels/.rels'));
+  if (!ofPackage.some(({ type }) => type === 'officeDocument')) return false;
+  const keyOf = (name: string) => decodeTarget(name).toLowerCase();
+  const names = new Map([...parts.keys()].map((name) => [keyOf(name), name]));
+  const reached = new Set(['[content_types].xml']);
+  // The empty text is the package. Goes on with what is added meanwhile.
+  const owners = new Set(['']);
+  for (const owner of owners) {
+    const holder = parts.get(names.get(keyOf(relationshipPartName(owner))) ?? '');
+    reached.add(keyOf(owner));
+    if (!holder) continue;
+    reached.add(keyOf(holder.name));
+    for (const target of targetsOf(parts, holder, readRelationships(holder)))
+      owners.add(names.get(keyOf(target)) ?? target);
+  }
+  const lost = [...parts.values()].filter(
+    ({ name, data }) => !reached.has(keyOf(name)) && !name.endsWith('/') && data.length > 0,
+  );
+  removeParts(
+    parts,
+    lost.map(({ name }) => name),
+  );
+  return lost.length > 0;
+}
+
 /** The last segments of the relationships' types, "settings", by the part that they lead to. */
 export function relationshipTypes(parts: PackageParts): Map<PackagePart, string> {
   const types = new Map<PackagePart, string>();

@@ -12,6 +12,8 @@ const WITHIN = /^\s*(?:#|data:)/i;
 const STYLE_SOURCE = /url\(\s*["']?([^)]*)\)|@import[^;]*/gi;
 
 function withoutSources(style: string): string {
+  // u\72l( is another way to write url(
+  if (style.includes('\\') && /[a-z]{2}:|\/\//i.test(style)) return '';
   return style.replace(STYLE_SOURCE, (whole, target = '') => (WITHIN.test(target) ? whole : 'none'));
 }
 
@@ -29,7 +31,7 @@ export function cleanSvg(part: PackagePart): HiddenDataKind[] {
   visitElements(root, ({ tag, attributes, children }) => {
     for (const [name, value] of Object.entries(attributes)) {
       const local = localName(name);
-      const isFetched = /^(?:href|src)$/.test(local) && tag !== 'a' && !WITHIN.test(value);
+      const isFetched = /^(?:href|src|srcset)$/.test(local) && tag !== 'a' && !WITHIN.test(value);
       const kept = isFetched || FILE_NAMES.test(local) ? '' : withoutSources(value);
       if (kept === value) continue;
       attributes[name] = kept;

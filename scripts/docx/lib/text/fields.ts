@@ -44,10 +44,10 @@ const KEPT = new Set([
     'FORMCHECKBOX',
   ],
 ]);
-/** =SUM(ABOVE); REF _Ref123456 \r \h, which Word makes for the number of a clause */
-const KEPT_CODE = /^\s*(?:=|REF\s+_(?:Ref|Toc|Hlk)\d)/i;
-/** A table of contents out of TC fields, which go. */
-const LIST_OF_UNSHOWN = /^\s*TOC\b.*\\f/is;
+/** =SUM(ABOVE); REF _Ref123456 \r \h, which Word makes for the number of a clause; REF __RefHeading___Toc1 \h */
+const KEPT_CODE = /^\s*(?:=|REF\s+_+(?:Ref|Toc|Hlk)\w)/i;
+/** A table of contents out of TC fields, which go, and of nothing else. */
+const LIST_OF_UNSHOWN = /^\s*TOC\b(?!.*\\[cotu]\b).*\\f/is;
 /** What stands behind them in the file is on no page. */
 const UNSHOWN = new Set([
   'SET',

@@ -26,9 +26,9 @@ const USUAL_STYLE = new RegExp(
   'gi',
 );
 const USUAL_STYLE_ID = /^[a-z]{0,2}\d{0,4}$/i;
-/** _Toc123, _GoBack, OLE_LINK1 */
+/** _Toc123, _GoBack, OLE_LINK1, __RefHeading___Toc123_456 */
 const USUAL_BOOKMARK =
-  /^(?:_[a-z]{2,12}|OLE_LINK|bookmark|书签|text|check|dropdown|文字|复选框?|下拉)_?\d*$/i;
+  /^(?:_[a-z]{2,12}|__ref(?:heading|numpara)_+(?:toc)?\d*|OLE_LINK|bookmark|书签|text|check|dropdown|文字|复选框?|下拉)_?\d*$/i;
 /** What a word processor calls a shape, with its number: 图片 1, 矩形: 圆角 12, _x0000_s1026 */
 const USUAL_SHAPE = new RegExp(
   [
@@ -39,6 +39,8 @@ const USUAL_SHAPE = new RegExp(
   ].join('|'),
   'gi',
 );
+/** What is counted: 图 1, Table 2 */
+const USUAL_CAPTION = /[图表式章节条款项例注]|公式|附[件录]|证据|材料|清单|[a-z]/gi;
 const DRAWN = /^(?:docPr|cNvPr)$/;
 const STYLE_REFERENCES = new Set([
   ...['w:pStyle', 'w:rStyle', 'w:tblStyle', 'w:basedOn', 'w:next', 'w:link', 'w:styleLink', 'w:numStyleLink'],
@@ -86,11 +88,11 @@ class GivenNames {
   /** In lower case: word processors don't tell it from upper. */
   readonly bookmarks = new NameList('bookmark_');
   readonly shapes = new NameList('shape_');
+  readonly captions = new NameList('caption_');
 
   get isEmpty(): boolean {
-    return [this.styles, this.styleIds, this.lists, this.bookmarks, this.shapes].every(
-      ({ isEmpty }) => isEmpty,
-    );
+    const { styles, styleIds, lists, bookmarks, shapes, captions } = this;
+    return [styles, styleIds, lists, bookmarks, shapes, captions].every(({ isEmpty }) => isEmpty);
   }
 }
 
@@ -123,11 +125,33 @@ function settingOf({ children }: XmlElement, tag: string): string | undefined {
   return child && attribute(child, 'val');
 }
 
-function noteNames(root: XmlElement, { styles, styleIds, lists, bookmarks, shapes }: GivenNames): void {
+/** The fields that refer to a bookmark first. */
+const TO_BOOKMARK = /^(?:PAGEREF|NOTEREF|REF)$/i;
+
+/** A passage that was copied refers to names that nothing in this file bears. */
+function noteInCode(code: string, { styles, bookmarks, captions }: GivenNames): void {
+  const [, keyword = '', quoted, plain = ''] = /^\s*(\w+)\s+(?:"([^"]*)"|([^\s"\\]+))?/.exec(code) ?? [];
+  const name = quoted ?? plain;
+  const noteCaption = (caption: string) => captions.note(caption, isUsual(caption, USUAL_CAPTION));
+  if (/^SEQ$/i.test(keyword)) noteCaption(name);
+  if (/^STYLEREF$/i.test(keyword)) styles.note(name, isUsual(name, USUAL_STYLE));
+  if (/^TOC$/i.test(keyword))
+    for (const [, caption] of code.matchAll(/\\[ac]\s*"?([^"\\]+)/gi)) noteCaption(caption.trim());
+  const place = /^HYPERLINK$/i.test(keyword) ? /\\l\s*"([^"]+)"/i.exec(code)?.[1] : name;
+  if (place && (place !== name || TO_BOOKMARK.test(keyword)))
+    bookmarks.note(place.toLowerCase(), !/[^\0-\x7f]/.test(place) || USUAL_BOOKMARK.test(place));
+}
+
+function noteNames(root: XmlElement, names: GivenNames): void {
+  const { styles, styleIds, lists, bookmarks, shapes } = names;
+  rewriteFieldCodes(root, (code) => {
+    noteInCode(code, names);
+    return code;
+  });
   visitElements(root, (element) => {
     const { tag, attributes } = element;
-    if (tag === 'w:bookmarkStart') {
-      const name = attribute(element, 'name')?.toLowerCase() ?? '';
+    if (tag === 'w:bookmarkStart' || tag === 'w:hyperlink') {
+      const name = attribute(element, tag === 'w:hyperlink' ? 'anchor' : 'name')?.toLowerCase() ?? '';
       bookmarks.note(name, USUAL_BOOKMARK.test(name));
     } else if (tag === 'w:ffData') {
       // The field of a form is a bookmark too.
@@ -180,10 +204,11 @@ function renameIn(root: XmlElement, names: GivenNames): boolean {
 }
 
 /** TOC \t "张三标题,1"; STYLEREF 张三标题; =甲方金额*2 */
-function renameInCode(code: string, { styles, lists, bookmarks }: GivenNames): string {
+function renameInCode(code: string, { styles, lists, bookmarks, captions }: GivenNames): string {
   const keyword = /^\s*(\w*)/.exec(code)![1].toUpperCase();
   const neutralOf = (name: string): string =>
     (keyword === 'LISTNUM' ? lists.neutralOf(name) : undefined) ??
+    (keyword === 'TOC' || keyword === 'SEQ' ? captions.neutralOf(name) : undefined) ??
     (keyword === 'TOC' || keyword === 'STYLEREF' ? styles.neutralOf(name) : undefined) ??
     bookmarks.neutralOf(name.toLowerCase()) ??
     name;

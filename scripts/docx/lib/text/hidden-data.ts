@@ -1,5 +1,7 @@
 // What stands only where no page shows it was never reviewed, so no finding covers it. It is taken out whatever it says.
 
+import { isMechanicalProperty } from '#main/base/office-properties.ts';
+import { withoutTellingPath } from '#main/base/web-address.ts';
 import { localName } from '#main/base/xml/xml-reader.ts';
 import {
   attribute,
@@ -20,8 +22,8 @@ import {
   readRelationships,
   relationshipPartName,
   relationshipTypes,
-  removePart,
   removeRelatedParts,
+  removeUnreachableParts,
 } from '../package/relationships.ts';
 import { cleanSvg } from '../pictures/svg-data.ts';
 import { rewriteFieldCodes } from './field-codes.ts';
@@ -36,8 +38,6 @@ const PROPERTIES = new Set([
 ]);
 /** The one that every installation has. */
 const USUAL_TEMPLATE = /^Normal(?:_Wordconv)?(?:\.\w{3,4})?$/i;
-/** Lists that repeat the title and the targets of all links. */
-const PROPERTY_LISTS = new Set(['TitlesOfParts', 'HeadingPairs', 'HLinks']);
 
 /** mailto:zhang@example.com, tel:13800138000 */
 const CONTACT_TARGET = /^\s*(mailto|tel|sms|callto):/i;
@@ -49,19 +49,20 @@ const LINK_CODE = /^\s*HYPERLINK\s/i;
 const LINK_ARGUMENT = /(\\[lot]\s*)?(?:"([^"]*)"|([^\s"\\]\S*))|\\\S?/gi;
 /** Variables of macros, and the address list of a form letter with its path and its query. */
 const SETTINGS_WITH_DATA = new Set([
-  ...['w:docVars', 'w:mailMerge', 'w:captions', 'w:smartTagType', 'w:attachedSchema', 'schemaLibrary'],
+  ...['w:docVars', 'w:mailMerge', 'w:captions', 'w:autoCaptions', 'w:smartTagType', 'w:attachedSchema'],
+  ...['schemaLibrary', 'w:saveThroughXslt'],
 ]);
 /**
- * What programs note beside the text: the contents of a reference list, the values behind a marked word, and the
- * settings of a printer, whose driver keeps the names of its computer and user.
+ * What programs note beside the text: the contents of a reference list, and the settings of a printer, whose driver
+ * keeps the names of its computer and user.
  */
-const MACHINE_DATA = new Set(['w:fldData', 'w:smartTagPr', 'w:customXmlPr', 'w:printerSettings']);
+const MACHINE_DATA = new Set(['w:fldData', 'w:printerSettings']);
 /** Of the fields of a form: advice, macros, and the text that comes back when the form is cleared. */
 const FORM_TEXTS = new Set(['w:helpText', 'w:statusText', 'w:entryMacro', 'w:exitMacro', 'w:default']);
 /** Who may edit a passage of a protected document, and who is to sign on a signature line. */
 const ACCOUNTS: Record<string, RegExp | undefined> = {
   'w:permStart': /^ed$/,
-  signatureline: /^suggestedsigner/,
+  signatureline: /^(?:suggestedsigner|signinginstructions$)/,
 };
 /** They hold what a screen reader says of a picture or shape. Word processors also put the names of files there. */
 const DRAWING = /^(?:docPr|cNvPr|v:.+|w:hyperlink|a:hlink\w+)$/;
@@ -91,6 +92,9 @@ const CLEANERS: Record<string, Cleaner | undefined> = {
   svg: cleanSvg,
   chart: cleanChart,
   chartex: cleanChart,
+  chartusershapes: cleanDrawing,
+  diagramdata: cleanDrawing,
+  diagramdrawing: cleanDrawing,
   theme: cleanTheme,
   customxmlprops: (part) =>
     removeElements(treeOf(part).root, ({ tag }) => tag === 'schemaRef') ? ['custom-data'] : [],
@@ -104,10 +108,12 @@ const TYPE_OF_NAME: readonly (readonly [RegExp, string])[] = [
   [/\.svg$/i, 'svg'],
 ];
 
-/** Building blocks with notes and headers of their own, labels of a firm's data protection, and what add-ins store. */
-const UNSHOWN_TYPE = /^(?:glossaryDocument|classificationlabels|printerSettings|mailMerge.*)$/i;
-const UNSHOWN_FILE =
-  /^(?:\[trash\]|customUI|userCustomization|docMetadata|word\/glossary|(?:word|xl)\/webextensions)\//i;
+/** Building blocks with notes and headers of their own, labels of a firm's data protection, notes of spelling aids. */
+const UNSHOWN_TYPE =
+  /^(?:glossaryDocument|classificationlabels|printerSettings|mailMerge.*|intelligence|keyMapCustomizations)$/i;
+/** Of the office programs. Whatever others keep in the file is for themselves. */
+const OFFICE_TYPE =
+  /^https?:\/\/(?:schemas\.(?:openxmlformats\.org|microsoft\.com)|purl\.oclc\.org|\w+\.wps\.cn)\//i;
 
 /** Answers the kinds of which something was there. `isMasked` tells that some text of the document is gone. */
 export function removeHiddenData(parts: PackageParts, isMasked: boolean): HiddenDataKind[] {
@@ -116,14 +122,15 @@ export function removeHiddenData(parts: PackageParts, isMasked: boolean): Hidden
     if (wasThere) removed.add(kind);
   };
   const before = parts.size;
-  removeUsedParts(parts, ({ type }) => UNSHOWN_TYPE.test(type));
-  for (const name of [...parts.keys()]) if (UNSHOWN_FILE.test(name)) removePart(parts, name);
+  removeUsedParts(parts, ({ type, fullType }) => UNSHOWN_TYPE.test(type) || !OFFICE_TYPE.test(fullType));
   note('custom-data', parts.size < before);
   for (const kind of removeOutsideContent(parts)) removed.add(kind);
+  note('custom-data', removeUnreachableParts(parts));
   note('fonts', removeFonts(parts, isMasked));
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
   const types = relationshipTypes(parts);
   for (const part of parts.values()) {
+    if (part.data.includes('<!--') && isReadable(part)) part.isTreeChanged = true;
     const clean = cleanerOf(part, types.get(part), stories.has(part));
     for (const kind of clean?.(part) ?? []) {
       removed.add(kind);
@@ -174,17 +181,38 @@ function cleanStory(part: PackagePart): HiddenDataKind[] {
   ];
 }
 
+/** What a program noted between the elements is not in the tree. */
+function isReadable(part: PackagePart): boolean {
+  try {
+    return /\.(?:xml|rels)$/i.test(part.name) && treeOf(part) !== undefined;
+  } catch {
+    return false;
+  }
+}
+
 function elementsOf({ children }: XmlElement): XmlElement[] {
   return children.filter((child) => typeof child !== 'string');
 }
 
-/** [张三案.xlsx]Sheet1!$A$1 */
+function cleanDrawing(part: PackagePart): HiddenDataKind[] {
+  return cleanAttributes(treeOf(part).root);
+}
+
+/** '[张三案.xlsx]张三'!$A$1 */
+const PLACE_OF_VALUES = /(?:'(?:[^']|'')*'|[^'!(),]+)(?=!)/g;
+
 function cleanChart(part: PackagePart): HiddenDataKind[] {
-  const removed: HiddenDataKind[] = [];
-  visitElements(treeOf(part).root, (element) => {
+  const { root } = treeOf(part);
+  const removed = cleanAttributes(root);
+  // With a workbook behind it, the diagram has to name its sheets.
+  const hasBook = elementsOf(root).some(({ tag }) => tag === 'c:externalData' || tag === 'chartData');
+  visitElements(root, (element) => {
     const formula = element.tag === 'c:f' || element.tag === 'f' ? element.children.join('') : '';
-    if (!formula.includes('[')) return;
-    element.children = [formula.replace(/\[[^\]]*\]/g, '')];
+    const cleaned = hasBook
+      ? formula.replace(/\[[^\]]*\]/g, '')
+      : formula.replace(PLACE_OF_VALUES, (place) => (/^'?Sheet\d+'?$/.test(place) ? place : 'Sheet1'));
+    if (cleaned === formula) return;
+    element.children = [cleaned];
     removed.push('local-paths');
   });
   return removed;
@@ -194,7 +222,8 @@ function cleanChart(part: PackagePart): HiddenDataKind[] {
 function cleanTheme(part: PackagePart): HiddenDataKind[] {
   const removed: HiddenDataKind[] = [];
   visitElements(treeOf(part).root, ({ tag, attributes }) => {
-    if (!/^a:(?:theme|\w+Scheme)$/.test(tag) || /^(?:|Office.*|WPS)$/.test(attributes.name ?? '')) return;
+    if (!/^(?:a:(?:theme|\w+Scheme|custClr)|themeFamily)$/.test(tag)) return;
+    if (/^(?:|Office.*|WPS)$/.test(attributes.name ?? '')) return;
     attributes.name = 'Office';
     removed.push('unshown-texts');
   });
@@ -205,12 +234,12 @@ function clearProperties(part: PackagePart): HiddenDataKind[] {
   const filled = elementsOf(treeOf(part).root).filter(
     ({ tag, children }) =>
       children.length > 0 &&
-      (PROPERTIES.has(tag) || PROPERTY_LISTS.has(tag)) &&
+      !isMechanicalProperty(tag, children.join('')) &&
       !(tag === 'Template' && USUAL_TEMPLATE.test(children.join(''))),
   );
   for (const element of filled) {
-    if (PROPERTY_LISTS.has(element.tag)) replaceElement(element);
-    else element.children = [];
+    if (PROPERTIES.has(element.tag)) element.children = [];
+    else replaceElement(element);
   }
   return filled.length > 0 ? ['properties'] : [];
 }
@@ -264,8 +293,9 @@ function cleanTarget({ attributes }: XmlElement, name: string, target: string): 
 function withoutTellingTarget(target: string): [string, HiddenDataKind?] {
   const scheme = CONTACT_TARGET.exec(target)?.[1];
   if (scheme) return target.trim() === `${scheme}:` ? [target] : [`${scheme}:`, 'contact-links'];
-  const neutral = `file${EXTENSION.exec(target)?.[0] ?? ''}`;
-  return KEPT_TARGET.test(target) || target === neutral ? [target] : [neutral, 'local-paths'];
+  const isKept = KEPT_TARGET.test(target);
+  const neutral = isKept ? withoutTellingPath(target) : `file${EXTENSION.exec(target)?.[0] ?? ''}`;
+  return target === neutral ? [target] : [neutral, 'local-paths'];
 }
 
 /** The lines between a page and its notes can hold text, which nobody reads. */
