@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
 import { runBlocking, runCommand } from './host/system-command.ts';
 import { type FileDialogRequest, fileDialog, messageBox, type SystemDialog } from './host/system-dialogs.ts';
 import type { HostedWindow } from './open-windows.ts';
@@ -43,7 +45,16 @@ async function chooseFiles(kind: string, request: FileDialogRequest): Promise<st
   const testControl = getTestControl();
   if (testControl) return (await testControl.ask(kind, request)) as string[];
   const dialog = fileDialog(request);
-  return dialog ? overParent(request.parent, dialog) : askPathsInPage(request);
+  if (dialog) return overParent(request.parent, dialog);
+  const paths = await askPathsInPage(request);
+  return request.isSave && paths.some(existsSync) && !(await mayReplace(request, paths[0])) ? [] : paths;
+}
+
+/** The dialogs of the system ask this by themselves. */
+async function mayReplace({ title, parent }: FileDialogRequest, path: string): Promise<boolean> {
+  const message = `“${basename(path)}”已存在，要替换它吗？`;
+  const buttons = ['替换', '取消'];
+  return (await askInPage({ type: 'warning', title, message, buttons, defaultId: 1, parent })) === 0;
 }
 
 /** The system doesn't know that the dialog belongs to the window, so the window itself stops taking input. */

@@ -196,11 +196,11 @@ test('copies of files with the same name stand beside each other', async () => {
   const answers = await Promise.all(requests.map((request) => exportIn(app!, request)));
   expect(answers.map(({ success }) => success)).toEqual([true, true, true, true]);
   expect(readdirSync(join(outputDir, '已脱敏')).sort()).toEqual(
-    ['合同_已脱敏 (1).docx', '合同_已脱敏 (1).md', '合同_已脱敏.docx', '合同_已脱敏.md'].sort(),
+    ['合同_已脱敏 (2).docx', '合同_已脱敏 (2).md', '合同_已脱敏.docx', '合同_已脱敏.md'].sort(),
   );
-  // The same document again takes the place of its earlier copy.
+  // Nobody can know that the earlier copy of the same document isn't needed.
   const again = await exportIn(app, { ...requests[2], requestId: 'again' });
-  expect(again).toMatchObject({ outputPath: answers[2].success && answers[2].outputPath });
+  expect(again).toMatchObject({ outputPath: join(outputDir, '已脱敏', '合同_已脱敏 (3).docx') });
 });
 
 /** A disk of one megabyte; false where the system doesn't let us make one. */

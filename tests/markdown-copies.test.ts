@@ -108,7 +108,7 @@ test('a picture without a text leaves alone, as chosen before the preview, and t
   await user.presses('确认导出');
   await user.sees('导出完成，Markdown 文档未生成');
   expect(await user.screenText()).toContain('文档中没有可导出的文字内容');
-  expect(readdirSync(folder).sort()).toEqual(['空白.png', '空白_已脱敏.png']);
+  expect(readdirSync(folder).sort()).toEqual(['空白.png', '空白_遮盖假名化.png']);
   await user.presses('返回审查');
   await user.noLongerSees('导出完成');
 });

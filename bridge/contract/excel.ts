@@ -28,6 +28,8 @@ export interface TableFailure extends Failure {
   errorCode?: string;
   /** The cell that the failure is about, or the size of a sheet that is too large. */
   issue?: Partial<CellAddress> & { cellCount?: number };
+  /** The folder that could not take the file. */
+  targetFolder?: string;
 }
 
 /** These channels never reject. */
@@ -121,6 +123,8 @@ export interface TableExportRequest extends MarkedOperation {
   /** Without both the user is asked. Only there a file is ever replaced. */
   outputPath?: string;
   outputDir?: string;
+  /** What the file is named after in place of the source, whose name may tell the parties. */
+  outputName?: string;
   recordReceipt?: boolean;
   skipMapping?: boolean;
   tableName?: string;

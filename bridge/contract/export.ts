@@ -48,6 +48,10 @@ export interface DesensitizationApplyRequest {
   maskStyle?: MaskStyle;
   outputDir?: string;
   outputPath?: string;
+  /** The user has agreed that a file at `outputPath` is replaced. Without it the new one gets a number. */
+  replaceExisting?: boolean;
+  /** What the file is named after in place of the source, whose name may tell the parties. */
+  outputName?: string;
   exportMapping?: boolean;
   mappingOutputPath?: string;
   pseudonymTableName?: string;
@@ -176,6 +180,8 @@ export interface ApplyFailure {
   errorCode?: string;
   unclassifiedCode?: string;
   canceled?: true;
+  /** The folder that could not take the file. */
+  targetFolder?: string;
   markdownReport?: MarkdownExportReport;
   markdownReviewTargets?: MarkdownReviewTarget[];
   /** Text that failed the checks, to be finished by hand. */

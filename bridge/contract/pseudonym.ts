@@ -13,6 +13,8 @@ export interface SaveMappingRequest {
   matches: PIIMatch[];
   sourceFile?: string;
   sourceFiles?: string[];
+  /** After what the copies of these sources were named, by the names of the sources. */
+  outputNames?: Record<string, string>;
   tableName?: string;
   scope?: PseudonymTableScope;
 }

@@ -34,11 +34,6 @@ const CANCELLED = 'MARKDOWN_SAVE_CANCELLED';
 /** From file systems that don't know their free space. */
 const UNSUPPORTED = new Set(['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP']);
 
-export function defaultMarkdownOutputPath(path: string): string {
-  const { dir, name, ext } = parse(path);
-  return join(dir, `${name}_已脱敏${ext}`);
-}
-
 /** A short id that the user can quote, as "3FA9-02C1". */
 export function createMarkdownDiagnosticId(): string {
   const digits = randomBytes(4).toString('hex').toUpperCase();
@@ -96,17 +91,19 @@ export async function commitMarkdownBuffer(
   bytes: Uint8Array,
   options: MarkdownCommitOptions = {},
 ): Promise<string> {
+  let wanted = target;
   let path = target;
   for (let number = 2; ; ) {
     try {
       const attempt = await tryToCommit(path, bytes, options);
       if (attempt.written) return path;
-      path = attempt.next ?? numberedPath(target, number++);
+      path = attempt.next ?? numberedPath(wanted, number++);
     } catch (error) {
       if (codeOf(error) === CANCELLED || isAbortError(error) || !options.onWriteError) throw error;
       const next = await options.onWriteError(error, path);
       if (!next) throw codedError(CANCELLED, '文件尚未保存，审查进度保留');
       path = next;
+      wanted = next;
     }
   }
 }

@@ -8,6 +8,8 @@ export interface PseudonymTableMeta {
   createdAt?: string;
   sourceFile?: string;
   sourceFiles?: string[];
+  /** After what a document's copies were named where its own name would have told the parties. */
+  outputNames?: Record<string, string>;
   totalMappings?: number;
   byType?: Record<string, number>;
   restoreStrategy?: string;

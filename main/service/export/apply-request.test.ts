@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -113,11 +113,25 @@ describe('exporting a Word document', () => {
     });
   });
 
+  it('replaces only what the user has agreed to lose, and answers where the file is', async () => {
+    const { request } = await wordRequest({ outputName: '一审/甲案.docx' });
+    const written = async (more: Partial<DesensitizationApplyRequest> = {}) =>
+      ((await applyDocument(page, { ...request, ...more }, state, roads)) as ApplySuccess).outputPath;
+    const at = (name: string) => join(outputDir, '已脱敏', name);
+    const first = [written(), written()];
+    expect((await Promise.all(first)).sort()).toEqual([at('甲案_已脱敏 (2).docx'), at('甲案_已脱敏.docx')]);
+    const outputPath = at('甲案_已脱敏.docx');
+    expect(await written({ outputPath })).toBe(at('甲案_已脱敏 (3).docx'));
+    expect(await written({ outputPath, replaceExisting: true })).toBe(outputPath);
+    expect(await readdir(join(outputDir, '已脱敏'))).toHaveLength(3);
+  });
+
   it('never writes over the source, and goes on when the source has gone', async () => {
     const { filePath, request } = await wordRequest();
     const source = await readFile(filePath);
-    const overSource = await applyDocument(page, { ...request, outputPath: filePath }, state, roads);
-    expect(overSource).toMatchObject({ success: true, outputPath: join(folder, '合同 (1).DOCX') });
+    const replacing = { ...request, outputPath: filePath, replaceExisting: true };
+    const overSource = await applyDocument(page, replacing, state, roads);
+    expect(overSource).toMatchObject({ success: true, outputPath: join(folder, '合同 (2).DOCX') });
     expect(await readFile(filePath)).toEqual(source);
     await rm(filePath);
     expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: true });
@@ -180,6 +194,7 @@ describe('exporting a Word document', () => {
     expect(answer).toMatchObject({
       success: false,
       errorCode: 'ENOTDIR',
+      targetFolder: join(folder, 'file'),
       error: expect.stringContaining('不是文件夹'),
     });
   });
@@ -328,8 +343,8 @@ describe('exporting a Markdown file', () => {
       result: { markdownReport: { status: 'success' }, markdownSourceWriteReport: { passed: true } },
     });
     expect(await readFile(outputPath, 'utf8')).toBe('# 合同\n\n甲方张\\*与**乙方**李\\*。\n');
-    const again = await applyDocument(page, request, state, roads);
-    expect(again).toMatchObject({ success: false, errorCode: 'EEXIST' });
+    const again = await applyDocument(page, { ...request, outputPath }, state, roads);
+    expect(again).toMatchObject({ success: false, errorCode: 'EEXIST', targetFolder: dirname(outputPath) });
   });
 
   it('takes the file back when it is cancelled right after the writing', async () => {

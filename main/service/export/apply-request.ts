@@ -2,7 +2,7 @@
 // checked before, where the file goes, and that the page gets its answer whatever happens.
 
 import { mkdir, rm } from 'node:fs/promises';
-import { basename, dirname, extname, join, resolve } from 'node:path';
+import { basename, dirname, extname, join, parse, resolve } from 'node:path';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import type {
   ApplyAnswer,
@@ -15,11 +15,7 @@ import type {
 } from '#bridge/contract/export.ts';
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { handle, sendToPage } from '#main/base/channels.ts';
-import {
-  createMarkdownDiagnosticId,
-  defaultMarkdownOutputPath,
-  markdownFailedReport,
-} from '#main/markdown/markdown-commit.ts';
+import { createMarkdownDiagnosticId, markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -33,6 +29,7 @@ import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';
 import { failureText } from '../failures/failure-answer.ts';
+import { inTargetFolder } from '../failures/file-failure.ts';
 import { addCleanupPath, removeCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
 import { type LegacySource, readSourceForTask } from '../sources/source-channels.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
@@ -48,7 +45,6 @@ import {
 import type { ExportKind, ExportRoads } from './export-roads.ts';
 import { applyFailureCode } from './failure-code.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
-import { reserveOutputPath } from './output/output-names.ts';
 import { outputReceipts } from './output/output-receipts.ts';
 import {
   assertReviewedPseudonymPlan,
@@ -162,7 +158,8 @@ class ApplyRun {
       );
     }
     this.#writer = this.#roads.writers[exportKindOf(kind, task)];
-    await this.#writer.check?.(task);
+    const folder = request.outputPath?.trim() ? dirname(request.outputPath) : request.outputDir;
+    await inTargetFolder(folder, async () => this.#writer?.check?.(task));
     request.deletedPageNumbers = normalizePageNumberList(request.deletedPageNumbers);
     request.approvedConflicts = normalizeConflicts(request.approvedConflicts);
 
@@ -172,9 +169,11 @@ class ApplyRun {
       throw codedError('APPLY_RESULT_UNAVAILABLE', prepared.failure);
     }
     throwIfAborted(task.signal);
-    const plannedPath = await chooseOutputPath(task, kind);
-    await removeAbandonedFiles(dirname(plannedPath));
-    const written = await prepared.write(plannedPath);
+    const written = await inTargetFolder(folder, async () => {
+      const plannedPath = await chooseOutputPath(task, kind);
+      await removeAbandonedFiles(dirname(plannedPath));
+      return prepared.write(plannedPath);
+    });
     const { outputPath } = written;
     const result = buildResult(task, prepared, written);
     if (kind === 'docx' && !this.#isMarkdownExport) this.#logWordExport(result);
@@ -318,7 +317,8 @@ class ApplyRun {
       return { success: false, canceled: true, error: createAbortError().message };
     }
 
-    const failure = (error ?? {}) as MarkdownFailureDetails;
+    const failure = (error ?? {}) as FailureDetails;
+    const { targetFolder } = failure;
     const markdownReviewTargets = failure.markdownReviewTargets ?? [];
     const markdownReport = this.#reportOfFailure(failure);
     if (this.#isMarkdownExport && markdownReport) {
@@ -332,6 +332,7 @@ class ApplyRun {
       success: false,
       error: markdownReport?.message || failureText(error),
       ...normalizeExportErrorCode(codeOf(error)),
+      ...(targetFolder && { targetFolder }),
       ...(markdownReport && { markdownReport }),
       markdownReviewTargets,
       ...(failure.markdownDraft !== undefined && { markdownDraft: failure.markdownDraft }),
@@ -339,7 +340,7 @@ class ApplyRun {
     };
   }
 
-  #reportOfFailure(failure: MarkdownFailureDetails): MarkdownExportReport | undefined {
+  #reportOfFailure(failure: FailureDetails): MarkdownExportReport | undefined {
     const { markdownReport, markdownReviewTargets } = failure;
     if (markdownReport?.status === 'failed') return markdownReport;
     if (markdownReviewTargets?.length) {
@@ -356,7 +357,8 @@ class ApplyRun {
   }
 }
 
-interface MarkdownFailureDetails {
+interface FailureDetails {
+  targetFolder?: string;
   markdownReport?: MarkdownExportReport;
   markdownReviewTargets?: MarkdownReviewTarget[];
   markdownDraft?: string;
@@ -402,7 +404,7 @@ function normalizeConflicts(conflicts: unknown): ApprovedConflict[] {
 
 async function chooseOutputPath(task: ApplyTask, kind: ApplyKind): Promise<string> {
   const { request, fileName } = task;
-  const { outputPath, outputDir, _exportAsMarkdown, _exportAsDocx } = request;
+  const { outputPath, outputDir, outputName, _exportAsMarkdown, _exportAsDocx } = request;
   // The Markdown writers see to their folder themselves.
   const needsFolder = kind !== 'markdown' && !_exportAsMarkdown;
   if (outputPath?.trim()) {
@@ -412,16 +414,10 @@ async function chooseOutputPath(task: ApplyTask, kind: ApplyKind): Promise<strin
   if (!outputDir?.trim()) throw new Error('缺少保存位置，请选择保存文件夹后重新导出');
   const folder = basename(outputDir) === MASKED_FOLDER ? outputDir : join(outputDir, MASKED_FOLDER);
   await mkdir(folder, { recursive: true });
-  const source = task.sourcePath ?? task.source.sourceRefId;
-  if (kind === 'markdown') {
-    return reserveOutputPath(defaultMarkdownOutputPath(join(folder, basename(fileName))), source);
-  }
-  const ownExtension = extname(fileName);
-  const extension = _exportAsMarkdown ? '.md' : _exportAsDocx ? '.docx' : ownExtension.toLowerCase();
-  return reserveOutputPath(
-    join(folder, `${basename(fileName, ownExtension)}${MASKED_SUFFIX}${extension}`),
-    source,
-  );
+  const { name } = parse(outputName || fileName);
+  const otherFormat = kind !== 'markdown' && ((_exportAsMarkdown && '.md') || (_exportAsDocx && '.docx'));
+  const extension = otherFormat || extname(fileName).toLowerCase();
+  return join(folder, `${name}${MASKED_SUFFIX}${extension}`);
 }
 
 function buildResult(

@@ -3,7 +3,6 @@ import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Failure } from '#bridge/contract/envelope.ts';
 import type { SaveFileAnswer, SaveReportAnswer } from '#bridge/contract/export.ts';
-import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { app } from '#platform/app.ts';
 import { answerFailure } from '../failures/failure-answer.ts';
 import { toBuffer } from '../sources/source-registry.ts';
@@ -33,11 +32,10 @@ export const exportChannels = {
   }): Promise<{ success: true; path: string; outputDir: string } | Failure> {
     return answerFailure(async () => {
       const outputDir = request.outputDir || defaultOutputDir();
-      const path = fileIn(join(outputDir, MASKED_FOLDER), request.fileName);
-      await mkdir(join(outputDir, MASKED_FOLDER), { recursive: true });
+      const wanted = fileIn(join(outputDir, MASKED_FOLDER), request.fileName);
       await mkdir(join(outputDir, PROOF_FOLDER), { recursive: true });
-      await replaceFileAtomically(path, request.pdfBuffer);
-      return { success: true, path, outputDir };
+      const { finalPath } = await writeFileWithFallbackName(wanted, request.pdfBuffer);
+      return { success: true, path: finalPath, outputDir };
     });
   },
 

@@ -22,3 +22,15 @@ export function describeFileFailure(error: unknown): string | undefined {
   if (!syscall) return undefined;
   return `文件读写未能完成（${code}）。请检查磁盘，或另选保存位置后重试。`;
 }
+
+/** The user has chosen the place, so a trouble with it is told together with it. */
+export async function inTargetFolder<Result>(
+  folder: string | undefined,
+  write: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await write();
+  } catch (error) {
+    throw describeFileFailure(error) ? Object.assign(error as Error, { targetFolder: folder }) : error;
+  }
+}

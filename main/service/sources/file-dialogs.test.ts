@@ -37,11 +37,15 @@ test('files are read in order, and one that fails does not stop the others', asy
 });
 
 test('a draft is marked as one, in its name and in its text', async () => {
-  for (const name of ['合同.MD', '合同_待人工处理稿.md']) {
+  // Somebody may have begun to finish the first one by hand.
+  for (const [name, written] of [
+    ['合同.MD', '合同_待人工处理稿.md'],
+    ['合同_待人工处理稿.md', '合同_待人工处理稿 (2).md'],
+  ]) {
     const answer = await saveMarkdownDraft({ outputPath: join(folder, name), content: '# 合同' });
-    expect(answer).toEqual({ success: true, outputPath: join(folder, '合同_待人工处理稿.md') });
+    expect(answer).toEqual({ success: true, outputPath: join(folder, written) });
   }
-  expect(readdirSync(folder).sort()).toEqual(['data', '合同_待人工处理稿.md']);
+  expect(readdirSync(folder)).toHaveLength(3);
   expect(readFileSync(join(folder, '合同_待人工处理稿.md'), 'utf8')).toBe(
     '> ⚠️ 本文件未通过自动脱敏安全检查，可能仍有敏感信息。\n> 请逐项检查并完成替换后再使用，不要直接发送或交付。\n# 合同',
   );

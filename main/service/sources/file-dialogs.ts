@@ -11,12 +11,13 @@ import type {
 } from '#bridge/contract/files.ts';
 import { handle } from '#main/base/channels.ts';
 import { app } from '#platform/app.ts';
-import { showOpenDialog, showSaveDialog } from '#platform/dialogs.ts';
+import { showOpenDialog } from '#platform/dialogs.ts';
 import { openPath } from '#platform/shell-actions.ts';
 import type { AppPage, FileFilter } from '#platform/types.ts';
 import { defaultOutputDir, exportChannels, MASKED_FOLDER } from '../export/export-channels.ts';
 import { answerFailure, failureText } from '../failures/failure-answer.ts';
 import { compactUtcTime } from '../folders/result-folder.ts';
+import { askSavePath } from '../save-path.ts';
 import { supportedInputExtensions } from './input-kinds.ts';
 
 const ALL_FILES: FileFilter = { name: '所有文件', extensions: ['*'] };
@@ -62,6 +63,13 @@ function extensionOf(fileName: string): string {
 export function saveFilters(fileName: string): FileFilter[] {
   const own = SAVE_FILTERS[extensionOf(fileName.trim()).toLowerCase()];
   return own ? [own, ALL_FILES] : ANY_SAVE_FILTERS;
+}
+
+/** A picture may leave in another format than its own. */
+function savedExtensions(fileName: string): string[] {
+  const own = extensionOf(fileName.trim()).toLowerCase();
+  if (!own) return [];
+  return SAVE_FILTERS[own] === PICTURES ? [own, ...PICTURES.extensions] : [own];
 }
 
 async function describeFile(path: string): Promise<FileInfo> {
@@ -120,12 +128,11 @@ export function registerFileChannels(): void {
 
   handle('desensitization:select-save-path', async (page, request) => {
     const fileName = String(request?.defaultFileName ?? '');
-    const { filePath } = await showSaveDialog({
-      title: '保存脱敏文件',
-      defaultPath: fileName,
-      filters: saveFilters(fileName),
-      parent: page.window,
-    });
+    const filters = saveFilters(fileName);
+    const filePath = await askSavePath(
+      { title: '保存脱敏文件', defaultPath: fileName, filters, parent: page.window },
+      savedExtensions(fileName),
+    );
     return filePath ? { canceled: false, filePath } : { canceled: true, filePath: null };
   });
 

@@ -61,7 +61,8 @@ export async function exportTable(
     const session = sessions.require(page, request.sessionId);
     const { table, fileName, sourcePath } = session;
     const format = outputFormatOf(request, fileName);
-    const { entities, reviewedPseudonymPlan: plan, tableName } = request;
+    const { entities, reviewedPseudonymPlan: plan, tableName, outputName } = request;
+    const outputNames = outputName ? { [fileName]: outputName } : undefined;
     const consent = request.formulaConsent === true;
 
     stage = 'validate';
@@ -98,7 +99,7 @@ export async function exportTable(
       task.onProgress({ stage: '正在保存文件' });
       const needsTable = matches.length > 0 && request.skipMapping !== true;
       const mapping = needsTable
-        ? await saveSpreadsheetMapping(tables, { matches, sourceFile: fileName, tableName })
+        ? await saveSpreadsheetMapping(tables, { matches, sourceFile: fileName, outputNames, tableName })
         : undefined;
       stage = 'write-output';
       throwIfAborted(task.signal, CANCELLED);
@@ -129,11 +130,11 @@ function outputFormatOf({ format }: TableExportRequest, fileName: string): Table
 
 async function chooseTarget(
   page: AppPage,
-  { outputPath, outputDir }: TableExportRequest,
+  { outputPath, outputDir, outputName }: TableExportRequest,
   { fileName, sourcePath }: TableSession,
   extension: TableExtension,
 ): Promise<TableTarget | undefined> {
-  const { name } = parse(fileName);
+  const { name } = parse(outputName || fileName);
   const folder = trimmedTextOf(outputDir);
   const given = trimmedTextOf(outputPath) || (folder && join(folder, `${name}_已脱敏.${extension}`));
   const path = given || (await askTablePath(page, '保存脱敏表格', `${name}_脱敏.${extension}`, extension));

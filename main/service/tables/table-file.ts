@@ -3,11 +3,12 @@ import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import { moveOver, placeNewFile, removeAbandonedFiles, temporaryBeside } from '#main/base/atomic-file.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
-import { showSaveDialog } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
 import { codeOf } from '#shared/errors.ts';
 import { isSameFile } from '../export/output/output-file.ts';
+import { inTargetFolder } from '../failures/file-failure.ts';
 import { isInsideFolder } from '../folders/result-folder.ts';
+import { askSavePath } from '../save-path.ts';
 
 const FILTER_NAMES = { xlsx: 'Excel 工作簿', csv: 'CSV 表格', md: 'Markdown' };
 
@@ -30,7 +31,7 @@ export async function askTablePath(
   extension: TableExtension,
 ): Promise<string | undefined> {
   const filters = [{ name: FILTER_NAMES[extension], extensions: [extension] }];
-  return (await showSaveDialog({ title, defaultPath, filters, parent: page.window })).filePath;
+  return askSavePath({ title, defaultPath, filters, parent: page.window }, [extension]);
 }
 
 export async function tableTarget(
@@ -43,12 +44,18 @@ export async function tableTarget(
     throw new Error('请选择新的输出文件，不能覆盖输入原件');
   if (isInsideFolder(path, getUserDataPath()))
     throw new Error('不能保存到软件的数据文件夹，请另选保存位置。');
-  // The user has agreed to replace the name that was typed, not the one with an extension added.
-  return { path, replaces: wanted.replaces && path === wanted.path };
+  return { ...wanted, path };
 }
 
 /** Leaves nothing behind when `write` fails. */
-export async function writeTableFile<Result extends object>(
+export function writeTableFile<Result extends object>(
+  target: TableTarget,
+  write: (temporary: string) => Promise<Result>,
+): Promise<Result & { outputPath: string }> {
+  return inTargetFolder(dirname(target.path), () => writeBeside(target, write));
+}
+
+async function writeBeside<Result extends object>(
   target: TableTarget,
   write: (temporary: string) => Promise<Result>,
 ): Promise<Result & { outputPath: string }> {

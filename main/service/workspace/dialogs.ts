@@ -1,11 +1,10 @@
 // Every dialog answers null when the user cancels it.
 
 import { basename, dirname, extname, join } from 'node:path';
-import { pathExists } from '#main/base/path-exists.ts';
-import { hasQavExtension } from '#main/storage/workspace/qav-format.ts';
-import { showMessageBox, showOpenDialog, showSaveDialog } from '#platform/dialogs.ts';
+import { showMessageBox, showOpenDialog } from '#platform/dialogs.ts';
 import type { AppPage, FileFilter } from '#platform/types.ts';
 import { textOf } from '#shared/unknown-values.ts';
+import { askSavePath } from '../save-path.ts';
 
 const REVIEW_FILES: FileFilter = { name: '脱敏审查文件', extensions: ['qav'] };
 export const TRANSFER_COPIES: FileFilter = { name: 'QAV 传输副本', extensions: ['qav'] };
@@ -60,25 +59,8 @@ async function chooseTarget(
   defaultPath: string,
   filter = REVIEW_FILES,
 ): Promise<string | null> {
-  const { filePath } = await showSaveDialog({ title, defaultPath, filters: [filter], parent: page.window });
-  if (!filePath) return null;
-  if (hasQavExtension(filePath)) return filePath;
-  // The system's dialog has asked about the name without the ending, not about the file that would be lost.
-  const completed = `${filePath}.qav`;
-  return !(await pathExists(completed)) || (await confirmReplace(page, title, completed)) ? completed : null;
-}
-
-async function confirmReplace(page: AppPage, title: string, path: string): Promise<boolean> {
-  const choice = await showMessageBox({
-    type: 'warning',
-    title,
-    message: `“${basename(path)}”已存在，要替换它吗？`,
-    buttons: ['替换', '取消'],
-    defaultId: 1,
-    cancelId: 1,
-    parent: page.window,
-  });
-  return choice === 0;
+  const options = { title, defaultPath, filters: [filter], parent: page.window };
+  return (await askSavePath(options, filter.extensions)) ?? null;
 }
 
 export async function confirmMigration(page: AppPage): Promise<boolean> {

@@ -77,10 +77,15 @@ test.each([
   ['合同_已脱敏.md', '乙'],
   ['合同 (1).docx', '甲'],
   ['合同二_已脱敏.docx', undefined],
+  ['张＊＊案_已脱敏.docx', '甲'],
 ])('whose places %s gets', (returned, original) => {
   const place = (name: string, text: string) => ({ token: PARTY, original: text, sourceFile: name });
   const table = {
-    _meta: { scope: 'project' as const, sourceFiles: ['合同.docx', '合同.md'] },
+    _meta: {
+      scope: 'project' as const,
+      sourceFiles: ['合同.docx', '合同.md'],
+      outputNames: { '合同.docx': '一审/张＊＊案.docx' },
+    },
     mappings: { [PARTY]: '甲乙' },
     occurrences: [place('合同.docx', '甲'), place('合同.md', '乙')],
   };

@@ -13,8 +13,9 @@ const isOf = (documentName: string, { sourceFile }: TokenOccurrence) =>
 
 /** The table as if it were that of the returned document alone, as far as its name says which one it is. */
 export function tableOfDocument(table: PseudonymMappingTable, returnedPath: string): PseudonymMappingTable {
-  const { scope, sourceFiles } = metaOf(table);
-  const documentName = scope === 'project' && sourceOf(basename(returnedPath), sourceFiles ?? []);
+  const { scope, sourceFiles = [], outputNames = {} } = metaOf(table);
+  const names = [...sourceFiles.map((source) => [source, source]), ...Object.entries(outputNames)];
+  const documentName = scope === 'project' && sourceOf(basename(returnedPath), names);
   if (!documentName || !Array.isArray(table.occurrences)) return table;
   const occurrences = table.occurrences.filter(
     (place) => isOf(documentName, place) && trimmedTextOf(place.original),
@@ -32,11 +33,12 @@ export function tableOfDocument(table: PseudonymMappingTable, returnedPath: stri
   };
 }
 
-function sourceOf(returned: string, sources: readonly string[]): string | undefined {
+/** Each source stands there with a name that its copies may bear. */
+function sourceOf(returned: string, names: readonly string[][]): string | undefined {
   const { name, ext } = parse(returned.toLowerCase());
-  const ranked = sources
-    .flatMap((source) => {
-      const own = parse(source.toLowerCase());
+  const ranked = names
+    .flatMap(([source, outputName]) => {
+      const own = parse(outputName.toLowerCase());
       const added = name.slice(own.name.length);
       if (!name.startsWith(own.name) || !ADDED.test(added)) return [];
       // Copies of documents that differ only in their format are marked with it: "合同_DOCX_已脱敏.md".

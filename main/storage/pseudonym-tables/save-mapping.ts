@@ -13,7 +13,7 @@ export async function savePseudonymMapping(
   request: SaveMappingRequest,
 ): Promise<SavedPseudonymTable> {
   await store.requirePassword();
-  const { matches, sourceFile, sourceFiles } = request;
+  const { matches, sourceFile, sourceFiles, outputNames } = request;
   const scope = request.scope === 'project' ? 'project' : 'single';
   const table = buildPseudonymTable(matches, sourceFile);
   const tableName = tableNameOf(request, scope);
@@ -26,6 +26,7 @@ export async function savePseudonymMapping(
       scope,
       tableName,
       ...(Array.isArray(sourceFiles) && { sourceFiles: sourceFiles.filter(textOf) }),
+      ...(outputNames && { outputNames }),
     },
   });
 }

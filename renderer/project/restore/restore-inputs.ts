@@ -5,8 +5,9 @@ import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
 export type RestoreKind = 'office' | 'markdown' | 'spreadsheet';
 
 const DOCUMENT_EXTENSION = /\.(docx?|wps|xlsx|csv|md|markdown)$/;
-/** What exports and restores append, in any number: "合同_假名化_已回填". */
-const ADDED_SUFFIX = /[_-]?(已回填|遮罩假名化|假名化文本|假名化|假名版|已脱敏|脱敏版|默认脱敏)$/;
+/** What exports and restores append, in any number: "合同_假名化_已回填 (2)". */
+const ADDED_SUFFIX =
+  /[_-]?(已回填|遮罩假名化|假名化文本|假名化|假名版|已脱敏|脱敏版|默认脱敏)(?: \(\d+\)|_\d+)?$/;
 
 /** In the order of the summary. */
 const FORMATS: readonly { label: string; kind: RestoreKind; name: RegExp }[] = [
@@ -61,16 +62,21 @@ export function pickDefaultMappingTable(tables: readonly ListedPseudonymTable[],
     .filter(({ scope }) => paths.length <= 1 || scope === 'project')
     .sort((a, b) => b.tsForSort - a.tsForSort);
   const stem = paths.length === 1 ? normalizedDocumentStem(paths[0]) : '';
+  const stemsOf = (names: readonly string[] = []) => names.map(normalizedDocumentStem).filter(Boolean);
   const madeFrom = (fits: (source: string) => boolean) =>
-    newestFirst.find(({ sourceFiles }) =>
-      sourceFiles.map(normalizedDocumentStem).some((source) => stem && source && fits(source)),
-    );
+    newestFirst.find(({ sourceFiles }) => stem && stemsOf(sourceFiles).some(fits));
+  const writtenAs = newestFirst.filter(({ meta }) =>
+    stemsOf(Object.values(meta?.outputNames ?? {})).includes(stem),
+  );
+  // The opinion on 【姓名001】 may have been written for many a client.
+  const isUnsure = new Set(writtenAs.map(({ sourceFiles }) => stemsOf(sourceFiles).join('/'))).size > 1;
   // The same name goes before a similar one: the table of "合同2" would put other people's names into "合同".
   const matched =
     madeFrom((source) => source === stem) ??
+    writtenAs.at(0) ??
     madeFrom((source) => source.includes(stem) || stem.includes(source));
   return {
     candidates: matched ? [matched, ...newestFirst.filter((table) => table !== matched)] : newestFirst,
-    isMatched: matched !== undefined,
+    isMatched: matched !== undefined && !(isUnsure && matched === writtenAs[0]),
   };
 }

@@ -60,5 +60,6 @@ export function successOf<Answer extends TableAnswer>(
   fallback = '表格操作未完成',
 ): Extract<Answer, { success: true }> {
   if (answer.success) return answer as Extract<Answer, { success: true }>;
-  throw codedError(answer.errorCode ?? '', answer.error || fallback, { issue: answer.issue });
+  const { error, errorCode = '', issue, targetFolder } = answer;
+  throw codedError(errorCode, error || fallback, { issue, targetFolder });
 }

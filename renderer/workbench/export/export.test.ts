@@ -13,7 +13,7 @@ import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useExport } from './export.ts';
-import { headlineOf } from './result/export-result.ts';
+import { failureTextOf, headlineOf } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
 import { materializeBatchPseudonyms, setItemExportMode } from './settings/document-settings.ts';
@@ -300,14 +300,15 @@ describe('a batch', () => {
     const done = Promise.all([exporting.runBatchExport(), exporting.runBatchExport()]);
     const first = await page.next(APPLY);
     useActiveReview().takeFindings(items[1], [found('借款', 'other')]);
-    first.answer({ success: false, error: '写入失败', errorCode: 'ENOSPC' });
+    first.answer({ success: false, error: '写入失败', errorCode: 'ENOSPC', targetFolder: '/out' });
     (await page.next(APPLY)).answer(written());
     await done;
 
     expect(page.calls(APPLY).map(({ fileName }) => fileName)).toEqual(['a.docx', 'c.docx']);
     expect(headline()?.title).toBe('批量导出结束，2 项未完成');
-    expect(useExportResult().result?.failedItems.map(({ reason }) => reason)).toEqual([
-      '输出磁盘空间不足，请释放空间或改存其他磁盘。',
+    const { result } = useExportResult();
+    expect(result?.failedItems.map((failure) => failureTextOf(result, failure))).toEqual([
+      '输出磁盘空间不足，请释放空间或改存其他磁盘。（保存位置：/out，ENOSPC）',
       '确认后审查内容或识别状态发生变化，本次未导出；请重新核对导出范围',
     ]);
     await useExportResult().skipReviewFile();
@@ -358,8 +359,8 @@ describe('a batch', () => {
     expect([page.calls(APPLY), exporting.running]).toEqual([[], false]);
   });
 
-  test('of a folder lists every file, also when it is cancelled', async () => {
-    const { page, items, exporting, batch } = start(['a/x.docx', 'b/X.docx', 'y.docx', 'z.docx'], {
+  test('of a folder lists every file without the names of parties, also when it is cancelled', async () => {
+    const { page, items, exporting, batch } = start(['a/x.docx', 'b/X.docx', '诉张建国.docx', 'z.docx'], {
       'desensitization:create-folder-output': () => ({
         success: true,
         exportSessionId: 's',
@@ -372,11 +373,11 @@ describe('a batch', () => {
       'desensitization:write-folder-manifest': () => ({ success: true, manifestPath: '', outputRoot: '/r' }),
     });
     const skippedItems = [
-      { relativePath: '空', extension: '', reasonCode: 'empty_directory', reasonText: '空文件夹' },
+      { relativePath: '李小明/空', extension: '', reasonCode: 'empty_directory', reasonText: '空文件夹' },
     ];
     useDocuments().folderBatch = {
       scanSessionId: 'scan',
-      sourceRootName: '案卷',
+      sourceRootName: '张建国案卷',
       scannedAt: '',
       skippedItems,
     };
@@ -398,8 +399,11 @@ describe('a batch', () => {
     second.answer({ success: false, canceled: true, error: '已取消当前任务' });
     await done;
 
-    expect(page.calls('desensitization:write-folder-manifest')[0].entries).toMatchObject([
-      { status: 'skipped', entryType: 'empty_directory' },
+    expect(page.calls('desensitization:create-folder-output')[0].sourceRootName).toBe('张＊＊案卷');
+    const [manifest] = page.calls('desensitization:write-folder-manifest');
+    expect(JSON.stringify(manifest)).not.toMatch(/张建国|李小明/);
+    expect(manifest.entries).toMatchObject([
+      { status: 'skipped', entryType: 'empty_directory', sourceRelativePath: '李＊＊/空' },
       { status: 'success', outputRelativePath: 'x_已脱敏.docx', sensitiveCount: 4 },
       { status: 'canceled' },
       { status: 'canceled' },

@@ -11,6 +11,7 @@ import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { useAiJob } from '../ai-job/ai-job.ts';
@@ -23,6 +24,7 @@ import { usePasswordGate } from '../documents/password-gate.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { getItemEntities } from '../hosting/item-facts.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../kinds/document-kinds.ts';
 import { useSaving } from '../review-file/saving.ts';
 import { confirmFormulas, confirmShownFormulas } from '../tables/formula-question.ts';
@@ -59,12 +61,13 @@ import { classifyExportFailure } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
 import { folderOf } from './write/output-names.ts';
 import {
-  ASKED_LATER,
+  askedLater,
   chooseFolderOutput,
   chooseOutputDir,
   chooseSavePath,
   type OutputTarget,
 } from './write/output-target.ts';
+import { createPartyFreeNames, type PartyFreeNames } from './write/party-free-names.ts';
 import { type Stage, useExportPreparation } from './write/preparation.ts';
 import { saveProjectTable } from './write/project-table.ts';
 import { stopText, takeBack } from './write/stopped-run.ts';
@@ -258,11 +261,12 @@ export const useExport = defineStore('workbench-export', () => {
     const confirmed = await planDocuments(stage, items);
     if (!(await confirmPlans(stage, confirmed))) return null;
     const { folderBatch } = documents;
+    const names = partyFreeNamesOf(confirmed, documents.batchItems);
     const asMarkdown = confirmed.filter(leavesAsMarkdown).map(({ item }) => item);
     const target = await stage('等待输出目录确认', 'user', () =>
       folderBatch
-        ? chooseFolderOutput(folderBatch, batch.folderOrganization, asMarkdown)
-        : chooseOutputDir(asMarkdown),
+        ? chooseFolderOutput(folderBatch, batch.folderOrganization, names, asMarkdown)
+        : chooseOutputDir(names, asMarkdown),
     );
     return target && { target, confirmed };
   }
@@ -312,10 +316,10 @@ export const useExport = defineStore('workbench-export', () => {
   }
 
   /** In a batch whose documents share their pseudonyms. */
-  async function projectTableOf(confirmed: readonly ConfirmedDocument[]) {
+  async function projectTableOf(confirmed: readonly ConfirmedDocument[], { names }: OutputTarget) {
     if (!documents.isBatch || !project.isUnifiedMode) return null;
     try {
-      return await saveProjectTable(confirmed, batch.unifiedPseudonymTableName);
+      return await saveProjectTable(confirmed, batch.unifiedPseudonymTableName, names);
     } catch (cause) {
       const text = '项目假名表准备或保存失败，本次尚未导出主文件；请返回审查后重试。';
       throw codedError(NO_PROJECT_TABLE, `${text} 原因：${preparationFailureText(cause)}`, { cause });
@@ -337,7 +341,7 @@ export const useExport = defineStore('workbench-export', () => {
     const run = await progress.whileExporting(async () => {
       // An export is when the application is likeliest to run out of memory.
       await useSaving().flushRecoveryPoint();
-      const projectTable = await projectTableOf(confirmed);
+      const projectTable = await projectTableOf(confirmed, target);
       const route = documents.isBatch ? 'batch' : 'single';
       const written = await writeDocuments(confirmed, target, route, projectTable);
       if (sessionId === session.id) await release?.(written, confirmed, projectTable);
@@ -375,7 +379,10 @@ export const useExport = defineStore('workbench-export', () => {
         reason: copy ? '导出已停止' : '导出已停止，本文档未完成导出',
       }));
     const exportTime = formatExportTime(new Date());
-    await resultStep.show({ exportTime, outputDir, items, failedItems: [...failedItems, ...stopped] });
+    await resultStep.show({
+      ...{ exportTime, outputDir, items, names: target.names },
+      failedItems: [...failedItems, ...stopped],
+    });
     return run;
   }
 
@@ -405,9 +412,32 @@ export const useExport = defineStore('workbench-export', () => {
 
 /** Versions of one document go into a folder. The copy of a text goes beside it, under the name chosen for it. */
 async function chooseSingleTarget(confirmed: readonly ConfirmedDocument[]): Promise<OutputTarget | null> {
-  const [{ item, plan }] = confirmed;
-  if ('formats' in plan) return plan.formats.length > 1 ? chooseOutputDir() : ASKED_LATER;
-  return confirmed.some(({ suffix }) => suffix) ? chooseOutputDir() : chooseSavePath(item.file.name);
+  const [{ item, plan, suffix, copy }] = confirmed;
+  const names = partyFreeNamesOf(confirmed, [item]);
+  if ('formats' in plan) return plan.formats.length > 1 ? chooseOutputDir(names) : askedLater(names);
+  if (copy || (suffix && confirmed.length > 1)) return chooseOutputDir(names);
+  return chooseSavePath(item, names, suffix);
+}
+
+/** Whoever is hidden in one document of a batch may give another its name, also one that stays behind. */
+function partyFreeNamesOf(
+  confirmed: readonly ConfirmedDocument[],
+  all: readonly BatchItem[],
+): PartyFreeNames {
+  const planned = new Set(confirmed.map(({ item }) => item));
+  const unplaced = [
+    ...confirmed.flatMap(({ plan }) => plan.unlocated),
+    ...all.filter((item) => !planned.has(item)).flatMap(getItemEntities),
+  ];
+  return createPartyFreeNames([
+    ...confirmed.flatMap(({ plan }) => plan.matches),
+    ...unplaced.map(({ type, text }) => ({
+      type,
+      original: text,
+      masked: generateMaskedText(type, text),
+      meta: {},
+    })),
+  ]);
 }
 
 const leavesAsMarkdown = ({ item, plan, copy }: ConfirmedDocument): boolean =>

@@ -153,6 +153,29 @@ describe('one document', () => {
     expect([request?.outputPath, request?.matches[0].masked]).toEqual([path, masked]);
   });
 
+  test.each([
+    [{ redact: true, redactPseudo: false }, '合同_已脱敏.pdf'],
+    [{ redact: false, redactPseudo: true }, '合同_遮盖假名化.pdf'],
+  ])('a PDF with %o is proposed under a name that no other version has', async (choice, defaultFileName) => {
+    const { page, items } = start(['合同.pdf'], {}, FINDINGS.slice(0, 1));
+    usePseudonyms(items[0]);
+    await exportSingle(items[0], choice);
+    expect(page.calls('desensitization:select-save-path')).toEqual([{ defaultFileName }]);
+  });
+
+  test('only the file that the user named may replace another, and none is named after a party', async () => {
+    const { page, items } = start(['张建国借款合同.docx'], {}, FINDINGS.slice(0, 1));
+    await exportSingle(items[0], { exportMarkdown: true });
+    expect(page.calls('desensitization:select-save-path')).toEqual([
+      { defaultFileName: '张＊＊借款合同_已脱敏.docx' },
+    ]);
+    const outputName = '张＊＊借款合同.docx';
+    const [own, copy] = page.calls(APPLY);
+    expect(own).toMatchObject({ outputPath: '/out/密.docx', replaceExisting: true, outputName });
+    expect(copy).toMatchObject({ outputPath: '/out/密.md', outputName });
+    expect(copy.replaceExisting).toBeUndefined();
+  });
+
   test('the Markdown of a Word file names the places too that the file masks without a mark', async () => {
     const { page, items } = start(['合同.docx'], {}, FINDINGS.slice(0, 1));
     items[0].documentText += '张建国已还款。';
@@ -227,9 +250,9 @@ describe('a batch', () => {
     expect(page.calls(APPLY).map(({ outputPath }) => outputPath)).toEqual([
       undefined,
       '/out/已脱敏/合同_DOCX_已脱敏.md',
-      undefined,
+      '/out/已脱敏/合同_遮盖假名化.pdf',
       '/out/已脱敏/合同_PDF_已脱敏.md',
-      undefined,
+      '/out/已脱敏/照片_遮盖假名化.png',
     ]);
     expect(result().items).toHaveLength(2);
     expect(failureTexts()).toEqual(['输出磁盘空间不足，请释放空间或改存其他磁盘。']);

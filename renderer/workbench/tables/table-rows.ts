@@ -1,6 +1,7 @@
 // What the result of an export says about a spreadsheet.
 import type { TableExportResult, TableFailure } from '#bridge/contract/excel.ts';
 import { classifyTableOperationFailure } from '#renderer/review/tables/operation-failure.ts';
+import { codeOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { TableLeftover } from '#shared/tables/workbook.ts';
 import { isObject, textOf } from '#shared/unknown-values.ts';
@@ -9,6 +10,7 @@ import { exportModeLabel } from '../export/export-modes.ts';
 import { entityStatsOf } from '../export/plan/export-plan.ts';
 import type { ExportNotice } from '../export/result/export-notices.ts';
 import type { ExportedDocument } from '../export/result/export-result.ts';
+import { failedPlaceOf } from '../export/write/export-failure.ts';
 import { splitOutputPath } from '../export/write/output-names.ts';
 import type { TablePlan } from './table-plan.ts';
 
@@ -109,7 +111,7 @@ export function exportedTableRowOf(
 
 export function tableExportFailure(error: unknown, attempts: number) {
   const failure = classifyTableOperationFailure(error, attempts, '导出');
-  const { issue, requestId } = isObject(error) ? error : {};
+  const { issue, requestId, targetFolder } = isObject(error) ? error : {};
   return {
     code: failure.code,
     // An export has no range that could be made smaller.
@@ -123,5 +125,6 @@ export function tableExportFailure(error: unknown, attempts: number) {
         : failure,
     tableIssue: issue as TableFailure['issue'],
     tableRequestId: textOf(requestId),
+    place: failedPlaceOf(targetFolder, codeOf(error) ?? failure.code),
   };
 }

@@ -1,6 +1,6 @@
 import { link, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import * as atomicFile from '#main/base/atomic-file.ts';
 import { codedError } from '#shared/errors.ts';
@@ -16,14 +16,17 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 describe('writing an output', () => {
-  it('creates its folder, replaces an earlier output whole and leaves nothing else behind', async () => {
+  it('leaves what is there, unless the user has agreed to lose it', async () => {
     const path = join(folder, '已脱敏', '合同.docx');
-    const first = await writeFileWithFallbackName(path, 'first');
-    expect(first).toEqual({ finalPath: path, replacedExisting: false });
-    const second = await writeFileWithFallbackName(path, Buffer.from('second'));
-    expect(second).toEqual({ finalPath: path, replacedExisting: true });
+    const write = (content: string, replaces = false) =>
+      writeFileWithFallbackName(path, content, { replaces });
+    const names = (await Promise.all(['a', 'b', 'c'].map((text) => write(text)))).map(({ finalPath }) =>
+      basename(finalPath),
+    );
+    expect(names.sort()).toEqual(['合同 (2).docx', '合同 (3).docx', '合同.docx']);
+    expect(await write('second', true)).toEqual({ finalPath: path, replacedExisting: true });
     expect(await readFile(path, 'utf8')).toBe('second');
-    expect(await readdir(join(folder, '已脱敏'))).toEqual(['合同.docx']);
+    expect((await readdir(join(folder, '已脱敏'))).sort()).toEqual(names);
   });
 
   it('takes another name rather than writing over the source, by whatever path it is reached', async () => {
@@ -32,38 +35,24 @@ describe('writing an output', () => {
     await writeFile(source, 'source');
     await symlink(join(folder, '案件'), join(folder, '快捷方式'));
     const { finalPath } = await writeFileWithFallbackName(join(folder, '快捷方式', '合同.docx'), 'masked', {
+      replaces: true,
       keep: source,
     });
-    expect(finalPath).toBe(join(folder, '快捷方式', '合同 (1).docx'));
+    expect(finalPath).toBe(join(folder, '快捷方式', '合同 (2).docx'));
     expect(await readFile(source, 'utf8')).toBe('source');
     await link(source, join(folder, 'other.docx'));
     expect(await isSameFile(source, join(folder, 'other.docx'))).toBe(true);
     expect(await isSameFile(source, finalPath)).toBe(false);
   });
 
-  it('goes round names that are locked', async () => {
-    const locked = new Set(['a.docx', 'a (1).docx'].map((name) => join(folder, name)));
-    const { replaceFileAtomically } = await vi.importActual<typeof atomicFile>('#main/base/atomic-file.ts');
-    vi.mocked(atomicFile.replaceFileAtomically).mockImplementation((path, data) =>
-      locked.has(path) || locked.size === 0
-        ? Promise.reject(codedError('EBUSY', 'busy'))
-        : replaceFileAtomically(path, data),
-    );
-    const write = () => writeFileWithFallbackName(join(folder, 'a.docx'), 'x');
-    expect(await write()).toMatchObject({ finalPath: join(folder, 'a (2).docx') });
-    for (const count of [2, 3, 4, 5]) locked.add(join(folder, `a (${count}).docx`));
-    expect((await write()).finalPath).toMatch(/a-\d{4}-\d\d-\d\dT[\d-]+Z\.docx$/);
-    locked.clear();
-    await expect(write()).rejects.toThrow('busy');
-    vi.mocked(atomicFile.replaceFileAtomically).mockRestore();
-  });
-
-  it('passes on a failure that another name would not cure', async () => {
-    await writeFile(join(folder, 'file'), '');
-    await mkdir(join(folder, 'a.docx'));
-    await expect(writeFileWithFallbackName(join(folder, 'a.docx'), 'x')).rejects.toThrow(/EISDIR/);
-    await expect(writeFileWithFallbackName(join(folder, 'file', 'a.docx'), 'x')).rejects.toThrow();
-    expect((await readdir(folder)).sort()).toEqual(['a.docx', 'file']);
+  it('goes round a file that is locked, and passes on what another name would not cure', async () => {
+    const path = join(folder, 'a.docx');
+    await writeFile(path, 'open in another program');
+    vi.mocked(atomicFile.replaceFileAtomically).mockRejectedValueOnce(codedError('EBUSY', 'busy'));
+    const { finalPath } = await writeFileWithFallbackName(path, 'x', { replaces: true });
+    expect(finalPath).toBe(join(folder, 'a (2).docx'));
+    await expect(writeFileWithFallbackName(join(path, 'b.docx'), 'x')).rejects.toThrow();
+    expect((await readdir(folder)).sort()).toEqual(['a (2).docx', 'a.docx']);
   });
 });
 

@@ -1,12 +1,16 @@
-// Puts a finished file where the user wants it. Readers see the old file or the new one, never a part of it, and a
-// document that is open in another program costs the wanted name, not the export.
-import { mkdir, open, stat } from 'node:fs/promises';
-import { dirname, extname, resolve } from 'node:path';
-import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+// Puts a finished file where the user wants it. Readers see the old file or the new one, never a part of it. What is
+// there already stays, unless the user has agreed to lose it: nobody can know that an earlier copy isn't needed.
+import { mkdir, open, rm, stat } from 'node:fs/promises';
+import { dirname, join, parse, resolve } from 'node:path';
+import {
+  placeNewFile,
+  replaceFileAtomically,
+  temporaryBeside,
+  writeNewFile,
+} from '#main/base/atomic-file.ts';
 import { codeOf } from '#shared/errors.ts';
 
 const LOCKED_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
-const NUMBERED_NAMES = 5;
 
 export interface WrittenFile {
   finalPath: string;
@@ -15,8 +19,9 @@ export interface WrittenFile {
 }
 
 export interface OutputFileOptions {
-  encoding?: BufferEncoding;
-  /** A file that must stay as it is, whatever name was asked for. */
+  /** The user has agreed to lose what is there. */
+  replaces?: boolean;
+  /** A file that must stay as it is even so. */
   keep?: string;
 }
 
@@ -40,31 +45,41 @@ async function isReplaceable(path: string): Promise<boolean> {
   }
 }
 
-/** Writes the file under its name or, where that one is locked, under one close to it. */
+/** Gives a finished file its name, or the next that is free: "合同 (2).docx". Looking and taking are one step. */
+async function placeUnderFreeName(temporary: string, path: string): Promise<string> {
+  const { dir, name, ext } = parse(path);
+  for (let number = 1; ; number += 1) {
+    const candidate = number === 1 ? path : join(dir, `${name} (${number})${ext}`);
+    try {
+      await placeNewFile(temporary, candidate);
+      return candidate;
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error;
+    }
+  }
+}
+
 export async function writeFileWithFallbackName(
   path: string,
   content: string | Uint8Array,
-  options: BufferEncoding | OutputFileOptions = {},
+  { replaces = false, keep }: OutputFileOptions = {},
 ): Promise<WrittenFile> {
-  const { encoding = 'utf8', keep } = typeof options === 'string' ? { encoding: options } : options;
-  const bytes = typeof content === 'string' ? Buffer.from(content, encoding) : content;
-  const write = async (finalPath: string): Promise<WrittenFile> => {
-    const replacedExisting = await isReplaceable(finalPath);
-    await replaceFileAtomically(finalPath, bytes);
-    return { finalPath, replacedExisting };
-  };
-
   await mkdir(dirname(path), { recursive: true });
-  const extension = extname(path);
-  const base = path.slice(0, path.length - extension.length);
-  const names = Array.from({ length: NUMBERED_NAMES }, (_, index) => `${base} (${index + 1})${extension}`);
-  for (const candidate of [path, ...names]) {
-    if (keep && (await isSameFile(candidate, keep))) continue;
+  if (replaces && !(keep && (await isSameFile(path, keep)))) {
     try {
-      return await write(candidate);
+      const replacedExisting = await isReplaceable(path);
+      await replaceFileAtomically(path, content);
+      return { finalPath: path, replacedExisting };
     } catch (error) {
+      // A document that is open in another program costs the wanted name, not the export.
       if (!LOCKED_CODES.has(codeOf(error)?.toUpperCase() ?? '')) throw error;
     }
   }
-  return write(`${base}-${new Date().toISOString().replace(/[:.]/g, '-')}${extension}`);
+  const temporary = temporaryBeside(path);
+  try {
+    await writeNewFile(temporary, content);
+    return { finalPath: await placeUnderFreeName(temporary, path), replacedExisting: false };
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
 }

@@ -99,27 +99,30 @@ const input = {
   matches: [match('m1'), match('m2')],
 };
 
-it('tries again as long as the user wants, and replaces a file only when told to', async () => {
+it('tries again as long as the user wants, and replaces the file that the user chose', async () => {
   await writeFile(outputPath, 'earlier');
   const markdownExport = exportWith(new Error('worker lost'), unfinished, converted);
-  answers.push('重试 Markdown', '重试 Markdown', '覆盖');
-  const task = taskWith();
+  answers.push('重试 Markdown', '重试 Markdown');
+  const task = taskWith({ replaceExisting: true });
   const written = await exportAsMarkdown(task, outputPath, input, markdownExport);
   expect(written).toMatchObject({ outputPath, result: { markdownReport: report } });
   expect(await readFile(outputPath, 'utf8')).toBe('甲方张*');
-  expect(asked).toEqual(['Markdown 转换未完成', 'Markdown 转换未完成', '文件已存在']);
+  expect(asked).toEqual(['Markdown 转换未完成', 'Markdown 转换未完成']);
   expect(requests).toHaveLength(3);
   expect([...task.replacedFiles]).toEqual([outputPath]);
   expect(cleanupPaths).toEqual([]);
 });
 
-it('keeps the earlier file when the user goes back to the review', async () => {
+it('asks before the source itself is replaced, and never replaces a file that nobody chose', async () => {
   await writeFile(outputPath, 'earlier');
-  const markdownExport = exportWith(converted);
   answers.push('返回审查');
-  await expect(exportAsMarkdown(taskWith(), outputPath, input, markdownExport)).rejects.toMatchObject({
+  const task = { ...taskWith({ replaceExisting: true }), sourcePath: outputPath };
+  await expect(exportAsMarkdown(task, outputPath, input, exportWith(converted))).rejects.toMatchObject({
     code: 'MARKDOWN_SAVE_CANCELLED',
   });
+  expect(asked).toEqual(['文件已存在']);
+  const beside = await exportAsMarkdown(taskWith(), outputPath, input, exportWith(converted));
+  expect(beside.outputPath).toBe(join(folder, '合同 (2).md'));
   expect(await readFile(outputPath, 'utf8')).toBe('earlier');
 });
 
@@ -131,7 +134,7 @@ it.each([
   await writeFile(outputPath, 'earlier');
   const markdownExport = exportWith(result);
   const exported = exportAsMarkdown(
-    taskWith({ _nonInteractiveSave: true }),
+    taskWith({ _nonInteractiveSave: true, outputPath }),
     outputPath,
     input,
     markdownExport,

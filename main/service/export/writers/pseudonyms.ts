@@ -37,6 +37,7 @@ function saveTable(
   return savePseudonymMapping(pseudonymTables, {
     matches,
     sourceFile: fileName,
+    ...(request.outputName && { outputNames: { [fileName]: request.outputName } }),
     tableName: request.pseudonymTableName,
     scope: request.pseudonymTableScope ?? 'single',
   });

@@ -1,10 +1,12 @@
 // A Markdown file that can't go where it should is never lost: the user says where it goes instead.
 import { extname, resolve } from 'node:path';
 import type { MarkdownCommitOptions } from '#main/markdown/markdown-commit.ts';
-import { showMessageBox, showSaveDialog } from '#platform/dialogs.ts';
+import { askSavePath } from '#main/service/save-path.ts';
+import { showMessageBox } from '#platform/dialogs.ts';
 import type { DesktopWindow } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { codeOf } from '#shared/errors.ts';
+import { isSameFile } from '../output/output-file.ts';
 import type { ApplyTask } from './task.ts';
 
 const SAVE_AS = 0;
@@ -17,22 +19,30 @@ export function parentWindow({ page }: ApplyTask): DesktopWindow | undefined {
 
 /** How the writer of a Markdown file deals with a name that is taken and a place that refuses the file. */
 export function markdownCommitOptions(task: ApplyTask): MarkdownCommitOptions {
-  if (task.request._nonInteractiveSave) return { existingDestination: 'reject' };
+  const { _nonInteractiveSave, outputPath, replaceExisting } = task.request;
+  // An assistant looks for its file under the very name that was given.
+  if (_nonInteractiveSave && outputPath) return { existingDestination: 'reject' };
   return {
-    onConflict: (path) => askAboutExistingFile(task, path),
-    onWriteError: (error, path) => askAfterFailedWrite(task, error, path),
+    ...(replaceExisting
+      ? { onConflict: (path) => replaceWhatIsThere(task, path) }
+      : { existingDestination: 'stable-suffix' }),
+    ...(!_nonInteractiveSave && { onWriteError: (error, path) => askAfterFailedWrite(task, error, path) }),
   };
 }
 
-async function askAboutExistingFile(task: ApplyTask, path: string): Promise<string | undefined> {
+/** The dialog in which the name was given has asked about the file, but can't know that it is the source. */
+async function replaceWhatIsThere(task: ApplyTask, path: string): Promise<string | undefined> {
   throwIfAborted(task.signal);
-  const { sourcePath } = task;
-  const isSource =
-    sourcePath !== undefined && resolve(path).toLowerCase() === resolve(sourcePath).toLowerCase();
+  if (task.sourcePath && (await isSameFile(path, task.sourcePath))) return askAboutSource(task, path);
+  task.replacedFiles.add(resolve(path));
+  return 'replace';
+}
+
+async function askAboutSource(task: ApplyTask, path: string): Promise<string | undefined> {
   const choice = await showMessageBox({
     type: 'warning',
     title: '文件已存在',
-    message: isSource ? '要覆盖源文件吗？' : '要覆盖已有文件吗？',
+    message: '要覆盖源文件吗？',
     detail: `${path}\n覆盖后，旧文件内容将被替换。也可以另存到其他位置。`,
     buttons: ['另存为', '覆盖', '返回审查'],
     defaultId: SAVE_AS,
@@ -66,12 +76,10 @@ async function askAfterFailedWrite(
   return choice === GO_AHEAD ? path : undefined;
 }
 
-async function askForPath(task: ApplyTask, path: string): Promise<string | undefined> {
-  const { filePath } = await showSaveDialog({
-    title: '保存 Markdown',
-    defaultPath: path,
-    filters: [{ name: 'Markdown 文档', extensions: [extname(path).slice(1) || 'md'] }],
-    parent: parentWindow(task),
-  });
-  return filePath || undefined;
+function askForPath(task: ApplyTask, path: string): Promise<string | undefined> {
+  const extension = extname(path).slice(1) || 'md';
+  const filters = [{ name: 'Markdown 文档', extensions: [extension] }];
+  return askSavePath({ title: '保存 Markdown', defaultPath: path, filters, parent: parentWindow(task) }, [
+    extension,
+  ]);
 }

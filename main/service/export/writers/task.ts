@@ -85,6 +85,8 @@ export async function writeOutput(
   task.report({ fileName: task.fileName, type: 'stage', stage: 'write', message });
   throwIfAborted(task.signal);
   const { finalPath, replacedExisting } = await writeFileWithFallbackName(outputPath, bytes, {
+    // A picture may have had to change the name that the user agreed to.
+    replaces: task.request.replaceExisting === true && outputPath === task.request.outputPath,
     keep: task.sourcePath,
   });
   if (replacedExisting) task.replacedFiles.add(resolve(finalPath));

@@ -6,6 +6,7 @@ import type { TableOperationFailure } from '#renderer/review/model/units/table-o
 import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import { COPY_FORMATS, type CopyFormat } from '../plan/text-copies.ts';
+import type { PartyFreeNames } from '../write/party-free-names.ts';
 import { type ManualDraftOutcome, type MarkdownDraft, manualDraftStatusLabel } from './draft-outcome.ts';
 import { type ExportNotice, leavesReadableText, needsChecking } from './export-notices.ts';
 
@@ -45,6 +46,8 @@ export interface BatchExportFailure {
   copy?: CopyFormat;
   code: string;
   reason: string;
+  /** Of a target that could not take the file; no paper names it. */
+  place?: string;
   diagnostic?: string;
   markdownReport?: MarkdownExportReport;
   markdownReviewTargets?: MarkdownReviewTarget[];
@@ -66,6 +69,7 @@ export interface ExportResult {
   outputDir: string;
   items: ExportedDocument[];
   failedItems: BatchExportFailure[];
+  names?: PartyFreeNames;
   manualDraftOutcome?: ManualDraftOutcome;
 }
 
@@ -111,7 +115,8 @@ export function failureTextOf(
   { items, manualDraftOutcome }: ExportResult,
   failure: BatchExportFailure,
 ): string {
-  const { id, copy, reason } = failure;
+  const { id, copy, place = '' } = failure;
+  const reason = failure.reason + place;
   if (!copy) return reason;
   const draft = manualDraftOutcome?.drafts[id];
   if (draft && failure.markdownDraft) return `脱敏 Markdown 未生成；${manualDraftStatusLabel(draft.status)}`;

@@ -146,13 +146,13 @@ export const useExportResult = defineStore('export-result', () => {
   const writeReport = () =>
     whileSaving('report', async () => {
       if (!result.value) return;
-      const { items, failedItems, outputDir } = result.value;
+      const { items, failedItems, outputDir, names } = result.value;
       const results = [
-        ...items.map(({ report }) => report),
+        ...items.map(({ report, fileName }) => ({ ...report, fileName })),
         ...failedItems
           .filter(({ id }) => id !== MANIFEST_ID)
           .map(({ fileName }) => ({ fileName, success: false })),
-      ];
+      ].map((file) => ({ ...file, fileName: names?.pathOf(file.fileName) ?? file.fileName }));
       const answer = await pelno()
         .desensitization.generateReports({ results, outputDir })
         .catch(() => null);

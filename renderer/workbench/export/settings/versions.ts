@@ -35,6 +35,8 @@ export function wantsPseudonyms(item: BatchItem, choice: ExportOptionsSelection)
   return leavesWithPseudonyms({ mode: item.fileKind, initialPseudonym }, choice);
 }
 
+const PSEUDONYMISED_PAGES = '_遮盖假名化';
+
 /** A text leaves once, in the mode that was chosen. Pages may leave twice: with plain masks, and with pseudonyms. */
 export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Version[] {
   const copies: CopyFormat[] = [];
@@ -56,10 +58,11 @@ export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Ver
   const plain = draft && { ...draft, enablePseudonymization: false };
   const inCopies = wantsPseudonyms(item, choice) ? draft : plain;
   const texts = copies.map((copy) => ({ draft: inCopies, copy, suffix: textSuffixOf(copy, inCopies) }));
-  if (choice.redact && choice.redactPseudo)
-    return [{ draft: plain, suffix: '_遮盖' }, { draft, suffix: '_遮盖假名化' }, ...texts];
-  if (!choice.redact && !choice.redactPseudo) return texts;
-  return [{ draft: choice.redact ? plain : draft, ...(texts.length > 0 && { suffix: '_已脱敏' }) }, ...texts];
+  const pages: Version[] = [];
+  if (choice.redact) pages.push({ draft: plain, suffix: choice.redactPseudo ? '_遮盖' : '_已脱敏' });
+  // By its name too nobody takes it for the plain version.
+  if (choice.redactPseudo) pages.push({ draft, suffix: PSEUDONYMISED_PAGES });
+  return [...pages, ...texts];
 }
 
 const textSuffixOf = (copy: CopyFormat, draft: FindingsDraft | null) =>
@@ -68,9 +71,9 @@ const textSuffixOf = (copy: CopyFormat, draft: FindingsDraft | null) =>
 /** In a batch a document leaves in its own format, whatever comes with it. */
 export function batchVersionsOf(item: BatchItem): Version[] {
   const draft = findingsDraftOf(item);
-  return canHaveMarkdownCopy(item) && leavesWithMarkdown(item)
-    ? [{ draft }, { draft, copy: 'markdown' }]
-    : [{ draft }];
+  const isPseudonymised = paintsMasks(item) && draft?.enablePseudonymization;
+  const own: Version = { draft, ...(isPseudonymised && { suffix: PSEUDONYMISED_PAGES }) };
+  return canHaveMarkdownCopy(item) && leavesWithMarkdown(item) ? [own, { draft, copy: 'markdown' }] : [own];
 }
 
 /** In the form in which a profile remembers the last export of a kind. */

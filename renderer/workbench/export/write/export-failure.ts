@@ -18,6 +18,7 @@ const SPEAKING_CODES: readonly unknown[] = [
   'AMOUNT_FUZZ_RESTORE_COLLISION',
   'EXPORT_WOULD_MASK_NOTHING',
   'REVIEW_CHANGED',
+  'OUTPUT_DIRECTORY_UNAVAILABLE',
 ];
 /** They say that something failed, not why: any other cause is preferred. */
 const VAGUE_CODES = ['PDF_RENDER_FAILED', 'IMAGE_RENDER_FAILED', 'APPLY_RESULT_UNAVAILABLE'];
@@ -71,6 +72,11 @@ export function classifyExportFailure(error: unknown): ExportFailure {
   const said = textOf(first.message).trim();
   const ownText = UNPLACED_TEXT.exec(said)?.[1] || (SPEAKING_CODES.includes(first.code) && said);
   return { code, message: ownText || message, diagnostic: lines.join('\n') };
+}
+
+/** "（保存位置：/案卷/已脱敏，EACCES）" for a target that could not take the file. */
+export function failedPlaceOf(targetFolder: unknown, code: string): string | undefined {
+  return targetFolder ? `（保存位置：${textOf(targetFolder)}，${code}）` : undefined;
 }
 
 function causesOf(error: unknown): Fields[] {

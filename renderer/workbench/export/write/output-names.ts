@@ -40,11 +40,13 @@ export function withExtension(path: string, extension: string): string {
 export type FolderOrganization = 'tree' | 'flat';
 
 /** Names the outputs of one folder batch. No name is given twice, whatever its case. */
-export function createOutputFileNamer(organization: FolderOrganization): (sourcePath: string) => string {
+export function createOutputFileNamer(
+  organization: FolderOrganization,
+): (sourcePath: string, suffix?: string) => string {
   const given = new Set<string>();
-  return (sourcePath) => {
+  return (sourcePath, suffix = MASKED_SUFFIX) => {
     const { directory, base, extension } = splitOutputPath(sourcePath);
-    const stem = `${organization === 'tree' ? directory : ''}${base}${MASKED_SUFFIX}`;
+    const stem = `${organization === 'tree' ? directory : ''}${base}${suffix}`;
     let path = stem + extension;
     for (let number = 2; given.has(path.toLowerCase()); number++) path = `${stem} (${number})${extension}`;
     given.add(path.toLowerCase());

@@ -17,16 +17,19 @@ import {
   splitOutputPath,
   withExtension,
 } from './output-names.ts';
+import type { PartyFreeNames } from './party-free-names.ts';
 
 /** With what the back end has to know of a place that an outside assistant reads from. */
 export type OutputPlace = Pick<
   DesensitizationApplyRequest,
-  'outputDir' | 'outputPath' | '_nonInteractiveSave' | '_exportAsDocx'
+  'outputDir' | 'outputPath' | 'outputName' | 'replaceExisting' | '_nonInteractiveSave' | '_exportAsDocx'
 > &
   Pick<TableExportRequest, 'recordReceipt'>;
 export type Outcomes = Pick<ExportResult, 'items' | 'failedItems'>;
 
 export interface OutputTarget {
+  /** For the papers that are written beside the files. */
+  names?: PartyFreeNames;
   /** The folder that the user is shown afterwards; without it, that of the last file. */
   root?: string;
   /** `extension`, without its dot, is given for what may leave in another format than its own. */
@@ -42,45 +45,71 @@ const MASKED_FOLDER = '已脱敏';
 
 const sourcePathOf = ({ file }: BatchItem) => file.relativePath || file.name;
 
+/** Only for a document that can't keep its own name. */
+function renamedBy(names: PartyFreeNames, item: BatchItem): Pick<OutputPlace, 'outputName'> {
+  const outputName = names.pathOf(sourcePathOf(item));
+  return outputName === sourcePathOf(item) ? {} : { outputName };
+}
+
 /** Null, here and below, when the user cancels the dialog. */
-export async function chooseSavePath(fileName: string): Promise<OutputTarget | null> {
-  const { filePath } = await pelno().desensitization.selectSavePath({
-    defaultFileName: defaultMaskedFileName(fileName),
-  });
+export async function chooseSavePath(
+  document: BatchItem,
+  names: PartyFreeNames,
+  suffix?: string,
+): Promise<OutputTarget | null> {
+  const outputName = names.pathOf(sourcePathOf(document));
+  const defaultFileName = suffix ? appendOutputSuffix(outputName, suffix) : defaultMaskedFileName(outputName);
+  const { filePath } = await pelno().desensitization.selectSavePath({ defaultFileName });
   if (!filePath) return null;
   return {
-    placeOf: async (_item, _suffix, extension) => ({
+    names,
+    placeOf: async (item, _suffix, extension) => ({
       outputDir: folderOf(filePath),
-      outputPath: extension ? withExtension(filePath, extension) : filePath,
+      ...renamedBy(names, item),
+      // The user was asked about the file of this name, not about one that a copy beside it would replace.
+      ...(extension
+        ? { outputPath: withExtension(filePath, extension) }
+        : { outputPath: filePath, replaceExisting: true }),
     }),
   };
 }
 
 /** The back end asks where a spreadsheet goes, once it knows that the file can be written. */
-export const ASKED_LATER: OutputTarget = { placeOf: async () => ({}) };
+export const askedLater = (names: PartyFreeNames): OutputTarget => ({
+  names,
+  placeOf: async (item) => renamedBy(names, item),
+});
 
 /**
- * The back end names the files, in a subfolder of this one, unless they are versions of one document, or copies.
- * `asMarkdown` are the documents that leave as Markdown, alone or beside their own format.
+ * The versions of one document go into this folder, the documents of a batch into a subfolder of it. `asMarkdown`, for a
+ * batch, are those that leave as Markdown, alone or beside their own format.
  */
-export async function chooseOutputDir(asMarkdown: readonly BatchItem[] = []): Promise<OutputTarget | null> {
+export async function chooseOutputDir(
+  names: PartyFreeNames,
+  asMarkdown?: readonly BatchItem[],
+): Promise<OutputTarget | null> {
   const { outputDir } = await pelno().desensitization.selectOutputDir();
   if (!outputDir) return null;
   const separator = outputDir.includes('/') ? '/' : '\\';
   const folder = outputDir.endsWith(separator) ? outputDir : outputDir + separator;
   const isMaskedFolder = splitOutputPath(folder.slice(0, -1)).name === MASKED_FOLDER;
   const maskedDir = isMaskedFolder ? outputDir : folder + MASKED_FOLDER;
-  const markdownNameOf = createMarkdownNamer(asMarkdown.map(sourcePathOf), 'flat');
+  const freeNameOf = (item: BatchItem) => names.pathOf(sourcePathOf(item));
+  const markdownNameOf = createMarkdownNamer((asMarkdown ?? []).map(freeNameOf), 'flat');
   const nameOf = createOutputFileNamer('flat');
+  const inMaskedDir = (name: string) => `${isMaskedFolder ? folder : maskedDir + separator}${name}`;
   return {
+    names,
     async placeOf(item, suffix, extension) {
-      if (suffix)
-        return { outputDir, outputPath: folder + appendOutputSuffix(item.file.name, suffix, extension) };
-      if (!extension) return { outputDir };
+      const place = { outputDir, ...renamedBy(names, item) };
+      if (suffix) {
+        const name = appendOutputSuffix(freeNameOf(item), suffix, extension);
+        return { ...place, outputPath: asMarkdown ? inMaskedDir(name) : folder + name };
+      }
+      if (!extension) return place;
       // The channel for tables makes no subfolder by itself.
-      if (isSpreadsheet(item)) return { outputDir: maskedDir };
-      const name = nameOf(markdownNameOf(sourcePathOf(item)));
-      return { outputDir, outputPath: `${isMaskedFolder ? folder : maskedDir + separator}${name}` };
+      if (isSpreadsheet(item)) return { ...place, outputDir: maskedDir };
+      return { ...place, outputPath: inMaskedDir(nameOf(markdownNameOf(freeNameOf(item)))) };
     },
   };
 }
@@ -88,10 +117,12 @@ export async function chooseOutputDir(asMarkdown: readonly BatchItem[] = []): Pr
 export async function chooseFolderOutput(
   folder: FolderBatch,
   organization: FolderOrganization,
+  names: PartyFreeNames,
   asMarkdown: readonly BatchItem[],
 ): Promise<OutputTarget | null> {
   const { desensitization } = pelno();
-  const { scanSessionId, sourceRootName } = folder;
+  const { scanSessionId } = folder;
+  const sourceRootName = names.textOf(folder.sourceRootName);
   const created = await desensitization.createFolderOutput({
     sourceRootName,
     ...(scanSessionId && { scanSessionId }),
@@ -99,30 +130,37 @@ export async function chooseFolderOutput(
   if ('canceled' in created) return null;
   if (!created.success) throw new Error(created.error || '无法创建文件夹批次输出目录');
   const { exportSessionId, outputRoot } = created;
-  const markdownNameOf = createMarkdownNamer(asMarkdown.map(sourcePathOf), organization);
+  const freeNameOf = (item: BatchItem) => names.pathOf(sourcePathOf(item));
+  const markdownNameOf = createMarkdownNamer(asMarkdown.map(freeNameOf), organization);
   const nameOf = createOutputFileNamer(organization);
   const outputNames = new Map<string, string>();
 
   function wantedNameOf(item: BatchItem, extension?: string): string {
-    const sourcePath = sourcePathOf(item);
+    const sourcePath = freeNameOf(item);
     if (extension === 'md') return markdownNameOf(sourcePath);
     return extension ? withExtension(sourcePath, extension) : sourcePath;
   }
 
   return {
+    names,
     root: outputRoot,
-    async placeOf(item, _suffix, extension) {
-      const relativePath = nameOf(wantedNameOf(item, extension));
+    async placeOf(item, suffix, extension) {
+      const relativePath = nameOf(wantedNameOf(item, extension), suffix);
       const answer = await desensitization.resolveFolderOutputPath({ exportSessionId, relativePath });
-      if (!answer.success) throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', answer.error);
+      if (!answer.success)
+        throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', answer.error, { targetFolder: outputRoot });
       outputNames.set(item.id, relativePath);
-      return { outputDir: outputRoot, outputPath: answer.outputPath };
+      return { outputDir: outputRoot, outputPath: answer.outputPath, ...renamedBy(names, item) };
     },
     async writeManifest(outcomes, all, selected) {
       const entries = [
         ...folder.skippedItems.map(skippedEntryOf),
         ...documentEntriesOf(outcomes, all, selected, outputNames),
-      ];
+      ].map((entry) => ({
+        ...entry,
+        sourceRelativePath: names.pathOf(entry.sourceRelativePath),
+        ...(entry.reason && { reason: names.textOf(entry.reason) }),
+      }));
       const answer = await desensitization
         .writeFolderManifest({ exportSessionId, batchName: sourceRootName, entries })
         .catch(() => null);

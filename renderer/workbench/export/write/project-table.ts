@@ -7,12 +7,14 @@ import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-ma
 import { groupBy } from '#shared/group-by.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { exportModeFlags } from '../export-modes.ts';
+import type { PartyFreeNames } from './party-free-names.ts';
 import type { ConfirmedDocument, ProjectTable } from './write-documents.ts';
 
 /** Null when no pseudonym leaves. */
 export async function saveProjectTable(
   confirmed: readonly ConfirmedDocument[],
   tableName: string,
+  names?: PartyFreeNames,
 ): Promise<ProjectTable | null> {
   const pseudonymous = confirmed.filter(({ plan }) => exportModeFlags(plan.mode).pseudonym);
   const versions = [...groupBy(pseudonymous, ({ item }) => item)];
@@ -21,13 +23,18 @@ export async function saveProjectTable(
     const { name, relativePath } = item.file;
     const isUnique = sameName.get(name)?.length === 1;
     const sourceFile = isUnique ? name : (relativePath ?? name);
-    return { item, isUnique, sourceFile, matches: matchesOf(own, sourceFile) };
+    const outputName = names?.pathOf(relativePath ?? name);
+    return { item, isUnique, sourceFile, outputName, matches: matchesOf(own, sourceFile) };
   });
   const matches = documents.flatMap((document) => document.matches);
   if (!matches.some(leavesAsPseudonym)) return null;
 
+  const renamed = documents.flatMap(({ item, sourceFile, outputName }) =>
+    outputName && outputName !== (item.file.relativePath ?? item.file.name) ? [[sourceFile, outputName]] : [],
+  );
   const answer = await pelno().pseudonym.saveMapping({
     matches,
+    ...(renamed.length > 0 && { outputNames: Object.fromEntries(renamed) }),
     sourceFiles: [...new Set(documents.map(({ sourceFile }) => sourceFile))],
     tableName: tableName.trim(),
     scope: 'project',

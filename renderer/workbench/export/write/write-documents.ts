@@ -6,6 +6,7 @@ import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documen
 import type { TablePlan } from '#renderer/workbench/tables/table-plan.ts';
 import { writeTable } from '#renderer/workbench/tables/write-table.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
+import { isObject } from '#shared/unknown-values.ts';
 import { exportModeLabel } from '../export-modes.ts';
 import {
   type ExportPlan,
@@ -17,7 +18,7 @@ import { COPY_FORMATS, type CopyFormat, reviewSnapshotOf } from '../plan/text-co
 import { exportNoticesOf, pageNoticesOf } from '../result/export-notices.ts';
 import { type BatchExportFailure, type ExportedDocument, withCopy } from '../result/export-result.ts';
 import type { Version } from '../settings/versions.ts';
-import { classifyExportFailure } from './export-failure.ts';
+import { classifyExportFailure, failedPlaceOf } from './export-failure.ts';
 import { useExportProgress } from './export-progress.ts';
 import type { Outcomes, OutputTarget } from './output-target.ts';
 import { useUnconfirmedWrite, WRITE_UNCONFIRMED } from './unconfirmed-write.ts';
@@ -170,7 +171,8 @@ function exportedRowOf(
 
 function failedRowOf(item: BatchItem, error: unknown, copy?: CopyFormat): BatchExportFailure {
   const { code, message, diagnostic } = classifyExportFailure(error);
-  return { id: item.id, fileName: nameOf(item), copy, code, reason: message, diagnostic };
+  const place = isObject(error) ? failedPlaceOf(error.targetFolder, code) : undefined;
+  return { id: item.id, fileName: nameOf(item), copy, code, reason: message, place, diagnostic };
 }
 
 /** The user was asked what to do about an existing file, and chose not to save this one. */
@@ -184,9 +186,9 @@ function refusedRowOf(
   copy?: CopyFormat,
   outputPath?: string,
 ): BatchExportFailure {
-  const { error, errorCode, unclassifiedCode, markdownReport, markdownDraft } = answer;
+  const { error, errorCode, unclassifiedCode, targetFolder, markdownReport, markdownDraft } = answer;
   const targets = answer.markdownReviewTargets?.filter(({ entityId }) => entityId.trim());
-  const row = failedRowOf(item, { code: errorCode, message: error, unclassifiedCode }, copy);
+  const row = failedRowOf(item, { code: errorCode, message: error, unclassifiedCode, targetFolder }, copy);
   return {
     ...row,
     reason: markdownReport?.message || row.reason,

@@ -1,0 +1,164 @@
+// Files and folders are named after their cases, and cases after their parties. The masked copy of a document must not
+// tell in its name what is hidden within it, nor may the papers that lie beside it.
+import { surnameOf } from '#renderer/review/model/pseudonyms/parties/surnames.ts';
+import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { foldFullWidth } from '#shared/entities/identity-text.ts';
+import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
+import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
+
+export type NamedFinding = Pick<PIIMatch, 'type' | 'original' | 'masked' | 'meta'>;
+
+export interface PartyFreeNames {
+  /** A path keeps its folders, and no two paths become the same. */
+  pathOf(sourcePath: string): string;
+  textOf(text: string): string;
+}
+
+/** No system has anything against them in the name of a file. */
+const STARS = '＊＊';
+const UNFIT_FOR_NAMES = /[<>:"/\\|?\u0000-\u001f]+/g;
+const EXTENSION = /\.[a-z\d]{1,8}$/i;
+const LETTER = /[a-z\d]/;
+const HAN = /\p{Script=Han}/u;
+const LONGEST_NAME = 255;
+
+const REGIONS = [...new Set(['中国', ...PROVINCE_NAMES, ...CITY_NAMES])].join('|');
+const REGION = new RegExp(`(?:${REGIONS})(?:省|市|自治区|特别行政区)?`, 'g');
+const LEADING_REGION = new RegExp(`^(?:${REGION.source})+`);
+/** The names of most files consist of them, and a finding that is one of them tells nobody's name. */
+const ORDINARY_WORDS =
+  `原告 被告 原审 上诉人 被上诉人 申请人 被申请人 申请执行人 被执行人 第三人 委托人 受托人 代理人 当事人 法定
+  代表人 负责人 证人 出租人 承租人 出借人 借款人 担保人 保证人 甲方 乙方 丙方 丁方 双方 各方 某 公司 本公司 银行 法院 人民法院 检察院
+  仲裁委 仲裁委员会 医院 人民医院 学校 大学 律师 律师事务所 事务所 集团 股份 有限 责任 合伙 企业 单位 机构 政府 人民政府 人民 国家
+  全国 中华 工商 农业 建设 交通 科技 技术 贸易 投资 实业 发展 管理 服务 咨询 文化 传媒 教育 物业 物流 金融 保险 证券 信托 工程 项目
+  合同 协议 补充 起诉状 答辩状 上诉状 申请书 判决书 裁定书 调解书 决定书 意见书 意见 报告 证据 材料 清单 附件 目录 文件 说明 通知 函
+  发票 收据 流水 记录 身份证 营业执照 买卖 租赁 借款 借贷 劳动 委托 承包 转让 保密 采购 销售 股权 房屋 房产 土地 车辆 离婚 继承 赔偿
+  纠纷 案件 案 民事 刑事 行政 执行 一审 二审 再审 终审 法律 合规 审查 印章 签名 签字 公章 第一 第二 第三 第四 第五`.split(
+    /\s+/,
+  );
+const ORDINARY = new Set(ORDINARY_WORDS);
+const ANY_ORDINARY = new RegExp(ORDINARY_WORDS.toSorted((a, b) => b.length - a.length).join('|'), 'g');
+
+// 王诉李, 诉李离婚, 王总合同, 李某案: a surname that stands for its bearer
+const BEFORE_SURNAME = /^(?:$|[^\p{Script=Han}]|[诉与和及])/u;
+const AFTER_SURNAME = /^(?:[诉与和及、某总案]|先生|女士|律师|\s*vs?\b)/i;
+
+/** As long as the text. */
+const folded = (text: string) => foldFullWidth(text).replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
+/** 138-1234 5678 is 13812345678. */
+const compact = (text: string) => folded(text).replace(/[\s-]+/g, '');
+
+function tells(key: string, type: EntityType): boolean {
+  if (/^\d+$/.test(key)) return key.length > 4; // 2024
+  // 建设银行 names somebody where it is an organisation.
+  if (ORDINARY.has(key) || (type === 'other' && !key.replace(ANY_ORDINARY, ''))) return false;
+  return key.length > (HAN.test(key) ? 1 : 2) && key.replace(REGION, '') !== '';
+}
+
+function maskFor(match: NamedFinding): string {
+  return match.masked.replace(/[*█]+/g, STARS).replace(UNFIT_FOR_NAMES, '_').trim() || STARS;
+}
+
+/** Of 北京华辰科技有限公司: 华辰, 华辰科 and 华辰科技, whichever the name of a file has. */
+function shortNamesOf(organisation: string): string[] {
+  const [region, kind = ''] = maskOrgNameStarContext(organisation).split('**');
+  const own = organisation
+    .slice(region.length, organisation.length - kind.length)
+    .replace(LEADING_REGION, '');
+  const shortest = HAN.test(own) ? 2 : 4;
+  return Array.from({ length: Math.max(0, own.length - shortest + 1) }, (_, more) =>
+    own.slice(0, shortest + more),
+  );
+}
+
+/** Finds all keys of a text at once, the longest first, however many there are. */
+function createMasker(findings: readonly NamedFinding[]): (text: string) => string {
+  const known = new Map<string, { mask: string; type: EntityType }>();
+  const surnames = new Set<string>();
+  const seen = new Set<string>();
+  function add(text: string, mask: string, type: EntityType): void {
+    if (text.length > LONGEST_NAME) return;
+    const key = compact(text);
+    // Whose name it is can't be told any more.
+    known.set(key, { mask: (known.get(key)?.mask ?? mask) === mask ? mask : STARS, type });
+  }
+  for (const match of findings) {
+    const type = normalizeEntityType(match.type);
+    const { original, masked } = match;
+    const identity = `${type} ${original} ${masked}`;
+    if (!original || seen.has(identity)) continue;
+    seen.add(identity);
+    add(original, maskFor(match), type);
+    const surname = type === 'name_cn' && surnameOf(original);
+    if (surname) surnames.add(surname);
+    if (type !== 'org_name') continue;
+    for (const name of shortNamesOf(original))
+      add(name, leavesAsPseudonym(match) ? maskFor(match) : STARS, type);
+  }
+  const lengths = [...new Set([...known.keys()].map(({ length }) => length))].sort((a, b) => b - a);
+
+  function surnameAt(text: string, start: number): string | undefined {
+    const before = text.charAt(start - 1);
+    return [text.slice(start, start + 2), text.charAt(start)].find(
+      (name) =>
+        surnames.has(name) &&
+        (name.length > 1 ||
+          before === '诉' ||
+          (BEFORE_SURNAME.test(before) && AFTER_SURNAME.test(text.slice(start + 1)))),
+    );
+  }
+
+  return (text) => {
+    const plain = compact(text);
+    const places = [...folded(text).matchAll(/[^\s-]/g)].map(({ index }) => index);
+    const isWithinWord = (at: number) => LETTER.test(plain.charAt(at - 1)) && LETTER.test(plain.charAt(at));
+    let result = '';
+    let done = 0;
+    for (let at = 0; at < places.length; at++) {
+      const length = lengths.find((each) => {
+        if (at + each > plain.length) return false;
+        const key = plain.slice(at, at + each);
+        const finding = known.get(key);
+        return finding && tells(key, finding.type) && !isWithinWord(at) && !isWithinWord(at + each);
+      });
+      const surname = length ? undefined : surnameAt(text, places[at]);
+      const found = length ?? surname?.length;
+      if (!found) continue;
+      result +=
+        text.slice(done, places[at]) + (length ? known.get(plain.slice(at, at + length))?.mask : STARS);
+      at += found - 1;
+      done = places[at] + 1;
+    }
+    return result + text.slice(done);
+  };
+}
+
+export function createPartyFreeNames(findings: readonly NamedFinding[]): PartyFreeNames {
+  const textOf = createMasker(findings);
+  const given = new Map<string, string>();
+  const taken = new Set<string>();
+
+  function nameOf(path: string, extension: string): string {
+    const known = given.get(path);
+    if (known) return known;
+    const slash = path.lastIndexOf('/');
+    const folder = slash < 0 ? '' : `${nameOf(path.slice(0, slash), '')}/`;
+    const own = path.slice(slash + 1, path.length - extension.length);
+    const stem = folder + textOf(own);
+    let name = stem + extension;
+    for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${stem} (${number})${extension}`;
+    taken.add(name.toLowerCase());
+    given.set(path, name);
+    return name;
+  }
+
+  return {
+    textOf,
+    pathOf(sourcePath) {
+      const path = sourcePath.replaceAll('\\', '/');
+      return nameOf(path, EXTENSION.exec(path)?.[0] ?? '');
+    },
+  };
+}
