@@ -8,6 +8,7 @@ import { detectEnglishPersonalData } from './fields/english-personal-data.ts';
 import { findPatternMatches } from './literal-finder.ts';
 import { contains } from './matches/match-list.ts';
 import { withoutLoneGuesses } from './matches/sure-finding.ts';
+import { normalizeOcrDigits } from './must-redact/characters.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
@@ -336,7 +337,7 @@ function isStructuredValue(text: string, match: PIIMatch): boolean {
     const isLabelled = () => PHONE_LABEL.test(text.slice(Math.max(0, start - LABEL_DISTANCE), start));
     if (FOREIGN_NUMBER.test(match.original) || (/^\+(?!86)/.test(match.original) && isLabelled()))
       return true;
-    return MOBILE_DIGITS.test(match.original.replace(/\D/g, ''));
+    return MOBILE_DIGITS.test(normalizeOcrDigits(match.original).replace(/\D/g, ''));
   }
   if (match.type === 'landline') return !LATIN.test(text.charAt(start - 1)) && !LATIN.test(text.charAt(end));
   return true;

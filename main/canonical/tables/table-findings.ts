@@ -50,7 +50,8 @@ export class TableFindings {
     // 冻结存款账户6217857300012345676 says more than the account.
     const account = type === 'bank_card' && /[\u4e00-\u9fff]/.test(text) ? accountNumberIn(text) : undefined;
     // 任 重: a narrow cell or a signature sets the characters of a name apart.
-    const value = isAmount || type === 'name_cn' ? withoutSpace(text) : (account ?? text);
+    const isSpread = type === 'name_cn' && !/[A-Za-z]/.test(text);
+    const value = isAmount || isSpread ? withoutSpace(text) : (account ?? text);
     const isSignature = String(extra.source ?? '').startsWith('table_signature_');
     const isPlausible =
       isPlausibleCellValueForType(type, value) ||

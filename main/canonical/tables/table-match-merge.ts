@@ -8,6 +8,7 @@ import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import type { GlossaryEvidence, PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -82,6 +83,7 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
 function isNameBehindLabel({ type, original, confidence, meta }: PIIMatch): boolean {
   if (type === 'org_name') return isValidOrgName(original, confidence, meta.source);
   if (type === 'address') return !isAddressNoise(original);
+  if (isForeignName(original)) return true;
   const isWord = isDictionaryWord(original) && SENTENCE_SURNAMES.includes(original[0]);
   return isPlausibleShortName(original) && !isWord && !isPersonNameNoise(original);
 }

@@ -13,6 +13,7 @@ export const COMPOUND_UNIT =
 
 /** 元旦, 元素 and 圆形 are no money. */
 export const YUAN = '(?:元圆|元(?![旦素件音宵])|[圆圓](?![形桌周满心柱环弧]))';
+export const CURRENCY = '(?:人民币|港币|美元|[¥￥$€£]|(?<![A-Za-z])(?:RMB|CNY|USD|HKD|EUR|GBP|JPY))';
 const CENT = '分(?![之钟别局公行])';
 /** 3角5分 */
 export const DIGIT_CENTS = `(?:\\d角)?(?:\\d${CENT})?`;

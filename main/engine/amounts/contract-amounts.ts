@@ -185,10 +185,13 @@ const PASSES: readonly AmountPass[] = [
     find: matching(new RegExp(`[¥￥]\\s*${SUM}`, 'g'), ({ text }) => digitsIn(text) >= 2),
   },
   {
-    // RMB 5,000
+    // RMB 5,000, USD7300
     source: 'currency',
     confidence: 0.92,
-    find: matching(new RegExp(`(?:RMB|CNY)[ \\t]+${SUM}`, 'gi'), ({ text }) => digitsIn(text) >= 2),
+    find: matching(
+      new RegExp(`(?<![A-Za-z])(?:(?:RMB|CNY)[ \\t]+|(?:USD|HKD|EUR|GBP|JPY|[$€£])[ \\t]*)${SUM}`, 'gi'),
+      ({ text }) => digitsIn(text) >= 2,
+    ),
   },
   {
     // 人民币伍万元整

@@ -5,6 +5,7 @@ import {
   areHalvesOfFigure,
   CAPITAL_CENTS,
   COMPOUND_UNIT,
+  CURRENCY,
   DIGIT_CENTS,
   isWrittenAmount,
   NUMERALS,
@@ -13,24 +14,28 @@ import {
 } from './amount-forms.ts';
 
 const LONGEST_HALF = 30;
-const LETTER = `\\d０-９,.．两${NUMERALS}元圆圓角分整正`;
+const LETTER = `\\d０-９,.．两${NUMERALS}余多元圆圓块角分整正`;
 /** A full-width comma parts figures or, between digits, their groups. */
 const PART = `(?:[${LETTER}]|(?<=[\\d０-９])，(?=[\\d０-９]|\\s*$)){1,${LONGEST_HALF}}`;
 /** 人民币386,5 and 柒拾叁万肆仟 */
-const HEAD = new RegExp(`(?:人民币|[¥￥])?[ \\t]*(?![,.．])${PART}$|[¥￥][ \\t]*$`);
+const HEAD = new RegExp(`${CURRENCY}?[ \\t]*(?![,.．])${PART}$|${CURRENCY}[ \\t]*$`);
 const TAIL = new RegExp(`^${PART}`);
-const LINE_END = new RegExp(`(?<=[${LETTER}，¥￥])[ \\t\\u3000]*\\r?\\n[ \\t\\u3000]*(?=[${LETTER}])`, 'g');
+const LINE_END = new RegExp(
+  `(?<=[${LETTER}，币A-Z¥￥$€£])[ \\t\\u3000]*\\r?\\n[ \\t\\u3000]*(?=[${LETTER}])`,
+  'g',
+);
 
 const NUMBER = '(?:\\d{1,3}(?:[,，]\\d{3})+|\\d+)(?:\\.\\d{1,6})?';
-const UNIT = `${COMPOUND_UNIT}?${YUAN}${DIGIT_CENTS}[整正]?`;
+const UNIT = `(?:${COMPOUND_UNIT}?${YUAN}${DIGIT_CENTS}[整正]?|[万千百]?块)`;
 /** The sum that a joined text begins with; behind it may follow more, such as a full stop. */
 const SUM = new RegExp(
-  `^(?:(?:人民币|[¥￥])[ \\t]*${NUMBER}(?:${UNIT})?|${NUMBER}${UNIT}|(?:人民币)?(?:${WRITTEN_AMOUNT}|${CAPITAL_CENTS})|${NUMBER})(?![\\d.,]*\\d)`,
+  `^(?:${CURRENCY}[ \\t]*${NUMBER}(?:${UNIT})?|${NUMBER}${UNIT}|(?:人民币)?(?:${WRITTEN_AMOUNT}|${CAPITAL_CENTS})|${NUMBER})(?![\\d.,]*\\d)`,
 );
-const MONEY_BEFORE = /(?:人民币|[¥￥]|金额|[价款费金息资额]|[付还借欠]|共计|合计)[为是：: \t]*$/;
-const YUAN_END = new RegExp(`${YUAN}`);
+const MONEY_BEFORE = /(?:[币¥￥$€£]|金额|[价款费金息资额]|[付还借欠]|共计|合计)[为是：: \t]*$/;
+const YUAN_END = new RegExp(`${YUAN}|块`);
+const HAS_CURRENCY = new RegExp(CURRENCY);
 /** 2. and 3月 begin something else. */
-const OTHER_BEHIND = /^(?:[年月日时条项号期、）)%-]|[.．](?!\d))/;
+const OTHER_BEHIND = /^(?:日(?!元)|[年月时条项号期、）)%-]|[.．](?!\d))/;
 
 interface Wrapped {
   text: string;
@@ -46,7 +51,9 @@ export function* wrappedAmounts(text: string): Iterable<Wrapped> {
     const tail = TAIL.exec(text.slice(next, next + LONGEST_HALF))?.[0] ?? '';
     const sum = SUM.exec(foldFullWidth(head + tail))?.[0] ?? '';
     const end = next + sum.length - head.length;
-    if (end <= next || (/\d$/.test(sum) && OTHER_BEHIND.test(text.slice(end, end + 2)))) continue;
+    // Behind 300.50 a full stop ends the sentence.
+    const behind = text.slice(end, end + 2).replace(/\.\d+$/.test(sum) ? /^\./ : '', '');
+    if (end <= next || (/\d$/.test(sum) && OTHER_BEHIND.test(behind))) continue;
     const start = index - head.length;
     const wrapped = { text: text.slice(start, end), start, whole: head + tail };
     if (/\d/.test(sum) ? isOneSum(head, tail, sum, before, text.slice(end, end + 1)) : isWrittenAmount(sum))
@@ -59,7 +66,7 @@ function isOneSum(head: string, tail: string, sum: string, before: string, behin
   const halves = [head, tail].map((half) => foldFullWidth(half).match(/[\d,.]+/)?.[0] ?? '');
   if (areHalvesOfFigure(halves)) return true;
   const lead = before.slice(0, -head.length);
-  const isAnnounced = /[¥￥]|人民币/.test(head) || MONEY_BEFORE.test(lead);
+  const isAnnounced = HAS_CURRENCY.test(head) || MONEY_BEFORE.test(lead);
   // In running text a line ends where it is full, in a column every number has its own.
   return YUAN_END.test(sum)
     ? isAnnounced || /[^\s\d第共]$/.test(lead)

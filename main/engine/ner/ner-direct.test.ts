@@ -3,6 +3,7 @@ import { createAbortError } from '#shared/abort-error.ts';
 import { type NerProgressUpdate, runNerDirectPass } from './ner-direct.ts';
 import { setNerService } from './ner-service.ts';
 import type { NerClient, NerSpan } from './protocol.ts';
+import { completeWrappedNames, startReadingWrappedNames } from './wrapped-names.ts';
 
 afterEach(() => setNerService(undefined));
 
@@ -22,10 +23,10 @@ function useModel(
       if (options.failing && windows.length > 1) throw options.failing;
       const entities = Object.entries(words).flatMap(([type, list]) =>
         list.flatMap((word) =>
-          [...text.matchAll(new RegExp(word, 'g'))].map(({ index }) => ({
+          [...text.matchAll(new RegExp(word, 'g'))].map(({ 0: found, index }) => ({
             type: type as NerSpan['type'],
             start: index,
-            end: index + word.length,
+            end: index + found.length,
             score: options.score ?? 0.9,
           })),
         ),
@@ -141,7 +142,18 @@ test.each([
   ['张\n建国', '证人张\n建国到庭', '张\n建国'],
   ['马明', '某某有限公司\n马明', '马明'],
   ['令狐\n冲', '法定代表人：令狐\n冲', '令狐\n冲'],
+  ['尉迟', '代理人：尉迟\n景行，律师', '尉迟\n景行'],
 ])('a surname that the end of a short line cuts off stays with its name: %j', async (marked, text, name) => {
   useModel({ name_cn: [marked] });
   expect((await runNerDirectPass(text)).map(({ original }) => original)).toEqual([name]);
+});
+
+test.each([
+  ['公诉机关指控的事实清楚，经传唤荆楚\n阳到派出所接受询问', ['荆楚\n阳']],
+  ['荆楚\n阳建平', ['荆楚']],
+])('a name that goes on behind the end of a full line is read whole: %j', async (text, names) => {
+  useModel({ name_cn: ['荆楚阳?'] });
+  const wrapped = await startReadingWrappedNames(text);
+  const found = await completeWrappedNames(text, await runNerDirectPass(text), wrapped);
+  expect(found.map(({ original }) => original)).toEqual(names);
 });

@@ -277,12 +277,19 @@ function numberedNameEnd(text: string, end: number): number | undefined {
   return start + number.length;
 }
 
+// 尉迟↵景行，律师
+const REST_BEHIND_SURNAME = /^[ \u3000]{0,4}\r?\n[ \u3000]{0,4}[\u4e00-\u9fa5]{1,2}(?=[，,。；;、（(\s]|$)/;
+
 function completeName(text: string, { type, score }: NerSpan, { start, end }: TextSpan): TextSpan {
   if (type !== 'name_cn') return { start, end };
   // 证人司↵徒浩然, but not 有限公司↵马明
   const mayBeWrapped = text[start - 1] === '\n' && text[start - 3] !== '公';
   const wrapped = mayBeWrapped ? text.charAt(start - 2) + text[start] : '';
   if (wrapped.length === 2 && matchSurname(wrapped, 'full') === wrapped) return { start: start - 2, end };
+  if (end - start === 2 && matchSurname(text.slice(start, end), 'full') === text.slice(start, end)) {
+    const rest = REST_BEHIND_SURNAME.exec(text.slice(end, end + 12))?.[0].length ?? 0;
+    if (rest > 0) return { start, end: end + rest };
+  }
   const latinEnd = latinNameEnd(text, { start, end });
   if (latinEnd > end) return { start, end: latinEnd };
   if (text[end] === '@')

@@ -35,6 +35,7 @@ import {
   runNerDirectPass,
   startNerReading,
 } from '../ner/ner-direct.ts';
+import { completeWrappedNames, startReadingWrappedNames } from '../ner/wrapped-names.ts';
 import { SpanIndex } from '../text/span-index.ts';
 
 export interface StrategyContext extends FormattingOptions {
@@ -90,8 +91,10 @@ export class BaseStrategy implements DetectionStrategy {
     const { cancelSignal } = context;
     const reading = await startNerReading(text, undefined, cancelSignal);
     const scanReading = await startNerReading(scan.text, windowsWorthReading(text, scan), cancelSignal);
+    const wrappedNames = await startReadingWrappedNames(text, cancelSignal);
     const ruleMatches = await inTurns(findByRules(text, context), context);
-    const nerMatches = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
+    const seen = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
+    const nerMatches = await completeWrappedNames(text, seen, wrappedNames);
     const scanMatches = await readScan(text, scan, scanReading, context);
     const found = joinCrossingAddresses(text, this.deduplicateMatches([...ruleMatches, ...nerMatches]));
     const matches = await inTurns(completeFindings(text, found, scanMatches, context), context);

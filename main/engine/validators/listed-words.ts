@@ -1,5 +1,6 @@
 import { BARE_COMPANY_FORMS } from '#main/entities/organisations/org-candidate-tests.ts';
 import { BARE_ORG_WORDS } from '#main/entities/organisations/org-fragment-tests.ts';
+import { ORG_NOISE_PHRASES } from '#main/entities/organisations/org-lists.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { ADDRESS_NOISE_TEXTS } from './address-span.ts';
 import { ORG_NOISE_TEXTS } from './org-noise.ts';
@@ -15,6 +16,6 @@ export function isListedAsNoName(type: string, text: string): boolean {
   if (type === 'name_cn') return lists.isNameBlacklisted(text) || NAME_NOISE.has(text);
   if (type === 'address') return ADDRESS_NOISE_TEXTS.has(text);
   if (type !== 'org_name') return false;
-  const isBare = BARE_ORG_WORDS.has(text) || BARE_COMPANY_FORMS.has(text);
+  const isBare = BARE_ORG_WORDS.has(text) || BARE_COMPANY_FORMS.has(text) || ORG_NOISE_PHRASES.has(text);
   return isBare || lists.isOrgBlacklisted(text) || ORG_NOISE_TEXTS.has(text);
 }

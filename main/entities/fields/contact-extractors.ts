@@ -15,16 +15,19 @@ export interface SpacedEmail {
   compact: string;
 }
 
-// 邮箱：zhang san @ example . com
+// 邮箱：zhang san @ example . com, 邮箱：zhangsan#example.com, zhangsan(at)example.com
+const AT = '(?:@|[#＃]|[(（\\[]at[)）\\]])';
 const SPACED_EMAIL = new RegExp(
   `(?:电子邮[${CJK}]|邮箱|E-?mail)[:：,，、\\s]*` +
-    '(?<value>[a-z0-9._%+-](?:[a-z0-9._%+ -]{0,80}[a-z0-9_%+-])?[ \\t]*@[ \\t]*' +
+    '(?<value>[a-z0-9._%+-](?:[a-z0-9._%+ -]{0,80}[a-z0-9_%+-])?[ \\t]*' +
+    `${AT}[ \\t]*` +
     '[a-z0-9-](?:[a-z0-9. -]{0,80}[a-z0-9-])?[ \\t]*\\.[ \\t]*' +
     '(?:[a-z]{2,10}(?:[ \\t]+[a-z](?![a-z])){0,8}|[a-z](?:[ \\t]+[a-z](?![a-z])){1,9}))(?![a-z])',
   'gi',
 );
 // Anna Berg anna@example.com: several words before an unbroken address are no part of it.
 const WORDS_BEFORE_EMAIL = /^(?:[A-Za-z]{2,20} ){2,}(?=[\w.%+-]{2,}@[\w.-]+$)/;
+const WRITTEN_AT = new RegExp(AT, 'i');
 const PLAIN_EMAIL = /^[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}$/i; // zhangsan@example.com
 
 /** Finds e-mail addresses after a label, with the spaces that recognition and careless typing leave in them. */
@@ -33,7 +36,7 @@ export function findSpacedLabeledEmails(text: string): SpacedEmail[] {
   for (const match of text.matchAll(SPACED_EMAIL)) {
     const value = match.groups?.value ?? '';
     const original = value.trim().replace(WORDS_BEFORE_EMAIL, '');
-    const compact = withoutSpace(original);
+    const compact = withoutSpace(original).replace(WRITTEN_AT, '@');
     if (!PLAIN_EMAIL.test(compact)) continue;
     const start = match.index + match[0].length - value.length + value.lastIndexOf(original);
     found.push({ start, end: start + original.length, original, compact });

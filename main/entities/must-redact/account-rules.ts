@@ -7,8 +7,8 @@ import type { Findings, MustRedactRule } from './findings.ts';
 
 // ---- Bank cards and accounts
 
-// 6222021234567890123, 6222 0212 3456 7890 123
-const CARD_CANDIDATE = /(?<!\d)(?:\d{12,30}|\d{4}(?:[ \t-]\d{4}){2,4}(?:[ \t-]?\d{1,6})?)(?!\d)/g;
+// 6222021234567890123, 6222 0212 3456 7890 123, 6222.0212.3456.7890.123
+const CARD_CANDIDATE = /(?<!\d)(?:\d{12,30}|\d{4}(?:[ \t.\-‐-―−]\d{4}){2,4}(?:[ \t.\-‐-―−]?\d{1,6})?)(?!\d)/g;
 const ACCOUNT_CONTEXT = new RegExp(
   `${anyOf('对公账户、公司账户、企业账户、对公转账、公司转账、收款信息、付款信息、汇款信息、转账信息、银行信息、收款账号、付款账号、开户账号、银行账号、银行帐号、银行账户、银行卡号')}|` +
     `${anyOf('账号、账户、帐号、帐户、卡号')}[:：\\s为是]|` +
@@ -312,7 +312,7 @@ const TAX_ID_LABEL = new RegExp(
 // 110108012345678; a misprinted code may hold any letter, and half a code in the open gives the whole away
 const TAX_ID = /^(?=(?:[a-z]{0,8}\d){6})[\da-z]{10,20}(?![\da-z])/i;
 const SPACED_TAX_ID = new RegExp(
-  `^${CREDIT_CODE_CHARACTER}(?:${CREDIT_CODE_CHARACTER}|[ \\t]){0,25}${CREDIT_CODE_CHARACTER}`, // 9111 0108 MA01 ABCD 2X
+  `^${CREDIT_CODE_CHARACTER}(?:${CREDIT_CODE_CHARACTER}|[ \\t-]){0,25}${CREDIT_CODE_CHARACTER}`, // 9111 0108 MA01 ABCD 2X
   'i',
 );
 
@@ -329,7 +329,7 @@ function readTaxId(text: string): string | undefined {
   const plain = TAX_ID.exec(text)?.[0];
   if (plain && plain.length >= SHORTEST_WHOLE) return plain;
   const spaced = SPACED_TAX_ID.exec(text)?.[0];
-  const length = spaced?.replace(/[ \t]/g, '').length ?? 0;
+  const length = spaced?.replace(/[ \t-]/g, '').length ?? 0;
   if (plain) return length === CREDIT_CODE_LENGTH ? spaced : plain;
   // 91110108MA01ABCD2XAddress: the code runs into the next word
   const head = text.slice(0, CREDIT_CODE_LENGTH);
@@ -342,7 +342,7 @@ export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
     const start = label.index + label[0].length;
     const original = readTaxId(text.slice(start, start + 40));
     if (!original) continue;
-    const compact = original.replace(/[ \t]/g, '').toUpperCase();
+    const compact = original.replace(/[ \t-]/g, '').toUpperCase();
     if (isIdNumberLayout(compact)) continue;
     const earlier = findings
       .overlapping({ start: Math.max(0, start - 2), end: start + 3 })
@@ -373,7 +373,7 @@ const EXTENSION =
   `(?:${GAP}?(?:转|分机|ext\\.?)[:：]?${BLANK}?\\d{1,6}|[-－—]\\d{1,4}(?![-－—]\\d)|` +
   `${BLANK}\\d{1,4}(?!\\d|[.,，－—-]\\d|[、年月日元万%人]))?`;
 const LANDLINE_FORMS = [
-  `(?:\\+86[ -]?)?(?:[(（]${BLANK}*)?0${AREA}${BLANK}*[)）]?${GAP}?\\d{7,8}`, // (010) 12345678
+  `(?:\\+86[ -]?)?(?:[(（]${BLANK}*)?0${AREA}${BLANK}*[)）]?(?:${GAP}|[./／])?\\d{7,8}`, // (010) 12345678, 010/12345678
   `(?:\\+|00)?86[ -]${AREA}${GAP}\\d{7,8}`, // +86 10-12345678
   `\\+86[ -]?${AREA}[ -]\\d{4}[ -]\\d{4}`, // +8610 1234 5678
   `[(（]${BLANK}*86${AREA}${BLANK}*[)）]${GAP}?\\d{7,8}`, // (8610)12345678
@@ -413,9 +413,9 @@ export const findLandlines: MustRedactRule = (text, findings) => {
   }
 };
 
-// 400-820-8820, 800-810-1234
+// 400-820-8820, 800-810-1234, 4008-208-820
 const SERVICE_NUMBER =
-  /(?<![\dA-Za-z.-])[48]00[ －–-]?(?:\d{3}[ －–-]?\d{4}|\d{4}[ －–-]?\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
+  /(?<![\dA-Za-z.-])[48]00(?:[ －–-]?(?:\d{3}[ －–-]?\d{4}|\d{4}[ －–-]?\d{3})|\d[ －–-]\d{3}[ －–-]\d{3})(?![\dA-Za-z]|[.,，]\d|元|万)/g;
 
 export const findServiceNumbers: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(SERVICE_NUMBER)) {
@@ -432,7 +432,9 @@ export const findServiceNumbers: MustRedactRule = (text, findings) => {
   }
 };
 
-const LABELED_LOCAL_NUMBER = /(?:联系电话|电话号码|固定电话|电话)(?:号码)?[:：\s]*([2-9]\d{6,7})(?!\d)/g; // 电话：87654321
+// 电话：87654321, 电话：87654321-801
+const LABELED_LOCAL_NUMBER =
+  /(?:联系电话|电话号码|固定电话|电话)(?:号码)?[:：\s]*([2-9]\d{6,7}(?:(?:[-－—]|转)\d{1,5})?)(?!\d)/g;
 
 export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(LABELED_LOCAL_NUMBER)) {

@@ -110,11 +110,11 @@ const UNIT =
 const NEW_LINE = new RegExp(
   `^(?:${[
     '(?:19|20)\\d{2}([-./])\\d{1,2}\\1\\d|\\d{1,2}[:：]\\d{2}(?!\\d)', // 2023-05-07, 14:30
-    `\\d[\\d,.]*\\s?(?:${UNIT})`, // 2023年, 30日内, 1,500.5元
+    `\\d[\\d,.]*[ \\u3000]?(?:${UNIT})`, // 2023年, 30日内, 1,500.5元
     '\\d{1,3}(?:,\\d{3})+(?!\\d)|\\d+\\.\\d{2}(?!\\d)', // 15,000, 1500.00
     `\\d{1,2}(?:\\.\\d{1,2}){0,3}(?:[、.．](?!\\d)|[ \\u3000](?=${HAN}))`, // 2、, 3.1 交付
     `\\d{1,2}[)）]\\s?${HAN}|[(（]\\d{1,2}[)）]\\s?${HAN}`, // 2）, （2）租金
-    '[A-Za-z][\\w-]{0,20}\\s?[:：](?!//)', // QQ：
+    `[A-Za-z][\\w-]{0,20}\\s?[:：](?!//)|[A-Z]{2,8}${HAN}`, // QQ：, QQ号
   ].join('|')})`,
 );
 const NUMBER_LABEL =
@@ -153,6 +153,8 @@ function isOneInternetAddress(
   const upper = text.slice(start, joint.start);
   const lower = text.slice(joint.end, end);
   if (/[)）\]】>]$/.test(upper) || !/[A-Za-z\d]/.test(lower)) return false;
+  // US$47,300.50.⏎in cash
+  if (type === 'website_url' && /^[\d.,]+$/.test(upper)) return false;
   // www.example.com.⏎Then
   if (upper.endsWith('.') && /^[A-Z][a-z]/.test(lower)) return false;
   if (/[@./_:%=&?+-]$/.test(upper) || /^[@.]/.test(lower)) return true;

@@ -52,7 +52,7 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
     confidence: 0.94,
     pattern: new RegExp(
       `(?<!${LATIN})(?:${[
-        '(?:ZL|zl)\\s?\\d{12}\\s?[.．]\\s?[\\dXx](?!\\d)', // ZL201510123456.7
+        '(?:ZL|zl)\\s?(?:\\d{12}|\\d{8})\\s?[.．]\\s?[\\dXx](?!\\d)', // ZL201510123456.7, ZL98118473.6
         `CN\\s?\\d{12,13}(?:[.．][\\dXx])?(?!${LATIN})`, // CN201510123456.7
         `CN\\s?\\d{9}\\s?[A-Z](?!${LATIN})`, // CN105123456A
         '(?:19|20)\\d{2}[12389]\\d{7}[.．][\\dXx](?![\\dA-Za-z元万])(?<=专利.{0,40}|(?=.{0,12}(?:专利|发明|实用新型|外观设计)))', // 第202120583316.4号专利
@@ -288,9 +288,13 @@ export const findBareSecuritiesAccounts: MustRedactRule = (text, findings) => {
 
 // ---- Case and document numbers
 
+// 4738, 4738、4739, 4738号、4739
+const NUMBERS_OF_CASES =
+  '\\d{1,9}(?:\\s?(?:号?[、及和至]|[-－—])\\s?\\d{1,9}(?=\\s?(?:号(?![楼幢栋院])|[、及和至－—-]))){0,40}';
 const CASE_NUMBER = new RegExp(
   [
-    `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*\\d{1,9}\\s*号(?:之[一二三四五六七八九十]{1,2})?`, // （2023）京0105民初12345号之一
+    `${YEAR}\\s*[${CJK}\\d\\s]{2,15}${HAN}{1,4}\\s*${NUMBERS_OF_CASES}\\s*号(?:之[一二三四五六七八九十]{1,2})?`, // （2023）京0105民初12345号之一
+    `(?:(?<!\\d)[(（〔\\[【]?(?:19|20|2[Oo])\\d{2}[)）〕\\]】]?\\s?)?[${CERTIFICATE_PROVINCES}]\\d{2,4}[民刑行执商知赔破财法认清]${HAN}{0,3}${NUMBERS_OF_CASES}(?:\\s?号)?`, // 2021苏1302民初4738, 苏1302民初4738号
     `(?<!\\d)\\d{2,3}年度?(?!第)${HAN}{1,8}字第\\s?\\d{1,7}\\s?号`, // 113年度诉字第2294号, from Taiwan
     '(?:19|20)\\d{2}年第\\s?\\d{1,6}\\s?宗(?!地|[土用])', // 2023年第1187宗, from Hong Kong
     '(?<![A-Za-z])(?:HC[A-Z]|(?:HC|DC|CA|FA|FC|LD)[A-Z]{2})\\s?\\d{1,6}/(?:19|20)\\d{2}(?!\\d)', // HCA 1187/2023
@@ -328,6 +332,8 @@ const LONG_SERIAL =
 /** 人民检察院以眉东检刑诉〔2023〕98号: the number begins behind the word that leads to it. */
 const LEAD_TO_DOCUMENT_NUMBER =
   /^[\u4e00-\u9fff（）()]*(?:[以按凭据的了]|[文编案字]号[为是]?|作出|出具|下发|印发|制作|送达|院|局|委)(?=[\u4e00-\u9fff]{2,}[(（〔【[])/;
+/** 法释〔2020〕17号 is a law, and a judgment without its laws can't be read. */
+const JUDICIAL_INTERPRETATION = /法[释发][(（〔[【]/;
 /** （2012）西民四初字第438号: to the number of a court nothing in front of its year belongs. */
 const COURT_NUMBER =
   /^.\d{4}.[^号]{0,12}(?:[民刑行执商知赔破仲法经保][^号第\d]{0,4}[初终再监申重提抗特督催辖保执恢异复调外]|执)(?:字|之)?第?\s?\d/;
@@ -343,7 +349,8 @@ export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
     const original = found.slice(lead);
     const start = index + lead;
     const span = { start, end: index + found.length };
-    if (findings.overlapping(span, 'filing_no').length > 0) continue;
+    if (JUDICIAL_INTERPRETATION.test(original) || findings.overlapping(span, 'filing_no').length > 0)
+      continue;
     const [known] = findings.inside(span, 'case_number');
     if (known && COURT_NUMBER.test(known.original)) continue;
     if (known) findings.remove(known);

@@ -1,5 +1,12 @@
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { GAP, hasIdCheckDigit, ID_NUMBER, isIdNumberLayout } from './characters.ts';
+import {
+  DIGIT_LIKE,
+  GAP,
+  hasIdCheckDigit,
+  ID_NUMBER,
+  isIdNumberLayout,
+  normalizeOcrDigits,
+} from './characters.ts';
 import { debugData } from './debug-data.ts';
 import type { Findings, MustRedactRule } from './findings.ts';
 
@@ -19,20 +26,19 @@ export const findNumbersWithNote: MustRedactRule = (text, findings) => {
   }
 };
 
-// 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N, 法国护照19FV28714
+// 护照号码：E12345678, 港澳通行证H12345678, 台胞证号06123456, 护照号E1234567N, 法国护照19FV28714, 持E12345678号护照
 const TRAVEL_DOCUMENT =
-  /(?:护照|通行证|台胞证|回乡证)(?:号码|号)?\s*(?:[:：为是]\s*)?([A-Z]{1,2}\d{6,10}[A-Z]?|(?=[A-Z]{0,8}\d[A-Z]{0,8}\d)[A-Z\d]{8,9})(?![A-Za-z\d])/gi;
+  /(?<=(?:护照|通行证|台胞证|回乡证)\s?[（(]?(?:号码|编号|号)?\s{0,8}(?:[:：为是]\s{0,8})?)(?:[A-Z]{1,2}\d{6,10}[A-Z]?|(?=[A-Z]{0,8}\d[A-Z]{0,8}\d)[A-Z\d]{8,9})(?![A-Za-z\d])|(?<![A-Za-z\d])[A-Z]{1,2}\d{6,9}(?=\s?号?(?:[\u4e00-\u9fa5]{0,3}护照|[\u4e00-\u9fa5]{0,8}通行证))/gi;
 
 export const findTravelDocuments: MustRedactRule = (text, findings) => {
-  for (const match of text.matchAll(TRAVEL_DOCUMENT)) {
-    const original = match[1];
+  for (const { 0: original, index: start } of text.matchAll(TRAVEL_DOCUMENT)) {
     findings.add({
       rule: 'passport',
       ruleId: 'passport',
       type: 'passport',
       original,
       masked: generateMaskedText('passport', original),
-      start: match.index + match[0].length - original.length,
+      start,
       confidence: 0.9,
     });
   }
@@ -105,7 +111,8 @@ export const findIdCards: MustRedactRule = (text, findings) => {
     for (const { 0: part, index: offset } of run.matchAll(PARTS_OF_RUN)) {
       const start = index + offset;
       if (part.length < SHORTEST_ID) addMobile(findings, part, part, start);
-      else if (part.length < 20 || part.includes('-') || isCertificate(text, part, start)) add(part, start);
+      else if (part.replace(/[^\dXx]/g, '').length === SHORTEST_ID || isCertificate(text, part, start))
+        add(part, start);
     }
   }
   for (const { 0: original, index } of text.matchAll(OLD_ID_NUMBER)) add(original, index);
@@ -113,7 +120,7 @@ export const findIdCards: MustRedactRule = (text, findings) => {
 
 // +86 138 0013-8000
 const MOBILE_CANDIDATE =
-  /(?<!\d)(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d\.\d{4}\.\d{4}|1[3-9](?:[ \t\u3000-]{0,4}\d){9})(?!\d)/g;
+  /(?<!\d)(?:(?:\+|00)?86[-\s()]{0,3})?(?:1[3-9]\d\.\d{4}\.\d{4}|1[3-9](?:[ \t\u3000\-‐-―−]{0,4}\d){9})(?!\d)/g;
 const MOBILE_NUMBER = /1[3-9]\d{9}/;
 const LATIN_LETTER = /[A-Za-z]/;
 const DOCUMENT_NUMBER =
@@ -154,6 +161,29 @@ export const findMobiles: MustRedactRule = (text, findings) => {
     )
       continue;
     addMobile(findings, original, digits, start);
+  }
+};
+
+// 身份证号：36O121199008052017, 电话：l39O4827163, of which recognition makes letters; 身份证号：3603111987041247×, with a
+// digit too few or too many
+const LABELED_NUMBER = new RegExp(
+  `(?:(?<identity>身[份分]证|公民身份)|手机|电话|联系方式)(?:号码|编号|号)?[:：为是\\s]{0,4}` +
+    `(?<value>[${DIGIT_LIKE}](?:[ -]?[${DIGIT_LIKE}]){9,19}[Xx×]?)(?![${DIGIT_LIKE}A-Za-z元万%]|[.,]\\d)`,
+  'g',
+);
+const PHONE = /^(?:1[3-9]\d{8,10}|0\d{9,11})$/;
+
+export const findMisreadNumbers: MustRedactRule = (text, findings) => {
+  for (const match of text.matchAll(LABELED_NUMBER)) {
+    const { identity, value: original = '' } = match.groups ?? {};
+    const start = match.index + match[0].length - original.length;
+    const digits = normalizeOcrDigits(original).replace(/[ -]/g, '');
+    const isNumber = identity ? digits.length >= 15 : PHONE.test(digits);
+    if (!isNumber || original.replace(/\D/g, '').length < digits.length / 2) continue;
+    if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
+    const type = identity ? 'id_card' : 'mobile';
+    const masked = generateMaskedText(type, original);
+    findings.add({ rule: `${type}_misread`, ruleId: type, type, original, masked, start, confidence: 0.88 });
   }
 };
 

@@ -80,6 +80,9 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
 
 export const findWebAddresses: MustRedactRule = (text, findings) => {
   for (const { value, start, source, confidence } of findWebsiteUrls(text)) {
+    // 邮箱：zhangsan#example.com
+    const span = { start, end: start + value.length };
+    if (findings.overlapping(span, 'email').some(({ position }) => contains(position, span))) continue;
     findings.add({
       rule: `website_url:${source}`,
       ruleId: 'website_url',

@@ -47,6 +47,15 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['电话：010-87654321', 'landline landline 010-87654321 -> 010-****-4321'],
     ['法国护照19FV28714', 'passport passport 19FV28714'],
     ['身分证字号：B223847156', 'id_card id_card B223847156'],
+    ['持EJ4738291号护照', 'passport passport EJ4738291'],
+    ['美国护照（号码548273916）', 'passport passport 548273916'],
+    ['手机136–0471–8295', 'mobile mobile 136–0471–8295'],
+    ['身份证号：320311.19870412.4734', 'id_card id_card 320311.19870412.4734'],
+    ['身份证号：36O121199008052017', 'id_card id_card_misread 36O121199008052017'],
+    ['身份证号：32031119870412473。', 'id_card id_card_misread 32031119870412473'],
+    ['电话：l39O4827163', 'mobile mobile_misread l39O4827163'],
+    ['Tel 0516/83749261', 'landline landline 0516/83749261'],
+    ['热线4008-371-926', 'hotline_400_800 hotline_400_800 4008-371-926'],
   ],
   'accounts and codes': [
     ['卡6222021234567894', 'bank_card bank_card 6222021234567894 -> 6222********7894'],
@@ -76,6 +85,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'bank_card bank_account_iban GB29 NWBK 6016 1331 9268 19 -> GB29****6819',
     ],
     ['组织机构代码：74862951-3', 'uscc tax_id_ctx 74862951-3'],
+    ['税号：91520103-MAC48HR50-H', 'uscc tax_id_ctx 91520103-MAC48HR50-H'],
+    ['卡号：6230.5810.2847.3916.205', 'bank_card bank_card 6230.5810.2847.3916.205'],
     ['QQ群：12345678', 'wechat_id labeled_wechat_id 12345678'],
     ['微信公众号：hengtai_law', 'wechat_id labeled_wechat_id hengtai_law'],
     ['账号：1102020409000312\n2023年', 'bank_card bank_card 1102020409000312 -> 1102********0312'],
@@ -102,6 +113,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.com'],
     ['a@b.comc.d@e.com', 'email email a@b.com', 'email email c.d@e.com'],
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
+    ['邮箱：song_yu#example.com', 'email email_ocr_spaced song_yu#example.com -> so***@e***.com'],
     ['mail si.tu@example.com.\nThen', 'email email si.tu@example.com -> si***@e***.com'],
     [
       'a.b@example.com\nwww.example.cn',
@@ -175,6 +187,8 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['113年度诉字第2294号', 'case_number case_number 113年度诉字第2294号'],
     ['诉讼2023年第1187宗', 'case_number case_number 2023年第1187宗'],
     ['（2023）京0105民初12345号', 'case_number case_number （2023）京0105民初12345号 -> （****）****号'],
+    ['（2021）沪0115民初4738、4739号判决', 'case_number case_number （2021）沪0115民初4738、4739号'],
+    ['即2021苏1302民初4738案', 'case_number case_number 2021苏1302民初4738'],
     ['京海检刑诉【2021〕Z123号', 'case_number admin_doc_number 京海检刑诉【2021〕Z123号'],
     ['5日作出（2012）西民四初字第438号', 'case_number case_number （2012）西民四初字第438号'],
     [
@@ -188,11 +202,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       '的（凯）公（刑）鉴（痕）字〔2023〕88号',
       'case_number admin_doc_number （凯）公（刑）鉴（痕）字〔2023〕88号',
     ],
+    ['依照法释〔2020〕17号'],
     ['（三）根据财会〔2017〕22号', 'case_number admin_doc_number 财会〔2017〕22号'],
     ['房权证成字第0123456号', 'cert_no cert_no_housing_permit 房权证成字第0123456号'],
     ['加工号：JG-20240315-02，公积金 20240101 起调整，FAR 52/2019'],
     ['结婚证字号为J370102-2012-003417', 'cert_no cert_no_label J370102-2012-003417 -> 结婚证字号：****'],
     ['专利号：ZL201510123456.7', 'patent_no patent_no ZL201510123456.7 -> 专利号：****'],
+    ['发明ZL98118473.6', 'patent_no patent_no ZL98118473.6'],
     ['申请号：201510123456.7', 'patent_no patent_no_label 申请号：201510123456.7 -> 申请号：****'],
     ['京ICP备12345678号-1', 'filing_no filing_no_icp 京ICP备12345678号-1 -> 备案号：****'],
     ['土地证号：6222021234567894', 'cert_no cert_no_label 6222021234567894 -> 土地证号：****'],
@@ -213,6 +229,7 @@ const WRAPPED = [
   '机主⟦13800138000⟧。',
   '（⟦0771-3236518⟧）',
   '电话⟦（0571）87236154⟧。',
+  '传真⟦021-55556666⟧\n本院认为',
   '⟦400-826-7139⟧。',
   '账号：⟦08059201040012883⟧）',
   '（⟦91310115MAK8PBRN72⟧）',
@@ -250,6 +267,8 @@ describe('applyMustRedact', () => {
     '13800138000\n13900139000\n13700137000',
     '138001\n38000\n12500',
     '微信号：zhang_san88\nQQ：12345678',
+    'WeChat ID：hong_wei\nQQ号码2847361950',
+    'for US$47,300.50.\nin cash',
     '见https://example.com/about\nfor details',
     'si.tu@example.com\nThe parties',
     '依照\n国税函〔2020〕15号',
@@ -328,7 +347,7 @@ describe('on input that nobody wrote', () => {
   it('does not hang on long runs of what its patterns look for', () => {
     const runs =
       '市|区|路|号|a|A1|1-|1 |a.|@|a@| |\n|(|市区镇村路|市镇村路1号邮编|住址|住址北京市建国路|户籍地 |在 |网址 |邮箱 |账号1 |账号l |' +
-      '（2020） |（凯）|凯（凯|军官证甲|公积金 |户口1-|工号1 |a@b.com|QQ/|执业证号1 |税号\n|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
+      '（2020） |（凯）|凯（凯|军官证甲|公积金 |户口1-|工号1 |a@b.com|QQ/|执业证号1 |税号\n|苏1302民初1、|身份证O|电话1-|1234.|有限 |备案号 |号附|单元至|车库|现住|的房产|010 |wxid_|建国路8号的房屋';
     for (const run of runs.split('|')) applyMustRedact(fill(run, 20_000), { hint: 'screenshot' });
   }, 60_000);
 });

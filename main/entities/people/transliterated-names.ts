@@ -14,8 +14,9 @@ export function isTransliteratedName(text: string): boolean {
   return [...text].filter((character) => SOUNDS.has(character)).length >= text.length * LEAST_SHARE;
 }
 
-// 古丽娜尔·某某: no other word is written with this dot
-const DOTTED = /^[\u4e00-\u9fa5]{1,10}(?:\s?[·•‧・∙]\s?[\u4e00-\u9fa5]{1,10}){1,4}$/;
+// 古丽娜尔·某某: no other word is written with this dot, but many are typed with a full stop
+const DOTTED =
+  /^[\u4e00-\u9fa5]{1,10}(?:\s?(?:[·•‧・･∙]|[．.](?=[\u4e00-\u9fa5]{2}))\s?[\u4e00-\u9fa5]{1,10}){1,4}$/;
 const LATIN = /^\p{Lu}[\p{L}'’-]{1,20}(?: \p{Lu}[\p{L}'’.-]{0,20}){1,3}$/u; // Klaus Müller
 
 /** A person's name that doesn't have the shape of a Chinese one. */
@@ -27,8 +28,14 @@ export function isForeignName(text: string): boolean {
 const FIRST_NAME = /^\p{Lu}\p{Ll}{1,20}$/u;
 const REST_OF_NAME = /^(?: \p{Lu}\.){0,2} \p{Lu}\p{Ll}{1,20}(?!\p{L})/u;
 
+const CUT_NAME = /^\p{Lu}[\p{Script=Latin}'’-]{1,20},? [\p{Script=Latin}'’., -]{0,40}\p{Script=Latin}$/u;
+const REST_OF_WORD = /^\p{Script=Latin}+/u;
+
 /** Where the name ends of which only the first word was found: hidden alone, it would leave the surname readable. */
 export function latinNameEnd(text: string, { start, end }: TextSpan): number {
-  if (!FIRST_NAME.test(text.slice(start, end))) return end;
+  const name = text.slice(start, end);
+  // ZHUANG, XIAOLE + I
+  if (CUT_NAME.test(name)) return end + (REST_OF_WORD.exec(text.slice(end, end + 20))?.[0].length ?? 0);
+  if (!FIRST_NAME.test(name)) return end;
   return end + (REST_OF_NAME.exec(text.slice(end, end + 32))?.[0].length ?? 0);
 }

@@ -74,6 +74,8 @@ test.each([
   ['IP地址', undefined],
   ['不动产权证号', '证照编号'],
   ['接待人电话', '联系电话'],
+  ['车架号', '车架号'],
+  ['营业执照注册号', '证照编号'],
 ])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
 
 test.each([

@@ -37,7 +37,7 @@ test('a label is known without its colon and also when it announces nothing', ()
 });
 
 test.each([
-  ['name_cn', '张三 阿·木', '张 张三李四王 Zhang'],
+  ['name_cn', '张三 阿·木 热依汗．托合提 李𬀩', '张 张三李四王 Zhang'],
   ['org_name', '某某公司', '12345 A'],
   ['address', '南山区某路1号', '南山区 深圳湾畔'],
   ['id_card', '11010519491231002x 110105491231002', '1101051949123100'],
@@ -53,7 +53,11 @@ test.each([
   ],
   ['uscc', '91440300MA5ABCDE1X', '91440300MA5ABCDE'],
   ['cert_no', '14403201012345678', '1440320101'],
-  ['contract_amount', '1,234.50元 壹万贰仟元整 (500) 2024', '35% 2024-05-01 100股 1:2 万元 2平方米'],
+  [
+    'contract_amount',
+    '1,234.50元 壹万贰仟元整 (500) 2024 港币63万元 €72,300 6700块',
+    '35% 2024-05-01 100股 1:2 万元 2平方米',
+  ],
   ['email', '', 'a@b.cn'],
 ])('%s values are told from others by their shape', (type, good, bad) => {
   for (const value of good.split(' ').filter(Boolean)) {

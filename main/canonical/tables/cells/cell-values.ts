@@ -3,6 +3,7 @@
 import { isValidPersonName } from '#main/engine/validators/person-name.ts';
 import { isAccountNumber, normalizeDigitConfusables } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { maskAddressByRegion } from '#shared/entities/masked-text.ts';
@@ -41,8 +42,12 @@ const DATE_OR_PATENT =
   /(?<!\d)(?:(?:19|20)\d{2}-(?:0?[1-9]|1[0-2])-(?:0?[1-9]|[12]\d|3[01])|\d{12}[.．][\dX])(?!\d)/gi;
 const NAME_WITH_DOT = /^[\u4e00-\u9fa5]{1,8}(?:·[\u4e00-\u9fa5]{1,8}){1,3}$/; // 阿里·木, 古丽娜尔·买买提
 
+/** 港币63万元, €72,300, 6700块 */
+const OTHER_CURRENCY =
+  /^(?:港币|美元|欧元|日元|(?:US|HK|NT)?\$|[€£]|USD|HKD|EUR|GBP|JPY)(?=\d)|(?<=[\d万亿])(?:块钱?|[美日港澳欧韩加]元|美金|港币|英镑)$/g;
+
 function isPlausibleAmount(value: string): boolean {
-  const amount = compactCellText(value);
+  const amount = compactCellText(value).replace(OTHER_CURRENCY, '');
   if (/[%％‰]|\d[：:]\d/.test(amount) || COUNT_ENDING.test(amount) || STARTS_WITH_DATE.test(amount))
     return false;
   return isNumeralAmount(amount) || isAmountLikeValue(amount) || isAmountNumber(amount);
@@ -60,14 +65,14 @@ function isPhoneValue(value: string): boolean {
 
 /** Tests of normalised, trimmed values. */
 const SHAPES: Partial<Record<TextEntityType, (value: string) => boolean>> = {
-  name_cn: (value) => /^[\u4e00-\u9fa5·]{2,4}$/.test(value),
+  name_cn: (value) => /^[\p{Script=Han}·]{2,4}$/u.test(value) || isForeignName(value.replace(/\s+/g, ' ')),
   org_name: (value) => /[\u4e00-\u9fa5]/.test(value) && value.length >= 2 && value.length <= 60,
   address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(value),
   id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(compactCellText(value).toUpperCase()),
   phone: isPhoneValue,
   bank_card: (value) => isAccountNumber(value.replace(DATE_OR_PATENT, '')),
   cert_no: (value) => /^\d{15,18}$/.test(normalizeDigitConfusables(value).replace(/[\s-]/g, '')),
-  uscc: (value) => /^[\dA-Z]{18}$/.test(compactCellText(value).toUpperCase()),
+  uscc: (value) => /^[\dA-Z]{18}$/.test(compactCellText(value).replaceAll('-', '').toUpperCase()),
   wechat_id: (value) => /^(?:[a-z_][a-z\d_-]{5,19}|[1-9]\d{4,10})$/i.test(value),
   contract_amount: isPlausibleAmount,
 };

@@ -1,0 +1,90 @@
+// Names in which a line ends. Of 经传唤荆楚⏎阳到派出所 the model sees 荆楚 and would leave the rest readable. It therefore reads
+// the ends of such lines once more, without the line end.
+import { contains, MatchList } from '#main/entities/matches/match-list.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { type NerReading, runNerDirectPass, startNerReading } from './ner-direct.ts';
+
+const LINE_END = /(?<=[\u4e00-\u9fa5·•．])[ \t\u3000]{0,8}\r?\n[ \t\u3000]{0,8}(?=[\u4e00-\u9fa5])/g;
+/** Shorter lines are those of a list, with a name in each. */
+const FULL_LINE = 14;
+const BEFORE = 24;
+const AFTER = 12;
+
+/** A stretch of the joined text: the text from `start` on, without `lineEnd`. */
+interface Piece {
+  at: number;
+  start: number;
+  lineEnd: TextSpan;
+}
+
+export interface WrappedNames {
+  pieces: readonly Piece[];
+  text: string;
+  reading: NerReading;
+}
+
+/** 热依汗· */
+const PART_OF_NAME = /[·•．]$/;
+
+/** Whether the line ends in a surname, or in one with a character behind it. */
+function mayEndInName(line: string): boolean {
+  return [1, 2, 3].some((length) => {
+    const surname = matchSurname(line.slice(-length), 'full');
+    return surname !== undefined && (length < 3 || surname.length > 1);
+  });
+}
+
+/** Nothing when no line ends like this. */
+export async function startReadingWrappedNames(
+  text: string,
+  cancelSignal?: AbortSignal,
+): Promise<WrappedNames | undefined> {
+  const pieces: Piece[] = [];
+  const parts: string[] = [];
+  let at = 0;
+  for (const { 0: lineEnd, index } of text.matchAll(LINE_END)) {
+    const end = index + lineEnd.length;
+    const upper = text
+      .slice(Math.max(0, index - BEFORE), index)
+      .split('\n')
+      .at(-1)!;
+    if (!PART_OF_NAME.test(upper) && (upper.length < FULL_LINE || !mayEndInName(upper))) continue;
+    const part = `${upper}${text.slice(end, end + AFTER).split('\n', 1)[0]}\n`;
+    pieces.push({ at, start: index - upper.length, lineEnd: { start: index, end } });
+    parts.push(part);
+    at += part.length;
+  }
+  if (pieces.length === 0) return undefined;
+  const joined = parts.join('');
+  return { pieces, text: joined, reading: await startNerReading(joined, undefined, cancelSignal) };
+}
+
+/** Puts the whole names in place of the halves that were found. */
+export async function completeWrappedNames(
+  text: string,
+  found: PIIMatch[],
+  wrapped: WrappedNames | undefined,
+): Promise<PIIMatch[]> {
+  if (!wrapped) return found;
+  const known = new MatchList(text.length);
+  for (const match of found) known.addMatch(match);
+  let next = 0;
+  for (const match of await runNerDirectPass(wrapped.text, undefined, wrapped.reading)) {
+    // Two windows of the model overlap.
+    while (next > 0 && wrapped.pieces[next].at > match.position.start) next--;
+    while (wrapped.pieces[next + 1]?.at <= match.position.start) next++;
+    const { at, start, lineEnd } = wrapped.pieces[next];
+    const from = match.position.start - at + start;
+    const to = match.position.end - at + start + lineEnd.end - lineEnd.start;
+    if (match.type !== 'name_cn' || from >= lineEnd.start || to <= lineEnd.end) continue;
+    const position = { start: from, end: to };
+    const around = known.overlapping(position);
+    if (around.some((other) => other.type !== 'name_cn' || contains(other.position, position))) continue;
+    for (const half of around) known.remove(half);
+    const masked = generateMaskedText('name_cn', match.original);
+    known.addMatch({ ...match, original: text.slice(from, to), masked, position });
+  }
+  return known.list();
+}
