@@ -10,6 +10,9 @@ it.each([
   ['a\u00a0b', 'a\u00a0b'],
   ['a \u200b b', 'a b'],
   [' \u200b\n', ''],
+  ['签字：姚　远　　连　战　　田甜\t付　强', '签字：姚远 连战 田甜 付强'],
+  ['民　　事　　判　　决　　书', '民事判决书'],
+  ['原告：张　　三，男', '原告：张三，男'],
 ])('collapses the white space of %j', (raw, expected) => {
   expect(normalizeText(raw).text).toBe(expected);
 });

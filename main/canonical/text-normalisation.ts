@@ -44,6 +44,46 @@ export function isZeroWidth(character: string): boolean {
   return character !== '' && kindOf(character.charCodeAt(0)) === 'zero-width';
 }
 
+/** In half widths, as is the width of every other blank. */
+const WORD_GAP = 4;
+const WIDTHS: Record<number, number> = { [SPACE]: 1, [IDEOGRAPHIC_SPACE]: 2, [TAB]: WORD_GAP };
+/** 北京市　　朝阳区, 岚峰矿业　　有限公司: the rules know an address or an organisation only in one piece. */
+const PLACE = /[省市区县镇乡村路街道巷]/;
+const LEGAL_FORM = /^(?:有限|股份|集团|公司)/;
+
+/**
+ * 姚　远　　连　战: narrow blanks spread a name and wide ones stand between two. 张　　三 is one all the same, since
+ * neither of its halves is a word.
+ */
+export function isBetweenWords(text: string, start: number, end: number): boolean {
+  let width = 0;
+  for (let at = start; at < end; at++) width += WIDTHS[text.charCodeAt(at)] ?? 0;
+  return (
+    width >= WORD_GAP &&
+    isWord(text, start - 1, -1, width) &&
+    isWord(text, end, 1, width) &&
+    !PLACE.test(text[start - 1]) &&
+    !LEGAL_FORM.test(text.slice(end, end + 2))
+  );
+}
+
+/** Whether two characters follow in this direction before a blank as wide as this. */
+function isWord(text: string, from: number, step: 1 | -1, width: number): boolean {
+  let characters = 0;
+  let blank = 0;
+  for (let at = from; characters < 2; at += step) {
+    const code = text.charCodeAt(at);
+    if (isCjkCode(code)) {
+      characters++;
+      blank = 0;
+    } else {
+      blank += WIDTHS[code] ?? width;
+      if (blank >= width) return false;
+    }
+  }
+  return true;
+}
+
 export function normalizeText(text: string): NormalizedText {
   const pieces: string[] = [];
   const segments: OffsetSegment[] = [];
@@ -89,7 +129,8 @@ export function normalizeText(text: string): NormalizedText {
       if (spaces < 0) spaces = start;
     } else if (kind === 'text') {
       while (offset < text.length && kindOf(text.charCodeAt(offset)) === 'text') offset++;
-      if (spaces >= 0 && length > 0 && !isCjkCode(last) && !isCjkCode(code)) write(' ', spaces);
+      const isBlankKept = () => (!isCjkCode(last) && !isCjkCode(code)) || isBetweenWords(text, spaces, start);
+      if (spaces >= 0 && length > 0 && isBlankKept()) write(' ', spaces);
       spaces = -1;
       flushLineBreak();
       write(text.slice(start, offset), start);

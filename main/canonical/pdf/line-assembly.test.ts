@@ -52,6 +52,10 @@ test.each([
   ['15,200.00 1,800.00', [block('15,200.00', 0), block('1,800.00', 10.2)]],
   ['800 1,300.00', [block('800', 0), block('1,300.00', 14)]],
   ['1,215,200.00', [block('1,2', 0), block('15,200', 10.2), block('.00', 20.4)]],
+  // Spread names behind one another, and one that is spread wide
+  ['姚远 连战', [block('姚', 0), block('远', 20), block('连', 50), block('战', 70)]],
+  ['（有限合伙） 海洋', [block('（有限合伙）', 0), block('海', 30), block('洋', 50)]],
+  ['原告张三', [block('原告', 0), block('张', 30), block('三', 60)]],
   // The mark of a footnote
   ['13812345678 1', [block('13812345678', 0), block('1', 12, { height: 6, fontHeight: 6 })]],
   ['13812345678 6222021234567894', [block('13812345678', 0), block('6222021234567894', 16)]],

@@ -4,7 +4,7 @@ import { bottomOf, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
 import type { AssembledMember, PdfTextBlock } from '#shared/pdf/source-page.ts';
-import { standApart } from './text-rows.ts';
+import { areWords, standApart } from './text-rows.ts';
 
 const SAME_DIRECTION = 0.998;
 const MAX_HEIGHT_DIFFERENCE = 0.3;
@@ -12,6 +12,7 @@ const MAX_CENTRE_SHIFT = 0.55;
 const MAX_OVERLAP = 0.5;
 /** In font heights. */
 const MAX_GAP = 3;
+const CLOSE = 0.75;
 
 export function vectorCellKey({ vectorTableCell: cell }: Pick<PdfTextBlock, 'vectorTableCell'>) {
   return cell && `${cell.tableId}:${cell.rowIndex}:${cell.colIndex}`;
@@ -21,8 +22,8 @@ export function assemblePdfTextLines(blocks: PdfTextBlock[]): PdfTextBlock[] {
   if (blocks.length < 2) return blocks;
   const lines: PdfTextBlock[] = [];
   let open = new OpenLine(blocks[0]);
-  for (const next of blocks.slice(1)) {
-    if (isSameKind(open.first, next) && followsOn(open, next)) open.add(next);
+  for (const [index, next] of blocks.slice(1).entries()) {
+    if (isSameKind(open.first, next) && followsOn(open, next, blocks[index + 2])) open.add(next);
     else {
       lines.push(open.finish());
       open = new OpenLine(next);
@@ -71,8 +72,9 @@ class OpenLine {
     return this.#parts.length === 1 ? this.first : this.#bounds.box;
   }
 
-  get last(): PdfTextBlock {
-    return this.#parts.at(-1)!;
+  /** The last two pieces, of which a spread name may have one for each character. */
+  get end(): PdfTextBlock[] {
+    return this.#parts.slice(-2);
   }
 
   add(block: PdfTextBlock): void {
@@ -137,11 +139,20 @@ function fontHeightOf({ fontHeight = 0 }: PdfTextBlock, { height }: Rect): numbe
   return Number.isFinite(fontHeight) && fontHeight > 0 ? fontHeight : height || 1;
 }
 
-function followsOn({ first, last, box }: OpenLine, next: PdfTextBlock): boolean {
+/** 姚　远　　连　战: what stands closer together than the two words in question is one of them. */
+const joinedIfClose = (left: PdfTextBlock, right: PdfTextBlock, gap: number): boolean => {
+  const own = right.x - rightOf(left);
+  return own >= -MAX_OVERLAP && own < CLOSE * gap && Math.abs(centreYOf(left) - centreYOf(right)) <= 2;
+};
+
+function followsOn({ first, end, box }: OpenLine, next: PdfTextBlock, afterNext?: PdfTextBlock): boolean {
   const heights = [fontHeightOf(first, box), fontHeightOf(next, next)];
   const [smaller, larger] = [Math.min(...heights), Math.max(...heights)];
   const gap = next.x - rightOf(box);
-  if (standApart(last.text, next.text, gap, smaller)) return false;
+  const [last, beforeLast] = end.toReversed();
+  const left = beforeLast && joinedIfClose(beforeLast, last, gap) ? beforeLast.text + last.text : last.text;
+  const right = afterNext && joinedIfClose(next, afterNext, gap) ? next.text + afterNext.text : next.text;
+  if (standApart(last.text, next.text, gap, smaller) || areWords(left, right, gap, smaller)) return false;
   return (
     larger - smaller <= MAX_HEIGHT_DIFFERENCE * larger &&
     Math.abs(centreYOf(box) - centreYOf(next)) <= Math.max(2, MAX_CENTRE_SHIFT * smaller) &&

@@ -7,7 +7,7 @@ const SIZE = 10;
 const COLUMNS = [0, 40, 90, 190, 280];
 
 /** Each row has its cells, and each cell its lines. */
-function read(rows: string[][], { padding = 0, isCentred = false } = {}): string {
+function read(rows: string[][], { padding = 0, isCentred = false, columns = COLUMNS } = {}): string {
   let top = 0;
   const blocks = rows.flatMap((row) => {
     const cells = row.map((cell) => cell.split('/'));
@@ -18,7 +18,7 @@ function read(rows: string[][], { padding = 0, isCentred = false } = {}): string
       lines.flatMap((text, index): PdfTextBlock[] => {
         const above = isCentred ? (height - 1.5 * SIZE * lines.length) / 2 : 0;
         const width = [...text].reduce((sum, character) => sum + (character > '\u00FF' ? SIZE : SIZE / 2), 0);
-        const place = { x: COLUMNS[column], y: rowTop + above + 1.5 * SIZE * index, width, height: SIZE };
+        const place = { x: columns[column], y: rowTop + above + 1.5 * SIZE * index, width, height: SIZE };
         return text ? [{ text, ...place, pageNumber: 1, qualitySource: 'native_text' }] : [];
       }),
     );
@@ -39,6 +39,17 @@ test.each([
   expect(read(WRAPPED, layout)).toBe(
     '1 欧阳聿衡 广西柳州市鱼峰区柳石路382号 盐城沐棠建筑工程有限公司柳州分公司 15977218364\n' +
       '2 邬湛 西安市雁塔区 霁川投资 18977182635',
+  );
+});
+
+test('the columns of a statement stand close together', () => {
+  const rows = [
+    ['20230809', '工资', '35,126.30', '代发工资专户', '工资'],
+    ['20230811', '微信提/现', '3,000.00', '财付通支付科技/有限公司', '243300133'],
+  ];
+  const columns = [0, 44, 78, 130, 204];
+  expect(read(rows, { columns })).toBe(
+    '20230809 工资 35,126.30 代发工资专户 工资\n20230811 微信提现 3,000.00 财付通支付科技有限公司 243300133',
   );
 });
 

@@ -6,7 +6,8 @@ import { LEVEL_TEXT } from '#shared/pdf/span-location.ts';
 import { isFull } from './text-rows.ts';
 
 // Lengths are in heights of the text.
-const MIN_GUTTER = 0.6;
+/** Wider than a blank between two words; the cells of an office program stand no further apart. */
+const MIN_GUTTER = 0.34;
 const SAME_LEVEL = 0.35;
 const MAX_DISTANCE = 4;
 /** Texts of two fonts on one line differ in height. */

@@ -71,7 +71,7 @@ export class TableFindings {
     const pieces = normalizeForMatch(valueCell.text)
       .replace(/[()【】[\]《》]/g, ' ')
       .replace(/\s+/g, ' ')
-      .split(/[、，,；;/／\n\r\t和与及]/)
+      .split(/[、，,；;/／\n\r\t]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e00-\u9fa5]{2})/) // 张和平 is one person
       .map((piece) => withoutSpace(piece));
     for (const name of new Set(pieces.filter(isPersonNamePiece))) {
       this.emitLabelValueMatch(labelCell, { ...valueCell, text: name }, 'name_cn', matchMode);

@@ -71,20 +71,26 @@ function namedByLabel(structural: readonly PIIMatch[], ner: readonly PIIMatch[])
       new Set(matches.filter(isKnown).map(({ meta }) => meta.matchMode)),
     ]),
   );
+  const columnKey = (match: PIIMatch) => `${labelKey(match)}:${match.meta.matchMode}`;
+  const named = new Set(
+    labelled.filter((match) => isKnown(match) || isNameBehindLabel(match)).map(columnKey),
+  );
   return labelled
     .filter((match) => {
       if (isKnown(match)) return false;
       const known = directions.get(labelKey(match))!;
-      return (known.size === 0 || known.has(match.meta.matchMode)) && isNameBehindLabel(match);
+      const isBehind = known.size === 0 || known.has(match.meta.matchMode);
+      return isBehind && isNameBehindLabel(match, named.has(columnKey(match)));
     })
     .map(asIntroduced);
 }
 
-function isNameBehindLabel({ type, original, confidence, meta }: PIIMatch): boolean {
+function isNameBehindLabel({ type, original, confidence, meta }: PIIMatch, isAmongNames = false): boolean {
   if (type === 'org_name') return isValidOrgName(original, confidence, meta.source);
   if (type === 'address') return !isAddressNoise(original);
   if (isForeignName(original)) return true;
-  const isWord = isDictionaryWord(original) && SENTENCE_SURNAMES.includes(original[0]);
+  // 和平 is a person where the others of the column are.
+  const isWord = !isAmongNames && isDictionaryWord(original) && SENTENCE_SURNAMES.includes(original[0]);
   return isPlausibleShortName(original) && !isWord && !isPersonNameNoise(original);
 }
 

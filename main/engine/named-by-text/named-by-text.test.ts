@@ -21,6 +21,7 @@ function byModel(text: string, type: string, original: string, confidence = 0.85
 }
 
 test.each([
+  ['被告：粟勇，称没有钱还款。粟勇（以下称小粟）', ['粟勇', '粟勇', '小粟']],
   ['检察员但小龙出庭，证人王勇驾驶的车', ['王勇']],
   ['被告人税国强、粟勇到庭。粟勇犯盗窃罪。', ['税国强', '粟勇', '粟勇']],
   ['审 判 长　郗文静\n书 记 员　黎明', ['郗文静', '黎明']],
@@ -53,6 +54,7 @@ test.each([
     ['+武汉小石榴儿童用品有限公司', '+小石榴公司'],
   ],
   ['Orchid Bay Capital Limited与甲方签约', ['+Orchid Bay Capital Limited']],
+  ['ZHEJIANG HAINACHUAN LAW FIRM\n地址', ['+ZHEJIANG HAINACHUAN LAW FIRM']],
   ['青禾银行芜湖镜湖支行回函，青禾银行已放款', ['+青禾银行芜湖镜湖支行', '+青禾银行']],
   [
     '杭州萤火虫智能科技有限公司（以下简称“目标公司”或“萤火虫科技”），目标公司和萤火虫科技',

@@ -49,9 +49,9 @@ const KNOWN_BANK = new RegExp(BANKS.join('|'));
 const BANK_NAME = new RegExp(
   `^(?:${BANKS.join('|')})|(?:农商|商业|合作|村镇)银行|农商行|信用|股份有限公司$|^(?:${REGION_NAMES.join('|')})银行$`,
 );
-// Orchid Bay Capital Limited
+// Orchid Bay Capital Limited, and ZHEJIANG HAINACHUAN LAW FIRM in the head of a letter
 const LATIN_COMPANY =
-  /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}){1,7}(?:Limited|(?:Pte\.? )?Ltd\.?|LLC|GmbH|Inc\.?|Corporation|Corp\.?|Co\.?,? ?Ltd\.?|PLC|S\.A\.|B\.V\.)(?![A-Za-z])/g;
+  /(?<![A-Za-z])(?:[A-Z][A-Za-z&'-]{0,30}[ ,]{1,2}){1,7}(?:Limited|LIMITED|(?:P(?:te|TE)\.? )?L(?:td|TD)\.?|LLC|LLP|GmbH|Inc\.?|INC\.?|Corporation|CORPORATION|Corp\.?|C[oO]\.?,? ?L(?:td|TD)\.?|PLC|S\.A\.|B\.V\.|Law (?:Firm|Offices?)|LAW (?:FIRM|OFFICES?))(?![A-Za-z])/g;
 
 const NO_NAME =
   /^(?:本|该|贵|我|其|某|各|两|原审|当地|上述|涉案|案涉|用人|关联|物业|保险|担保|建筑|施工|股份|集团|责任)?(?:有限(?:责任)?公司|银行|经营部|服务部|工作室|公证处|(?:律师|会计师)事务所)$/;
@@ -74,6 +74,9 @@ export function findLegalForms(text: string): PIIMatch[] {
     found.push(orgMatch(text, { start, end }, 0.9, { source: 'role_line_org' }));
     reached = end;
   }
+  for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) {
+    found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));
+  }
   return found;
 }
 
@@ -87,9 +90,6 @@ export function findNamedOrganisations(text: string): PIIMatch[] {
     found.push(bank);
   }
   found.push(...findOtherOrganisations(text, known));
-  for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) {
-    found.push(orgMatch(text, { start: index, end: index + name.length }, 0.9, { source: 'role_line_org' }));
-  }
   return found;
 }
 

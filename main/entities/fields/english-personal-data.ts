@@ -50,6 +50,21 @@ const PHONE = new RegExp(
 const PHONE_LABEL =
   /(?:phone|telephone|tel\.?|mobile|fax|facsimile|contact|contact number|call|电话|手机|传真|電話|手機|傳真|座机|热线|致电|拨打|联系方式|联系|办公室|宅电)(?:号码|号)?\s*(?:[:#：为是]\s*)?(?:\d{7,8}\s*[、，,/／;；或和]\s*){0,3}$/i;
 const DOTTED_PHONE = /^(?:\(\d{3}\)|\d{3})\.\d{3}\.\d{4}$/; // 212.555.0123
+// What a statement of an account has in neighbouring columns: 20240501 3(,000.00) and (592.)14 243300133
+const DATE_BEFORE = /^((?:19|20)\d{6})[ \u00a0\u3000]/;
+const AMOUNT_BEHIND = /[ \u00a0\u3000]\d{1,3}[,，]\d{3}(?![\d-])/;
+// (1,)200 370211197211 as well, but not the second number of 212 555 0123,212 555 0124
+const AMOUNT_BEFORE = /^(?:.{4}\d\.\d\d|.*(?<![\d-])\d{1,3}(?<=^.{5}),\d{3})[ \u00a0\u3000]/;
+
+function isPartOfAmounts(text: string, start: number, end: number): boolean {
+  const date = DATE_BEFORE.exec(text.slice(start, end))?.[1];
+  return (
+    (date !== undefined && DATE.test(date)) ||
+    AMOUNT_BEFORE.test(text.slice(Math.max(0, start - 6), start + 4).padStart(10)) ||
+    AMOUNT_BEHIND.test(text.slice(end - 4, end + 5))
+  );
+}
+
 // GB/T 13930-2010, ISO 9001-2015
 const STANDARD_BEFORE = /\b(?:[A-Z]{2,3}\d{0,2}\/[TZ]|GB|ISO|IEC|EN|JGJ|CJJ|JTG)\s?$/;
 
@@ -71,6 +86,7 @@ function findPhones(text: string): Candidate[] {
   return [...text.matchAll(PHONE)].flatMap((match) => {
     const before = text.slice(Math.max(0, match.index - 32), match.index);
     if (!isPhone(match[1], PHONE_LABEL.test(before))) return [];
+    if (isPartOfAmounts(text, match.index, match.index + match[1].length)) return [];
     if (/-(?:19|20)\d\d$/.test(match[1]) && STANDARD_BEFORE.test(before)) return [];
     return candidate(match[1], match.index, match[1].startsWith('+') ? 'mobile' : 'landline', 0.85);
   });

@@ -51,6 +51,7 @@ it('finds English identifiers and leaves dates, Chinese numbers and other docume
     ['call +44 20 7946 0958 ext. 12', 'mobile +44 20 7946 0958 ****'],
     ['13800138000'],
     ['13800138000 60'],
+    ['20230811 3,000.00 11,592.14 243300133'],
     ['+86 13800138000', 'mobile +86 13800138000 ****'],
     ['signed 20240501'],
     ['Passport No: E12345678', 'passport E12345678 *****5678'],

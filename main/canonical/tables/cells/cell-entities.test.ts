@@ -100,6 +100,16 @@ test('labels, signatures and definitions vouch for names that the model leaves',
   expect(org!.meta.duplicateSources).toEqual(['table_context_ner_docx', 'table_glossary_docx']);
 });
 
+test('a word is a person where the others of its column are', async () => {
+  const matches = await detect([
+    ['工期', '项目经理', '得分'],
+    ['180日', '易中海', '92'],
+    ['175日', '和平', '89'],
+    ['170日', '张和平、李明和王强', '85'],
+  ]);
+  expect(matches.map(({ original }) => original)).toEqual(['易中海', '和平', '张和平', '李明', '王强']);
+});
+
 test('persons under a role label are found one by one', async () => {
   useNameModel({ name_cn: ['张三', '李四'] });
   const matches = await detect([['交易对方', '张三、李四和上市公司', '说明']]);

@@ -36,6 +36,11 @@ const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
   category('liability', 3, '负债 应付 借款 贷款 预收款项 应交税费 递延收益 应付债券'),
   category('equity', 3, '资本 权益 库存股 综合收益 专项储备 盈余公积 未分配利润 资本公积'),
   category('profit_loss', 3, '收入 收益 利润 成本 费用 支出 开支 税金 税额 税费 损失 利得 工资 薪酬 报酬'),
+  category(
+    'pay',
+    3,
+    '绩效 奖金 提成 津贴 补贴 补助 扣款 代扣 实发 应发 加班费 个税 社保(?!.*号) 公积金(?!.*号)',
+  ),
   category('cash_flow', 3, '现金 存款 流入 流出 净增加额 收到 支付 偿还债务 分配股利'),
   category(
     'note_movement',
@@ -54,7 +59,7 @@ const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
 const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
   最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
-  页码 页数 工号 期数 期次 天数 月数 批次
+  页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 等级
 `);
 /** Two words of which the second stands somewhere behind the first: 发行在外的普通股 */
 const NON_AMOUNT_LABEL_PAIRS = [

@@ -54,6 +54,16 @@ test('a balance sheet gives its amounts with their evidence', () => {
   });
 });
 
+test('a payroll gives its small sums too, and no scores', () => {
+  const found = findFinancialAmountCells(
+    tableOf([
+      ['姓名', '基本工资', '绩效', '扣款', '绩效评分', '社保号'],
+      ['张三', '5,800.00', '980.00', '310.50', '92.35', '10386'],
+    ]),
+  );
+  expect(found.map(({ original }) => original)).toEqual(['5,800.00', '980.00', '310.50']);
+});
+
 test('numbers that count rows, ranks, shares or areas are never money', () => {
   const reasonsOf = (rows: string[][]) =>
     findNonAmountNumericCells(tableOf(rows)).map(({ original, reason }) => `${original} ${reason}`);
