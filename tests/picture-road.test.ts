@@ -127,7 +127,8 @@ test('bad files end in a text for the user, the next picture works, and no copy 
     error: expect.stringContaining('图片过大'),
   });
   expect((await detect('坏图.png', Buffer.from('no picture'))).found.error).toContain('无法读取图片');
-  expect((await detect('半张.png', code.subarray(0, code.length / 2))).found.error).toContain('无法读取图片');
+  // Other programs show what there is of it.
+  expect((await detect('半张.png', code.subarray(0, code.length / 2))).found.success).toBe(true);
   const turned = await sharp(code).withMetadata({ orientation: 6 }).webp().toBuffer();
   expect((await detect('网图.jpg', turned)).found.error).toContain('WebP');
   // A picture without any text still has its marks.

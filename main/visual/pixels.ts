@@ -19,9 +19,7 @@ export const isLooseInk: ColourTest = (r, g, b) => isLooseRed(r, g, b) || isLoos
  * An EXIF orientation is not applied, so boxes are in the pixels as they are stored.
  */
 export async function openOnWhite(bytes: Uint8Array): Promise<Sharp> {
-  const image = await openStoredImage(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), {
-    failOn: 'none',
-  });
+  const image = await openStoredImage(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
   return image.flatten({ background: '#ffffff' }).toColourspace('srgb');
 }
 

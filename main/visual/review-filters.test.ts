@@ -20,15 +20,13 @@ test.each([
   expect(filterSealReview([{ ...MARK, ...ink }], { faces, textBoxes, width })).toHaveLength(stays ? 1 : 0);
 });
 
-test('a signature goes for a seal or two lines of print, but not inside a picture', () => {
+test('a signature goes inside a seal or for two lines of print, but not inside a picture', () => {
   const textRects = [box(0, 100, 900, 10), box(0, 150, 900, 10)];
   const half = [box(100, 100, 50, 100)];
   const judge = (around: object) => suppressSignatureFalsePositives([MARK], { textRects, ...around });
-  expect(judge({ sealRects: half })).toMatchObject({
-    kept: [],
-    suppressedBySeal: 1,
-    suppressedByPrintedText: 0,
-  });
+  const printless = { textRects: [] };
+  expect(judge({ ...printless, sealRects: half }).kept).toEqual([MARK]);
+  expect(judge({ ...printless, sealRects: [MARK] })).toMatchObject({ kept: [], suppressedBySeal: 1 });
   expect(judge({})).toMatchObject({ kept: [], suppressedPrintedTextBoxes: [MARK] });
   expect(judge({ imageRects: half }).kept).toEqual([MARK]);
   expect(judge({ textRects: [MARK] }).kept).toEqual([MARK]);

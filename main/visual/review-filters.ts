@@ -59,6 +59,9 @@ export function filterSealReview<Box extends Rect & { darkRatio?: number; colorR
   return filterSealReviewByColorCeiling(filterSealReviewByDarkRatio(besidePrint).kept).kept;
 }
 
+/** Of its box: the characters of a seal may look like a signature, but one that runs out from under it is one. */
+const SIGNATURE_IN_SEAL = 0.95;
+
 export interface SignatureSurroundings {
   sealRects?: readonly Rect[];
   imageRects?: readonly Rect[];
@@ -81,7 +84,10 @@ export function suppressSignatureFalsePositives<Box extends Rect>(
     const text = boxCoverage(box, textRects);
     return text.count >= 2 && text.ratio >= 0.18;
   };
-  const besideSeals = keep(boxes.filter(isValidBox), (box) => boxCoverage(box, sealRects).ratio < 0.3);
+  const besideSeals = keep(
+    boxes.filter(isValidBox),
+    (box) => boxCoverage(box, sealRects).ratio < SIGNATURE_IN_SEAL,
+  );
   const print = besideSeals.kept.filter(isPrint);
   return {
     kept: besideSeals.kept.filter((box) => !print.includes(box)),

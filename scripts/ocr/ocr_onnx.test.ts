@@ -68,6 +68,21 @@ test('boxes painted over lines leave no trace of their strokes', async () => {
   expect(channels[0].min).toBeGreaterThan(200);
 });
 
+test('a digit or a character alone with its mark is read upright, and its own box covers it', async () => {
+  const size = 44;
+  const ends = ['8。', '6。', '强。', '78。'];
+  const rows = ends.flatMap((end) => ['被告欧阳建国，公民身份号码45010319880506123', end]);
+  const lines = rows.map((text, row) => ({ text, x: 2 * size, y: size * 1.7 * (row + 1.5), size }));
+  const drawn = drawTextPicture({ width: 27 * size, height: 1.7 * size * (rows.length + 2) }, lines);
+  const { texts } = await engine.recognizeImage(saved(drawn.png), { charBoxes: true });
+  expect(texts.map(({ text }) => text).filter((_, row) => row % 2 === 1)).toEqual(ends);
+  for (const [row, { charBoxes = [] }] of texts.entries()) {
+    const last = drawn.characters[row].at(-2)!;
+    const [, [right]] = charBoxes.at(-2)!.bbox;
+    expect(last.x + last.width - right, rows[row]).toBeLessThan(2);
+  }
+});
+
 test.each([
   { angle: 4, starts: [0, 0] },
   { angle: 90, starts: [1, 0] },

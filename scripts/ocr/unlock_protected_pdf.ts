@@ -72,8 +72,7 @@ function unlock(tool: PdfTool, password: string): Uint8Array | undefined {
 
 async function unlockFile(path: string): Promise<Uint8Array> {
   const password = await text(stdin);
-  const length = [...password].length;
-  if (length === 0 || length > MAX_PASSWORD_LENGTH) throw new UnlockError('PASSWORD_INVALID');
+  if ([...password].length > MAX_PASSWORD_LENGTH) throw new UnlockError('PASSWORD_INVALID');
   const tool = await loadPdfTool();
   tool.FS.writeFile(INPUT, readFileSync(path));
   // A document that only restricts printing or copying opens without a password, whatever was typed.

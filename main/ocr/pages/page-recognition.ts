@@ -136,8 +136,8 @@ export async function recognizePdfRegionForTools(
   const folder = await mkdtemp(join(getSafeTempDir(), 'ocr-tools-'));
   const stem = join(folder, 'region');
   const read = async (attempt: Attempt) => {
-    const { success, texts } = await recognizeFile(runner, stem, { width, height }, attempt);
-    if (!success) throw codedError('OCR_INCOMPLETE', 'OCR_INCOMPLETE');
+    const { success, texts, error } = await recognizeFile(runner, stem, { width, height }, attempt);
+    if (!success) throw codedError('OCR_INCOMPLETE', error || 'OCR_INCOMPLETE');
     return texts.filter(({ text }) => text.trim());
   };
   try {

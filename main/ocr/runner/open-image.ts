@@ -1,4 +1,4 @@
-import type { Sharp, SharpOptions } from 'sharp';
+import type { Sharp } from 'sharp';
 import { imageLibrary } from '#main/base/image-library.ts';
 import { readImageHeaderSize } from './image-header-size.ts';
 
@@ -10,9 +10,10 @@ export async function openUprightImage(bytes: Buffer): Promise<Sharp> {
   return (await openStoredImage(bytes)).rotate().flatten({ background: '#ffffff' });
 }
 
-/** With its pixels as they are stored. */
-export async function openStoredImage(bytes: Buffer, options: SharpOptions = {}): Promise<Sharp> {
-  return bytes.toString('latin1', 0, 2) === 'BM' ? openBitmap(bytes) : imageLibrary(bytes, options);
+/** With its pixels as they are stored. Where its data break off it is blank, as in other programs. */
+export async function openStoredImage(bytes: Buffer): Promise<Sharp> {
+  const isBitmap = bytes.toString('latin1', 0, 2) === 'BM';
+  return isBitmap ? openBitmap(bytes) : imageLibrary(bytes, { failOn: 'none' });
 }
 
 /** The image library has no reader for BMP; the canvas has. */

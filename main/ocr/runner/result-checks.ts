@@ -36,6 +36,13 @@ export function validateBatchResults(answer: unknown, imagePaths: readonly strin
   return answer.map((item, index) => readOcrResult(item, imagePaths[index]));
 }
 
+const RESOURCE_GATE = /^\[OCR_RESOURCE_GATE:\w+\] /;
+
+/** Why this machine reads no pictures at all; nothing for a failure of another kind. */
+export function resourceGateReason(failure: string): string | undefined {
+  return RESOURCE_GATE.test(failure) ? failure.replace(RESOURCE_GATE, '') : undefined;
+}
+
 export function resourceGateFailureResult(
   imagePath: string,
   gate: { reasonCode?: string; message?: string },

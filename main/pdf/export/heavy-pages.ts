@@ -7,8 +7,6 @@ import { findRepeatedWatermarks } from '../render/page-images.ts';
 import { PdfRenderClient } from '../render/pdf-render-client.ts';
 
 const POINTS_PER_INCH = 72;
-/** A plan of 270 million pixels takes a minute, and longer on a busy machine. */
-const TIMEOUT_MS = 600_000;
 
 export interface HeavyPages {
   /** @param turn Degrees clockwise, in addition to the page's own rotation. */
@@ -23,7 +21,7 @@ export async function openHeavyPages(
     cancelSignal,
   }: { removeSourceWatermarks?: boolean; cancelSignal?: AbortSignal },
 ): Promise<HeavyPages> {
-  const client = new PdfRenderClient(cancelSignal, { timeoutMs: TIMEOUT_MS });
+  const client = new PdfRenderClient(cancelSignal);
   try {
     const pageCount = await client.request({ method: 'open', buffer: bytes });
     const watermarkHints = removeSourceWatermarks ? await findRepeatedWatermarks(client, pageCount) : [];

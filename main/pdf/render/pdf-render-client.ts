@@ -10,13 +10,14 @@ import { CodedError } from '#shared/errors.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import type { PdfRenderReply, PdfRenderRequest, PdfRenderResults } from './render-protocol.ts';
 
-const DEFAULT_TIMEOUT_MS = 120_000;
+/** A plan of 270 million pixels takes a minute, and longer on a busy machine. */
+const DEFAULT_TIMEOUT_MS = 600_000;
 
 const TEXTS = {
   loadFailed: '无法加载 PDF，请确认文件未损坏',
   renderFailed: 'PDF 页面图片准备失败，请保留审查进度后重试',
   busy: 'PDF 渲染任务不能同时准备两页',
-  timedOut: 'PDF 图片准备超时',
+  timedOut: 'PDF 图片准备超时：页面内容过于复杂，请将该页打印为新的 PDF 后重试',
   notStarted: 'PDF 后台渲染进程无法启动，请重试',
   exited: 'PDF 后台渲染进程提前结束，请保留审查进度后重试',
   notSent: 'PDF 后台渲染请求发送失败，请重试',

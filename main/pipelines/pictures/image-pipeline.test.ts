@@ -42,7 +42,7 @@ it('reads once more after a crash, and masks text, seals and signatures in pixel
   const at = (x: number) => ({ x, y: 500, width: 100, height: 100, confidence: 0.9 });
   vi.mocked(visual.signatureDetector.detectDetailed).mockResolvedValue({
     seals: [at(100)] as never,
-    signatures: [at(110), at(400)],
+    signatures: [at(104), at(400)],
     signaturesReview: [at(700)],
   });
   const { matches, pdfBuffer } = await run();

@@ -97,7 +97,7 @@ async function examine(
   const read = await new ImageProcessor(ocr.runner).processImage(picture, detect, options);
   const { canonicalText } = read;
   const [page] = canonicalText.pages;
-  const marks = await findPictureMarks(visual, engine, picture, { page, fileName, cancelSignal });
+  const marks = await findPictureMarks(visual, engine, picture, { page, cancelSignal });
   throwIfOcrAborted(cancelSignal);
 
   const bufferHash = DetectionResultCache.shared().calculateBufferHash(bytes);

@@ -4,7 +4,6 @@ import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
 import {
   filterSealReview,
   filterSealReviewByFaceOverlap,
-  filterSealReviewByPrintCover,
   suppressSignatureFalsePositives,
 } from '#main/visual/review-filters.ts';
 import { signatureLabel } from '#main/visual/visual-matches.ts';
@@ -14,7 +13,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { UprightPicture } from './reading/image-processor.ts';
-import { filterImageCertificateSealFalsePositives } from './visual-marks.ts';
+import { withoutCertificateEmblems } from './visual-marks.ts';
 
 /** Seals come in points; a picture has no resolution, so this one is said on the way there and back. */
 const SEAL_DPI = 150;
@@ -46,7 +45,7 @@ export async function findPictureMarks(
   visual: VisualServices,
   switches: VisualSwitches,
   picture: UprightPicture,
-  { page, fileName, cancelSignal }: { page: OcrTextPage; fileName: string; cancelSignal?: AbortSignal },
+  { page, cancelSignal }: { page: OcrTextPage; cancelSignal?: AbortSignal },
 ): Promise<PictureMarks> {
   const { faceDetector, qrCodeDetector, signatureDetector } = visual;
   const { bytes, width, height } = picture;
@@ -75,7 +74,7 @@ export async function findPictureMarks(
     () => findSeals(search),
     () => unchecked.push('seal'),
   );
-  const seals = filterImageCertificateSealFalsePositives(sealLike, page.fullText, width, height, fileName);
+  const seals = withoutCertificateEmblems(sealLike, page.lines);
   const codes = await when(
     switches.qrCodeDetectionEnabled,
     () => qrCodeDetector.detect(bytes),
@@ -129,11 +128,11 @@ async function findSignatures(search: Search, seals: readonly PIIMatch[]): Promi
   const { width, height } = search.picture;
   const marks = await search.look();
   if (marks.modelDegraded || !signatureDetector.isAvailable()) throw new Error('The model did not look.');
-  const around = { sealRects: seals.flatMap(({ meta }) => meta.bbox ?? []), textRects: search.textBoxes };
+  // Handwriting is read as text too, so text says nothing against a mark.
+  const around = { sealRects: seals.flatMap(({ meta }) => meta.bbox ?? []) };
   const sure = suppressSignatureFalsePositives(marks.signatures, around).kept;
   const candidates = suppressSignatureFalsePositives(marks.signaturesReview ?? [], around).kept;
-  const besideFaces = filterSealReviewByFaceOverlap(candidates, search.faces).kept;
-  const doubtful = filterSealReviewByPrintCover(besideFaces, search.textBoxes, width).kept;
+  const doubtful = filterSealReviewByFaceOverlap(candidates, search.faces).kept;
   return [
     ...signatureDetector.toMatches(sure, 1, width, height),
     ...signatureDetector.toMatches(doubtful, 1, width, height, { review: true }),

@@ -10,9 +10,9 @@ import { cleanImageOcrEntityText, cleanImageOcrSpaces } from './image-ocr-text.t
 import {
   dedupTextMatchesInsideSignature,
   detectSealMatchesViaModel,
-  filterImageCertificateSealFalsePositives,
   restoreCompletedSealPages,
   suppressSealMatchesInsideQrCodes,
+  withoutCertificateEmblems,
 } from './visual-marks.ts';
 
 type Box = [x: number, y: number, width: number, height: number];
@@ -73,32 +73,14 @@ describe('seals', () => {
     expect([...completedPages]).toEqual([2, 4]);
   });
 
-  const filter = (matches: PIIMatch[], text: string, fileName = 'a.jpg') =>
-    filterImageCertificateSealFalsePositives(matches, text, 1000, 1000, fileName);
-  const lowerRight = mark('seal', [750, 750, 100, 100]);
-
-  test.each([
-    '甲方（盖章） 法定代表人：张三 身份证号码： 统一社会信用代码：',
-    `${'本院经审理查明。'.repeat(30)}公民身份号码 营业执照`,
-  ])('stay on a document that only uses the words of a certificate (%#)', (text) => {
-    const left = mark('seal', [100, 700, 250, 250]);
-    expect(filter([left], text)).toEqual([left]);
-  });
-
-  test.each<[string, string, PIIMatch[], string?]>([
-    ['an identity card has none', '公民 身份 号码', []],
-    ['an identity card has none', '姓名 性别 民族 出生 住址', []],
-    ['a licence has a small one at the lower right', '营业执照', [lowerRight]],
-    ['a licence is known by its name', '', [lowerRight], 'Business-License.JPG'],
-  ])('%s: %s', (_name, text, expected, fileName) => {
-    const emblem = mark('seal', [450, 150, 100, 100]);
-    const frame = mark('seal', [700, 700, 250, 250]);
-    expect(filter([emblem, lowerRight, frame], text, fileName)).toEqual(expected);
-  });
-
-  test('of other pictures all stay', () => {
-    const matches = [mark('seal', [450, 150, 100, 100])];
-    expect(filter(matches, '合同')).toBe(matches);
+  test.each<[string, Box, Box]>([
+    ['营 业 执 照', [450, 150, 100, 100], [350, 280, 300, 70]],
+    ['营业执照', [5, 5, 990, 700], [350, 280, 300, 70]],
+    ['居民身份证', [60, 60, 120, 120], [220, 110, 500, 60]],
+  ])('stay on a certificate (%s), but its ornaments are none', (text, ornament, [x, y, width, height]) => {
+    const seals = [mark('seal', [620, 400, 200, 200]), mark('seal', [100, 700, 250, 250])];
+    const lines = [{ text, bbox: { x, y, width, height } }];
+    expect(withoutCertificateEmblems([mark('seal', ornament), ...seals], lines)).toEqual(seals);
   });
 });
 

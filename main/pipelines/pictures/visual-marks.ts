@@ -6,7 +6,7 @@ import type { SignatureSealDetector } from '#main/visual/models/signature-seal-d
 import type { QrCodeDetector } from '#main/visual/qr-code-detector.ts';
 import type { SealDetector } from '#main/visual/seals/seal-detector.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { shareWithin } from '#shared/geometry/box-math.ts';
+import { bottomOf, centreXOf, centreYOf, rightOf, shareWithin } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
@@ -102,40 +102,37 @@ export function dedupTextMatchesInsideSignature(matches: PIIMatch[]): PIIMatch[]
   });
 }
 
-const ID_CARD_WORDS = ['公民身份号码', '居民身份证'];
-const ID_CARD_FIELDS = ['姓名', '性别', '民族', '出生', '住址'];
-// Contracts and judgments use the words of both, and their seals are real. A card has little text, and a licence
-// its title at the top.
-const MAX_ID_CARD_LENGTH = 200;
-const LICENCE_TITLE = /^.{0,60}营业执照/;
-const LICENCE_FILE_NAME = /business.*license|营业执照/;
+/** The licence's emblem stands above its title, and an ornamental frame around it. */
+const LICENCE_TITLE = /^营业执照/;
+/** The identity card's emblem stands to the left of its two lines. */
+const ID_CARD_TITLE = /^(?:中华人民共和国|居民身份证|中华人民共和国居民身份证)$/;
+/** Between an emblem and its title, in heights of the title. */
+const EMBLEM_GAP = 2;
 
-/** The emblems and ornaments of identity cards and business licences look like seals. */
-export function filterImageCertificateSealFalsePositives(
-  matches: PIIMatch[],
-  ocrText: string,
-  imageWidth: number,
-  imageHeight: number,
-  fileName: string,
+/**
+ * The emblems and ornaments of identity cards and business licences look like seals. Any other seal tells who issued
+ * the paper or who certified its copy.
+ */
+export function withoutCertificateEmblems(
+  seals: PIIMatch[],
+  lines: readonly { text: string; bbox: Rect }[],
 ): PIIMatch[] {
-  if (matches.length === 0 || !(imageWidth > 0 && imageHeight > 0)) return matches;
-  const text = withoutSpace(ocrText);
-  const hasWord = (word: string) => text.includes(word);
-  if (text.length <= MAX_ID_CARD_LENGTH && (ID_CARD_WORDS.some(hasWord) || ID_CARD_FIELDS.every(hasWord))) {
-    return matches.filter(({ meta }) => !meta?.bbox);
-  }
-  if (!LICENCE_TITLE.test(text) && !LICENCE_FILE_NAME.test(fileName.toLowerCase())) return matches;
-  return matches.filter(({ meta }) => !meta?.bbox || isLicenceSeal(meta.bbox, imageWidth, imageHeight));
-}
-
-/** The registry's own seal is small and stands at the lower right; the emblem above and the frame are neither. */
-function isLicenceSeal(box: PageBox, imageWidth: number, imageHeight: number): boolean {
-  const left = box.x / imageWidth;
-  const top = box.y / imageHeight;
-  const width = box.width / imageWidth;
-  const height = box.height / imageHeight;
-  const share = (box.width * box.height) / Math.max(1, imageWidth * imageHeight);
-  const touchesFrame = left <= 0.04 || top <= 0.04 || left + width >= 0.96 || top + height >= 0.96;
-  const isLarge = share >= 0.04 || (share >= 0.025 && (touchesFrame || width >= 0.22 || height >= 0.25));
-  return !isLarge && left + width / 2 >= 0.55 && top + height / 2 >= 0.48;
+  const titlesLike = (title: RegExp) =>
+    lines.flatMap(({ text, bbox }) => (title.test(withoutSpace(text)) ? bbox : []));
+  const licences = titlesLike(LICENCE_TITLE);
+  const cards = titlesLike(ID_CARD_TITLE);
+  const isNear = (gap: number, { height }: Rect) => gap > -height / 2 && gap < EMBLEM_GAP * height;
+  const isOrnament = (box: Rect) =>
+    licences.some(
+      (title) =>
+        shareWithin(title, box) === 1 ||
+        (isNear(title.y - bottomOf(box), title) &&
+          box.x < centreXOf(title) &&
+          rightOf(box) > centreXOf(title)),
+    ) ||
+    cards.some(
+      (title) =>
+        isNear(title.x - rightOf(box), title) && box.y < centreYOf(title) && bottomOf(box) > centreYOf(title),
+    );
+  return seals.filter(({ meta }) => !meta?.bbox || !isOrnament(meta.bbox));
 }

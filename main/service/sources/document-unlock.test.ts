@@ -108,8 +108,10 @@ test('a protected PDF is unlocked with the right password and leaves no file beh
 
   const restricted = await makePdf({ userPassword: '', ownerPassword: 'own', permissions: {} });
   for (const bytes of [restricted, await makePdf()]) {
-    const { answers: others } = await unlock('b.pdf', bytes, 'anything');
-    expect(await readPdf(await readUnlocked(others[0]))).toEqual(content);
+    for (const password of ['anything', '']) {
+      const { answers: others } = await unlock('b.pdf', bytes, password);
+      expect(await readPdf(await readUnlocked(others[0]))).toEqual(content);
+    }
   }
 
   const damaged = await unlock('c.pdf', Buffer.from('%PDF-1.7 nothing more'), 'open');

@@ -162,10 +162,13 @@ export async function unlockSource(
   try {
     const id = trimmedTextOf(request?.sourceRef?.id);
     const password: unknown = request?.password;
-    if (!id || typeof password !== 'string' || !password || password.length > MAX_PASSWORD_LENGTH) {
+    const record = services.registry.get(id);
+    // A PDF may be locked only against changes, and then opens with an empty one.
+    const isPdf = record !== undefined && extname(record.fileName).toLowerCase() === '.pdf';
+    const isGiven = typeof password === 'string' && (password !== '' || isPdf);
+    if (!id || !isGiven || password.length > MAX_PASSWORD_LENGTH) {
       throw new ProtectedDocumentError('DOCUMENT_PASSWORD_INVALID', '请输入文档的打开密码');
     }
-    const record = services.registry.get(id);
     if (!record) throw new ProtectedDocumentError('DOCUMENT_UNLOCK_FAILED', '文件已失效，请重新导入');
 
     const { bytes, legacy } = await unlockDocument(record, password, services);

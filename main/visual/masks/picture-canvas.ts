@@ -23,7 +23,7 @@ export async function openPicture(bytes: Uint8Array): Promise<OpenPicture> {
   const image = await openUprightImage(file).catch(refuseUnreadable);
   const size = (await image.metadata().catch(refuseUnreadable)).autoOrient;
   refuseHuge(size);
-  // A file that breaks off has a sound header.
+  // A file may hold nothing behind a sound header.
   await image.clone().resize(PROBE_SIZE).raw().toBuffer().catch(refuseUnreadable);
   return { image, ...size };
 }

@@ -9,7 +9,6 @@ import type { DetectedMarks } from '#main/visual/models/mark-decoding.ts';
 import {
   filterSealReview,
   filterSealReviewByFaceOverlap,
-  filterSealReviewByPrintCover,
   suppressSignatureFalsePositives,
 } from '#main/visual/review-filters.ts';
 import { signatureLabel } from '#main/visual/visual-matches.ts';
@@ -132,16 +131,16 @@ async function findSignatures(
   faces: Rect[],
   seals: readonly PIIMatch[],
 ): Promise<PIIMatch[]> {
-  const { run, image, textBoxes } = page;
+  const { run, image } = page;
   const { signatureDetector } = run.visual;
   const { pageNumber, width, height } = image;
   const { signatures, signaturesReview = [], modelDegraded } = await lookWithModel(page);
   if (modelDegraded) throw new Error('签名检测模型不可用');
-  const around = { sealRects: seals.map((seal) => pixelBoxOf(seal, image)), textRects: textBoxes };
+  // Handwriting is read as text too, so text says nothing against a mark.
+  const around = { sealRects: seals.map((seal) => pixelBoxOf(seal, image)) };
   const sure = suppressSignatureFalsePositives(signatures, around).kept;
   const besideSeals = suppressSignatureFalsePositives(signaturesReview, around).kept;
-  const besideFaces = filterSealReviewByFaceOverlap(besideSeals, faces).kept;
-  const doubtful = filterSealReviewByPrintCover(besideFaces, textBoxes, width).kept;
+  const doubtful = filterSealReviewByFaceOverlap(besideSeals, faces).kept;
   return [
     ...signatureDetector.toMatches(sure, pageNumber, width, height),
     ...signatureDetector.toMatches(doubtful, pageNumber, width, height, { review: true }),

@@ -74,7 +74,11 @@ export const useRouting = defineStore('workbench-routing', () => {
           `正在识别文档类型: ${item.file.name}`,
           items.length > 1 ? (done / items.length) * 100 : undefined,
         );
-        const answer = await detectFileRoute(item);
+        let answer = await detectFileRoute(item);
+        if (signal.aborted) return;
+        // Some PDFs are locked only against changes, in a way that the PDF library takes for a password.
+        const mayBeOpen = item.fileKind === 'pdf' && isEncryptedFailure(answer);
+        if (mayBeOpen && (await unlockDocument(item, '')) === null) answer = await detectFileRoute(item);
         if (signal.aborted) return;
         applyDetectedRoute(item, answer);
         if (isEncryptedFailure(answer)) locked.add(item);

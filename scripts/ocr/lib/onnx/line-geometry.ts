@@ -15,6 +15,8 @@ const WIDE =
   /[\u1100-\u115f\u2e80-\u303e\u3041-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe10-\ufe19\ufe30-\ufe6f\uff01-\uff60\uffe0-\uffe6\u{20000}-\u{3fffd}]/u;
 /** Their ink stands in the left half of their cell. */
 const LEFT_HUNG = /[，。、：；]/;
+/** The share of its cell up to which such a mark has ink. At the end of a line nothing more is seen of it. */
+const HUNG_INK = 0.35;
 /** How far, in line heights, the model may see a character from the middle of its share of the line. */
 const MAX_DRIFT = 0.2;
 
@@ -90,7 +92,10 @@ export function characterBoxes(quad: readonly Point[], spans: readonly Span[], i
 }
 
 function characterBounds(spans: readonly Span[], { profile, height, frameWidth }: LineInk): number[] {
-  const weights = spans.map(({ char }) => (WIDE.test(char) ? 1 : char.trim() ? 0.5 : 0.32));
+  const weights = spans.map(({ char }, index) => {
+    if (index === spans.length - 1 && LEFT_HUNG.test(char)) return HUNG_INK;
+    return WIDE.test(char) ? 1 : char.trim() ? 0.5 : 0.32;
+  });
   const centres = spans.map(({ first, last }) => ((first + last + 1) / 2) * frameWidth);
   const [start, end] = inkedColumns(profile, centres);
   const unit = (end - start) / weights.reduce((a, b) => a + b, 0);
@@ -109,7 +114,7 @@ function characterBounds(spans: readonly Span[], { profile, height, frameWidth }
       bounds[k] = Math.min(end, Math.max(bounds[k - 1], bound));
     }
   }
-  snapToValleys(bounds, profile, Math.max(2, Math.trunc(unit * 0.3)));
+  snapToValleys(bounds, centres, profile, Math.max(2, Math.trunc(unit * 0.3)));
   return bounds;
 }
 
@@ -132,7 +137,7 @@ function isLatinRow(spans: readonly Span[]): boolean {
 }
 
 /** Moves each inner bound that cuts through ink to the nearest column with clearly less. */
-function snapToValleys(bounds: number[], profile: Float32Array, reach: number): void {
+function snapToValleys(bounds: number[], centres: number[], profile: Float32Array, reach: number): void {
   for (let k = 1; k < bounds.length - 1; k++) {
     const column = Math.min(profile.length - 1, Math.trunc(bounds[k]));
     const low = Math.max(1, column - reach);
@@ -143,7 +148,11 @@ function snapToValleys(bounds: number[], profile: Float32Array, reach: number): 
     for (let x = low; x < high; x++) {
       if (profile[x] <= valley + 0.01 && Math.abs(x - column) < Math.abs(nearest - column)) nearest = x;
     }
-    if (profile[nearest] < 0.7 * profile[column] && nearest > bounds[k - 1] && nearest < bounds[k + 1]) {
+    if (
+      profile[nearest] < 0.7 * profile[column] &&
+      nearest > Math.max(bounds[k - 1], centres[k - 1]) &&
+      nearest < bounds[k + 1]
+    ) {
       bounds[k] = nearest;
     }
   }

@@ -4,7 +4,7 @@ import type { Point } from '#shared/geometry/boxes.ts';
 import { type DecodedLine, decodeLine, worthOf } from './line-decoding.ts';
 import { characterBoxes, inkProfile, insertDroppedSpaces } from './line-geometry.ts';
 import type { OcrModels } from './models.ts';
-import { cropQuad, type Raster, sizeOfQuad, toModelInput } from './raster.ts';
+import { cropQuad, type Raster, sizeOfQuad, toModelInput, withMargin } from './raster.ts';
 
 const LINE_HEIGHT = 48;
 const MIN_WIDTH = 320;
@@ -15,8 +15,16 @@ const NORMALISATION = { mean: [0.5, 0.5, 0.5], std: [0.5, 0.5, 0.5] };
 /** A box this much taller than wide holds a line on its side, or a single narrow character. */
 const SIDEWAYS_RATIO = 1.5;
 const SINGLE_CHARACTER_RATIO = 2.5;
+/** Cut close, the mark behind a single character looks as large as one: 8。 is read as 80. */
+const SHORT_RATIO = 2.5;
+const MARGIN = 0.2;
 /** A reading this sure needs no second one the other way up. */
 const SURE = 0.9;
+
+/** Fewer characters may read as well on their head: 8。 as °8, and 69 as itself. */
+const MIN_CHARACTERS = 6;
+const MIN_IDEOGRAPHS = 2;
+const IDEOGRAPH = /[\u3400-\u9fff]/;
 
 export interface TurnedLine extends OcrLine {
   /** How many quarters the text is turned clockwise. */
@@ -59,10 +67,16 @@ function turned(quad: Point[], quarters: number): Point[] {
   return [...quad.slice(quarters), ...quad.slice(0, quarters)];
 }
 
-/** The first reading wins a close race. */
+/** The first reading wins a close race, and any in which the second is too short to tell how it stands. */
 function better(first: Reading, second: Reading): Reading {
   const worth = ({ confidence, spans }: Reading) => worthOf(confidence, spans.length);
+  if (first.spans.length > 0 && !tellsHowItStands(second)) return first;
   return worth(second) > worth(first) * 1.05 ? second : first;
+}
+
+function tellsHowItStands({ spans }: Reading): boolean {
+  const ideographs = spans.filter(({ char }) => IDEOGRAPH.test(char));
+  return spans.length >= MIN_CHARACTERS || ideographs.length >= MIN_IDEOGRAPHS;
 }
 
 /** The orientation model errs both ways and a line read on its head is lost, so it only says what to doubt. */
@@ -88,11 +102,21 @@ async function looksUpsideDown({ classify }: OcrModels, image: Raster): Promise<
 }
 
 async function recognize(models: OcrModels, image: Raster, quad: Point[]): Promise<Reading> {
-  const width = Math.min(MAX_WIDTH, Math.ceil((LINE_HEIGHT * image.width) / image.height));
+  const margin = image.width < SHORT_RATIO * image.height ? Math.round(MARGIN * image.height) : 0;
+  const seen = margin > 0 ? withMargin(image, margin) : image;
+  const width = Math.min(MAX_WIDTH, Math.ceil((LINE_HEIGHT * seen.width) / seen.height));
   const padded = Math.max(MIN_WIDTH, width);
-  const input = toModelInput(image, { width, height: LINE_HEIGHT }, NORMALISATION, padded);
+  const input = toModelInput(seen, { width, height: LINE_HEIGHT }, NORMALISATION, padded);
   const { data, dims } = await models.recognize(input, { width: padded, height: LINE_HEIGHT });
   const [, frames, classes] = dims;
-  const frameWidth = (Math.round(padded / frames) * image.width) / width;
-  return { ...decodeLine(data, classes, models.characters), quad, image, frameWidth };
+  const frameWidth = (Math.round(padded / frames) * seen.width) / width;
+  const { spans, confidence } = decodeLine(data, classes, models.characters);
+  const inImage = (frame: number) => frame - margin / frameWidth;
+  return {
+    spans: spans.map(({ char, first, last }) => ({ char, first: inImage(first), last: inImage(last) })),
+    confidence,
+    quad,
+    image,
+    frameWidth,
+  };
 }

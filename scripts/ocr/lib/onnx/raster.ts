@@ -26,6 +26,17 @@ export function rowsOf({ data, width }: Raster, top: number, bottom: number): Ra
   return { data: data.subarray(top * width * 3, bottom * width * 3), width, height: bottom - top };
 }
 
+/** With a border in the colour of the paper. */
+export function withMargin(image: Raster, margin: number): Raster {
+  const width = image.width + 2 * margin;
+  const height = image.height + 2 * margin;
+  const data = new Uint8Array(3 * width * height).fill(greyLevels(greysOf(image))(0.5));
+  for (let row = 0; row < image.height; row++) {
+    data.set(rowsOf(image, row, row + 1).data, 3 * ((row + margin) * width + margin));
+  }
+  return { data, width, height };
+}
+
 /** Turned clockwise by a quarter. */
 export function turnedRaster({ data, width, height }: Raster): Raster {
   const out = new Uint8Array(data.length);

@@ -55,9 +55,11 @@ function rectsIn(map: ProbabilityMap): { rects: TurnedRect[]; tangles: Point[][]
     const hull = convexHull([...outline]);
     if (hull.length < 3) continue;
     const rect = smallestRect(hull);
-    const { along, across } = rect;
-    if (Math.min(along[1] - along[0], across[1] - across[0]) < MIN_SIDE) continue;
-    if (meanInside(map, rect) >= BOX_THRESHOLD) rects.push(rect);
+    const sides = [rect.along, rect.across].map(([from, to]) => to - from);
+    if (Math.min(...sides) < MIN_SIDE) continue;
+    // A character and the mark at its foot don't fill a rectangle, but are too short for a tangle.
+    const isShort = Math.max(...sides) < ROW_RATIO * Math.min(...sides);
+    if ((isShort ? meanOf(map, outline) : meanInside(map, rect)) >= BOX_THRESHOLD) rects.push(rect);
     else tangles.push(outline);
   }
   return { rects, tangles };
@@ -180,6 +182,19 @@ function inCornerOrder(corners: Point[]): Point[] {
   });
   const first = rightness.indexOf(Math.max(...rightness));
   return [...corners.slice(first), ...corners.slice(0, first)];
+}
+
+function meanOf({ data, width }: ProbabilityMap, ends: readonly Point[]): number {
+  let sum = 0;
+  let count = 0;
+  for (let index = 0; index < ends.length; index += 2) {
+    const [left, y] = ends[index];
+    for (let x = left; x <= ends[index + 1][0]; x++) {
+      sum += data[y * width + x];
+      count++;
+    }
+  }
+  return sum / count;
 }
 
 function meanInside(

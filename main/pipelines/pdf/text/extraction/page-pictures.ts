@@ -1,5 +1,6 @@
 // Reads the text in the pictures of a page, and never the same pixels twice.
 import { createHash } from 'node:crypto';
+import type { PdfOcrFailureReason } from '#bridge/contract/pdf-detection.ts';
 import { imageLibrary } from '#main/base/image-library.ts';
 import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
 import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-plan.ts';
@@ -54,8 +55,8 @@ export class PagePictures {
   readonly sources = new Map<number, RecognitionSource>();
   /** Finds the table cell of a text on a page, by the lines that its picture shows. */
   readonly cellFinders = new Map<number, CellFinder>();
-  /** Pages with a picture that could not be decoded, and so was not read. */
-  readonly incompletePages = new Set<number>();
+  /** Pages with a picture that was not read: it could not be decoded, or this machine reads none. */
+  readonly incompletePages = new Map<number, PdfOcrFailureReason>();
   readonly #client: PdfRenderer;
   readonly #recognizer: RegionRecognizer;
   readonly #stats: PdfSourceStats;
@@ -80,7 +81,7 @@ export class PagePictures {
     const layer = rotation === 0 ? readHiddenLayer(structure, regions) : [];
     const lines: PdfOcrLine[] = [];
     const image = await this.#render(structure);
-    if (image.lacksPicture) this.incompletePages.add(pageNumber);
+    if (image.lacksPicture) this.incompletePages.set(pageNumber, 'render');
     for (const [index, region] of regions.entries()) {
       const box =
         plan.mode === 'regions'

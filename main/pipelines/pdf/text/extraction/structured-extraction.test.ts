@@ -154,6 +154,18 @@ test('a page whose picture could not be decoded is a failure, and the others are
   expect(handedOut).toEqual([1, 2]);
 });
 
+test('where this machine reads no pictures, a page of text goes on and a scan says why not', async () => {
+  recognize.mockRejectedValue(new Error('[OCR_RESOURCE_GATE:OCR_INSUFFICIENT_DISK] 可用磁盘不足'));
+  const withLogo = (tools: PdfTools) => {
+    text(tools);
+    tools.page.drawImage(tools.picture, { x: 400, y: 750, width: 60, height: 30 });
+  };
+  const { pageTexts, outcome } = await extract([withLogo]);
+  expect(pageTexts[0].text).toBe('本院认为');
+  expect(outcome.failures).toEqual([{ pageNumber: 1, reason: 'unavailable' }]);
+  await expect(extract([scan])).rejects.toThrow('第 1 页图片识别未完成：可用磁盘不足');
+});
+
 test('a span of native text lies where its glyphs are drawn', async () => {
   const { pageTexts } = await extract([
     // The digits of this font are as wide as its Chinese characters.

@@ -5,11 +5,12 @@ import { runNormalizationDualRunShadow } from '#main/canonical/normalization-dua
 import { assemblePdfPageLayoutAware } from '#main/canonical/pdf/page-assembly.ts';
 import { mergeOcrLinesIntoPdfPage, type PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
+import { resourceGateReason } from '#main/ocr/runner/result-checks.ts';
 import { chooseTargetPages } from '#main/pdf/library/pdf-document.ts';
 import { createPdfRenderClient, type PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import { ruledCellFinder } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
-import { codedError } from '#shared/errors.ts';
+import { codedError, messageOf } from '#shared/errors.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
@@ -19,6 +20,9 @@ import { asUprightPicture, manualRotationOf, readingTurnOf, turnUpright } from '
 import { PagePictures, type RecognitionSource, type RegionRecognizer, timed } from './page-pictures.ts';
 
 const MIN_WATERMARK_SIGHTINGS = 2;
+const REPEATED_AFTER_S = 10;
+/** What a failure says in Chinese is meant for the user. */
+const FOR_USERS = /[\u4e00-\u9fff]/;
 
 type ExtractionRun = Pick<TextPdfRun, 'bytes' | 'options' | 'report'>;
 
@@ -55,13 +59,34 @@ export async function extractStructuredPdf(
   tools: ExtractionTools,
 ): Promise<StructuredExtraction> {
   const client = (tools.createRenderClient ?? createPdfRenderClient)(run.options.cancelSignal);
+  const { report, stop } = repeatingReport(run.report);
   try {
     const pageCount = await client.request({ method: 'open', buffer: run.bytes });
     if (!Number.isInteger(pageCount) || pageCount < 1) throw new Error('无法读取 PDF 页面');
-    return await extractPages(run, tools, client, pageCount);
+    return await extractPages({ ...run, report }, tools, client, pageCount);
   } finally {
+    stop();
     client.dispose();
   }
+}
+
+/** Says the last message again with its age: a page that takes minutes must not look like a standstill. */
+function repeatingReport(report: ExtractionRun['report']) {
+  let last: Parameters<ExtractionRun['report']>[0] | undefined;
+  let seconds = 0;
+  const timer = setInterval(() => {
+    seconds += REPEATED_AFTER_S;
+    if (last) report({ ...last, message: `${last.message}，内容较多，已用 ${seconds} 秒` });
+  }, 1000 * REPEATED_AFTER_S);
+  return {
+    report(progress: NonNullable<typeof last>) {
+      last = progress;
+      seconds = 0;
+      timer.refresh();
+      report(progress);
+    },
+    stop: () => clearInterval(timer),
+  };
 }
 
 async function extractPages(
@@ -123,7 +148,7 @@ async function extractPages(
   const outcome: PdfOcrOutcome = {
     targetPageNumbers: recognized,
     completedPageNumbers: recognized.filter((pageNumber) => !pictures.incompletePages.has(pageNumber)),
-    failures: [...pictures.incompletePages].map((pageNumber) => ({ pageNumber, reason: 'render' })),
+    failures: [...pictures.incompletePages].map(([pageNumber, reason]) => ({ pageNumber, reason })),
   };
   return { pageTexts, stats, outcome, pageRecognitionSource: pictures.sources, imagePlans };
 }
@@ -224,8 +249,20 @@ async function recognizePictures(
     return lines;
   } catch (cause) {
     passOnCancellation(run, cause);
-    const text = `第 ${pageNumber} 页图片识别未完成，已保留此前处理结果，请重试该页`;
-    throw codedError('PDF_SOURCE_OCR_INCOMPLETE', text, { pageNumber, cause });
+    const failure = messageOf(cause);
+    const refusal = resourceGateReason(failure);
+    const hasText = items.some(({ role, str }) => role === 'body' && str.trim() !== '');
+    // Without a logo, a page still says most of what it does.
+    if (refusal && hasText && imagePlan.mode === 'regions') {
+      pictures.incompletePages.set(pageNumber, 'unavailable');
+      return [];
+    }
+    const reason = refusal ?? failure;
+    const advice = FOR_USERS.test(reason) ? `：${reason}` : '，已保留此前处理结果，请重试该页';
+    throw codedError('PDF_SOURCE_OCR_INCOMPLETE', `第 ${pageNumber} 页图片识别未完成${advice}`, {
+      pageNumber,
+      cause,
+    });
   }
 }
 
