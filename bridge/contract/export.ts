@@ -93,6 +93,8 @@ export interface DesensitizationApplyRequest {
    */
   keptSpans?: TextSpan[];
   reviewCanonicalDocument?: CanonicalDocumentSidecar;
+  /** PDF, pictures, Markdown: findings that the user deleted or exempted. Their places stay readable, whatever is masked elsewhere. */
+  keptMatches?: PIIMatch[];
   /** No dialog: what would need one fails. */
   _nonInteractiveSave?: boolean;
 }
@@ -148,6 +150,8 @@ export interface ApplyResult extends DocxNotices {
     byCategory: Record<string, { entities: number; occurrences: number }>;
   };
   textLayerNotDeleted: false;
+  /** Places that were masked because they show a confirmed text, though no mask of the review covered them. */
+  addedMasks?: number;
   /** Word: whether the layout was kept, else why not. */
   _formatPreserved: boolean;
   _formatPreserveError: string | null;

@@ -237,6 +237,15 @@ test.each<
     '**：【姓名001】',
   ],
   [
+    'a figure or a letter is replaced where it stands alone, and never in a mask',
+    ['合计1元、7元，A同意；电话021-55501234，2017年1,700.7元，APP，第1.7条'],
+    [
+      ...['1', '7', 'A'].map((text) => ({ text, masked: '*' })),
+      { text: '021-55501234', masked: '021-****7*1' },
+    ],
+    '合计*元、*元，*同意；电话021-****7*1，2017年1,700.7元，APP，第1.7条',
+  ],
+  [
     'without pseudonym and mask the type decides',
     ['电话021-87654321，欧阳娜娜，证件110101199001011234'],
     [

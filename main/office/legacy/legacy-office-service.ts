@@ -268,14 +268,26 @@ export class LegacyOfficeService {
       );
     }
     const snapshot = engine === 'libreoffice' ? libreOfficeSnapshot : docxRoundTripSnapshot;
-    const labels = differingParts(snapshot(docx), snapshot(reopened)).join('、');
+    const parts = differingParts(snapshot(docx), snapshot(reopened));
+    const labels = parts.join('、');
     if (!labels) return;
     throw new LegacyOfficeError(
       'LEGACY_OFFICE_CONTENT_MISMATCH',
-      `${fileName} 转换后回读发现内容不一致（${labels}），${NOT_WRITTEN}`,
+      `${fileName} 转换后回读发现内容不一致（${labels}），${NOT_WRITTEN}。${wayAround(parts)}`,
       [{ engine, code: 'ROUNDTRIP_CONTENT_MISMATCH', message: `回读内容不一致：${labels}` }],
     );
   }
+}
+
+/** What is left out can't differ. */
+function wayAround(parts: readonly string[]): string {
+  const choices = [
+    parts.some((part) => part === '页眉' || part === '页脚') && '勾选“页眉页脚”',
+    parts.includes('批注') && '选择“移除批注”',
+  ].filter((choice) => choice !== false);
+  return choices.length > 0
+    ? `请返回审查，在“元素删除”中${choices.join('并')}后重新导出；也可先将原文档另存为 DOCX 再处理`
+    : '请先将原文档另存为 DOCX，再重新处理';
 }
 
 /** A file that was never written is as invalid as an empty one. */

@@ -1,5 +1,4 @@
-// What the masking script is told about the text in one embedded picture, cut to what it reads: the review can
-// hand over thousands of lines with evidence of their own.
+// What the masking script is told about the text in one embedded picture: every place, and of each what it reads.
 
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import { numberOf } from '#shared/unknown-values.ts';
@@ -24,7 +23,6 @@ export interface DocxImageOcrInfo {
   [field: string]: unknown;
 }
 
-const MOST_LINES = 600;
 const TEXT_LENGTH = 500;
 const OPTIONAL_FIELDS = { pseudonym: 200, masked: 200, type: 80, entityId: 160 };
 
@@ -36,7 +34,7 @@ export function trimImageOcrInfo(info: DocxImageOcrInfo): DocxImageOcrInfo {
   return {
     ...Object.fromEntries(plain),
     path: info.path,
-    lines: lines.slice(0, MOST_LINES).map((line) => trimLine((line ?? {}) as Record<string, unknown>)),
+    lines: lines.map((line) => trimLine((line ?? {}) as Record<string, unknown>)),
   };
 }
 

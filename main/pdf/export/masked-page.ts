@@ -1,6 +1,11 @@
 // One page as a picture with its masks painted in.
 import type { SKRSContext2D } from '@napi-rs/canvas';
-import { drawAlongMask, drawCentredText, drawReviewMaskShape } from '#main/visual/masks/mask-drawing.ts';
+import {
+  drawAlongMask,
+  drawCentredText,
+  drawReviewMaskShape,
+  type FindOpenPlaces,
+} from '#main/visual/masks/mask-drawing.ts';
 import type { PageBox, Size } from '#shared/geometry/boxes.ts';
 import { type MaskStyle, resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import {
@@ -33,6 +38,7 @@ export interface PageLook {
   omittedOperators?: readonly number[];
   /** Draw the page in place of this process. */
   heavyPages?: HeavyPages;
+  findOpen?: FindOpenPlaces;
 }
 
 /** Both sizes are in points. */
@@ -48,7 +54,11 @@ interface LabelledBox extends PageBox {
 }
 
 /** The boxes of a page's masks in points from the top left of the page as it is shown. */
-function boxesOnPage(masks: readonly PageMask[], pageNumber: number, metrics: PageMetrics): LabelledBox[] {
+export function boxesOnPage(
+  masks: readonly PageMask[],
+  pageNumber: number,
+  metrics: PageMetrics,
+): LabelledBox[] {
   return normalizeMaskBoxes(masks, { pageMetrics: { [pageNumber]: metrics } }).flatMap(({ meta }) =>
     (meta.bboxes as MaskBox[]).map((box) => ({
       ...box,
@@ -70,7 +80,9 @@ export async function drawMaskedPage(
   const rotation = normalizeRotation(look.turn);
   const viewport = page.getViewport({ scale, rotation: addRotations(page.rotate, rotation) });
   const pixels = { width: Math.ceil(viewport.width), height: Math.ceil(viewport.height) };
-  const boxes = boxesOnPage(masks, page.pageNumber, shown).map((box) => ({
+  const masked = boxesOnPage(masks, page.pageNumber, shown);
+  const open = look.findOpen?.(page.pageNumber, { width, height }, masked) ?? [];
+  const boxes = [...masked, ...open.map((box): LabelledBox => ({ ...box, label: '' }))].map((box) => ({
     ...box,
     ...pageBoxToCanvasBox(box, { width, height, scale, rotation }),
   }));

@@ -4,9 +4,11 @@ import type { PDFDocument } from '@cantoo/pdf-lib';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import { getForcedGc } from '#main/base/forced-gc.ts';
 import { clearCanvasCache } from '#main/base/native-canvas.ts';
+import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
 import { pdfSafeNumber } from '#main/visual/masks/pdf-safe-number.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import { normalizePageNumberList, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
 import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { askPdf, chooseTargetPages } from '../library/pdf-document.ts';
@@ -49,6 +51,7 @@ export interface SecurePdfRenderOptions {
   maskStyle?: string;
   addWatermark?: boolean;
   watermarkText?: string;
+  findOpen?: FindOpenPlaces;
   onProgress?: (progress: DesensitizationProgressEvent) => void;
   cancelSignal?: AbortSignal;
 }
@@ -91,7 +94,9 @@ async function renderSecurePdf(
   const deleted = new Set(normalizePageNumberList(options.deletedPageNumbers, source.numPages));
   const kept = chooseTargetPages(source.numPages).filter((pageNumber) => !deleted.has(pageNumber));
   const total = kept.length;
-  if (total === 0) throw new Error('PDF 至少保留一页，不能导出全部页面均已删除的文档');
+  if (total === 0) {
+    throw codedError('PDF_NO_REMAINING_PAGES', 'PDF 至少保留一页，不能导出全部页面均已删除的文档');
+  }
   const report = reporter(total, options);
   report({ type: 'start', currentPage: 0, percent: 0, stage: 'render', message: `正在准备生成 ${total} 页` });
 
@@ -107,6 +112,7 @@ async function renderSecurePdf(
     scale: resolveExportDpi(total, options) / POINTS_PER_INCH,
     maxPixels: Math.max(PAGE_PIXELS.least, options.maxPagePixels || PAGE_PIXELS.usual),
     maskStyle: options.maskStyle,
+    findOpen: options.findOpen,
     heavyPages,
   };
 

@@ -1,6 +1,6 @@
 // Opening a PDF in this process.
 import { SoftMaskFilterFactory } from '#main/canonical/pdf/soft-mask-filter-factory.ts';
-import { codeOf, messageOf } from '#shared/errors.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import {
@@ -58,9 +58,9 @@ export async function askPdf<T>(
   const document = await openPdfDocument(bytes).catch((cause: unknown) => {
     if (!failureTexts || codeOf(cause) === 'PDF_PICTURE_TOO_LARGE') throw cause;
     const isEncrypted = isObject(cause) && cause.name === 'PasswordException';
-    throw new Error(isEncrypted ? failureTexts.encrypted : failureTexts.damaged + messageOf(cause), {
-      cause,
-    });
+    throw isEncrypted
+      ? codedError('PDF_ENCRYPTED', failureTexts.encrypted, { cause })
+      : codedError('PDF_UNREADABLE', failureTexts.damaged + messageOf(cause), { cause });
   });
   try {
     return await question(document);

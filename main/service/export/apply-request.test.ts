@@ -238,12 +238,12 @@ describe('a pseudonymised export', () => {
 });
 
 it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
-  ['合同.docx', 'no review', { matches: undefined }, 'EXPORT_FAILED'],
+  ['合同.docx', 'no review', { matches: undefined }, 'REVIEW_CHANGED'],
   ['合同.docx', 'unseen pseudonyms', { enablePseudonymization: true }, 'PSEUDONYM_PREVIEW_REQUIRED'],
   ['合同.docx', 'a readable table', { exportMapping: true }, 'PLAINTEXT_PSEUDONYM_EXPORT_DISABLED'],
-  ['合同.pdf', 'bytes that are no PDF', {}, 'PDF_RENDER_FAILED'],
-  ['合同.png', 'bytes that are no picture', {}, 'IMAGE_RENDER_FAILED'],
-  ['合同.txt', 'an unknown kind', {}, 'EXPORT_FAILED'],
+  ['合同.pdf', 'bytes that are no PDF', {}, 'PDF_UNREADABLE'],
+  ['合同.png', 'bytes that are no picture', {}, 'PICTURE_UNREADABLE'],
+  ['合同.txt', 'an unknown kind', {}, 'FORMAT_UNSUPPORTED'],
   ['合同.docx', 'an unknown source', { sourceRef: { id: 'x', fileName: '' } }, 'SOURCE_REF_EXPIRED'],
 ])('refuses %s with %s and writes nothing', async (fileName, _reason, more, errorCode) => {
   const { sourceRef } = await register(fileName, 'content');

@@ -32,6 +32,7 @@ import { failureText } from '../failures/failure-answer.ts';
 import { inTargetFolder } from '../failures/file-failure.ts';
 import { addCleanupPath, removeCleanupPath, resolveRequestId, type ServiceState } from '../service-state.ts';
 import { type LegacySource, readSourceForTask } from '../sources/source-channels.ts';
+import { ocrPagesKey } from '../sources/source-ocr-pages.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { isCancellationError } from '../tasks/task-cancellation.ts';
 import { applyResultOf, runOnce } from './apply-receipts.ts';
@@ -153,8 +154,8 @@ class ApplyRun {
     const kind = kindOf(task.fileName);
     if (!kind) {
       throw codedError(
-        'EXPORT_FAILED',
-        'apply 模式不支持该文件格式；请选择 Word/WPS 文档、PDF、图片或 Markdown',
+        'FORMAT_UNSUPPORTED',
+        '不支持导出该文件格式；请选择 Word/WPS 文档、PDF、图片或 Markdown',
       );
     }
     this.#writer = this.#roads.writers[exportKindOf(kind, task)];
@@ -165,8 +166,10 @@ class ApplyRun {
 
     const prepared = await this.#writer.prepare(task);
     if ('failure' in prepared) {
-      if (!this.#isMarkdownExport) return { success: false, error: prepared.failure };
-      throw codedError('APPLY_RESULT_UNAVAILABLE', prepared.failure);
+      throw codedError(
+        this.#isMarkdownExport ? 'APPLY_RESULT_UNAVAILABLE' : 'DOCUMENT_NOT_MASKED',
+        prepared.failure,
+      );
     }
     throwIfAborted(task.signal);
     const written = await inTargetFolder(folder, async () => {
@@ -203,7 +206,9 @@ class ApplyRun {
     const request = this.#request;
     if (app.isPackaged) for (const field of DEBUG_FIELDS) Reflect.deleteProperty(request, field);
     // Without its matches the document would leave as it is.
-    if (!Array.isArray(request.matches)) throw new Error('缺少审查结果，请返回审查后重新导出');
+    if (!Array.isArray(request.matches)) {
+      throw codedError('REVIEW_CHANGED', '缺少审查结果，请返回审查后重新导出');
+    }
     const plan = request.reviewedPseudonymPlan;
     if (requestsPseudonyms(request) && !plan) {
       throw codedError('PSEUDONYM_PREVIEW_REQUIRED', '请先生成并核对假名预览，再导出当前审查结果');
@@ -241,6 +246,7 @@ class ApplyRun {
       sourcePath: source.filePath ?? origin?.originalSourcePath ?? state.unlockedSourcePaths.get(sourceRefId),
       legacyOffice: origin ?? state.registry.get(sourceRefId)?.legacyOffice ?? legacyOfficeOf(fileName),
       canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId),
+      ocrPages: state.ocr?.pages.get(ocrPagesKey(sourceRefId)),
       capabilities: state.capabilities,
       pseudonymTables: this.#roads.pseudonymTables,
       replacedFiles: new Set(),
@@ -411,7 +417,9 @@ async function chooseOutputPath(task: ApplyTask, kind: ApplyKind): Promise<strin
     if (needsFolder) await mkdir(dirname(outputPath), { recursive: true });
     return outputPath;
   }
-  if (!outputDir?.trim()) throw new Error('缺少保存位置，请选择保存文件夹后重新导出');
+  if (!outputDir?.trim()) {
+    throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', '缺少保存位置，请选择保存文件夹后重新导出');
+  }
   const folder = basename(outputDir) === MASKED_FOLDER ? outputDir : join(outputDir, MASKED_FOLDER);
   await mkdir(folder, { recursive: true });
   const { name } = parse(outputName || fileName);

@@ -9,7 +9,7 @@ import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import { normalizeMaskRect, resolveUniformMaskHeight } from '#shared/geometry/uniform-height.ts';
-import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape } from './mask-drawing.ts';
+import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape, type FindOpenPlaces } from './mask-drawing.ts';
 import { paintOnPicture } from './picture-canvas.ts';
 
 export interface ImageMaskRegion extends PageBox {
@@ -21,6 +21,7 @@ export interface ImageMaskOptions {
   maskStyle?: string;
   cancelSignal?: AbortSignal;
   emptyIntersectionContext?: { route?: string; session?: string };
+  findOpen?: FindOpenPlaces;
 }
 
 /** Every box of a match: one that is wrapped has a box for each line. */
@@ -51,13 +52,15 @@ export function applyMasksToImage(
   const style = resolveMaskStyle(options.maskStyle);
   const uniformHeight = resolveUniformMaskHeight(regions);
   return render(image, options, (context, size) => {
+    const painted: PageBox[] = [];
     for (const region of regions) {
       if (!isValidRect(region as unknown)) throw new Error('待脱敏区域缺少有效图片坐标');
       const clipped = clipRect(region, size.width, size.height);
       if (clipped.width > 0 && clipped.height > 0) {
         // An ellipse in the clipped rectangle would be another, and leave open what the user's covers.
-        const box = region.shape === 'circle' ? region : clipped;
-        drawReviewMaskShape(context, normalizeMaskRect(box, uniformHeight), style);
+        const box = normalizeMaskRect(region.shape === 'circle' ? region : clipped, uniformHeight);
+        drawReviewMaskShape(context, box, style);
+        painted.push(box);
       } else {
         const side = sideOutside(region, size);
         taskMetrics.recordImageMaskEmptyIntersection(
@@ -67,6 +70,7 @@ export function applyMasksToImage(
         );
       }
     }
+    for (const box of options.findOpen?.(1, size, painted) ?? []) drawReviewMaskShape(context, box, style);
   });
 }
 
@@ -85,7 +89,8 @@ export function applyMasksToImageWithPseudonyms(
       if (boxes.length === 0 || !boxes.every(isOnPicture)) throw new Error('待脱敏实体缺少有效图片坐标');
       return boxes.map((box) => normalizeMaskRect(box, uniformHeight));
     });
-    for (const box of masks.flat()) drawReviewMaskShape(context, box, style);
+    const open = options.findOpen?.(1, { width, height }, masks.flat()) ?? [];
+    for (const box of [...masks.flat(), ...open]) drawReviewMaskShape(context, box, style);
     // After all masks, so that none covers the pseudonym of its neighbour.
     for (const [index, match] of matches.entries()) {
       drawPseudonymSplitAcrossBboxes(context, pseudonymOf(match), masks[index], style.text);

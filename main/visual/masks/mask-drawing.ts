@@ -2,13 +2,16 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
 import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
-import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
+import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import type { MaskStyle } from '#shared/geometry/mask-styles.ts';
 import { labelFrameOf } from '#shared/geometry/pdf-mask-geometry.ts';
 import { clamp } from '#shared/numbers.ts';
 
 const FONTS = '"Microsoft YaHei", "SimHei", sans-serif';
 const WHITE = '#ffffff';
+
+/** Is shown the boxes that are painted on a page, and answers what has to be painted too. Both are measured by `size`. */
+export type FindOpenPlaces = (pageNumber: number, size: Size, painted: readonly PageBox[]) => Rect[];
 
 export function drawReviewMaskShape(
   context: SKRSContext2D,

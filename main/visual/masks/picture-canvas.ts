@@ -29,7 +29,9 @@ export async function openPicture(bytes: Uint8Array): Promise<OpenPicture> {
 }
 
 function refuseUnreadable(cause: unknown): never {
-  throw new Error('无法读取图片，请确认文件未损坏，或另存为 JPG、PNG 后重试', { cause });
+  throw codedError('PICTURE_UNREADABLE', '无法读取图片，请确认文件未损坏，或另存为 JPG、PNG 后重试', {
+    cause,
+  });
 }
 
 function refuseHuge(size: Size | null): void {

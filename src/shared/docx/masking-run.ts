@@ -89,7 +89,8 @@ export type DocxPlace = 'body' | 'header_footer' | 'footnote' | 'endnote' | 'com
 export interface UnmaskedFinding {
   type: string;
   text: string;
-  place: DocxPlace;
+  /** "page": of a PDF, or the picture that was reviewed. */
+  place: DocxPlace | 'picture' | 'page';
   count: number;
 }
 

@@ -51,3 +51,21 @@ export function isAmountOccurrence(text: string, { start, end }: TextSpan, amoun
   if (FIGURE_BEFORE.test(before) || FIGURE_AFTER.test(after)) return false;
   return CURRENCY_WITHIN.test(amount) || CURRENCY_BEFORE.test(before) || CURRENCY_AFTER.test(after);
 }
+
+/** "7", "A", "2017": within a longer word or figure such a text means something else, and in a mask nothing. */
+export const isShortCode = (text: string): boolean => /^[a-z\d]{1,4}$/i.test(text);
+
+const WORD_BEFORE = /[a-z\d]$/i;
+const WORD_AFTER = /^[a-z\d]/i;
+// 1,700 or 1.7
+const FIGURE = /\d[.,]\d/;
+
+export function standsAlone(text: string, { start, end }: TextSpan): boolean {
+  const [before, own, after] = [
+    text.slice(Math.max(0, start - 2), start),
+    text.slice(start, end),
+    text.slice(end, end + 2),
+  ].map((part) => part.normalize('NFKC'));
+  if (WORD_BEFORE.test(before) || WORD_AFTER.test(after)) return false;
+  return !FIGURE.test(before + own.charAt(0)) && !FIGURE.test(own.slice(-1) + after);
+}

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { addReviewedBoxes, narrowToReviewedTexts } from './docx-image-texts.ts';
+import { addReviewedBoxes, findUncoveredInPictures, narrowToReviewedTexts } from './docx-image-texts.ts';
 
 function match(original: string, meta: PIIMatch['meta'] = {}): PIIMatch {
   return {
@@ -89,5 +89,21 @@ it('covers every place that the review marked, also several of one entity', () =
   expect(info!.lines).toMatchObject([
     { text: '手动标注', bbox: square(0), shape: 'circle', source: 'manual_input' },
     { text: '张三', bbox: square(40), shape: 'rect' },
+  ]);
+});
+
+it('covers a text that the user corrected where it was read, and names what has no place', () => {
+  const lines = [{ text: '覃玉梅', bbox: { x: 0, y: 0, width: 30, height: 10 } }];
+  const corrected = match('覃玉海', { ocrTextCorrection: { recognizedText: '覃玉梅' } });
+  const matches = [
+    corrected,
+    match('李四'),
+    match('李四'),
+    match('人脸', { imageBbox: { x: 0, y: 0, width: 9, height: 9 } }),
+  ];
+  const infos = narrowToReviewedTexts([{ path: 'word/media/image1.png', lines }], matches);
+  expect(infos[0]?.lines).toMatchObject([{ text: '覃玉梅', bbox: rectangle(0, 30) }]);
+  expect(findUncoveredInPictures(infos, matches)).toEqual([
+    { type: 'name_cn', text: '李四', place: 'picture', count: 2 },
   ]);
 });

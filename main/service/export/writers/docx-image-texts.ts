@@ -3,10 +3,13 @@
 import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
+import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point, Rect } from '#shared/geometry/boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { type Fields, isRecord, numberOf } from '#shared/unknown-values.ts';
+import { readingsOf } from './confirmed-texts.ts';
 
 /** A shorter text would be found all over a picture. */
 const MIN_TEXT_LENGTH = 2;
@@ -77,19 +80,48 @@ function isImageText({ meta }: PIIMatch): boolean {
   return meta?.region === 'image_ocr';
 }
 
-/** Whether any picture text of the review is long enough to be looked for. */
-export function hasSearchableImageText(matches: readonly PIIMatch[]): boolean {
-  return matches.some((match) => isImageText(match) && trimmedOriginalOf(match).length >= MIN_TEXT_LENGTH);
+const isMarkedByHand = ({ meta }: PIIMatch): boolean => meta?.imageAnnotationSource === 'manual_input';
+
+/** The lines of the picture hold what was read, whatever the user corrected. */
+export function pictureReadingsOf(match: PIIMatch): string[] {
+  return isImageText(match) ? readingsOf(match).filter((text) => text.length >= MIN_TEXT_LENGTH) : [];
 }
 
 function reviewedTexts(matches: readonly PIIMatch[]): ReviewedText[] {
   const texts = new Map<string, PIIMatch>();
   for (const match of matches) {
-    if (!isImageText(match) || match.meta?.imageAnnotationSource === 'manual_input') continue;
-    const text = trimmedOriginalOf(match);
-    if (text.length >= MIN_TEXT_LENGTH && !texts.has(text)) texts.set(text, match);
+    if (isMarkedByHand(match)) continue;
+    for (const text of pictureReadingsOf(match)) if (!texts.has(text)) texts.set(text, match);
   }
   return [...texts].map(([text, match]) => ({ text, match }));
+}
+
+/** The findings in pictures for which the lines that were read gave no place to cover. */
+export function findUncoveredInPictures(
+  infos: readonly DocxImageOcrInfo[],
+  matches: readonly PIIMatch[],
+): UnmaskedFinding[] {
+  const covered = new Set(infos.flatMap(({ lines }) => (lines as ImageLine[]).map(({ text }) => text)));
+  const open = matches.filter(
+    (match) =>
+      isImageText(match) &&
+      !isValidRect(ownBoxOf(match)) &&
+      !pictureReadingsOf(match).some((text) => covered.has(text)),
+  );
+  return [...groupBy(open, trimmedOriginalOf)].map(
+    ([
+      text,
+      {
+        0: { type },
+        length,
+      },
+    ]) => ({
+      type,
+      text,
+      place: 'picture',
+      count: length,
+    }),
+  );
 }
 
 /** Keeps of the recognised lines what the review covers, every occurrence with a box in each of its lines. */
@@ -196,10 +228,11 @@ export function addReviewedBoxes(
   const byPath = new Map<string, DocxImageOcrInfo>(
     infos.map((info) => [normalizePartName(info.path), { ...info, lines: [...info.lines] }]),
   );
+  const known = new Set(infos.flatMap((info) => (info.lines as ImageLine[]).flatMap(placeKeysOf(info.path))));
   for (const match of matches) {
     const { meta } = match;
     if (!isImageText(match) || typeof meta.imagePath !== 'string' || !meta.imagePath.trim()) continue;
-    const box = (meta.imageBbox ?? meta.bboxOriginal) as Partial<PageBox> | undefined;
+    const box = ownBoxOf(match);
     if (!isValidRect(box)) continue;
 
     const path = normalizePartName(meta.imagePath);
@@ -217,15 +250,23 @@ export function addReviewedBoxes(
       source: 'manual_input',
       shape: meta.shape === 'circle' ? 'circle' : 'rect',
     };
-    if (!(info.lines as ImageLine[]).some((other) => isSamePlace(other, line))) info.lines.push(line);
+    const keys = placeKeysOf(path)(line);
+    if (!keys.some((key) => known.has(key))) info.lines.push(line);
+    for (const key of keys) known.add(key);
   }
   return [...byPath.values()].filter(({ lines }) => lines.length > 0);
 }
 
+const ownBoxOf = ({ meta }: PIIMatch) =>
+  (meta.imageBbox ?? meta.bboxOriginal) as Partial<PageBox> | undefined;
+
 /** One entity may be marked in several places of a picture, and each has to be covered. */
-function isSamePlace(other: ImageLine, line: ImageLine): boolean {
-  const isSameEntity = line.entityId !== undefined && other.entityId === line.entityId;
-  return (
-    (isSameEntity || other.text === line.text) && JSON.stringify(other.bbox) === JSON.stringify(line.bbox)
-  );
-}
+const placeKeysOf =
+  (path: string) =>
+  ({ text, entityId, bbox }: ImageLine): string[] => {
+    const place = [normalizePartName(path), bbox];
+    return [
+      JSON.stringify([...place, 'text', text]),
+      ...(entityId === undefined ? [] : [JSON.stringify([...place, 'entity', entityId])]),
+    ];
+  };

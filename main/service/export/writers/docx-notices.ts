@@ -3,15 +3,16 @@ import type { DocxNotices } from '#bridge/contract/export.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { type ConfirmedFinding, findUnmaskedInText } from '#main/office/masking/unmasked-findings.ts';
 import type { DocxResult } from '#main/pipelines/document-results.ts';
-import type { DocxMaskStats, ShownPicture } from '#shared/docx/masking-run.ts';
-import { countUnmasked, DOCX_PLACE_NAMES } from '#shared/docx/unmasked.ts';
+import type { DocxMaskStats, ShownPicture, UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { countUnmasked, UNMASKED_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
-/** What tells which pictures the review has seen the text of. */
+/** What tells which pictures the review has seen the text of, and what of it has no place to cover. */
 interface PictureEvidence {
   /** Known only as long as the detection's copy of the document lives. */
   readPictures?: readonly string[];
   reviewedText?: string;
+  uncoveredInPictures?: readonly UnmaskedFinding[];
 }
 
 export async function collectDocxNotices(
@@ -21,11 +22,9 @@ export async function collectDocxNotices(
   signal?: AbortSignal,
 ): Promise<DocxNotices> {
   const findings = confirmedFindings(matches);
-  const { unmaskedFindings, unexaminedContent, commentAuthors } = await runDocxTask(
-    'audit',
-    { bytes, output, findings },
-    signal,
-  );
+  const audit = await runDocxTask('audit', { bytes, output, findings }, signal);
+  const { unexaminedContent, commentAuthors } = audit;
+  const unmaskedFindings = [...audit.unmaskedFindings, ...(evidence.uncoveredInPictures ?? [])];
   // A name that stands only in a picture is found by detection or not at all.
   const uncheckedImages =
     (stats.images_unexamined ?? 0) + countUnreadPictures(stats.images_shown ?? [], evidence);
@@ -77,7 +76,7 @@ function confirmedFindings(matches: readonly PIIMatch[]): ConfirmedFinding[] {
 export function describeDocxNotices(notices: DocxNotices): string[] {
   const { unmaskedFindings = [], uncheckedImages, emptiedFiles, unexaminedContent, commentAuthors } = notices;
   const left = countUnmasked(notices);
-  const places = [...new Set(unmaskedFindings.map(({ place }) => DOCX_PLACE_NAMES[place]))].join('、');
+  const places = [...new Set(unmaskedFindings.map(({ place }) => UNMASKED_PLACE_NAMES[place]))].join('、');
   return [
     left && `${places}中仍有 ${left} 处已确认的内容未能脱敏，请人工处理后再对外提供`,
     uncheckedImages && `其中 ${uncheckedImages} 张图片未经检查，请人工核查图片内容`,

@@ -20,7 +20,7 @@ import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { tempDocxImageInfos, tempDocxReadPictures } from '#main/service/sources/docx-copies.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
+import { MAIN_TEXT_REGIONS, type UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
@@ -28,14 +28,21 @@ import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { resolveDocxExportConfig } from './docx-export-config.ts';
 import {
   addReviewedBoxes,
-  hasSearchableImageText,
+  findUncoveredInPictures,
   narrowToReviewedTexts,
+  pictureReadingsOf,
   recognisedByPage,
 } from './docx-image-texts.ts';
 import { collectDocxNotices, collectPlainTextNotices, describeDocxNotices } from './docx-notices.ts';
 import { exportAsMarkdown, type MarkdownExport, readSourcePages } from './markdown-export.ts';
 import { assignPseudonyms, saveDocxPseudonymTable } from './pseudonyms.ts';
-import { type ApplyTask, type PreparedOutput, type WrittenOutput, writeOutput } from './task.ts';
+import {
+  type ApplyTask,
+  type PreparedOutput,
+  UNREADABLE_SOURCE,
+  type WrittenOutput,
+  writeOutput,
+} from './task.ts';
 
 const MAX_ATTEMPTS = 2;
 /** Where the progress of each attempt starts. */
@@ -124,7 +131,7 @@ async function maskDocx(
   const reviewText = request.reviewDocumentText ?? '';
   const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
   const plain = isDone ? undefined : await maskPlainText(task, docx, matches);
-  if (plain && !plain.success && !preservation.docx) return { failure: plain.error || '脱敏失败' };
+  if (plain && !plain.success && !preservation.docx) return { failure: plain.error || UNREADABLE_SOURCE };
   if (plain && !preservation.docx && !request._exportAsMarkdown) {
     preservation.notices = collectPlainTextNotices(plain);
   }
@@ -156,10 +163,12 @@ async function maskDocx(
 /** The user has to know what the new document lacks before it goes out. */
 function describeOutcome({ error, errorType, notices = {} }: Preservation): string {
   const done = '脱敏文档生成完成';
-  const way = errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
-  const outcome = error ? `${done}，但未能保留原文版式：${error}${way}` : done;
+  const outcome = error ? `${done}，但未能保留原文版式：${error}${wayOutOf(errorType)}` : done;
   return [outcome, ...describeDocxNotices(notices)].join('；');
 }
+
+const wayOutOf = (errorType: string | null) =>
+  errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
 
 /** The copy that detection left, when it still holds the document. Without any, the bytes themselves do. */
 async function takeCopy(task: ApplyTask): Promise<TempDocx | undefined> {
@@ -203,9 +212,9 @@ async function preserveLayout(
       message: '正在保持格式脱敏…',
     });
     const { keptSpans, reviewDocumentText = '' } = task.request;
-    const entities = matches.map((match) => toMaskEntity(match, keptSpans !== undefined));
+    const entities = matches.flatMap((match) => toMaskEntities(match, keptSpans !== undefined));
     const keptPlaces = keptPlacesOf(reviewDocumentText, keptSpans ?? []);
-    const imageOcrInfos = imageInfosOf(copy, matches, task.request.ocrImageInfos);
+    const { imageOcrInfos, uncoveredInPictures } = pictureMasksOf(copy, matches, task.request.ocrImageInfos);
     log.entityCount = entities.length;
     log.imageCount = imageOcrInfos.length;
     const config = resolveDocxExportConfig(activePacks(task.capabilities));
@@ -253,6 +262,7 @@ async function preserveLayout(
             output: docx,
             readPictures: tempDocxReadPictures.get(copy.stalePath ?? copy.path),
             reviewedText: task.request.reviewDocumentText,
+            uncoveredInPictures: task.request.removeImages ? [] : uncoveredInPictures,
           };
           const notices = await collectDocxNotices(files, matches, answer.stats, signal);
           return { docx, error: null, errorType: null, notices };
@@ -283,33 +293,43 @@ function commentModeOf({ request }: ApplyTask): 'keep' | 'remove' | 'anonymize' 
   return request.commentHandlingMode ?? (request.removeComments === false ? 'keep' : 'remove');
 }
 
-function toMaskEntity(match: PIIMatch, isMainTextOne: boolean): DocxMaskEntity {
+/** A text in a picture is also looked for as it was read, should the user have corrected it. */
+function toMaskEntities(match: PIIMatch, isMainTextOne: boolean): DocxMaskEntity[] {
   const { meta, masked, type } = match;
   const original = match.original || match.text || '';
   const pseudonym = meta?.pseudonym === true ? masked : meta?.pseudonym;
   const named = meta?.region ?? (match as { region?: string }).region;
   const region = isMainTextOne && MAIN_TEXT_REGIONS.includes(named ?? '') ? 'main' : named;
-  return {
-    text: original,
-    original,
+  return [...new Set([original, ...pictureReadingsOf(match)])].map((text) => ({
+    text,
+    original: text,
     ...(typeof pseudonym === 'string' && { pseudonym }),
     ...(masked && { masked }),
     type: type || 'UNKNOWN',
     ...(region && { region }),
     ...(meta && { meta: { ...meta } }),
-  };
+  }));
 }
 
-function imageInfosOf(copy: TempDocx, matches: readonly PIIMatch[], ofPage: unknown): DocxImageOcrInfo[] {
+interface PictureMasks {
+  imageOcrInfos: DocxImageOcrInfo[];
+  uncoveredInPictures: UnmaskedFinding[];
+}
+
+function pictureMasksOf(copy: TempDocx, matches: readonly PIIMatch[], ofPage: unknown): PictureMasks {
   let infos = tempDocxImageInfos.get(copy.path);
   if (!infos?.length && copy.stalePath) {
     infos = tempDocxImageInfos.get(copy.stalePath);
     if (infos) tempDocxImageInfos.set(copy.path, infos);
   }
-  if (!hasSearchableImageText(matches)) return addReviewedBoxes([], matches);
   const recognised = infos?.length ? (infos as DocxImageOcrInfo[]) : recognisedByPage(ofPage, copy.buffer);
-  const kept = narrowToReviewedTexts(recognised, matches);
-  return addReviewedBoxes(kept, matches);
+  const imageOcrInfos = addReviewedBoxes(narrowToReviewedTexts(recognised, matches), matches);
+  // Without any lines the masking reads the pictures itself, and looks for the same texts.
+  const isRead = recognised.length > 0;
+  return {
+    imageOcrInfos,
+    uncoveredInPictures: isRead ? findUncoveredInPictures(imageOcrInfos, matches) : [],
+  };
 }
 
 /** The masking knows best what it replaced where. The table is good without it too. */
@@ -339,17 +359,16 @@ async function bytesOf(
   { legacyOffice }: ApplyTask,
   { plain, preservation }: MaskedDocx,
 ): Promise<Uint8Array> {
-  const { docx, error } = preservation;
+  const { docx, error, errorType } = preservation;
   if (docx) return docx;
   if (legacyOffice) {
     const format = legacyOffice.extension.slice(1).toUpperCase();
     throw codedError(
       'LEGACY_OFFICE_FORMAT_PRESERVATION_REQUIRED',
-      `未能保留原文版式，已停止生成 ${format} 文件；请根据错误提示修正文档后重试`,
-      { cause: error },
+      `未能保留原文版式，已停止生成 ${format} 文件${error ? `，原因：${error}` : ''}${wayOutOf(errorType)}`,
     );
   }
-  if (!plain?.desensitizedText) throw new Error('脱敏失败');
+  if (!plain?.desensitizedText) throw codedError('DOCUMENT_NOT_MASKED', error || '文档中没有可导出的文字');
   return generateDesensitizedDocx(plain.desensitizedText);
 }
 

@@ -8,6 +8,7 @@ import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { assertAllEntitiesLocated } from '../export-prechecks.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
+import { checkPaint, linesOf } from './paint-check.ts';
 import { assignPseudonyms, hasPseudonym, savePseudonymTable } from './pseudonyms.ts';
 import { type ApplyTask, type PreparedOutput, writeOutput } from './task.ts';
 
@@ -22,10 +23,13 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
   });
   throwIfAborted(signal);
   assertAllEntitiesLocated(request.matches, '图片导出');
-  const { maskStyle, emptyIntersectionContext } = request;
-  const options: ImageMaskOptions = { maskStyle, cancelSignal: signal };
-
+  const { maskStyle, emptyIntersectionContext, keptMatches = [] } = request;
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
+  const check = await checkPaint(task, linesOf(task.ocrPages), matches, () =>
+    keptMatches.flatMap(maskRegionsOf),
+  );
+  const options: ImageMaskOptions = { maskStyle, cancelSignal: signal, findOpen: check?.findOpen };
+
   const writesPseudonyms = request.enablePseudonymization || matches.some(hasPseudonym);
   const masked = writesPseudonyms
     ? await applyMasksToImageWithPseudonyms(source.buffer, matches, options)
@@ -48,7 +52,8 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
     pseudonymTable,
     async write(outputPath) {
       const { bytes, path } = await inKindOfName(masked, outputPath);
-      return { outputPath: await writeOutput(task, path, bytes, '正在写入脱敏图片…') };
+      const written = await writeOutput(task, path, bytes, '正在写入脱敏图片…');
+      return { outputPath: written, result: check?.result };
     },
   };
 }

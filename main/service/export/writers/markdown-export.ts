@@ -13,6 +13,7 @@ import { markdownFailureReport, markdownWriteFailureReport } from '#main/markdow
 import { normalizeReviewedMatchCoordinates } from '#main/markdown/copy/review/match-coordinates.ts';
 import type { MarkdownExportWorkerClient } from '#main/markdown/copy/worker/markdown-export-worker-client.ts';
 import { commitMarkdownBuffer, preflightMarkdownDestination } from '#main/markdown/markdown-commit.ts';
+import { escapeInlineText } from '#main/markdown/markdown-escapes.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
@@ -24,6 +25,7 @@ import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts'
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { classifyMarkdownExportFailures } from '../export-logs.ts';
 import { assertReviewCurrent, hasReviewToCheck, regionEvidenceOf } from '../export-prechecks.ts';
+import { maskTextCopy } from './confirmed-texts.ts';
 import { withRestoreGroups } from './pseudonyms.ts';
 import { reviewTargetsOf } from './review-targets.ts';
 import { markdownCommitOptions, parentWindow } from './save-dialogs.ts';
@@ -131,10 +133,15 @@ export async function exportAsMarkdown(
     });
   }
   stageReport(task, 'write', '安全检查已通过，正在写入 Markdown 文件…');
+  // The places of a Word file that carry no mark are among its matches.
+  const { text: markdown, unmaskedFindings } =
+    input.sourceKind === 'docx'
+      ? { text: answer.markdown, unmaskedFindings: [] }
+      : await maskTextCopy(task, answer.markdown, request.matches, escapeInlineText);
   return {
-    outputPath: await commit(task, outputPath, answer.markdown),
+    outputPath: await commit(task, outputPath, markdown),
     matches: withRestoreGroups(request.matches, request.originalText),
-    result: { markdownReport: answer.report },
+    result: { markdownReport: answer.report, ...(unmaskedFindings.length > 0 && { unmaskedFindings }) },
   };
 }
 

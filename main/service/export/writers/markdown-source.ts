@@ -1,4 +1,5 @@
 // A reviewed Markdown file stays the file that it was: only the reviewed places change.
+import { readFile } from 'node:fs/promises';
 import type { MarkdownExportReport } from '#bridge/contract/export.ts';
 import type { MarkdownDocument } from '#main/markdown/markdown-input-adapter.ts';
 import { MarkdownSourceWriter } from '#main/markdown/markdown-source-writer.ts';
@@ -10,6 +11,7 @@ import { isMarkedPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import { appendMarkdownSourceApplyRecord } from '../export-logs.ts';
 import { exportModeUsesPseudonyms } from '../pseudonym-plan.ts';
+import { findUnmaskedTexts } from './confirmed-texts.ts';
 import {
   assignPseudonyms,
   hasPseudonym,
@@ -101,8 +103,15 @@ export async function prepareMarkdownSource(task: ApplyTask): Promise<PreparedOu
         percent: 100,
         message: 'Markdown 脱敏文件生成完成',
       });
-      const markdownReport = reportOf(report);
-      return { outputPath: finalPath, result: { markdownReport, markdownSourceWriteReport: report } };
+      const unmaskedFindings = await findUnmaskedTexts(task, await readFile(finalPath, 'utf8'), matches);
+      return {
+        outputPath: finalPath,
+        result: {
+          markdownReport: reportOf(report),
+          markdownSourceWriteReport: report,
+          ...(unmaskedFindings.length > 0 && { unmaskedFindings }),
+        },
+      };
     },
   };
 }

@@ -3,27 +3,32 @@
 
 import { selectRichestCanonicalDocument } from '#main/canonical/sidecar/canonical-merge.ts';
 import type { MarkdownSourceKind } from '#main/markdown/copy/records/export-request.ts';
+import { boxesOnPage } from '#main/pdf/export/masked-page.ts';
 import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
 import type { DocumentResult } from '#main/pipelines/document-results.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
+import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { isRejectedMatch, matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
-import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
+import { groupMasksByPage, hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { assertAllEntitiesLocated, assertPdfTextAnchors } from '../export-prechecks.ts';
 import { applyFailureCode } from '../failure-code.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
+import { maskTextCopy } from './confirmed-texts.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
+import { checkPaint, linesOf } from './paint-check.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';
 import { type ReviewedPdf, withoutSecondReadings } from './pdf-second-readings.ts';
 import { assignPseudonyms, savePseudonymTable } from './pseudonyms.ts';
 import {
   type ApplyTask,
   type PreparedOutput,
+  UNREADABLE_SOURCE,
   type WrittenOutput,
   writeOutput,
   wrongExtension,
@@ -41,13 +46,22 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
   assertAllEntitiesLocated(matches, 'PDF 导出');
   assertLocationsVerified(matches);
   const pseudonymTable = await savePseudonymTable(task, matches);
-  const pdf = await renderSecurePdf(task, matches);
+  const { request, canonicalDocument, ocrPages } = task;
+  const kept = groupMasksByPage(request.keptMatches ?? []);
+  const check = await checkPaint(
+    task,
+    request.reviewCanonicalDocument ?? canonicalDocument ?? linesOf(ocrPages),
+    matches,
+    (pageNumber, size) => boxesOnPage(kept.get(pageNumber) ?? [], pageNumber, size),
+  );
+  const pdf = await renderSecurePdf(task, matches, check?.findOpen);
   return {
     matches,
     pseudonymTable,
     async write(outputPath) {
       if (!outputPath.toLowerCase().endsWith('.pdf')) throw wrongExtension('.pdf');
-      return { outputPath: await writeOutput(task, outputPath, pdf, '安全 PDF 已生成，正在写入文件…') };
+      const written = await writeOutput(task, outputPath, pdf, '安全 PDF 已生成，正在写入文件…');
+      return { outputPath: written, result: check?.result };
     },
   };
 }
@@ -61,8 +75,14 @@ function assertLocationsVerified(matches: readonly PIIMatch[]): void {
 export function preparePdfAsDocx(task: ApplyTask, readText: ReadPdfText): Promise<PreparedOutput> {
   return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
     if (!outputPath.toLowerCase().endsWith('.docx')) throw wrongExtension('.docx');
-    const docx = await generateDesensitizedDocx(assertPdfTextAnchors(text, document, matches));
-    return { outputPath: await writeOutput(task, outputPath, docx, '正在写入脱敏文档…') };
+    const masked = assertPdfTextAnchors(text, document, matches);
+    const copy = await maskTextCopy(task, masked, matches);
+    const docx = await generateDesensitizedDocx(copy.text);
+    const { unmaskedFindings } = copy;
+    return {
+      outputPath: await writeOutput(task, outputPath, docx, '正在写入脱敏文档…'),
+      result: unmaskedFindings.length > 0 ? { unmaskedFindings } : {},
+    };
   });
 }
 
@@ -134,7 +154,7 @@ async function prepareText(
       cancelSignal: signal,
     });
     throwIfAborted(signal);
-    if (!read.success || !read.originalText) return { failure: read.error || '脱敏失败' };
+    if (!read.success || !read.originalText) return { failure: read.error || UNREADABLE_SOURCE };
     text = read.originalText;
     document ??= read.canonicalDocument;
   }
@@ -147,7 +167,11 @@ async function prepareText(
   };
 }
 
-async function renderSecurePdf(task: ApplyTask, matches: PIIMatch[]): Promise<Uint8Array> {
+async function renderSecurePdf(
+  task: ApplyTask,
+  matches: PIIMatch[],
+  findOpen: FindOpenPlaces | undefined,
+): Promise<Uint8Array> {
   const { request, fileName, source, signal } = task;
   try {
     const pdf = await renderSecure(source.buffer, matches, {
@@ -159,6 +183,7 @@ async function renderSecurePdf(task: ApplyTask, matches: PIIMatch[]): Promise<Ui
       addWatermark: false,
       removeSourceWatermarks: request.removeSourceWatermarks === true,
       maskStyle: request.maskStyle,
+      findOpen,
       onProgress: (progress) => task.report({ ...progress, fileName }),
       cancelSignal: signal,
     });

@@ -8,12 +8,14 @@ import type {
   MarkdownExportReport,
 } from '#bridge/contract/export.ts';
 import type { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { LegacySource } from '#main/service/sources/source-channels.ts';
 import type { ResolvedSource } from '#main/service/sources/source-registry.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { codedError } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import type { DocxExportRecord, MarkdownOutcomeContext } from '../export-logs.ts';
@@ -31,6 +33,8 @@ export interface ApplyTask {
   readonly legacyOffice?: LegacySource;
   /** What detection found out about the source's text. */
   readonly canonicalDocument?: CanonicalDocumentSidecar;
+  /** What was recognised on its pages, with the places of the characters. */
+  readonly ocrPages?: readonly StoredOcrPage[];
   readonly capabilities: CapabilityRegistry;
   readonly pseudonymTables: PseudonymMappingStore;
   /** Resolved paths of files that took the place of others: a cancelled export leaves them. */
@@ -95,6 +99,9 @@ export async function writeOutput(
   return finalPath;
 }
 
+/** Where whoever read the document gave no reason. */
+export const UNREADABLE_SOURCE = '文档内容未能读取，请确认原文档能正常打开，或另存为新文件后重新导入';
+
 export function wrongExtension(wanted: '.docx' | '.md' | '.pdf'): Error {
-  return new Error(`导出的文件需要以 ${wanted} 为扩展名，请重新选择文件名`);
+  return codedError('OUTPUT_EXTENSION_MISMATCH', `导出的文件需要以 ${wanted} 为扩展名，请重新选择文件名`);
 }

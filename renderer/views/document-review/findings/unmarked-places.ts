@@ -6,6 +6,7 @@ import { isValidTypedOccurrenceContext } from '#renderer/review/model/entities/t
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { occurrenceFinder, regionAt } from '../text-surface/occurrences.ts';
@@ -53,6 +54,7 @@ export function unmarkedPlacesOf(
       if (!isPictureEntity(entity)) taken.fill(1, entity.startOffset, entity.endOffset);
     for (const { start, end } of find(folded)) {
       if (taken.subarray(start, end).includes(1)) continue;
+      if (isShortCode(folded) && !standsAlone(text, { start, end })) continue;
       const region = regionAt(text, start);
       const source = group.find((entity) => reaches(entity, region));
       if (!source) continue;

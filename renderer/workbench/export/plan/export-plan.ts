@@ -89,6 +89,8 @@ export function buildExportPlan(
     ...match,
     ...kind.withPlace?.(match, ordered[at]),
   }));
+  const live = new Set(exemption.entities.map(({ id }) => id));
+  const kept = entities.filter(({ id }) => !live.has(id));
   const request: ExportPlan['request'] = {
     fileName: item.file.name,
     matches,
@@ -98,6 +100,7 @@ export function buildExportPlan(
     orgExemptionLedger: exemption.ledger.map((row) => ({ ...row })),
     amountTierDisplay: amountDisplay,
     reviewDocumentText: item.documentText,
+    ...(kind.keptPlace && { keptMatches: kept.map(kind.keptPlace) }),
     ...(replacesByText && { keptSpans: unmarkedPlacesOf(masked, entities, reviewed.text).kept }),
     ...(exportModeFlags(mode).pseudonym
       ? {

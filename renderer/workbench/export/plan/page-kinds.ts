@@ -15,7 +15,7 @@ import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { maskShapeOf } from '#shared/geometry/mask-geometry.ts';
-import type { KindExport } from './text-kinds.ts';
+import { type KindExport, keptMatchOf } from './text-kinds.ts';
 
 /** Besides `EXPORTED_META`: what says in which space the boxes are, and how sure. */
 export const PLACE_META = [
@@ -77,12 +77,17 @@ export const IMAGE_EXPORT: KindExport<PageReviewDraft> = {
     return { masked: entities.filter(canBePainted), unlocated: unlocatedOf(entities) };
   },
   withPlace,
+  keptPlace: (entity) => withPlaceInText(keptMatchOf(entity), entity),
   requestFields: () => ({}),
 };
 
 export const PDF_EXPORT: KindExport<PageReviewDraft> = {
   ...IMAGE_EXPORT,
-  requestFields: ({ pages, retainSourceWatermarks }, { pageRotations, deletedPageNumbers }) => ({
+  requestFields: (
+    { pages, retainSourceWatermarks, canonicalDocument },
+    { pageRotations, deletedPageNumbers },
+  ) => ({
+    ...(canonicalDocument && { reviewCanonicalDocument: canonicalDocument }),
     pdfType: pages.pdfType,
     pageRotations,
     deletedPageNumbers,

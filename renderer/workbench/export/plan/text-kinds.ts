@@ -13,6 +13,7 @@ import type {
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
+import { sanitizeExportMeta } from './export-meta.ts';
 
 export interface KindExport<Draft extends FindingsDraft = FindingsDraft> {
   /** Masks are painted over the pages, in place of stars in the text. */
@@ -36,7 +37,15 @@ export interface KindExport<Draft extends FindingsDraft = FindingsDraft> {
   };
   /** Where a place in the text does not say enough. */
   withPlace?(match: PIIMatch, entity: ReviewEntity): PIIMatch;
+  /** Of findings that aren't masked: where their text stays readable. */
+  keptPlace?(entity: ReviewEntity): PIIMatch;
   requestFields(item: BatchItem, draft: Draft): Partial<DesensitizationApplyRequest>;
+}
+
+export function keptMatchOf(entity: ReviewEntity): PIIMatch {
+  const { type, text, startOffset, endOffset } = entity;
+  const position = { start: Math.max(0, startOffset), end: Math.max(0, endOffset) };
+  return { type, original: text, masked: '', position, confidence: 1, meta: sanitizeExportMeta(entity) };
 }
 
 function selectInText(live: ReviewEntity[], reviewed: ReviewedText) {
@@ -87,6 +96,7 @@ export const MARKDOWN_EXPORT: KindExport<TextReviewDraft> = {
       endOffset: entity.sourceEnd ?? entity.endOffset,
       meta: { ...entity.meta, markdownScanStart: entity.startOffset, markdownScanEnd: entity.endOffset },
     })),
+  keptPlace: keptMatchOf,
   requestFields: ({ markdownSourceSidecar }, draft) => ({
     markdownScanTextSha256: markdownSourceSidecar?.scanTextSha256,
     markdownBlockerDecisions: (draft as Partial<MarkdownReviewDraft>).blockerDecisions ?? [],

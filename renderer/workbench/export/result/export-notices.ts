@@ -3,7 +3,7 @@
 import type { ApplyResult } from '#bridge/contract/export.ts';
 import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
-import { countUnmasked, DOCX_PLACE_NAMES } from '#shared/docx/unmasked.ts';
+import { countUnmasked, UNMASKED_PLACE_NAMES } from '#shared/docx/unmasked.ts';
 
 export interface ExportNotice {
   /** "error": the file must not go out as it is. "warning": somebody has to look. "info": nothing to do. */
@@ -44,7 +44,7 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
       text: '以下内容在导出文件中仍可读到。请打开导出文件逐项手动处理，处理完成前不要对外提供。',
       findings: result.unmaskedFindings.map(({ text, place, count }) => ({
         text,
-        place: DOCX_PLACE_NAMES[place],
+        place: UNMASKED_PLACE_NAMES[place],
         count,
       })),
     });
@@ -98,6 +98,13 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
       '链接的图片已移除',
       '这些图片不在文档内，每次打开文件时才从网络或其他文件读取，对方可由此得知何时有人查看。导出文件中只留有空框；如需保留，请在原文档中改为嵌入的图片后重新导出。',
     );
+  }
+  if (result.addedMasks) {
+    notices.push({
+      tone: 'info',
+      title: `另有 ${result.addedMasks} 处相同内容已一并遮盖`,
+      text: '这些位置的文字与已确认的内容相同，审查时没有标记。如应保留，请返回审查补录该处，再删除其标记后重新导出。',
+    });
   }
   const unseen = (removedHiddenData ?? []).filter((kind) => kind !== 'linked-pictures');
   if (unseen.length > 0) {

@@ -107,6 +107,12 @@ export function withCopy(own: ExportedDocument, copy: ExportedDocument): Exporte
     mappingPath: copy.mappingPath ?? own.mappingPath,
     notices: [...own.notices, ...unsaid].sort((a, b) => isError(b) - isError(a)),
     markdownReport: copy.markdownReport ?? own.markdownReport,
+    report: {
+      ...own.report,
+      ...(copy.report.unmaskedFindings && {
+        unmaskedFindings: [...(own.report.unmaskedFindings ?? []), ...copy.report.unmaskedFindings],
+      }),
+    },
   };
 }
 

@@ -21,6 +21,14 @@ test.each([
     '有 1 个实体未定位',
     '阶段：export',
   ],
+  [codedError('PDF_ENCRYPTED', 'PDF 已加密'), 'PDF_ENCRYPTED', 'PDF 已加密', '阶段：export'],
+  [codedError('PICTURE_UNREADABLE', 'no reason'), 'PICTURE_UNREADABLE', '本次文件未能生成', '阶段：export'],
+  [
+    codedError('LEGACY_OFFICE_CONTENT_MISMATCH', '页脚'),
+    'LEGACY_OFFICE_CONTENT_MISMATCH',
+    '页脚',
+    '阶段：export',
+  ],
   [new Error('PDF_TEXT_ANCHOR_REQUIRED: 第 3 页'), 'EXPORT_FAILED', '第 3 页', '阶段：export'],
   [undefined, 'EXPORT_FAILED', '本次文件未能生成', '原始类别：EXPORT_FAILED'],
 ])('%s is classified, and its diagnostic holds nothing of its own text', (error, code, text, line) => {

@@ -1,24 +1,24 @@
 // From whatever an export threw to one text for the user and a diagnostic that holds no word of the document.
 import { asGateCode as asErrorCode } from '#shared/export-gate/error-codes.ts';
 import { type Fields, isObject, isOneOf, textOf } from '#shared/unknown-values.ts';
-import { EXPORT_ERROR_MESSAGES, exportErrorText } from './failure-texts.ts';
+import { EXPORT_ERROR_MESSAGES, exportErrorText, GENERAL_FAILURE_TEXT } from './failure-texts.ts';
 
 const PRODUCT = 'Windows 中文版 0.6.0';
 const MAX_CAUSES = 5;
 const UNCLASSIFIED_ERROR_CODES: readonly unknown[] = ['UNKNOWN'];
-/** Their own text says better than the table what to do, and where. */
+/** Their own text says better than the table what to do, and where. So does that of every code which the table lacks. */
 const SPEAKING_CODES: readonly unknown[] = [
-  'UNLOCATED_ENTITIES_BLOCK_EXPORT',
   'PDF_MASK_GEOMETRY_REQUIRED',
   'PSEUDONYM_MIGRATION_REQUIRED',
   'PSEUDONYM_PREVIEW_REQUIRED',
   'PSEUDONYM_REVIEW_CHANGED',
   'MARKDOWN_REVIEW_CHANGED',
   'WORKSPACE_MARKDOWN_SOURCE_HASH_MISMATCH',
-  'AMOUNT_FUZZ_RESTORE_COLLISION',
-  'EXPORT_WOULD_MASK_NOTHING',
-  'REVIEW_CHANGED',
   'OUTPUT_DIRECTORY_UNAVAILABLE',
+  'LEGACY_OFFICE_FORMAT_PRESERVATION_REQUIRED',
+  'LEGACY_OFFICE_CONTENT_MISMATCH',
+  'LEGACY_OFFICE_ROUNDTRIP_FAILED',
+  'LEGACY_OFFICE_CONVERSION_FAILED',
 ];
 /** They say that something failed, not why: any other cause is preferred. */
 const VAGUE_CODES = ['PDF_RENDER_FAILED', 'IMAGE_RENDER_FAILED', 'APPLY_RESULT_UNAVAILABLE'];
@@ -29,6 +29,8 @@ const SYSTEM_ERROR =
   /\b(?:ENOSPC|EACCES|EPERM|EBUSY|ENOENT|ENAMETOOLONG|ENOTDIR|EISDIR|EEXIST|EIO|EROFS|EMFILE|ENOMEM)\b/;
 /** PDF_TEXT_ANCHOR_REQUIRED: 第 3 页的手章遮挡无法定位文字… */
 const UNPLACED_TEXT = /^PDF_TEXT_ANCHOR_REQUIRED:\s*(.+)/s;
+/** What a library says is no help. */
+const HAS_CHINESE = /\p{Script=Han}/u;
 // markdown-render
 const STAGE = /^[a-z][a-z-]{0,39}$/;
 
@@ -70,7 +72,9 @@ export function classifyExportFailure(error: unknown): ExportFailure {
     lines.push(`分类丢失：${[...lost].join(', ')}（未被产品错误分类识别，已按通用导出失败处理）`);
   }
   const said = textOf(first.message).trim();
-  const ownText = UNPLACED_TEXT.exec(said)?.[1] || (SPEAKING_CODES.includes(first.code) && said);
+  const isSaidHere = message !== GENERAL_FAILURE_TEXT || rawCode === 'EXPORT_FAILED';
+  const speaks = (SPEAKING_CODES.includes(first.code) || !isSaidHere) && HAS_CHINESE.test(said);
+  const ownText = UNPLACED_TEXT.exec(said)?.[1] || (speaks && said);
   return { code, message: ownText || message, diagnostic: lines.join('\n') };
 }
 

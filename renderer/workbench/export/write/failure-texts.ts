@@ -58,6 +58,9 @@ export const EXPORT_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   ENOMEM: '可用内存不足，请关闭暂不用的程序后重试。',
 };
 
+export const GENERAL_FAILURE_TEXT =
+  '本次文件未能生成，审查进度保留。请返回审查重试；仍失败时可复制诊断信息反馈。';
+
 const PROTECTION_PREFIXES = ['KEY_HIERARCHY_', 'SECURE_CONTAINER_', 'PSEUDONYM_MAPPING_'];
 
 export function exportErrorText(code: string): string {
@@ -68,5 +71,5 @@ export function exportErrorText(code: string): string {
   if (PROTECTION_PREFIXES.some((prefix) => code.startsWith(prefix))) {
     return '受保护的假名表未能安全保存，请保留现有数据和审查文件后重试或联系支持。';
   }
-  return '本次文件未能生成，审查进度保留。请返回审查重试；仍失败时可复制诊断信息反馈。';
+  return GENERAL_FAILURE_TEXT;
 }

@@ -1,5 +1,6 @@
 import { foldedCodeAt, normalizeText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
+import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import {
   getReplacement,
   pseudonymToken,
@@ -101,8 +102,10 @@ export function findHits(lookup: LiteralLookup, text: string, accepts: HitFilter
   const taken = found.size > 1 ? new Uint8Array(text.length) : undefined;
   const byOrder = [...found].sort(([a], [b]) => a[0].order - b[0].order);
   for (const [literals, occurrences] of byOrder) {
+    const isShort = isShortCode(literals[0].normalized);
     occurrences.forEach(({ start, end }, nth) => {
       if (taken?.subarray(start, end).includes(1)) return;
+      if (isShort && !standsAlone(text, { start, end })) return;
       const usable = literals.filter((literal) => accepts(literal, start, end, nth));
       if (usable.length === 0) return;
       const source = text.slice(start, end);
@@ -124,6 +127,7 @@ export function writtenText(lookup: LiteralLookup, literal: Literal): string {
     const isWithin = (other: Literal): boolean =>
       other.order > literal.order &&
       other.normalized !== literal.normalized &&
+      !isShortCode(other.normalized) &&
       other.entity.meta?.noteId === undefined;
     const inner = pseudonymToken(literal.entity) ? [] : findHits(lookup, replacement, isWithin);
     literal.written = replaceHits(lookup, replacement, inner);

@@ -1,0 +1,141 @@
+// Where the confirmed texts stand in what is written, whoever marked them. Every export is held against it.
+import { doInTurns } from '#main/base/long-work.ts';
+import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
+import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
+import { throwIfAborted } from '#shared/abort-error.ts';
+import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isRejectedMatch } from '#shared/geometry/mask-geometry.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import type { ApplyTask } from './task.ts';
+
+/** What was confirmed, and what was read in its place should the user have corrected it. */
+export function readingsOf(match: PIIMatch): string[] {
+  const { restoreOriginal, ocrTextCorrection, recognizedText } = match.meta ?? {};
+  const correction = ocrTextCorrection as { recognizedText?: unknown } | undefined;
+  const readings = [
+    match.original || match.text,
+    restoreOriginal,
+    correction?.recognizedText,
+    recognizedText,
+  ];
+  return [...new Set(readings.map(trimmedTextOf))].filter((text) => text !== '');
+}
+
+/** Their texts only name them. */
+const VISUAL_TYPES: readonly string[] = ['seal', 'signature', 'face', 'qr_code'];
+
+/** By the text without its blanks. */
+export function confirmedTexts(matches: readonly PIIMatch[]): Map<string, { text: string; match: PIIMatch }> {
+  const texts = new Map<string, { text: string; match: PIIMatch }>();
+  for (const match of matches) {
+    const isLabel =
+      match.meta?.manualRegionOnly === true || VISUAL_TYPES.includes(normalizeEntityType(match.type));
+    if (isLabel || isRejectedMatch(match)) continue;
+    for (const text of readingsOf(match)) {
+      const key = withoutSpace(text);
+      if (key.length > 1 && !texts.has(key)) texts.set(key, { text, match });
+    }
+  }
+  return texts;
+}
+
+export interface ConfirmedPlace extends TextSpan {
+  match: PIIMatch;
+}
+
+/** The places where a confirmed text means what was confirmed: 高明 is nobody in 高明区. */
+export async function findConfirmedPlaces(
+  text: string,
+  matches: readonly PIIMatch[],
+  signal?: AbortSignal,
+): Promise<ConfirmedPlace[]> {
+  const confirmed = confirmedTexts(matches);
+  const seeds = [...confirmed.values()].map(({ text, match }): PIIMatch => {
+    const { manual, operationSource } = match.meta ?? {};
+    // What the user added himself is as good as any longer text.
+    const forceDetected = manual === true || operationSource !== undefined;
+    const position = { start: 0, end: 0 };
+    return { type: match.type, original: text, masked: '', position, confidence: 1, meta: { forceDetected } };
+  });
+  const found = await doInTurns(documentOccurrenceWork(text, seeds), () => throwIfAborted(signal));
+  return found.flatMap(({ original, position }) => {
+    const match = confirmed.get(withoutSpace(original))?.match;
+    if (!match || position.end <= position.start) return [];
+    if (isShortCode(original) && !standsAlone(text, position)) return [];
+    return [{ ...position, match }];
+  });
+}
+
+interface ReadableText {
+  /** In reading order. */
+  places: ConfirmedPlace[];
+  /** How often it may stand there: the user kept some places, or a mask is written so. */
+  allowed: number;
+}
+
+async function findReadable(
+  { request, signal }: ApplyTask,
+  text: string,
+  matches: readonly PIIMatch[],
+): Promise<ReadableText[]> {
+  const places = await findConfirmedPlaces(text, matches, signal);
+  const byText = groupBy(places, ({ start, end }) => withoutSpace(text.slice(start, end)));
+  const allowedTexts = [
+    ...matches.map(({ masked }) => masked ?? ''),
+    ...(request.keptMatches ?? []).flatMap(readingsOf),
+  ];
+  const allowed = countPatternOccurrences(withoutSpace(allowedTexts.join('\0')), [...byText.keys()]);
+  return [...byText].map(([key, found]) => ({ places: found, allowed: allowed.get(key) ?? 0 }));
+}
+
+const asFindings = (texts: readonly ReadableText[]): UnmaskedFinding[] =>
+  texts.flatMap(
+    ({
+      places: {
+        0: { match },
+        length,
+      },
+      allowed,
+    }) => {
+      const [text] = readingsOf(match);
+      return length > allowed ? [{ type: match.type, text, place: 'body', count: length - allowed }] : [];
+    },
+  );
+
+/** The confirmed texts that a written text still shows. */
+export async function findUnmaskedTexts(
+  ...written: Parameters<typeof findReadable>
+): Promise<UnmaskedFinding[]> {
+  return asFindings(await findReadable(...written));
+}
+
+/**
+ * Masks what a text copy still shows of the confirmed texts. Where some places may show one, nobody can tell which: then
+ * the others are only counted.
+ */
+export async function maskTextCopy(
+  task: ApplyTask,
+  text: string,
+  matches: readonly PIIMatch[],
+  written = (mask: string): string => mask,
+): Promise<{ text: string; unmaskedFindings: UnmaskedFinding[] }> {
+  const readable = await findReadable(task, text, matches);
+  let end = 0;
+  const parts = readable
+    .flatMap(({ places, allowed }) => (allowed === 0 ? places : []))
+    .sort((a, b) => a.start - b.start)
+    .flatMap((place) => {
+      const before = text.slice(end, place.start);
+      end = place.end;
+      return [before, written(place.match.masked || '***')];
+    });
+  return {
+    text: parts.join('') + text.slice(end),
+    unmaskedFindings: asFindings(readable.filter(({ allowed }) => allowed > 0)),
+  };
+}

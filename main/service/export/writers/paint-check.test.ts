@@ -1,0 +1,86 @@
+import { expect, it } from 'vitest';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
+import { maskTextCopy } from './confirmed-texts.ts';
+import { checkPaint } from './paint-check.ts';
+import type { ApplyTask } from './task.ts';
+
+const SIZE = { width: 600, height: 800 };
+const at = (x: number, width: number, more: Partial<PageBox> = {}): PageBox => ({
+  ...{ x, y: 100, width, height: 10 },
+  ...more,
+});
+
+/** Each character is ten points wide. */
+function lineOf(text: string, index: number): CanonicalSidecarUnit {
+  const rect = { x: 0, y: 100 + 20 * index, width: 10 * text.length, height: 10 };
+  return {
+    unitId: `u${index}`,
+    order: index,
+    text,
+    kind: 'pdf_text_block',
+    sourceRegion: 'body',
+    globalStart: 0,
+    globalEnd: text.length,
+    pageNumber: 1,
+    structure: { pdf: { advanceRuns: [[text.length, 10]] } },
+    quality: { source: 'native_text' },
+    anchors: [{ anchorId: '', status: 'ok', coordinateSpace: 'pdf_text', rects: [rect] }],
+  };
+}
+
+const documentOf = (...texts: string[]): CanonicalDocumentSidecar => ({
+  schemaVersion: '1',
+  fileType: 'pdf',
+  text: texts.join('\n'),
+  units: texts.map(lineOf),
+  pages: [{ pageId: '1', pageNumber: 1, assetType: '', coordinateSpace: '', ...SIZE }],
+  extractionMeta: { builtAt: '', builderVersion: '', adapter: '', sourceContracts: [] },
+});
+
+const finding = (original: string, masked = '***', type = 'name_cn'): PIIMatch => ({
+  ...{ type, original, masked, confidence: 1, meta: {} },
+  position: { start: 0, end: 0 },
+});
+
+const taskWith = (keptMatches: PIIMatch[] = []) => ({ request: { keptMatches } }) as unknown as ApplyTask;
+
+it.each<[string, string[], PageBox[], PageBox[], PageBox[], number | undefined]>([
+  ['a mask that ends too early', ['原告李敏霞诉称'], [at(20, 20)], [], [at(20, 30)], undefined],
+  [
+    'a seal whose edge leaves a corner',
+    ['原告李敏霞诉称'],
+    [at(20, 30, { shape: 'circle' })],
+    [],
+    [at(20, 30)],
+    undefined,
+  ],
+  ['a place without a mask', ['李敏霞付款', '告知李敏霞'], [at(0, 30)], [], [at(20, 30, { y: 120 })], 1],
+  [
+    'a place that the user left readable',
+    ['李敏霞付款', '告知李敏霞'],
+    [at(0, 30)],
+    [at(20, 30, { y: 120 })],
+    [],
+    undefined,
+  ],
+  ['masks that cover all', ['原告李敏霞诉称'], [at(20, 12), at(31, 20)], [], [], undefined],
+])('paints over what is open: %s', async (_, texts, painted, kept, open, addedMasks) => {
+  const check = await checkPaint(taskWith(), documentOf(...texts), [finding('李敏霞')], () => kept);
+  expect(check!.findOpen(1, SIZE, painted)).toEqual(open);
+  expect(check!.result.addedMasks).toBe(addedMasks);
+});
+
+it('masks what a text copy still shows, and counts it where some places may show it', async () => {
+  const matches = [finding('李敏霞', '李**'), finding('华辰公司', '华辰**', 'org_name')];
+  const text = '李敏\n霞与华辰公司，李敏霞';
+  expect(await maskTextCopy(taskWith(), text, matches)).toEqual({
+    text: '李**与华辰**，李**',
+    unmaskedFindings: [],
+  });
+  expect(await maskTextCopy(taskWith([finding('李敏霞')]), text, matches)).toEqual({
+    text: '李敏\n霞与华辰**，李敏霞',
+    unmaskedFindings: [{ type: 'name_cn', text: '李敏霞', place: 'body', count: 1 }],
+  });
+});

@@ -1,0 +1,204 @@
+// Reads the pages that are painted for the confirmed texts.
+import type { ApplyResult } from '#bridge/contract/export.ts';
+import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
+import { CanonicalDocumentBuilder } from '#main/canonical/sidecar/sidecar-builder.ts';
+import { findPatternMatches } from '#main/entities/literal-finder.ts';
+import { unitSpanRect } from '#main/markdown/copy/masking/unit-boxes.ts';
+import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
+import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
+import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { centreXOf, centreYOf, holdsCentre, intersectionOf, scaleRect } from '#shared/geometry/box-math.ts';
+import type { PageBox, Point, Rect, Size } from '#shared/geometry/boxes.ts';
+import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
+import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import { type ConfirmedPlace, confirmedTexts, findConfirmedPlaces, readingsOf } from './confirmed-texts.ts';
+import type { ApplyTask } from './task.ts';
+
+interface ReadLine extends TextSpan {
+  unit: CanonicalSidecarUnit;
+  page: number;
+}
+
+interface PlaceInText extends ConfirmedPlace {
+  /** Found by its letters alone: it counts only where a mask covers a part of it. */
+  isPiece: boolean;
+}
+
+/** They aren't drawn, or lie behind the whole page. */
+const UNPAINTED_ROLES: readonly unknown[] = ['annotation', 'watermark'];
+const CHARACTER = /[\p{L}\p{N}]/u;
+/** From the middle of a character, in shares of its size. Boxes are measured that exactly. */
+const INNER_POINTS = [-0.3, 0.3].flatMap((x) => [-0.3, 0.3].map((y): Point => [x, y]));
+/** Lines that were read from a picture in other proportions can't be compared. */
+const SAME_PROPORTIONS = 0.02;
+
+export const linesOf = (pages: readonly StoredOcrPage[] = []): CanonicalDocumentSidecar | undefined =>
+  pages.length === 0
+    ? undefined
+    : CanonicalDocumentBuilder.fromPdfOcrPages({
+        fileName: '',
+        fileType: 'scanned_pdf',
+        pages: pages.map((page) => ({ ...page, lines: page.lines ?? [] })),
+      });
+
+/** Nothing where nobody knows what stands on the pages. */
+export async function checkPaint(
+  { signal }: ApplyTask,
+  document: CanonicalDocumentSidecar | undefined,
+  matches: readonly PIIMatch[],
+  keptBoxes: KeptBoxes,
+): Promise<PaintCheck | undefined> {
+  if (!document) return undefined;
+  const { text, lines } = readLines(document.units);
+  const whole = await findConfirmedPlaces(text, matches, signal);
+  return new PaintCheck(document, lines, placesIn(text, matches, whole), keptBoxes);
+}
+
+/** The places that the user left readable, in the measure of the size. */
+type KeptBoxes = (pageNumber: number, size: Size) => readonly PageBox[];
+
+/**
+ * Holds the masks of each page against the characters that stand there. A confirmed text that no mask covers whole is
+ * painted over as well, unless the user took the mask from that very place.
+ */
+class PaintCheck {
+  #added = 0;
+  readonly #unmasked: UnmaskedFinding[] = [];
+  readonly #pageSizes: ReadonlyMap<number, Size>;
+  readonly #places = new Map<number, { place: PlaceInText; lines: ReadLine[] }[]>();
+  readonly #keptBoxes: KeptBoxes;
+
+  constructor(
+    { pages = [] }: CanonicalDocumentSidecar,
+    lines: readonly ReadLine[],
+    places: readonly PlaceInText[],
+    keptBoxes: KeptBoxes,
+  ) {
+    this.#keptBoxes = keptBoxes;
+    this.#pageSizes = new Map(
+      pages.map(({ pageNumber, width = 0, height = 0 }) => [pageNumber, { width, height }]),
+    );
+    let first = 0;
+    for (const place of places) {
+      while (lines[first].end <= place.start) first += 1;
+      const touched: ReadLine[] = [];
+      for (let at = first; lines[at]?.start < place.end; at += 1) touched.push(lines[at]);
+      const [{ page }] = touched;
+      const known = this.#places.get(page) ?? [];
+      known.push({ place, lines: touched });
+      this.#places.set(page, known);
+    }
+  }
+
+  /** To be asked when all pages are painted. */
+  get result(): Pick<ApplyResult, 'addedMasks' | 'unmaskedFindings'> {
+    return {
+      ...(this.#added > 0 && { addedMasks: this.#added }),
+      ...(this.#unmasked.length > 0 && { unmaskedFindings: this.#unmasked }),
+    };
+  }
+
+  /** The boxes that are missing, in the measure of `size`, as the painted ones are. */
+  readonly findOpen: FindOpenPlaces = (pageNumber, size, painted) => {
+    const page = this.#pageSizes.get(pageNumber);
+    const places = this.#places.get(pageNumber);
+    if (!page || !places) return [];
+    const [across, down] = [size.width / page.width, size.height / page.height];
+    if (!(Math.abs(across / down - 1) < SAME_PROPORTIONS)) return [];
+    const kept = this.#keptBoxes(pageNumber, size);
+    const isKept = (rect: Rect) => kept.some((box) => holdsCentre(box, rect));
+    return places.flatMap(({ place, lines }) => {
+      const rects = lines.flatMap((line) => characterRects(line, place));
+      const characters = rects.map((rect) => scaleRect(rect, across, down));
+      const covered = characters.filter((rect) => isPainted(rect, painted)).length;
+      const isOpen = place.isPiece ? covered > 0 : true;
+      if (!isOpen || characters.some(isKept)) return [];
+      if (characters.length === 0) {
+        const line = lineRectOf(lines[0].unit);
+        const isTouched =
+          line && [...painted, ...kept].some((box) => intersectionOf(scaleRect(line, across, down), box));
+        if (!place.isPiece && !isTouched) this.#report(place.match);
+        return [];
+      }
+      if (covered === characters.length) return [];
+      if (covered === 0) this.#added += 1;
+      return joinBoxesByLine(characters);
+    });
+  };
+
+  #report(match: PIIMatch): void {
+    const [text] = readingsOf(match);
+    const known = this.#unmasked.find((finding) => finding.text === text);
+    if (known) known.count += 1;
+    else this.#unmasked.push({ type: match.type, text, place: 'page', count: 1 });
+  }
+}
+
+function readLines(units: readonly CanonicalSidecarUnit[]): { text: string; lines: ReadLine[] } {
+  let start = 0;
+  const lines = units
+    .filter(({ structure }) => !UNPAINTED_ROLES.includes(structure?.pdf?.sourceRole))
+    .map((unit) => {
+      const line = { unit, page: canonicalUnitPageNumber(unit), start, end: start + unit.text.length };
+      start = line.end + 1;
+      return line;
+    });
+  return { text: lines.map(({ unit }) => unit.text).join('\n'), lines };
+}
+
+/** In the order of the text. */
+function placesIn(
+  text: string,
+  matches: readonly PIIMatch[],
+  whole: readonly ConfirmedPlace[],
+): PlaceInText[] {
+  const known = new Set(whole.map(({ start, end }) => `${start}:${end}`));
+  const offsets: number[] = [];
+  for (let at = 0; at < text.length; at += 1) if (text[at].trim() !== '') offsets.push(at);
+  const confirmed = confirmedTexts(matches);
+  const pieces = [...findPatternMatches(withoutSpace(text), [...confirmed.keys()])].flatMap(([key, found]) =>
+    found.flatMap(({ start, end }): PlaceInText[] => {
+      const span = { start: offsets[start], end: offsets[end - 1] + 1 };
+      const isOther = isShortCode(key) && !standsAlone(text, span);
+      if (isOther || known.has(`${span.start}:${span.end}`)) return [];
+      return [{ ...span, match: confirmed.get(key)!.match, isPiece: true }];
+    }),
+  );
+  return [...whole.map((place) => ({ ...place, isPiece: false })), ...pieces].sort(
+    (a, b) => a.start - b.start,
+  );
+}
+
+const lineRectOf = ({ anchors }: CanonicalSidecarUnit): Rect | undefined =>
+  anchors.flatMap(({ rects = [] }) => rects)[0];
+
+/** Nothing for characters whose place isn't known apart from their line's. */
+function characterRects({ unit, start }: ReadLine, place: TextSpan): Rect[] {
+  const line = lineRectOf(unit);
+  const isAlone = withoutSpace(unit.text).length === 1;
+  let from = Math.max(0, place.start - start);
+  return [...unit.text.slice(from, place.end - start)].flatMap((character) => {
+    const span = { start: from, end: from + character.length };
+    from = span.end;
+    const rect = CHARACTER.test(character) ? unitSpanRect(unit, span) : undefined;
+    if (!rect || !line) return [];
+    const isWholeLine = rect.width >= line.width && rect.height >= line.height;
+    if (isWholeLine && !isAlone) return [];
+    // The gap behind a character counts as its own, and holds nothing.
+    const longest = Math.min(line.width, line.height);
+    return [{ ...rect, width: Math.min(rect.width, longest), height: Math.min(rect.height, longest) }];
+  });
+}
+
+function isPainted(rect: Rect, painted: readonly PageBox[]): boolean {
+  return INNER_POINTS.every(([across, down]) => {
+    const [x, y] = [centreXOf(rect) + across * rect.width, centreYOf(rect) + down * rect.height];
+    return painted.some((box) => {
+      const [dx, dy] = [(x - centreXOf(box)) / (box.width / 2), (y - centreYOf(box)) / (box.height / 2)];
+      return box.shape === 'circle' ? dx * dx + dy * dy <= 1 : Math.abs(dx) <= 1 && Math.abs(dy) <= 1;
+    });
+  });
+}
