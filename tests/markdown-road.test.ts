@@ -73,11 +73,17 @@ function addMissing(
   return all;
 }
 
+/** <summary>…</summary> leaves its text. */
+const HTML_TEXT = /^(?!.*<table).*>\s*[^\s<]/s;
+const isLeftOut = (node: Nodes) =>
+  WITHOUT_TEXT.has(node.type) && !(node.type === 'html' && HTML_TEXT.test(node.value));
+
 /** The blocks of a document, without those that only hold what an export removes. */
 function outline(node: Nodes): string {
-  if (WITHOUT_TEXT.has(node.type)) return '';
+  if (isLeftOut(node)) return '';
+  if (node.type === 'html') return 'paragraph()';
   if (!('children' in node)) return node.type;
-  const children = node.children.filter(({ type }) => !WITHOUT_TEXT.has(type));
+  const children = node.children.filter((child) => !isLeftOut(child));
   if (node.type === 'paragraph' && !children.some((child) => plainTextOf(child).trim())) return '';
   const depth = node.type === 'heading' ? node.depth : '';
   return `${node.type}${depth}(${LEAVES.has(node.type) ? '' : children.map(outline).filter(Boolean).join()})`;

@@ -72,7 +72,8 @@ describe('anchorMatchesToMarkdownSource', () => {
     ['a finding over a line end', '张三\n李四', finding('三\n李', 1), '三\n李', false],
     ['a name in the second line of a quote', '> 甲 \r\n> 乙张三', finding('张三', 4), '张三', true],
     ['a name in the second line of an item', '- 甲\n  乙张三', finding('张三', 3), '张三', true],
-    ['text with a reference', '甲&amp;张三', finding('张三', 2), '甲&amp;张三', false],
+    ['text with a reference', '甲&amp;张三', finding('张三', 2), '张三', true],
+    ['a name around a reference', '甲A&amp;B公司', finding('A&B公司', 1), 'A&amp;B公司', true],
     ['a word across a picture', '张![](a.png)三', finding('张三', 0), '张![](a.png)三', false],
   ])('leads to the source of %s', (_name, source, match, expected, exact) => {
     const [{ meta }] = anchorMatchesToMarkdownSource(parse(source), [match]);

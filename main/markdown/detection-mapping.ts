@@ -26,8 +26,6 @@ import {
 const SEARCH_MARGIN = 512;
 const CONTEXT_LENGTH = 24;
 const LINE_END = /[\r\n]/;
-/** The parser folds the lines of a YAML value, and puts "mailto:" before an address. */
-const REWRITTEN_REGIONS = ['frontmatter', 'link_destination'];
 
 function hasSpan({ position: { start, end } }: PIIMatch): boolean {
   return Number.isInteger(start) && Number.isInteger(end) && end > start;
@@ -182,8 +180,7 @@ function anchorMatch({ source, scanText, sidecar }: MarkdownDocument, match: PII
   if (segments.length === 0) return match;
   const text = scanText.slice(start, end);
   const region = findOverlappingSpans(sidecar.regions, span)[0]?.kind ?? 'text';
-  const inValue =
-    REWRITTEN_REGIONS.includes(region) && findInRewrittenValue(source, scanText, segments, span);
+  const inValue = findInRewrittenValue(source, scanText, segments, span);
   const place = inValue ? { ...inValue, exact: false } : findSourcePlace(source, segments, span);
   return {
     ...match,
@@ -218,14 +215,17 @@ function findScanPlace(scanText: string, { original, position }: PIIMatch): Text
   return undefined;
 }
 
-/** Where a value and its source hold a text equally often, the n-th in one is the n-th in the other. */
+/**
+ * The parser folds the lines of a YAML value, and puts "mailto:" before an address. Where a value and its source hold a
+ * text equally often, the n-th in one is the n-th in the other.
+ */
 function findInRewrittenValue(
   source: string,
   scanText: string,
   [segment]: readonly MarkdownSourceSegment[],
   span: ScanSpan,
 ): TextSpan | undefined {
-  if (segment.exact || !isInside(span, segment)) return undefined;
+  if (segment.exact || segment.text !== undefined || !isInside(span, segment)) return undefined;
   const text = scanText.slice(span.scanStart, span.scanEnd);
   const scanned = startsOf(text, scanText, segment.scanStart, segment.scanEnd);
   const written = startsOf(text, source, segment.sourceStart, segment.sourceEnd);
@@ -253,7 +253,7 @@ function findSourcePlace(
     exact &&= segment.scanStart <= covered;
     covered = segment.scanEnd;
     const piece = clipExactSegment(segment, span);
-    exact &&= piece !== undefined;
+    exact &&= piece !== undefined || segment.text !== undefined;
     return piece ?? { start: segment.sourceStart, end: segment.sourceEnd };
   });
   exact &&= covered >= span.scanEnd;

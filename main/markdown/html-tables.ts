@@ -1,5 +1,5 @@
 // Tables are the one kind of raw HTML that a Markdown document may keep: their text can be read cell by cell and
-// written anew.
+// written anew. Of other blocks, such as <p> and <center>, the text stays and the tags go.
 import { type DefaultTreeAdapterTypes as Html, parseFragment } from 'parse5';
 import type { MarkdownTableCell } from '#shared/markdown/source-sidecar.ts';
 import { locateHtmlText } from './html-text.ts';
@@ -34,7 +34,16 @@ interface RowSpan {
   endRow: number;
 }
 
+/** What an HTML block holds, in the order of the source. */
+export interface HtmlBlock {
+  tables: UnplacedTable[];
+  texts: LocatedText[];
+}
+
 const MOST_SPANNED = 1000;
+/** Nearly all raw HTML is single tags: no need to build a tree for them. */
+const HAS_TEXT = />\s*[^\s<]/;
+const INVISIBLE = /display\s*:\s*none|visibility\s*:\s*hidden/i;
 const WITHOUT_TEXT = new Set([
   'script',
   'style',
@@ -62,26 +71,26 @@ const BLOCKS = new Set([
 ]);
 const SECTIONS: Partial<Record<string, Section>> = { thead: 'head', tbody: 'body', tfoot: 'foot' };
 
-/** Reads the tables of one piece of raw HTML; nothing when it has none that can be read. */
-export function parseHtmlTableBlock(
+/** Reads one piece of raw HTML; nothing when it shows none that can be read. */
+export function readHtmlBlock(
   html: string,
   sourceStart: number,
   firstTableNumber: number,
-  joinsBlocks = false,
-): UnplacedTable[] | undefined {
-  // Nearly all raw HTML is single tags: no need to build a tree for them.
-  if (!/<table/i.test(html)) return undefined;
-  const elements = collectTables(parseFragment(html, { sourceCodeLocationInfo: true }));
-  if (elements.length === 0) return undefined;
-  const tables: UnplacedTable[] = [];
-  for (const element of elements) {
-    const range = rangeOf(element, sourceStart);
-    if (!range) return undefined;
-    tables.push(
-      readTable(element, range, firstTableNumber + tables.length, { html, sourceStart, joinsBlocks }),
-    );
-  }
-  return tables;
+  { joinsBlocks = false, tablesOnly = false } = {},
+): HtmlBlock | undefined {
+  if (!/<table/i.test(html) && (tablesOnly || !HAS_TEXT.test(html))) return undefined;
+  const source = { html, sourceStart, joinsBlocks };
+  const fragment = parseFragment(html, { sourceCodeLocationInfo: true });
+  const elements = collectTables(fragment);
+  const ranges = elements.map((element) => rangeOf(element, sourceStart));
+  if (!ranges.every((range) => range !== undefined)) return undefined;
+  const tables = elements.map((element, index) =>
+    readTable(element, ranges[index], firstTableNumber + index, source),
+  );
+  const texts = tablesOnly
+    ? []
+    : readParts(fragment, source, isLeftOut).flatMap(({ text }) => (text.value.trim() ? text : []));
+  return tables.length + texts.length > 0 ? { tables, texts } : undefined;
 }
 
 function isElement(node: Html.Node): node is Html.Element {
@@ -99,6 +108,14 @@ function collectTables(parent: Html.ParentNode): Html.Element[] {
     if (element.tagName === 'table') return [element];
     return WITHOUT_TEXT.has(element.tagName) ? [] : collectTables(element);
   });
+}
+
+/** Tables are read by themselves, and what no reader of the page sees must not show in the copy. */
+function isLeftOut({ tagName, attrs }: Html.Element): boolean {
+  const isHidden = attrs.some(
+    ({ name, value }) => name === 'hidden' || (name === 'style' && INVISIBLE.test(value)),
+  );
+  return isHidden || ['table', 'title', 'textarea', 'select', 'dialog'].includes(tagName);
 }
 
 function readTable(
@@ -191,7 +208,11 @@ function betweenTexts(parts: readonly CellPart[]): CellPart[] {
   );
 }
 
-function readParts(parent: Html.ParentNode, source: HtmlSource): CellPart[] {
+function readParts(
+  parent: Html.ParentNode,
+  source: HtmlSource,
+  leavesOut: (element: Html.Element) => boolean = () => false,
+): CellPart[] {
   const { html, sourceStart } = source;
   return parent.childNodes.flatMap((node): CellPart[] => {
     if (node.nodeName === '#text') {
@@ -200,12 +221,12 @@ function readParts(parent: Html.ParentNode, source: HtmlSource): CellPart[] {
       const { startOffset, endOffset } = sourceCodeLocation;
       return [{ text: locateHtmlText(html.slice(startOffset, endOffset), value, sourceStart + startOffset) }];
     }
-    if (!isElement(node) || WITHOUT_TEXT.has(node.tagName)) return [];
+    if (!isElement(node) || WITHOUT_TEXT.has(node.tagName) || leavesOut(node)) return [];
     if (node.tagName === 'br') {
       const range = rangeOf(node, sourceStart);
       return range ? [{ text: wholeText('\n', range, false) }] : [];
     }
-    const parts = readParts(node, source);
+    const parts = readParts(node, source, leavesOut);
     if (!BLOCKS.has(node.tagName)) return parts;
     const { startTag, endTag } = node.sourceCodeLocation ?? {};
     return [...jointAt(startTag, sourceStart), ...parts, ...jointAt(endTag, sourceStart)];

@@ -1,8 +1,5 @@
-import { decodeHTML } from 'entities/decode';
+import { readReference } from './character-references.ts';
 import { type LocatedText, type ValueSegment, wholeText } from './value-location.ts';
-
-/** "&nbsp;", "&#20013;", "&#x4E2D", within the 64 characters that a reference may take. */
-const CHARACTER_REFERENCE = /&(?:#x[0-9a-f]{1,60}|#[0-9]{1,61}|[a-z][a-z0-9]{1,61});?/iy;
 
 /** Maps the decoded text of an HTML text node onto its source. */
 export function locateHtmlText(source: string, value: string, sourceStart: number): LocatedText {
@@ -30,32 +27,21 @@ function readHtmlText(source: string, value: string, sourceStart: number): Value
     // Asked first: the "&" that "&amp;" stands for equals the one that it begins with.
     const piece = readChangedPiece(source, at, value, index);
     if (!piece && source[at] !== value[index]) return undefined;
-    const { sourceLength, valueLength } = piece ?? { sourceLength: 1, valueLength: 1 };
+    const { characters, length } = piece ?? { characters: 1, length: 1 };
     if (!run || piece) {
       run = { start: index, end: index, sourceStart: start, sourceEnd: start, exact: !piece };
       segments.push(run);
     }
-    index += valueLength;
-    at += sourceLength;
+    index += characters;
+    at += length;
     run.end = index;
-    run.sourceEnd = start + sourceLength;
+    run.sourceEnd = start + length;
     if (piece) run = undefined;
   }
   return segments;
 }
 
-function readChangedPiece(
-  source: string,
-  at: number,
-  value: string,
-  index: number,
-): { sourceLength: number; valueLength: number } | undefined {
-  if (value[index] === '\n' && source.startsWith('\r\n', at)) return { sourceLength: 2, valueLength: 1 };
-  if (source[at] !== '&') return undefined;
-  CHARACTER_REFERENCE.lastIndex = at;
-  const reference = CHARACTER_REFERENCE.exec(source)?.[0];
-  if (!reference) return undefined;
-  const decoded = decodeHTML(reference);
-  if (decoded === reference || !value.startsWith(decoded, index)) return undefined;
-  return { sourceLength: reference.length, valueLength: decoded.length };
+function readChangedPiece(source: string, at: number, value: string, index: number) {
+  if (value[index] === '\n' && source.startsWith('\r\n', at)) return { characters: 1, length: 2 };
+  return source[at] === '&' ? readReference(source, at, value, index) : undefined;
 }

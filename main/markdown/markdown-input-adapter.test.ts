@@ -23,7 +23,8 @@ describe('scan text', () => {
     ['a picture', '前![张三](a.png)后', '前\n张三\n后'],
     ['hard breaks', '张三  \n李四\\\n王五', '张三\n李四\n王五'],
     ['a pipe table', '| 姓名 | 地址 |\n|--|--|\n| 张三 | 甲<br>乙\\|丙 |', '姓名\n地址\n张三\n甲\n乙|丙'],
-    ['raw HTML', '<div>张三</div>\n\n甲<b>乙</b>', '甲乙'],
+    ['raw HTML', '<div>张三<p>李<b>四</b></div><style>丁</style>\n\n甲<b>乙</b>', '张三\n李四\n甲乙'],
+    ['references beside highlights', '&emsp;==张三==', '\u2003张三'],
     ['footnotes and tasks', '- [x] 甲[^1]\n\n[^1]: 注', '甲\n注'],
     ['front matter', '---\n作者: 张三\n年: 2024\n---\n正文', '作者\n张三\n年\n正文'],
     ['numbers that may name somebody', '---\n页: 12\n电话: 13800138000\n---\n', '页\n电话\n13800138000'],
@@ -74,7 +75,8 @@ describe('sidecar', () => {
       ]),
     ).toEqual([
       ['image', '![张三](a.png)'],
-      ['html', '\n<p>庚</p>'],
+      ['html', '\n<p>'],
+      ['html', '</p>'],
     ]);
     const { altScanStart, altScanEnd } = sidecar.blockers[0];
     expect(scanText.slice(altScanStart, altScanEnd)).toBe('张三');
@@ -165,8 +167,10 @@ it.each([
 describe('parseForScanHash', () => {
   it('finds the text of an older review, and refuses a changed source', () => {
     const adapter = new MarkdownInputAdapter();
-    const source = '[张三](a)甲  \n李四<br/>王五';
-    const older = ['a甲\n李四\n王五', 'a甲\n李四王五', 'a甲李四王五'].map((text) => `张三\n${text}`);
+    const source = '[张三](a)甲  \n李四<br/>王五\n\n<p>赵六</p>';
+    const older = ['a\n甲\n李四\n王五', 'a甲\n李四\n王五', 'a甲\n李四王五', 'a甲李四王五'].map(
+      (text) => `张三\n${text}`,
+    );
     for (const text of older) {
       expect(adapter.parseForScanHash('a.md', Buffer.from(source), sha256(text)).scanText).toBe(text);
     }

@@ -1,5 +1,5 @@
 // Turns the bytes of a Markdown file into the text on which detection runs, and a record of how that text lies in
-// the source. The same bytes always give the same record, field for field: workspaces compare it as stored.
+// the source. The same bytes always give the same record, field for field.
 import { extname } from 'node:path';
 import type { Root } from 'mdast';
 import { sha256 } from '#main/base/sha256.ts';
@@ -92,7 +92,7 @@ export class MarkdownInputAdapter {
     const current = this.parse(fileName, bytes);
     if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
     const options: CollectOptions = {};
-    for (const option of ['joinsLines', 'legacyJoints', 'legacyHardBreaks'] as const) {
+    for (const option of ['legacyHtml', 'joinsLines', 'legacyJoints', 'legacyHardBreaks'] as const) {
       options[option] = true;
       const legacy = this.parse(fileName, bytes, options);
       if (legacy.sidecar.scanTextSha256 === expectedHash) return legacy;

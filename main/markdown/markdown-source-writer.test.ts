@@ -85,7 +85,22 @@ describe('masked source', () => {
     // A mask ends in punctuation, beside which a mark may mean something else than beside a letter.
     ['strong text that a mask ends', '由**原告张三**起诉', '由**原告张**\\*起诉'],
     ['marks that are text', '张三**（甲方）**，乙', '张\\*\\*\\*（甲方）\\*\\*，乙'],
-    ['strong text before a tag', '**电话：**<br>13800138000', '**电话：** 138\\*\\*\\*\\*8000'],
+    ['strong text before a line break', '**电话：**<br>13800138000', '**电话：**  \n138\\*\\*\\*\\*8000'],
+    [
+      'line breaks in lists, quotes and headings',
+      '- 租金 3000<br>50元，张三<br/>1. 乙\n\n> 甲<br>乙\n\n# 甲<br>乙\n',
+      '- 租金 3000  \n  50元，张\\*  \n  1\\. 乙\n\n> 甲  \n> 乙\n\n# 甲 乙\n',
+    ],
+    [
+      'line ends in a table cell',
+      '|甲|\n|-|\n|<p>张三</p><p>50<br>60</p>|',
+      '|甲|\n|-|\n|张\\*<br>50<br>60|',
+    ],
+    [
+      'the text of HTML blocks',
+      '甲\n<p class="a">第一条 张三</p>\n<p>1. <b>乙</b>&amp;丙<br>丁</p><div hidden>戊</div>\n\n<center>己</center>',
+      '甲\n\n第一条 张\\*\n\n1\\. 乙&amp;丙  \n丁\n\n己',
+    ],
     [
       'code in a list',
       '- 甲\n\n  ```json\n  "张三",\n  "张三\\\\"\n  ```',
@@ -126,14 +141,21 @@ describe('masked source', () => {
     ['a masked name in a comment of the front matter', '---\n甲: 乙 # 张三\n---\n张三'],
     ['a masked name behind the sign of a block', '---\n甲: | # 张三\n  乙\n---\n张三'],
     ['a masked name behind a code fence', '张三\n\n```js 张三\n甲\n```'],
-    ['a masked name in a footnote name', '张三[^张三]\n\n[^张三]: 甲'],
     ['a masked name in the title of a link without address', '张三[甲](<> "张三")'],
     ['a link without label', '张三[](a.md)'],
-  ])('becomes plain text for %s', (_name, source) => {
-    const { output, report } = mask(source);
+  ])('makes plain text of no more than %s', (_name, source) => {
+    const { output, report } = mask(`${source}\n\n- **乙**\n- 丙\n`);
+    expect(report).toMatchObject({ passed: true, format: 'preserved', issues: [] });
+    expect(report.plainBlockCount).toBeGreaterThan(0);
+    expect(output).toMatch(/\n\n- \*\*乙\*\*\n- 丙\n$/);
+    expect(output).not.toMatch(/张三|13800138000/);
+  });
+
+  it('becomes plain text where a masked name holds the document together', () => {
+    const { output, report } = mask('张三[^张三]\n\n[^张三]: 甲');
     expect(report).toMatchObject({ passed: true, format: 'plain-text', issues: [] });
     expect(output).toMatch(/^```text\n[\s\S]*\n```\n$/);
-    expect(output).not.toMatch(/张三|13800138000/);
+    expect(output).not.toMatch(/张三/);
   });
 
   it('holds no masked text, whatever the document', () => {
@@ -147,8 +169,8 @@ describe('masked source', () => {
       }
       if (report.format === 'preserved') preserved++;
     }
-    // Most of these documents are too wild to keep, but not all.
-    expect(preserved).toBeGreaterThan(40);
+    // Some of these documents are too wild to keep.
+    expect(preserved).toBeGreaterThan(90);
   });
 });
 

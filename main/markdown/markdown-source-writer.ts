@@ -20,8 +20,9 @@ import {
   type ReviewedResult,
   readOutput,
 } from './output-check.ts';
+import { writeWithPlainBlocks } from './plain-blocks.ts';
 import { applyPatches, type MarkdownSourceOperation, readOperations } from './reviewed-document.ts';
-import { writeReviewedText } from './reviewed-text.ts';
+import { planReviewedText } from './reviewed-text.ts';
 import { planSourcePatches } from './source-patches.ts';
 
 export interface MarkdownWriteInput extends MarkdownDocument {
@@ -49,6 +50,7 @@ interface WriterRun {
   issues: MarkdownWriteIssue[];
   appliedCount: number;
   format: MarkdownSourceWriteReport['format'];
+  plainCount: number;
 }
 
 type ReadAgain = (output: string) => OutputReading;
@@ -62,7 +64,7 @@ export class MarkdownSourceWriter {
     const runs = Array.from({ length: RUNS }, () => runWriter(input, readAgain));
     const outputs = runs.map(({ text }) => encode(text, sidecar.hasBom));
     const hashes = outputs.map(sha256);
-    const [{ text, issues, appliedCount, format }] = runs;
+    const [{ text, issues, appliedCount, format, plainCount }] = runs;
     if (new Set(hashes).size > 1) {
       issues.push({ code: 'nondeterministic-output', message: '同一 Markdown 审查状态的三次输出哈希不一致' });
     }
@@ -74,6 +76,7 @@ export class MarkdownSourceWriter {
       deterministicSha256: hashes,
       issues,
       format,
+      ...(plainCount > 0 && { plainBlockCount: plainCount }),
       removedAssetCount: sidecar.blockers.length,
     };
     return report.passed
@@ -122,22 +125,27 @@ function runWriter(input: MarkdownWriteInput, readAgain: ReadAgain): WriterRun {
 
   const document = { source, scanText, sidecar, replacements };
   const links = collectInlineLinks(document);
+  const reviewedPatches = planReviewedText(document, links);
   const reviewed: ReviewedResult = {
-    text: writeReviewedText(document, links),
+    text: applyPatches(scanText, reviewedPatches),
     hasValidFrontMatter: sidecar.frontmatter.valid,
     operations,
   };
   const appliedCount = operations.length;
-  let faults: MarkdownWriteIssue[] = [];
+  const check = (reading: OutputReading) => checkPreservedOutput(reading, reviewed);
+  let plan = planSourcePatches(document, links, false);
+  let faults = plan.issues;
   // As little as possible is changed; what that turns into other Markdown is guarded against in a second attempt.
   for (const guarded of [false, true]) {
-    const { patches, issues: unmapped } = planSourcePatches(document, links, guarded);
-    faults = unmapped;
-    if (unmapped.length > 0) break;
-    const text = applyPatches(source, patches);
-    faults = checkPreservedOutput(readAgain(text), reviewed);
-    if (faults.length === 0) return { text, issues: [], appliedCount, format: 'preserved' };
+    if (guarded) plan = planSourcePatches(document, links, true);
+    faults = plan.issues;
+    if (faults.length > 0) continue;
+    const text = applyPatches(source, plan.patches);
+    faults = check(readAgain(text));
+    if (faults.length === 0) return { text, issues: [], appliedCount, format: 'preserved', plainCount: 0 };
   }
+  const inPart = writeWithPlainBlocks({ document, reviewedPatches, ...plan, readAgain, check });
+  if (inPart) return { ...inPart, issues: [], appliedCount, format: 'preserved' };
   // It carries every replacement too, without the Markdown that got in the way.
   const text = codeBlock(reviewed.text);
   const issues = checkPlainOutput(readAgain(text), reviewed);
@@ -146,11 +154,12 @@ function runWriter(input: MarkdownWriteInput, readAgain: ReadAgain): WriterRun {
     issues: issues.length > 0 ? [...faults, ...issues] : [],
     appliedCount,
     format: 'plain-text',
+    plainCount: 0,
   };
 }
 
 function stopped(issues: MarkdownWriteIssue[]): WriterRun {
-  return { text: '', issues, appliedCount: 0, format: 'preserved' };
+  return { text: '', issues, appliedCount: 0, format: 'preserved', plainCount: 0 };
 }
 
 function encode(text: string, hasBom: boolean): Uint8Array {

@@ -8,7 +8,7 @@ import type {
   MarkdownSyntaxContainer,
 } from '#shared/markdown/source-sidecar.ts';
 import { readFrontMatter } from './front-matter.ts';
-import { parseHtmlTableBlock } from './html-tables.ts';
+import { readHtmlBlock } from './html-tables.ts';
 import { gfmTable, type UnplacedTable } from './markdown-tables.ts';
 import { isMarkupOnly } from './source-mapping.ts';
 import { plainTextOf, sourceRangeOf } from './syntax-tree.ts';
@@ -52,6 +52,8 @@ export interface CollectOptions {
   legacyHardBreaks?: boolean;
   /** Tags that begin a line or a block. */
   legacyJoints?: boolean;
+  /** The text of <p> and <center>, and marks of highlights beside a character reference. */
+  legacyHtml?: boolean;
   /** What parts two texts of a line: an address, a picture, or the markup between two numbers. Marks of highlights stay. */
   joinsLines?: boolean;
 }
@@ -92,6 +94,9 @@ const LINE_BREAK_TAG = /^<br\s{0,100}\/?>$/i;
 /** <br class="a">, </p>, <div>: what stands behind it is another line. */
 const SEPARATING_TAG =
   /^<\/?(?:br|hr|p|div|li|ul|ol|dl|dt|dd|tr|td|th|h[1-6]|section|article|blockquote|pre)(?![a-z0-9-])/i;
+/** Between two texts of one block of HTML, all other tags part lines. */
+const INLINE_TAGS =
+  /<\/?(?:a|abbr|b|big|cite|code|del|em|font|i|ins|kbd|label|mark|q|s|small|span|strike|strong|sub|sup|time|tt|u|var)(?![a-z0-9-])[^>]*>|<!--[\s\S]*?-->/gi;
 /** "==甲==": many editors draw it as a highlight, but to the parser it is text, and to the name model no name. */
 const HIGHLIGHT_MARK = /(?<![=a-z0-9])==(?!=)|(?<!=)==(?![=a-z0-9])/gi;
 /** Blocks that hold texts and no other blocks. */
@@ -148,7 +153,7 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
   switch (node.type) {
     case 'text': {
       const text = locateSourceValue(source, node.value, range);
-      for (const part of walk.options.joinsLines ? [text] : withoutHighlightMarks(text)) {
+      for (const part of walk.options.joinsLines ? [text] : withoutHighlightMarks(text, walk.options)) {
         addRegion(walk, place, { text: part, kind: kindOf(place), nodeType: 'text' });
       }
       return;
@@ -220,8 +225,9 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
   }
 }
 
-function withoutHighlightMarks(text: LocatedText): LocatedText[] {
-  const marks = text.segments.every(({ exact }) => exact) ? [...text.value.matchAll(HIGHLIGHT_MARK)] : [];
+function withoutHighlightMarks(text: LocatedText, { legacyHtml }: CollectOptions): LocatedText[] {
+  const isInPieces = text.exact || (!legacyHtml && text.segments.length > 1);
+  const marks = isInPieces ? [...text.value.matchAll(HIGHLIGHT_MARK)] : [];
   if (marks.length === 0) return [text];
   const ends = [...marks.map(({ index }) => index), text.value.length];
   return ends.map((end, number) => cutText(text, number > 0 ? ends[number - 1] + 2 : 0, end));
@@ -328,27 +334,61 @@ function visitHtml(walk: Walk, value: string, range: SourceRange, place: Place, 
     } else addLooseTag(walk, value, range, place, line);
     return;
   }
-  const html = walk.source.slice(range.start, range.end);
-  const tables = parseHtmlTableBlock(html, range.start, walk.tables.length, walk.options.legacyJoints);
-  if (!tables) {
+  const { legacyJoints, legacyHtml } = walk.options;
+  const isInText = INLINE_BLOCK.test(place.block);
+  const block = readHtmlBlock(walk.source.slice(range.start, range.end), range.start, walk.tables.length, {
+    joinsBlocks: legacyJoints,
+    tablesOnly: legacyHtml || isInText,
+  });
+  if (!block) {
     addLooseTag(walk, value, range, place, line);
     return;
   }
+  const pieces = [
+    ...block.tables.map((table) => ({ table, start: table.sourceStart, end: table.sourceEnd })),
+    ...block.texts.map((text) => ({ text, start: text.sourceStart, end: text.sourceEnd })),
+  ].sort((a, b) => a.start - b.start);
   let cursor = range.start;
-  for (const table of tables) {
-    addHtmlBlocker(walk, { start: cursor, end: table.sourceStart }, line);
-    cursor = table.sourceEnd;
-    walk.tables.push(table);
-    if (table.caption) addTableTexts(walk, place, `${table.id}:caption`, table.caption.segments);
-    for (const { id, segments } of table.cells) addTableTexts(walk, place, id, segments);
+  let tableCount = 0;
+  /** The texts that no table parts are written as one piece. */
+  let run: SourceRange | undefined;
+  for (const piece of pieces) {
+    const gap = { start: cursor, end: piece.start };
+    addHtmlBlocker(walk, gap, line);
+    cursor = piece.end;
+    if ('table' in piece) {
+      const { table } = piece;
+      run = undefined;
+      tableCount++;
+      walk.tables.push(table);
+      if (table.caption) addTableTexts(walk, place, `${table.id}:caption`, table.caption.segments);
+      for (const { id, segments } of table.cells) addTableTexts(walk, place, id, segments);
+      continue;
+    }
+    const container = run ?? {
+      start: gap.start,
+      end: block.tables[tableCount]?.sourceStart ?? range.end,
+    };
+    const own = { ...place, block: `html:${container.start}` };
+    if (run && walk.source.slice(gap.start, gap.end).replace(INLINE_TAGS, '').trim()) {
+      addRegion(walk, own, {
+        text: wholeText('\n', gap, false),
+        kind: kindOf(place),
+        nodeType: 'htmlBreak',
+        container,
+      });
+    }
+    addRegion(walk, own, { text: piece.text, kind: kindOf(place), nodeType: 'htmlText', container });
+    run = container;
   }
   addHtmlBlocker(walk, { start: cursor, end: range.end }, line);
 }
 
 function addLooseTag(walk: Walk, value: string, range: SourceRange, place: Place, line: number): void {
-  addHtmlBlocker(walk, range, line);
-  const isInText = INLINE_BLOCK.test(place.block);
-  if (walk.options.legacyJoints || !isInText || !SEPARATING_TAG.test(value.trim())) return;
+  const separates = INLINE_BLOCK.test(place.block) && SEPARATING_TAG.test(value.trim());
+  const isBreak = !walk.options.legacyJoints && separates;
+  if (!isBreak || !LINE_BREAK_TAG.test(value.trim())) addHtmlBlocker(walk, range, line);
+  if (!isBreak) return;
   addRegion(walk, place, { text: wholeText('\n', range, false), kind: kindOf(place), nodeType: 'htmlBreak' });
 }
 

@@ -2,15 +2,16 @@
 import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
 import { planReviewedTextEdits, type ReviewedEdit } from '#shared/reviewed-edits.ts';
 import type { FlattenedLink } from './link-labels.ts';
-import { applyPatches, type Replacement, type ReviewedDocument } from './reviewed-document.ts';
+import type { Replacement, ReviewedDocument, TextPatch } from './reviewed-document.ts';
 import { findOverlappingSpans, isInside } from './source-mapping.ts';
 
 const REMOVED_KINDS: ReadonlySet<string> = new Set(['link_destination', 'image_alt']);
 
-export function writeReviewedText(
+/** In offsets of the scanned text. */
+export function planReviewedText(
   { scanText, sidecar, replacements }: ReviewedDocument,
   inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>,
-): string {
+): TextPatch[] {
   const removed = sidecar.regions.filter(({ kind }) => REMOVED_KINDS.has(kind));
   const edits: ReviewedEdit[] = [];
   const addReplacement = ({ ids, scanStart, scanEnd, text, type }: Replacement) =>
@@ -25,10 +26,9 @@ export function writeReviewedText(
   for (const { id, scanStart, scanEnd } of removed) {
     edits.push({ id: `remove:${id}`, start: scanStart, end: scanEnd, replacement: '', type: '__removed__' });
   }
-  const patches = planReviewedTextEdits(scanText, edits).map(({ start, end, replacement }) => ({
+  return planReviewedTextEdits(scanText, edits).map(({ start, end, replacement }) => ({
     start,
     end,
     text: replacement,
   }));
-  return applyPatches(scanText, patches);
 }

@@ -6,6 +6,9 @@ import type {
 import type { CollectedContainer, CollectedRegion } from './region-collector.ts';
 import type { LocatedText } from './value-location.ts';
 
+/** No character reference stands for more. */
+const LONGEST_PIECE = 2;
+
 export interface ScanText {
   scanText: string;
   regions: MarkdownRegion[];
@@ -40,6 +43,7 @@ function placeRegion(item: CollectedRegion, id: string, scanStart: number): Mark
       sourceStart,
       sourceEnd,
       exact,
+      ...(!exact && end - start <= LONGEST_PIECE && { text: text.value.slice(start, end) }),
       ...(containerIds.length > 0 && { containerIds: [...containerIds] }),
     }),
   );

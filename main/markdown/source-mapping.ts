@@ -1,7 +1,7 @@
 // Leads from places in the scanned text back to the source.
-import { decodeHTML } from 'entities/decode';
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import type { MarkdownSourceSegment } from '#shared/markdown/source-sidecar.ts';
+import { readReference } from './character-references.ts';
 import { droppedLineStart, matchAt, type SourceRange } from './value-location.ts';
 
 export interface ScanSpan {
@@ -16,7 +16,6 @@ export interface TextAlignment {
 }
 
 const MARKUP_ONLY = /^[\s\\`*_{}[\]()#+\-.!>|~:=]*$/;
-const LONGEST_REFERENCE = 12;
 /** A line end with the blanks before it and the backslash of a hard break, or a "<br>". */
 const LINE_END = /[ \t]*\\?\r?\n|<br\s{0,100}\/?>/iy;
 /** "```json" above a code block or "`" before a code span, and what stands behind them. */
@@ -69,11 +68,6 @@ export function clipExactSegment(
   return { start: start + shift, end: end + shift };
 }
 
-function decodeCharacterReference(reference: string): string | undefined {
-  const decoded = decodeHTML(reference);
-  return decoded === reference ? undefined : decoded;
-}
-
 /** Reads a stretch of Markdown beside the text that it stands for; nothing when they part ways. */
 export function alignEscapedText(source: string, text: string, isCode = false): TextAlignment | undefined {
   const starts = new Int32Array(text.length);
@@ -115,11 +109,8 @@ function readStep(
 
 function readCharacter(source: string, at: number, text: string, index: number): ReadingStep | undefined {
   if (source[at] === '\\' && source[at + 1] === text[index]) return { characters: 1, length: 2 };
-  if (source[at] === '&') {
-    const length = source.slice(at, at + LONGEST_REFERENCE + 1).indexOf(';') + 1;
-    const decoded = length > 0 ? decodeCharacterReference(source.slice(at, at + length)) : undefined;
-    if (decoded && text.startsWith(decoded, index)) return { characters: decoded.length, length };
-  }
+  const reference = source[at] === '&' ? readReference(source, at, text, index) : undefined;
+  if (reference) return reference;
   return source[at] === text[index] ? { characters: 1, length: 1 } : undefined;
 }
 

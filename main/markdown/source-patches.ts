@@ -9,6 +9,7 @@ import type {
 import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
 import { guardMarks } from './emphasis-marks.ts';
 import { writeHtmlTable } from './html-table-output.ts';
+import { breakInCell, collectHtmlTexts, hardBreak, writeHtmlText } from './html-text-output.ts';
 import { collectReferences, containerOf, type FlattenedLink, labelText } from './link-labels.ts';
 import { escapeForRegion, isVerbatimRegion } from './markdown-escapes.ts';
 import {
@@ -45,7 +46,15 @@ interface PatchPlan {
 
 const READS_AS_TEXT = /^[\p{L}\p{N}]/u;
 
-const STEPS = [removeBlockers, rewriteHtmlTables, flattenLinks, replaceTexts, refuseOverlaps];
+const STEPS = [
+  writeHtmlTexts,
+  writeLineBreaks,
+  removeBlockers,
+  rewriteHtmlTables,
+  flattenLinks,
+  replaceTexts,
+  refuseOverlaps,
+];
 
 /** With `guarded`, the marks and texts beside the patches are written so that they go on meaning what they meant. */
 export function planSourcePatches(
@@ -92,6 +101,23 @@ function addPatch(
 
 function addIssue({ issues }: PatchPlan, message: string, { ids }: Replacement): void {
   issues.push({ code: 'mapping-missing', message, operationId: ids[0] });
+}
+
+function writeHtmlTexts(plan: PatchPlan): void {
+  const { document } = plan;
+  for (const text of collectHtmlTexts(document)) {
+    addPatch(plan, text.container, writeHtmlText(document, text), replacementsInside(document, text));
+  }
+}
+
+function writeLineBreaks(plan: PatchPlan): void {
+  const { source, sidecar } = plan.document;
+  for (const region of sidecar.regions) {
+    if (region.nodeType !== 'htmlBreak' || containerOf(region)) continue;
+    const range = { start: region.sourceStart, end: region.sourceEnd };
+    const patches = region.kind === 'table' ? breakInCell(source, range) : hardBreak(source, range);
+    for (const { text, ...place } of patches) addPatch(plan, place, text, []);
+  }
 }
 
 function removeBlockers(plan: PatchPlan): void {

@@ -1,4 +1,6 @@
-// The parser hands out values without escapes and line-end forms. Here each value is found again in its source.
+// The parser hands out values without escapes, character references and line-end forms. Here each value is found again
+// in its source.
+import { readReference } from './character-references.ts';
 
 /** Part of a value and the stretch of source that it was read from. */
 export interface ValueSegment {
@@ -35,24 +37,27 @@ export function wholeText(value: string, { start, end }: SourceRange, exact: boo
   return { value, sourceStart: start, sourceEnd: end, exact, segments };
 }
 
-/** Part of a text whose segments are exact. */
+/** Part of a text that ends within no segment but exact ones. */
 export function cutText({ value, segments }: LocatedText, start: number, end: number): LocatedText {
   const own = segments
     .filter((segment) => segment.start < end && segment.end > start)
     .map((segment) => {
       const [from, to] = [Math.max(start, segment.start), Math.min(end, segment.end)];
-      const shift = segment.sourceStart - segment.start;
       return {
         ...segment,
         start: from - start,
         end: to - start,
-        sourceStart: from + shift,
-        sourceEnd: to + shift,
+        sourceStart: segment.sourceStart + from - segment.start,
+        sourceEnd: segment.sourceEnd + to - segment.end,
       };
     });
-  const [{ sourceStart } = { sourceStart: 0 }] = own;
-  const sourceEnd = own.at(-1)?.sourceEnd ?? sourceStart;
-  return { value: value.slice(start, end), sourceStart, sourceEnd, exact: true, segments: own };
+  return textOfSegments(value.slice(start, end), own);
+}
+
+function textOfSegments(value: string, segments: ValueSegment[]): LocatedText {
+  const [{ sourceStart } = { sourceStart: 0 }] = segments;
+  const sourceEnd = segments.at(-1)?.sourceEnd ?? sourceStart;
+  return { value, sourceStart, sourceEnd, exact: segments.every(({ exact }) => exact), segments };
 }
 
 export function locateSourceValue(source: string, value: string, range: SourceRange): LocatedText {
@@ -63,11 +68,16 @@ export function locateSourceValue(source: string, value: string, range: SourceRa
     const start = range.start + first;
     return wholeText(value, { start, end: start + value.length }, true);
   }
-  const segments = findEscapedValue(source, value, range);
-  if (!segments) return wholeText(value, range, false);
-  const { sourceStart } = segments[0];
-  const { sourceEnd } = segments[segments.length - 1];
-  return { value, sourceStart, sourceEnd, exact: true, segments };
+  const segments = readDecodedValue(source, value, range) ?? findEscapedValue(source, value, range);
+  return segments ? textOfSegments(value, segments) : wholeText(value, range, false);
+}
+
+/** A text with character references fills its range. In code, "&amp;" is what it reads as, and doesn't fit. */
+function readDecodedValue(source: string, value: string, range: SourceRange): ValueSegment[] | undefined {
+  const first = source.indexOf('&', range.start);
+  if (first < 0 || first >= range.end) return undefined;
+  const segments = readEscapedValue(source, value, range, { left: Number.POSITIVE_INFINITY }, true);
+  return segments?.at(-1)?.sourceEnd === range.end ? segments : undefined;
 }
 
 /** Nothing when the value has no place or more than one. */
@@ -91,6 +101,7 @@ function readEscapedValue(
   value: string,
   range: SourceRange,
   effort: { left: number },
+  decodes = false,
 ): ValueSegment[] | undefined {
   // Most places are given up at their first character, so nothing is made before one fits.
   let segments: ValueSegment[] | undefined;
@@ -99,6 +110,23 @@ function readEscapedValue(
   for (let index = 0; index < value.length; index++, at++) {
     effort.left--;
     const character = value[index];
+    // Asked first: the "&" that "&amp;" stands for equals the one that it begins with.
+    const reference = decodes && source[at] === '&' ? readReference(source, at, value, index) : undefined;
+    if (reference) {
+      const { characters, length } = reference;
+      segments ??= [];
+      segments.push({
+        start: index,
+        end: index + characters,
+        sourceStart: at,
+        sourceEnd: at + length,
+        exact: false,
+      });
+      run = undefined;
+      index += characters - 1;
+      at += length - 1;
+      continue;
+    }
     const margin = droppedMargin(source, at, value, index);
     if (margin > 0) {
       at += margin;

@@ -107,6 +107,13 @@ const SUCCESSES: readonly SuccessRule[] = [
     message: '正文、脱敏结果和可验证的文档结构已通过检查。',
   },
   {
+    applies: (_, issues) => issues.has('reading-order'),
+    status: 'degraded',
+    issueCode: 'MD-W102',
+    title: SIMPLIFIED_TITLE,
+    message: '正文和脱敏结果已通过检查。部分页面的版式无法可靠还原，已按审查时的文字顺序写成普通文字。',
+  },
+  {
     applies: (_, issues) => issues.has('table'),
     status: 'degraded',
     issueCode: 'MD-W101',

@@ -18,6 +18,7 @@ import { filterToEnabledTypes } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { userTextOf } from './failure-texts.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
+import { moveFindings } from './readers/moved-findings.ts';
 import { keepOcrPage, keepPdfText } from './readers/pdf-reader.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
 import { trimEntityText } from './trim-entity-text.ts';
@@ -68,7 +69,12 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
     const result = await detectOnly(request, signal).finally(unsubscribe);
     // A page that could not be read has no findings, and must not lose its earlier ones for that.
     if (result.pdfOcrOutcome?.failures.length) throw new Error(ROTATION_FAILURE);
+    const earlierText = item.documentText;
     const found = keepPdfText(item, result, true);
+    review.editFindings(item, (draft) => ({
+      ...draft,
+      entities: moveFindings(draft.entities, earlierText, item.canonicalDocument),
+    }));
     const completedPages = normalizePageNumberList([...item.pages.completedPages, ...pageNumbers]);
     item.pages = { ...item.pages, completedPages };
     // The back end seeks the texts that the user added in the whole document.

@@ -22,6 +22,7 @@ import { keptReviewFailure, recognitionFailureText, userTextOf } from './failure
 import { prepareJobSettings } from './job-settings.ts';
 import { useOcrTrouble } from './ocr-trouble/ocr-trouble.ts';
 import { endOcrWait, waitForOcrEngine, waitsAgain } from './ocr-wait.ts';
+import { moveFindings } from './readers/moved-findings.ts';
 import { useDetectionRequests } from './requests.ts';
 
 const DONE_MESSAGE_MS = 1800;
@@ -89,6 +90,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         await waitForOcrEngine(item, signal);
         signal.throwIfAborted();
       }
+      const earlierText = item.documentText;
       const typeIds = scope.typeIdsFor(item);
       const idPrefix = documents.isBatch ? 'detectOnly_batch_doc' : 'detectOnly_review';
       const request = requests.requestFor(item, idPrefix, typeIds);
@@ -110,6 +112,12 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         onFindings: (found) => showProvisional(item, found),
       });
       if (signal.aborted) return;
+      if (request.pageNumbers) {
+        review.editFindings(item, (draft) => ({
+          ...draft,
+          entities: moveFindings(draft.entities, earlierText, item.canonicalDocument),
+        }));
+      }
       finish(item, matches, reader.doneMessage, request.pageNumbers);
       if (isForAssistant) {
         endOcrWait(item);

@@ -203,9 +203,18 @@ function splitWrappedCells<T>(rows: Run<T>[][]): Run<T>[][] {
   return parts.filter((part) => part.length > 0);
 }
 
+/** The same without a look at the cells of tables: a table stays in one part. */
+export function splitIntoPageColumns<T extends PositionedText>(pieces: readonly T[]): T[][] {
+  return splitIntoColumns(pieces, true);
+}
+
 /** The parts of a page in reading order, each to be read row by row. Plain text is one part. */
-export function splitIntoColumns<T extends PositionedText>(pieces: readonly T[]): T[][] {
+export function splitIntoColumns<T extends PositionedText>(pieces: readonly T[], keepsCells = false): T[][] {
   const rows = rowsOfRuns(pieces);
+  const splitRows = (between: Run<T>[][]) => {
+    if (!keepsCells) return splitWrappedCells(between);
+    return between.length > 0 ? [between.flat()] : [];
+  };
   const piecesOf = (runs: Run<T>[]) => runs.flatMap((run) => run.pieces);
   const parts: T[][] = [];
   let done = 0;
@@ -216,10 +225,10 @@ export function splitIntoColumns<T extends PositionedText>(pieces: readonly T[])
     const band = rows.slice(first, end).flat();
     const [left, right] = [band.filter(({ rect }) => rect.x < x), band.filter(({ rect }) => rect.x >= x)];
     if (end - first < 2 || left.length === 0 || right.length === 0 || !areColumns(left, right)) continue;
-    parts.push(...splitWrappedCells(rows.slice(done, first)).map(piecesOf));
-    parts.push(...splitIntoColumns(piecesOf(left)), ...splitIntoColumns(piecesOf(right)));
+    parts.push(...splitRows(rows.slice(done, first)).map(piecesOf));
+    for (const side of [left, right]) parts.push(...splitIntoColumns(piecesOf(side), keepsCells));
     done = end;
     seed = end - 1;
   }
-  return [...parts, ...splitWrappedCells(rows.slice(done)).map(piecesOf)];
+  return [...parts, ...splitRows(rows.slice(done)).map(piecesOf)];
 }

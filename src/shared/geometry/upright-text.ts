@@ -18,6 +18,8 @@ export interface SpeltText extends PositionedText {
 
 export interface UprightText<T> extends PositionedText {
   item: T;
+  /** By which the page was turned back for it, unless it lies level. */
+  angle?: number;
 }
 
 function directionOf({ characters }: SpeltText): number | undefined {
@@ -39,23 +41,26 @@ function angleOf(items: readonly SpeltText[]): number {
   return most.length > 0 ? skews.indexOf(most) * QUARTER + median(most) : 0;
 }
 
-function turnedBack({ rect, characters }: SpeltText, angle: number): Rect {
+export function turnedBack({ rect, characters }: Omit<SpeltText, 'text'>, angle: number): Rect {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const points = characters?.length ? characters.flat() : cornersOf(rect);
   return boundsOfPoints(points.map(([x, y]): Point => [x * cos + y * sin, y * cos - x * sin]));
 }
 
 /** The columns of a page in reading order, with the boxes that its texts have when it is held upright. */
-export function uprightColumns<T extends SpeltText>(items: readonly T[]): UprightText<T>[][] {
+export function uprightColumns<T extends SpeltText>(
+  items: readonly T[],
+  split: (pieces: readonly UprightText<T>[]) => UprightText<T>[][] = splitIntoColumns,
+): UprightText<T>[][] {
   const [level, crossing] = partCrossing(items, directionOf);
-  if (crossing.length > 0) return [...uprightColumns(level), ...uprightColumns(crossing)];
+  if (crossing.length > 0) return [...uprightColumns(level, split), ...uprightColumns(crossing, split)];
   const angle = items.some(({ characters }) => characters?.length) ? angleOf(items) : 0;
   const asItLies = (item: T) => ({ item, text: item.text, rect: item.rect });
-  if (Math.abs(angle) < LEVEL) return splitIntoColumns(items.map(asItLies));
+  if (Math.abs(angle) < LEVEL) return split(items.map(asItLies));
   // What was typed onto a scan on its side isn't turned with it.
   const isTurned = ({ characters }: T) => Math.abs(angle) < QUARTER / 2 || Boolean(characters?.length);
   return [
-    items.filter(isTurned).map((item) => ({ ...asItLies(item), rect: turnedBack(item, angle) })),
+    items.filter(isTurned).map((item) => ({ ...asItLies(item), rect: turnedBack(item, angle), angle })),
     items.filter((item) => !isTurned(item)).map(asItLies),
-  ].flatMap((part) => (part.length > 0 ? splitIntoColumns(part) : []));
+  ].flatMap((part) => (part.length > 0 ? split(part) : []));
 }

@@ -9,6 +9,8 @@ export interface MarkdownSourceSegment {
   sourceEnd: number;
   /** The characters are the same one for one, so that every part of the piece can be placed. */
   exact: boolean;
+  /** What a short piece reads as that stands for its source as a whole: "&amp;", "<br>". */
+  text?: string;
   /** Emphasis, strong and strikethrough spans around it, outermost first. */
   containerIds?: string[];
 }

@@ -12,5 +12,7 @@ export interface MarkdownSourceWriteReport {
   deterministicSha256: string[];
   issues: MarkdownWriteIssue[];
   format: 'preserved' | 'plain-text';
+  /** Paragraphs, tables and pieces of code that lost their own format. */
+  plainBlockCount?: number;
   removedAssetCount: number;
 }

@@ -2,7 +2,7 @@
 // scanned, its units with their ranges in that text, and anchors back into the source.
 
 import type { AnchorStatus } from '../docx/structured-input.ts';
-import type { Rect, SourceCharBox } from '../geometry/boxes.ts';
+import type { Rect, Size, SourceCharBox } from '../geometry/boxes.ts';
 import type { MarkdownSourceSegment, MarkdownTable, MarkdownTableCell } from '../markdown/source-sidecar.ts';
 import type { AdvanceRun } from './advance-runs.ts';
 import type { AssembledMember, PageWatermarkFingerprint, VectorTableCell } from './source-page.ts';
@@ -86,6 +86,8 @@ export interface CanonicalUnitStructure {
   ocr?: OcrUnitStructure;
   pdf?: PdfUnitStructure;
   markdown?: MarkdownUnitStructure;
+  /** For a copy: its place on the page held upright, with the columns below one another. */
+  readingPlace?: Rect;
 }
 
 export interface CanonicalUnitContext {
@@ -123,6 +125,8 @@ export interface CanonicalSidecarPage {
   coordinateSpace: string;
   width?: number;
   height?: number;
+  /** Of the page on which the reading places lie. */
+  readingSize?: Size;
   normalizedTextLength?: number;
   assetPath?: string;
   warnings?: string[];

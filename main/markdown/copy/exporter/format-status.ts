@@ -21,6 +21,7 @@ export function assessMarkdownFormat(
     'hard-wrap': penalties.some((penalty) => penalty.startsWith('hard-wrap-pairs:')),
     legacy: renderer === 'legacy',
     'safe-flat': renderer === 'safe-flat',
+    'reading-order': warnsOf('canonical-reviewed-order'),
     'local-layout': isLocallySimplified,
     'image-not-reviewed': warnsOf('docx-images-not-reviewed'),
   };

@@ -5,6 +5,7 @@ import { MarkdownSourceWriter, type MarkdownWriteResult } from '#main/markdown/m
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { readMarkdown } from '../checks/verification-text.ts';
 import { splitUnitsAtColumns } from '../layout/column-units.ts';
+import { withReadingPlaces } from '../layout/reading-places.ts';
 import type {
   MarkdownExportRequest,
   MarkdownExportResult,
@@ -14,7 +15,7 @@ import type { MarkdownRenderer } from '../records/render-candidate.ts';
 import { CanonicalMarkdownRenderer } from '../renderers/canonical/canonical-renderer.ts';
 import { LegacyMarkdownRenderer } from '../renderers/legacy/legacy-renderer.ts';
 import { SafeFlatMarkdownRenderer } from '../renderers/safe-flat/safe-flat-renderer.ts';
-import { markdownFailureReport } from '../reports.ts';
+import { markdownFailureReport, markdownSuccessReport } from '../reports.ts';
 import { normalizeReviewedMatchCoordinates } from '../review/match-coordinates.ts';
 import { projectDocxSourcePages } from '../source-pages/docx-pages.ts';
 import { addSourcePageMarkers } from '../source-pages/page-markers.ts';
@@ -87,7 +88,7 @@ async function prepareRequest(given: MarkdownExportRequest): Promise<MarkdownExp
   const { sourceKind, sourcePageLabels, matches, originalText } = projected;
   const canonicalDocument =
     projected.canonicalDocument &&
-    splitUnitsAtColumns(projected.canonicalDocument, await ruledCellsOf(projected));
+    withReadingPlaces(splitUnitsAtColumns(projected.canonicalDocument, await ruledCellsOf(projected)));
   return {
     ...projected,
     canonicalDocument,
@@ -111,13 +112,28 @@ function finishResult(result: RouteResult): RouteResult {
   const { parsed } = readMarkdown(candidate?.markdown === markdown ? candidate : { markdown });
   const written = new MarkdownSourceWriter().write({ ...parsed, operations: [], reading: parsed });
   if (!written.success) return failedCheck(result, written);
-  const { outputSha256, deterministicSha256, format } = written.report;
+  const { outputSha256, deterministicSha256, format, plainBlockCount = 0 } = written.report;
   return {
     ...result,
     markdown: written.source,
     safety: result.safety && { ...result.safety, outputSha256, deterministicSha256 },
-    report: format === 'plain-text' ? simplified(result.report) : result.report,
+    report:
+      format === 'plain-text'
+        ? simplified(result.report)
+        : plainBlockCount > 0
+          ? partlySimplified(result.report)
+          : result.report,
   };
+}
+
+function partlySimplified(report: RouteResult['report']): RouteResult['report'] {
+  if (report.format?.status !== 'preserved') return report;
+  const { issues = [] } = report.format;
+  return markdownSuccessReport({
+    ...report.format,
+    status: 'simplified',
+    issues: [...issues, 'local-layout'],
+  });
 }
 
 function simplified(report: RouteResult['report']): RouteResult['report'] {

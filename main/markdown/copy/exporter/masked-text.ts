@@ -5,6 +5,7 @@ import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts'
 import { splitUnitsAtColumns } from '../layout/column-units.ts';
 import { layoutItemsFromUnits } from '../layout/layout-items.ts';
 import { pageNumberNoiseUnitIds } from '../layout/page-number-noise.ts';
+import { withReadingPlaces } from '../layout/reading-places.ts';
 import { buildSensitiveBoundaryIndex } from '../layout/sensitive-boundary.ts';
 import type { CanonicalSanitization } from '../records/sanitization.ts';
 import { readBlock } from '../renderers/canonical/read-blocks.ts';
@@ -22,7 +23,7 @@ export function maskPdfText(
   document: CanonicalDocumentSidecar,
   matches: PIIMatch[],
 ): MaskedText {
-  const canonicalDocument = splitUnitsAtColumns(document);
+  const canonicalDocument = withReadingPlaces(splitUnitsAtColumns(document));
   const masked = maskDocument({
     sourceKind: 'mixed-pdf',
     fileName: 'review.pdf',

@@ -3,7 +3,7 @@
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import type { LayoutSource } from '#main/canonical/tables/layout/layout-tokens.ts';
 import { centreYOf, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
-import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
+import type { Point, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { AssembledMember, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { isFiniteNumber } from '#shared/unknown-values.ts';
@@ -61,10 +61,13 @@ function itemOf(unit: CanonicalSidecarUnit, isPicture: boolean): LayoutItem {
   const { pdf, ocr } = unit.structure ?? {};
   const text = collapseBlanks(withPlainBreaks(unit.text));
   const order = isFiniteNumber(unit.order) ? unit.order : unit.globalStart;
-  const rect = unit.anchors.flatMap(({ rects }) => rects ?? [])[0];
+  const ownRect = unit.anchors.flatMap(({ rects }) => rects ?? [])[0];
+  const rect = unit.structure?.readingPlace ?? ownRect;
   const hasRect = isValidRect(rect);
   const { x, y, width, height } = hasRect ? rect : rectByOrder(order, text);
-  const assemblyMembers = membersOf(pdf?.assemblyMembers);
+  const move = moveBetween(ownRect, rect);
+  const assemblyMembers = move && membersOf(pdf?.assemblyMembers)?.map(move);
+  const charBoxes = ocr?.charBoxes;
   return {
     unitId: unit.unitId,
     unit,
@@ -80,10 +83,34 @@ function itemOf(unit: CanonicalSidecarUnit, isPicture: boolean): LayoutItem {
     confidence: unit.quality?.confidence,
     bold: pdf?.fontWeightHint === 'bold',
     source: unit.quality?.source === 'native_text' ? 'pdf-native' : isPicture ? 'image' : 'pdf-ocr',
-    ...(pdf?.vectorTableCell && { vectorTableCell: pdf.vectorTableCell }),
-    ...(Array.isArray(ocr?.charBoxes) && { charBoxes: ocr.charBoxes }),
+    ...(pdf?.vectorTableCell && { vectorTableCell: movedCell(pdf.vectorTableCell, move) }),
+    ...(Array.isArray(charBoxes) && move && { charBoxes: charBoxes.map((box) => movedCharacter(box, move)) }),
     ...(assemblyMembers && { assemblyMembers }),
   };
+}
+
+type Move = <T extends Rect>(rect: T) => T;
+
+const asItLies: Move = (rect) => rect;
+
+/** Leads to the reading place of a text. What was turned knows no more than that place. */
+function moveBetween(from: Rect | undefined, to: Rect | undefined): Move | undefined {
+  if (!from || !to || from === to) return asItLies;
+  if (Math.abs(from.width - to.width) > 1 || Math.abs(from.height - to.height) > 1) return undefined;
+  return (rect) => ({ ...rect, x: rect.x + to.x - from.x, y: rect.y + to.y - from.y });
+}
+
+function movedCell(cell: VectorTableCell, move: Move | undefined): VectorTableCell {
+  if (move === asItLies) return cell;
+  const { bbox, tableBBox, ...place } = cell;
+  if (!move) return place;
+  return { ...place, ...(bbox && { bbox: move(bbox) }), ...(tableBBox && { tableBBox: move(tableBBox) }) };
+}
+
+function movedCharacter(character: SourceCharBox, move: Move): SourceCharBox {
+  if (move === asItLies) return character;
+  const { x, y } = move({ x: 0, y: 0, width: 0, height: 0 });
+  return { ...character, bbox: character.bbox.map(([left, top]): Point => [left + x, top + y]) };
 }
 
 const rectByOrder = (order: number, text: string): Rect => ({

@@ -28,8 +28,9 @@ export function measurePage(
   rows: readonly LayoutRow[],
 ): PageMetrics {
   const page = pages?.find((record) => record.pageNumber === pageNumber);
-  const width = positive(page?.width) ?? DEFAULT_PAGE.width;
-  const height = positive(page?.height) ?? DEFAULT_PAGE.height;
+  const size = page?.readingSize ?? page;
+  const width = positive(size?.width) ?? DEFAULT_PAGE.width;
+  const height = positive(size?.height) ?? DEFAULT_PAGE.height;
   const body = rows.filter(
     (row) => row.text.length >= BODY_TEXT_LENGTH && row.width >= BODY_WIDTH_SHARE * width,
   );

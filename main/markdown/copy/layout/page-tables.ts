@@ -53,7 +53,11 @@ export function tablesOfPage(
   const atRow = new Map<LayoutRow, PageTable[]>();
   const taken = new Set<string>();
   const clauses = new Set(rows.filter((row) => isHangingClause(row, index)).flatMap((row) => row.items));
-  for (const found of findTables(items.filter((item) => !clauses.has(item)))) {
+  const inTables = new Set(items.filter((item) => !clauses.has(item)));
+  const tables = partsOfPage(rows, index).flatMap((part) =>
+    findTables(part.filter((item) => inTables.has(item))),
+  );
+  for (const found of tables) {
     const units = new Set(found.cells.flatMap((cell) => cell.unitIds));
     const unitIds = [...units];
     const row = rows.find(({ items: inRow }) => inRow.some(({ unitId }) => units.has(unitId)));
@@ -67,6 +71,32 @@ export function tablesOfPage(
     atRow.set(row, [...(atRow.get(row) ?? []), { text, unitIds, table: recordOf(found) }]);
   }
   return { atRow, unitIds: taken };
+}
+
+/**
+ * No table without lines goes on below a line that runs across its columns: the text under it, or the signatures under
+ * that.
+ */
+function partsOfPage(rows: readonly LayoutRow[], index: SensitiveBoundaryIndex): LayoutItem[][] {
+  const ruled: LayoutItem[] = [];
+  const parts: LayoutItem[][] = [[]];
+  let columns: LayoutRow[] = [];
+  for (const row of rows) {
+    if (row.items.some(({ vectorTableCell }) => vectorTableCell)) {
+      ruled.push(...row.items);
+      continue;
+    }
+    const own = columnsOfRow(row, index);
+    const crossed = columns.filter(({ x, right }) => x < row.right && right > row.x);
+    if (own.length === 1 && crossed.length > 1) {
+      parts.push([]);
+      columns = [];
+      continue;
+    }
+    if (own.length > 1) columns = own;
+    parts[parts.length - 1].push(...row.items);
+  }
+  return [ruled, ...parts].filter((part) => part.length > 0);
 }
 
 /** "2.1" and its text stand in two columns as well, line below line. */

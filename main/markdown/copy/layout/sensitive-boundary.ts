@@ -82,8 +82,12 @@ function isOneWord(previous: LayoutItem, item: LayoutItem): boolean {
   return (
     item.source === 'pdf-native' &&
     previous.unit.globalEnd === item.unit.globalStart &&
-    previous.vectorTableCell === item.vectorTableCell
+    cellKeyOf(previous) === cellKeyOf(item)
   );
+}
+
+function cellKeyOf({ vectorTableCell: cell }: LayoutItem): string | undefined {
+  return cell && `${cell.tableId}:${cell.rowIndex}:${cell.colIndex}`;
 }
 
 function hasGap(previous: LayoutItem, item: LayoutItem): boolean {

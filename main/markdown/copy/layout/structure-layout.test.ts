@@ -100,3 +100,17 @@ test.each([
   const index = buildSensitiveBoundaryIndex(['王小明', 'SK-2024', '明']);
   expect(joinFormsSensitiveText(left, right, index)).toBe(isFormed);
 });
+
+test('a table without lines ends at a text that runs across its columns', () => {
+  const table = gridLines(gridOf(3, 4, '甲乙'));
+  const below = ['以上款项均已核对无误，双方对此没有任何争议，特此说明并签字', '确认为准。'];
+  const signatures = ['签字：覃玉梅', '日期：五月'].map((text, at) => ({ text, x: 72 + 225 * at, y: 210 }));
+  const texts = below.map((text, at) => ({ text, x: 72, y: 160 + 20 * at }));
+  const blocks = buildCanonicalStructureLayout(documentOfLines([...table, ...texts, ...signatures]));
+  expect(blocks.map(({ kind, unitIds }) => [kind, unitIds.length])).toEqual([
+    ['table', 12],
+    ['paragraph', 2],
+    ['field', 1],
+    ['field', 1],
+  ]);
+});

@@ -5,6 +5,7 @@ import { layoutItemsFromUnits } from './layout-items.ts';
 import { groupLayoutRows } from './layout-rows.ts';
 import { classifyPageBlocks, type PageBlock } from './page-blocks.ts';
 import { documentPageNumbers } from './page-metrics.ts';
+import { withReviewedOrder } from './reviewed-order.ts';
 import { buildSensitiveBoundaryIndex } from './sensitive-boundary.ts';
 
 /** The structure alone, without texts, so that it also fits the masked copy of the document. */
@@ -14,7 +15,7 @@ export function buildCanonicalStructureLayout(document: CanonicalDocumentSidecar
   const items = layoutItemsFromUnits(document);
   const itemsByPage = groupBy(items, ({ pageNumber }) => pageNumber);
   const rowsByPage = groupBy(groupLayoutRows(items, index), ({ pageNumber }) => pageNumber);
-  return documentPageNumbers(document).flatMap((pageNumber) =>
+  const layout = documentPageNumbers(document).flatMap((pageNumber) =>
     classifyPageBlocks(
       document,
       pageNumber,
@@ -23,6 +24,7 @@ export function buildCanonicalStructureLayout(document: CanonicalDocumentSidecar
       index,
     ).map((block, position) => structureOf(block, pageNumber, position)),
   );
+  return withReviewedOrder(document, layout);
 }
 
 function structureOf(

@@ -27,6 +27,8 @@ export interface StructureLayoutBlock {
   virtualColumnCount?: number;
   headingLevel?: number;
   table?: StructureLayoutTable;
+  /** A plain line as it was reviewed, on a page whose layout would tell its texts in another order. */
+  isReviewedLine?: boolean;
 
   // Word files, which count their clauses and whose tables run over their pages
   /** "第三条", "•": stands before the text, but not in it. */

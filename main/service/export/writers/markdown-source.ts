@@ -9,6 +9,7 @@ import { findOverlappingSpans } from '#main/markdown/source-mapping.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isMarkedPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
+import type { MarkdownSourceWriteReport } from '#shared/markdown/write-report.ts';
 import { appendMarkdownSourceApplyRecord } from '../export-logs.ts';
 import { exportModeUsesPseudonyms } from '../pseudonym-plan.ts';
 import { findUnmaskedTexts } from './confirmed-texts.ts';
@@ -148,7 +149,8 @@ function sourceOperations(
   });
 }
 
-function reportOf(report: { format: string; outputSha256: string }): MarkdownExportReport {
+function reportOf(report: MarkdownSourceWriteReport): MarkdownExportReport {
+  const plainCount = report.plainBlockCount ?? 0;
   const diagnosticId = report.outputSha256.slice(0, 8).toUpperCase();
   return report.format === 'plain-text'
     ? {
@@ -161,6 +163,6 @@ function reportOf(report: { format: string; outputSha256: string }): MarkdownExp
         status: 'success',
         diagnosticId,
         title: 'Markdown 已导出',
-        message: '审查结果已写入，图片、非表格 HTML 和链接目标已移除。',
+        message: `审查结果已写入，图片、非表格 HTML 标签和链接目标已移除。${plainCount > 0 ? `其中 ${plainCount} 段未能保留原有格式，已按审查文本写入。` : ''}`,
       };
 }

@@ -113,12 +113,12 @@ async function checkSource(
   );
   const sidecar = detection.markdownSourceSidecar;
   if (fileKind === 'markdown' && sidecar) {
-    // The review's offsets are good only for the very reading that it was made on.
+    // The review's offsets are good only for the text that they were taken from.
     const reading = await objects
       .readBuffer(filePath, objectType, objectId, MAX_MARKDOWN_BYTES)
       .then((bytes) => readMarkdownDocument(fileName, bytes, { expectedHash: sidecar.scanTextSha256 }))
       .catch(() => undefined);
-    demandSameMarkdown(reading && JSON.stringify(reading.sidecar) === JSON.stringify(sidecar));
+    demandSameMarkdown(reading?.sidecar.sourceSha256 === sidecar.sourceSha256);
   }
   return note.plaintextBytes;
 }

@@ -107,7 +107,7 @@ async function checkMarkdown(
     );
   });
   demand(
-    stored === JSON.stringify(reading.sidecar),
+    reading.sidecar.sourceSha256 === sidecar?.sourceSha256,
     'WORKSPACE_MARKDOWN_SOURCE_HASH_MISMATCH',
     `Markdown 源码哈希或 offset 映射不一致：${fileName}`,
   );

@@ -28,9 +28,13 @@ function reaching<Item extends Placed>(
   return found;
 }
 
-function isUsable({ exact, scanStart, scanEnd, sourceStart, sourceEnd }: MarkdownSourceSegment): boolean {
-  return exact && scanEnd - scanStart === sourceEnd - sourceStart;
+function isUsable(segment: MarkdownSourceSegment): boolean {
+  const { exact, scanStart, scanEnd, sourceStart, sourceEnd } = segment;
+  return isPiece(segment) || (exact && scanEnd - scanStart === sourceEnd - sourceStart);
 }
+
+/** "&amp;" goes as a whole or not at all. */
+const isPiece = ({ exact, text }: MarkdownSourceSegment) => !exact && text !== undefined;
 
 function mapSpan({ sourceMap, regions }: SourceMap, from: Space, span: TextSpan): MarkdownPlace | undefined {
   if (span.end <= span.start) return undefined;
@@ -44,8 +48,8 @@ function mapSpan({ sourceMap, regions }: SourceMap, from: Space, span: TextSpan)
   if (segments.some((segment, at) => at > 0 && segment.scanStart !== segments[at - 1].scanEnd))
     return undefined;
   const inSpace = (space: Space): TextSpan => ({
-    start: first[`${space}Start`] + span.start - first[`${from}Start`],
-    end: last[`${space}End`] - (last[`${from}End`] - span.end),
+    start: first[`${space}Start`] + (isPiece(first) ? 0 : span.start - first[`${from}Start`]),
+    end: last[`${space}End`] - (isPiece(last) ? 0 : last[`${from}End`] - span.end),
   });
   const scan = inSpace('scan');
   return { source: inSpace('source'), scan, region: reaching(regions, 'scan', scan)[0]?.kind ?? 'text' };
@@ -59,28 +63,43 @@ export function mapMarkdownScanToSource(map: SourceMap, span: TextSpan): Markdow
   return mapSpan(map, 'scan', span);
 }
 
-/** The marks that stand within a stretch of text, none of which its reader sees: the second pair in "张**三**说". */
+/** Whether the export keeps a place, but can only replace all of the text that it stands in. */
+export function cannotBeParted({ sourceMap, regions }: SourceMap, span: TextSpan): boolean {
+  return reaching(sourceMap, 'source', span).some((segment) => {
+    const [region] = reaching(regions, 'scan', { start: segment.scanStart, end: segment.scanEnd });
+    return !isUsable(segment) && region?.kind !== 'link_destination' && region?.kind !== 'image_alt';
+  });
+}
+
+/** What the reader of a text sees otherwise: the second pair of marks in "张**三**说", "A&amp;B". */
 export function markupInText({ sourceMap }: SourceMap) {
   const segments = sourceMap.filter(isUsable);
   const pieces: (TextSpan & { replacement: string })[] = [];
   let reached = 0;
-  segments.forEach(({ scanStart, sourceStart: end }, at) => {
-    const before = segments[at - 1];
-    if (before?.scanEnd !== scanStart || before.sourceEnd >= end || before.sourceEnd < reached) return;
-    pieces.push({ start: before.sourceEnd, end, replacement: '' });
+  const add = (start: number, end: number, replacement: string) => {
+    if (start < reached || start >= end) return;
+    pieces.push({ start, end, replacement });
     reached = end;
+  };
+  segments.forEach((segment, at) => {
+    const { scanStart, sourceStart, sourceEnd, text = '' } = segment;
+    const before = segments[at - 1];
+    if (before?.scanEnd === scanStart) add(before.sourceEnd, sourceStart, '');
+    if (isPiece(segment)) add(sourceStart, sourceEnd, text);
   });
   return pieces;
 }
 
-/** The text of a mapped place without the markup in it: "张三" for "张**三". */
+/** The text of a mapped place as it reads: "张三" for "张**三". */
 export function scannedTextAt(source: string, { sourceMap }: SourceMap, { scan }: MarkdownPlace): string {
   return reaching(sourceMap, 'scan', scan)
-    .map(({ scanStart, scanEnd, sourceStart, sourceEnd }) =>
-      source.slice(
-        sourceStart + Math.max(0, scan.start - scanStart),
-        sourceEnd - Math.max(0, scanEnd - scan.end),
-      ),
+    .map(
+      ({ scanStart, scanEnd, sourceStart, sourceEnd, text }) =>
+        text ??
+        source.slice(
+          sourceStart + Math.max(0, scan.start - scanStart),
+          sourceEnd - Math.max(0, scanEnd - scan.end),
+        ),
     )
     .join('');
 }

@@ -9,6 +9,7 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { MarkdownRegion, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { ReviewedEditGroup } from '#shared/reviewed-edits.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { placeIn, previewGroups } from '../marks/entity-marks.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import type { MaskedPreview } from '../surface-contract.ts';
@@ -85,7 +86,7 @@ export function markdownPreviewGroups(
     const place = placeIn(documentText, entity.startOffset, entity.endOffset);
     const isBlocked =
       place && [...blockers.overlapping(place)].some((blocker) => spanContains(blocker, place));
-    return isBlocked ? undefined : place;
+    return isBlocked || (place && isWider(documentText, entity, place)) ? undefined : place;
   }).map(withEmphasis);
   const scanned = new SpanIndex(
     entities.flatMap((entity) => {
@@ -98,6 +99,10 @@ export function markdownPreviewGroups(
       .filter((item) => spanContains({ start, end }, item))
       .map(({ entity }) => entity);
   const markup = [
+    // Before the tags that end a line, which go without one.
+    ...sidecar.regions
+      .filter(({ nodeType, kind }) => nodeType === 'htmlBreak' && kind !== 'table')
+      .map((region) => ({ ...sourceSpanOf(region), replacement: '\n' })),
     ...blockers.items.map((blocker) => ({ ...blocker, replacement: '' })),
     ...markdownLinks(sidecar).map((link) => ({
       start: link.start,
@@ -116,6 +121,13 @@ export function markdownPreviewGroups(
     if (group.start >= (groups.at(-1)?.end ?? 0)) groups.push(group);
   }
   return groups;
+}
+
+/** A finding without an exact place knows only the text around it. The export replaces no more than the finding. */
+function isWider(source: string, { meta, text }: ReviewEntity, { start, end }: TextSpan): boolean {
+  return (
+    meta.markdownSourceExact === false && withoutSpace(source.slice(start, end)).length > 2 * text.length
+  );
 }
 
 function linkText(

@@ -6,6 +6,7 @@ import { useBatchAddQuestion } from '#renderer/review/screen/batch-add-question.
 import type { Feedback } from '#renderer/review/screen/feedback.ts';
 import type { RuleScope, TypedText } from '#renderer/review/screen/view-contract.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { cannotBeParted } from '../findings/markdown-coordinates.ts';
 import {
   idStamp,
   missedFinding,
@@ -73,7 +74,21 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     return [...inText, ...inPictures];
   }
 
+  function countUnplaced({ text }: TypedText): number {
+    const { markdown } = findings.document.value;
+    if (!markdown) return 0;
+    return collectTextMatches(findings.document.value, text).filter((span) => cannotBeParted(markdown, span))
+      .length;
+  }
+
   function reportNothingToAdd({ text, spot }: AddRequest): void {
+    const unplaced = countUnplaced({ text, type: '' });
+    if (unplaced > 0) {
+      toast.warning('无法补录', {
+        description: `“${text}”有 ${unplaced} 处所在的 Markdown 内容无法单独替换，未新增敏感信息。请在原文件中处理后重新导入。`,
+      });
+      return;
+    }
     const [place] = spot ? [spanOfSpot(spot)] : collectTextMatches(findings.document.value, text);
     const cover =
       place &&
@@ -100,7 +115,8 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     selection.clearSelection();
     selection.setCurrentSelection(added[0].id, { occurrenceStart: added[0].startOffset });
     findings.add(added);
-    pane.notice.value = `已补录 ${added.length} 处`;
+    const unplaced = countUnplaced(wanted);
+    pane.notice.value = `已补录 ${added.length} 处${unplaced > 0 ? `，另有 ${unplaced} 处无法补录` : ''}`;
     void feedback.sendReviewFeedback('FN', [
       { entity: added[0], notes: `用户一键补录（漏报，共 ${added.length} 处）` },
     ]);

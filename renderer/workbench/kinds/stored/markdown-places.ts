@@ -72,7 +72,7 @@ function isBrokenOnlyByMarks(
   let covered = startOffset;
   let previous: MarkdownSourceSegment | undefined;
   for (const segment of segmentsOver(sourceMap, 'scan', startOffset, endOffset)) {
-    if (!segment.exact || segment.scanStart > covered) return false;
+    if ((!segment.exact && segment.text === undefined) || segment.scanStart > covered) return false;
     if (previous && segment.sourceStart < previous.sourceEnd) return false;
     if (previous && !ONLY_MARKS.test(source.slice(previous.sourceEnd, segment.sourceStart))) return false;
     covered = segment.scanEnd;

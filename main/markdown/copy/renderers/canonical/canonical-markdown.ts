@@ -61,6 +61,7 @@ export function renderCanonicalMarkdown(
       blocks: pageBlocks.flatMap((block) => readBlock(block, source) ?? []),
     });
   }
+  const isReordered = layout.some(({ isReviewedLine }) => isReviewedLine);
   const simplifiedCount = writer.blocks.filter(({ simplified }) => simplified).length;
   return {
     markdown: writer.markdown,
@@ -72,6 +73,7 @@ export function renderCanonicalMarkdown(
     listMarkerReserializedUnitIds: listMarkerUnitIds,
     warnings: [
       ...(items.some(({ hasRect }) => !hasRect) ? ['canonical-unit-without-rect-fell-back-to-order'] : []),
+      ...(isReordered ? ['canonical-reviewed-order:1'] : []),
       ...(simplifiedCount > 0 ? [`canonical-local-simplified:${simplifiedCount}`] : []),
     ],
   };

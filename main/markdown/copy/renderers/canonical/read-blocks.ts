@@ -2,7 +2,10 @@
 import { barPartsOf } from '#main/markdown/copy/layout/block-texts.ts';
 import type { LayoutItem } from '#main/markdown/copy/layout/layout-items.ts';
 import { groupLayoutRows, type LayoutRow } from '#main/markdown/copy/layout/layout-rows.ts';
-import type { SensitiveBoundaryIndex } from '#main/markdown/copy/layout/sensitive-boundary.ts';
+import {
+  joinParagraphText,
+  type SensitiveBoundaryIndex,
+} from '#main/markdown/copy/layout/sensitive-boundary.ts';
 import { withLabel } from '#main/markdown/copy/layout/text-tests.ts';
 import type { StructureLayoutBlock } from '#main/markdown/copy/records/structure-layout.ts';
 import { blockText, literalBlockMarkdown, type OnListMarker, renderBlockMarkdown } from './block-markdown.ts';
@@ -30,15 +33,17 @@ export function readBlock(block: StructureLayoutBlock, source: BlockSource): Rea
   const items = block.unitIds.flatMap((id) => itemsByUnitId.get(id) ?? []);
   if (items.length === 0) return undefined;
   const rows = groupLayoutRows(items, index);
-  const { kind, table, blockId } = block;
+  const { kind, table, blockId, isReviewedLine = false } = block;
   const text = table
     ? renderTableBlock({ table }, itemsByUnitId, index)
-    : withLabel(block.label, blockText(block, rows, index));
+    : isReviewedLine
+      ? items.reduce((line, item) => joinParagraphText(line, item.text, index), '')
+      : withLabel(block.label, blockText(block, rows, index));
   const isLiteral = literalBlockIds.has(blockId) || lostItsBars(block, rows);
   const markdown = isLiteral
     ? literalBlockMarkdown(items, block.label)
     : renderBlockMarkdown({ ...block, text }, onListMarker);
-  return markdown ? { block, kind, text, rows, isLiteral, markdown } : undefined;
+  return markdown ? { block, kind, text, rows, isLiteral: isLiteral || isReviewedLine, markdown } : undefined;
 }
 
 /** A mask may take a bar with it, and then the cells would stand in the wrong columns. */

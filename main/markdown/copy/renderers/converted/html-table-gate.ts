@@ -1,6 +1,6 @@
 // Tables are the one kind of HTML that a Markdown copy may carry. They pass only when whoever reads the copy next
 // finds the same cells in them.
-import { parseHtmlTableBlock } from '#main/markdown/html-tables.ts';
+import { readHtmlBlock } from '#main/markdown/html-tables.ts';
 import type { UnplacedTable } from '#main/markdown/markdown-tables.ts';
 import type { MarkdownTableCell } from '#shared/markdown/source-sidecar.ts';
 
@@ -64,12 +64,12 @@ function fencedStretches(markdown: string): { start: number; end: number }[] {
 }
 
 function checkTable(html: string, sourceStart: number): void {
-  const tables = parseHtmlTableBlock(html, sourceStart, 0) ?? [];
+  const tables = readHtmlBlock(html, sourceStart, 0, { tablesOnly: true })?.tables ?? [];
   if (tables.length !== 1) throw gateError(`parse:${tables.length}`);
   const table = toHtmlTable(tables[0]);
   const problem = problemOf(table);
   if (problem) throw gateError(problem);
-  const rewritten = parseHtmlTableBlock(serializeHtmlTable(table), 0, 0) ?? [];
+  const rewritten = readHtmlBlock(serializeHtmlTable(table), 0, 0, { tablesOnly: true })?.tables ?? [];
   if (rewritten.length !== 1) throw gateError('roundtrip-parse');
   if (signatureOf(toHtmlTable(rewritten[0])) !== signatureOf(table)) throw gateError('roundtrip-signature');
 }
