@@ -43,7 +43,7 @@ describe('a PDF page fused with OCR', () => {
       drawWatermark(tools, 'SECRET', { x: 100, y: 100 });
       drawWatermark(tools, 'SECRET', { x: 100, y: 200 });
       drawWatermark(tools, 'SECRET', { x: 100, y: 300 });
-      addAnnotation(tools, { Subtype: 'Text', Rect: [400, 400, 420, 420], Contents: pdfText('a note') });
+      addAnnotation(tools, { Subtype: 'FreeText', Rect: [400, 400, 420, 420], Contents: pdfText('a note') });
     });
     // A watermark that is left out of the drawn page is no text of it; one that can't be left out is.
     expect(mergeOcrLinesIntoPdfPage(structure, []).text).not.toContain('SECRET');

@@ -39,6 +39,8 @@ export function fromDocxStructuredInput(input: {
 function docxUnit(unit: DocxStructuredUnit, order: number, globalStart: number): CanonicalSidecarUnit {
   const globalEnd = globalStart + unit.text.length;
   const context = docxContext(unit.context);
+  // A copy of the text hides what the user covers in a picture.
+  const { bbox } = unit.anchor ?? {};
   return {
     unitId: unit.unitId,
     order,
@@ -47,7 +49,9 @@ function docxUnit(unit: DocxStructuredUnit, order: number, globalStart: number):
     sourceRegion: unit.sourceRegion,
     globalStart,
     globalEnd,
-    ...(isRecord(unit.structure) && { structure: { kind: unit.kind, docx: unit.structure } }),
+    ...(isRecord(unit.structure) && {
+      structure: { kind: unit.kind, docx: { ...unit.structure, ...(bbox !== undefined && { bbox }) } },
+    }),
     ...(context && { context }),
     quality: qualityOf(
       unit.sourceRegion === 'image' ? 'ocr' : 'native_text',

@@ -49,7 +49,7 @@ test('a finding inside a longer one of its type is no operation of its own', () 
   expect(buildReviewedOperations([{ ...name, type: 'address' }, company], TEXT)).toHaveLength(2);
 });
 
-test('only texts that a mask takes the place of become operations', () => {
+test('whatever was reviewed becomes an operation, unless nobody knows where it stands', () => {
   const stars = match('name_cn', '张三', { meta: { restoreOriginal: '**' } });
   const seal = match('seal', '张三');
   const drawn = match('seal', '张三', { meta: { manual: true }, bbox: { x: 1, y: 1, width: 9, height: 9 } });
@@ -59,8 +59,10 @@ test('only texts that a mask takes the place of become operations', () => {
     TEXT,
   );
   expect(kept.map(({ original, occurrenceOrder }) => [original, occurrenceOrder])).toEqual([
+    ['张三', 2],
     ['张三', 3],
     ['张三', 4],
   ]);
-  expect(kept[1].manualGeometricAnchor).toBe(true);
+  expect(kept[0].masked).toBe('████');
+  expect(kept[2].manualGeometricAnchor).toBe(true);
 });

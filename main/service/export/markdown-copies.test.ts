@@ -224,7 +224,7 @@ it('makes no reviewed text of pieces that come to stand together', async () => {
     const character = width / unit.text.length;
     return { x: x + character * start, y, width: character * (unit.text.indexOf(after) - start), height };
   };
-  // A region that was drawn over two lines leaves its mask in the first and nothing in the second.
+  // Without a mask in its second line, what stood around it would read as a name.
   const drawn = {
     ...request.matches[0],
     original: '手动框选',
@@ -240,7 +240,7 @@ it('makes no reviewed text of pieces that come to stand together', async () => {
   const answer = (await apply(request)) as ApplySuccess;
   expect(answer).toMatchObject({ success: true });
   const markdown = await readFile(answer.outputPath, 'utf8');
-  expect(markdown).toContain('钥匙由████楼的保安');
+  expect(markdown).toContain('钥匙由欧阳\\*\\*明月楼的保安');
   expect(markdown).not.toContain('欧阳明月');
 });
 

@@ -171,10 +171,16 @@ it('reports annotations apart and has their appearance recognised', async () => 
       T: pdfText('signature'),
       Rect: [100, 400, 200, 420],
     });
-    addAnnotation(tools, { Subtype: 'Link', Rect: [50, 700, 500, 720], Contents: pdfText('body 2') });
+    for (const Subtype of ['Link', 'Highlight'])
+      addAnnotation(tools, {
+        Subtype,
+        Rect: [50, 700, 500, 720],
+        QuadPoints: [50, 720, 500, 720, 50, 700, 500, 700],
+        Contents: pdfText('body 2'),
+      });
   });
   expect(rolesOf(structure)).toEqual([['body', 'body']]);
-  expect(structure).toMatchObject({ annotationCount: 3, signatureCount: 1, warnings: [] });
+  expect(structure).toMatchObject({ annotationCount: 4, signatureCount: 1, warnings: [] });
   expect(structure.annotationTexts).toEqual([
     {
       text: 'Call 13800000000',

@@ -211,19 +211,16 @@ function rectOnPage(rect: ArrayLike<number>, toViewport: Readonly<PdfMatrix>): R
   ]);
 }
 
+/** What no page shows is left out: the note on a highlight, what a screen reader is told of a link. */
 function annotationTexts(
   annotations: readonly PdfPageAnnotation[],
   pageNumber: number,
   toViewport: Readonly<PdfMatrix>,
 ): PdfAnnotationText[] {
   return annotations.flatMap((annotation, index) => {
-    // Tells a screen reader what the link says, which no page shows a second time.
-    if (annotation.subtype === 'Link') return [];
-    const value = annotation.fieldType === 'Sig' ? '' : annotation.fieldValue;
-    const text = [annotation.contentsObj?.str, value]
-      .filter((part) => typeof part === 'string' && part !== '')
-      .join('\n');
-    if (text === '' || !annotation.rect?.length) return [];
+    const { subtype, fieldType, fieldValue, contentsObj } = annotation;
+    const text = subtype === 'FreeText' ? contentsObj?.str : fieldType !== 'Sig' && fieldValue;
+    if (typeof text !== 'string' || text === '' || !annotation.rect?.length) return [];
     const box = rectOnPage(annotation.rect, toViewport);
     return [
       {

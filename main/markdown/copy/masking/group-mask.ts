@@ -1,6 +1,7 @@
 // What is written in the place of occurrences that overlap.
 import { groupBy } from '#shared/group-by.ts';
-import { GUARD_MASK, type OperationAnchor, type SanitizationLedgerEntry } from '../records/sanitization.ts';
+import type { OperationAnchor, SanitizationLedgerEntry } from '../records/sanitization.ts';
+import { GUARD_MASK, type ReviewedOperation } from '../review/reviewed-operations.ts';
 import { compactCompareText } from '../text-forms.ts';
 import type { OperationOccurrence } from './resolution-context.ts';
 
@@ -13,7 +14,8 @@ export interface MaskRules {
 }
 
 export interface GroupMask {
-  value: string;
+  /** None where only further parts stand of what is masked elsewhere. */
+  value?: string;
   /** The right mask is in doubt. */
   isGuarded: boolean;
   resolvedOccurrences: NonNullable<SanitizationLedgerEntry['resolvedOccurrences']>;
@@ -21,12 +23,10 @@ export interface GroupMask {
 
 const formOf = ({ operation }: OperationOccurrence) => compactCompareText(operation.original);
 
-export function groupReplacementValue(
-  occurrences: readonly OperationOccurrence[],
-  rules: MaskRules,
-): GroupMask {
-  const byPlace = groupBy(occurrences, placeKey);
-  const distinct = [...byPlace.values()].map(([first]) => first);
+export function groupReplacementValue(all: readonly OperationOccurrence[], rules: MaskRules): GroupMask {
+  const occurrences = all.filter(({ isFurther }) => !isFurther);
+  const byPlace = [...groupBy(occurrences, placeKey).values()].map(deciding);
+  const distinct = byPlace.map(([first]) => first);
   const resolvedOccurrences = [...groupBy(distinct, formOf).values()].map((same) => ({
     operationId: same[0].operation.operationId,
     count: same.length,
@@ -34,9 +34,17 @@ export function groupReplacementValue(
   const isBlocked = occurrences.some((occurrence) => rules.blockedForms.has(formOf(occurrence)));
   const isDisputed =
     !rules.fullStar &&
-    [...byPlace.values()].some((same) => new Set(same.map(({ operation }) => operation.masked)).size > 1);
-  const masks = isBlocked || isDisputed ? undefined : visibleMasks(distinct, rules);
+    byPlace.some((same) => new Set(same.map(({ operation }) => operation.masked)).size > 1);
+  const further = all.filter(({ isFurther }) => isFurther);
+  const masks = isBlocked || isDisputed ? undefined : visibleMasks([...distinct, ...further], rules);
+  if (masks?.length === 0) return { isGuarded: false, resolvedOccurrences };
   return { value: masks?.join('') ?? GUARD_MASK, isGuarded: !masks, resolvedOccurrences };
+}
+
+/** Of two findings in one place the user's own tells what it is. */
+function deciding(same: OperationOccurrence[]): OperationOccurrence[] {
+  const users = same.filter(({ operation }) => operation.coversBoxes);
+  return users.length > 0 ? users : same;
 }
 
 function placeKey(occurrence: OperationOccurrence): string {
@@ -54,15 +62,29 @@ function visibleMasks(
   const hasRegionAmount = occurrences.some(({ operation }) => operation.regionAmountOnly);
   const shown: OperationOccurrence[] = [];
   for (const occurrence of inReadingOrder(occurrences, orderOf)) {
-    const isInside = shown.some(
-      (earlier) =>
-        (hasRegionAmount || earlier.operation.entityType === occurrence.operation.entityType) &&
-        occurrence.anchors.every((anchor) => earlier.anchors.some((outer) => contains(outer, anchor))),
+    const around = shown.filter(
+      (earlier) => hasRegionAmount || hidesBelow(earlier, occurrence) || isSameType(earlier, occurrence),
+    );
+    const isInside = occurrence.anchors.every((anchor) =>
+      around.some(({ anchors }) => anchors.some((outer) => contains(outer, anchor))),
     );
     if (!isInside) shown.push(occurrence);
   }
-  return hasRegionAmount && shown.length > 1 ? undefined : shown.map(({ operation }) => operation.masked);
+  const masks = shown.filter(({ isFurther }) => !isFurther).map(({ operation }) => operation.masked);
+  return hasRegionAmount && masks.length > 1 ? undefined : masks;
 }
+
+const isCover = ({ manualGeometricAnchor, coversBoxes }: ReviewedOperation) =>
+  !!manualGeometricAnchor || !!coversBoxes;
+
+/** Below a seal, or a box of the user's, a page shows nothing but the pseudonyms on its masks. */
+function hidesBelow({ operation: upper }: OperationOccurrence, { operation: lower }: OperationOccurrence) {
+  return isCover(upper) && upper !== lower && (upper.isPseudonym || !lower.isPseudonym);
+}
+
+/** What goes on has its mask elsewhere, and none to stand for another. */
+const isSameType = (outer: OperationOccurrence, inner: OperationOccurrence) =>
+  !outer.isFurther && outer.operation.entityType === inner.operation.entityType;
 
 const contains = (outer: OperationAnchor, inner: OperationAnchor) =>
   outer.unitId === inner.unitId && outer.unitStart <= inner.unitStart && outer.unitEnd >= inner.unitEnd;
@@ -79,6 +101,7 @@ function inReadingOrder(
       orderOf(first.unitId) - orderOf(second.unitId) ||
       first.unitStart - second.unitStart ||
       lengthOf(b) - lengthOf(a) ||
+      Number(isCover(b.operation)) - Number(isCover(a.operation)) ||
       a.operation.occurrenceOrder - b.operation.occurrenceOrder
     );
   });

@@ -1,7 +1,13 @@
 // Findings that were made on a page's picture: only their boxes say where they are.
+import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
+import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
+import type { OperationAnchor } from '../records/sanitization.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
+import { officePlaceOf } from '../source-pages/office-unit.ts';
 import { compactCompareText } from '../text-forms.ts';
-import type { Resolution, ResolutionContext } from './resolution-context.ts';
+import type { OperationOccurrence, Resolution, ResolutionContext } from './resolution-context.ts';
 import {
   boxesByPage,
   hasPlace,
@@ -16,35 +22,85 @@ import { searchUnits } from './unit-search.ts';
 const UNCERTAIN_PLACE: Resolution = { reason: 'pdf-physical-anchor-unresolved' };
 const AMOUNT_SHARE = 0.65;
 
-export function resolveUncertainPlace({
-  physicalAnchorUnresolved,
-}: ReviewedOperation): Resolution | undefined {
-  return physicalAnchorUnresolved && UNCERTAIN_PLACE;
+type CoveredAnchor = OperationAnchor & { isExact: boolean };
+
+export function resolveUncertainPlace(operation: ReviewedOperation): Resolution | undefined {
+  return operation.physicalAnchorUnresolved && withoutPlace(operation);
 }
+
+/** Where the program only thinks that it sees a seal, nobody could draw the region anew. */
+const withoutPlace = ({ detectedMark }: ReviewedOperation): Resolution =>
+  detectedMark ? { visualOnly: true } : UNCERTAIN_PLACE;
 
 /** Masks whatever text the region covers. */
 export function resolveDrawnRegion(
   operation: ReviewedOperation,
-  { units, unitsByPage }: ResolutionContext,
+  context: ResolutionContext,
 ): Resolution | undefined {
   if (!operation.manualGeometricAnchor) return undefined;
-  const pages = boxesByPage(operation);
-  if (pages.size === 0 || pages.has(undefined)) return UNCERTAIN_PLACE;
-  // Of a text without places, any part may be the one that was covered.
-  if (units.length > 0 && !units.some(hasPlace)) return UNCERTAIN_PLACE;
-  const covered = [...pages].flatMap(([page = 1, boxes]) =>
-    (unitsByPage.get(page) ?? [])
-      .filter((unit) => isUnitUnderBoxes(unit, boxes))
-      .map((unit) => ({ unitId: unit.unitId, pageNumber: page, span: textUnderBoxes(unit, boxes) })),
+  if (operation.imagePath === undefined) {
+    const pages = boxesByPage(operation);
+    if (pages.size === 0 || pages.has(undefined)) return withoutPlace(operation);
+    // Of a text without places, any part may be the one that was covered.
+    const { units } = context;
+    if (units.length > 0 && !units.some(hasPlace)) return withoutPlace(operation);
+  }
+  const occurrences = coveredPlaces(operation, context);
+  return occurrences.length > 0 ? { occurrences } : { visualOnly: true };
+}
+
+/**
+ * The text under the boxes, with a place for each line: every line that they cross shows a mask.
+ * @param exactOnly Without the lines of which nobody knows how much is covered.
+ */
+export function coveredPlaces(
+  operation: ReviewedOperation,
+  context: ResolutionContext,
+  exactOnly = false,
+): OperationOccurrence[] {
+  const anchors = linesBeside(operation, context).flatMap(({ lines, boxes }) =>
+    lines.flatMap((unit): CoveredAnchor[] => {
+      const span = isUnitUnderBoxes(unit, boxes) && textUnderBoxes(unit, boxes);
+      if (!span || (exactOnly && !span.isExact)) return [];
+      const { unitId } = unit;
+      const anchor = {
+        unitId,
+        pageNumber: canonicalUnitPageNumber(unit),
+        unitStart: span.start,
+        unitEnd: span.end,
+      };
+      return [{ ...anchor, resolution: 'bbox', isExact: span.isExact }];
+    }),
   );
-  const anchors = covered.flatMap(({ span, ...place }) =>
-    span && span !== 'unknown'
-      ? [{ ...place, unitStart: span.start, unitEnd: span.end, resolution: 'bbox' as const }]
-      : [],
-  );
-  if (covered.some(({ span }) => span === 'unknown')) return UNCERTAIN_PLACE;
-  if (anchors.length === 0) return { visualOnly: true };
-  return { occurrences: [{ operation, anchors, overRedacted: false }] };
+  return anchors.map(({ isExact, ...anchor }, index) => ({
+    operation,
+    anchors: [anchor],
+    overRedacted: !isExact,
+    ...(index > 0 && { isFurther: true }),
+  }));
+}
+
+interface LinesBeside {
+  lines: readonly CanonicalSidecarUnit[];
+  boxes: PageBox[];
+}
+
+/** What may lie under the boxes. The lines of a Word file's picture are measured in it, and stand on no page. */
+function linesBeside(operation: ReviewedOperation, { units, unitsByPage }: ResolutionContext): LinesBeside[] {
+  const { imagePath, bboxes = [] } = operation;
+  if (imagePath !== undefined)
+    return [{ lines: units.flatMap((unit) => pictureLine(unit, imagePath) ?? []), boxes: bboxes }];
+  return [...boxesByPage(operation)].map(([page, boxes]) => ({
+    lines: (page !== undefined && unitsByPage.get(page)) || [],
+    boxes,
+  }));
+}
+
+function pictureLine(unit: CanonicalSidecarUnit, imagePath: string): CanonicalSidecarUnit | undefined {
+  const { sourceImagePath, bbox } = officePlaceOf(unit);
+  if (sourceImagePath !== imagePath || !bbox) return undefined;
+  const rects = [Array.isArray(bbox) ? boundsOfPoints(bbox) : bbox];
+  return { ...unit, anchors: unit.anchors.map((anchor) => ({ ...anchor, rects })) };
 }
 
 /** The same amount often stands several times on a page. */

@@ -4,14 +4,9 @@
 import { countPatternOccurrences, findPatternMatches } from '#main/entities/literal-finder.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
-import {
-  GUARD_MASK,
-  type OperationAnchor,
-  type ReplacedSpans,
-  type SanitizationLedgerEntry,
-} from '../records/sanitization.ts';
+import type { OperationAnchor, ReplacedSpans, SanitizationLedgerEntry } from '../records/sanitization.ts';
 import { pseudonymBlanker } from '../review/pseudonyms.ts';
-import type { ReviewedOperation } from '../review/reviewed-operations.ts';
+import { GUARD_MASK, type ReviewedOperation } from '../review/reviewed-operations.ts';
 import { collapsedCharIndex, inputSpanOf, normalizeAnchoredSensitiveText } from '../text-forms.ts';
 import { replacementEntry } from './ledger.ts';
 import { groupOverlappingOccurrences } from './occurrence-groups.ts';

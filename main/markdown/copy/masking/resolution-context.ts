@@ -15,6 +15,8 @@ export interface OperationOccurrence {
   anchors: OperationAnchor[];
   /** One of several equal places, all of which are masked. */
   overRedacted: boolean;
+  /** More of what another occurrence of the operation begins, and has the mask of. */
+  isFurther?: true;
 }
 
 /** One of these is always given. */
@@ -24,7 +26,7 @@ export interface Resolution {
   reason?: string;
   /** The text is nowhere in the document. */
   notPresent?: true;
-  /** A drawn region that covers no text. */
+  /** Boxes that cover no text. */
   visualOnly?: true;
 }
 

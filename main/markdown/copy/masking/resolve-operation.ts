@@ -3,9 +3,14 @@ import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 import { compactCompareText } from '../text-forms.ts';
 import { chooseProjectedOccurrence } from './projected-occurrence.ts';
-import { resolveDrawnRegion, resolveRegionAmount, resolveUncertainPlace } from './region-places.ts';
+import {
+  coveredPlaces,
+  resolveDrawnRegion,
+  resolveRegionAmount,
+  resolveUncertainPlace,
+} from './region-places.ts';
 import type { Resolution, ResolutionContext } from './resolution-context.ts';
-import { unitsUnderBoxes } from './unit-boxes.ts';
+import { hasPlace, unitsUnderBoxes } from './unit-boxes.ts';
 import { searchUnits } from './unit-search.ts';
 
 type Resolver = (operation: ReviewedOperation, context: ResolutionContext) => Resolution | undefined;
@@ -15,6 +20,7 @@ const RESOLVERS: readonly Resolver[] = [
   resolveUncertainPlace,
   resolveDrawnRegion,
   resolveRegionAmount,
+  resolveUsersBoxes,
   resolveBySourceOffsets,
   resolveByBoxes,
   resolveByPageText,
@@ -26,9 +32,33 @@ export function resolveReviewedOperation(
 ): Resolution {
   for (const resolve of RESOLVERS) {
     const resolution = resolve(operation, context);
-    if (resolution) return resolution;
+    if (resolution)
+      return resolution.reason ? (resolveByCover(operation, context) ?? resolution) : resolution;
   }
-  return resolveByDocumentText(operation, context);
+  const resolution = resolveByDocumentText(operation, context);
+  return resolution.occurrences ? resolution : (resolveByCover(operation, context) ?? resolution);
+}
+
+/** What was read otherwise than it stands in the document is masked all the same on the page, and so it is here. */
+function resolveByCover(operation: ReviewedOperation, context: ResolutionContext): Resolution | undefined {
+  if (operation.physicalAnchorUnresolved || operation.manualGeometricAnchor) return undefined;
+  const occurrences = coveredPlaces(operation, context);
+  if (occurrences.length > 0) return { occurrences };
+  const isOnKnownPage = operation.bboxes?.some(({ pageNumber = operation.pageNumber ?? 0 }) =>
+    context.unitsByPage.get(pageNumber)?.some(hasPlace),
+  );
+  return operation.coversBoxes && isOnKnownPage ? { visualOnly: true } : undefined;
+}
+
+/** Its text may stand there in another order, as a part only, or somewhere else by now. */
+function resolveUsersBoxes(operation: ReviewedOperation, context: ResolutionContext): Resolution | undefined {
+  if (!operation.coversBoxes) return undefined;
+  const ofText = resolveBySourceOffsets(operation, context) ?? resolveByBoxes(operation, context);
+  const covered = coveredPlaces(operation, context, !!ofText?.occurrences);
+  if (!ofText?.occurrences) return covered.length > 0 ? { occurrences: covered } : undefined;
+  return {
+    occurrences: [...ofText.occurrences, ...covered.map((place) => ({ ...place, isFurther: true as const }))],
+  };
 }
 
 function resolveBySourceOffsets(

@@ -4,6 +4,7 @@ import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { compactCompareText } from '../text-forms.ts';
 import { type SanitizationInput, sanitizeCanonicalForMarkdown } from './sanitize-canonical.ts';
+import { locateCanonicalUnits } from './source-ranges.ts';
 
 type UnitFields = Partial<CanonicalSidecarUnit>;
 
@@ -154,7 +155,7 @@ describe('a drawn region', () => {
     return [textsOf(result)[0], complete, operations.length];
   };
 
-  test.each<[what: string, unit: UnitFields, masked: string, complete?: boolean]>([
+  test.each<[what: string, unit: UnitFields, masked: string]>([
     ['the characters of native text', { quality: { source: 'native_text' } }, '身份证某'],
     [
       'recognised characters',
@@ -162,14 +163,9 @@ describe('a drawn region', () => {
       '身份证某',
     ],
     ['the line when nothing more is known', { kind: 'ocr_line' }, '某'],
-    [
-      'nothing when characters are missing',
-      { structure: { pdf: { charBoxes: [boxAt(60)] } } },
-      '身份证张三',
-      false,
-    ],
-  ])('masks %s', (_, unit, masked, complete = true) => {
-    expect(mask(unit)).toEqual([masked, complete, 1]);
+    ['the line when characters are missing', { structure: { pdf: { charBoxes: [boxAt(60)] } } }, '某'],
+  ])('masks %s', (_, unit, masked) => {
+    expect(mask(unit)).toEqual([masked, true, 1]);
   });
 
   test('is no text to account for when it covers none', () => {
@@ -191,6 +187,40 @@ test('a region over two lines takes what comes to stand between its parts', () =
   const matches = [matchOf('丙', 2, '长长的'), region, matchOf('丁\n戊己', 3, '②')];
   const result = sanitizeCanonicalForMarkdown(inputOf(printed(['甲乙丙丁', '戊己庚辛']), matches));
   expect(textsOf(result)).toEqual(['甲①长长的②', '庚辛']);
+});
+
+test('a cell that the document repeats and a picture shows again leads no later text astray', () => {
+  // Twice in the units, as a paragraph and as a cell, and once in the text.
+  const { units } = documentOf(['欧阳建国', '欧阳建国', '韦承志在场']);
+  const text = '欧阳建国\n[脚注 1] 韦承志在场\n[图片OCR] 1 欧阳建国';
+  expect(locateCanonicalUnits(units, text).get('u2')).toMatchObject({ start: 12, end: 17 });
+});
+
+test('each cell of a table keeps a mask of its own', () => {
+  const document = documentOf(['卡号6217', '186000元', '余186'], (colIndex) => ({
+    structure: { pdf: { vectorTableCell: { tableId: 0, rowIndex: 0, colIndex } } },
+  }));
+  const account = matchOf('6217\n186', 2, '6217****');
+  const masked = (...matches: PIIMatch[]) =>
+    textsOf(sanitizeCanonicalForMarkdown(inputOf(document, matches)));
+  expect(masked(account)).toEqual(['卡号6217****', '***000元', '余186']);
+  const sum = matchOf('186000元', 7, '若干元', { type: 'contract_amount' });
+  expect(masked(account, sum)).toEqual(['卡号6217****', '若干元', '余186']);
+});
+
+test('a box on the picture of a Word file hides the lines below it', () => {
+  const path = 'word/media/image1.png';
+  const document = documentOf(['合同', '身份证张三', '住址'], (at) => ({
+    kind: 'ocr_line',
+    anchors: [{ anchorId: '', status: 'ok', coordinateSpace: 'docx_text' }],
+    ...(at > 0 && {
+      structure: { docx: { sourceImagePath: path, bbox: { x: 0, y: 20 * at, width: 90, height: 10 } } },
+    }),
+  }));
+  const meta = { manual: true, imagePath: path, imageBbox: { x: 0, y: 15, width: 99, height: 20 } };
+  const drawn = matchOf('手动遮盖区域1', 99, '***', { type: 'other', meta });
+  const result = sanitizeCanonicalForMarkdown(inputOf(document, [drawn], { sourceKind: 'docx' }));
+  expect(textsOf(result)).toEqual(['合同', '***', '住址']);
 });
 
 test('an amount that was read from a region is masked under its box only', () => {

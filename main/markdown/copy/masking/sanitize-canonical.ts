@@ -21,6 +21,7 @@ import {
 } from './resolution-context.ts';
 import { resolveReviewedOperation } from './resolve-operation.ts';
 import { findTornTexts } from './torn-texts.ts';
+import { splitAtCells } from './unit-cells.ts';
 import { applyUnitEdits, replacementEdits } from './unit-edits.ts';
 import { type DocumentSource, workingDocument } from './working-document.ts';
 
@@ -48,7 +49,10 @@ export function sanitizeCanonicalForMarkdown(
 
   const torn = allowExpandedRedaction ? findTornTexts(units, operations) : [];
   const blockedForms = formsOf(forceBlockOriginals, compactCompareText);
-  const masked = groupOverlappingOccurrences([...occurrences, ...torn], orderOf).map((group) =>
+  const places = [...occurrences, ...torn].flatMap((place) =>
+    splitAtCells(place, (id) => units[orderOf(id)]),
+  );
+  const masked = groupOverlappingOccurrences(places, orderOf).map((group) =>
     maskGroup(group, units, { orderOf, blockedForms, fullStar }),
   );
   const edited = applyUnitEdits(document, replacementEdits(masked));
@@ -114,9 +118,9 @@ function maskGroup(
   const covered = group.anchors.map(({ unitId, unitStart, unitEnd }) =>
     units[rules.orderOf(unitId)].text.slice(unitStart, unitEnd),
   );
-  const stars = () => '*'.repeat([...covered.join('')].length);
+  const stars = '*'.repeat([...covered.join('')].length);
   return {
-    ...replacementEntry(group, rules.fullStar && !isGuarded ? stars() : value),
+    ...replacementEntry(group, rules.fullStar && !isGuarded ? stars : (value ?? stars)),
     overRedacted: isGuarded || group.occurrences.some(({ overRedacted }) => overRedacted),
     replacementChanged: isGuarded,
     resolvedOccurrences,

@@ -19,14 +19,17 @@ export function locateCanonicalUnits(
 ): UnitSourceRanges {
   const ranges = new Map<string, UnitSourceRange>();
   const find = textFinder(sourceText);
+  let sure = 0;
   let cursor = 0;
   for (const unit of units) {
     const claimed = claimedRange(unit, sourceText);
-    const found =
-      claimed && isSameText(sourceText.slice(claimed.start, claimed.end), unit.text)
-        ? claimed
-        : find(unit.text, cursor);
-    if (found) cursor = Math.max(cursor, found.end);
+    const isTrue = claimed && isSameText(sourceText.slice(claimed.start, claimed.end), unit.text);
+    if (isTrue) sure = Math.max(sure, claimed.end);
+    // A text that stands twice in the document and once here leads the search too far, and the next ones stand before.
+    const found = isTrue
+      ? claimed
+      : (find(unit.text, cursor) ?? (cursor > sure ? find(unit.text, sure) : undefined));
+    if (found) cursor = isTrue ? Math.max(cursor, found.end) : found.end;
     const range = found ?? claimed;
     if (range) ranges.set(unit.unitId, { ...range, unit });
   }

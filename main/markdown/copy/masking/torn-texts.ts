@@ -1,12 +1,12 @@
 // Beside a table cell of several lines stands the text of its neighbours, and a PDF has it between them. Whoever looked
 // for names in that text saw no name there, but the copy puts the lines of a cell together again.
 
-import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 import { compactCompareText } from '../text-forms.ts';
 import type { OperationOccurrence } from './resolution-context.ts';
+import { cellOf } from './unit-cells.ts';
 import { searchUnits } from './unit-search.ts';
 
 /** One character stands everywhere. */
@@ -42,9 +42,4 @@ export function findTornTexts(
       return isInOneCell && isTorn ? [{ operation: byForm.get(form)![0], anchors, overRedacted: true }] : [];
     }),
   );
-}
-
-function cellOf(unit: CanonicalSidecarUnit): string | undefined {
-  const cell = unit.structure?.pdf?.vectorTableCell;
-  return cell && [canonicalUnitPageNumber(unit), cell.tableId, cell.rowIndex, cell.colIndex].join(':');
 }

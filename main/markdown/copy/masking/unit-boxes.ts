@@ -1,6 +1,12 @@
 // Which text of a unit lies under a box on its page. All boxes are in the space of the document's pages.
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { areaOf, charBoxesBounds, intersectionArea } from '#shared/geometry/box-math.ts';
+import {
+  areaOf,
+  centreXOf,
+  centreYOf,
+  charBoxesBounds,
+  intersectionArea,
+} from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -18,8 +24,21 @@ export function rectOverlapRatio(first: Rect, second: Rect): number {
   return smaller > 0 ? intersectionArea(first, second) / smaller : 0;
 }
 
-const liesUnder = (rect: Rect | undefined, boxes: readonly Rect[], share: number): boolean =>
-  !!rect && boxes.some((box) => rectOverlapRatio(rect, box) >= share);
+function liesUnder(rect: Rect | undefined, boxes: readonly PageBox[], share: number): boolean {
+  if (!rect) return false;
+  return boxes.some((box) => {
+    const smaller = Math.min(areaOf(rect), areaOf(box));
+    return smaller > 0 && intersectionArea(rect, paintedAt(centreYOf(rect), box)) >= share * smaller;
+  });
+}
+
+/** A round mask leaves the corners of its box open. */
+function paintedAt(y: number, box: PageBox): Rect {
+  if (box.shape !== 'circle') return box;
+  const rise = (y - centreYOf(box)) / (box.height / 2);
+  const width = box.width * Math.sqrt(Math.max(0, 1 - rise * rise));
+  return { ...box, x: centreXOf(box) - width / 2, width };
+}
 
 const rectsOf = ({ anchors = [] }: CanonicalSidecarUnit): Rect[] =>
   anchors.flatMap(({ rects }) => rects ?? []);
@@ -27,7 +46,7 @@ const rectsOf = ({ anchors = [] }: CanonicalSidecarUnit): Rect[] =>
 export const hasPlace = (unit: CanonicalSidecarUnit): boolean => rectsOf(unit).length > 0;
 
 export function isUnitUnderBoxes(unit: CanonicalSidecarUnit, boxes: readonly Rect[]): boolean {
-  return rectsOf(unit).some((rect) => liesUnder(rect, boxes, UNIT_SHARE));
+  return rectsOf(unit).some((rect) => boxes.some((box) => rectOverlapRatio(rect, box) >= UNIT_SHARE));
 }
 
 /** A box without a page of its own stands on the operation's. */
@@ -52,23 +71,31 @@ export function unitsUnderBoxes(
   return [...new Set(found)];
 }
 
-/** The stretch from the first covered character to the last; "unknown" where characters have no certain places. */
+interface CoveredText extends TextSpan {
+  /** Otherwise its characters have no certain places, and the whole line counts. */
+  isExact: boolean;
+}
+
+/** The stretch from the first covered character to the last. */
 export function textUnderBoxes(
   unit: CanonicalSidecarUnit,
-  boxes: readonly Rect[],
-): TextSpan | 'unknown' | undefined {
+  boxes: readonly PageBox[],
+): CoveredText | undefined {
   const { text } = unit;
   if (text === '') return undefined;
   const places = characterPlaces(unit);
-  const isLineUnder = unit.kind === 'ocr_line' && liesUnder(rectsOf(unit)[0], boxes, TEXT_SHARE);
-  const wholeLine = isLineUnder ? { start: 0, end: text.length } : undefined;
-  if (places.length === 0) return wholeLine;
+  const wholeLine = { start: 0, end: text.length, isExact: false };
+  if (places.length === 0) {
+    const isLineUnder = unit.kind === 'ocr_line' && liesUnder(rectsOf(unit)[0], boxes, TEXT_SHARE);
+    return isLineUnder ? wholeLine : undefined;
+  }
   const isCovered = (place: Rect | undefined) => liesUnder(place, boxes, TEXT_SHARE);
   const first = places.findIndex(isCovered);
   if (first < 0) return undefined;
   const characters = placedCharacters(text, places.length);
-  if (!characters || places.includes(undefined)) return wholeLine ?? 'unknown';
-  return { start: characters[first].start, end: characters[places.findLastIndex(isCovered)].end };
+  if (!characters || places.includes(undefined)) return wholeLine;
+  const end = characters[places.findLastIndex(isCovered)].end;
+  return { start: characters[first].start, end, isExact: true };
 }
 
 /** Recognition may leave out the blanks. */

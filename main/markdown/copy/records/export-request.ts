@@ -20,6 +20,8 @@ export interface MarkdownExportRequest {
   sourceBuffer?: Uint8Array;
   /** Word: the copy that the masking with formatting kept has written. */
   sanitizedSourceBuffer?: Uint8Array;
+  /** Word: what the user had removed, by the region that the findings in it have. */
+  removedRegions?: string[];
   canonicalDocument?: CanonicalDocumentSidecar;
   /** What the offsets of the matches refer to. */
   originalText: string;

@@ -3,9 +3,6 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
 
-/** Written wherever the right mask is in doubt. */
-export const GUARD_MASK = '████';
-
 export type AnchorResolution = 'source-offset' | 'bbox' | 'page-text' | 'document-text';
 
 /** A stretch of one unit that a reviewed text covers. */

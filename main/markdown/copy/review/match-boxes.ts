@@ -10,7 +10,7 @@ import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf
 import { isManualRegionMatch } from './reviewed-operations.ts';
 
 /** Lines of pages that were read from a picture are measured in its pixels. */
-const PICTURE_SPACE = 'pdf_rendered_page';
+export const PICTURE_SPACE = 'pdf_rendered_page';
 
 /** 0 for a finding that stands on no page. */
 export function pageOfMatch({ pageNumber, meta }: PIIMatch): number {

@@ -2,9 +2,14 @@
 // a Markdown copy is made by and accounted for with.
 
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
+import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
+import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import { isFiniteNumber, isObject, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { markdownCompactText } from '../text-forms.ts';
+
+/** Written wherever the right mask is in doubt. */
+export const GUARD_MASK = '████';
 
 export interface ReviewedOperation {
   operationId: string;
@@ -25,8 +30,16 @@ export interface ReviewedOperation {
   regionAmountOnly?: true;
   /** Its place on the page is not certain. */
   physicalAnchorUnresolved?: true;
-  /** Drawn by hand: only its boxes say where it is. */
+  /** A seal, a signature, a region that was drawn without a text: only its boxes say where it is. */
   manualGeometricAnchor?: true;
+  /** The program found it in the picture. It may well cover no text. */
+  detectedMark?: true;
+  /** The user drew its boxes or moved them: they hide whatever they cover, beside its text. */
+  coversBoxes?: true;
+  /** In a Word file: the picture in which its boxes are measured. */
+  imagePath?: string;
+  /** Its mask tells the reader who is meant. */
+  isPseudonym?: true;
 }
 
 /** The page adds the fields of its review entity. */
@@ -44,8 +57,12 @@ export function isManualRegionMatch(match: PIIMatch): boolean {
   return manual === true && (manualRegionOnly === true || isSeal(match) || isNoText === true);
 }
 
+const isDetectedMark = (match: PIIMatch): boolean =>
+  (isSeal(match) || metaOf(match).no_text_replace === true) && !isManualRegionMatch(match);
+
+/** Nobody knows which text it would cover. */
 export function isVisualOnlyMatch(match: PIIMatch): boolean {
-  return (isSeal(match) || metaOf(match).no_text_replace === true) && !isManualRegionMatch(match);
+  return isDetectedMark(match) && boxesOf(match).length === 0;
 }
 
 export function buildReviewedOperations(
@@ -61,17 +78,19 @@ function operationOf(match: ReviewedMatch, index: number, sourceText: string): R
   const meta = metaOf(match);
   if (meta.regionAmountStatus === 'pending' || isVisualOnlyMatch(match)) return undefined;
   const original = originalOf(match);
-  const masked = trimmedTextOf(match.masked);
-  if (!original || !masked) return undefined;
+  if (!original) return undefined;
   const sourceStart = numberFrom(match.position?.start ?? match.startOffset);
   const sourceEnd = numberFrom(match.position?.end ?? match.endOffset);
   const bboxes = boxesOf(match);
   const pageNumber = numberFrom(match.pageNumber);
+  const isDetected = isDetectedMark(match);
+  const isRegion = isDetected || isManualRegionMatch(match);
+  const isUsers = meta.manual === true || meta.userAdjusted === true;
   return {
     operationId: match.id === undefined ? `${match.type || 'entity'}:${index}` : String(match.id),
     ...(match.type && { entityType: match.type }),
     original,
-    masked,
+    masked: trimmedTextOf(match.masked) || GUARD_MASK,
     ...(pageNumber !== undefined && { pageNumber }),
     ...(sourceStart !== undefined && { sourceStart }),
     ...(sourceEnd !== undefined && { sourceEnd }),
@@ -80,7 +99,11 @@ function operationOf(match: ReviewedMatch, index: number, sourceText: string): R
     ...(bboxes.length > 0 && { bboxes }),
     ...(meta.regionAmountBatchId !== undefined && { regionAmountOnly: true }),
     ...(meta.pdfRegionCoordinatesUnresolved === true && { physicalAnchorUnresolved: true }),
-    ...(isManualRegionMatch(match) && { manualGeometricAnchor: true }),
+    ...(typeof meta.imagePath === 'string' && { imagePath: meta.imagePath }),
+    ...(isRegion && { manualGeometricAnchor: true }),
+    ...(isDetected && { detectedMark: true }),
+    ...(leavesAsPseudonym(match) && { isPseudonym: true }),
+    ...(isUsers && !isRegion && bboxes.length > 0 && { coversBoxes: true }),
   };
 }
 
@@ -122,8 +145,10 @@ function isValidRect(value: unknown): value is Rect {
 }
 
 function boxesOf({ bbox, bboxes, meta }: PIIMatch): PageBox[] {
-  const ofAmount = meta?.regionAmountSourceBbox;
-  const given = ofAmount ? [ofAmount] : [bboxes, bbox, meta?.bboxes, meta?.bbox].flat();
+  const own = meta?.regionAmountSourceBbox ?? (meta?.imagePath && meta.imageBbox);
+  // Those that are painted. Beside several boxes, the single one is only what lies around them.
+  const painted = { bbox: meta?.bbox ?? bbox, bboxes: meta?.bboxes ?? bboxes };
+  const given: readonly unknown[] = own ? [own] : matchBoxes({ meta: painted });
   return given.filter(isValidRect).map((box) => ({ ...box }));
 }
 
@@ -167,7 +192,8 @@ class KeptOperations {
   /** Whether a kept operation says the same, or the same and more. */
   holds(operation: ReviewedOperation): boolean {
     const placed = placedOf(operation);
-    if (!placed) return false;
+    // What the user's boxes hide beside the text is in no other.
+    if (!placed || operation.coversBoxes) return false;
     const { start, end, text } = placed;
     const neighbours = this.#buckets.get(bucketKey(operation, slotOf(start))) ?? [];
     return neighbours.some((other) => {

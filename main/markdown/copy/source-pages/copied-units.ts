@@ -1,6 +1,9 @@
 // Which of a Word file's units its copy is made of: every text once, and nothing that the user had removed.
+import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { openOfficeArchive } from '#main/office/reading/docx-package.ts';
+import { readDocxDrawingText } from '#main/office/reading/drawings.ts';
 import { readDocxPartUnits } from '#main/office/reading/structured-input.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { MarkdownExportRequest } from '../records/export-request.ts';
 import { compactForPageMatch } from './page-text.ts';
@@ -8,36 +11,67 @@ import { compactForPageMatch } from './page-text.ts';
 /** Detection reads these once more beside the body, which has their paragraphs already. */
 const REPEATING: ReadonlySet<string> = new Set(['table', 'textbox']);
 /** What can be left out of a masked copy, by the region that the findings in it have. */
-const REMOVABLE: Readonly<Record<string, readonly string[]>> = {
-  header_footer: ['header', 'footer'],
-  comment: ['comment'],
-  image_ocr: ['image'],
+const REMOVABLE: Readonly<Record<string, { units: readonly string[]; labels: readonly string[] }>> = {
+  header_footer: { units: ['header', 'footer'], labels: ['页眉', '页脚'] },
+  comment: { units: ['comment'], labels: ['批注'] },
+  image_ocr: { units: ['image'], labels: ['图片OCR'] },
+  drawing: { units: ['drawing'], labels: ['图表'] },
 };
 const PICTURE = /^word\/media\//i;
+const LABELLED_LINE = /^\[([^\]\d]+)(?: -?\d+)?\] /; // [脚注 2] 见合同第三条
 
 export function withCopiedUnits(request: MarkdownExportRequest): MarkdownExportRequest {
-  const { canonicalDocument, sanitizedSourceBuffer, matches } = request;
-  if (!canonicalDocument) return request;
-  const removed = sanitizedSourceBuffer ? removedRegions(sanitizedSourceBuffer) : [];
-  const removedUnits = new Set(removed.flatMap((region) => REMOVABLE[region]));
-  const remaining = canonicalDocument.units.filter(({ sourceRegion }) => !removedUnits.has(sourceRegion));
+  const { canonicalDocument, sanitizedSourceBuffer, removedRegions = [], matches } = request;
+  const removed = new Set(removedRegions);
+  if (sanitizedSourceBuffer) for (const region of regionsNotIn(sanitizedSourceBuffer)) removed.add(region);
+  const gone = [...removed].flatMap((region) => REMOVABLE[region] ?? []);
+  const goneUnits = new Set(gone.flatMap(({ units }) => units));
+  const isLeft = ({ sourceRegion }: CanonicalSidecarUnit) => !goneUnits.has(sourceRegion);
+  const originalText = withoutLines(request.originalText, new Set(gone.flatMap(({ labels }) => labels)));
   return {
     ...request,
-    canonicalDocument: { ...canonicalDocument, units: withoutRepeats(remaining) },
-    matches: matches.filter(({ meta }) => !removed.includes(meta?.region ?? '')),
+    originalText,
+    ...(canonicalDocument && {
+      canonicalDocument: {
+        ...canonicalDocument,
+        units: withoutRepeats(canonicalDocument.units.filter(isLeft)),
+      },
+    }),
+    matches: matchesIn(originalText, matches, removed),
   };
 }
 
 /** The regions of which the masked copy holds nothing; none for a copy that can't be read. */
-function removedRegions(maskedDocx: Uint8Array): string[] {
+function regionsNotIn(maskedDocx: Uint8Array): string[] {
   try {
     const held = new Set<string>(readDocxPartUnits(maskedDocx).map(({ sourceRegion }) => sourceRegion));
     const names = [...openOfficeArchive(maskedDocx).entries.keys()];
     if (names.some((name) => PICTURE.test(name))) held.add('image');
-    return Object.keys(REMOVABLE).filter((region) => !REMOVABLE[region].some((name) => held.has(name)));
+    if (readDocxDrawingText(maskedDocx).includes('[图表]')) held.add('drawing');
+    return Object.keys(REMOVABLE).filter((region) => !REMOVABLE[region].units.some((name) => held.has(name)));
   } catch {
     return [];
   }
+}
+
+/** The lines behind the body say what they are. Blanks take their place, so that all other offsets stay true. */
+function withoutLines(text: string, labels: ReadonlySet<string>): string {
+  const lines = text.split('\n');
+  for (let at = lines.length - 1; at > 0; at--) {
+    const label = LABELLED_LINE.exec(lines[at])?.[1];
+    if (label === undefined) break;
+    if (labels.has(label)) lines[at] = ' '.repeat(lines[at].length);
+  }
+  return lines.join('\n');
+}
+
+/** A name that was found only in what is gone may still stand elsewhere. */
+function matchesIn(text: string, matches: PIIMatch[], removed: ReadonlySet<string>): PIIMatch[] {
+  const isGone = ({ meta }: PIIMatch) => removed.has(meta?.region ?? '');
+  const known = new Set(matches.flatMap((match) => (isGone(match) ? [] : match.original)));
+  const strays = matches.flatMap(({ original }) => (original && !known.has(original) ? original : []));
+  const counts = countPatternOccurrences(text, [...new Set(strays)]);
+  return matches.filter((match) => !isGone(match) || (counts.get(match.original) ?? 0) > 0);
 }
 
 function withoutRepeats(units: readonly CanonicalSidecarUnit[]): CanonicalSidecarUnit[] {

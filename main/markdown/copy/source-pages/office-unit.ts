@@ -1,4 +1,5 @@
 // What the units of a Word file know of their place in it.
+import type { Point, Rect } from '#shared/geometry/boxes.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 
 export const BULLET = '•';
@@ -18,6 +19,9 @@ export interface OfficeUnitPlace {
   /** The unit that was cut where a page ends, and which piece of it this is. */
   sourceParagraphId?: string;
   sourceFragmentIndex?: number;
+  /** For a line that was read in a picture: its entry in the file, and its place there, as a rectangle or by its corners. */
+  sourceImagePath?: string;
+  bbox?: Rect | Point[];
 }
 
 export function officePlaceOf({ structure }: CanonicalSidecarUnit): OfficeUnitPlace {

@@ -159,6 +159,25 @@ test('SmartArt and charts are masked, and what was not read or was emptied is to
   expect(result).toMatchObject({ unexaminedContent, emptiedFiles: 1 });
 });
 
+test('what the user removes comes back in no copy, and a name is masked in all', async () => {
+  const wordArt = '<w:r><w:pict><v:shape><v:textpath string="仅供邵云鹏使用"/></v:shape></w:pict></w:r>';
+  const bytes = makeDocx({
+    body: ['原告：张三丰', paragraph(commented(0, '双方已经见面。')), paragraph(wordArt)],
+    headers: { default: ['机密材料'] },
+    comments: [{ author: '', text: '张三丰愿意和解' }],
+  });
+  const { originalText } = await detect(bytes);
+  expect(originalText).toMatch(/机密材料.*愿意和解.*仅供邵云鹏使用/s);
+  for (const copy of [{}, { _exportAsMarkdown: true, reviewDocumentText: originalText }]) {
+    const { output } = await exported(bytes, undefined, { removeHeaderFooter: true, ...copy });
+    const isMarkdown = '_exportAsMarkdown' in copy;
+    const holds = (text: string) =>
+      isMarkdown ? output.includes(text) : entriesWith(text, output).length > 0;
+    expect(['机密', '和解', '张三丰', '邵云鹏'].filter(holds)).toEqual([]);
+    expect(['原告', '已经见面', '仅供'].filter(holds)).toHaveLength(3);
+  }
+});
+
 test('data that stands only out of sight is removed, and the file still opens', async () => {
   const { result, output } = await exported(
     makeDocx({

@@ -97,6 +97,7 @@ export function prepareDocxAsMarkdown(
       sourceKind: 'docx' as const,
       sourceBuffer: source,
       sanitizedSourceBuffer: preservation.docx,
+      removedRegions: removedRegionsOf(task),
       canonicalDocument: request.reviewCanonicalDocument ?? plain?.canonicalDocument,
       originalText: request.reviewDocumentText || plain?.originalText,
       officeSourcePages: await readSourcePages(task, source, legacyOffice),
@@ -291,6 +292,16 @@ async function preserveLayout(
 
 function commentModeOf({ request }: ApplyTask): 'keep' | 'remove' | 'anonymize' {
   return request.commentHandlingMode ?? (request.removeComments === false ? 'keep' : 'remove');
+}
+
+/** Known even when the masking with formatting kept has failed. */
+function removedRegionsOf(task: ApplyTask): string[] {
+  const { removeHeaderFooter, removeImages } = task.request;
+  return [
+    ...(removeHeaderFooter === true ? ['header_footer'] : []),
+    ...(removeImages === true ? ['image_ocr'] : []),
+    ...(commentModeOf(task) === 'remove' ? ['comment'] : []),
+  ];
 }
 
 /** A text in a picture is also looked for as it was read, should the user have corrected it. */

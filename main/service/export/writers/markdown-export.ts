@@ -53,6 +53,8 @@ export interface MarkdownExportInput {
   /** Word: it is read again. */
   sourceBuffer?: Uint8Array;
   sanitizedSourceBuffer?: Uint8Array;
+  /** Word: what the user had removed. */
+  removedRegions?: string[];
   canonicalDocument?: CanonicalDocumentSidecar;
   originalText?: string;
   /** Word: where its pages begin. */
@@ -166,6 +168,7 @@ function buildRequest(task: ApplyTask, input: MarkdownExportInput): MarkdownExpo
     fileName,
     sourceBuffer: input.sourceBuffer ?? (hasLines ? task.source.buffer : undefined),
     sanitizedSourceBuffer: input.sanitizedSourceBuffer,
+    removedRegions: input.removedRegions,
     canonicalDocument,
     originalText,
     matches: isWord ? matches : normalizeReviewedMatchCoordinates(matches, originalText, canonicalDocument),

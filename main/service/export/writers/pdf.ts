@@ -21,6 +21,7 @@ import { applyFailureCode } from '../failure-code.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
 import { maskTextCopy } from './confirmed-texts.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
+import { withPageSizes } from './page-sizes.ts';
 import { checkPaint, linesOf } from './paint-check.ts';
 import { withoutDeletedPages } from './pdf-pages.ts';
 import { type ReviewedPdf, withoutSecondReadings } from './pdf-second-readings.ts';
@@ -163,7 +164,10 @@ async function prepareText(
   return {
     matches,
     pseudonymTable,
-    write: (outputPath) => write(outputPath, withoutSecondReadings({ text, document, matches })),
+    async write(outputPath) {
+      const placed = await withPageSizes(matches, document, source.buffer);
+      return write(outputPath, withoutSecondReadings({ text, document, matches: placed }));
+    },
   };
 }
 

@@ -1,14 +1,10 @@
 // A finding that the user makes at some boxes.
 import type { IncomingEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { boundingBoxOfBoxes } from '#shared/geometry/box-math.ts';
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
-import { withoutSpace } from '#shared/without-space.ts';
-
-function manualMaskText({ text, type }: TypedText): string {
-  return type === 'other' ? '█'.repeat([...withoutSpace(text)].length || text.length || 1) : `[${type}]`;
-}
 
 /** @param boxes In page units, in reading order; at least one. The finding belongs to the page of the first. */
 export function manualEntity(
@@ -22,7 +18,7 @@ export function manualEntity(
     type,
     text,
     original: text,
-    masked: manualMaskText({ text, type }),
+    masked: generateMaskedText(type, text),
     confidence: 1,
     pageNumber,
     position: { start: 0, end: 0 },

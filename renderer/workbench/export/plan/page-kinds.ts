@@ -108,13 +108,14 @@ function withPlaceInText(match: PIIMatch, entity: ReviewEntity): PIIMatch {
   return { ...placed, meta: { ...placed.meta, ...fieldsOfMeta(entity, REGION_META) } };
 }
 
-const ONLY_STARS = /^\*+$/;
+/** "***", and the "[name_cn]" that older reviews hold for what the user added. */
+const TELLS_NOTHING = /^(?:\*+|\[\w+\])$/;
 const LINE_BREAK = /\s*\n\s*/g;
 
 /** Under a painted box no mask is read. In a text, all companies would be "***", and a name over two lines too long. */
 function withReadableMask(entity: ReviewEntity): ReviewEntity {
   const { type, text, masked = '' } = entity;
-  const isReadable = !ONLY_STARS.test(masked) && !text.includes('\n');
+  const isReadable = !TELLS_NOTHING.test(masked) && !text.includes('\n');
   return isReadable ? entity : { ...entity, masked: generateMaskedText(type, text.replace(LINE_BREAK, '')) };
 }
 
