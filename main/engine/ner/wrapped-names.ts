@@ -12,6 +12,10 @@ const FULL_LINE = 14;
 const BEFORE = 24;
 const AFTER = 12;
 
+const NEARLY = 0.8;
+
+const widthOf = (line: string): number => line.length + (line.match(/[\u2e80-\uffee]/g)?.length ?? 0);
+
 /** A stretch of the joined text: the text from `start` on, without `lineEnd`. */
 interface Piece {
   at: number;
@@ -50,8 +54,11 @@ export async function startReadingWrappedNames(
       .slice(Math.max(0, index - BEFORE), index)
       .split('\n')
       .at(-1)!;
-    if (!PART_OF_NAME.test(upper) && (upper.length < FULL_LINE || !mayEndInName(upper))) continue;
-    const part = `${upper}${text.slice(end, end + AFTER).split('\n', 1)[0]}\n`;
+    const lower = text.slice(end, end + BEFORE).split('\n', 1)[0];
+    // 2022/11/3 18:45 买买提↵ above a longer line: the sender of a message
+    const isFull = upper.length >= FULL_LINE && widthOf(upper) >= NEARLY * widthOf(lower);
+    if (!PART_OF_NAME.test(upper) && !(isFull && mayEndInName(upper))) continue;
+    const part = `${upper}${lower.slice(0, AFTER)}\n`;
     pieces.push({ at, start: index - upper.length, lineEnd: { start: index, end } });
     parts.push(part);
     at += part.length;
@@ -81,7 +88,9 @@ export async function completeWrappedNames(
     if (match.type !== 'name_cn' || from >= lineEnd.start || to <= lineEnd.end) continue;
     const position = { start: from, end: to };
     const around = known.overlapping(position);
-    if (around.some((other) => other.type !== 'name_cn' || contains(other.position, position))) continue;
+    // Whatever was hidden before stays so.
+    const isHalf = (other: PIIMatch) => other.type === 'name_cn' && contains(position, other.position);
+    if (!around.every(isHalf)) continue;
     for (const half of around) known.remove(half);
     const masked = generateMaskedText('name_cn', match.original);
     known.addMatch({ ...match, original: text.slice(from, to), masked, position });

@@ -1,3 +1,4 @@
+import { basename } from 'node:path/posix';
 import { localName, readXml } from '#main/base/xml/xml-reader.ts';
 import { messageOf } from '#shared/errors.ts';
 import { DocxPackage } from '../reading/docx-package.ts';
@@ -63,9 +64,12 @@ function findLoss(
     ...(options.commentMode === 'remove' ? [] : (['comments'] as const)),
   ];
   const roles = readPartRoles(before);
-  const isKept = (name: string) =>
-    lasting.includes(roles.get(name)) || LAYOUT_PARTS.some((pattern) => pattern.test(name));
   const names = partNames(before);
+  const relationships = names.filter((name) => name.endsWith('.rels')).map((name) => before.readXml(name));
+  // What the package doesn't lead to shows nowhere, and goes.
+  const isUsed = (name: string) => relationships.some((xml) => xml?.includes(basename(name)));
+  const isKept = (name: string) =>
+    lasting.includes(roles.get(name)) || (LAYOUT_PARTS.some((pattern) => pattern.test(name)) && isUsed(name));
   const lost =
     names.find((name) => isKept(name) && !present.has(name)) ??
     findLostFile(EMBEDDED_FILE, names, present) ??

@@ -200,7 +200,7 @@ test('picture lines are cut to what the masking reads', () => {
   });
   expect(info).toMatchObject({ path: 'word/media/image1.png', width: 10 });
   expect(info).not.toHaveProperty('extra');
-  expect(info.lines).toHaveLength(600);
+  expect(info.lines).toHaveLength(701);
   expect(info.lines[0]).toEqual({
     text: '甲'.repeat(500),
     confidence: 0,

@@ -151,7 +151,12 @@ test('SmartArt and charts are masked, and what was not read or was emptied is to
     'word/embeddings/object.bin': 'plain',
     'word/media/image1.pdf': '%PDF-1.4',
   };
-  const relationships = [{ type: 'image', target: 'media/image1.pdf' }];
+  const relationships = [
+    { type: 'image', target: 'media/image1.pdf' },
+    { type: 'diagramData', target: 'diagrams/data1.xml' },
+    { type: 'chart', target: 'charts/chart1.xml' },
+    { type: 'oleObject', target: 'embeddings/object.bin' },
+  ];
   const { found, result, output } = await exported(makeDocx({ body: ['股权结构'], parts, relationships }));
   expect([...entriesWith('张三丰', output), ...entriesWith('邵云鹏', output)]).toEqual([]);
   const unexaminedContent = { embeddedFiles: 1, chartsWithNumbers: 1 };
