@@ -123,7 +123,7 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
   await user.presses('此处添加');
   await seesBoxesOn(inkOf('降价方案'), [1]);
 
-  await opensMenuAt('鲸');
+  await opensMenuAt('价');
   await user.presses('修改识别');
   await user.fills('修改为', '降价清单');
   await user.presses('校正并补录当前文档');
