@@ -138,6 +138,31 @@ test.each(['askew', 'under a watermark'])('a page %s loses no line', async (how)
   expect(compact(texts.map(({ text }) => text))).toContain(compact(lines));
 });
 
+test.each([0.7, 1, 1.4])('columns %d characters apart are read one after the other', async (gutter) => {
+  const size = 26;
+  const left = [
+    '被告欧阳建国，男，汉族人',
+    '公民身份号码45010319880',
+    '5061237，住广西南宁市青',
+    '秀区民族大道一百三十号。',
+  ];
+  const right = [
+    '原告李敏霞诉称，双方在二',
+    '月签订了借款合同，约定期',
+    '限为一年，到期以后被告没',
+    '有归还，原告多次催要无果',
+  ];
+  const columns = [left, right].map((lines, column) =>
+    lines.map((text, row) => ({ text, x: 60 + column * (12.1 + gutter) * size, y: 90 + 42 * row, size })),
+  );
+  const { png } = drawTextPicture({ width: 850, height: 300 }, columns.flat());
+  const { texts } = await engine.recognizeImage(saved(png), { charBoxes: true });
+  expect(texts.map(({ text }) => compact([text]))).toEqual(
+    [...left, ...right].map((text) => compact([text])),
+  );
+  for (const { text, charBoxes = [] } of texts) expect(charBoxes.map(({ char }) => char).join('')).toBe(text);
+});
+
 test('no line is lost where all are tiny, as in a picture of two screens', async () => {
   const lines = Array.from({ length: 12 }, (_, row) => ({
     text: TEXTS[0],

@@ -1,22 +1,17 @@
 // One page as a picture with its masks painted in.
-import type { SKRSContext2D } from '@napi-rs/canvas';
 import {
-  drawAlongMask,
-  drawCentredText,
-  drawReviewMaskShape,
+  drawLabelledMasks,
   type FindOpenPlaces,
+  type LabelledMask,
 } from '#main/visual/masks/mask-drawing.ts';
-import type { PageBox, Size } from '#shared/geometry/boxes.ts';
-import { type MaskStyle, resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
+import type { Size } from '#shared/geometry/boxes.ts';
+import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
 import {
   type MaskBox,
-  maskLabelOf,
   normalizeMaskBoxes,
   type PageMask,
   type PageMetrics,
   pageBoxToCanvasBox,
-  TEXT_WIDTH_SHARE,
-  withOneLabelEach,
 } from '#shared/geometry/pdf-mask-geometry.ts';
 import { addRotations, normalizeRotation } from '#shared/geometry/rotation.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
@@ -48,17 +43,12 @@ export interface MaskedPage {
   pictureSize: Size;
 }
 
-interface LabelledBox extends PageBox {
-  /** Empty unless the match leaves as a pseudonym. */
-  label: string;
-}
-
 /** The boxes of a page's masks in points from the top left of the page as it is shown. */
 export function boxesOnPage(
   masks: readonly PageMask[],
   pageNumber: number,
   metrics: PageMetrics,
-): LabelledBox[] {
+): LabelledMask[] {
   return normalizeMaskBoxes(masks, { pageMetrics: { [pageNumber]: metrics } }).flatMap(({ meta }) =>
     (meta.bboxes as MaskBox[]).map((box) => ({
       ...box,
@@ -82,7 +72,7 @@ export async function drawMaskedPage(
   const pixels = { width: Math.ceil(viewport.width), height: Math.ceil(viewport.height) };
   const masked = boxesOnPage(masks, page.pageNumber, shown);
   const open = look.findOpen?.(page.pageNumber, { width, height }, masked) ?? [];
-  const boxes = [...masked, ...open.map((box): LabelledBox => ({ ...box, label: '' }))].map((box) => ({
+  const boxes = [...masked, ...open.map((box): LabelledMask => ({ ...box, label: '' }))].map((box) => ({
     ...box,
     ...pageBoxToCanvasBox(box, { width, height, scale, rotation }),
   }));
@@ -94,7 +84,7 @@ export async function drawMaskedPage(
     sheet.context.fillRect(0, 0, pixels.width, pixels.height);
     if (look.heavyPages) await look.heavyPages.draw(page.pageNumber, sheet.context, pixels, scale, rotation);
     else await drawPdfPage(page, sheet.context, viewport, look.omittedOperators);
-    paintMasks(sheet.context, boxes, resolveMaskStyle(look.maskStyle), scale);
+    drawLabelledMasks(sheet.context, boxes, resolveMaskStyle(look.maskStyle), scale);
     return {
       jpeg: await sheet.canvas.encode('jpeg', JPEG_QUALITY),
       pageSize: { width: viewport.width / scale, height: viewport.height / scale },
@@ -102,22 +92,5 @@ export async function drawMaskedPage(
     };
   } finally {
     canvases.destroy(sheet);
-  }
-}
-
-function paintMasks(context: SKRSContext2D, boxes: LabelledBox[], style: MaskStyle, scale: number): void {
-  for (const box of boxes) drawReviewMaskShape(context, box, style);
-  // After all masks, so that none covers the pseudonym of its neighbour.
-  for (const box of withOneLabelEach(boxes)) {
-    drawAlongMask(context, box, (line) => {
-      const label = maskLabelOf(line, box.label, scale);
-      if (!label) return;
-      const maxWidth = TEXT_WIDTH_SHARE * line.width;
-      drawCentredText(context, label.text, line, {
-        font: `700 ${label.size}px`,
-        colour: style.text,
-        maxWidth,
-      });
-    });
   }
 }

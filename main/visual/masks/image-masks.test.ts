@@ -2,7 +2,6 @@ import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { applyMasksToImage, applyMasksToImageWithPseudonyms } from './image-masks.ts';
-import { shareOutText } from './mask-drawing.ts';
 
 const SIDE = 200;
 const RED = [255, 0, 0];
@@ -33,11 +32,11 @@ it('keeps the shape of a circle that reaches over the edge', async () => {
   expect(await coloursAt(png, [1, 55], [48, 52])).toEqual([[0x34, 0x0a, 0x5e], RED]);
 });
 
-it('covers every line of a wrapped match, and writes each Chinese character as itself', async () => {
-  const bboxes = [box(0, 0, 60, 40), box(0, 100, 60, 40)];
+it('covers every line of a wrapped match without a gap, and writes each Chinese character as itself', async () => {
+  const bboxes = [box(0, 0, 25, 40), box(35, 0, 25, 40), box(0, 100, 60, 40)];
   const paint = (masked: string) =>
     applyMasksToImageWithPseudonyms(red, [match({ bbox: bboxes[0], bboxes, pseudonym: true }, masked)]);
-  expect(await coloursAt(await paint('甲乙'), [1, 1], [1, 101])).toEqual([BLACK, BLACK]);
+  expect(await coloursAt(await paint('甲乙'), [1, 1], [30, 1], [1, 101])).toEqual([BLACK, BLACK, BLACK]);
   // Without a Chinese font both would be the same empty boxes.
   expect(await paint('甲乙')).not.toEqual(await paint('甲丙'));
 });
@@ -50,17 +49,4 @@ it('answers no picture when a box is unusable or the task is cancelled', async (
   }
   const cancelSignal = AbortSignal.abort();
   await expect(applyMasksToImage(red, [], { cancelSignal })).rejects.toMatchObject({ name: 'AbortError' });
-});
-
-it.each([
-  ['【姓名001】', [60, 40], ['【姓名0', '01】']],
-  ['甲乙丙', [100, 1, 1], ['甲', '乙', '丙']],
-  ['甲', [10, 10], ['甲', '']],
-])('shares %s out over %j', (text, widths, fragments) => {
-  expect(
-    shareOutText(
-      text,
-      widths.map((width) => ({ width })),
-    ),
-  ).toEqual(fragments);
 });

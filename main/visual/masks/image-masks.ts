@@ -6,10 +6,17 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { attachExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { bottomOf, clipRect, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
+import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
 import { maskShapeOf, matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import { resolveMaskStyle } from '#shared/geometry/mask-styles.ts';
+import { PICTURE_LABEL_SCALE, splitPseudonymByBoxWidths } from '#shared/geometry/pdf-mask-geometry.ts';
 import { normalizeMaskRect, resolveUniformMaskHeight } from '#shared/geometry/uniform-height.ts';
-import { drawPseudonymSplitAcrossBboxes, drawReviewMaskShape, type FindOpenPlaces } from './mask-drawing.ts';
+import {
+  drawLabelledMasks,
+  drawReviewMaskShape,
+  type FindOpenPlaces,
+  type LabelledMask,
+} from './mask-drawing.ts';
 import { paintOnPicture } from './picture-canvas.ts';
 
 export interface ImageMaskRegion extends PageBox {
@@ -24,9 +31,9 @@ export interface ImageMaskOptions {
   findOpen?: FindOpenPlaces;
 }
 
-/** Every box of a match: one that is wrapped has a box for each line. */
+/** One for each line that the match stands on. */
 export function maskRegionsOf(match: PIIMatch): ImageMaskRegion[] {
-  return matchBoxes(match).map((box) => {
+  const regions = matchBoxes(match).map((box): ImageMaskRegion => {
     const { x, y, width, height } = box;
     return {
       x,
@@ -37,10 +44,13 @@ export function maskRegionsOf(match: PIIMatch): ImageMaskRegion[] {
       type: match.type,
     };
   });
+  return joinBoxesByLine(regions);
 }
 
-export function pseudonymOf({ masked, meta }: PIIMatch): string {
-  return meta?.pseudonym === true ? (masked ?? '') : '';
+/** A match that is wrapped has its pseudonym shared out over its lines. */
+export function withPseudonym(boxes: readonly PageBox[], { masked, meta }: PIIMatch): LabelledMask[] {
+  const labels = splitPseudonymByBoxWidths(meta?.pseudonym === true ? (masked ?? '') : '', boxes);
+  return boxes.map((box, index) => ({ ...box, label: labels[index] }));
 }
 
 /** Answers a PNG. */
@@ -89,12 +99,10 @@ export function applyMasksToImageWithPseudonyms(
       if (boxes.length === 0 || !boxes.every(isOnPicture)) throw new Error('待脱敏实体缺少有效图片坐标');
       return boxes.map((box) => normalizeMaskRect(box, uniformHeight));
     });
+    const labelled = masks.flatMap((boxes, index) => withPseudonym(boxes, matches[index]));
     const open = options.findOpen?.(1, { width, height }, masks.flat()) ?? [];
-    for (const box of [...masks.flat(), ...open]) drawReviewMaskShape(context, box, style);
-    // After all masks, so that none covers the pseudonym of its neighbour.
-    for (const [index, match] of matches.entries()) {
-      drawPseudonymSplitAcrossBboxes(context, pseudonymOf(match), masks[index], style.text);
-    }
+    const all = [...labelled, ...open.map((box) => ({ ...box, label: '' }))];
+    drawLabelledMasks(context, all, style, PICTURE_LABEL_SCALE);
   });
 }
 

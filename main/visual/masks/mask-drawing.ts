@@ -4,11 +4,19 @@ import { addChineseFallbackFonts } from '#main/base/fallback-fonts.ts';
 import { centreXOf, centreYOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 import type { MaskStyle } from '#shared/geometry/mask-styles.ts';
-import { labelFrameOf } from '#shared/geometry/pdf-mask-geometry.ts';
-import { clamp } from '#shared/numbers.ts';
+import {
+  labelFrameOf,
+  maskLabelOf,
+  TEXT_WIDTH_SHARE,
+  withOneLabelEach,
+} from '#shared/geometry/pdf-mask-geometry.ts';
 
 const FONTS = '"Microsoft YaHei", "SimHei", sans-serif';
-const WHITE = '#ffffff';
+
+export interface LabelledMask extends PageBox {
+  /** Empty unless the match leaves as a pseudonym. */
+  label: string;
+}
 
 /** Is shown the boxes that are painted on a page, and answers what has to be painted too. Both are measured by `size`. */
 export type FindOpenPlaces = (pageNumber: number, size: Size, painted: readonly PageBox[]) => Rect[];
@@ -57,7 +65,7 @@ export function drawCentredText(
 }
 
 /** `draw` gets the mask as a level line, also where it runs down the page. */
-export function drawAlongMask(context: SKRSContext2D, mask: Rect, draw: (line: Rect) => void): void {
+function drawAlongMask(context: SKRSContext2D, mask: Rect, draw: (line: Rect) => void): void {
   const frame = labelFrameOf(mask);
   const [x, y] = [centreXOf(mask), centreYOf(mask)];
   context.save();
@@ -66,41 +74,25 @@ export function drawAlongMask(context: SKRSContext2D, mask: Rect, draw: (line: R
   context.restore();
 }
 
-function drawPseudonymOnMask(context: SKRSContext2D, text: string, rect: Rect, colour = WHITE): void {
-  if (!text) return;
-  drawAlongMask(context, rect, (line) => {
-    const size = clamp(Math.round(Math.min(0.7 * line.height, line.width / text.length)), 8, 32);
-    drawCentredText(context, text, line, { font: `${size}px`, colour });
-  });
-}
-
-export function drawPseudonymSplitAcrossBboxes(
+/** `scale`: how many pixels a point has. */
+export function drawLabelledMasks(
   context: SKRSContext2D,
-  text: string,
-  rects: readonly Rect[],
-  colour = WHITE,
+  masks: readonly LabelledMask[],
+  style: MaskStyle,
+  scale: number,
 ): void {
-  for (const [index, fragment] of shareOutText(text, rects).entries()) {
-    drawPseudonymOnMask(context, fragment, rects[index], colour);
+  for (const mask of masks) drawReviewMaskShape(context, mask, style);
+  // After all masks, so that none covers the pseudonym of its neighbour.
+  for (const mask of withOneLabelEach(masks)) {
+    drawAlongMask(context, mask, (line) => {
+      const label = maskLabelOf(line, mask.label, scale);
+      if (!label) return;
+      const maxWidth = TEXT_WIDTH_SHARE * line.width;
+      drawCentredText(context, label.text, line, {
+        font: `700 ${label.size}px`,
+        colour: style.text,
+        maxWidth,
+      });
+    });
   }
-}
-
-/** By their widths, and one character at least for every box as long as the text lasts. */
-export function shareOutText(text: string, rects: readonly { width: number }[]): string[] {
-  const characters = [...text];
-  const total = rects.reduce((sum, { width }) => sum + width, 0);
-  if (!(total > 0)) return [];
-  const shares = rects.map(({ width }) => (width / total) * characters.length);
-  const counts = shares.map((share) => Math.max(1, Math.floor(share)));
-  let missing = characters.length - counts.reduce((sum, count) => sum + count, 0);
-  const byRemainder = [...counts.keys()].sort((a, b) => shares[b] - counts[b] - (shares[a] - counts[a]));
-  for (const index of byRemainder.slice(0, Math.max(0, missing))) counts[index]++;
-  while (missing < 0 && counts.some((count) => count > 1)) {
-    for (let index = counts.length - 1; index >= 0 && missing < 0; index--) {
-      if (counts[index] === 1) continue;
-      counts[index]--;
-      missing++;
-    }
-  }
-  return counts.map((count) => characters.splice(0, count).join(''));
 }

@@ -64,6 +64,8 @@ it('leaves no gap in the mask of a finding that is set in several fonts', () => 
   const at = (x: number, y: number) => ({ x, y, width: 20, height: 12 });
   const joined = joinBoxesByLine([at(48, 1), at(0, 0), at(24, 0), at(0, 20), at(200, 0)]);
   expect(joined).toEqual([{ x: 0, y: 0, width: 68, height: 13 }, at(200, 0), at(0, 20)]);
+  const round = [at(0, 0), { ...at(24, 0), shape: 'circle' }];
+  expect(joinBoxesByLine(round)).toEqual(round);
 });
 
 it('writes pseudonyms only where they can be read, and one where masks lie on one another', () => {

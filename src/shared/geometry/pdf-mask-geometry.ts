@@ -172,6 +172,8 @@ export function labelFrameOf({ x, y, width, height }: Rect): Rect & { isTurned: 
 
 /** In points. A smaller text is a smear that nobody can read. */
 const SMALLEST_LABEL = 6;
+/** Pixels for a point, in a picture: Chinese characters need nine of them to be told apart. */
+export const PICTURE_LABEL_SCALE = 1.5;
 
 export interface MaskLabel {
   text: string;

@@ -205,17 +205,21 @@ function splitWrappedCells<T>(rows: Run<T>[][]): Run<T>[][] {
 
 /** The same without a look at the cells of tables: a table stays in one part. */
 export function splitIntoPageColumns<T extends PositionedText>(pieces: readonly T[]): T[][] {
-  return splitIntoColumns(pieces, true);
+  return splitIntoColumns(pieces, { partsCells: false });
 }
 
-/** The parts of a page in reading order, each to be read row by row. Plain text is one part. */
-export function splitIntoColumns<T extends PositionedText>(pieces: readonly T[], keepsCells = false): T[][] {
+/**
+ * The parts of a page in reading order, each to be read row by row. Plain text is one part, and so is a table unless
+ * its cells are to be parted where they wrap.
+ */
+export function splitIntoColumns<T extends PositionedText>(
+  pieces: readonly T[],
+  { partsCells = true } = {},
+): T[][] {
   const rows = rowsOfRuns(pieces);
-  const splitRows = (between: Run<T>[][]) => {
-    if (!keepsCells) return splitWrappedCells(between);
-    return between.length > 0 ? [between.flat()] : [];
-  };
   const piecesOf = (runs: Run<T>[]) => runs.flatMap((run) => run.pieces);
+  const partsOf = (some: Run<T>[][]) =>
+    (partsCells ? splitWrappedCells(some) : some.length > 0 ? [some.flat()] : []).map(piecesOf);
   const parts: T[][] = [];
   let done = 0;
   for (let seed = 0; seed < rows.length; seed++) {
@@ -225,10 +229,10 @@ export function splitIntoColumns<T extends PositionedText>(pieces: readonly T[],
     const band = rows.slice(first, end).flat();
     const [left, right] = [band.filter(({ rect }) => rect.x < x), band.filter(({ rect }) => rect.x >= x)];
     if (end - first < 2 || left.length === 0 || right.length === 0 || !areColumns(left, right)) continue;
-    parts.push(...splitRows(rows.slice(done, first)).map(piecesOf));
-    for (const side of [left, right]) parts.push(...splitIntoColumns(piecesOf(side), keepsCells));
+    parts.push(...partsOf(rows.slice(done, first)));
+    for (const side of [left, right]) parts.push(...splitIntoColumns(piecesOf(side), { partsCells }));
     done = end;
     seed = end - 1;
   }
-  return [...parts, ...splitRows(rows.slice(done)).map(piecesOf)];
+  return [...parts, ...partsOf(rows.slice(done))];
 }

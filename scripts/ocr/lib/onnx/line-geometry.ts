@@ -17,6 +17,12 @@ const WIDE =
 const LEFT_HUNG = /[，。、：；]/;
 /** The share of its cell up to which such a mark has ink. At the end of a line nothing more is seen of it. */
 const HUNG_INK = 0.35;
+/** In line heights, of which a character takes about 0.7. */
+const MIN_GUTTER = 0.45;
+/** Half of such a mark is blank, and no part of a gutter. */
+const CLOSING_MARK = /[，。、；：！？）》〉】」』”]/;
+const OPENING_MARK = /[（《〈【「『“]/;
+const MARK_BLANK = 0.4;
 /** How far, in line heights, the model may see a character from the middle of its share of the line. */
 const MAX_DRIFT = 0.2;
 
@@ -44,7 +50,8 @@ export function inkProfile(image: Raster): Float32Array {
 /** The model tends to drop the space between Latin words. Digits are never parted. */
 export function insertDroppedSpaces(spans: Span[], ink: LineInk): Span[] {
   if (ink.height < 6 || ink.profile.length < 16) return spans;
-  const gaps = gapsOf(ink).map((column) => column / ink.frameWidth);
+  const minGap = Math.max(3, 0.18 * ink.height);
+  const gaps = blanksOf(ink, minGap).map(([start, end]) => (start + end) / 2 / ink.frameWidth);
   const out: Span[] = [];
   let next = 0;
   for (const span of spans) {
@@ -60,19 +67,68 @@ export function insertDroppedSpaces(spans: Span[], ink: LineInk): Span[] {
   return out;
 }
 
-/** The middles of the runs of empty columns that are wide enough for a space. */
-function gapsOf({ profile, height }: LineInk): number[] {
+/** The runs of empty columns, as [start, end). */
+function blanksOf({ profile }: LineInk, minWidth: number): [start: number, end: number][] {
   const peak = profile.reduce((a, b) => Math.max(a, b), 0);
   const zero = peak > 0 ? Math.max(0.6, 0.02 * peak) : 1;
-  const minGap = Math.max(3, 0.18 * height);
-  const gaps: number[] = [];
+  const blanks: [number, number][] = [];
   let start = 0;
   for (let column = 0; column <= profile.length; column++) {
     if (column < profile.length && profile[column] <= zero) continue;
-    if (column - start >= minGap) gaps.push((start + column) / 2);
+    if (column - start >= minWidth) blanks.push([start, column]);
     start = column + 1;
   }
-  return gaps;
+  return blanks;
+}
+
+/** A part of a line, beside which is a blank that may be the gutter between two columns. */
+export interface InkRun {
+  /** Its characters are those from `first` to before `end`. */
+  first: number;
+  end: number;
+  /** In shares of the line's length. */
+  from: number;
+  to: number;
+}
+
+export function inkRunsOf(spans: readonly Span[], ink: LineInk): InkRun[] {
+  const { profile, height, frameWidth } = ink;
+  const visible = spans.flatMap(({ char, first, last }, index) =>
+    char.trim() ? { char, index, centre: ((first + last + 1) / 2) * frameWidth } : [],
+  );
+  const centres = visible.map(({ centre }) => centre);
+  let [from, to] = inkedColumns(profile, centres);
+  let first = 0;
+  const runs: InkRun[] = [];
+  const close = (last: number, edge: number) => {
+    const blank = CLOSING_MARK.test(visible[last].char) ? MARK_BLANK * height : 0;
+    runs.push({
+      first: visible[first].index,
+      end: visible[last].index + 1,
+      from: from / profile.length,
+      to: Math.min(1, (edge + blank) / profile.length),
+    });
+  };
+  for (const [start, end] of blanksOf(ink, MIN_GUTTER * height)) {
+    const next = centres.findIndex((centre) => centre > start);
+    // Too faint to have left ink in the profile.
+    if (centres[next] < end) continue;
+    if (next < 0) {
+      // What follows is a stroke of the next column.
+      to = Math.min(to, start);
+      break;
+    }
+    if (next > first) {
+      const marks = [CLOSING_MARK.test(visible[next - 1].char), OPENING_MARK.test(visible[next].char)];
+      const least = MIN_GUTTER + MARK_BLANK * marks.filter(Boolean).length;
+      if (end - start < least * height) continue;
+      close(next - 1, start);
+      first = next;
+    }
+    from = end;
+  }
+  close(visible.length - 1, to);
+  return runs;
 }
 
 /** `quad` begins at the corner where the text does, however the line is turned in the image. */

@@ -2,7 +2,7 @@
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { type DecodedLine, decodeLine, worthOf } from './line-decoding.ts';
-import { characterBoxes, inkProfile, insertDroppedSpaces } from './line-geometry.ts';
+import { characterBoxes, type InkRun, inkProfile, inkRunsOf, insertDroppedSpaces } from './line-geometry.ts';
 import type { OcrModels } from './models.ts';
 import { cropQuad, type Raster, sizeOfQuad, toModelInput, withMargin } from './raster.ts';
 
@@ -29,6 +29,7 @@ const IDEOGRAPH = /[\u3400-\u9fff]/;
 export interface TurnedLine extends OcrLine {
   /** How many quarters the text is turned clockwise. */
   quarters: number;
+  runs: InkRun[];
 }
 
 interface Reading extends DecodedLine {
@@ -56,6 +57,7 @@ export async function readLine(
   if (!text.trim()) return undefined;
   return {
     quarters: box.indexOf(quad[0]),
+    runs: inkRunsOf(spans, ink),
     text,
     confidence: Math.round(confidence * 10_000) / 10_000,
     bbox: box,

@@ -1,10 +1,13 @@
 // Long images in slices, and the lines of an image in the order in which they are read.
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
-import type { Point } from '#shared/geometry/boxes.ts';
+import { holdsCentre, rightOf } from '#shared/geometry/box-math.ts';
+import type { Point, Rect } from '#shared/geometry/boxes.ts';
 import { partCrossing, skewOf } from '#shared/geometry/crossing-text.ts';
 import { splitIntoColumns } from '#shared/geometry/text-columns.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { median } from '#shared/numbers.ts';
 import { worthOf } from './line-decoding.ts';
+import type { InkRun } from './line-geometry.ts';
 import type { TurnedLine } from './line-reading.ts';
 import { sizeOfQuad } from './raster.ts';
 
@@ -16,6 +19,8 @@ const SAME_ANGLE = 0.15;
 /** The box of a character or two doesn't tell how they lie. */
 const MIN_CHARACTERS = 3;
 const LONG_RATIO = 4;
+/** Of the height of a line's box. */
+const CHARACTER_SHARE = 0.7;
 
 export function slicesOf(height: number): [top: number, bottom: number][] {
   if (height <= SLICED_ABOVE) return [[0, height]];
@@ -131,12 +136,77 @@ export function inReadingOrder(lines: readonly TurnedLine[]): OcrLine[] {
   if (crossing.length > 0) return [...inReadingOrder(level), ...inReadingOrder(crossing)];
   const turn = quartersOfPage(lines);
   const angle = (turn * Math.PI) / 2 + skewOfPage(lines, turn);
-  const pieces = lines.map(({ quarters: _, ...line }) => {
-    const extent = extentOf(line, angle);
-    const { left, right, top, height } = extent;
-    return { extent, text: line.text, rect: { x: left, y: top, width: right - left, height } };
+  return partedAtGutters(lines, angle).flatMap((column) => {
+    const pieces = column.map(({ quarters: _, runs: __, ...line }) => {
+      const extent = extentOf(line, angle);
+      const { left, right, top, height } = extent;
+      return { extent, text: line.text, rect: { x: left, y: top, width: right - left, height } };
+    });
+    return splitIntoColumns(pieces).flatMap((part) => rowByRow(part.map(({ extent }) => extent)));
   });
-  return splitIntoColumns(pieces).flatMap((column) => rowByRow(column.map(({ extent }) => extent)));
+}
+
+/**
+ * Columns that stand close together are found as one line, and a number that wraps would be torn in two. Lines are cut
+ * only between columns: the blanks in a form or in a name stay. The boxes of columns end with their ink, so that whoever
+ * orders the lines again finds the gutter too.
+ */
+function partedAtGutters(lines: readonly TurnedLine[], angle: number): TurnedLine[][] {
+  const pieces = lines.flatMap((line) =>
+    line.runs.map((run) => {
+      const part = partOf(line, run);
+      const { left, right, top, height } = extentOf(part, angle);
+      const size = CHARACTER_SHARE * height;
+      const rect = { x: left, y: top + (height - size) / 2, width: right - left, height: size };
+      return { line, run, text: part.text, rect };
+    }),
+  );
+  // The box of a line may reach into the column beside it, whose own line ends with that character.
+  const isScrap = ({ line, text, rect }: (typeof pieces)[number]) =>
+    text.length === 1 &&
+    line.runs.length > 1 &&
+    pieces.some(
+      (other) => other.line !== line && holdsCentre(other.rect, rect) && endsWith(other.rect, rect),
+    );
+  const columns = splitIntoColumns(
+    pieces.filter((piece) => !isScrap(piece)),
+    { partsCells: false },
+  );
+  if (columns.length < 2) return [[...lines]];
+  return columns.map((column) =>
+    [...groupBy(column, ({ line }) => line)].map(([line, own]) => {
+      const runs = own.map(({ run }) => run).sort((a, b) => a.first - b.first);
+      const { end, to } = runs[runs.length - 1];
+      return partOf(line, { ...runs[0], end, to });
+    }),
+  );
+}
+
+function endsWith(whole: Rect, end: Rect): boolean {
+  const [left, right] = [whole.x - end.x, rightOf(whole) - rightOf(end)];
+  return Math.min(Math.abs(left), Math.abs(right)) < end.height / 2;
+}
+
+function partOf(line: TurnedLine, run: InkRun): TurnedLine {
+  const { quarters, bbox, charBoxes } = line;
+  const [topLeft, topRight, bottomRight, bottomLeft] = [...bbox.slice(quarters), ...bbox.slice(0, quarters)];
+  const between = ([x, y]: Point, [toX, toY]: Point, share: number): Point => [
+    Math.round(x + (toX - x) * share),
+    Math.round(y + (toY - y) * share),
+  ];
+  const corners = [
+    between(topLeft, topRight, run.from),
+    between(topLeft, topRight, run.to),
+    between(bottomLeft, bottomRight, run.to),
+    between(bottomLeft, bottomRight, run.from),
+  ];
+  return {
+    ...line,
+    text: [...line.text].slice(run.first, run.end).join(''),
+    bbox: [...corners.slice(4 - quarters), ...corners.slice(0, 4 - quarters)],
+    ...(charBoxes && { charBoxes: charBoxes.slice(run.first, run.end) }),
+    runs: [run],
+  };
 }
 
 function rowByRow(extents: ReturnType<typeof extentOf>[]): OcrLine[] {
