@@ -16,7 +16,7 @@ import { namesSomething } from '../ner/ner-direct.ts';
 import { getNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
 import { SpanIndex } from '../text/span-index.ts';
-import { hasCompoundSurname, isValidPersonName, maskName } from '../validators/person-name.ts';
+import { hasCompoundSurname, isValidPersonName, maskNameAfterFirst } from '../validators/person-name.ts';
 import { BaseStrategy, inTurns, type StrategyContext } from './base-strategy.ts';
 
 const READY_WITHIN_MS = 3000;
@@ -123,7 +123,7 @@ function isCertain(type: NerSpan['type'], text: string, score: number): boolean 
 }
 
 function maskOf(type: string, text: string): string {
-  if (type === 'name_cn') return maskName(text);
+  if (type === 'name_cn') return maskNameAfterFirst(text);
   if (type === 'org_name') return maskOrgNameStarContext(text);
   return type === 'address' ? maskAddressByRegion(text) : '*'.repeat(Math.max(1, text.length));
 }

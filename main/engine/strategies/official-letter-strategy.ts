@@ -5,7 +5,7 @@ import { words } from '#main/entities/word-matching.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findLabeledNames, isNearStart } from '../validators/labeled-names.ts';
-import { isPlausibleNameToken, maskNameByLength } from '../validators/person-name.ts';
+import { isPlausibleNameToken, maskNameAfterFirst } from '../validators/person-name.ts';
 import { BaseStrategy } from './base-strategy.ts';
 
 const OFFICIAL_ORG_SUFFIXES: readonly string[] = words(`
@@ -183,7 +183,7 @@ function toMatch(
   return {
     type,
     original,
-    masked: type === 'name_cn' ? maskNameByLength(original) : maskOrgNameStarContext(original),
+    masked: type === 'name_cn' ? maskNameAfterFirst(original) : maskOrgNameStarContext(original),
     position: { start, end: start + original.length },
     confidence,
     meta: { source },

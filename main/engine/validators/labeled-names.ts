@@ -1,6 +1,6 @@
 import { literalPattern } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { isPlausibleNameToken, maskNameByLength } from './person-name.ts';
+import { isPlausibleNameToken, maskNameAfterFirst } from './person-name.ts';
 
 const CONTEXT_LENGTH = 20;
 /** A name that only follows a label, with nothing to end it, is a little less certain. */
@@ -29,7 +29,7 @@ function makeStrategyNameMatch(
   return {
     type: options.type,
     original: name,
-    masked: maskNameByLength(name),
+    masked: maskNameAfterFirst(name),
     position: { start: nameStart, end },
     confidence: options.confidence + confidenceDelta,
     context: text.slice(Math.max(0, nameStart - CONTEXT_LENGTH), end + CONTEXT_LENGTH),

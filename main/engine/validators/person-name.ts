@@ -126,16 +126,6 @@ export function isPlausibleNameToken(text: string): boolean {
 }
 
 /** 张三 becomes 张*, 欧阳小明 becomes 欧***. */
-export function maskName(name: string): string {
-  return name === '' ? '' : name[0] + '*'.repeat(Math.max(1, name.length - 1));
-}
-
-/** As `maskName`, but a name of three characters keeps its last one. */
-export function maskNameByLength(name: string): string {
-  return name.length === 3 ? `${name[0]}*${name[2]}` : maskName(name);
-}
-
-/** 张* for 张三: a person's name as the review list shows it. */
 export function maskNameAfterFirst(name: string): string {
   const characters = [...name];
   if (characters.length <= 1) return '*';
@@ -153,5 +143,4 @@ export const NameDetector = {
   name: 'NameDetector',
   entityTypes: ['name_cn'],
   isValidPersonName,
-  maskName,
 } as const;

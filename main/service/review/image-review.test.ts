@@ -74,6 +74,18 @@ it('reads the text under a rectangle of the canvas, of a PDF that was never reco
   });
 });
 
+it('finds a name behind digits, which take half its width, in a line whose characters have no places', async () => {
+  const line = { text: '电话 13812345678，欧阳建国到场', bbox: { x: 0, y: 0, width: 240, height: 10 } };
+  stored.set('a.pdf', [{ pageNumber: 1, pageWidth: 240, pageHeight: 100, lines: [line] }]);
+  const canvas = { canvasY: 0, canvasH: 10, canvasWidth: 240, canvasHeight: 100 };
+  const region = { fileName: 'a.pdf', pageNumber: 1, canvasX: 143, canvasW: 66, ...canvas };
+  expect(await readRegion(state, region)).toEqual({
+    success: true,
+    text: '欧阳建国',
+    ocrBbox: { x: 143, y: 0, width: 66, height: 10 },
+  });
+});
+
 it('keeps nothing of a document that was released while it was recognised', async () => {
   const { sourceRef } = await state.registry.register({ fileName: 'a.pdf', fileBuffer: Buffer.from('x') });
   const { next } = recognisePages();

@@ -3,6 +3,7 @@
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point } from '#shared/geometry/boxes.ts';
+import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import type { OcrPageLine } from '#shared/ocr-page.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
@@ -24,19 +25,37 @@ function charactersInside(line: OcrPageLine, region: PageBox): TextPiece {
   };
 }
 
-/** Without places of its own, every character has the same share of its line. */
+/**
+ * Without places of their own, characters share their line by their usual widths. That is too rough to mask less than
+ * the region holds of the line.
+ */
 function shareInside(line: OcrPageLine, box: PageBox, region: PageBox): TextPiece {
-  const characters = withoutSpace(line.text);
-  const cell = box.width / Math.max(1, characters.length);
-  if (cell <= 0) return { text: '', corners: [] };
-  const first = Math.max(0, Math.floor((region.x - box.x) / cell));
-  const end = Math.min(characters.length, Math.ceil((region.x + region.width - box.x) / cell));
-  if (end <= first) return { text: '', corners: [] };
+  const characters = [...line.text.trim()];
+  const units = characters.map((character) => (isWideChar(character) ? 2 : 1));
+  const unit =
+    box.width /
+    Math.max(
+      1,
+      units.reduce<number>((sum, value) => sum + value, 0),
+    );
+  const [start, end] = [Math.max(box.x, region.x), Math.min(box.x + box.width, region.x + region.width)];
+  const inside: string[] = [];
+  let [left, right, x] = [start, end, box.x];
+  for (const [index, character] of characters.entries()) {
+    const next = x + units[index] * unit;
+    if ((x + next) / 2 >= start && (x + next) / 2 <= end) {
+      inside.push(character);
+      left = Math.min(left, x);
+      right = Math.max(right, next);
+    }
+    x = next;
+  }
+  if (inside.length === 0) return { text: '', corners: [] };
   return {
-    text: characters.slice(first, end),
+    text: withoutSpace(inside.join('')),
     corners: [
-      [box.x + first * cell, box.y],
-      [box.x + end * cell, box.y + box.height],
+      [left, box.y],
+      [right, box.y + box.height],
     ],
   };
 }

@@ -1,6 +1,7 @@
 import { maskOrgNameStarContext } from './org-mask.ts';
 
-const ADDRESS_PROVINCE = /^[\u4e00-\u9fa5]{2,4}(?:省|市|自治区|特别行政区)/; // 广东省深圳市
+/** A market (华联超市) would name the place itself. */
+const ADDRESS_PROVINCE = /^[\u4e00-\u9fa5]{2,4}(?:省|(?<![超夜早门集菜闹])市|自治区|特别行政区)/; // 广东省深圳市
 const ADDRESS_CITY = /(?:省|自治区|特别行政区)([\u4e00-\u9fa5]{2,4}(?:市|州|盟|地区))/; // 广东省深圳市
 const PLATE_HEAD = /^[\u4e00-\u9fa5][A-Z]/; // 粤B12345
 
@@ -8,8 +9,8 @@ const HIDDEN = '****';
 
 function maskName(text: string): string {
   const characters = [...text];
-  if (characters.length === 0) return '*';
-  return characters[0] + '*'.repeat(Math.max(1, characters.length - 1));
+  if (characters.length <= 1) return '*';
+  return characters[0] + '*'.repeat(characters.length - 1);
 }
 
 /** Keeps the province and the city of an address and hides the rest. */
@@ -52,7 +53,9 @@ function maskEmail(text: string): string {
   const [local, domain] = text.split('@');
   if (!local || !domain) return HIDDEN;
   const maskedLocal = local.length <= 2 ? '*'.repeat(local.length) : `${local.slice(0, 2)}***`;
-  return `${maskedLocal}@${domain[0]}***${PUBLIC_DOMAIN.exec(domain)?.[0] ?? ''}`;
+  const ending = PUBLIC_DOMAIN.exec(domain)?.[0] ?? '';
+  const initial = domain.length - ending.length > 1 ? domain[0] : '';
+  return `${maskedLocal}@${initial}***${ending}`;
 }
 
 function maskLandline(text: string): string {
