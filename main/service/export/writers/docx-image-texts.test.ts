@@ -107,3 +107,17 @@ it('covers a text that the user corrected where it was read, and names what has 
     { type: 'name_cn', text: '李四', place: 'picture', count: 2 },
   ]);
 });
+
+it('covers what several detectors found in one picture', () => {
+  const path = 'word/media/image1.png';
+  const infos = ['人脸', '二维码'].map((text, index) => ({
+    path,
+    lines: [{ text, bbox: square(20 * index) }],
+  }));
+  const marks = infos.map(({ lines: [{ text }] }, index) =>
+    match(text, { imagePath: path, imageBbox: { x: 20 * index, y: 0, width: 10, height: 10 } }),
+  );
+  const [info, ...others] = addReviewedBoxes(narrowToReviewedTexts(infos, marks), marks);
+  expect(others).toEqual([]);
+  expect(info!.lines).toMatchObject([{ text: '人脸' }, { text: '二维码' }]);
+});

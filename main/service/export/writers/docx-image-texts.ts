@@ -225,9 +225,13 @@ export function addReviewedBoxes(
   infos: readonly DocxImageOcrInfo[],
   matches: readonly PIIMatch[],
 ): DocxImageOcrInfo[] {
-  const byPath = new Map<string, DocxImageOcrInfo>(
-    infos.map((info) => [normalizePartName(info.path), { ...info, lines: [...info.lines] }]),
-  );
+  const byPath = new Map<string, DocxImageOcrInfo>();
+  // Each detector has a record of its own for the same picture.
+  for (const info of infos) {
+    const path = normalizePartName(info.path);
+    const lines = [...(byPath.get(path)?.lines ?? []), ...info.lines];
+    byPath.set(path, { ...info, lines });
+  }
   const known = new Set(infos.flatMap((info) => (info.lines as ImageLine[]).flatMap(placeKeysOf(info.path))));
   for (const match of matches) {
     const { meta } = match;
