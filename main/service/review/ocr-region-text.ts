@@ -5,7 +5,6 @@ import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import type { OcrPageLine } from '#shared/ocr-page.ts';
-import { withoutSpace } from '#shared/without-space.ts';
 
 interface TextPiece {
   text: string;
@@ -43,7 +42,7 @@ function shareInside(line: OcrPageLine, box: PageBox, region: PageBox): TextPiec
   let [left, right, x] = [start, end, box.x];
   for (const [index, character] of characters.entries()) {
     const next = x + units[index] * unit;
-    if ((x + next) / 2 >= start && (x + next) / 2 <= end) {
+    if (character.trim() && (x + next) / 2 >= start && (x + next) / 2 <= end) {
       inside.push(character);
       left = Math.min(left, x);
       right = Math.max(right, next);
@@ -52,7 +51,7 @@ function shareInside(line: OcrPageLine, box: PageBox, region: PageBox): TextPiec
   }
   if (inside.length === 0) return { text: '', corners: [] };
   return {
-    text: withoutSpace(inside.join('')),
+    text: inside.join(''),
     corners: [
       [left, box.y],
       [right, box.y + box.height],

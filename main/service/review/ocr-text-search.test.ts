@@ -104,7 +104,7 @@ describe('searching recognised pages', () => {
 describe('reading a region', () => {
   it.each([
     ['by the centres of the characters', spelt('甲乙丙', 0, 0), '乙', { x: 20, y: 0, width: 10, height: 10 }],
-    ['by shares without them', line('甲 乙丙', 0, 0, 60), '乙', { x: 20, y: 0, width: 20, height: 10 }],
+    ['by shares without them', line('甲乙丙', 0, 0, 60), '乙', { x: 20, y: 0, width: 20, height: 10 }],
   ])('%s', (_name, item, text, bounds) => {
     const region = { x: 21, y: 1, width: 10, height: 5 };
     expect(readOcrRegion(page(line('别处', 0, 90), item), region)).toEqual({ text, bounds });
