@@ -1,5 +1,6 @@
 // For a font that a PDF doesn't embed, the library names a family such as "serif". A browser finds Chinese
 // characters elsewhere by itself; the native canvas looks only in the families that it is told, and draws empty boxes.
+import { threadId } from 'node:worker_threads';
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { lazily } from './lazily.ts';
 import { getCanvasModule } from './native-canvas.ts';
@@ -18,6 +19,10 @@ const SANS_SERIF = [
 ];
 // The generic family at the end of: normal normal 16px "g_d0_f1", serif
 const GENERIC_FAMILY = /(?:sans-serif|serif|monospace)$/;
+const EMBEDDED_FAMILY = /"(g_d\d+_f\d+)"/;
+
+/** All threads share the canvas's fonts, but in each of them the PDF library counts its documents from zero. */
+export const embeddedFamily = (name: string): string => `${threadId}-${name}`;
 
 const installedFamilies = lazily(() => {
   const { GlobalFonts } = getCanvasModule();
@@ -28,7 +33,8 @@ const installedFamilies = lazily(() => {
 
 function withFallback(font: string): string {
   const generic = GENERIC_FAMILY.exec(font)?.[0];
-  return generic ? font + installedFamilies()[generic === 'serif' ? 'serif' : 'other'] : font;
+  const own = font.replace(EMBEDDED_FAMILY, (_, name: string) => `"${embeddedFamily(name)}"`);
+  return generic ? own + installedFamilies()[generic === 'serif' ? 'serif' : 'other'] : own;
 }
 
 export function addChineseFallbackFonts(context: SKRSContext2D): SKRSContext2D {

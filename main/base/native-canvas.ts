@@ -11,7 +11,7 @@ export type CanvasModule = Pick<
   NativeCanvas,
   'createCanvas' | 'loadImage' | 'DOMMatrix' | 'ImageData' | 'Path2D'
 > & {
-  GlobalFonts: Pick<NativeCanvas['GlobalFonts'], 'has'> & {
+  GlobalFonts: Pick<NativeCanvas['GlobalFonts'], 'has' | 'register' | 'remove'> & {
     registerFromPath(path: string, alias?: string): unknown;
   };
   clearAllCache?: NativeCanvas['clearAllCache'];
@@ -50,7 +50,12 @@ function fallbackModule(loadError: string | null): CanvasModule {
     DOMMatrix: Unavailable as unknown as CanvasModule['DOMMatrix'],
     ImageData: Unavailable as unknown as CanvasModule['ImageData'],
     Path2D: Unavailable as unknown as CanvasModule['Path2D'],
-    GlobalFonts: { registerFromPath: () => false, has: () => false },
+    GlobalFonts: {
+      registerFromPath: () => false,
+      register: () => null,
+      remove: () => false,
+      has: () => false,
+    },
   };
 }
 

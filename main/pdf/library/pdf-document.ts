@@ -3,6 +3,7 @@ import { SoftMaskFilterFactory } from '#main/canonical/pdf/soft-mask-filter-fact
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
+import { fontOwner } from './instructed-fonts.ts';
 import {
   getPdfDecoderFolder,
   getPdfDocumentResourceParams,
@@ -35,6 +36,9 @@ export async function openPdfDocument(bytes: Uint8Array): Promise<PdfDocument> {
     // Allowed to choose, the library leaves Times and Helvetica to the system, whose stand-ins may be wider, so
     // that the letters run into one another. Fonts of which it has no copy are drawn with the system's either way.
     useSystemFonts: !resources.standardFontDataUrl,
+    // Offers each embedded font to `InstructedFontFace` before its outlines are drawn.
+    disableFontFace: false,
+    ownerDocument: fontOwner as never,
     isEvalSupported: false,
     maxImageSize: MAX_PICTURE_PIXELS,
     CanvasFactory: RoundingCanvasFactory,

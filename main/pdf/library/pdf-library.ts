@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { lazily } from '#main/base/lazily.ts';
 import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
 import { getResourcesPath } from '#main/base/paths.ts';
+import { InstructedFontFace } from './instructed-fonts.ts';
 
 export type PdfLibrary = typeof import('pdfjs-dist/legacy/build/pdf.mjs');
 export type PdfDocument = Awaited<ReturnType<PdfLibrary['getDocument']>['promise']>;
@@ -43,7 +44,9 @@ const asLibraryFolder = (folder: string): string => `${folder.replaceAll('\\', '
 /** The library takes these types from the process when it is loaded; they must be those of our canvas. */
 const preparePdfRenderingGlobals = lazily((): void => {
   const { DOMMatrix, Path2D, ImageData } = getCanvasModule();
-  if (isCanvasAvailable()) Object.assign(globalThis, { DOMMatrix, Path2D, ImageData });
+  if (isCanvasAvailable()) {
+    Object.assign(globalThis, { DOMMatrix, Path2D, ImageData, FontFace: InstructedFontFace });
+  }
 });
 
 export const loadPdfLibrary = lazily(async (): Promise<PdfLibrary> => {
