@@ -170,6 +170,13 @@ function hidden(): DocxContent {
         `<w:r><w:ruby><w:rt>${run('zhāng sān fēng')}</w:rt><w:rubyBase>${run('张三丰')}</w:rubyBase></w:ruby></w:r>`,
       ),
       paragraph(field('HYPERLINK \\l "_Toc1" \\h', '目')),
+      paragraph(
+        field(`PAGE \\* "${SECRET}" \\* MERGEFORMAT`, '1'),
+        field(`DATE \\@ "yyyy年M月d日${SECRET}"`, '2024年5月6日'),
+        field(`NUMPAGES ${SECRET} \\# "共0页"`, '共1页'),
+        field(`=${SECRET}款-SUM(ABOVE) \\# "0.00"`, '5.00'),
+      ),
+      `<w:p xmlns:own="urn:${SECRET}" own:note="${SECRET}" mc:Ignorable="own"><own:data of="${SECRET}">${SECRET}</own:data>${run('末')}</w:p>`,
       styled(`${SECRET}标题`),
       field(`TOC \\t "${SECRET}标题,1"`, '第一章'),
     ],
@@ -179,6 +186,7 @@ function hidden(): DocxContent {
         ['settings', 'settings.xml'],
         ['fontTable', 'fontTable.xml'],
         ['numbering', 'numbering.xml'],
+        ['webSettings', 'webSettings.xml'],
       ],
       ...[
         ['glossaryDocument', 'glossary/document.xml'],
@@ -192,6 +200,10 @@ function hidden(): DocxContent {
         '<Relationship Id="rId3" Type="http://tool.example/notes" Target="notes.xml"/>',
       ),
       'notes.xml': `<notes>${SECRET}</notes>`,
+      'word/webSettings.xml': part(
+        'webSettings',
+        `<w:frameset><w:frame><w:name w:val="${SECRET}"/><w:title w:val="${SECRET}"/></w:frame></w:frameset>`,
+      ),
       'word/settings.xml': part('settings', `<w:captions><w:caption w:name="${SECRET}"/></w:captions>`),
       'word/numbering.xml': part(
         'numbering',
@@ -230,15 +242,22 @@ function hidden(): DocxContent {
 
 test('what no page shows goes, whoever it names, and what a page shows stays', async () => {
   const { data, original, text, names, removed } = mask(hidden(), [NAME]);
-  expect(entriesWith(SECRET, original), 'the search sees every place').toHaveLength(14);
+  expect(entriesWith(SECRET, original), 'the search sees every place').toHaveLength(15);
   expect(entriesWith(SECRET, data)).toEqual([]);
   expect(entriesWith('张三丰', data)).toEqual([]);
   const shown = text('word/document.xml').replace(/<w:instrText.*?<\/w:instrText>|<[^>]*>/g, '');
   expect(shown.trim()).toBe(
-    '受托人：【姓名001】甲正文[点此输入]标的1见上证据一证据二证据三证据四图1【姓名001】目第一章第一章',
+    '受托人：【姓名001】甲正文[点此输入]标的1见上证据一证据二证据三证据四图1【姓名001】目12024年5月6日共1页5.00末第一章第一章',
   );
   expect(text('word/_rels/document.xml.rels')).toContain('"https://oa.example/"');
   expect(text('word/document.xml')).toContain('HYPERLINK \\l "_Toc1" \\h');
+  for (const code of [
+    'PAGE  \\* MERGEFORMAT',
+    'DATE \\@ "yyyy年M月d日"',
+    'NUMPAGES  \\# "共0页"',
+    '-SUM(ABOVE) \\# "0.00"',
+  ])
+    expect(text('word/document.xml')).toContain(code);
   expect(text('word/ink/ink1.xml')).toContain('1 2, 3 4');
   // The neutral names still belong together.
   const [style] = /(?<=w:pStyle w:val=")[^"]*/.exec(text('word/document.xml'))!;

@@ -22,7 +22,7 @@ export interface ElementRewrite {
   /** For all that stands before the container. */
   before?(xml: string): string;
   /** For all that follows the container. */
-  after?(xml: string): string;
+  after?(xml: string): string | Promise<string>;
 }
 
 /** Matches an element that never holds one of its own name: its prefix, its attributes, and any content. */
@@ -43,6 +43,47 @@ export function writeElement(prefix: string, local: string, attributes: string, 
     : `<${prefix}${local}${attributes}/>`;
 }
 
+/** Text in which a comment would be none. */
+const [COMMENT, VERBATIM] = [
+  { start: '<!--', end: '-->' },
+  { start: '<![CDATA[', end: ']]>' },
+];
+
+/** What somebody noted between the elements is in no cell. For all encodings that write a "<" as one byte. */
+export async function* withoutComments(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let held = Buffer.alloc(0);
+  let open: typeof COMMENT | undefined;
+  for await (const chunk of chunks) {
+    held = Buffer.concat([held, chunk]);
+    const kept: Buffer[] = [];
+    const take = (length: number, isKept = true): void => {
+      if (isKept) kept.push(held.subarray(0, length));
+      held = held.subarray(length);
+    };
+    for (;;) {
+      if (open) {
+        const end = held.indexOf(open.end);
+        take(end < 0 ? Math.max(0, held.length - 2) : end + 3, open !== COMMENT);
+        if (end < 0) break;
+        open = undefined;
+      }
+      const start = held.indexOf('<!');
+      if (start < 0) {
+        take(held.at(-1) === 0x3c ? held.length - 1 : held.length);
+        break;
+      }
+      take(start);
+      const head = held.toString('latin1', 0, VERBATIM.start.length);
+      open = [COMMENT, VERBATIM].find((one) => head.startsWith(one.start));
+      if (open) take(open.start.length, open !== COMMENT);
+      else if ([COMMENT, VERBATIM].some((one) => one.start.startsWith(head))) break;
+      else take(2);
+    }
+    yield Buffer.concat(kept);
+  }
+  if (open !== COMMENT) yield held;
+}
+
 export async function* rewriteElements(
   chunks: AsyncIterable<Uint8Array>,
   job: ElementRewrite,
@@ -60,7 +101,7 @@ export async function* rewriteElements(
     return taken;
   };
 
-  for await (const chunk of chunks) {
+  for await (const chunk of withoutComments(chunks)) {
     held += decoder.decode(chunk, { stream: true });
     let out = '';
     const start = place === 'before' && containerStart.exec(held);
@@ -93,5 +134,5 @@ export async function* rewriteElements(
     yield out;
   }
   if (place !== 'after') throw tableFormatError('工作表缺少数据区域');
-  if (job.after) yield job.after(held);
+  if (job.after) yield await job.after(held);
 }

@@ -56,13 +56,16 @@ const PICTURE_OF_SHAPE = /^(?:imagedata|fill|stroke)$/;
 /** The filters of personal views, and the places of slicers. */
 const NAMES_OF_VIEWS = /\.wvu\.|^(?:Slicer|NativeTimeline)_/;
 
+const TABLES = /^xl\/tables\/[^/]+\.xml$/i;
+const STYLES = /^xl\/styles\.xml$/i;
+
 /** The first that fits a part's name. */
 const CLEANERS: [RegExp, (root: XmlElement, removed: Set<string>) => void][] = [
   [/^docProps\/(?:core|app)\.xml$|\.psmdcp$/i, clearProperties],
   [/^docProps\/custom\.xml$/i, clearContent],
-  [/^xl\/tables\/[^/]+\.xml$/i, unbindTable],
+  [TABLES, unbindTable],
   [/^xl\/metadata\.xml$/i, clearQueries],
-  [/^xl\/styles\.xml$/i, renameStyles],
+  [STYLES, renameStyles],
   [/^xl\/theme\//i, renameTheme],
   [ROWLESS_SHEET, removeStoredViews],
   [/^xl\/workbook\.xml$/i, cleanWorkbook],
@@ -78,8 +81,12 @@ const PERSONS = /^xl\/persons\//i;
 const WITH_FORMULAS =
   /^xl\/(?:workbook|(?:drawings|charts|ctrlProps|tables|chartsheets|dialogsheets)\/[^/]+)\.(?:xml|vml)$/i;
 
+/** Answers which of the texts the cells of the copy show. */
+export type FindShown = (texts: ReadonlySet<string>) => Promise<ReadonlySet<string>>;
+
 export interface Removal {
   isLive(formula: string): boolean;
+  findShown: FindShown;
   /** Takes what the user is told of. */
   removed: Set<string>;
 }
@@ -109,16 +116,27 @@ export async function removeHiddenData(
   const rootsOf = (pattern: RegExp) =>
     Promise.all(names.filter((name) => pattern.test(name)).map((name) => edit.edit(name)));
   hidePersons(await rootsOf(PERSONS), await rootsOf(COMMENTS));
+  const tables = await rootsOf(TABLES);
+  renameTableStyles([...(await rootsOf(STYLES)), ...tables]);
+  await dropUnshownFilters(tables, removal.findShown, removal.removed);
   return gone;
 }
 
-/** `xml` is what follows the rows of a sheet, from the end tag of their list to that of the sheet. */
-export function cleanRestOfSheet(xml: string, gone: BarredRelationships, removal: Removal): string {
+/**
+ * `xml` is what follows the rows of a sheet, from the end tag of their list to that of the sheet. Nobody can say what a
+ * sheet shows that isn't under review; it has no `findShown`.
+ */
+export async function cleanRestOfSheet(
+  xml: string,
+  gone: BarredRelationships,
+  removal: Omit<Removal, 'findShown'> & Partial<Removal>,
+): Promise<string> {
   const [start, end] = [xml.indexOf('>') + 1, xml.lastIndexOf('</')];
   const rest = parseXml(`<rest>${xml.slice(start, end)}</rest>`);
   dropUsersOf(rest.root, gone);
   dropLiveElements(rest.root, removal.isLive);
   removeStoredViews(rest.root, removal.removed);
+  if (removal.findShown) await dropUnshownFilters([rest.root], removal.findShown, removal.removed);
   const written = serializeXml(rest).toString();
   const inner = written.slice(written.indexOf('<rest') + '<rest>'.length, written.lastIndexOf('</rest>'));
   return xml.slice(0, start) + (rest.root.children.length > 0 ? inner : '') + xml.slice(end);
@@ -201,6 +219,57 @@ function renameStyles(root: XmlElement): void {
   const styles = children(root, 'cellStyles').flatMap((list) => children(list));
   for (const [index, { attributes }] of styles.entries())
     if (attributes.builtinId === undefined && attributes.xfId !== '0') attributes.name = `样式 ${index + 1}`;
+}
+
+/** TableStyleMedium2, PivotStyleLight16, SlicerStyleDark1 */
+const OWN_STYLE_OF_OFFICE = /^(?:Table|Pivot|Slicer|TimeSlicer)Style(?:Light|Medium|Dark|Other)\d+$/;
+
+/** 张三的台账样式, in the list of styles and where a table uses it. */
+function renameTableStyles(roots: readonly XmlElement[]): void {
+  const names = new Map<string, string>();
+  const rename = (attributes: XmlElement['attributes'], key: string): void => {
+    const name = attributes[key];
+    if (!name || OWN_STYLE_OF_OFFICE.test(name)) return;
+    names.set(name, names.get(name) ?? `表格样式 ${names.size + 1}`);
+    attributes[key] = names.get(name)!;
+  };
+  for (const root of roots) {
+    visitElements(root, ({ name, attributes }) => {
+      const local = localName(name);
+      if (/^(?:tableStyle(?:Info)?|(?:slicer|timeline)Style)$/.test(local)) rename(attributes, 'name');
+      if (!/^(?:table|slicer|timeline)Styles$/.test(local)) return;
+      for (const key of Object.keys(attributes)) if (/^default\w*Style$/.test(key)) rename(attributes, key);
+    });
+  }
+}
+
+/** Less than that says nothing. */
+const TELLING = /\p{L}{2}|\d{4}/u;
+
+/** The rows that a filter hides stay hidden without it. */
+async function dropUnshownFilters(
+  roots: readonly XmlElement[],
+  findShown: FindShown,
+  removed: Set<string>,
+): Promise<void> {
+  const lists = new Set<XmlElement>();
+  const texts = new Set<string>();
+  for (const root of roots) {
+    visitElements(root, ({ name, attributes: { val = '' }, parent }) => {
+      if (localName(name) !== 'filter' || !parent || !TELLING.test(val)) return;
+      lists.add(parent);
+      texts.add(val);
+    });
+  }
+  if (texts.size === 0) return;
+  const shown = await findShown(texts);
+  if (shown.size < texts.size) removed.add(REMOVED.filter);
+  for (const list of lists) {
+    list.children = children(list).filter(
+      ({ attributes: { val = '' } }) => !texts.has(val) || shown.has(val),
+    );
+    if (list.children.length === 0) replaceElement(list);
+  }
 }
 
 /** A firm's own colours and fonts mostly bear its name. */

@@ -53,10 +53,11 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
     .toBuffer();
   const secretPart = `<part name="${SECRET}"/>`;
   return workbookOf({
-    rows: `<row r="1">${cell('A1', '王建国')}${formulas.map((text, index) => formula(`${'BCDEFGHIJ'[index]}1`, text)).join('')}</row>`,
+    rows: `<!--${SECRET}--><row r="1"><!-- <c r="A1"><v>${SECRET}</v></c> -->${cell('A1', '王建国')}${formulas.map((text, index) => formula(`${'BCDEFGHIJ'[index]}1`, text)).join('')}</row>`,
     before:
       '<sheetViews><sheetView workbookViewId="0"><pivotSelection r:id="rId8"><pivotArea/></pivotSelection></sheetView></sheetViews>',
     after: [
+      `<autoFilter ref="A1:A2"><filterColumn colId="0"><filters><filter val="${SECRET}"/></filters></filterColumn><filterColumn colId="1"><filters><filter val="${SECRET}"/><filter val="王建国"/></filters></filterColumn></autoFilter><!-- ${SECRET} -->`,
       `<dataConsolidate><dataRefs count="1"><dataRef name="${SECRET}"/></dataRefs></dataConsolidate>`,
       `<protectedRanges><protectedRange name="${SECRET}可编辑" sqref="A1" securityDescriptor="${SECRET}"/></protectedRanges>`,
       `<scenarios><scenario name="${SECRET}"><inputCells r="A1" val="${SECRET}"/></scenario></scenarios>`,
@@ -121,7 +122,8 @@ async function foreignWorkbook(far: string): Promise<Uint8Array> {
       'xl/activeX/activeX1.xml': secretPart,
       'xl/pivotTables/pivotTable1.xml': secretPart,
       'xl/namedSheetViews/namedSheetView1.xml': secretPart,
-      'xl/tables/table1.xml': `<table xmlns="${MAIN}" id="1" name="表1" displayName="表1" ref="A11:A12" tableType="queryTable"><tableColumns count="1"><tableColumn id="1" uniqueName="${SECRET}" name="列" queryTableFieldId="1"/></tableColumns></table>`,
+      'xl/tables/table1.xml': `<table xmlns="${MAIN}" id="1" name="表1" displayName="表1" ref="A11:A12" tableType="queryTable"><tableColumns count="1"><tableColumn id="1" uniqueName="${SECRET}" name="列" queryTableFieldId="1"/></tableColumns><tableStyleInfo name="${SECRET}样式"/></table>`,
+      'xl/styles.xml': `<styleSheet xmlns="${MAIN}"><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/></cellXfs><dxfs count="1"><dxf/></dxfs><tableStyles count="1" defaultTableStyle="TableStyleMedium2"><tableStyle name="${SECRET}样式" count="1"><tableStyleElement type="wholeTable" dxfId="0"/></tableStyle></tableStyles></styleSheet>`,
       'xl/tables/_rels/table1.xml.rels': relationships(['queryTable', '../queryTables/queryTable1.xml']),
       'xl/queryTables/queryTable1.xml': secretPart,
       'xl/drawings/drawing1.xml': `<wsDr xmlns="${DRAWING}/spreadsheetDrawing" xmlns:a="${DRAWING}/main" xmlns:r="${RELATED}">${[
@@ -171,7 +173,7 @@ test.each(['masked', 'without marks'])(
       const written = await readFile(path);
       expect([SECRET, far, 'Zhang San'].flatMap((text) => entriesWith(text, written))).toEqual([]);
       expect(packageFaults(written)).toEqual([]);
-      expect(removed).toHaveLength(11);
+      expect(removed).toHaveLength(12);
       expect(uncheckedImages).toBe(1);
       const { text } = unzip(written);
       expect(text('xl/drawings/drawing1.xml')).not.toContain('r:link');
@@ -179,6 +181,11 @@ test.each(['masked', 'without marks'])(
       expect(sheet.match(/(?<=<f>)\w+/g)).toEqual(['SUM', 'HYPERLINK']);
       for (const kept of ['"是,否"', '<hyperlink ref="A2"', '<pageSetup paperSize="9"/>', '<tablePart '])
         expect(sheet).toContain(kept);
+      expect(sheet.includes('<filter val="王建国"/>'), 'a filter names what a cell shows').toBe(
+        !marks.length,
+      );
+      for (const name of ['xl/styles.xml', 'xl/tables/table1.xml'])
+        expect(text(name)).toMatch(/<tableStyle(?:Info)? name="表格样式 1"/);
       expect((await savedByOffice(written, 'csv')).toString().trim()).toBe(
         `${marks.length > 0 ? '某' : '王建国'},5,5,5,5,5,5,5,5,5`,
       );

@@ -17,6 +17,7 @@ export const REMOVED = {
   control: 'ActiveX 控件',
   view: '个人视图',
   scenario: '方案管理器中的方案',
+  filter: '筛选条件中已不再显示的内容（隐藏的行仍然隐藏）',
   formula: '会联网、启动程序或读取其他文件的公式（已保存的结果已保留）',
 };
 

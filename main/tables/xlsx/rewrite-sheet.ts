@@ -33,7 +33,7 @@ export interface SheetEdits {
   dissolved: Map<string, { formula: string; ref: string }>;
   /** Of an export. Without it, all that stands beside the rows stays. */
   beside?: {
-    clean(restOfSheet: string): string;
+    clean(restOfSheet: string): Promise<string>;
     /** Takes the relationships of the links that leave with the text of their cell. */
     droppedLinks: Set<string>;
   };
@@ -129,7 +129,7 @@ export function rewriteSheet(
     tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
     ...(beside && {
       before: (xml) => xml.replace(PIVOT_SELECTIONS, '').replace(CODE_NAME, ''),
-      after: (xml) => withoutLinksOf(rows, beside.clean(xml), beside.droppedLinks),
+      after: async (xml) => withoutLinksOf(rows, await beside.clean(xml), beside.droppedLinks),
     }),
   });
 }

@@ -11,8 +11,14 @@ import { formulaPlan } from '../formulas/formula-plan.ts';
 import { liveFormulaTest } from '../formulas/live-formulas.ts';
 import type { TableMasks } from '../output/table-masks.ts';
 import type { StoredCell, TableSource } from '../table-source.ts';
-import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
-import { cleanRestOfSheet, removeHiddenData } from './hidden-data.ts';
+import {
+  attributePattern,
+  elementPattern,
+  rewriteElements,
+  withoutComments,
+  writeElement,
+} from './element-stream.ts';
+import { cleanRestOfSheet, type FindShown, removeHiddenData } from './hidden-data.ts';
 import { REMOVED } from './live-content.ts';
 import { PackageEdit } from './package-edit.ts';
 import {
@@ -37,6 +43,7 @@ export const TEXT_TYPES = ['s', 'str', 'inlineStr'];
 const ENTRY_DATE = new Date(2000, 0, 1);
 const STRING_COUNTS = attributePattern('count|uniqueCount', 'g');
 const CELLS = elementPattern('c');
+const XML_PART = /\.(?:xml|rels|vml)$/i;
 
 /** What is made while another thread packs what came before. */
 const AHEAD_BYTES = 512 * 1024;
@@ -104,10 +111,13 @@ export async function* xlsxChunks(
       sheets.set(name, { rows: new Map(), dissolved: new Map() });
     }
     await dropCalculationChain(edit);
-    const removal = { isLive, removed };
+    const findShown = (sheetId?: string) => shownTexts(source, masks, sheetId, signal);
+    const removal = { isLive, removed, findShown: findShown() };
     const gone = await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]), removal);
     for (const [path, edits] of sheets) {
-      const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Map(), removal);
+      const id = source.book.sheets.find((sheet) => sheet.path === path)?.id;
+      const own = { isLive, removed, ...(id !== undefined && { findShown: findShown(id) }) };
+      const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Map(), own);
       edits.beside = { clean, droppedLinks: new Set() };
     }
   }
@@ -136,9 +146,32 @@ export async function* xlsxChunks(
       yield* edit.entryStream(links);
     });
   }
-  yield* workbookArchive(
-    Array.from(names, (name) => [name, rewritten.get(name) ?? (() => edit.entryStream(name))]),
-  );
+  const asItIs = (name: string) => () =>
+    isExport && XML_PART.test(name) ? withoutComments(edit.entryStream(name)) : edit.entryStream(name);
+  yield* workbookArchive(Array.from(names, (name) => [name, rewritten.get(name) ?? asItIs(name)]));
+}
+
+/** Of one sheet, or of all. */
+function shownTexts(
+  source: TableSource,
+  masks: TableMasks,
+  sheetId: string | undefined,
+  signal: AbortSignal | undefined,
+): FindShown {
+  return async (texts) => {
+    const shown = new Set<string>();
+    for (const sheet of source.book.sheets) {
+      if (sheetId !== undefined && sheet.id !== sheetId) continue;
+      for await (const { cells } of source.iterate(sheet.id, signal)) {
+        for (const cell of cells) {
+          const found = [cell.text, cell.display].filter((text) => texts.has(text) && !shown.has(text));
+          if (found.length === 0 || masks.coverText(sheet.id, cell.row, cell.col) !== undefined) continue;
+          if (!masks.spansOn(sheet.id, cell)) for (const text of found) shown.add(text);
+        }
+      }
+    }
+    return shown;
+  };
 }
 
 async function coverPictures(

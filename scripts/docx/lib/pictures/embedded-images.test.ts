@@ -154,3 +154,20 @@ test('of a scan with several pages only the one that is shown goes out', async (
   const { pixels, isChanged } = await redact({ data, recognized: nothing });
   expect([isChanged, pixels.every((shade) => shade === 255)]).toEqual([true, true]);
 });
+
+test('a picture made of drawing commands counts as unchecked, however small it is', async () => {
+  const parts = openPackage(
+    makeDocx({
+      body: [paragraph(picture('media/image1.wmf'))],
+      parts: { 'word/media/image1.wmf': Buffer.from('010009000003000000000000', 'hex') },
+    }),
+  );
+  const stats = newStats(1);
+  const ocr = new PictureOcr(undefined, async () => async () => ({ recognizeImage: async () => null! }));
+  await redactEmbeddedImages(parts, [FIRM], stats, {
+    imageRecords: new Map(),
+    ocr,
+    allowOcrFallbackSkip: false,
+  });
+  expect(stats.images_unexamined).toBe(1);
+});

@@ -60,6 +60,8 @@ export interface ImagePassOptions {
 }
 
 const SMALLEST_FILE = 100;
+/** The start of a WMF picture, which says a name in fewer bytes. */
+const OLD_METAFILE = /^(?:\xd7\xcd\xc6\x9a|[\x01\x02]\0\t\0)/;
 /** A picture smaller than this both ways is mostly a tiny logo, but it may be a clipped signature. */
 const SMALL_WIDTH = 100;
 const SMALL_HEIGHT = 50;
@@ -225,7 +227,9 @@ class ImagePass {
 
   async redact(part: PackagePart): Promise<void> {
     const lines = this.#records.get(part.name);
-    if (!lines && part.data.length < SMALLEST_FILE) return;
+    const isSmallest =
+      part.data.length < SMALLEST_FILE && !OLD_METAFILE.test(part.data.toString('latin1', 0, 4));
+    if (!lines && isSmallest) return;
     const format = pictureFormatOf(part.data);
     if (!lines && !format) {
       this.otherFormat += 1;

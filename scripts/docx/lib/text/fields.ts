@@ -1,7 +1,15 @@
 // A field is an instruction to the word processor: fetch that picture, start this program, ask for a name. A masked
 // copy keeps those that count pages or lead through the document. Of any other it keeps what the page shows.
 
-import { attribute, isElement, newChild, replaceElement, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import {
+  attribute,
+  attributeName,
+  isElement,
+  newChild,
+  replaceElement,
+  visitElements,
+  type XmlElement,
+} from '#main/base/xml/xml-tree.ts';
 import { buttonLabel, chosenEntry } from '#shared/docx/field-texts.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
 import { isEmptyRun, keepSpaces } from './story-text.ts';
@@ -44,8 +52,11 @@ const KEPT = new Set([
     'FORMCHECKBOX',
   ],
 ]);
-/** =SUM(ABOVE); REF _Ref123456 \r \h, which Word makes for the number of a clause; REF __RefHeading___Toc1 \h */
-const KEPT_CODE = /^\s*(?:=|REF\s+_+(?:Ref|Toc|Hlk)\w)/i;
+/**
+ * =SUM(ABOVE), but not =13800138000*0; REF _Ref123456 \r \h, which Word makes for the number of a clause;
+ * REF __RefHeading___Toc1 \h
+ */
+const KEPT_CODE = /^\s*(?:=(?!.*[1-9]\d{6})|REF\s+_+(?:Ref|Toc|Hlk)\w)/is;
 /** A table of contents out of TC fields, which go, and of nothing else. */
 const LIST_OF_UNSHOWN = /^\s*TOC\b(?!.*\\[cotu]\b).*\\f/is;
 /** What stands behind them in the file is on no page. */
@@ -83,6 +94,25 @@ const KIND_OF: Readonly<Record<string, HiddenDataKind>> = {
   FORMDROPDOWN: 'unshown-texts',
 };
 
+/** Of those that are kept, the ones that take nothing but switches. */
+const WITHOUT_ARGUMENTS =
+  /^(?:(?:NUM)?PAGES?|SECTION(?:PAGES)?|(?:CREATE|SAVE|PRINT)?DATE|TIME|NUM(?:WORDS|CHARS)|FORM(?:TEXT|CHECKBOX))$/;
+/** What they show is written in the code itself. */
+const WITH_SHOWN_CODE = /^(?:EQ|SYMBOL)$/;
+/** \* roman, \# "0.00", \@ "yyyy年M月d日", any other switch, or an argument. */
+const CODE_PIECE = /\\([*#@])\s*(?:"([^"]*)"?|([^\s"]*))|\\\S?|"[^"]*"?|[^\s"\\]+/g;
+const USUAL_FORMAT = new RegExp(
+  `^(?:${[
+    'mergeformat(?:inet)?|charformat|caps|firstcap|lower|upper',
+    'arabic(?:dash|abjad|alpha)?|roman|alphabetic|ordinal|ordtext|cardtext|dollartext|hex|circlenum|[ds]bchar',
+    '(?:chinesenum|dbnum|gb|kanjinum|zodiac|hebrew)\\d|aiueo|iroha|ganada|chosung|(?:thai|hindi)\\w{1,8}|bahttext',
+  ].join('|')})$`,
+  'i',
+);
+/** In the picture of a date or number, what neither stands for a part of it nor is its usual unit. */
+const FOREIGN_IN_PICTURE =
+  /\p{N}+|[^\P{L}yYmMdDhHsSeEoOaApPgGx年月日时時分秒点號号星期周上下午第共页頁张份字元]+/gu;
+
 /** Fields begin and end within one of these. */
 const STORIES = new Set(['w:txbxContent', 'w:footnote', 'w:endnote', 'w:comment']);
 
@@ -109,6 +139,32 @@ function nameOf(code: string): string {
 
 function isKept(code: string): boolean {
   return KEPT_CODE.test(code) || (KEPT.has(nameOf(code)) && !LIST_OF_UNSHOWN.test(code));
+}
+
+/** `shown` is the result: a text that stands there, too, was reviewed. */
+function withoutHiddenFormats(code: string, shown: () => string): string {
+  const name = nameOf(code);
+  if (WITH_SHOWN_CODE.test(name)) return code;
+  const start = code.length - code.trimStart().length + name.length;
+  const switches = code.slice(start).replace(CODE_PIECE, (whole, kind, quoted, bare) => {
+    if (!kind) return whole.startsWith('\\') || !WITHOUT_ARGUMENTS.test(name) ? whole : '';
+    const format: string = quoted ?? bare;
+    if (kind === '*') return USUAL_FORMAT.test(format.trim()) ? whole : '';
+    const cleaned = format.replace(FOREIGN_IN_PICTURE, (text) =>
+      /^0+$/.test(text) || shown().includes(text) ? text : '',
+    );
+    return cleaned === format ? whole : `\\${kind} "${cleaned}"`;
+  });
+  return code.slice(0, start) + switches;
+}
+
+function shownText(elements: readonly XmlElement[]): string {
+  let text = '';
+  for (const element of elements)
+    visitElements(element, ({ tag, children }) => {
+      if (tag === 'w:t') text += children.join('');
+    });
+  return text;
 }
 
 class FieldPass {
@@ -162,15 +218,31 @@ class FieldPass {
     const type = element.tag === 'w:fldChar' ? attribute(element, 'fldCharType') : undefined;
     if (type === 'begin') this.#open.push({ code: '', isInCode: true, begin: place, own: [] });
     const field = this.#open.at(-1);
+    if (element.tag === 'w:instrText' && !field?.isInCode) {
+      // It belongs to no code, so that nothing ever shows it.
+      this.#dropped.add(element);
+      this.#removed.add('unshown-texts');
+      return;
+    }
     if (!field) return;
     if (type || element.tag === 'w:instrText') field.own.push(element);
-    if (element.tag === 'w:instrText' && field.isInCode) field.code += element.children.join('');
+    if (element.tag === 'w:instrText') field.code += element.children.join('');
     if (type === 'separate') Object.assign(field, { isInCode: false, separate: place });
     if (type === 'end') this.#close(this.#open.pop()!, place);
   }
 
   #close({ code, begin, separate, own }: Field, end: number): void {
-    if (isKept(code)) return;
+    if (isKept(code)) {
+      const shown = () => shownText(this.#contents.slice(separate ?? end, end));
+      const cleaned = withoutHiddenFormats(code, shown);
+      if (cleaned === code) return;
+      const nodes = own.filter(({ tag }) => tag === 'w:instrText');
+      for (const node of nodes) node.children = [];
+      nodes[0].children = [cleaned];
+      nodes[0].attributes['xml:space'] = 'preserve';
+      this.#removed.add('unshown-texts');
+      return;
+    }
     const name = this.#note(code);
     const label = buttonLabel(code);
     if (name === 'FORMDROPDOWN') {
@@ -199,7 +271,13 @@ class FieldPass {
 
   #settleSimple(field: XmlElement): void {
     const code = attribute(field, 'instr') ?? '';
-    if (isKept(code)) return;
+    if (isKept(code)) {
+      const cleaned = withoutHiddenFormats(code, () => shownText([field]));
+      if (cleaned === code) return;
+      field.attributes[attributeName(field, 'instr')!] = cleaned;
+      this.#removed.add('unshown-texts');
+      return;
+    }
     const result = field.children.filter((child) => !isElement(child) || child.tag !== 'w:fldData');
     replaceElement(field, UNSHOWN.has(this.#note(code)) ? [] : result);
   }

@@ -128,8 +128,16 @@ function settingOf({ children }: XmlElement, tag: string): string | undefined {
 /** The fields that refer to a bookmark first. */
 const TO_BOOKMARK = /^(?:PAGEREF|NOTEREF|REF)$/i;
 
+/** =甲方金额-SUM(ABOVE)*B2 \# "0.00元" */
+const FORMULA = /^\s*=[^\\]*/;
+const FORMULA_WORD = /[\p{L}_][\p{L}\p{N}_]*/gu;
+const USUAL_IN_FORMULA =
+  /^(?:abs|and|average|count|defined|false|if|int|max|min|mod|not|or|product|round|sign|sum|true|above|below|left|right|[a-z]{1,2}\d{0,3}|r\d+c\d+)$/i;
+
 /** A passage that was copied refers to names that nothing in this file bears. */
 function noteInCode(code: string, { styles, bookmarks, captions }: GivenNames): void {
+  for (const [word] of FORMULA.exec(code)?.[0].matchAll(FORMULA_WORD) ?? [])
+    if (!USUAL_IN_FORMULA.test(word)) bookmarks.note(word.toLowerCase(), USUAL_BOOKMARK.test(word));
   const [, keyword = '', quoted, plain = ''] = /^\s*(\w+)\s+(?:"([^"]*)"|([^\s"\\]+))?/.exec(code) ?? [];
   const name = quoted ?? plain;
   const noteCaption = (caption: string) => captions.note(caption, isUsual(caption, USUAL_CAPTION));
@@ -205,6 +213,13 @@ function renameIn(root: XmlElement, names: GivenNames): boolean {
 
 /** TOC \t "张三标题,1"; STYLEREF 张三标题; =甲方金额*2 */
 function renameInCode(code: string, { styles, lists, bookmarks, captions }: GivenNames): string {
+  const formula = FORMULA.exec(code)?.[0];
+  if (formula !== undefined) {
+    const renamed = formula.replace(FORMULA_WORD, (word) =>
+      USUAL_IN_FORMULA.test(word) ? word : (bookmarks.neutralOf(word.toLowerCase()) ?? word),
+    );
+    return renamed + code.slice(formula.length);
+  }
   const keyword = /^\s*(\w*)/.exec(code)![1].toUpperCase();
   const neutralOf = (name: string): string =>
     (keyword === 'LISTNUM' ? lists.neutralOf(name) : undefined) ??

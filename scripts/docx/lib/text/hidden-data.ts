@@ -28,6 +28,7 @@ import {
 import { cleanSvg } from '../pictures/svg-data.ts';
 import { rewriteFieldCodes } from './field-codes.ts';
 import { settleFields } from './fields.ts';
+import { mayHoldForeignMarkup, removeForeignMarkup } from './foreign-markup.ts';
 import { replaceGivenNames } from './given-names.ts';
 
 /** The authors are mostly login names of persons whom no text mentions. */
@@ -47,6 +48,8 @@ const EXTENSION = /\.[a-z\d]{1,5}(?=$|[?#])/i;
 const LINK_CODE = /^\s*HYPERLINK\s/i;
 /** \l "place in the text", \o "tip", \t "window", any other switch, or without one the target. */
 const LINK_ARGUMENT = /(\\[lot]\s*)?(?:"([^"]*)"|([^\s"\\]\S*))|\\\S?/gi;
+/** Where a link opens. Any other is the name of a frame. */
+const USUAL_WINDOW = /^_(?:blank|self|top|parent)$/i;
 /** Variables of macros, and the address list of a form letter with its path and its query. */
 const SETTINGS_WITH_DATA = new Set([
   ...['w:docVars', 'w:mailMerge', 'w:captions', 'w:autoCaptions', 'w:smartTagType', 'w:attachedSchema'],
@@ -85,6 +88,7 @@ const CLEANERS: Record<string, Cleaner | undefined> = {
   customproperties: (part) => (clearRoot(part) ? ['properties'] : []),
   customxml: clearCustomXml,
   settings: removeSettingsData,
+  websettings: removeFrameNames,
   header: cleanStory,
   footer: cleanStory,
   footnotes: cleanStory,
@@ -111,6 +115,8 @@ const TYPE_OF_NAME: readonly (readonly [RegExp, string])[] = [
 /** Building blocks with notes and headers of their own, labels of a firm's data protection, notes of spelling aids. */
 const UNSHOWN_TYPE =
   /^(?:glossaryDocument|classificationlabels|printerSettings|mailMerge.*|intelligence|keyMapCustomizations)$/i;
+/** The properties and the data of forms have rules of their own. */
+const MAY_HOLD_FOREIGN = /^(?!docProps\/|customXml\/|\[Content_Types\]).*\.xml$/i;
 /** Of the office programs. Whatever others keep in the file is for themselves. */
 const OFFICE_TYPE =
   /^https?:\/\/(?:schemas\.(?:openxmlformats\.org|microsoft\.com)|purl\.oclc\.org|\w+\.wps\.cn)\//i;
@@ -131,6 +137,8 @@ export function removeHiddenData(parts: PackageParts, isMasked: boolean): Hidden
   const types = relationshipTypes(parts);
   for (const part of parts.values()) {
     if (part.data.includes('<!--') && isReadable(part)) part.isTreeChanged = true;
+    if (MAY_HOLD_FOREIGN.test(part.name) && mayHoldForeignMarkup(part) && isReadable(part))
+      note('custom-data', removeForeignMarkup(part));
     const clean = cleanerOf(part, types.get(part), stories.has(part));
     for (const kind of clean?.(part) ?? []) {
       removed.add(kind);
@@ -277,6 +285,13 @@ function removeSettingsData(part: PackagePart): HiddenDataKind[] {
   return lists.length > 0 ? ['custom-data'] : [];
 }
 
+/** What the frames of a web page are called. */
+function removeFrameNames(part: PackagePart): HiddenDataKind[] {
+  const isName = ({ tag, parent }: XmlElement) =>
+    (tag === 'w:name' || tag === 'w:title') && /^w:frame(?:set)?$/.test(parent?.tag ?? '');
+  return removeElements(treeOf(part).root, isName) ? ['unshown-texts'] : [];
+}
+
 function cleanTargets(part: PackagePart): HiddenDataKind[] {
   return readRelationships(part).flatMap(({ element, target, isExternal }) =>
     isExternal ? cleanTarget(element, attributeName(element, 'Target')!, target) : [],
@@ -339,7 +354,7 @@ function cleanLinkFields(root: XmlElement): HiddenDataKind[] {
     const keyword = LINK_CODE.exec(code)?.[0];
     if (!keyword) return code;
     const names = code.slice(keyword.length).replace(LINK_ARGUMENT, (whole, option = '', quoted, bare) => {
-      const isTip = /^\\o/i.test(option);
+      const isTip = /^\\o/i.test(option) || (/^\\t/i.test(option) && !USUAL_WINDOW.test(quoted ?? bare));
       if (isTip) removed.push('descriptions');
       if (option || whole.startsWith('\\')) return isTip ? '' : whole;
       const [target, kind] = withoutTellingTarget(quoted ?? bare);
@@ -366,7 +381,10 @@ function cleanAttributes(root: XmlElement): HiddenDataKind[] {
       if (!text) continue;
       const local = localName(name);
       const isFileName = local === 'name' && FILE_NAME.test(text);
-      if (ACCOUNTS[tag]?.test(local)) clear(element, name, 'properties');
+      if (local === 'tgtFrame' && !USUAL_WINDOW.test(text)) {
+        delete attributes[name];
+        removed.push('descriptions');
+      } else if (ACCOUNTS[tag]?.test(local)) clear(element, name, 'properties');
       else if (isOfTable || isFileName || DESCRIPTIONS.has(local)) clear(element, name, 'descriptions');
       else if (PICTURE_SOURCE.test(local) || (local === 'href' && PICTURE_OF_SHAPE.test(tag))) {
         delete attributes[name];
