@@ -140,19 +140,6 @@ describe('one document', () => {
     expect(result().items.at(-1)?.copyPaths).toHaveLength(2);
   });
 
-  test('the texts of a page hide whatever stands under the boxes that the user drew', async () => {
-    const [found] = FINDINGS;
-    const drawn = { ...found, original: '王小五', position: { start: 0, end: 0 } };
-    const meta = { manual: true, bbox: { ...BOX, y: 50, shape: 'rect' } };
-    const { page, items } = start(['合同.pdf'], {}, [found, { ...drawn, meta }]);
-    await exportSingle(items[0], { exportMarkdown: true });
-    const regions = page
-      .calls(APPLY)
-      .at(-1)!
-      .matches!.filter((match) => match.meta?.manualRegionOnly);
-    expect(regions.map(({ original }) => original)).toEqual(['王小五']);
-  });
-
   test.each([
     ['合同.pdf', { redact: false }, '/out/合同_假名化文本.md', expect.stringMatching(/^【张/)],
     ['合同.pdf', { exportDocx: false }, '/out/合同_默认脱敏.md', '张**'],

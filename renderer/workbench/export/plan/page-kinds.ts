@@ -14,7 +14,6 @@ import type { PageReviewDraft } from '#renderer/review/pages/page-review-contrac
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { PageBox } from '#shared/geometry/boxes.ts';
 import { maskShapeOf } from '#shared/geometry/mask-geometry.ts';
 import { type KindExport, keptMatchOf } from './text-kinds.ts';
 
@@ -58,21 +57,13 @@ function unlocatedOf(masked: readonly ReviewEntity[]): UnlocatedEntity[] {
 const fieldsOfMeta = ({ meta }: ReviewEntity, fields: readonly string[]) =>
   Object.fromEntries(fields.flatMap((field) => (meta[field] === undefined ? [] : [[field, meta[field]]])));
 
-/** The page may be read otherwise than the user typed, so its text copies too hide whatever stands under his box. */
-const REGION = { manual: true, manualRegionOnly: true };
-/** Only boxes that were drawn have a shape of their own; of the detected ones, the seals. */
-const isShapedByUser = ({ meta }: ReviewEntity, boxes: readonly PageBox[]) =>
-  meta.userAdjusted === true || (meta.manual === true && boxes.some(({ shape }) => shape));
-
 function withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch {
-  const boxes = boxesOnPages(entity);
-  const bboxes = boxes.map((box) => ({ ...box, shape: maskShapeOf(box, entity.meta) }));
-  const region = isShapedByUser(entity, boxes) ? REGION : {};
+  const bboxes = boxesOnPages(entity).map((box) => ({ ...box, shape: maskShapeOf(box, entity.meta) }));
   return {
     ...match,
     position: { start: Math.max(0, entity.startOffset), end: Math.max(0, entity.endOffset) },
     pageNumber: bboxes[0].pageNumber,
-    meta: { ...match.meta, ...fieldsOfMeta(entity, PLACE_META), ...region, bbox: bboxes[0], bboxes },
+    meta: { ...match.meta, ...fieldsOfMeta(entity, PLACE_META), bbox: bboxes[0], bboxes },
   };
 }
 
