@@ -17,7 +17,7 @@ export function normalizeOcrDigits(text?: string | null): string {
 /** What stands between the groups of a number in one line. */
 export const GAP = '[ \\t\\u3000\\-－‐-―−]';
 /** 320311.19870412.473X: what stands between the groups of a number that no amount looks like. */
-export const GAP_OR_DOT = '[ \\t\\u3000\\-－‐-―−.．]';
+const GAP_OR_DOT = '[ \\t\\u3000\\-－‐-―−.．]';
 
 const BIRTH_DATE = '(?:18|19|20)\\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])';
 /** A citizen's identity number, also in its groups: 11010119900307123X, 110101-19900307-123X */

@@ -48,6 +48,17 @@ import { findLabeledAddresses, findLabeledResidences, findLabeledVenues } from '
 import type { MustRedactOptions } from './options.ts';
 import { findUnlabeledAddresses } from './unlabeled-address-rule.ts';
 
+/** These read over line ends by themselves: an address fills a field or a sentence. */
+const ADDRESS_RULES: readonly MustRedactRule[] = [
+  findLabeledAddresses,
+  findLabeledResidences,
+  findLabeledVenues,
+  findUnlabeledAddresses,
+  findPropertyAddresses,
+  findContextualAddresses,
+  findUnitRanges,
+];
+
 /** The order counts: a later rule looks at what the earlier ones found, and may take it away. */
 const RULES: readonly MustRedactRule[] = [
   findIdCards,
@@ -69,13 +80,7 @@ const RULES: readonly MustRedactRule[] = [
   findServiceNumbers,
   findLabeledLocalNumbers,
   findMisreadNumbers,
-  findLabeledAddresses,
-  findLabeledResidences,
-  findLabeledVenues,
-  findUnlabeledAddresses,
-  findPropertyAddresses,
-  findContextualAddresses,
-  findUnitRanges,
+  ...ADDRESS_RULES,
   findPlates,
   findLabeledSecuritiesAccounts,
   findBareSecuritiesAccounts,
@@ -98,17 +103,7 @@ export function applyMustRedact(text: string, options: MustRedactOptions = {}): 
   return doAtOnce(mustRedactWork(text, options));
 }
 
-/** These read over line ends by themselves: an address fills a field or a sentence. */
-const ADDRESS_RULES = new Set<MustRedactRule>([
-  findLabeledAddresses,
-  findLabeledResidences,
-  findLabeledVenues,
-  findUnlabeledAddresses,
-  findPropertyAddresses,
-  findContextualAddresses,
-  findUnitRanges,
-]);
-const NUMBER_RULES = RULES.filter((rule) => !ADDRESS_RULES.has(rule));
+const NUMBER_RULES = RULES.filter((rule) => !ADDRESS_RULES.includes(rule));
 
 function* findBy(
   rules: readonly MustRedactRule[],

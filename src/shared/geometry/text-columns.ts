@@ -40,7 +40,7 @@ const FIGURE_AT_START = /^\d[\d,，.]*/;
 const FIGURE = /^(?:\d+(?:\.\d*)?|\d{0,3}(?:[,，]\d{3})*[,，]\d{0,3}(?:\.\d{0,2})?)$/;
 
 /** 15,200.00 beside 1,800.00: joined, they would be masked from the middle of the one to that of the other. */
-export function areTwoFigures(left: string, right: string, gap: number, height: number): boolean {
+function areTwoFigures(left: string, right: string, gap: number, height: number): boolean {
   const [first] = FIGURE_AT_END.exec(left) ?? [''];
   const [second] = FIGURE_AT_START.exec(right) ?? [''];
   // A voucher has a cell for each digit of its amount.
