@@ -91,7 +91,7 @@ interface TableFindings {
 
 const LONG_TEXT = 3000;
 const CHARACTERS_PER_SECOND = 400;
-const PERSON_NAME = /^[\u4e00-\u9fff]{2,4}$/;
+const PERSON_NAME = /^\p{Script=Han}{2,4}$/u;
 const NO_MARKS: VisualMarks = { matches: [], imageInfos: [] };
 
 /** Turns one Word document into its findings, or into its masked text. */

@@ -7,6 +7,7 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import { getEffectiveEntityText } from './entities/ocr-correction.ts';
 import { normalizeEntityText } from './entity-keys.ts';
 import { partyDirectoryOf } from './pseudonyms/parties/party-directory.ts';
+import { isCertainlyPublic } from './public-bodies.ts';
 import type { IncomingEntity } from './review-entity.ts';
 
 const ORG_CATEGORY_VERSION = 'orgcat-v2';
@@ -123,7 +124,7 @@ export function classifyOrganization(text: string): OrgClassification {
     });
   }
   const financial = FINANCIAL_ORG_PATTERN.exec(name)?.[0] ?? endingOf(FINANCIAL_ORG_SUFFIXES);
-  if (financial) {
+  if (financial && isCertainlyPublic(name, 'financial')) {
     return as('financial', {
       kind: 'financial_suffix',
       matched: financial,
@@ -132,8 +133,14 @@ export function classifyOrganization(text: string): OrgClassification {
   }
   const suffix = longestOrgSuffix(name);
   if (!suffix) return as('unknown', { kind: 'none', dictionary: 'none' });
-  const category = SUFFIX_CATEGORIES.find((row) => ORG_CATEGORY_SUFFIXES[row].includes(suffix));
-  return as(category ?? 'government', { kind: 'org_suffix', matched: suffix, dictionary: 'org-suffixes' });
+  const category =
+    SUFFIX_CATEGORIES.find((row) => ORG_CATEGORY_SUFFIXES[row].includes(suffix)) ?? 'government';
+  const isClear = !isExemptibleOrgCategory(category) || isCertainlyPublic(name, category);
+  return as(isClear ? category : 'unknown', {
+    kind: 'org_suffix',
+    matched: suffix,
+    dictionary: 'org-suffixes',
+  });
 }
 
 export function evaluateOrgExemption(name: string, context: OrgExemptionContext): OrgExemptionDecision {
