@@ -67,6 +67,7 @@ test('the screen says what this machine can do, and where a component goes', asy
   const chooser = app.page.waitForFileChooser();
   await user.presses('导入离线包');
   await (await chooser).accept([join(app.userData, '离线包.zip')]);
+  await user.presses('信任并导入');
   await user.sees('组件安装完成（v1.3.0）');
   expect(existsSync(join(folder, 'high-accuracy-ocr', '1.3.0', 'run.py'))).toBe(true);
   await user.presses('恢复默认');

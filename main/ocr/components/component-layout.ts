@@ -1,5 +1,6 @@
 // How components lie under their root: <safe id>/<version>/manifest.json, and work in progress in ".staging".
-import { join } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import { fieldsOf } from '#shared/unknown-values.ts';
 
 export const COMPONENT_MANIFEST_FILE = 'manifest.json';
 const STAGING_FOLDER = '.staging';
@@ -12,7 +13,7 @@ export interface OcrComponentPackageManifest {
   platform?: string;
   torchBuild?: string;
   cudaMinVersion?: string;
-  /** The command is absolute, or relative to the component's folder. */
+  /** Both name files of the component: the command, and the script as first argument. */
   entry: { command: string; args?: string[] };
   files: { path: string; sizeBytes: number; sha256: string }[];
 }
@@ -36,4 +37,17 @@ export function stagingPath(
   ending: '.zip' | '.zip.part' | '-extract' | '-bootstrap-tmp',
 ): string {
   return join(root, STAGING_FOLDER, `${safeComponentId(id)}-${version}${ending}`);
+}
+
+/** A package brings its programs along. One that named a program of the machine could start anything. */
+export function startsOwnProgram(entry: unknown, folder = resolve('component')): boolean {
+  const { command, args } = fieldsOf(entry);
+  const script: unknown = Array.isArray(args) ? args[0] : undefined;
+  return typeof command === 'string' && [command, script ?? ''].every((path) => liesInside(folder, path));
+}
+
+function liesInside(folder: string, path: unknown): boolean {
+  if (typeof path !== 'string') return false;
+  const way = relative(folder, resolve(folder, path));
+  return !isAbsolute(way) && way.split(/[\\/]/)[0] !== '..';
 }

@@ -1,7 +1,6 @@
 // Which organisations are certainly public. Private firms carry many of the endings that authorities and banks have:
 // 经营部, 商行, 美容中心, 口腔诊所, 餐厅, 加工行, 中铁二十局. A party's name must never stay readable as an authority's, so
 // this knows only endings that no firm has; whatever else looks public is masked.
-import type { ExemptibleOrgCategory } from './org-exemption.ts';
 
 const oneOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 
@@ -15,7 +14,7 @@ const FIELDS = oneOf(
 const SHORT_BANK = oneOf('农行 工行 建行 中行 交行 招行 央行 农商行 广发行 深发展 浦发');
 const BRANCH = oneOf('分行 支行 营业部 营业厅 营业室 分理处 储蓄所');
 
-const ENDINGS: Record<ExemptibleOrgCategory, string> = {
+const ENDINGS = {
   judicial: oneOf('法院 检察院 高院 中院 基院 看守所 派出所 公安局 分局 公证处 仲裁委员会 仲裁委 治安队'),
   government:
     `政府|${FIELDS}[局厅]|${oneOf('政府 委员会 管委会 街道 局 厅')}办公[室厅]|` +
@@ -34,14 +33,14 @@ const ENDINGS: Record<ExemptibleOrgCategory, string> = {
     '人民医院 中心医院 附属医院 妇幼保健院 卫生院 科学院 师范学院 附中 附小 基金会 协会 研究会',
   )}`,
 };
-const PUBLIC_BODIES = new Map(
+const PUBLIC_BODIES = new Map<string, RegExp>(
   Object.entries(ENDINGS).map(([category, endings]) => [category, new RegExp(`(?:${endings})$`)]),
 );
 
 /** 华信公司办公室 and 宏发集团管理委员会 belong to a firm. */
 const OF_A_FIRM = /公司|集团|企业|工厂/;
 
-export function isCertainlyPublic(name: string, category: ExemptibleOrgCategory): boolean {
+export function isCertainlyPublic(name: string, category: keyof typeof ENDINGS): boolean {
   return (
     PUBLIC_BODIES.get(category)?.test(name) === true && (category === 'financial' || !OF_A_FIRM.test(name))
   );

@@ -147,6 +147,12 @@ test.each([
   ['a broken manifest', componentPackage({}, { 'manifest.json': '{' }), /不是合法 JSON/],
   ['no files', componentPackage({ files: [] }), /清单不符/],
   ['a file without digest', componentPackage({ files: [{ path: 'run.py' }] }), /清单不符/],
+  ['a command of this machine', componentPackage({ entry: { command: '/bin/sh' } }), /清单不符/],
+  [
+    'a script outside',
+    componentPackage({ entry: { command: 'python', args: ['../../run.py'] } }),
+    /清单不符/,
+  ],
   ['an unknown id', componentPackage({ id: 'other' }), /不匹配|来路不明/],
   ['another version', componentPackage({ version: '../..' }), /版本不匹配.*1\.3\.0/],
   ['another platform', componentPackage({ platform: 'darwin' }), /平台不符/],

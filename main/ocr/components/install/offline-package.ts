@@ -21,6 +21,7 @@ const MANIFEST_FAULTS: Record<ManifestFault, [code: string, message: string]> = 
   'not-json': [INVALID, '离线包 manifest.json 不是合法 JSON'],
   incomplete: [INVALID, '离线包清单不符：manifest.json 缺少必填字段（schemaVersion/id/version/files）'],
   'file-incomplete': [INVALID, '离线包清单不符：files 列表存在缺少 path/sha256 的条目'],
+  'foreign-program': [INVALID, '离线包清单不符：包内清单要求运行包外的程序（未安装任何文件）'],
 };
 
 export interface OfflinePackage {

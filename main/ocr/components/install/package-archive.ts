@@ -10,7 +10,7 @@ import { type RangedZip, readZipEntry, withZipFile } from '#main/base/zip/ranged
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { parseJsonRecord } from '#main/ocr/runner/script-protocol.ts';
 import { type Fields, fieldsOf, textOf } from '#shared/unknown-values.ts';
-import { COMPONENT_MANIFEST_FILE } from '../component-layout.ts';
+import { COMPONENT_MANIFEST_FILE, startsOwnProgram } from '../component-layout.ts';
 import { removePath } from './install-files.ts';
 
 /** A Python environment has tens of thousands of files, and the largest component 8 GB. */
@@ -31,7 +31,7 @@ export interface PackageManifest {
   files: ListedFile[];
 }
 
-export type ManifestFault = 'missing' | 'not-json' | 'incomplete' | 'file-incomplete';
+export type ManifestFault = 'missing' | 'not-json' | 'incomplete' | 'file-incomplete' | 'foreign-program';
 
 /** A listed file that has another digest; without `actual`, one that the package lacks. */
 export interface FileMismatch {
@@ -63,6 +63,7 @@ export async function readPackageManifest(zip: RangedZip): Promise<PackageManife
   const [id, version] = [textOf(found.id), textOf(found.version)];
   const files = Array.isArray(found.files) ? found.files.map(fieldsOf) : [];
   if (found.schemaVersion !== 1 || !id || !version || files.length === 0) return 'incomplete';
+  if (found.entry !== undefined && !startsOwnProgram(found.entry)) return 'foreign-program';
   return files.every(isListedFile)
     ? { bytes, id, version, platform: found.platform, files }
     : 'file-incomplete';

@@ -6,6 +6,7 @@ import { join, resolve } from 'node:path';
 import {
   COMPONENT_MANIFEST_FILE,
   type OcrComponentPackageManifest,
+  startsOwnProgram,
 } from '#main/ocr/components/component-layout.ts';
 import { parseJsonRecord } from '#main/ocr/runner/script-protocol.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -78,7 +79,9 @@ export async function detectComponentSnapshot(folder: string, id: string): Promi
   const found = await readOcrComponentManifest(folder);
   if (!found) return {};
   const manifest: unknown = parseJsonRecord(found.raw);
-  if (!isManifestOf(manifest, id)) return { error: 'manifest-invalid' };
+  if (!isManifestOf(manifest, id) || !startsOwnProgram(manifest.entry, found.dir)) {
+    return { error: 'manifest-invalid' };
+  }
   const { version, files } = manifest;
   const error = await verifyOcrComponentFiles(found.dir, files);
   return error ? { version, error } : { version, installed: { dir: found.dir, manifest } };

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { useOcrEngineSettings } from './engine-settings.ts';
 import { useGlmComponent } from './glm-component.ts';
@@ -37,3 +38,13 @@ test.each([
     expect(page.calls('ocr:engine:detect')).toEqual(detections);
   },
 );
+
+test('an offline package, whose programs will run, is imported only after a yes', async () => {
+  const page = startPage({ 'ocr:component:list': REFUSED });
+  const glm = useGlmComponent();
+  const importing = glm.importPackage(new File([], '离线包.zip'));
+  expect(useConfirmStore().active?.description).toContain('离线包内含程序');
+  useConfirmStore().cancel();
+  await importing;
+  expect([glm.running, page.calls('ocr:component:import-offline')]).toEqual([null, []]);
+});

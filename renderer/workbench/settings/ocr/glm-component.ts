@@ -3,6 +3,7 @@ import { defineStore } from 'pinia';
 import { computed, onScopeDispose, shallowRef } from 'vue';
 import type { OcrInstallAnswer } from '#bridge/contract/ocr-components.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { localPathOf } from '#renderer/workbench/intake/files/sources.ts';
 import { answerOf, reasonOf, useOcrEngineSettings } from './engine-settings.ts';
 import { installPhaseText } from './engine-views.ts';
@@ -12,6 +13,7 @@ const ID = 'glm-ocr';
 export const useGlmComponent = defineStore('ocr-glm-component', () => {
   const { ocr } = pelno();
   const settings = useOcrEngineSettings();
+  const confirm = useConfirmStore();
   const canInstallOnline = shallowRef(false);
   const running = shallowRef<'download' | 'import' | 'uninstall' | null>(null);
   const failure = shallowRef('');
@@ -55,8 +57,21 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
 
   const download = () => run('download', () => install(ocr.componentDownload(ID)));
 
+  /** Nobody but the user can judge where a package comes from. */
+  const agreesToPrograms = (packageName: string) =>
+    confirm.open({
+      title: '导入离线包',
+      description: '离线包内含程序，导入后会在本机运行，并能读取送去识别的页面。请只导入来源可靠的离线包。',
+      details: [{ label: '离线包', value: packageName }],
+      confirmText: '信任并导入',
+      cancelText: '取消',
+      variant: 'warning',
+      icon: 'warning',
+    });
+
   const importPackage = (file: File) =>
     run('import', async () => {
+      if ((await agreesToPrograms(file.name)) !== true) return;
       const path = await localPathOf(file);
       if (path) await install(ocr.componentImportOffline(path));
       else settings.feedback = '未能获取所选离线包路径，请重新选择。';
