@@ -9,9 +9,10 @@ import { loadRecoveryPublicKeys, MAKER_KEYS_FILE } from '#main/storage/keys/reco
 import { RecoverySteps } from '#main/storage/keys/recovery/recovery-steps.ts';
 import { NoopRecoveryRedeemer, RecoveryTokenService } from '#main/storage/keys/recovery/token-service.ts';
 import { app } from '#platform/app.ts';
-import { showOpenDialog, showSaveDialog } from '#platform/dialogs.ts';
+import { showOpenDialog } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
 import { textOf } from '#shared/unknown-values.ts';
+import { askSavePath } from '../save-path.ts';
 import { failure } from './auth-channels.ts';
 import type { AuthSessions } from './auth-sessions.ts';
 
@@ -73,14 +74,15 @@ async function openSteps(keys: KeyHierarchy, authFolder: string): Promise<Recove
   return new RecoverySteps(service, join(authFolder, 'pending-recovery.v1.json'));
 }
 
-async function chooseRequestFile(page: AppPage, requestId: string): Promise<string | undefined> {
-  const { filePath } = await showSaveDialog({
+function chooseRequestFile(page: AppPage, requestId: string): Promise<string | undefined> {
+  const extensions = ['mvrq'];
+  const dialog = {
     title: '保存Tavrin密码恢复申请',
     defaultPath: join(app.getPath('documents'), `Tavrin密码恢复申请_${requestId.slice(0, 8)}.mvrq`),
-    filters: [{ name: 'Morvek Recovery Request', extensions: ['mvrq'] }],
+    filters: [{ name: 'Morvek Recovery Request', extensions }],
     parent: page.window,
-  });
-  return filePath;
+  };
+  return askSavePath(dialog, extensions);
 }
 
 async function chooseRecoveryFile(page: AppPage): Promise<string | undefined> {

@@ -12,15 +12,15 @@ import type {
   WorkspaceSaveRequest,
   WorkspaceSaveResult,
 } from '#bridge/contract/workspace.ts';
-import { showOpenDialog, showSaveDialog } from '#platform/dialogs.ts';
+import { showOpenDialog } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import { EXCEL_SNAPSHOT_EXPORT_STATE, type WorkspaceDocument } from '#shared/workspace/documents.ts';
 import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import { askSavePath } from '../save-path.ts';
 import type { SourceRegistry } from '../sources/source-registry.ts';
 import { openAllOrNone } from './import-tables.ts';
-import { withExtension } from './table-file.ts';
 import type { TableTask } from './table-operations.ts';
 import { sessionInfoOf, type TableSession, type TableSessions } from './table-sessions.ts';
 
@@ -68,12 +68,8 @@ export async function saveTableWorkspace(
   }));
   if (tables.length === 0) throw new Error('没有可保存的表格');
   const defaultPath = request.filePath || '表格审查.qav';
-  const { filePath } = await showSaveDialog({
-    title: '保存表格审查进度',
-    defaultPath,
-    filters,
-    parent: page.window,
-  });
+  const dialog = { title: '保存表格审查进度', defaultPath, filters, parent: page.window };
+  const filePath = await askSavePath(dialog, ['qav']);
   if (!filePath) return { canceled: true };
 
   const now = new Date().toISOString();
@@ -96,7 +92,7 @@ export async function saveTableWorkspace(
   for (const { session } of tables) sourceRefs[session.id] = await sessions.liveSourceRef(session);
   const saved = await reviewFiles.save({
     projectId: snapshot.projectId,
-    filePath: withExtension(filePath, 'qav'),
+    filePath,
     revision: 1,
     snapshot,
     sources: {},

@@ -38,6 +38,17 @@ it('writes annotations beside a picture that the user has opened, and nowhere el
   expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({ imagePath, bboxes, version: '1.0' });
 });
 
+it('replaces its own annotation, and no other file of that name', async () => {
+  const imagePath = join(folder, '发票.png');
+  writeFileSync(imagePath, 'x');
+  writeFileSync(join(folder, '发票.json'), '{"金额":100}');
+  await sources.register({ filePath: imagePath });
+  const save = () => saveAnnotations(sources, { imagePath, bboxes });
+  expect(await save()).toMatchObject({ success: true, path: join(folder, '发票_2.json') });
+  expect(await save()).toMatchObject({ success: true, path: join(folder, '发票_2.json') });
+  expect(readFileSync(join(folder, '发票.json'), 'utf8')).toBe('{"金额":100}');
+});
+
 it('exports labels in parts of the picture', async () => {
   vi.stubEnv('HOME', folder);
   vi.stubEnv('USERPROFILE', folder);

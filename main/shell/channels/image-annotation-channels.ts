@@ -1,8 +1,12 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join, normalize, parse } from 'node:path';
+import { basename, join, normalize, parse } from 'node:path';
 import type { AnnotatedBox } from '#bridge/contract/image-annotation.ts';
 import type { RequestAnswer, RequestArgs } from '#bridge/contract.ts';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { isPathFree } from '#main/base/path-exists.ts';
+import { parseJsonRecord } from '#main/ocr/runner/script-protocol.ts';
+import { firstNumberedPath } from '#main/service/restore/output-names.ts';
 import type { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { handleLongTask } from '#main/service/tasks/long-tasks.ts';
 import { messageOf } from '#shared/errors.ts';
@@ -21,6 +25,17 @@ function requireOpenedImage(sources: SourceRegistry, imagePath: unknown): string
   return path;
 }
 
+/** Replaces what was written for the same picture before, and no other file: 发票.json may be the invoice's own data. */
+async function writeForImage(folder: string, content: { imagePath: string }): Promise<string> {
+  const isOwn = async (path: string) =>
+    (await isPathFree(path)) ||
+    parseJsonRecord(await readFile(path, 'utf8').catch(() => ''))?.imagePath === content.imagePath;
+  const path = await firstNumberedPath(join(folder, `${parse(content.imagePath).name}.json`), isOwn);
+  if (!path) throw new Error('同名文件过多，请先整理输出位置后重试');
+  await replaceFileAtomically(path, JSON.stringify(content, null, 2));
+  return path;
+}
+
 function failure(error: unknown) {
   return { success: false as const, error: messageOf(error) };
 }
@@ -30,11 +45,10 @@ export async function saveAnnotations(
   ...[{ imagePath, bboxes }]: RequestArgs<'image:save-annotations'>
 ): Promise<RequestAnswer<'image:save-annotations'>> {
   try {
-    const { dir, name } = parse(requireOpenedImage(sources, imagePath));
-    const path = join(dir, `${name}.json`);
+    const { dir } = parse(requireOpenedImage(sources, imagePath));
     const savedAt = new Date().toISOString();
     const content = { imagePath, imageSize: {}, bboxes, savedAt, version: FORMAT_VERSION };
-    await writeFile(path, JSON.stringify(content, null, 2));
+    const path = await writeForImage(dir, content);
     return { success: true, path, entityCount: bboxes.length };
   } catch (error) {
     return failure(error);
@@ -61,10 +75,8 @@ export async function exportLabels(
 ): Promise<RequestAnswer<'image:export-labels'>> {
   try {
     const folder = join(homedir(), ...LABEL_FOLDER);
-    const { base, name } = parse(imagePath);
-    const outputPath = join(folder, `${name}.json`);
     const content = {
-      image: base,
+      image: basename(imagePath),
       imagePath,
       imageSize: { width: imageWidth, height: imageHeight },
       entities: bboxes.map((box) => labelOf(box, imageWidth, imageHeight)),
@@ -72,7 +84,7 @@ export async function exportLabels(
       version: FORMAT_VERSION,
     };
     await mkdir(folder, { recursive: true });
-    await writeFile(outputPath, JSON.stringify(content, null, 2));
+    const outputPath = await writeForImage(folder, content);
     return { success: true, outputPath, entityCount: bboxes.length };
   } catch (error) {
     return failure(error);

@@ -1,10 +1,10 @@
-import { extname } from 'node:path';
 import type { Envelope } from '#bridge/contract/envelope.ts';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { handle } from '#main/base/channels.ts';
 import type { RuleSetStore } from '#main/engine/user-rules/rule-set-store.ts';
 import { answerInEnvelope } from '#main/service/failures/envelope.ts';
-import { showOpenDialog, showSaveDialog } from '#platform/dialogs.ts';
+import { askSavePath } from '#main/service/save-path.ts';
+import { showOpenDialog } from '#platform/dialogs.ts';
 import type { DesktopWindow } from '#platform/types.ts';
 import {
   createRuleTemplate,
@@ -13,7 +13,6 @@ import {
   workbookFileName,
 } from './rule-set-workbook.ts';
 
-const EXTENSION = '.xlsx';
 const FILTERS = [{ name: 'Excel 工作簿', extensions: ['xlsx'] }];
 
 function answer<Data>(run: () => Promise<Data>): Promise<Envelope<Data>> {
@@ -25,11 +24,10 @@ async function saveWorkbook(
   dialog: { title: string; defaultPath: string; parent: DesktopWindow },
   createContent: () => Promise<Uint8Array>,
 ): Promise<{ filePath: string } | null> {
-  const { canceled, filePath } = await showSaveDialog({ ...dialog, filters: FILTERS });
-  if (canceled || !filePath) return null;
-  const target = extname(filePath).toLowerCase() === EXTENSION ? filePath : filePath + EXTENSION;
-  await replaceFileAtomically(target, await createContent());
-  return { filePath: target };
+  const filePath = await askSavePath({ ...dialog, filters: FILTERS }, FILTERS[0].extensions);
+  if (!filePath) return null;
+  await replaceFileAtomically(filePath, await createContent());
+  return { filePath };
 }
 
 export function registerRuleSetIpc(store: RuleSetStore): void {
@@ -73,7 +71,7 @@ export function registerRuleSetIpc(store: RuleSetStore): void {
   );
   handle('ruleset:download-excel-template', ({ window }) =>
     answer(() => {
-      const defaultPath = `黑白名单导入模板${EXTENSION}`;
+      const defaultPath = '黑白名单导入模板.xlsx';
       const dialog = { title: '下载黑白名单 Excel 模板', defaultPath, parent: window };
       return saveWorkbook(dialog, createRuleTemplate);
     }),
