@@ -9,8 +9,12 @@ export const AFTER_REFUSAL: Record<string, string> = {
   JOB_NOT_AVAILABLE:
     '请核对 jobId。任务只属于建立它的对话；在新的对话中，请先调用 resume_morvek_task，由用户授权接续。',
   ARTIFACT_NOT_AVAILABLE:
-    '请先调用 check_document_delivery，交付后再领取；上一轮成果已提交时，请改用 continue_current_document_review。task_mode 为 redact_only 的任务只保存到用户本机，不交付。',
+    '批量任务请从 check_document_delivery 返回的 documents 中逐份领取；尚未交付的，请先调用 check_document_delivery 等待；上一轮成果已提交时，请改用 continue_current_document_review。task_mode 为 redact_only 的任务只保存到用户本机，不交付。',
   SLOT_NOT_AVAILABLE: '请先调用 receive_sanitized_document，并使用它返回的 roundId 和 slotId。',
+  SOURCE_NOT_FOUND:
+    '用户尚未看到本次请求。请核对路径后重新调用；不确定时请询问用户，或省略 source_path，由用户在Tavrin中选择文件。',
+  MANUAL_REVIEW_REQUIRED:
+    '请改用 start_morvek_redaction_for_user_manual_review，由用户先在Tavrin中复核；用户没有要求时，请去掉该项设置后重新调用。',
   RESULT_MISSING: '请先写好成果文件再提交；无法写入 slotPath 时，请改用 submit_workspace_result。',
   RESULT_NOT_VALID: '请核对 roundId；尚未提交成果时，请先提交。',
   INVALID_STATE: '请调用 check_document_delivery 查看任务现在的状态，并按其提示继续。',

@@ -7,7 +7,7 @@ import { type Fields, textOf } from '#shared/unknown-values.ts';
 import { batchDelivery } from './batchDelivery.ts';
 import { ADAPTER_VERSION } from './buildInfo.ts';
 import { type ToolTurn, waitFor, waitForDelivery } from './conversation.ts';
-import { checkArtifact, copyIntoSlot } from './exchange-files.ts';
+import { checkArtifact } from './exchange-files.ts';
 import { AdapterError } from './gatewayClient.ts';
 import { AFTER_SUBMISSION, stepBeforeRestore } from './next-steps.ts';
 
@@ -41,12 +41,11 @@ export const OPERATIONS: Record<McpToolName, Operation> = {
 
   submit_reviewed_document: submit,
 
-  async submit_workspace_result(turn, { resultPath, ...args }) {
-    const { slots, receivedAt = 0 } = turn.conversation;
-    const slot = slots.get(textOf(args.slotId));
-    if (!slot) throw new AdapterError('SLOT_NOT_AVAILABLE', '本次对话没有领取过这个结果槽');
-    await copyIntoSlot(textOf(resultPath), slot.slotPath, receivedAt);
-    return submit(turn, args);
+  async submit_workspace_result(turn, args) {
+    const { slots, receivedAt } = turn.conversation;
+    if (!slots.has(textOf(args.slotId)))
+      throw new AdapterError('SLOT_NOT_AVAILABLE', '本次对话没有领取过这个结果槽');
+    return submit(turn, { ...args, receivedAt });
   },
 
   async check_restore_completion(turn, { waitSeconds, ...params }) {

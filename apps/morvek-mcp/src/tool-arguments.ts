@@ -14,7 +14,7 @@ const validators = new Map<McpToolName, ValidateFunction>();
 /** The arguments under the names that the application has for them: "job_id" is its `jobId`. */
 export function checkedArguments(tool: McpToolName, given: unknown): Fields {
   // The results name things as the application does, and assistants copy that.
-  const args = renameKeys(given ?? {}, toSnakeCase);
+  const args = withoutEmptyLists(renameKeys(given ?? {}, toSnakeCase));
   if (hasPassword(args)) throw new AdapterError('INVALID_ARGUMENTS', '还原密码只可在Tavrin本机输入');
   let validate = validators.get(tool);
   if (!validate) {
@@ -45,6 +45,14 @@ function hasPassword(value: unknown): boolean {
     isRecord(value) &&
     Object.entries(value).some(([key, item]) => PASSWORD_KEY.test(key) || hasPassword(item))
   );
+}
+
+/** Some assistants fill in every parameter: a list of nothing asks for nothing. */
+function withoutEmptyLists(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutEmptyLists);
+  if (!isRecord(value)) return value;
+  const filled = Object.entries(value).filter(([, item]) => !(Array.isArray(item) && item.length === 0));
+  return Object.fromEntries(filled.map(([key, item]) => [key, withoutEmptyLists(item)]));
 }
 
 function renameKeys(value: unknown, rename: (key: string) => string): unknown {

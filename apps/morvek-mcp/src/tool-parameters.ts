@@ -129,7 +129,7 @@ export const REDACTION_PARAMETERS = record({
     'redact_only 仅脱敏并保存到本机，不交付给你；ai_process 脱敏后由你处理，暂不还原；ai_process_restore 处理后在本机还原（默认）',
   ),
   ...FILE_OPTIONS,
-  unified_pseudonyms: flag('多份文件中的同一主体是否使用同一假名'),
+  unified_pseudonyms: flag('多份文件中的同一主体是否使用同一假名，多份文件时默认为 true'),
   batch_result_mode: choice(
     AI_BATCH_RESULT_MODES,
     'individual 逐份交付（默认）；combined 合并为一份，须统一假名',

@@ -115,7 +115,7 @@ export async function createGatewayRuntime(
 /** What an assistant may ask for, and nothing else of the service. */
 function operationsOf(service: AiCollabService): GatewayOperations {
   return {
-    get_configuration_catalog: () => service.getConfigurationCatalog(),
+    get_configuration_catalog: (caller) => service.getConfigurationCatalog(caller),
     start_secure_review: (caller, params) => service.startSecureReview(caller, params),
     resume_secure_review: (caller, params) => service.requestSessionResume(caller, params),
     start_local_restore: (caller, params) => service.startLocalRestore(caller, params),

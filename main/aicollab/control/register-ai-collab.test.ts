@@ -130,6 +130,7 @@ test('an assistant that was set up asks, the user grants, and a document that ca
 
   const sourcePath = join(folder, '合同.docx');
   const start = () => callGateway(root, 'start_secure_review', { purpose: 'contract_review', sourcePath });
+  await writeFile(sourcePath, 'no Word document');
   expect(await start()).toMatchObject({ error: { code: 'MCP_CONNECTOR_NOT_CONFIGURED' } });
   expect(await ask('mcp-connectors:copy-setup', { id: 'workbuddy' })).toMatchObject({ success: true });
   expect(JSON.parse(user.clipboard)).toHaveProperty('mcpServers.morvek');
@@ -142,7 +143,6 @@ test('an assistant that was set up asks, the user grants, and a document that ca
   const { connectors } = (await ask('mcp-connectors:get-status'))!;
   expect(connectors.find(({ id }) => id === 'workbuddy')?.state).toBe('verified');
 
-  await writeFile(sourcePath, 'no Word document');
   expect(await ask('ai-collab:authorize', { jobId, authorization: GRANTED })).toMatchObject({
     success: false,
   });

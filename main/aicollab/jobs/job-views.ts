@@ -171,8 +171,10 @@ function completionOf(job: AiCollabJob, round: AiCollabRound | undefined): AiCol
 
 function pageFields(job: AiCollabJob, round: AiCollabRound | undefined): Partial<AiCollabJobView> {
   const entities = job.state === 'waiting_for_human_review' ? job.entities : undefined;
+  const resumeRequested = Boolean(job.resumeSourceJobId && !job.resumedJobId);
   return {
-    resumeRequested: Boolean(job.resumeSourceJobId && !job.resumedJobId),
+    resumeRequested,
+    ...(resumeRequested && { documentNames: job.documentNames }),
     restoreConfirmationPending: round?.restoreCompletionPending === true,
     sourceRequest: sourceRequestOf(job),
     requestedOutputDirectories: job.requestedOutputDirectories,
@@ -196,6 +198,7 @@ export function projectJob(
     jobId: job.jobId,
     resumedJobId: job.resumedJobId,
     resumeRequested: page.resumeRequested,
+    documentNames: page.documentNames,
     parentJobId: job.parentJobId,
     artifactVersion: job.artifactVersion,
     purpose: job.purpose,

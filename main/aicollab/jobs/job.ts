@@ -103,6 +103,8 @@ export interface AiCollabJob {
   resumedJobId?: string;
   parentJobId?: string;
   childJobIds?: string[];
+  /** For the user, who is asked about the job again when it has forgotten its sources. Never for an assistant. */
+  documentNames?: string[];
   originalPath?: string;
   originalName?: string;
   sourceFormat?: string;

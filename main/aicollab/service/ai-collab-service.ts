@@ -48,7 +48,7 @@ import { type RestoreRequestAnswer, requestRestoreOnce } from './restore/restore
 import { type RestoreCompletion, waitForRestoreCompletion } from './restore/wait-for-restore.ts';
 import { allocateSlotOnce, type ResultSlot } from './results/result-slots.ts';
 import { type ResultSubmission, submitResultOnce } from './results/submit-result.ts';
-import { type ConfigurationCatalogue, getConfigurationCatalog } from './start/configuration-catalogue.ts';
+import { type ConfigurationAnswer, getConfigurationCatalog } from './start/configuration-catalogue.ts';
 import { startLocalRestore } from './start/start-restore.ts';
 import { startSecureReview } from './start/start-review.ts';
 
@@ -89,8 +89,8 @@ export class AiCollabService {
     );
   }
 
-  getConfigurationCatalog(): Promise<ConfigurationCatalogue> {
-    return getConfigurationCatalog(this.#desk);
+  getConfigurationCatalog(caller: AiCollabCaller): Promise<ConfigurationAnswer> {
+    return getConfigurationCatalog(this.#desk, caller);
   }
 
   async getReviewStatus(caller: AiCollabCaller, jobId: unknown): Promise<AiCollabJobView> {

@@ -127,6 +127,8 @@ export interface AiCollabJobView {
   resumedJobId?: string;
   /** Page. */
   resumeRequested?: boolean;
+  /** Page. */
+  documentNames?: string[];
   parentJobId?: string;
   artifactVersion?: number;
   purpose: AiPurpose;

@@ -47,6 +47,7 @@ export async function attachSelectedDocxPathsOnce(
   } else {
     await addChildren(desk, job, files);
   }
+  job.documentNames = files.map(({ originalName }) => originalName);
   job.state = 'waiting_for_human_review';
   await desk.save(job);
   return desk.projectWithDocuments(job, { renderer: true });

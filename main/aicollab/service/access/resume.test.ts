@@ -42,8 +42,10 @@ async function deliveredJob(changes: Partial<AiCollabJob> = {}) {
 }
 
 test('after the consent the job belongs to the new conversation alone', async () => {
-  const { desk, job } = await deliveredJob();
+  const { desk, job, announced } = await deliveredJob({ documentNames: ['合同.docx'] });
   const request = await requestSessionResumeOnce(desk, LATER, {});
+  expect(announced.at(-1)).toMatchObject({ resumeRequested: true, documentNames: ['合同.docx'] });
+  expect(request).not.toHaveProperty('documentNames');
   expect(await requestSessionResumeOnce(desk, LATER, { jobId: job.jobId })).toEqual(request);
   // Asking alone opens nothing.
   expect((await desk.owned(LATER, request.jobId)).artifact).toBeUndefined();

@@ -70,6 +70,7 @@ export async function requestSessionResumeOnce(
     scope: wanted.scope,
     resumeSourceJobId: wanted.jobId,
     redactionOptions: wanted.redactionOptions,
+    documentNames: wanted.documentNames,
   });
 }
 

@@ -111,7 +111,7 @@ test('a waiting assistant is told what to do and what to say', async () => {
   await release();
   expect(await delivered).toMatchObject({
     status: 'sanitized_artifact_ready',
-    nextAction: 'continue_automatically',
+    nextAction: 'receive_sanitized_document',
   });
   await failOnce(desk, jobId, 'RECOGNITION_BACKEND_NOT_READY');
   expect(await wait()).toMatchObject({

@@ -81,11 +81,14 @@ export async function buildDerivedReport(
   const attachments = documents.map(({ artifact }) => artifact).filter(isVisualArtifact);
   const extras = { attachments, fallbackReason: 'markdown_unavailable' } as const;
   const before = await desk.store.get(job.jobId);
-  job.mappingPath = tablePath;
-  job.reportSources = documents.map(({ jobId, artifact }) => ({ jobId, artifactId: artifact.artifactId }));
+  const reportSources = documents.map(({ jobId, artifact }) => ({ jobId, artifactId: artifact.artifactId }));
   try {
     const name = '综合报告_假名输入.md';
-    await releaseBuffer(desk, job, name, bytes, tokenCounts, attachments.length > 0 ? extras : {});
+    const attached = attachments.length > 0 ? extras : {};
+    await releaseBuffer(desk, job, name, bytes, tokenCounts, attached, {
+      mappingPath: tablePath,
+      reportSources,
+    });
   } catch (error) {
     // No page waits here that could report the failure, and a half-built batch could never be asked again.
     if (before) await desk.save(before).catch(() => undefined);

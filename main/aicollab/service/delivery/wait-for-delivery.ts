@@ -7,10 +7,12 @@ import type { AiCollabJobView, AiJobStatistics, AiRecognitionHold } from '#share
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk, WaitedView } from '../job-desk.ts';
+import { NEXT_ACTIONS } from '../results/submit-result.ts';
 
 export interface ReviewDelivery extends WaitedView {
   executionMode: AiCollabRedactionOptions['executionMode'];
-  nextAction: 'report_failed_documents' | 'wait_for_user_review_in_morvek' | 'continue_automatically';
+  /** A tool to call, or what else there is to do. */
+  nextAction: string;
   userMessage?: string;
   instructions?: string;
   failedDocumentCount: number;
@@ -74,7 +76,7 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
       ? 'report_failed_documents'
       : isWithUser
         ? 'wait_for_user_review_in_morvek'
-        : 'continue_automatically',
+        : nextToolFor(job.state),
     failedDocumentCount: documents.filter(({ status }) => status === 'failed').length,
     visualFallbackCount: documents.filter(({ sanitizedArtifact }) => sanitizedArtifact?.fallbackReason)
       .length,
@@ -86,6 +88,11 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
     return { ...delivery, ...holdTexts(job.recognitionHold) };
   }
   return job.statistics ? { ...delivery, ...statisticsTexts(job.state, job.statistics, delivery) } : delivery;
+}
+
+function nextToolFor(state: AiCollabJobState): string {
+  if (PREPARING_STATES.includes(state)) return 'check_document_delivery';
+  return NEXT_ACTIONS[state] ?? 'receive_sanitized_document';
 }
 
 type Texts = Required<Pick<ReviewDelivery, 'userMessage' | 'instructions'>>;

@@ -19,7 +19,7 @@ import { attachmentNotice, combineDocuments } from './combined-text.ts';
 import { preparedExport, RELEASABLE_STATES } from './prepared-export.ts';
 import { hasReceipt } from './release-export.ts';
 import { protectedTablePath } from './table-tokens.ts';
-import { releaseBuffer, verifyArtifact } from './write-artifact.ts';
+import { type ReleaseBinding, releaseBuffer, verifyArtifact } from './write-artifact.ts';
 
 type Released = AiCollabJob & { artifact: AiCollabArtifact };
 
@@ -80,27 +80,31 @@ async function releaseCombined(
   // Only what the user has corrected since makes a new version.
   if (job.artifact?.sha256 === sha256(bytes)) return;
 
-  delete job.mappingPath;
+  const binding: ReleaseBinding = { mappingPath: undefined };
   if (tokens.size > 0) {
     const tablePath = protectedTablePath(projectMappingPath, '合并还原须绑定本批受保护项目假名表');
     const known = new Set(await desk.dependencies.readApprovedTokens(tablePath));
     if (![...tokens].every((token) => known.has(token))) {
       throw new AiCollabError('INVALID_MAPPING', '项目假名表未覆盖全部合并输入 Token');
     }
-    job.mappingPath = tablePath;
+    binding.mappingPath = tablePath;
   }
 
   job.sourceFormat = '.md';
   const { outputPath, safeName } = await preparedExport(desk, job);
   await mkdir(dirname(outputPath), { recursive: true });
   await writeNewFile(outputPath, bytes);
-  job.sanitizedExports = { markdownOutputPath: outputPath };
+  binding.sanitizedExports = { markdownOutputPath: outputPath };
   if (attachments.length > 0) {
-    job.reportSources = documents.map(({ jobId, artifact }) => ({ jobId, artifactId: artifact.artifactId }));
+    binding.reportSources = documents.map(({ jobId, artifact }) => ({
+      jobId,
+      artifactId: artifact.artifactId,
+    }));
   }
   const extras = { attachments, fallbackReason: 'markdown_unavailable' } as const;
   const tokenCounts = await countTokensIn('md', bytes, [...tokens]);
-  await releaseBuffer(desk, job, safeName, bytes, tokenCounts, attachments.length > 0 ? extras : {});
+  const attached = attachments.length > 0 ? extras : {};
+  await releaseBuffer(desk, job, safeName, bytes, tokenCounts, attached, binding);
 }
 
 async function readMarkdownCopy(desk: JobDesk, document: AiCollabJob): Promise<string> {

@@ -1,7 +1,8 @@
-import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, relative } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { projectJob } from '#main/aicollab/jobs/job-views.ts';
 import type { AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
@@ -25,8 +26,24 @@ test('an assistant gets the masked copy, and nothing that names its source', asy
     approvedTokens: ['【姓名001】'],
     approvedTokenCounts: { '【姓名001】': 1 },
   });
-  expect(JSON.stringify(await job())).not.toMatch(/张三/);
+  // What the user reads when he is asked about the job again.
+  const { documentNames, ...stored } = await job();
+  expect(documentNames).toEqual(['张三合同.docx']);
+  expect(JSON.stringify([stored, projectJob(await job(), { exchangePath: true })])).not.toMatch(/张三/);
   expect((await prepareExportOnce(desk, jobId)).safeName).toMatch(/_v2\.docx$/);
+});
+
+test('a second release that breaks off leaves the first one with its own table', async () => {
+  const { desk, jobId, job, release } = await createReview();
+  await release();
+  const { artifact } = await job();
+  const folder = desk.exchangeFolder(jobId);
+  const breakOff = async () => {
+    await rename(folder, `${folder}-moved`);
+    await symlink(`${folder}-moved`, folder);
+  };
+  await expect(release(jobId, MASKED_TEXT, { mappingPath: '/假名表/新.zir' }, breakOff)).rejects.toThrow();
+  expect(await job()).toMatchObject({ mappingPath: TABLE, artifact });
 });
 
 test.each<[string, object, Record<string, string>]>([

@@ -75,9 +75,8 @@ export async function releaseExportOnce(
   }
   await assertCopiesSaved(desk, job, places);
 
-  bindTable(job, mappingPath);
-  job.sanitizedExports = copiesOf(places);
-  return releaseBuffer(desk, job, name, bytes, present);
+  const binding = { mappingPath, sanitizedExports: copiesOf(places) };
+  return releaseBuffer(desk, job, name, bytes, present, {}, binding);
 }
 
 /** Nothing reads the pictures of a spreadsheet, and in an automatic run nobody looks at them. */
@@ -171,11 +170,6 @@ function copiesOf(places: AiCollabPreparedExport): AiSanitizedExports {
   };
 }
 
-function bindTable(job: AiCollabJob, mappingPath: string | undefined): void {
-  if (mappingPath) job.mappingPath = mappingPath;
-  else delete job.mappingPath;
-}
-
 async function releaseVisualFallback(
   desk: JobDesk,
   job: AiCollabJob,
@@ -197,12 +191,10 @@ async function releaseVisualFallback(
   const tokens = mappingPath ? await tokensOfTable(desk, mappingPath, refusals) : [];
   if (mappingPath && tokens.length === 0) throw new AiCollabError('INVALID_MAPPING', refusals.tooMany);
 
-  bindTable(job, mappingPath);
-  job.sanitizedExports = originalOutputPath ? { originalOutputPath } : {};
+  const binding = { mappingPath, sanitizedExports: originalOutputPath ? { originalOutputPath } : {} };
   const tokenCounts = await countTokensIn(format, bytes, tokens);
-  return releaseBuffer(desk, job, `待审查文档_假名备用稿.${format}`, bytes, tokenCounts, {
-    fallbackReason: 'markdown_unavailable',
-  });
+  const extras = { fallbackReason: 'markdown_unavailable' } as const;
+  return releaseBuffer(desk, job, `待审查文档_假名备用稿.${format}`, bytes, tokenCounts, extras, binding);
 }
 
 /** By the content: a masked picture may have been written in another format than its source. */

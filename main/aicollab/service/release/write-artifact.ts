@@ -18,6 +18,9 @@ import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
 import { makeExchangeFolder } from './exchange-area.ts';
 
+/** What belongs to one released file. */
+export type ReleaseBinding = Pick<AiCollabJob, 'mappingPath' | 'sanitizedExports' | 'reportSources'>;
+
 export type ArtifactExtras = Pick<AiCollabArtifact, 'fallbackReason' | 'attachments'>;
 
 export function artifactFormatOf(name: string): AiArtifactFormat {
@@ -52,7 +55,11 @@ export async function writeArtifact(
   };
 }
 
-/** Hands a masked file over. Whoever calls has made sure that it is one. */
+/**
+ * Hands a masked file over. Whoever calls has made sure that it is one. `binding` is what belongs to this file alone:
+ * the index must never hold the table of one release beside the file of another, since equal pseudonyms may then
+ * stand for other people.
+ */
 export async function releaseBuffer(
   desk: JobDesk,
   job: AiCollabJob,
@@ -60,10 +67,12 @@ export async function releaseBuffer(
   bytes: Uint8Array,
   tokenCounts: TokenCounts,
   extras?: ArtifactExtras,
+  binding: ReleaseBinding = {},
 ): Promise<AiCollabJobView> {
   const format = artifactFormatOf(name);
   job.state = 'building_sanitized_artifact';
   await desk.save(job);
+  Object.assign(job, binding);
   const safeDisplayName = sanitizeDisplayName(name);
   await writeArtifact(desk, job, { safeDisplayName, format, bytes, tokenCounts }, extras);
   job.artifactVersion = (job.artifactVersion ?? 0) + 1;

@@ -94,6 +94,23 @@ test.each<[string, Meddle, string]>([
   expect(await review.job()).toEqual(before);
 });
 
+test('from a workspace only an answer to this job is taken, no other document of the machine', async () => {
+  const { desk, jobId, answer, write } = await releasedReview();
+  const receivedAt = Date.now();
+  const slot = await answer(jobId, '旧');
+  const submit = async (name: string, text: string) => {
+    const resultPath = await write(name, fileOf(name, text));
+    return submitResultOnce(desk, CALLER, { ...slot, resultPath, receivedAt });
+  };
+  const refusal = { code: 'RESULT_NOT_AVAILABLE' };
+  await expect(submit('另案和解协议.docx', '甲方：李四')).rejects.toMatchObject(refusal);
+  await expect(submit('审查稿_已回填.docx', '甲方：【姓名001】')).rejects.toMatchObject(refusal);
+  await expect(submit('审查稿.md', '【姓名001】')).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' });
+  expect(await readFile(slot.slotPath)).toEqual(fileOf('a.docx', '旧'));
+  expect(await submit('审查稿.docx', '甲方：【姓名001】')).toMatchObject({ status: 'restoring' });
+  await expect(submit('审查稿2.docx', '乙方：【姓名001】')).rejects.toMatchObject({ code: 'HASH_MISMATCH' });
+});
+
 test('a text made to keep the application busy is read at once', async () => {
   const tokens = [...TOKENS, ...Array.from({ length: 4900 }, (_, index) => `【【${index}】`)];
   const { jobId, desk, answer } = await releasedReview({ tokens });

@@ -6,18 +6,20 @@ import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { resultFormatFor, sanitizedResultOf } from '#main/aicollab/jobs/job-views.ts';
 import { safeResultName } from '#main/aicollab/jobs/result-names.ts';
 import { countTokensIn, sumOf } from '#main/aicollab/jobs/token-counts.ts';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView, AiResultFormat, AiResultValidation } from '#shared/aicollab/job-view.ts';
 import { codeOf } from '#shared/errors.ts';
-import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
+import { type Fields, fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { assertNotLinked } from '../release/exchange-area.ts';
 import { tokensOfTable } from '../release/table-tokens.ts';
 import { verifyArtifact } from '../release/write-artifact.ts';
 import { freezeRestoreInput, readResult } from '../restore/restore-input.ts';
 import { archiveSanitizedResult } from './archive-result.ts';
+import { readWorkspaceResult } from './workspace-result.ts';
 
 export interface ResultSubmission extends AiResultValidation {
   jobId: string;
@@ -43,7 +45,8 @@ const ACCEPTED_STATES = [
 ] as const;
 const WITHDRAWN_STATES = ['waiting_for_human_review', 'failed', 'cancelled_by_user'] as const;
 
-const NEXT_ACTIONS: Partial<Record<AiCollabJobState, string>> = {
+/** What is to be done once a result was accepted. */
+export const NEXT_ACTIONS: Partial<Record<AiCollabJobState, string>> = {
   round_completed: 'report_saved_result',
   completed: 'report_saved_result',
   restore_failed: 'retry_locally_in_morvek',
@@ -67,8 +70,9 @@ export async function submitResultOnce(
     throw new AiCollabError('SLOT_NOT_AVAILABLE', '结果槽不匹配');
   }
   if (wasAccepted(job, round)) {
+    const again = () => readSlot(desk, round, round.outputFormat ?? 'docx', '重复交稿');
     const hash =
-      fields.sha256 ?? sha256(await readSlot(desk, round, round.outputFormat ?? 'docx', '重复交稿'));
+      fields.sha256 ?? sha256((await workspaceResult(desk, job, round, fields)) ?? (await again()));
     if (hash === round.submittedSha256) return submissionResponse(job, round);
     throw new AiCollabError('HASH_MISMATCH', '本轮已接收其他版本；请开始下一轮审查后提交新稿');
   }
@@ -76,6 +80,11 @@ export async function submitResultOnce(
 
   const format = round.outputFormat ?? resultFormatFor(job.artifact);
   const label = `${caller.displayName} 结果文件`;
+  const delivered = await workspaceResult(desk, job, round, fields);
+  if (delivered) {
+    await assertNotLinked(desk, dirname(round.slotPath));
+    await replaceFileAtomically(round.slotPath, delivered);
+  }
   const bytes = await readSlot(desk, round, format, label).catch((error) => {
     if (codeOf(error) !== 'SOURCE_NOT_FOUND') throw error;
     throw new AiCollabError('RESULT_MISSING', '结果槽中没有 DOCX');
@@ -110,6 +119,18 @@ function wasAccepted(job: AiCollabJob, round: AiCollabRound): boolean {
   return Boolean(
     validation?.valid && submittedSha256 && sanitizedOutputPath && isOneOf(job.state, ACCEPTED_STATES),
   );
+}
+
+/** Nothing when the result lies in its slot. */
+async function workspaceResult(
+  desk: JobDesk,
+  job: AiCollabJob,
+  round: AiCollabRound,
+  { resultPath, receivedAt }: Fields,
+): Promise<Buffer | undefined> {
+  if (typeof resultPath !== 'string') return undefined;
+  const tokens = await tokensOf(desk, job, round);
+  return readWorkspaceResult(desk, job, round, { resultPath, receivedAt }, tokens);
 }
 
 async function readSlot(

@@ -1,3 +1,5 @@
+import { isSameCaller } from '#main/aicollab/jobs/callers.ts';
+import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { JobDesk, SavedConfiguration } from '../job-desk.ts';
 
 const MAX_ENTRIES = 200;
@@ -10,11 +12,19 @@ interface CatalogueEntry {
   name: string;
 }
 
-export interface ConfigurationCatalogue {
+interface ConfigurationCatalogue {
   profiles: CatalogueEntry[];
   ruleSets: CatalogueEntry[];
   instructions: string;
 }
+
+interface ConfigurationCounts {
+  profileCount: number;
+  ruleSetCount: number;
+  instructions: string;
+}
+
+export type ConfigurationAnswer = ConfigurationCatalogue | ConfigurationCounts;
 
 function listed(entries: SavedConfiguration['profiles']): CatalogueEntry[] {
   return entries.slice(0, MAX_ENTRIES).map(({ id, name }) => ({
@@ -25,9 +35,26 @@ function listed(entries: SavedConfiguration['profiles']): CatalogueEntry[] {
   }));
 }
 
-/** What an assistant can name in its options: never what is in a list or a profile. */
-export async function getConfigurationCatalog({ dependencies }: JobDesk): Promise<ConfigurationCatalogue> {
+/**
+ * What an assistant can name in its options: never what is in a list or a profile. Firms name these after their
+ * clients, so the names are told only to a conversation with which the user has agreed to work.
+ */
+export async function getConfigurationCatalog(
+  { dependencies, store }: JobDesk,
+  caller: AiCollabCaller,
+): Promise<ConfigurationAnswer> {
   const saved = (await dependencies.getConfigurationCatalog?.()) ?? { profiles: [], ruleSets: [] };
+  const isAgreed = (await store.listPending()).some(
+    (job) => job.authorization && isSameCaller(job.caller, caller),
+  );
+  if (!isAgreed) {
+    return {
+      profileCount: saved.profiles.length,
+      ruleSetCount: saved.ruleSets.length,
+      instructions:
+        '用户授权任务之前只提供数量。用户说出方案或黑白名单的名称时，请原样填入 profile 或 rule_set；没有说出时请省略，按用户当前的设置处理。',
+    };
+  }
   return {
     profiles: listed(saved.profiles),
     ruleSets: listed(saved.ruleSets),

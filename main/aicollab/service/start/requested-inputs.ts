@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 import { MAX_DOCUMENTS } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { isInsideFolder } from '#main/service/folders/result-folder.ts';
-import type { AiScope } from '#shared/aicollab/job-view.ts';
+import type { AiOutputDirectories, AiScope } from '#shared/aicollab/job-view.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
 import type { JobDesk } from '../job-desk.ts';
 
@@ -15,7 +15,8 @@ const byName = new Intl.Collator('zh-CN', { numeric: true }).compare;
 const SUPPORTED = '支持 DOCX、DOC、WPS、XLSX、CSV、Markdown、PDF、JPG、JPEG 和 PNG';
 
 export function assertSupportedDocument(path: string): void {
-  if (!isSupported(path)) throw new AiCollabError('UNSUPPORTED_FORMAT', SUPPORTED);
+  if (!isSupported(path))
+    throw new AiCollabError('UNSUPPORTED_FORMAT', `不支持该格式：${path}；${SUPPORTED}`);
 }
 
 function isSupported(path: string): boolean {
@@ -43,7 +44,7 @@ interface InputSearch {
 async function resolveRequestedDocx(path: string, search: InputSearch): Promise<string[]> {
   const absolute = resolve(path);
   const status: Stats | undefined = await lstat(absolute).catch(() => undefined);
-  if (!status) throw new AiCollabError('SOURCE_NOT_FOUND', 'Tavrin未找到指定的本机路径');
+  if (!status) throw new AiCollabError('SOURCE_NOT_FOUND', `Tavrin未找到指定的本机路径：${absolute}`);
   if (status.isSymbolicLink()) {
     throw new AiCollabError('SYMLINK_NOT_ALLOWED', '为避免路径越界，不支持通过符号链接导入');
   }
@@ -110,4 +111,21 @@ export async function resolveRequestedDocxInputs(
   if (found.size === 0) throw new AiCollabError('SOURCE_NOT_FOUND', '没有可处理的文档');
   if (found.size > MAX_DOCUMENTS) throw tooManyFiles();
   return { paths: [...found], scope: found.size === 1 ? 'single' : 'batch' };
+}
+
+/** \\\\server\\share: looking there signs on to the other computer. */
+const NETWORK_PATH = /^[\\/]{2}/;
+
+/**
+ * Before anybody is asked: with a path that leads nowhere the user could only refuse, and the assistant would never
+ * learn why. Other computers aren't touched without his consent.
+ */
+export async function assertInputsExist(
+  desk: JobDesk,
+  paths: readonly string[],
+  { sanitizedOutputDir, restoredOutputDir }: AiOutputDirectories,
+): Promise<void> {
+  const local = paths.filter((path) => !NETWORK_PATH.test(path));
+  const extra = [sanitizedOutputDir, restoredOutputDir].filter((folder) => folder !== undefined);
+  if (local.length > 0) await resolveRequestedDocxInputs(local, { desk, extra });
 }

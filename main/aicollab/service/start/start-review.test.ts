@@ -7,13 +7,15 @@ import { CALLER, createTestDesk, GRANTED } from '#tests/helpers/ai-jobs.ts';
 import { attachSelectedDocxPathsOnce } from '../access/attach-files.ts';
 import { authorizeOnce, rollbackAuthorizationOnce } from '../access/authorise.ts';
 import { cancelOnce, recordStatisticsOnce } from '../page-updates.ts';
+import { getConfigurationCatalog } from './configuration-catalogue.ts';
 import { startSecureReview } from './start-review.ts';
 
 const REQUEST = { purpose: 'contract_review' } as const;
 
 test('defaults ask for restorable pseudonyms in both formats', async () => {
-  const { desk, announced } = await createTestDesk();
-  const job = await startSecureReview(desk, CALLER, { ...REQUEST, sourcePath: '/卷宗/合同.docx' });
+  const { desk, announced, write } = await createTestDesk();
+  const sourcePath = await write('卷宗/合同.docx', 'x');
+  const job = await startSecureReview(desk, CALLER, { ...REQUEST, sourcePath });
   expect(job).toMatchObject({
     status: 'waiting_for_session_authorization',
     authorizationRequired: true,
@@ -27,7 +29,34 @@ test('defaults ask for restorable pseudonyms in both formats', async () => {
   });
   // The path is for the page; the assistant's view never names it again.
   expect(JSON.stringify(job)).not.toContain('卷宗');
-  expect(announced[0]?.sourceRequest?.paths).toEqual(['/卷宗/合同.docx']);
+  expect(announced[0]?.sourceRequest?.paths).toEqual([sourcePath]);
+});
+
+test('the names of saved settings are told only once the user has agreed to a job', async () => {
+  const saved = { profiles: [{ id: 'p1', name: '张建国案' }], ruleSets: [] };
+  const { desk } = await createTestDesk({ getConfigurationCatalog: async () => saved });
+  const { jobId } = await startSecureReview(desk, CALLER, REQUEST);
+  expect(await getConfigurationCatalog(desk, CALLER)).toEqual({
+    profileCount: 1,
+    ruleSetCount: 0,
+    instructions: expect.any(String),
+  });
+  await authorizeOnce(desk, jobId, GRANTED, false);
+  expect(await getConfigurationCatalog(desk, CALLER)).toMatchObject(saved);
+  const other = { ...CALLER, sessionId: '2'.repeat(32) };
+  expect(await getConfigurationCatalog(desk, other)).not.toHaveProperty('profiles');
+});
+
+test('a path that leads nowhere is told to the assistant, and never asked of the user', async () => {
+  const { desk, announced, folder, write } = await createTestDesk();
+  const missing = join(folder, '合同.docx');
+  const ask = (sourcePath: string) => startSecureReview(desk, CALLER, { ...REQUEST, sourcePath });
+  await expect(ask(missing)).rejects.toMatchObject({
+    code: 'SOURCE_NOT_FOUND',
+    message: expect.stringContaining(missing),
+  });
+  await expect(ask(await write('合同.txt', 'x'))).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' });
+  expect(announced).toEqual([]);
 });
 
 test.each<[string, object, string]>([
@@ -68,8 +97,9 @@ test.each<[string, object, string]>([
 });
 
 test('an identical request means the same job for five minutes', async () => {
-  const { desk } = await createTestDesk();
-  const start = () => startSecureReview(desk, CALLER, { ...REQUEST, sourcePath: '/a.docx' });
+  const { desk, write } = await createTestDesk();
+  const sourcePath = await write('a.docx', 'x');
+  const start = () => startSecureReview(desk, CALLER, { ...REQUEST, sourcePath });
   const [first, overlapping] = await Promise.all([start(), start()]);
   expect(overlapping.jobId).toBe(first.jobId);
   expect((await start()).jobId).toBe(first.jobId);
@@ -82,10 +112,10 @@ test('an identical request means the same job for five minutes', async () => {
 });
 
 test('an assistant that has lost its way cannot bury the user under questions', async () => {
-  const { desk } = await createTestDesk();
+  const { desk, write } = await createTestDesk();
   const asked = await Promise.allSettled(
-    Array.from({ length: 30 }, (_, at) =>
-      startSecureReview(desk, CALLER, { ...REQUEST, sourcePath: `/${at}.md` }),
+    Array.from({ length: 30 }, async (_, at) =>
+      startSecureReview(desk, CALLER, { ...REQUEST, sourcePath: await write(`${at}.md`, 'x') }),
     ),
   );
   expect(asked.filter(({ status }) => status === 'fulfilled')).toHaveLength(20);

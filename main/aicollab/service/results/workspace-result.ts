@@ -1,0 +1,55 @@
+// An assistant that can't write into its slot names a file of its own workspace. It may be kept to some folders, and it
+// can read what it has handed in: so this must not fetch the user's documents for it.
+import { lstat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import type { AiCollabJob, AiCollabRound } from '#main/aicollab/jobs/job.ts';
+import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
+import { countTokensIn, sumOf } from '#main/aicollab/jobs/token-counts.ts';
+import { isInsideFolder } from '#main/service/folders/result-folder.ts';
+import type { AiResultFormat } from '#shared/aicollab/job-view.ts';
+import { isFiniteNumber } from '#shared/unknown-values.ts';
+import type { JobDesk } from '../job-desk.ts';
+import { readResult } from '../restore/restore-input.ts';
+
+/** Memory sticks keep times in steps of two seconds. */
+const CLOCK_STEP_MS = 2000;
+/** 审查稿_已回填.docx, 审查稿_已回填_2.docx */
+const RESTORED_NAME = /_已回填(?:_\d+)?\.[^.]+$/;
+
+export interface WorkspaceFile {
+  resultPath: string;
+  /** When the assistant got the document that this answers. */
+  receivedAt: unknown;
+}
+
+/** Newer than the document that it answers, and about it: it names one of the job's own pseudonyms. */
+export async function readWorkspaceResult(
+  desk: JobDesk,
+  job: AiCollabJob,
+  { slotPath }: AiCollabRound,
+  { resultPath, receivedAt }: WorkspaceFile,
+  tokens: readonly string[],
+): Promise<Buffer> {
+  const format = extname(slotPath).slice(1) as AiResultFormat;
+  if (extname(resultPath).toLowerCase() !== `.${format}`) {
+    throw new AiCollabError('UNSUPPORTED_FORMAT', `返回稿格式必须与本轮结果槽一致（.${format}）`);
+  }
+  const status = await lstat(resultPath).catch(() => undefined);
+  if (!status) throw new AiCollabError('RESULT_MISSING', '在 result_path 没有找到成果文件');
+  const changedAt = Math.max(status.mtimeMs, status.ctimeMs, status.birthtimeMs);
+  const isNewer = isFiniteNumber(receivedAt) && changedAt >= receivedAt - CLOCK_STEP_MS;
+  if (!isNewer || RESTORED_NAME.test(resultPath)) {
+    throw new AiCollabError(
+      'RESULT_NOT_AVAILABLE',
+      '只接受领取假名稿之后由你生成的成果文件，不接受本机的其他文档',
+    );
+  }
+  const bytes = await readResult(resultPath, format, '成果文件');
+  if (isInsideFolder(resultPath, desk.exchangeFolder(job.jobId))) return bytes;
+  const named = await countTokensIn(format, bytes, tokens).catch(() => ({}));
+  if (sumOf(named) > 0) return bytes;
+  throw new AiCollabError(
+    'RESULT_NOT_AVAILABLE',
+    '成果文件中没有本任务的假名，不能确认它属于本任务；不含假名的成果请直接写入 slotPath，再调用 submit_reviewed_document',
+  );
+}
