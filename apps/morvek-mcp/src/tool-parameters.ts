@@ -66,7 +66,11 @@ const list = (items: Schema, maxItems: number, description: string) => ({
 
 const ADVANCED = record({
   profile: name('已保存配置方案的标识或名称，见 list_morvek_saved_settings'),
-  entity_types: list(choice(AI_ENTITY_TYPES, '实体类别'), AI_ENTITY_TYPES.length, '只处理这些类别的敏感信息'),
+  entity_types: list(
+    choice(AI_ENTITY_TYPES, '实体类别'),
+    AI_ENTITY_TYPES.length,
+    '只处理这些类别的敏感信息，其余以原文交付；须使用人工复核的任务',
+  ),
   export_mode: choice(EXPORT_MODES, '替换方式；使用 pseudonym_rules 时不必填写'),
   mask_style: choice(MASK_STYLES, 'PDF 与图片的遮罩颜色'),
   remove_images: flag('是否删除文档中的图片'),

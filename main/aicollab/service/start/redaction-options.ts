@@ -3,7 +3,11 @@
 import type { AiCollabJob, AiFileSetting } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { sourceIdentityOf } from '#main/service/export/output/output-receipts.ts';
-import type { AiCollabRedactionOptions, AiPseudonymRule } from '#shared/aicollab/redaction-options.ts';
+import {
+  AI_ENTITY_TYPES,
+  type AiCollabRedactionOptions,
+  type AiPseudonymRule,
+} from '#shared/aicollab/redaction-options.ts';
 import { normalizeOutputDirectory } from '../named-paths.ts';
 import type { AiCollabStartArgs } from './start-arguments.ts';
 
@@ -77,10 +81,22 @@ export function validateRedactionOptions(options: AiCollabRedactionOptions): AiC
       '自动流程删除页眉页脚和原批注；需要保留这些内容时请明确先人工复核',
     );
   }
+  if (options.executionMode === 'automatic' && leavesTypesReadable(advanced)) {
+    throw new AiCollabError(
+      'MANUAL_REVIEW_REQUIRED',
+      '自动流程识别全部敏感信息；只处理部分类别时，其余类别会以原文交付，请改为先人工复核',
+    );
+  }
   if (options.maskingMode !== 'pseudonym' && taskMode === 'ai_process_restore') {
     throw new AiCollabError('IRREVERSIBLE_MASK', '星号和遮罩不可逆；需要还原的任务请使用假名化');
   }
   return options;
+}
+
+/** Nobody would see what a narrower search leaves in the text. */
+function leavesTypesReadable(advanced: AiCollabRedactionOptions['advanced']): boolean {
+  const asked = advanced?.entityTypes;
+  return asked !== undefined && !AI_ENTITY_TYPES.every((type) => asked.includes(type));
 }
 
 function maskingModeOf(exportMode: string): AiCollabRedactionOptions['maskingMode'] {

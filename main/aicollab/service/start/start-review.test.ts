@@ -79,6 +79,16 @@ test.each<[string, object, string]>([
     },
     'CONFLICTING_PSEUDONYM_RULES',
   ],
+  [
+    'a search for less without a review',
+    { advanced: { entityTypes: ['patent_no'] } },
+    'MANUAL_REVIEW_REQUIRED',
+  ],
+  [
+    'a search for less in one file',
+    { fileSettings: [{ sourcePath: '/a.md', advanced: { entityTypes: ['patent_no'] } }] },
+    'MANUAL_REVIEW_REQUIRED',
+  ],
   ['comments kept without a review', { advanced: { commentHandlingMode: 'keep' } }, 'MANUAL_REVIEW_REQUIRED'],
   [
     'one report over separate pseudonyms',
