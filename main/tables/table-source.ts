@@ -35,7 +35,7 @@ export interface FormulaName {
   sheetName?: string;
 }
 
-export type CsvEncoding = 'utf8' | 'utf16le' | 'utf16be' | 'gb18030';
+export type CsvEncoding = 'utf8' | 'utf16le' | 'utf16be' | 'gb18030' | 'big5hkscs';
 
 export interface SourceBytes {
   size: number;

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { TextDecoder } from 'node:util';
 import iconv from 'iconv-lite';
 import { codedError, codeOf } from '#shared/errors.ts';
@@ -11,6 +10,7 @@ const MARKS: [CsvEncoding, Buffer][] = [
   ['utf16be', Buffer.of(0xfe, 0xff)],
 ];
 const STRICT_LABELS = { utf8: 'utf-8', utf16le: 'utf-16le', utf16be: 'utf-16be' };
+const [LINE_FEED, CARRIAGE_RETURN] = [10, 13];
 const SYNTAX = /[\t\r\n,;]/g;
 /** The mark is dealt with by its length; one further on is content. */
 export const KEEP_MARK = { stripBOM: false };
@@ -20,20 +20,44 @@ export interface CsvCoding {
   csvBom: number;
 }
 
-/** Answers what is wrong where the bytes are no text in any of the encodings. */
-export async function detectCsvEncoding(
-  source: SourceBytes,
-  head: Buffer,
-): Promise<CsvCoding | 'brokenEncoding' | 'unknownEncoding'> {
+/** The bytes are no text in any of the encodings; `line` is the first that isn't. */
+interface NoText {
+  fault: 'brokenEncoding' | 'unknownEncoding';
+  line?: number;
+}
+
+export async function detectCsvEncoding(source: SourceBytes, head: Buffer): Promise<CsvCoding | NoText> {
   const marked = MARKS.find(([, mark]) => mark.equals(head.subarray(0, mark.length)));
   const csvEncoding = (marked?.[0] ?? unmarkedUtf16(head) ?? 'utf8') as keyof typeof STRICT_LABELS;
   const csvBom = marked?.[1].length ?? 0;
   if (await decodesStrictly(source.sourceChunks(csvBom), STRICT_LABELS[csvEncoding]))
     return { csvEncoding, csvBom };
-  if (marked) return 'brokenEncoding';
-  return (await survivesGb18030(source.sourceChunks()))
-    ? { csvEncoding: 'gb18030', csvBom }
-    : 'unknownEncoding';
+  if (marked) return { fault: 'brokenEncoding' };
+  const chinese = await likelyChineseEncoding(source.sourceChunks());
+  const line = await firstDamagedLine(source.sourceChunks(), chinese);
+  return line ? { fault: 'unknownEncoding', line } : { csvEncoding: chinese, csvBom };
+}
+
+/**
+ * Nearly any bytes decode in either encoding, and names in the wrong one are no names any more. Everyday characters
+ * have places of their own in both.
+ */
+async function likelyChineseEncoding(chunks: AsyncIterable<Uint8Array>): Promise<'gb18030' | 'big5hkscs'> {
+  let simplified = 0;
+  let traditional = 0;
+  let lead = 0;
+  for await (const chunk of chunks) {
+    for (const byte of chunk) {
+      if (lead === 0) {
+        lead = byte > 0x80 ? byte : 0;
+        continue;
+      }
+      if (lead >= 0xb0 && lead <= 0xf7 && byte >= 0xa1) simplified += 1;
+      if (lead >= 0xa4 && lead <= 0xc6 && byte >= 0x40) traditional += 1;
+      lead = 0;
+    }
+  }
+  return traditional > simplified ? 'big5hkscs' : 'gb18030';
 }
 
 /** In UTF-16 every delimiter and line break has a zero byte. A text that was damaged has one here and there. */
@@ -72,16 +96,31 @@ async function decodesStrictly(chunks: AsyncIterable<Uint8Array>, label: string)
   }
 }
 
-/** Nearly any bytes decode as GB18030; only those that come back the same were written in it. */
-async function survivesGb18030(chunks: AsyncIterable<Uint8Array>): Promise<boolean> {
-  const decoder = iconv.getDecoder('gb18030', KEEP_MARK);
-  const encoder = iconv.getEncoder('gb18030');
-  const before = createHash('sha256');
-  const after = createHash('sha256');
+/** Only bytes that come back the same were written in the encoding. 0 when all do. */
+async function firstDamagedLine(chunks: AsyncIterable<Uint8Array>, encoding: CsvEncoding): Promise<number> {
+  const isDamaged = (bytes: Buffer) =>
+    !iconv.encode(iconv.decode(bytes, encoding, KEEP_MARK), encoding).equals(bytes);
+  let rest = Buffer.alloc(0);
+  let lines = 0;
   for await (const chunk of chunks) {
-    before.update(chunk);
-    after.update(encoder.write(decoder.write(Buffer.from(chunk))));
+    const bytes = Buffer.concat([rest, chunk]);
+    // A line break is never a part of another character.
+    const whole = bytes.subarray(
+      0,
+      Math.max(bytes.lastIndexOf(LINE_FEED), bytes.lastIndexOf(CARRIAGE_RETURN)) + 1,
+    );
+    if (isDamaged(whole)) return lines + damagedLineIn(whole, isDamaged);
+    lines += whole.reduce((count, byte) => count + Number(byte === LINE_FEED), 0);
+    rest = bytes.subarray(whole.length);
   }
-  after.update(encoder.write(decoder.end() ?? '')).update(encoder.end() ?? '');
-  return before.digest().equals(after.digest());
+  return isDamaged(rest) ? lines + 1 : 0;
+}
+
+function damagedLineIn(bytes: Buffer, isDamaged: (line: Buffer) => boolean): number {
+  for (let line = 1, start = 0; start < bytes.length; line++) {
+    const end = bytes.indexOf(LINE_FEED, start) + 1 || bytes.length;
+    if (isDamaged(bytes.subarray(start, end))) return line;
+    start = end;
+  }
+  return 1;
 }

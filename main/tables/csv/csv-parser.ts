@@ -1,11 +1,12 @@
-// Fields are found in the bytes, so that each knows its exact place in the file. That is sound in all four encodings:
-// no quote, delimiter or control character is ever a part of another character.
+// Fields are found in the bytes, so that each knows its exact place in the file. That is sound in all five encodings:
+// no quote, delimiter or control character is ever a part of another character. Banks, payment services and old
+// accounting programs write quotes as they like, and spreadsheet programs open that: so does this.
 import { MAX_SHEET_COLUMNS } from '#shared/tables/cell-address.ts';
 import { TABLE_STREAM_LIMITS } from '../table-limits.ts';
 import type { CsvEncoding } from '../table-source.ts';
 import { decodeCsv } from './csv-encoding.ts';
 
-const [TAB, LF, CR, SPACE, QUOTE] = [9, 10, 13, 32, 34];
+const [LF, CR, END_OF_TEXT, QUOTE] = [10, 13, 26, 34];
 const END = -1;
 
 export interface CsvField {
@@ -24,7 +25,10 @@ export interface CsvSyntax {
   delimiter: string;
   /** Where in the file the first chunk stands. */
   start: number;
-  fail(fault: CsvFault): never;
+  /** Whether quotes must stand as the standard has them: how a wrong delimiter is known. */
+  isStrict?: boolean;
+  /** `line` counts from 1. */
+  fail(fault: CsvFault, line: number): never;
 }
 
 /** The rows that each chunk completes. A text without any has one row with one empty field. */
@@ -34,11 +38,13 @@ export async function* parseCsvRows(
 ): AsyncGenerator<CsvField[][]> {
   let rest: Buffer = Buffer.alloc(0);
   let offset = syntax.start;
+  let line = 1;
   const take = (isLast: boolean): CsvField[][] => {
-    const { rows, length } = wholeRows(rest, offset, isLast, syntax);
+    const { rows, length, lineBreaks } = wholeRows(rest, { offset, line, isLast }, syntax);
     rest = rest.subarray(length);
     offset += length;
-    if (rest.length > TABLE_STREAM_LIMITS.rowBytes) syntax.fail('rowTooLong');
+    line += lineBreaks;
+    if (rest.length > TABLE_STREAM_LIMITS.rowBytes) syntax.fail('rowTooLong', line);
     return rows;
   };
   for await (const chunk of chunks) {
@@ -49,10 +55,21 @@ export async function* parseCsvRows(
   if (offset === syntax.start) yield [[{ value: '', start: offset, end: offset, quoted: false }]];
 }
 
-function wholeRows(bytes: Buffer, offset: number, isLast: boolean, syntax: CsvSyntax) {
-  const { encoding, fail } = syntax;
+interface Stretch {
+  offset: number;
+  line: number;
+  isLast: boolean;
+}
+
+function wholeRows(stretch: Buffer, { offset, line, isLast }: Stretch, syntax: CsvSyntax) {
+  const { encoding, isStrict } = syntax;
+  let lineBreaks = 0;
+  let breaksInRow = 0;
+  const fail = (fault: CsvFault): never => syntax.fail(fault, line + lineBreaks + breaksInRow);
   const delimiter = syntax.delimiter.charCodeAt(0);
   const width = encoding.startsWith('utf16') ? 2 : 1;
+  // Old programs close a file with it.
+  const bytes = isLast && stretch.at(-1) === END_OF_TEXT ? stretch.subarray(0, -width) : stretch;
   const unitAt = (place: number): number => {
     if (place + width > bytes.length) return END;
     const unit =
@@ -61,7 +78,7 @@ function wholeRows(bytes: Buffer, offset: number, isLast: boolean, syntax: CsvSy
         : encoding === 'utf16le'
           ? bytes.readUInt16LE(place)
           : bytes.readUInt16BE(place);
-    if (unit < SPACE && unit !== TAB && unit !== LF && unit !== CR) fail('notText');
+    if (unit === 0) fail('notText');
     return unit;
   };
   const endsField = (unit: number) => unit === delimiter || unit === CR || unit === LF || unit === END;
@@ -69,7 +86,7 @@ function wholeRows(bytes: Buffer, offset: number, isLast: boolean, syntax: CsvSy
     for (let place = start; ; place += width) {
       const unit = unitAt(place);
       if (endsField(unit)) return place;
-      if (unit === QUOTE) fail('strayQuote');
+      if (unit === QUOTE && isStrict) fail('strayQuote');
     }
   };
   const quotedEnd = (start: number): number => {
@@ -78,29 +95,36 @@ function wholeRows(bytes: Buffer, offset: number, isLast: boolean, syntax: CsvSy
       if (unit === END) return isLast ? fail('unclosedQuote') : place;
       if (unit !== QUOTE) continue;
       place += width;
-      if (unitAt(place) !== QUOTE) return endsField(unitAt(place)) ? place : fail('textAfterQuote');
+      if (unitAt(place) !== QUOTE) return place;
     }
   };
+  const textOf = (start: number, end: number) => decodeCsv(bytes, encoding, start, end);
 
   const rows: CsvField[][] = [];
   let row: CsvField[] = [];
   let length = 0;
   for (let start = 0; length < bytes.length; ) {
     const quoted = unitAt(start) === QUOTE;
-    const end = quoted ? quotedEnd(start) : plainEnd(start);
+    const closed = quoted ? quotedEnd(start) : start;
+    // "01-05"<tab>, and "张三" 先生,
+    const end = plainEnd(closed);
+    if (quoted && end > closed && isStrict) fail('textAfterQuote');
     const after = unitAt(end);
     // The next chunk may continue the field, or bring the LF of a CR.
     if (!isLast && (after === END || (after === CR && unitAt(end + width) === END))) break;
     const value = quoted
-      ? decodeCsv(bytes, encoding, start + width, end - width).replaceAll('""', '"')
-      : decodeCsv(bytes, encoding, start, end);
+      ? textOf(start + width, closed - width).replaceAll('""', '"') + textOf(closed, end)
+      : textOf(start, end);
+    if (quoted) breaksInRow += value.split('\n').length - 1;
     if (row.push({ value, start: offset + start, end: offset + end, quoted }) > MAX_SHEET_COLUMNS)
       fail('tooManyColumns');
     start = end + (after === CR && unitAt(end + width) === LF ? 2 * width : width);
     if (after === delimiter) continue;
     rows.push(row);
     row = [];
+    lineBreaks += breaksInRow + 1;
+    breaksInRow = 0;
     length = Math.min(start, bytes.length);
   }
-  return { rows, length };
+  return { rows, length, lineBreaks };
 }

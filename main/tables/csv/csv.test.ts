@@ -18,12 +18,14 @@ test.each([
   ['\ufeff', 'A1='],
   ['a\tb\nc\td;e\nf\tg', 'A1=a B1=b A2=c B2=d;e A3=f B3=g'],
   ['a;b,"c"', 'A1=a;b B1=c'],
+  ['5" 钢管,"张三" 先生\r\n"2025-01-05"\t,"1,5"', 'A1=5" 钢管 B1=张三 先生 A2=2025-01-05\t B2=1,5'],
+  ['a\vb,c\r\n\x1a', 'A1=a\vb B1=c'],
 ])('reads %j', async (text, cells) => {
   const { book } = await open(text);
   expect(book.sheets[0].cells.map(({ ref, text }) => `${ref}=${text}`).join(' ')).toBe(cells);
 });
 
-test.each(['utf8', 'utf16be', 'gb18030'] as const)(
+test.each(['utf8', 'utf16be', 'gb18030', 'big5hkscs'] as const)(
   'finds the same fields wherever chunks end, in %s',
   async (encoding) => {
     const bytes = iconv.encode('张,"三""\r\n𠮷"\r\n,\r\n""\rx,', encoding);
@@ -44,15 +46,24 @@ test.each(['utf8', 'utf16be', 'gb18030'] as const)(
 
 test.each([
   ['', '文件为空'],
-  ['a,"b', '引号未闭合'],
-  ['a,b"c', '成对转义'],
-  ['"a" ,b', '引号后的分隔符'],
+  ['"a\nb",c\na,"b', '引号未闭合，请检查文件格式后重新导入（第 3 行）'],
   ['a,\0', '非文本内容'],
   ['a,b;c\nd,e;f', '存在歧义'],
   [Buffer.of(0xef, 0xbb, 0xbf, 0xd5, 0xc5), '编码无效'],
-  [Buffer.of(0x61, 0xff, 0xff), '无法可靠识别'],
+  [Buffer.from([0xd5, 0xc5, 0x0a, 0x61, 0xff, 0xff, 0x0a]), /无法可靠识别.*第 2 行/],
 ])('refuses %j', async (text, message) => {
   await expect(open(text)).rejects.toThrow(message);
+});
+
+test('tells the encodings of Hong Kong and the mainland apart, by a few words', async () => {
+  for (const [encoding, text] of [
+    ['big5hkscs', '姓名,電話\n張三,5123 4567'],
+    ['gb18030', '姓名,电话\n张三,13800000000'],
+    ['gb18030', '喆,镕'],
+  ] as const) {
+    const { book } = await open(iconv.encode(text, encoding));
+    expect(book.sheets[0].cells.map(({ text: value }) => value)).toEqual(text.split(/[,\n]/));
+  }
 });
 
 test('leaves a file with too many cells to the streamed road', async () => {

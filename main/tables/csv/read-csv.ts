@@ -48,19 +48,21 @@ export async function readCsv(
   book: TableBook,
   { delimiter: chosen, onRows }: { delimiter?: string; onRows: RowSink },
 ): Promise<CsvCoding> {
-  const fail: (fault: Fault) => never = isStreamed({ book }) ? failStreamed : failInMemory;
+  const fail: (fault: Fault, line?: number) => never = isStreamed({ book }) ? failStreamed : failInMemory;
   const head = await buffer(source.sourceChunks(0, Math.min(HEAD_BYTES, source.size)));
   const coding = await detectCsvEncoding(source, head);
-  if (typeof coding === 'string') fail(coding);
+  if ('fault' in coding) fail(coding.fault, coding.line);
   const { csvEncoding: encoding, csvBom } = coding;
   const headText = decodeCsv(head, encoding, csvBom);
   const [declaration = '', declared] = DECLARATION.exec(headText) ?? [];
   const start = csvBom + encodeCsv(declaration, encoding).length;
-  const rowsWith = (delimiter: string) =>
-    parseCsvRows(source.sourceChunks(start), { encoding, delimiter, start, fail });
+  const rowsWith = (delimiter: string, isStrict = false) =>
+    parseCsvRows(source.sourceChunks(start), { encoding, delimiter, start, isStrict, fail });
 
   const delimiter =
-    chosen ?? declared ?? (await detectCsvDelimiter(headText, head.length === source.size, rowsWith));
+    chosen ??
+    declared ??
+    (await detectCsvDelimiter(headText, head.length === source.size, (one) => rowsWith(one, true)));
   if (!isOneOf(delimiter, CSV_DELIMITERS)) fail('delimiter');
   const sheet = emptySheet('csv', 'CSV', 'source.csv');
   book.sourceFormat = 'csv';
@@ -79,13 +81,15 @@ export async function readCsv(
   return coding;
 }
 
-function failInMemory(fault: Fault): never {
-  throw csvFormatError(MEMORY_TEXTS[fault]);
+const placeOf = (line?: number) => (line ? `（第 ${line} 行）` : '');
+
+function failInMemory(fault: Fault, line?: number): never {
+  throw csvFormatError(MEMORY_TEXTS[fault] + placeOf(line));
 }
 
-function failStreamed(fault: Fault): never {
+function failStreamed(fault: Fault, line?: number): never {
   if (fault === 'tooManyColumns' || fault === 'rowTooLong') tableLimit(STREAMED_TEXTS[fault]);
-  throw tableFormatError(STREAMED_TEXTS[fault]);
+  throw tableFormatError(STREAMED_TEXTS[fault] + placeOf(line));
 }
 
 /** Among delimiters that look equally likely, one with which the quotes make no sense is out. */

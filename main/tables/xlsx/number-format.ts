@@ -1,6 +1,7 @@
 // Enough of number formats to show a value recognisably in the review; the file keeps its own format.
 
 const DAY_MS = 86_400_000;
+const DAY_SECONDS = 86_400;
 /** In days since 1970. */
 const EPOCH_1900 = Date.UTC(1899, 11, 30) / DAY_MS;
 const EPOCH_1904 = Date.UTC(1904, 0, 1) / DAY_MS;
@@ -13,6 +14,9 @@ const MAX_REMEMBERED_DAYS = 10_000;
 const DECIMAL = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
 /** 4.40304199001011E+017: a whole number of 11 to 20 digits. */
 const LONG_NUMBER = /^([1-9])(?:\.(\d+))?E\+?0*(1\d)$/i;
+
+/** [Red], [>=100], but not [h]:mm, which counts hours beyond the day. */
+const COLOR_OR_CONDITION = /\[(?!(?:h+|m+|s+)\])[^[\]]*\]/gi;
 
 type Formatter = (text: string, value: number, date1904: boolean) => string;
 
@@ -32,9 +36,42 @@ export function withAllDigits(text: string): string {
   return rest.length > Number(exponent) ? text : first + rest.padEnd(Number(exponent), '0');
 }
 
-export function isDateFormat(format: string): boolean {
-  const codes = format.replace(/"[^"]*"|\[[^[\]]*\]/g, '').split(';')[0];
-  return /[yd]/i.test(codes) && !/e[+-]/i.test(codes);
+/** Without what is only written out: "元", \-, and the room that _) leaves. */
+function codesOf(section: string): string {
+  return section.replace(COLOR_OR_CONDITION, '').replace(/"[^"]*"|\\.|_.|\*./g, '');
+}
+
+function isDateFormat(format: string): boolean {
+  const codes = codesOf(format.split(';')[0]);
+  return /[ydhs]|^[^0#?]*m[^0#?]*$/i.test(codes) && !/e[+-]/i.test(codes) && !/general/i.test(codes);
+}
+
+interface DateParts {
+  hasDay: boolean;
+  hasTime: boolean;
+  hasSeconds: boolean;
+  /** Hours that count on beyond the day. */
+  isElapsed: boolean;
+}
+
+function datePartsOf(format: string): DateParts | undefined {
+  if (!isDateFormat(format)) return undefined;
+  const codes = codesOf(format.split(';')[0]);
+  const hasTime = /[hs]/i.test(codes);
+  return {
+    hasDay: /[yd]/i.test(codes) || !hasTime,
+    hasTime,
+    hasSeconds: /s/i.test(codes),
+    isElapsed: codes.includes('['),
+  };
+}
+
+/** Shows the same day and time without any words of its own. */
+export function plainDateFormat(format: string): string | undefined {
+  const parts = datePartsOf(format);
+  if (!parts) return undefined;
+  const time = `${parts.isElapsed ? '[h]' : 'hh'}:mm${parts.hasSeconds ? ':ss' : ''}`;
+  return [parts.hasDay && 'yyyy-mm-dd', parts.hasTime && time].filter(Boolean).join(' ');
 }
 
 export function formatValue(text: string, type: string, format: string, date1904 = false): string {
@@ -42,7 +79,7 @@ export function formatValue(text: string, type: string, format: string, date1904
   let formatter = formatters.get(format);
   if (!formatter) {
     if (formatters.size >= MAX_REMEMBERED_FORMATS) formatters.clear();
-    formatter = formatterFor(format.split(';')[0].replace(/\[[^[\]]*\]/g, ''));
+    formatter = formatterFor(format.split(';')[0].replace(COLOR_OR_CONDITION, ''));
     formatters.set(format, formatter);
   }
   return formatter(text, Number(text), date1904);
@@ -50,9 +87,27 @@ export function formatValue(text: string, type: string, format: string, date1904
 
 function formatterFor(section: string): Formatter {
   const asNumber = numberFormatter(section);
-  if (!isDateFormat(section)) return asNumber;
-  return (text, value, date1904) =>
-    writtenDay((date1904 ? EPOCH_1904 : EPOCH_1900) + Math.floor(value)) ?? asNumber(text, value, date1904);
+  const parts = datePartsOf(section);
+  if (!parts) return asNumber;
+  const { hasDay, hasTime, hasSeconds, isElapsed } = parts;
+  return (text, value, date1904) => {
+    const seconds = Math.round(value * DAY_SECONDS);
+    // 08:58 is kept as 0.37361111: only whole seconds carry over to the next day.
+    const days = hasTime ? Math.floor(seconds / DAY_SECONDS) : Math.floor(value);
+    const day = hasDay ? writtenDay((date1904 ? EPOCH_1904 : EPOCH_1900) + days) : '';
+    if (day === undefined || (isElapsed && value < 0)) return asNumber(text, value, date1904);
+    const time = hasTime ? clockTime(isElapsed ? seconds : seconds - days * DAY_SECONDS, hasSeconds) : '';
+    return [day, time].filter(Boolean).join(' ');
+  };
+}
+
+/** 08:58, and 26:30 of elapsed hours */
+function clockTime(seconds: number, hasSeconds: boolean): string {
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  return parts
+    .slice(0, hasSeconds ? 3 : 2)
+    .map((part) => String(part).padStart(2, '0'))
+    .join(':');
 }
 
 /** Nothing for a day beyond the calendar. */

@@ -72,6 +72,12 @@ test('finds parts whose names differ in case from what is said of them', async (
   expect((await openTablePackage('a.xlsx', source)).book.sheets[0].cells[0].text).toBe('张三');
 });
 
+test('an empty cell of the kind for texts stays empty', async () => {
+  const rows = '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1" t="s"/><c r="C1" t="s"><v/></c></row>';
+  const { book } = await openTablePackage('a.xlsx', workbookOf({ rows, strings: ['<t>张三</t>'] }));
+  expect(book.sheets[0].cells.map(({ text }) => text)).toEqual(['张三', '', '']);
+});
+
 test('refuses what is no archive', async () => {
   await expect(openTablePackage('a.xlsx', Buffer.alloc(99))).rejects.toThrow('无法读取 XLSX');
 });
@@ -82,6 +88,13 @@ test.each([
   ['0.125', '0.0%', '12.5%'],
   ['1234.5', '[Red]#,##0.00;0', '1,234.50'],
   ['3', '0" day"', '3'],
+  ['0.37361111111111112', 'h:mm', '08:58'],
+  ['45964.373611111114', 'yyyy/m/d h:mm;@', '2025-11-03 08:58'],
+  ['45964.999999', 'yyyy"年"m"月"d"日" hh:mm:ss', '2025-11-04 00:00:00'],
+  ['1.1041666666666667', '[h]:mm', '26:30'],
+  ['45964', 'm"月"', '2025-11-03'],
+  ['1234.5', '#,##0.00_);[Red]\\(#,##0.00\\)', '1,234.50'],
+  ['12', 'General"元/m"', '12'],
 ])('shows %s in the format %s', (text, format, shown) => {
   expect(formatValue(text, 'n', format)).toBe(shown);
 });

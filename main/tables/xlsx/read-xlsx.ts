@@ -121,7 +121,8 @@ async function readSheet(
     parser.sawLayout = false;
     for (const row of rows) {
       for (const cell of row.cells) {
-        if (cell.type === 's') {
+        // <c t="s"/> is an empty cell; as an index its text would name the first string of the workbook.
+        if (cell.type === 's' && cell.text !== '') {
           cell.sharedIndex = Number(cell.text);
           const found = strings.get(cell.sharedIndex);
           const record = found instanceof Promise ? await found : found;
