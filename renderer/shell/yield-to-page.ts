@@ -6,3 +6,15 @@ export function yieldToPage(): Promise<void> {
     port2.postMessage(null);
   });
 }
+
+const SLICE_MS = 10;
+
+/** For long work in small steps: to be awaited after each. */
+export function createSlices(): () => Promise<void> {
+  let begun = performance.now();
+  return async () => {
+    if (performance.now() - begun < SLICE_MS) return;
+    await yieldToPage();
+    begun = performance.now();
+  };
+}

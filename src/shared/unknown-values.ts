@@ -16,6 +16,11 @@ export function fieldsOf(value: unknown): Fields {
   return isRecord(value) ? value : {};
 }
 
+/** The records in a list that nobody has checked. */
+export function recordsOf<Item>(list: readonly Item[] | null | undefined): Item[] {
+  return Array.isArray(list) ? (list.filter(isRecord) as Item[]) : [];
+}
+
 export function isOneOf<Allowed>(value: unknown, allowed: readonly Allowed[]): value is Allowed {
   return allowed.includes(value as Allowed);
 }

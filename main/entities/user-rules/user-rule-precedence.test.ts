@@ -105,7 +105,7 @@ describe('the rule set', () => {
 });
 
 describe('corrections of one document', () => {
-  test('always masking wins over never masking, unless the texts only look alike', () => {
+  test('always masking wins over never masking, however the text is written', () => {
     const reports: unknown[] = [];
     const rules = resolveWorkspaceCorrectionRules(
       [
@@ -122,36 +122,31 @@ describe('corrections of one document', () => {
     expect(reports).toMatchObject([
       { keptCorrectionId: 'forceDetect:青禾', droppedCorrectionId: 'forceSkip:青禾' },
     ]);
-    expect(() =>
-      resolveWorkspaceCorrectionRules([correction('forceSkip', 'Acme'), correction('forceDetect', 'ACME')]),
-    ).toThrow(
-      expect.objectContaining({
-        code: 'WORKSPACE_CORRECTION_CONFLICT',
-        message: '本次审查修正存在冲突：ACME',
-      }),
-    );
+    expect(
+      resolveWorkspaceCorrectionRules([correction('forceDetect', 'ACME'), correction('forceSkip', 'Acme')]),
+    ).toMatchObject([{ pattern: 'ACME', ruleType: 'whitelist' }]);
     const many = Array.from({ length: 2001 }, (_, index) => correction('forceSkip', `公司${index}`));
     expect(resolveWorkspaceCorrectionRules(many)).toHaveLength(2000);
   });
 
-  test('outrank the rule set both ways', () => {
+  test('a text that the rule set or a correction masks is never left', () => {
     const text = '青禾与星河';
     const rules = ruleSet({ pattern: '青禾' }, { kind: 'forceSkip', pattern: '星河' });
     const corrections = [correction('forceSkip', '青禾'), correction('forceDetect', '星河')];
     const result = applyUserRulePrecedenceToFinalMatches(
-      [found(text, '星河')],
+      [found(text, '青禾'), found(text, '星河')],
       text,
       rules,
       'contract',
       corrections,
     );
-    expect(spans(result)).toEqual(['星河@3']);
-    expect(result[0]).toMatchObject({
+    expect(spans(result)).toEqual(['青禾@0', '星河@3']);
+    expect(result[1]).toMatchObject({
       masked: '**',
       confidence: 1,
       meta: { workspaceCorrectionId: 'forceDetect:星河' },
     });
-    expect(isWorkspaceCorrectionForceDetectMatch(result[0])).toBe(true);
+    expect(isWorkspaceCorrectionForceDetectMatch(result[1])).toBe(true);
   });
 
   test('every mention in the body is masked, texts read in images are left to their own pass', () => {

@@ -1,5 +1,4 @@
 import type { PIIMatch, PIIMatchMeta, RuleTraceEntry, TextSpan } from '#shared/entities/pii-match.ts';
-import { codedError } from '#shared/errors.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
@@ -26,7 +25,8 @@ function spanOf(match: PIIMatch): TextSpan {
   return { start, end: match.position?.end ?? match.end ?? start + originalOf(match).length };
 }
 
-function valueKey(type: string, text: string): string {
+/** Of a rule and of the findings that it means. */
+export function valueKey(type: string, text: string): string {
   return `${normalizeRuleEntityType(type)}|${normalizeRuleMatchText(text)}`;
 }
 
@@ -141,10 +141,7 @@ export interface CorrectionConflictReport {
 
 const MAX_CORRECTIONS = 2000;
 
-/**
- * One rule per type and text. Of two corrections that say the opposite of the same text, always masking wins;
- * when the texts only look alike, nobody can tell what the user meant, and the request fails.
- */
+/** One rule per type and text. Of two corrections that say the opposite, always masking wins. */
 export function resolveWorkspaceCorrectionRules(
   corrections: readonly WorkspaceCorrection[] | null | undefined,
   onConflict?: (report: CorrectionConflictReport) => void,
@@ -168,9 +165,6 @@ export function resolveWorkspaceCorrectionRules(
       continue;
     }
     if (earlier.ruleType === ruleType) continue;
-    if (earlier.pattern !== pattern) {
-      throw codedError('WORKSPACE_CORRECTION_CONFLICT', `本次审查修正存在冲突：${pattern}`);
-    }
     const laterWins = ruleType === 'whitelist';
     const report = laterWins ? [correctionId, earlier.correctionId] : [earlier.correctionId, correctionId];
     // Replacing the value of a key keeps its place in the order.
@@ -186,7 +180,7 @@ export function resolveWorkspaceCorrectionRules(
   return [...rules.values()];
 }
 
-/** Imposes what the user decided about this document; it outranks the rule set and the detectors. */
+/** Imposes what the user decided in reviews; it outranks the detectors, and leaves nothing that the rule set masks. */
 function applyCorrections(
   matches: readonly PIIMatch[],
   text: string,
@@ -197,7 +191,9 @@ function applyCorrections(
   const keyOf = ({ entityType, pattern }: ResolvedCorrectionRule) => valueKey(entityType, pattern);
   const skipped = new Set(rules.filter(({ ruleType }) => ruleType === 'blacklist').map(keyOf));
   const result = matches
-    .filter((match) => !skipped.has(valueKey(match.type, originalOf(match))))
+    .filter(
+      (match) => isRuleSetForceDetectMatch(match) || !skipped.has(valueKey(match.type, originalOf(match))),
+    )
     .map((match) => ({ ...match, meta: { ...match.meta } }));
   const forced = rules.filter(({ ruleType }) => ruleType === 'whitelist');
   if (forced.length === 0) return result;
@@ -252,8 +248,8 @@ function applyCorrections(
 }
 
 /**
- * The user's word over the detectors': corrections of this document first, then the rule set. `text` is the text
- * to which the offsets of the matches refer.
+ * The user's word over the detectors'. Where the rule set and the corrections of reviews differ, masking wins.
+ * `text` is the text to which the offsets of the matches refer.
  */
 export function applyUserRulePrecedenceToFinalMatches(
   matches: readonly PIIMatch[],

@@ -11,11 +11,12 @@ import {
   applyUserRulePrecedenceToStreamingMatches,
   type CorrectionConflictReport,
   resolveWorkspaceCorrectionRules,
+  valueKey,
 } from '#main/entities/user-rules/user-rule-precedence.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import type { AppPage } from '#platform/types.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
+import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { ServiceParts } from '../service-state.ts';
 import type { RequestRegistry, RunningRequest } from '../tasks/long-tasks.ts';
 
@@ -96,13 +97,12 @@ export async function prepareEngine(
 ): Promise<PreparedEngine> {
   const engine = await engines.forTask();
   const ruleSet = await chooseRuleSet(ruleSets, request, routeKey);
-  for (const { enabled, kind, entityType, pattern } of ruleSet?.entries ?? []) {
-    if (enabled && kind === 'forceDetect') {
-      engine.applyRuntimeRuleUpdate({ entityType, pattern, ruleType: 'whitelist' });
-    }
+  const listed = ruleSet?.entries.filter(({ enabled, kind }) => enabled && kind === 'forceDetect') ?? [];
+  for (const { entityType, pattern } of listed) {
+    engine.applyRuntimeRuleUpdate({ entityType, pattern, ruleType: 'whitelist' });
   }
   applyCapabilityProfile(engine, capabilities);
-  applyWorkspaceCorrections(engine, request.workspaceCorrections);
+  applyWorkspaceCorrections(engine, request.workspaceCorrections, listed);
   switchRules(engine, request.enabledRules);
   return { engine, rules: new UserRules(ruleSet, routeKey, request) };
 }
@@ -119,13 +119,17 @@ export async function chooseRuleSet(
   return isRuleSetApplicable(ruleSetSnapshot, routeKey) ? ruleSetSnapshot : null;
 }
 
+/** @param listed What the user's list masks, and no correction leaves. */
 function applyWorkspaceCorrections(
   engine: DesensitizationEngine,
   corrections: EngineRequest['workspaceCorrections'],
+  listed: readonly RuleEntryV1[],
 ): void {
+  const masked = new Set(listed.map(({ entityType, pattern }) => valueKey(entityType, pattern)));
   for (const { entityType, pattern, ruleType } of resolveWorkspaceCorrectionRules(corrections, logConflict)) {
-    if (ruleType === 'blacklist') engine.registerWorkspaceForceSkip(entityType, pattern);
-    else engine.applyRuntimeRuleUpdate({ entityType, pattern, ruleType });
+    if (ruleType === 'whitelist') engine.applyRuntimeRuleUpdate({ entityType, pattern, ruleType });
+    else if (!masked.has(valueKey(entityType, pattern)))
+      engine.registerWorkspaceForceSkip(entityType, pattern);
   }
 }
 

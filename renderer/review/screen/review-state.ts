@@ -48,8 +48,12 @@ export function asUserAdded(entity: ReviewEntity, note?: string): ReviewEntity {
   );
 }
 
-export function asRejected(entity: ReviewEntity, note: string, occurrenceOnly = false): ReviewEntity {
-  const meta = occurrenceOnly ? { ...entity.meta, reviewDecisionScope: 'occurrence' } : entity.meta;
+export function asRejected(
+  entity: ReviewEntity,
+  note: string,
+  scope?: 'occurrence' | 'project',
+): ReviewEntity {
+  const meta = scope ? { ...entity.meta, reviewDecisionScope: scope } : entity.meta;
   return updateEntityReviewState(
     { ...entity, meta, deleted: true },
     { status: 'rejected', operationSource: 'user', note },

@@ -23,6 +23,7 @@ import {
   knownChoiceIds,
 } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
+import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
 import { trimEntityText } from './trim-entity-text.ts';
 
@@ -91,7 +92,6 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
   }
 
   async function detectIncrementalTypes(item: BatchItem, ids: readonly ChoiceId[], signal: AbortSignal) {
-    if (ids.length === 0) return [];
     const needsPictures = item.docxImageScan.count > 0 && ids.some((id) => PICTURE_TYPE_IDS.includes(id));
     const matches = needsPictures
       ? await searchPictures(item, ids, signal)
@@ -116,29 +116,23 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     }
   }
 
-  /** A type whose findings were taken out gets them back; the others are searched for. */
+  /** What was taken out comes back at once, and all that is wanted is searched for. */
   async function addEntityTypes(item: BatchItem, types: readonly string[]): Promise<void> {
     const ids = knownChoiceIds(types);
     if (ids.length === 0) return;
     if (item.detectStatus !== 'ready' || running.has(item)) {
       return showToast(`当前${documents.isBatch ? '批量' : ''}审查状态不支持补充识别`, 'warning');
     }
-    const takenOut = choicesPresent(entitiesOf(item).filter(isTakenOut));
-    const toRestore = ids.filter((id) => takenOut.has(id));
-    const toDetect = ids.filter((id) => !takenOut.has(id));
     const countLive = () => liveEntitiesOf(item).filter((entity) => isOfTypes(ids, entity)).length;
-    statuses.set(item, { kind: 'loading', text: toDetect.length > 0 ? '新增识别中' : '恢复敏感信息中' });
+    const before = countLive();
+    if (entitiesOf(item).some((entity) => isTakenOut(entity) && isOfTypes(ids, entity)))
+      review.editFindings(item, (draft) => ({ ...draft, entities: restoreTypes(draft.entities, ids) }));
+    const restored = countLive() - before;
+    statuses.set(item, { kind: 'loading', text: '新增识别中' });
     await begin(item, async (signal) => {
       try {
-        const matches = await detectIncrementalTypes(item, toDetect, signal);
-        const before = countLive();
-        if (toRestore.length > 0) {
-          review.editFindings(item, (draft) => ({
-            ...draft,
-            entities: restoreTypes(draft.entities, toRestore),
-          }));
-        }
-        const restored = countLive();
+        const matches = await detectIncrementalTypes(item, ids, signal);
+        const known = countLive();
         if (matches.length > 0) review.takeFindings(item, matches);
         const present = choicesPresent(liveEntitiesOf(item));
         scope.enableFor(
@@ -146,7 +140,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
           ids.filter((id) => present.has(id)),
         );
 
-        showSuccessNotice(item, addTypeReport(restored - before, countLive() - restored, ids));
+        showSuccessNotice(item, addTypeReport(restored, countLive() - known, ids));
       } catch {
         statuses.delete(item);
         if (!signal.aborted) showToast('补充识别未完成，已保留当前人工审查修改；请稍后重试。', 'error');
@@ -198,6 +192,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
   function takePictureFindings(item: BatchItem, matches: readonly PIIMatch[]): void {
     item.detectedEntities = [...item.detectedEntities, ...matches];
     review.takeFindings(item, matches);
+    dropTextsDeletedInProject(item);
   }
 
   async function scanPictures(item: BatchItem, typeIds: readonly ChoiceId[], signal: AbortSignal) {

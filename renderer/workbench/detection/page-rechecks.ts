@@ -18,6 +18,7 @@ import { filterToEnabledTypes } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { userTextOf } from './failure-texts.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
+import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { moveFindings } from './readers/moved-findings.ts';
 import { keepOcrPage, keepPdfText } from './readers/pdf-reader.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
@@ -81,6 +82,7 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
     const onPages = found.filter((match) => pageNumbers.includes(entityPageNumber(match)));
     const matches = filterToEnabledTypes(onPages, typeIds).map(trimEntityText);
     review.takeFindings(item, matches, { isFinal: true, pageNumbers });
+    dropTextsDeletedInProject(item);
     viewOf(item)?.markRotationRedetectComplete?.(turn.pageRotations);
     review.editReview(item, (draft) => {
       if (!('pageRotations' in draft)) return draft;

@@ -155,7 +155,7 @@ async function reviewed(page: ReturnType<typeof startPage>, detected: DetectOnly
   return item;
 }
 
-test('adding types restores what was hidden and searches only for the others', async () => {
+test('adding types restores what was hidden at once, and searches for them all', async () => {
   const page = startPage();
   useEntityScope().setTypeEnabled('phone', false);
   const item = await reviewed(page, result([found('张建国')]));
@@ -164,11 +164,12 @@ test('adding types restores what was hidden and searches only for the others', a
 
   const done = further.addEntityTypes(item, ['name', 'phone']);
   const { request, answer } = await page.next(DETECT);
-  expect(request.enabledRules).toEqual(['phone', 'mobile', 'landline']);
-  answer(result([found('李小明'), found('13812345678', 'mobile')]));
+  expect(liveTexts(item)).toEqual(['张建国']);
+  expect(request.enabledRules).toEqual(expect.arrayContaining(['name', 'phone', 'mobile', 'landline']));
+  answer(result([found('张建国'), found('李小明'), found('13812345678', 'mobile')]));
   await done;
-  expect(liveTexts(item)).toEqual(['张建国', '13812345678']);
-  expect(further.addTypeStatusOf(item)?.text).toBe('已恢复1处，新增识别1处');
+  expect(liveTexts(item)).toEqual(['张建国', '李小明', '13812345678']);
+  expect(further.addTypeStatusOf(item)?.text).toBe('已恢复1处，新增识别2处');
   expect(useEntityScope().selectedTypeIds).toContain('phone');
 });
 

@@ -22,6 +22,7 @@ import { keptReviewFailure, recognitionFailureText, userTextOf } from './failure
 import { prepareJobSettings } from './job-settings.ts';
 import { useOcrTrouble } from './ocr-trouble/ocr-trouble.ts';
 import { endOcrWait, waitForOcrEngine, waitsAgain } from './ocr-wait.ts';
+import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { moveFindings } from './readers/moved-findings.ts';
 import { useDetectionRequests } from './requests.ts';
 
@@ -160,6 +161,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         },
       });
       setStatus(item, 'ready');
+      dropTextsDeletedInProject(item);
       if (isForAssistant) await takeAskedOptions(item);
       if (failure)
         showToast(
@@ -190,6 +192,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
     item.streamStage = 'done';
     item.streamMessage = item.detectError || doneMessage;
     review.takeFindings(item, matches, { isFinal: true, pageNumbers });
+    dropTextsDeletedInProject(item);
     void review.offerDocument(item);
     void detected.trigger(item);
     setTimeout(() => {

@@ -24,6 +24,12 @@ const CANCEL_LIMIT_MS = 10_000;
 export type ItemRequest = DetectOnlyRequest & { requestId: string };
 
 /**
+ * A deletion holds for its own document, where the finding itself keeps it. Other documents leave a text only when
+ * that was taken over from an earlier review.
+ */
+const reachesOthers = ({ kind, origin }: StoredCorrection) => kind === 'forceDetect' || origin === 'imported';
+
+/**
  * A checkpoint holds only under the same rules. So what was learned from the table's own marks, which grow with every
  * run and stay in its draft anyway, is left out, and so are the notes of a correction, which change with every save.
  */
@@ -71,6 +77,8 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
     return ofJob ? toRaw(ofJob) : ruleSetSnapshotForRoute(item.selectedRouteKey);
   }
 
+  const correctionsInForce = () => reuse.corrections.filter(reachesOthers);
+
   function requestFor(item: BatchItem, idPrefix: string, typeIds: readonly ChoiceId[]): ItemRequest {
     const { sourceRef, name } = item.file;
     if (!sourceRef) throw new Error('缺少待审查文件数据，请重新选择文件');
@@ -85,18 +93,18 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
       overrideDocType,
       hint,
       manualPageRotations: pageDraftOf(item)?.pageRotations,
-      workspaceCorrections: [...reuse.corrections],
+      workspaceCorrections: correctionsInForce(),
       ruleSetSnapshot: ruleSetFor(item),
     };
   }
 
   const tableRequestFor = (item: BatchItem) => ({
     requestId: pageId('detectOnly_batch_excel', 12),
-    workspaceCorrections: correctionsForTable(reuse.corrections, item),
+    workspaceCorrections: correctionsForTable(correctionsInForce(), item),
     ruleSetSnapshot: ruleSetFor(item),
   });
 
-  return { requestFor, tableRequestFor };
+  return { ruleSetFor, requestFor, tableRequestFor };
 });
 
 /**

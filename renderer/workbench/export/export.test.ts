@@ -177,6 +177,7 @@ describe('what is sent', () => {
     const { page, items, exporting, batch } = start(['a.docx', 'b.docx'], {}, []);
     const documentText = '原告：张建国，男。\n被告：李小明，男。\n张建国诉称借款未还。';
     Object.assign(items[0], { documentText, selectedRouteKey: 'pleading' });
+    items[1].documentText = '';
     const name = { ...FINDINGS[0], position: { start: 3, end: 6 } };
     useActiveReview().takeFindings(items[0], [name], { isFinal: true });
     await exporting.requestExport();

@@ -5,7 +5,7 @@ import { onScopeDispose, ref, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
-import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import { createSlices } from '#renderer/shell/yield-to-page.ts';
 import {
   type BatchItem,
   type FindingsDraft,
@@ -20,23 +20,12 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { projectDocumentOf, withProjectTokens, withProjectTokensInCells } from './document-tokens.ts';
 import { createSyncCoordinator, type SyncRequest, type SyncWork } from './sync-coordinator.ts';
 
-const SLICE_MS = 10;
-
 const takesPart = ({ detectStatus, reviewDraft }: BatchItem) =>
   detectStatus === 'ready' && reviewDraft !== null;
 
 /** A first preview would choose another mode than the one that the documents have together. */
 const inChosenMode = <Draft extends ReviewDraft>(draft: Draft): Draft =>
   draft.hasVisitedPreview ? draft : { ...draft, hasVisitedPreview: true };
-
-function createSlices(): () => Promise<void> {
-  let begun = performance.now();
-  return async () => {
-    if (performance.now() - begun < SLICE_MS) return;
-    await yieldToPage();
-    begun = performance.now();
-  };
-}
 
 export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   const documents = useDocuments();

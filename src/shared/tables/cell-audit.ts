@@ -1,6 +1,7 @@
 // Where one text stands in a workbook, and whether a mark covers it there.
 import { normalizeEntityType } from '../entities/entity-type.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '../entities/identity-text.ts';
+import { holdTogether } from '../entities/joint-cover.ts';
 import { tableCellKey } from './cell-address.ts';
 import { cellsInScope, liveEntitiesByCell, type SearchedBook } from './cell-search.ts';
 import { selectedExcelEntities, type TableEntity } from './table-entities.ts';
@@ -79,6 +80,7 @@ export function findCellTextOccurrences(text: string, query: string): CellOccurr
   return found.sort((a, b) => a.start - b.start || a.end - b.end);
 }
 
+/** None where a part of the hit stays readable. */
 export function findCoveringTableEntity(
   entities: readonly TableEntity[],
   hit: Pick<TableEntity, 'sheetId' | 'cellRef' | 'target' | 'start' | 'end'>,
@@ -100,7 +102,7 @@ export function findCoveringTableEntity(
       entity.start <= hit.start &&
       hit.end <= entity.end,
   );
-  const entity = same ?? candidates.at(0);
+  const entity = same ?? (holdTogether(candidates, hit) ? candidates[0] : undefined);
   if (!entity) return undefined;
   const { id, text: entityText, type: entityType } = entity;
   return { kind: same ? 'same' : 'other', entityId: id, entityKey: id, entityText, entityType };

@@ -33,6 +33,28 @@ test.each([
   expect(hits.map(({ cellRef, insideHighlight }) => `${cellRef} ${insideHighlight}`)).toEqual(expected);
 });
 
+test('only marks that together hold the whole place cover it', () => {
+  const part = (cellRef: string, text: string, start: number) =>
+    ({
+      ...mark,
+      id: `${cellRef}${start}`,
+      cellRef,
+      text,
+      start,
+      end: start + text.length,
+      type: 'other',
+    }) as TableEntity;
+  const marks = [part('A1', '张', 0), part('A3', '张', 0), part('A3', '三', 1)];
+  const { uncoveredMatches, otherTypeMatches } = buildExcelAuditState(
+    book,
+    { entities: marks },
+    '张三',
+    'name_cn',
+  );
+  expect(uncoveredMatches.map(({ cellRef }) => cellRef)).toEqual(['A1', 'A2']);
+  expect(otherTypeMatches.map(({ cellRef }) => cellRef)).toEqual(['A3']);
+});
+
 test('an audit sees through blanks and full-width forms, and tells how each place is marked', () => {
   expect(buildExcelAuditState(book, { entities }, '张三', 'name_cn')).toMatchObject({
     sameTypeCount: 1,

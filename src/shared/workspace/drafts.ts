@@ -44,7 +44,7 @@ interface Reviewed {
   userAdded?: boolean;
   hiddenByType?: boolean;
   reviewTypeAdded?: boolean;
-  /** "occurrence": the decision holds for this place only. */
+  /** "occurrence": the decision holds for this place only; "project": for the text in all documents. */
   reviewDecisionScope?: string;
   meta?: Fields;
 }

@@ -29,10 +29,14 @@ export function isHiddenByType(finding: object): boolean {
   return flag ?? fieldsOf(meta.reviewState).note === HIDDEN_BY_TYPE_NOTE;
 }
 
-/** The decision holds for this one place, not for the text. */
-export function isOccurrenceScoped(finding: object): boolean {
+function hasDecisionScope(finding: object, scope: string): boolean {
   const entity = fieldsOf(finding);
-  return [entity, fieldsOf(entity.meta)].some(
-    ({ reviewDecisionScope }) => reviewDecisionScope === 'occurrence',
-  );
+  return [entity, fieldsOf(entity.meta)].some(({ reviewDecisionScope }) => reviewDecisionScope === scope);
 }
+
+/** The decision holds for this one place, not for the text. */
+export const isOccurrenceScoped = (finding: object) => hasDecisionScope(finding, 'occurrence');
+
+/** The user took the text out of all documents, which holds for those that are read later too. */
+export const isDeletedInProject = (finding: object) =>
+  fieldsOf(finding).deleted === true && hasDecisionScope(finding, 'project');

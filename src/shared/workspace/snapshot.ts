@@ -34,6 +34,8 @@ export interface StoredCorrection extends WorkspaceCorrection {
   matchMode: 'exact';
   risk: 'normal' | 'high';
   origin?: (typeof CORRECTION_ORIGINS)[number];
+  /** The user said so; else a finding was merely left standing. */
+  isExplicit?: boolean;
   sourceWorkspaceId?: string;
   enabled: boolean;
   sourceDecisionIds: string[];

@@ -4,11 +4,11 @@ import type { ReviewProfile } from '#bridge/contract/workspace.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityKey } from '#shared/entities/identity-text.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { recordsOf, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import type { ReviewDocumentDraft } from '#shared/workspace/drafts.ts';
 import { PSEUDONYM_IDENTITY_POLICY, type StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
-import { pairsOf, recordsOf } from './records.ts';
+import { pairsOf } from './records.ts';
 
 type Tokens = Map<string, Set<string>>;
 type MergedKeys = ReadonlyMap<string, string>;

@@ -1,10 +1,4 @@
-import { isRecord } from '#shared/unknown-values.ts';
-
-/** The second schema carries drafts and project records unchecked, and an odd one must not keep a file from opening. */
-export function recordsOf<Item>(list: readonly Item[] | null | undefined): Item[] {
-  return Array.isArray(list) ? (list.filter(isRecord) as Item[]) : [];
-}
-
+/** The second schema carries project records unchecked, and an odd one must not keep a file from opening. */
 export function pairsOf(list: unknown): [string, string][] {
   if (!Array.isArray(list)) return [];
   return list.filter(

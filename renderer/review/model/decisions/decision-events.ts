@@ -2,10 +2,10 @@
 
 import { fnv1aBase36 } from '#shared/fnv-hash.ts';
 import { normalizePattern } from '#shared/workspace/correction-patterns.ts';
+import { type ReviewedDocument, reviewedFindingsOf } from '#shared/workspace/reviewed-findings.ts';
 import type { ReviewDecisionEvent } from '#shared/workspace/snapshot.ts';
 import { sortedJson } from './deletion-undo.ts';
 import { buildOccurrenceAnchor } from './occurrence-anchor.ts';
-import { type ReviewedDocument, reviewedFindingsOf } from './reviewed-findings.ts';
 
 type Action = ReviewDecisionEvent['action'];
 

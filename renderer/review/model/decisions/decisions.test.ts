@@ -2,13 +2,12 @@ import { expect, test } from 'vitest';
 import { validateOccurrenceAnchorV2 } from '#shared/workspace/anchors.ts';
 import type { ReviewDocumentDraft } from '#shared/workspace/drafts.ts';
 import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
-import type { ReviewDecisionEvent, StoredCorrection } from '#shared/workspace/snapshot.ts';
+import type { ReviewDecisionEvent } from '#shared/workspace/snapshot.ts';
 import { entityAt } from '#tests/helpers/review-entities.ts';
 import { appendReviewDecisionEvents } from './decision-events.ts';
 import { buildOccurrenceAnchor, textHashOf } from './occurrence-anchor.ts';
 import { isRejectedEntity } from './review-status.ts';
 import { hideEntityByType, unhideEntityByType } from './type-visibility.ts';
-import { deriveWorkspaceCorrections } from './workspace-corrections.ts';
 
 const documentOf = (entities: object[], kind = 'docx') => ({
   id: 'd',
@@ -55,50 +54,6 @@ test('anchors keep the form that review files hold', () => {
     pageNumber: 1,
     bboxes: [{ x: 0, width: 0, pageNumber: 1 }],
   });
-});
-
-const derive = (entities: object[], workspaceCorrections: StoredCorrection[] = [], now = 'then') =>
-  deriveWorkspaceCorrections({ documents: [documentOf(entities)], workspaceCorrections }, now);
-const told = (corrections: StoredCorrection[]) =>
-  corrections.map(({ kind, pattern, origin }) => `${kind} ${pattern} ${origin}`);
-
-test('corrections follow from decisions; masking wins, and a risky text needs the word of the user', () => {
-  const entities = [
-    entityAt('a', '张三丰', 0, deleted),
-    entityAt('b', '张三丰', 5),
-    entityAt('c', '甲方', 9),
-    entityAt('d', '李四', 12, added),
-    entityAt('e', '王小五', 15, deleted),
-    entityAt('f', '赵小六', 20, { ...deleted, reviewDecisionScope: 'occurrence' }),
-    { ...entityAt('g', '印章', 30, added), type: 'seal', meta: { imageBbox: {} } },
-  ];
-  const first = derive(entities);
-  expect(told(first)).toEqual([
-    'forceDetect 李四 automatic',
-    'forceSkip 王小五 automatic',
-    'forceDetect 张三丰 automatic',
-  ]);
-  expect(first[2].sourceDecisionIds).toEqual(['active:d:b']);
-  expect(
-    derive(
-      [entities[1]],
-      first.map((one) => ({ ...one, enabled: false })),
-      'now',
-    ),
-  ).toMatchObject([{ id: first[2].id, enabled: false, createdAt: 'then', updatedAt: 'now' }]);
-});
-
-test.each([
-  [deleted, {}, 'forceSkip 张三丰 imported'],
-  [deleted, added, 'forceDetect 张三丰 automatic'],
-  [{}, deleted, 'forceSkip 张三丰 automatic'],
-  [{}, {}, 'forceDetect 张三丰 imported'],
-])('an imported correction from %o meets %o', (there, here, expected) => {
-  const imported = derive([entityAt('a', '张三丰', 0, there)]).map((one) => ({
-    ...one,
-    origin: 'imported' as const,
-  }));
-  expect(told(derive([entityAt('b', '张三丰', 0, here)], imported))).toEqual([expected]);
 });
 
 test('a type that is shown again brings an added finding back as added', () => {

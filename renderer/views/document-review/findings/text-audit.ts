@@ -8,8 +8,10 @@ import { rangeLengthOf } from '#renderer/review/model/entities/conflicts/nesting
 import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
 import { getRecognizedEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
 import { buildCompactTextIndex } from '#renderer/review/model/entities/text/blank-text.ts';
-import { spanCoversRange } from '#renderer/review/model/entities/text/text-ranges.ts';
+import { spanContains } from '#renderer/review/model/entities/text/text-ranges.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { foldFullWidth } from '#shared/entities/identity-text.ts';
+import { holdTogether } from '#shared/entities/joint-cover.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { shownTextOf } from '../marks/shown-text.ts';
 import { SpanIndex } from '../marks/span-index.ts';
@@ -28,11 +30,18 @@ export interface CoverageIndex {
 
 const searches = new WeakMap<ReviewedText, (text: string) => TextSpan[]>();
 
+/** A reader takes "（ACME）" and "(Acme)" for one. Each character keeps its place. */
+function foldedText(text: string): string {
+  const folded = foldFullWidth(text);
+  const lower = folded.toLowerCase();
+  return lower.length === text.length ? lower : folded;
+}
+
 /** In Markdown also through the marks of an emphasis: "张**三**" is 张三 to whoever reads the export. */
 function searchIn({ text, markdown, pictures }: ReviewedText): (text: string) => TextSpan[] {
   const shown = shownTextOf(stripImageOcrAppendix(text, pictures), markdown ? markupInText(markdown) : []);
-  const index = buildCompactTextIndex(shown.text);
-  return (wanted) => collectNormalizedTextMatches(index, wanted).map(shown.inDocument);
+  const index = buildCompactTextIndex(foldedText(shown.text));
+  return (wanted) => collectNormalizedTextMatches(index, foldedText(wanted)).map(shown.inDocument);
 }
 
 export function collectTextMatches(document: ReviewedText, text: string): TextSpan[] {
@@ -92,22 +101,23 @@ export function isAtPictureMatch(entity: ReviewEntity, match: PictureMatch, text
   return ocrLineIndex === match.lineIndex && ocrOccurrenceIndex === match.occurrence;
 }
 
+/** None where a part of the place stays readable. */
 export function findEntityTextAuditCoveringEntity(
   match: EntityTextAuditMatch,
   type: string,
   text: string,
   index: CoverageIndex,
 ): { kind: 'same' | 'other'; entity: ReviewEntity } | undefined {
-  const touching =
+  const touching = match.source === 'text' ? [...index.inText.overlapping(match)] : [];
+  const covering =
     match.source === 'text'
-      ? [...index.inText.overlapping(match)]
+      ? touching
+          .filter((span) => spanContains(span, match))
           .map(({ entity }) => entity)
           .sort((a, b) => rangeLengthOf(a) - rangeLengthOf(b))
       : index.inPictures.filter((entity) => isAtPictureMatch(entity, match, text));
-  const covering =
-    match.source === 'text' ? touching.filter((entity) => spanCoversRange(entity, match)) : touching;
   const same = covering.find((entity) => isSameAuditText(entity, text, type));
   if (same) return { kind: 'same', entity: same };
-  const other = covering[0] ?? touching[0];
+  const other = covering[0] ?? (holdTogether(touching, match) ? touching[0]?.entity : undefined);
   return other && { kind: 'other', entity: other };
 }

@@ -93,7 +93,7 @@ export function useDeletion(
       if (!goingIds.has(entity.id)) list.push(entity);
       else if (typeHidden) list.push(hideEntityByType(entity, isUserAddedReviewEntity(entity)));
       else if (!isAdditionOnly(entity) || stillMasked.has(entity.text))
-        list.push(asRejected(entity, note, occurrenceOnly));
+        list.push(asRejected(entity, note, occurrenceOnly ? 'occurrence' : undefined));
     }
     if (saveFeedback) reportRejected(going, note);
     emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });

@@ -194,6 +194,15 @@ describe('merging', () => {
     ]);
   });
 
+  it('lays nothing bare when a text takes the place of a mark that reaches out of it', () => {
+    const book = bookOf({ A1: '深圳市腾飞科技公司' });
+    const draft = draftOf(mark('A1', '深圳市腾飞', { type: 'address' }));
+    const hits = searchExcelCells(book, draft.entities, '腾飞科技公司', 'org_name');
+    expect(live(addExcelMatchEntities(book, draft, hits, 'org_name').draft)).toMatchObject([
+      { text: '深圳市腾飞科技公司', type: 'org_name', start: 0, end: 9 },
+    ]);
+  });
+
   it('makes one place of the pictures in a merged area', () => {
     const image = (id: string, area: string, supported = true) => ({
       id,

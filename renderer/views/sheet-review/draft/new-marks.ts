@@ -72,12 +72,20 @@ export function occurrencePlaces(
     for (const { text, type } of wanted) {
       for (let at = cell.text.indexOf(text); at >= 0; at = cell.text.indexOf(text, at + text.length)) {
         const place = textPlace(sheet.id, cell, type, at, at + text.length);
-        if (index.meeting(place).some((mark) => isPicture(mark) || liesWithinLonger(place, mark))) masked++;
-        else places.push(place);
+        const met = index.meeting(place);
+        if (met.some((mark) => isPicture(mark) || liesWithinLonger(place, mark))) masked++;
+        else places.push(widened(place, met, cell.text));
       }
     }
   }
   return { places, masked };
+}
+
+/** Over all of the marks that it takes the place of: what one of them masks outside it would be laid bare. */
+function widened(place: MarkPlace, replaced: readonly MarkPlace[], cellText: string): MarkPlace {
+  const start = Math.min(place.start, ...replaced.map((mark) => mark.start));
+  const end = Math.max(place.end, ...replaced.map((mark) => mark.end));
+  return { ...place, start, end, text: cellText.slice(start, end) };
 }
 
 /** `book` holds at least the cells of the hits. The new marks still have to be synced. */
@@ -99,13 +107,14 @@ export function addExcelMatchEntities(
   for (const { sheetId, cellRef, target, start, end, text } of hits) {
     const cell = cells.get(tableCellKey(sheetId, cellRef));
     const sources = (target === 'value' ? cell && [cell] : cell?.literals) ?? [];
-    if (!text || !sources.some((source) => source.text.slice(start, end) === text)) continue;
+    const source = text && sources.find((candidate) => candidate.text.slice(start, end) === text);
+    if (!source) continue;
     const place = { sheetId, cellRef, target, start, end, text, type };
     const met = index.meeting(place).filter((mark) => !isPicture(mark) && !replaced.has(mark));
     const covering = findCoveringTableEntity(met, place, type, text);
     if (covering && (covering.kind === 'same' || !replace)) continue;
     for (const mark of met) replaced.add(mark);
-    const mark = manualMark(draft, place);
+    const mark = manualMark(draft, covering ? place : widened(place, met, source.text));
     added.push(mark);
     index.add(mark);
   }

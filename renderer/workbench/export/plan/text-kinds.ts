@@ -42,6 +42,23 @@ export interface KindExport<Draft extends FindingsDraft = FindingsDraft> {
   requestFields(item: BatchItem, draft: Draft): Partial<DesensitizationApplyRequest>;
 }
 
+const NO_PICTURES: ReviewedText['pictures'] = [];
+const reviewedTexts = new WeakMap<BatchItem, ReviewedText>();
+
+/** The same one while nothing changes: what a search makes of it is remembered with it. */
+function reviewedTextOf(
+  item: BatchItem,
+  text: string,
+  markdown: ReviewedText['markdown'],
+  pictures: ReviewedText['pictures'],
+): ReviewedText {
+  const known = reviewedTexts.get(item);
+  if (known?.text === text && known.markdown === markdown && known.pictures === pictures) return known;
+  const reviewed = { text, markdown, pictures };
+  reviewedTexts.set(item, reviewed);
+  return reviewed;
+}
+
 export function keptMatchOf(entity: ReviewEntity): PIIMatch {
   const { type, text, startOffset, endOffset } = entity;
   const position = { start: Math.max(0, startOffset), end: Math.max(0, endOffset) };
@@ -60,7 +77,7 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
   paintsMasks: false,
   replacesByText: true,
   select: selectInText,
-  reviewedText: (item) => ({ text: item.documentText, markdown: null, pictures: item.ocrImageInfos }),
+  reviewedText: (item) => reviewedTextOf(item, item.documentText, null, item.ocrImageInfos),
   findings: (draft) => draft.entities,
   requestFields: (
     { tempDocxPath, ocrImageInfos },
@@ -88,7 +105,7 @@ export const MARKDOWN_EXPORT: KindExport<TextReviewDraft> = {
   paintsMasks: false,
   replacesByText: false,
   select: selectInText,
-  reviewedText: (item) => ({ text: item.markdownSource, markdown: item.markdownSourceSidecar, pictures: [] }),
+  reviewedText: (item) => reviewedTextOf(item, item.markdownSource, item.markdownSourceSidecar, NO_PICTURES),
   findings: (draft) =>
     draft.entities.map((entity) => ({
       ...entity,

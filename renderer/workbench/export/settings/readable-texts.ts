@@ -1,10 +1,10 @@
-// Documents of one project mask the same texts. What one of them masks leaves another readable only with the user's
-// consent.
+// The documents of a batch mask the same texts, however their pseudonyms are numbered. What one of them masks leaves
+// another readable only with the user's consent.
 
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
-import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { addReadableTexts, type ReadableText } from '#renderer/workbench/unified/audit/add-matches.ts';
@@ -56,7 +56,7 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     items: readonly BatchItem[],
     isAttended: boolean,
   ): Promise<boolean> {
-    if (!useProjectModeStore().isUnifiedMode) return true;
+    if (!useDocuments().isBatch) return true;
     const open = await stage('核对各文档是否有遗漏', 'work', () => findOpen(items));
     if (open.length === 0) return true;
     const chosen = isAttended ? await stage('等待遗漏确认', 'user', () => ask(open)) : open;

@@ -81,7 +81,7 @@ export interface DocumentAudit<
   mentions?(item: BatchItem, text: string): boolean;
   /** Fetches what it needs; the draft is changed by what it answers. */
   prepareAddition(item: BatchItem, request: PlacesToAdd<Place>): Promise<Addition<Draft>>;
-  /** As false findings of the user. */
+  /** As what the user has deleted in all documents. */
   reject(draft: Draft, ids: ReadonlySet<string>): Draft;
   /**
    * Absent where nothing is ever read from a picture.

@@ -1,5 +1,4 @@
 // PDF files and pictures: places are boxes, found in a file's own text and on the recognised pages.
-import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import { suppressedPdfDuplicateKeys } from '#renderer/review/model/entities/conflicts/page-conflicts.ts';
 import {
   applyOcrTextCorrection,
@@ -40,6 +39,7 @@ import { pageViewProps } from '../pages/page-kind.ts';
 import type { DocumentAudit, PageAuditPlace, PlacesToAdd } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
 import { measurePicture, type SearchedPages, searchPdfTextLayer } from './page-texts.ts';
+import { mentionsIn } from './read-form.ts';
 
 const NOT_RECOGNISED = 'OCR数据不存在，请重新识别文档后重试';
 const PICTURE_FAILURE = '图片OCR缓存搜索失败';
@@ -70,20 +70,6 @@ interface PageKind {
   ocrSource: 'pdf_ocr' | 'image_ocr';
   ocrFailureText(message: string): string;
   canCorrect(item: BatchItem, entity: ReviewEntity): boolean;
-}
-
-const readForms = new WeakMap<BatchItem, { documentText: string; cachePages: object; form: string }>();
-
-/** All that is known of a document's text, as it is compared. Every text of a project is looked for in it. */
-function readFormOf(item: BatchItem): string {
-  const { documentText } = item;
-  const { cachePages } = item.pages;
-  const known = readForms.get(item);
-  if (known?.documentText === documentText && known.cachePages === cachePages) return known.form;
-  const read = [documentText, ...cachePages.map(({ ocrText = '' }) => ocrText)];
-  const form = read.map(auditComparisonForm).join('\n');
-  readForms.set(item, { documentText, cachePages, form });
-  return form;
 }
 
 function coversOf(item: BatchItem, draft: PageReviewDraft, metrics: MetricsByPage) {
@@ -198,7 +184,10 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
       return { places, gaps };
     },
 
-    mentions: (item, text) => readFormOf(item).includes(auditComparisonForm(text)),
+    mentions: mentionsIn(({ documentText, pages }) => [
+      documentText,
+      ...pages.cachePages.map(({ ocrText = '' }) => ocrText),
+    ]),
 
     async prepareAddition(item, request) {
       const stamp = idStamp();
@@ -226,7 +215,8 @@ function pageDocumentAudit(kind: PageKind): DocumentAudit<PageReviewDraft, PageA
           status: 'rejected',
           note: '项目内全部删除',
         } as const;
-        return { ...entity, deleted: true, meta: { ...entity.meta, reviewState } };
+        const meta = { ...entity.meta, reviewState, reviewDecisionScope: 'project' };
+        return { ...entity, deleted: true, meta };
       }),
     }),
 

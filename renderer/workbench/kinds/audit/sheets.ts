@@ -104,7 +104,9 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
     syncExcelPseudonymEntries(
       {
         ...draft,
-        entities: draft.entities.map((mark) => (ids.has(mark.id) ? { ...mark, deleted: true } : mark)),
+        entities: draft.entities.map((mark) =>
+          ids.has(mark.id) ? { ...mark, deleted: true, reviewDecisionScope: 'project' } : mark,
+        ),
         formulaConsent: false,
       },
       amountDisplayOf(resolveItemProfile()),

@@ -40,6 +40,7 @@ import type { KindExport } from '#renderer/workbench/export/plan/text-kinds.ts';
 import { boxOverlapRatio, intersectionArea } from '#shared/geometry/box-math.ts';
 import type { DocumentAudit, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
+import { mentionsIn } from './read-form.ts';
 
 const SAME_PLACE_FROM = 0.4;
 const DELETED_NOTE = '项目内全部删除';
@@ -201,6 +202,13 @@ export function textDocumentAudit({
   return {
     find,
 
+    // What the emphasis of a Markdown document parts is whole in its scanned text.
+    mentions: mentionsIn(({ documentText, markdownSource, ocrImageInfos }) => [
+      documentText,
+      markdownSource,
+      ...ocrImageInfos.flatMap(({ lines }) => lines.map(({ text }) => text)),
+    ]),
+
     prepareAddition: async (item, request) => ({
       addTo(draft) {
         const document = kind.reviewedText(item);
@@ -215,7 +223,7 @@ export function textDocumentAudit({
     reject: (draft, ids) => ({
       ...draft,
       entities: draft.entities.map((entity) =>
-        ids.has(entity.id) ? asRejected(entity, DELETED_NOTE) : entity,
+        ids.has(entity.id) ? asRejected(entity, DELETED_NOTE, 'project') : entity,
       ),
     }),
 

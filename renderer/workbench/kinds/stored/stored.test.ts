@@ -82,7 +82,7 @@ function detected(kind: ReviewableKind, fields: Partial<BatchItem>, findings: PI
   );
   review(item, (entities) => [
     ...entities.map((entity) => {
-      if (entity.type === 'phone') return asRejected(entity, '误报', true);
+      if (entity.type === 'phone') return asRejected(entity, '误报', 'occurrence');
       return entity.type === 'email' ? hideEntityByType(entity, false) : entity;
     }),
     court,

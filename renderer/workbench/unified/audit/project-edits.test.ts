@@ -4,6 +4,7 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { manualPictureFinding } from '#renderer/views/document-review/docx-preview/manual-region.ts';
+import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
   type BatchItem,
   createBatchItem,
@@ -177,6 +178,22 @@ test('a check finds the places that nothing masks in every kind of document, and
   expect((await auditEntityAcrossProject('\u3000', 'name_cn')).matches).toEqual([]);
 });
 
+test('a name that is masked in part counts as readable, and adding it takes in the shorter marks', async () => {
+  const { items, edits } = startProject();
+  const name = { text: '张三丰', type: 'name_cn' };
+  useActiveReview().takeFindings(items.markdown, [found('三丰', 3)]);
+  useActiveReview().editSheet(items.sheet, (draft) => {
+    const place = { sheetId: '1', cellRef: 'A1', target: 'value', type: 'address' } as const;
+    return { ...draft, entities: [manualMark(draft, { ...place, text: '三', start: 1, end: 2 })] };
+  });
+  const missed = async () =>
+    (await auditEntityAcrossProject(name.text, name.type)).fileSummaries.map((file) => file.missed);
+  expect(await missed()).toEqual([2, 2, 2, 1, 1]);
+  await edits.addEntityAcrossProject({ ...name, source: 'panel' });
+  expect(await missed()).toEqual([0, 0, 0, 0, 0]);
+  expect(textsIn(items.sheet)).toEqual(['张三丰']);
+});
+
 test('a text is added and deleted in all documents, after a question that says how many places that are', async () => {
   const { items, edits } = startProject();
   const name = { text: '张三丰', type: 'name_cn' };
@@ -277,8 +294,9 @@ test('a text that was drawn on a picture is added elsewhere, but not once more u
   expect(countIn(items, '张三丰')).toEqual([2, 2, 2, 1, 0]);
 });
 
-test('what one document masks leaves no other one readable without a question', async () => {
+test('what one document masks leaves no other one readable without a question, however tokens are numbered', async () => {
   const { items } = startProject();
+  useProjectModeStore().isUnifiedMode = false;
   const review = useActiveReview();
   const asUsers = (item: BatchItem, changes: object) =>
     review.editFindings(item, (draft) => {
@@ -290,6 +308,8 @@ test('what one document masks leaves no other one readable without a question', 
       } as never;
     });
   asUsers(items.word, { startOffset: 2, endOffset: 6, confirmed: true });
+  // The label of a drawn box is no text.
+  asUsers(items.word, { id: 'box', type: 'seal', text: '被告', startOffset: 90, endOffset: 92 });
   // Here the user has said no.
   asUsers(items.markdown, { deleted: true });
 

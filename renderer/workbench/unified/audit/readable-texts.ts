@@ -2,14 +2,14 @@
 
 import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
-import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
-import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import { createSlices } from '#renderer/shell/yield-to-page.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
 import { isReviewed, type ReviewedItem, reviewedItems } from './document-edits.ts';
@@ -32,7 +32,8 @@ function maskedTextsOf(items: readonly ReviewedItem[]): Map<string, MaskedText> 
   const texts = new Map<string, MaskedText>();
   for (const item of items) {
     const added = new Set(findingsOf(item).flatMap((entity) => (isUserAddedEntity(entity) ? entity.id : [])));
-    const { maskable } = splitExempted(getItemEntities(item).filter(takesPseudonym), item.documentText);
+    const written = getItemEntities(item).filter((entity) => !hasOnlyLabel(entity));
+    const { maskable } = splitExempted(written, item.documentText);
     for (const entity of maskable) {
       const text = getEffectiveEntityText(entity);
       const form = auditComparisonForm(text);
@@ -62,13 +63,15 @@ function knownTextsOf(item: ReviewedItem): Map<string, 'found' | 'decided'> {
 export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<ReadableText[]> {
   const texts = [...maskedTextsOf(reviewedItems())].sort(([a], [b]) => b.length - a.length);
   const placesOf = new Map<string, ProjectAuditMatch[]>();
+  const nextSlice = createSlices();
   for (const item of leaving.filter(isReviewed)) {
     const { audit } = kindOf(item);
     const known = knownTextsOf(item);
     for (const [form, { text, type, isByHand }] of texts) {
       const state = known.get(form);
-      if (state === 'decided' || (!isByHand && (state || audit.mentions?.(item, text) === false))) continue;
-      await yieldToPage();
+      if (state === 'decided' || (state && !isByHand)) continue;
+      await nextSlice();
+      if (!isByHand && audit.mentions?.(item, text) === false) continue;
       const { places } = await audit.find(item, item.reviewDraft, { text, type });
       const readable = places
         .filter(({ covering }) => !covering)

@@ -94,10 +94,13 @@ function droppedCopyOf(a: ReviewEntity, b: ReviewEntity): ReviewEntity | undefin
   return isSyntheticOccurrence(b) ? b : undefined;
 }
 
-/** The person in the name of a shop: what the program found twice is no question for the user. */
+/**
+ * The person in the name of a shop: what the program found twice is no question for the user, and neither is what he
+ * masked in a longer text himself.
+ */
 function isCoveredBy(inner: ReviewEntity, outer: ReviewEntity): boolean {
   if (!containsEntity(outer, inner) || containsEntity(inner, outer) || isSameType(inner, outer)) return false;
-  if (isUserOriginEntity(inner) || isUserOriginEntity(outer)) return false;
+  if (isUserOriginEntity(inner)) return false;
   // What was found in a picture has a made-up place in the text.
   return inner.meta.imagePath === outer.meta.imagePath && isContainedText(inner, outer);
 }

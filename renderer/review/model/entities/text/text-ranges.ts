@@ -28,11 +28,6 @@ export function spanContains(outer: TextSpan, inner: TextSpan): boolean {
   return outer.start <= inner.start && outer.end >= inner.end;
 }
 
-export function spanCoversRange(entity: MaybePlaced, range: TextSpan): boolean {
-  const span = entitySpanOf(entity);
-  return !!span && range.end > range.start && spanContains(span, range);
-}
-
 /** `groups` are ordered by their start. */
 export function applyReviewedTextGroups(
   text: string,

@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { asRejected } from '#renderer/review/screen/review-state.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { getItemEntities } from '../hosting/item-facts.ts';
+import { useSnapshot } from '../review-file/snapshot.ts';
+import { useProjectEdits } from '../unified/audit/project-edits.ts';
+import { useDetectionQueue } from './queue.ts';
+
+const DETECT = 'desensitization:detect-only';
+const NAMES = ['张建国', '李小明', '王大海'];
+
+/** Each document holds all names. */
+function result(): DetectOnlyResult {
+  const matches = NAMES.map((original, at) => ({
+    type: 'name_cn',
+    original,
+    masked: '*',
+    confidence: 0.9,
+    position: { start: at * 4, end: at * 4 + 3 },
+    meta: {},
+  }));
+  const empty = { ocrImageInfos: [], markdownBlockers: [] };
+  return { success: true, fileName: '', originalText: NAMES.join('，'), matches, ...empty };
+}
+
+const textsIn = (item: BatchItem) => getItemEntities(item).map(({ text }) => text);
+
+async function deleteEverywhere(text: string): Promise<void> {
+  const deleting = useProjectEdits().deleteEntityAcrossProject({ text, type: 'name_cn' });
+  await vi.waitUntil(() => useConfirmStore().active);
+  useConfirmStore().confirm();
+  await deleting;
+}
+
+test('a deletion stays in its document; one for all documents reaches those that are read later, whenever they began', async () => {
+  const page = startPage();
+  const documents = useDocuments();
+  documents.reviewing = true;
+  const entryOf = (name: string) => ({
+    name,
+    size: 1,
+    type: '.docx',
+    sourceRef: { id: name, fileName: name },
+  });
+  const [first, running, later] = documents.add(
+    ['甲.docx', '乙.docx', '丙.docx'].map((name) => createBatchItem(entryOf(name), 'docx')),
+  );
+  const done = useDetectionQueue().enqueue([first, running, later]);
+  (await page.next(DETECT)).answer(result());
+  const second = await page.next(DETECT);
+
+  useActiveReview().editFindings(first, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) =>
+      entity.text === '李小明' ? asRejected(entity, '误报') : entity,
+    ),
+  }));
+  useProjectModeStore().isUnifiedMode = true;
+  await deleteEverywhere('张建国');
+  await deleteEverywhere('王大海');
+  expect(useSnapshot().buildActiveWorkspaceSnapshot()).toBe(true);
+  second.answer(result());
+
+  const third = await page.next(DETECT);
+  expect(third.request.workspaceCorrections?.filter(({ kind }) => kind === 'forceSkip')).toEqual([]);
+  const workspace = useWorkspaceStore();
+  const blackList = {
+    applicability: { mode: 'all', materialRouteKeys: [] },
+    entries: [{ kind: 'forceDetect', enabled: true, entityType: 'name_cn', pattern: '王大海' }],
+  };
+  workspace.replaceSnapshot({ ...workspace.snapshot!, rulesetSnapshot: blackList as never });
+  third.answer(result());
+  await done;
+  expect([first, running, later].map(textsIn)).toEqual([[], ['李小明'], ['李小明', '王大海']]);
+});
