@@ -89,7 +89,9 @@ function imageLineUnit(
         charOffsets: line.charOffsets,
         normalizedCharOffsets: line.normalizedCharOffsets,
         charBoxCount: line.charBoxes?.length ?? 0,
+        ...(line.charBoxes && { charBoxes: line.charBoxes }),
       },
+      ...(line.vectorTableCell && { pdf: { vectorTableCell: line.vectorTableCell } }),
     },
     quality: qualityOf('ocr', line.confidence, status),
     anchors: [

@@ -87,9 +87,12 @@ it('reads a ruled table cell by cell, so that what wraps in narrow cells is whol
     ...['5698', '6709', '7810'].map((text, column) => at(text, column, 220)),
   ];
   recognizeImage.mockResolvedValue({ ...readLine(24), texts });
-  const { matches } = await run({}, form);
+  const { matches, canonicalDocument } = await run({}, form);
   expect(matches.map(({ original }) => original)).toEqual(['13862745698', '13973856709', '13584967810']);
   expect(matches.every(({ bboxes }) => bboxes?.length === 2)).toBe(true);
+  // The copies write them into their cells.
+  const columns = canonicalDocument?.units.map(({ structure }) => structure?.pdf?.vectorTableCell?.colIndex);
+  expect(columns).toEqual([0, 1, 2, 0, 0, 1, 1, 2, 2]);
 });
 
 it('never passes a check that failed for a clean picture', async () => {

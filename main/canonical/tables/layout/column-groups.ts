@@ -15,7 +15,7 @@ export interface ColumnGroup {
   text: string;
   bbox: Rect;
   isNumeric: boolean;
-  /** Numbers and dates line up on their right edge, everything else on its left one. */
+  /** Figures and dates line up on their right edge, everything else on its left one. */
   alignsRight: boolean;
 }
 
@@ -26,6 +26,8 @@ export interface GroupedLine {
 
 // (1,234.50) 12.5% 300万元
 const NUMERIC = /^[（(]?[-−]?\d[\d,，]*(?:\.\d+)?(?:[%％元股]|[万亿]元|万股)?[）)]?$/;
+/** Phone, identity and account numbers stand as texts do. */
+const LONG_NUMBER = /^\d{11,}$/;
 const PERIOD = '(?:\\d{1,2}月\\d{1,2}日|\\d{1,2}[-–—]\\d{1,2}月|度)';
 // 2023年 2023年12月31日 2023年1-6月
 const DATE = new RegExp(`^\\d{4}年${PERIOD}?$`);
@@ -60,7 +62,8 @@ export function groupLine(line: PhysicalLine): GroupedLine {
       const text = tokens.map((token) => collapsedText(token.text)).join('');
       const isNumeric = NUMERIC.test(text);
       const bbox = boundingBoxOfBoxes(tokens.map((token) => token.bbox));
-      return { tokens, text, bbox, isNumeric, alignsRight: isNumeric || DATE.test(text) };
+      const alignsRight = (isNumeric && !LONG_NUMBER.test(text)) || DATE.test(text);
+      return { tokens, text, bbox, isNumeric, alignsRight };
     });
   return { line, groups };
 }

@@ -104,6 +104,18 @@ it('rebuilds a table from the lines that OCR recognised, whose boxes never quite
   });
 });
 
+it('keeps the numbers of a person in the column of the name', () => {
+  const rows = [
+    ['姓名', '覃玉梅', '欧阳建国'],
+    ['身份证号', '450103198805061237', '440106197903124519'],
+    ['联系电话', '13862745698', '13766554433'],
+  ];
+  const tokens = rows.flatMap((row, line) =>
+    row.map((text, column) => layoutToken(text, [50, 150, 255][column], 100 + 20 * line)),
+  );
+  expect(tablesIn(tokens)).toEqual([rows]);
+});
+
 it('joins the lines of a wrapped cell and keeps headings apart', () => {
   const columns = [50, 150, 400];
   const wrapped = tableTokens(

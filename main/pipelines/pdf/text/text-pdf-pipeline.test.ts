@@ -137,18 +137,20 @@ test('what wraps in a cell of a table is read and masked as one text', async () 
   expect(maskedWidth('mobile')).toEqual([190]);
 });
 
-/** A table at the foot of a scanned page, which is turned by an angle in degrees. */
-async function runScannedTable(angle: number) {
-  const [width, height, top] = [1250, 1667, 1400];
+/** A table at the foot of a scanned page, which is turned by an angle in degrees, and by the user before it is read. */
+async function runScannedTable(angle: number, manualRotation = 0) {
+  const [width, height, top] = [1250, 1667, 1320];
   const lines = [0, 60, 90]
     .map((y) => `M100 ${top + y}H420`)
     .concat([100, 140, 250, 420].map((x) => `M${x} ${top}v90`));
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="white"/>
     <path transform="rotate(${angle} ${width / 2} ${height / 2})" stroke="grey" stroke-width="2" d="${lines.join('')}"/></svg>`;
-  const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)];
+  const read = ((angle + manualRotation) * Math.PI) / 180;
+  const [cos, sin] = [Math.cos(read), Math.sin(read)];
+  const [readWidth, readHeight] = manualRotation % 180 === 0 ? [width, height] : [height, width];
   const turned = ([x, y]: Point): Point => {
     const [across, down] = [x - width / 2, y - height / 2];
-    return [width / 2 + across * cos - down * sin, height / 2 + across * sin + down * cos];
+    return [readWidth / 2 + across * cos - down * sin, readHeight / 2 + across * sin + down * cos];
   };
   const written = (text: string, x: number, y: number): OcrLine => {
     const line = speltLine(text, x, top + y);
@@ -165,18 +167,21 @@ async function runScannedTable(angle: number) {
   const document = await PDFDocument.load(await makePdf(() => {}));
   const png = await sharp(Buffer.from(svg)).png().toBuffer();
   document.getPage(0).drawImage(await document.embedPng(png), { width: 600, height: 800 });
-  return run(await document.save());
+  return run(await document.save(), {
+    mode: 'detect-only',
+    manualPageRotations: { 1: manualRotation },
+  });
 }
 
-test('so is what wraps in a cell on a scan that lies askew', async () => {
-  const { originalText, matches } = await runScannedTable(1);
+test.each([
+  ['askew', 1, 0],
+  ['on its side', 90, 0],
+  ['on its head', 180, 0],
+  ['on its side and is turned by the user', 90, 270],
+])('so is what wraps in a cell on a scan that lies %s', async (_, angle, manualRotation) => {
+  const { originalText, matches } = await runScannedTable(angle, manualRotation);
   expect(originalText).toBe(`1 经办人与童立群 ${PHONE}\n2 李明 无`);
   expect(matches.find(({ type }) => type === 'mobile')?.bboxes).toHaveLength(2);
-});
-
-test('a table on a scan that stands on its head is read from its beginning', async () => {
-  const { originalText } = await runScannedTable(180);
-  expect(originalText).toMatch(/经办人.*李明.*无/s);
 });
 
 test.each([

@@ -9,8 +9,9 @@ import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
-import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import type { Point, Rect, Size } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
+import { readingDirectionOf } from '#shared/ocr-page.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
 import { lineOfItem } from '#shared/pdf/item-line.ts';
 import { applyTransform, multiplyPdfMatrices, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
@@ -35,23 +36,25 @@ export function turnSize({ width, height }: Size, rotation: number): Size {
 }
 
 /**
- * How far the page has to be turned clockwise until its own text is level.
- * @param recognized What an engine read in its pictures. It counts as level, so that a stamped note doesn't turn a
- * scan, and against an invisible layer, in whose place it was read.
+ * How far the page has to be turned clockwise until most of its text is level.
+ * @param recognized What an engine read in its pictures. It counts against an invisible layer, in whose place it was
+ * read, and a note stamped onto a scan doesn't turn it.
  */
 export function readingTurnOf(
   { items, viewportTransform }: PdfPageStructure,
-  recognized: readonly Pick<PdfOcrLine, 'text'>[],
+  recognized: readonly PdfOcrLine[],
 ): number {
   const characters = [0, 0, 0, 0];
+  const count = (text: string, [across, down]: Point) => {
+    const quarters = Math.round(Math.atan2(down, across) / (Math.PI / 2));
+    characters[(4 - quarters) % 4] += compactText(text).length;
+  };
   for (const item of items) {
     const { role, str } = item;
     if (role !== 'body' && (role !== 'hidden_ocr' || recognized.length > 0)) continue;
-    const [across, down] = lineOfItem(item, viewportTransform as PdfMatrix).direction;
-    const quarters = Math.round(Math.atan2(down, across) / (Math.PI / 2));
-    characters[(4 - quarters) % 4] += compactText(str).length;
+    count(str, lineOfItem(item, viewportTransform as PdfMatrix).direction);
   }
-  for (const { text } of recognized) characters[0] += compactText(text).length;
+  for (const line of recognized) count(line.text, readingDirectionOf(line));
   return 90 * characters.indexOf(Math.max(...characters));
 }
 

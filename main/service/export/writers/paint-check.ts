@@ -124,7 +124,9 @@ class PaintCheck {
         return [];
       }
       if (covered === characters.length) return [];
-      if (covered === 0) this.#added += 1;
+      // A mask may be lower than the line that it covers.
+      const isMarked = characters.some((rect) => painted.some((box) => holdsCentre(box, rect)));
+      if (!isMarked) this.#added += 1;
       return joinBoxesByLine(characters);
     });
   };

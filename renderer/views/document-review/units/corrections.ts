@@ -206,7 +206,8 @@ export function useCorrections(
       } else if (source) correct(new Set([source.id]), request);
       if (props.unifiedMode && !handler) emit('ocr-text-corrected');
       close();
-      pane.notice.value = `已修改 ${Math.max(1, count)} 处OCR识别结果`;
+      const places = Math.max(1, count);
+      pane.notice.value = drawn ? `已添加 ${places} 处敏感信息` : `已修改 ${places} 处OCR识别结果`;
     });
 
   function submitScope(scope: Scope): Promise<void> {

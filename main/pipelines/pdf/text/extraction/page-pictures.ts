@@ -6,6 +6,7 @@ import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
 import { mapTextPdfImageRegionToPixels } from '#main/canonical/pdf/image-ocr-plan.ts';
 import type { PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
 import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
+import { buildOcrPageForManualRotation } from '#main/ocr/pages/page-records.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
@@ -53,8 +54,6 @@ export async function timed<T>(stats: PdfSourceStats, timer: Timer, work: () => 
 /** Of one extraction. */
 export class PagePictures {
   readonly sources = new Map<number, RecognitionSource>();
-  /** Finds the table cell of a text on a page, by the lines that its picture shows. */
-  readonly cellFinders = new Map<number, CellFinder>();
   /** Pages with a picture that was not read: it could not be decoded, or this machine reads none. */
   readonly incompletePages = new Map<number, PdfOcrFailureReason>();
   readonly #client: PdfRenderer;
@@ -63,6 +62,7 @@ export class PagePictures {
   /** Oldest first. */
   readonly #regions = new Map<string, PdfOcrLine[]>();
   #namespace: Promise<string> | undefined;
+  #lastImage: PdfPageImage | undefined;
 
   constructor(client: PdfRenderer, recognizer: RegionRecognizer, stats: PdfSourceStats) {
     this.#client = client;
@@ -101,10 +101,24 @@ export class PagePictures {
         lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));
       }
     }
-    if (rotation === 0 && areUpright(lines)) {
-      this.cellFinders.set(pageNumber, await findCellsIn(image, structure));
-    }
+    this.#lastImage = image;
     return lines;
+  }
+
+  /**
+   * Finds the table cell of a text on the page that was read last, by the lines that its picture shows.
+   * @param upright The page and the lines read in it, turned clockwise by `rotation`.
+   */
+  async findCells(
+    { structure, lines }: { structure: PdfPageStructure; lines: readonly PdfOcrLine[] },
+    rotation: number,
+  ): Promise<CellFinder | undefined> {
+    const image = this.#lastImage;
+    if (image?.pageNumber !== structure.pageNumber || !areUpright(lines)) return undefined;
+    const { buffer, width, height } = await buildOcrPageForManualRotation(image, rotation);
+    const scale = width / structure.width;
+    const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
+    return pictureCellFinder(greys, { width, height }, scale);
   }
 
   /** Nothing for a layer that can't be trusted. */
@@ -159,12 +173,6 @@ export class PagePictures {
     if (namespace && !read.isFallback) textLineCache.set(key, lines);
     return lines;
   }
-}
-
-async function findCellsIn({ buffer, width, height }: PdfPageImage, page: Size): Promise<CellFinder> {
-  const scale = width / page.width;
-  const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
-  return pictureCellFinder(greys, { width, height }, scale);
 }
 
 async function cropRegion(image: PdfPageImage, box: PixelRect, rotation: number): Promise<Uint8Array> {

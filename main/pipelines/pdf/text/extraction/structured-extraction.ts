@@ -124,20 +124,21 @@ async function extractPages(
     if (structure.imagePlan) imagePlans.push(structure.imagePlan);
     const source = pictures.sources.get(pageNumber);
     const ownTurn = manualRotation === 0 ? readingTurnOf(analysis, source === 'engine' ? lines : []) : 0;
-    const page = await timed(stats, 'fusionMs', () => {
+    const rotation = manualRotation || ownTurn;
+    const page = await timed(stats, 'fusionMs', async () => {
       const upright = ownTurn === 0 ? { structure, lines } : turnUpright(structure, lines, ownTurn);
       const { ruledTables } = upright.structure;
       const fused = mergeOcrLinesIntoPdfPage(
         upright.structure,
         upright.lines,
-        ruledTables.length > 0 ? ruledCellFinder(ruledTables) : pictures.cellFinders.get(pageNumber),
+        ruledTables.length > 0 ? ruledCellFinder(ruledTables) : await pictures.findCells(upright, rotation),
       );
       fusedPages.push(fused);
       return assemble(fused, stats);
     });
     pageTexts.push(page);
     throwIfCancelled(run);
-    await onPageExtracted?.(page, { pageCount, offset, rotation: manualRotation || ownTurn, source });
+    await onPageExtracted?.(page, { pageCount, offset, rotation, source });
     offset += page.text.length + 1;
     await nextTurn();
   }
