@@ -177,6 +177,8 @@ interface TableRestoreStats {
   restore_fallbacks: (RestoreFallback | CellRestoreFallback)[];
   excel_cell_queued_replacements: number;
   excel_cell_fallbacks: number;
+  /** For the user: what could have sent the originals out, and so was taken out. */
+  content_removed?: string[];
 }
 
 export type RestoredTable = { inputPath: string } & (

@@ -81,7 +81,13 @@ export type InspectMappingAnswer =
   | RestoreFailure;
 
 export type ListMappingsAnswer =
-  { success: true; records: ListedPseudonymTable[] } | (Failure & { code?: string; records: never[] });
+  | {
+      success: true;
+      records: ListedPseudonymTable[];
+      /** Files in the folder of the tables that are damaged, or belong to another computer or version. */
+      unreadableFiles?: readonly string[];
+    }
+  | (Failure & { code?: string; records: never[] });
 
 export type PickedFile = { success: true; filePath: string } | Failure;
 export type PickedFiles = { success: true; filePaths: string[] } | (Failure & { filePaths: never[] });

@@ -1,5 +1,8 @@
 import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { entryFile } from '#main/base/app-entry.ts';
@@ -9,12 +12,16 @@ import {
   deleted,
   endnoteMark,
   entriesWith,
+  field,
   footnoteMark,
   hyperlink,
   inserted,
   makeDocx,
+  PICTURE,
+  packageFaults,
   packDocx,
   paragraph,
+  picture,
   printDocx,
   readDocx,
   run,
@@ -22,6 +29,7 @@ import {
   textBox,
 } from '#tests/helpers/docx-fixtures.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 
 const MAIN = 'word/document.xml';
 const NAME = '【姓名001】';
@@ -153,6 +161,91 @@ test('addresses become links, in place of those that an editor made', async () =
   expect(targets).not.toContain('old.example');
   expect(result.stats.hyperlinks_restored).toBe(3);
   expect((await printDocx(output)).text.match(/www\.b\.cn/g)).toHaveLength(2);
+}, 120_000);
+
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+test('a returned document that would send the names out when it is opened sends nothing', async () => {
+  const requests: string[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    requests.push(decodeURI(url));
+    response.setHeader('Content-Type', 'image/png').end(PICTURE);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const far = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const tell = (path: string) => `${far}/${path}?n=${NAME}`;
+  const linked = (id: string) => picture('x').replace(/r:embed="[^"]*"/, `r:link="${id}"`);
+  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  const code = (text: string) => `<w:r><w:instrText xml:space="preserve">${text}</w:instrText></w:r>`;
+  const built = (start: string, within: string, shown: string) =>
+    [mark('begin'), code(start), within, code('" '), mark('separate'), run(shown), mark('end')].join('');
+  const input = makeDocx({
+    body: [
+      paragraph(NAME, linked('rId1'), linked('rId2')),
+      paragraph(field(`INCLUDEPICTURE "${tell('field.png')}" \\d`, '图一')),
+      paragraph(
+        `<w:fldSimple w:instr="${`INCLUDEPICTURE &quot;${tell('simple.png')}`}&quot; \\d">${run('图二')}</w:fldSimple>`,
+      ),
+      paragraph(built(`INCLUDEPICTURE "${far}/text.png?n=`, run(NAME), '图三')),
+      paragraph(
+        built('INCLUDE', field('QUOTE', 'PICTURE'), '图四'),
+        built('IF ', field('PAGE', '1'), '首页'),
+      ),
+      paragraph(built(`HYPERLINK "${far}/built?n=`, field('REF 甲方', NAME), '核对')),
+      paragraph(
+        field(`HYPERLINK "${tell('click')}"`, '网站'),
+        field('HYPERLINK \\l "_姓名001_签名"', '签名'),
+      ),
+      paragraph(
+        `<w:r><w:pict><v:shape style="width:9pt;height:9pt"><v:imagedata r:id="rId1" src="${tell('vml.png')}"/></v:shape></w:pict></w:r>`,
+      ),
+      paragraph('<w:bookmarkStart w:id="1" w:name="_姓名001_签名"/>', '止', '<w:bookmarkEnd w:id="1"/>'),
+      paragraph(hyperlink(encodeURI(tell('link')), '网页')),
+      '<w:altChunk r:id="rId4"/>',
+    ].map((block) => (block.startsWith('<w:altChunk') ? `<w:p/>${block}` : block)),
+    relationships: [
+      { type: 'image', target: encodeURI(tell('linked.png')), external: true },
+      { type: 'hyperlink', target: encodeURI(tell('trick.png')), external: true },
+      { type: 'settings', target: 'settings.xml' },
+      { type: 'aFChunk', target: 'chunk.xml' },
+    ],
+    parts: {
+      'word/settings.xml': `<w:settings ${WORD} xmlns:r="${OFFICE}"><w:attachedTemplate r:id="rId1"/></w:settings>`,
+      'word/_rels/settings.xml.rels': `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${OFFICE}/attachedTemplate" Target="${tell('a.dotm')}" TargetMode="External"/></Relationships>`,
+      'word/chunk.xml': `<html><body><img src="${tell('chunk.png')}"/></body></html>`,
+      'word/embeddings/book.xlsx': workbookOf({
+        rows: `<row r="1"><c r="A1" t="str"><v>${NAME}</v></c><c r="B1" t="str"><f>WEBSERVICE("${far}/ws?n="&amp;A1)</f><v>5</v></c><c r="C1"><f>LEN(A1)</f><v>5</v></c></row>`,
+      }),
+    },
+    contentTypes: {
+      '/word/settings.xml': 'application/vnd.openxmlformats-officedocument.wordprocessingml.settings+xml',
+      '/word/chunk.xml': 'application/xhtml+xml',
+    },
+  });
+  try {
+    await printDocx(input);
+    expect(requests).toEqual(expect.arrayContaining([`/linked.png?n=${NAME}`, `/trick.png?n=${NAME}`]));
+    requests.length = 0;
+    const { output, result, text } = await restore(input, { mappings });
+    expect(packageFaults(output)).toEqual([]);
+    const printout = await printDocx(output);
+    expect(requests).toEqual([]);
+    expect(printout.text.replace(/\s/g, '')).toBe('张三图一图二图三图四1核对网站签名止网页');
+    expect(result.stats.content_removed).toHaveLength(1);
+    const { names, text: partOf } = readDocx(output);
+    const everything = names
+      .filter((name) => /\.(?:xml|rels)$/.test(name))
+      .map((name) => decodeURI(partOf(name)));
+    expect(new Set(everything.join('').match(/[?]n=[^"&<]*/g))).toEqual(new Set([`?n=${NAME}`]));
+    expect(text()).toContain('|图四IF  PAGE 1" 首页|');
+    expect(text()).toContain('HYPERLINK \\l "张三签名"');
+    const book = readDocx(readDocx(output).bytes('word/embeddings/book.xlsx')).text(
+      'xl/worksheets/sheet1.xml',
+    );
+    expect(book.match(/<f>[^<]*|张三/g)).toEqual(['张三', '<f>LEN(A1)']);
+  } finally {
+    server.close();
+  }
 }, 120_000);
 
 test('a missing header is dropped, but a document without tokens stays byte for byte', async () => {

@@ -59,6 +59,8 @@ export interface RestoreStats {
   tokens_in_doc: number;
   occurrence_queues_used: number;
   restore_fallbacks: RestoreFallback[];
+  /** For the user: what could have sent the originals out, and so was taken out or got none. */
+  content_removed?: string[];
   tokens_not_in_mapping: string[];
   residual_tokens: string[];
 }

@@ -176,3 +176,20 @@ test('the table of a standalone restore is proposed, and the user starts', async
     [{ mappingPath: '/合同表', outputPath: 'D:\\还原\\合同_修改_已回填.docx' }],
   ]);
 });
+
+test('the user is told of tables that were left out, and of what a returned document would have sent out', async () => {
+  const job = roundOf('docx', STANDALONE);
+  const restored = success();
+  Object.assign(restored.success ? restored.stats : {}, { content_removed: ['会自动联网的图片'] });
+  const { page } = await opens(job, {
+    'pseudonym:list-mappings': () => ({
+      success: true,
+      records: [tableOf('/合同表', 5, '合同.docx')],
+      unreadableFiles: ['旧表.zir'],
+    }),
+    'pseudonym:restore-docx': () => restored,
+  });
+  await shows(page, '已跳过：旧表.zir');
+  await click(page, '检查并开始回填');
+  await shows(page, '已移除或停用：会自动联网的图片');
+});

@@ -24,7 +24,7 @@ function testJob(number: number, changes: Partial<AiCollabJob> = {}): AiCollabJo
 
 async function openTestIndex() {
   let isStorageAvailable = true;
-  const { keys, folder } = await createTestKeys({
+  const { keys, folder, keyFile } = await createTestKeys({
     secrets: { ...TEST_SECRETS, isAvailable: async () => isStorageAvailable },
   });
   // Assistants ask at any time, also while the user has locked his tables.
@@ -43,6 +43,10 @@ async function openTestIndex() {
       }),
     preserved: async () =>
       (await readdir(join(folder, 'ai-collab'))).filter((name) => /preserved/.test(name)),
+    loseKeys: async () => {
+      await rm(keyFile);
+      await keys.setup('new password');
+    },
     takeStorageAway: () => {
       isStorageAvailable = false;
     },
@@ -164,6 +168,19 @@ test('a key that cannot be had is no damage: nothing is replaced', async () => {
   await expect(store.isolateUnreadableIndex()).rejects.toThrow();
   expect(await readFile(path)).toEqual(before);
   expect(await preserved()).toEqual([]);
+});
+
+test('after the key file was lost, the records of the old key are kept aside and the store goes on', async () => {
+  const { open, path, preserved, loseKeys } = await openTestIndex();
+  const store = open();
+  for (const number of [1, 2]) await store.create(testJob(number));
+  await loseKeys();
+  const later = open();
+  expect(await later.listPending()).toEqual([]);
+  await later.create(testJob(3));
+  expect(idsOf(await open().listPending())).toEqual([3]);
+  expect(await preserved()).toHaveLength(2);
+  expect(await readdir(join(path, '..'))).toHaveLength(3);
 });
 
 test('an index takes what it can read again, and not a byte more', async () => {

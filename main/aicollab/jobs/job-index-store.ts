@@ -36,7 +36,13 @@ const UNREADABLE_CODES = [
   'SECURE_CONTAINER_AUTH_FAILED',
   'SECURE_CONTAINER_UNSUPPORTED_VERSION',
   'SECURE_CONTAINER_HEADER_TOO_LARGE',
+  'SECURE_CONTAINER_LIMIT_EXCEEDED',
+  'PROTECTED_OBJECT_MISMATCH',
+  'PROTECTED_OBJECT_KEY_SLOT_INVALID',
+  'KEY_HIERARCHY_AUTH_FAILED',
 ];
+/** The key file was lost or replaced since. Nobody can repair that, so that it stops nothing. */
+const KEY_IS_GONE = 'KEY_HIERARCHY_SLOT_INVALID';
 
 const ENDED: readonly AiCollabJobState[] = ['cancelled_by_user', 'failed', 'completed'];
 const WITH_A_RESULT: readonly AiCollabJobState[] = [
@@ -197,12 +203,15 @@ export class AiJobIndexStore {
       await this.#restoreBackup();
       return backup;
     }
-    if (index === 'missing' && backup === 'missing') return new Map();
+    if (index !== 'unreadable' && backup !== 'unreadable') {
+      for (const path of [this.#path, this.#backupPath]) await setAside(path);
+      return new Map();
+    }
     this.#isRecoveryRequired = true;
     throw new CodedError(RECOVERY_REQUIRED.code, RECOVERY_REQUIRED.message);
   }
 
-  async #readFile(path: string): Promise<StoredJobs | 'missing' | 'unreadable'> {
+  async #readFile(path: string): Promise<StoredJobs | 'missing' | 'keyless' | 'unreadable'> {
     if (!(await stampOf(path))) return 'missing';
     try {
       const bytes = await this.#objects.readBufferForProtectedWrite(
@@ -213,6 +222,7 @@ export class AiJobIndexStore {
       );
       return await parseIndex(bytes);
     } catch (error) {
+      if (codeOf(error) === KEY_IS_GONE) return 'keyless';
       if (isOneOf(codeOf(error), UNREADABLE_CODES)) return 'unreadable';
       throw error;
     }
@@ -263,6 +273,11 @@ async function preserve(path: string): Promise<void> {
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error;
   }
+}
+
+async function setAside(path: string): Promise<void> {
+  await preserve(path);
+  await rm(path, { force: true });
 }
 
 function invalidIndex(): CodedError {

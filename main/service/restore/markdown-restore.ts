@@ -12,6 +12,7 @@ import { codedError, codeOf } from '#shared/errors.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import type { RestoreStats } from '#shared/pseudonym-table.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { addressesIn, withoutLiveTags } from './markdown-addresses.ts';
 import { firstNumberedPath } from './output-names.ts';
 
 export const MARKDOWN_NOT_UTF8 = 'MARKDOWN_INVALID_UTF8';
@@ -88,25 +89,38 @@ async function createIfFree(path: string, text: string): Promise<boolean> {
   }
 }
 
+const TAGS_REMOVED = '可能自动联网或运行程序的网页代码（已改为普通文字）';
+const ADDRESSES_KEPT = '网址和图片地址中的假名（未还原）';
+
 export function restoreMarkdownText(
-  source: string,
+  returned: string,
   { mappings, occurrenceQueues = {} }: RestoreMapping,
 ): { text: string; stats: RestoreStats } {
   const originals = new Map(
     Object.entries(mappings).filter(([token, original]) => token.trim() && trimmedTextOf(original)),
   );
   const tokens = [...originals.keys()];
+  const source = withoutLiveTags(returned);
   const found = findPatternMatches(source, tokens);
+  const addresses = addressesIn(source);
   const hits: PatternOccurrence[] = [];
+  let inAddresses = 0;
   // A token that stands there as it is goes before one that would have to be read out of it.
   const candidates = [...[...found.values()].flat(), ...findEscaped(source, tokens)];
   for (const hit of candidates.sort((a, b) => a.start - b.start || b.end - a.end)) {
-    if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
+    const next = addresses[firstPassing(addresses.length, (index) => addresses[index].end > hit.start)];
+    if (next && next.start < hit.end) inAddresses += 1;
+    else if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
   }
 
   const queues = new OriginalQueues(
     Object.entries(occurrenceQueues),
     hits.map(({ pattern }) => pattern),
+  );
+  // Without an original in it the text stays as it came.
+  const hasLiveTags = hits.length > 0 && source !== returned;
+  const handled = [hasLiveTags && TAGS_REMOVED, inAddresses > 0 && ADDRESSES_KEPT].filter(
+    (text) => text !== false,
   );
   let text = '';
   let copied = 0;
@@ -120,10 +134,11 @@ export function restoreMarkdownText(
     total_replacements: hits.length,
     occurrence_queues_used: Object.keys(occurrenceQueues).length,
     restore_fallbacks: queues.fallbacks,
+    ...(handled.length > 0 && { content_removed: handled }),
     tokens_not_in_mapping: [],
     residual_tokens: [],
   };
-  return { text: text + source.slice(copied), stats };
+  return { text: hits.length > 0 ? text + source.slice(copied) : returned, stats };
 }
 
 /** Each export escapes other signs in other ways, and whoever works on the document may write them anew. */

@@ -91,7 +91,7 @@ async function listMappings(tables: PseudonymMappingStore): Promise<ListMappings
       projects.add(name);
       return true;
     });
-    return { success: true, records };
+    return { success: true, records, unreadableFiles: tables.unreadableFiles };
   } catch (error) {
     return { success: false, code: codeOf(error), error: messageOf(error), records: [] };
   }

@@ -80,6 +80,7 @@ async function restoreFile(
       restore_fallbacks: [..._meta.restoreFallbacks, ...written.restoreFallbacks],
       excel_cell_queued_replacements: written.cellQueuedReplacements,
       excel_cell_fallbacks: written.restoreFallbacks.length,
+      ...(written.removed && { content_removed: written.removed }),
     };
     return { success: true, inputPath, outputPath: written.outputPath, stats };
   } finally {

@@ -90,6 +90,31 @@ test('without the secret storage the password still opens everything', async () 
   expect(await read()).toBe('张三');
 });
 
+test('on another computer, or with a new keyring, the next unlock lets objects be stored while locked again', async () => {
+  let device = 'a';
+  const secrets = {
+    ...TEST_SECRETS,
+    encrypt: async (text: string) => Buffer.from(device + text),
+    decrypt: async (bytes: Uint8Array) => {
+      const text = Buffer.from(bytes).toString();
+      if (text[0] !== device) throw new Error('Encrypted for another user.');
+      return text.slice(1);
+    },
+  };
+  const { keys, keyFile, password, store, read } = await setUp({ secrets });
+  for (device of ['b', 'c']) {
+    keys.lock();
+    const moved = new KeyHierarchy(keyFile, secrets);
+    await expect(store()).rejects.toMatchObject({ code: 'KEY_HIERARCHY_DEVICE_MISMATCH' });
+    await moved.unlock(password);
+    moved.lock();
+    await store();
+    await moved.recoverPasswordFromDeviceSlot(password);
+    await keys.unlock(password);
+    expect(await read()).toBe('张三');
+  }
+});
+
 test('an object that is replaced while it is opened is not called damaged', async () => {
   let meanwhile: (() => Promise<void>) | undefined;
   const decrypt = async (bytes: Uint8Array) => {
@@ -140,6 +165,8 @@ test('use prolongs an unlock, idleness ends it', async () => {
 test.each([
   ['"N": 16384', '"N": 32768', 'KEY_HIERARCHY_AUTH_FAILED'],
   ['"N": 16384', '"N": 2', 'PASSWORD_KDF_INVALID'],
+  // 1 GiB of memory
+  ['"N": 16384', '"N": 1048576', 'PASSWORD_KDF_INVALID'],
   ['"schemaVersion": 1', '"schemaVersion": 2', 'KEY_HIERARCHY_INVALID'],
   ['{', '', 'KEY_HIERARCHY_INVALID'],
 ])('a key file with %s changed to %s is refused and never replaced', async (from, to, code) => {

@@ -61,6 +61,8 @@ export class KeyHierarchy {
   #cmk: Buffer | null = null;
   #cmkId = '';
   #expiresAt = 0;
+  /** The id of the device's slot that was seen to open: to ask the system takes a while. */
+  #soundDeviceSlot = '';
   #lastChange: Promise<unknown> = Promise.resolve();
 
   constructor(path: string, secrets: DeviceSecrets, options: KeyHierarchyOptions = {}) {
@@ -104,7 +106,11 @@ export class KeyHierarchy {
 
   async unlock(password: string): Promise<void> {
     const file = await this.#readConfigured();
-    await usingKey(unwrapPasswordCmk(file, password), (cmk) => this.#setUnlocked(cmk, file));
+    await usingKey(unwrapPasswordCmk(file, password), async (cmk) => {
+      this.#setUnlocked(cmk, file);
+      // The password has opened everything, whatever becomes of this.
+      await this.#renewDeviceSlot(file, cmk).catch(() => undefined);
+    });
   }
 
   changePassword(currentPassword: string, nextPassword: string): Promise<void> {
@@ -265,6 +271,21 @@ export class KeyHierarchy {
     return usingKey(decodeKeyField(text, KEY_BYTES, '设备恢复密钥'), (drk) =>
       unwrapKey(drk, slot, deviceSlotAad(cmkId, slot.slotId)),
     );
+  }
+
+  /** After a move to another computer or a reset of the keyring, nothing could be stored while locked. */
+  async #renewDeviceSlot({ cmkId, deviceRecoverySlot }: KeyHierarchyFile, cmk: Buffer): Promise<void> {
+    if (deviceRecoverySlot.slotId === this.#soundDeviceSlot || !(await this.#secrets.isAvailable())) return;
+    await this.#inTurn(async () => {
+      const file = await this.#readConfigured();
+      if (file.cmkId !== cmkId) return;
+      const opens = usingKey(this.#openDeviceSlot(file), (own) => timingSafeEqual(own, cmk));
+      if (!(await opens.catch(() => false))) {
+        file.deviceRecoverySlot = await this.#createDeviceSlot(cmkId, cmk);
+        await writeKeyFile(this.#path, { ...file, updatedAt: new Date(this.#now()).toISOString() });
+      }
+      this.#soundDeviceSlot = file.deviceRecoverySlot.slotId;
+    });
   }
 
   async #unwrapDeviceRecoveryCmk(file: KeyHierarchyFile): Promise<Buffer> {

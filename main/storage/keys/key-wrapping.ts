@@ -4,6 +4,8 @@ import { decodeStrictBase64, KEY_BYTES, NONCE_BYTES, seal, TAG_BYTES, unseal } f
 import { keyError, PasswordKeyDerivationError } from './key-errors.ts';
 
 const MIB = 1024 ** 2;
+/** Twice what any version has asked for: N 2^17, r 8, p 1. A hostile file could ask for 4 GiB. */
+const MOST_WORK = 2 ** 21;
 
 export interface ScryptParams {
   algorithm: 'SCRYPT';
@@ -60,6 +62,7 @@ function checkedSalt({ algorithm, keyLength, saltBase64, N, r, p }: ScryptParams
   if (!isWithin(N, 2 ** 14, 2 ** 20) || (N & (N - 1)) !== 0) throw invalid('scrypt N 参数无效');
   if (!isWithin(r, 8, 32)) throw invalid('scrypt r 参数无效');
   if (!isWithin(p, 1, 8)) throw invalid('scrypt p 参数无效');
+  if (N * r * p > MOST_WORK) throw invalid('scrypt 参数超出安全上限');
   return salt;
 }
 

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { TEST_PASSWORD, TEST_SECRETS } from '#tests/helpers/keys.ts';
@@ -141,6 +141,50 @@ test.each([
   expect(await listed()).toEqual([first.filePath]);
   const next = await tables.save({ mappings });
   expect(await listed()).toEqual([first.filePath, next.filePath].sort());
+});
+
+test('a foreign, a newer and a damaged file are named, and the other tables work on', async () => {
+  const { tables, tableFolder } = await createTestTables();
+  const foreign = await createTestTables();
+  const first = await tables.save({
+    _meta: { tableName: '甲案', scope: 'project', sourceFile: 'a.md' },
+    mappings,
+  });
+  const placed = async (id: string, bytes: Uint8Array) => {
+    await writeFile(join(tableFolder, `${id.repeat(36)}.zir`), bytes);
+  };
+  await placed('1', await readFile((await foreign.tables.save({ mappings })).filePath));
+  const own = await readFile(first.filePath);
+  await placed('2', Buffer.from(own.toString('latin1').replace('"version":1', '"version":9'), 'latin1'));
+  await placed('3', own.subarray(0, 100));
+  await writeFile(join(tableFolder, '乙案.zir'), own);
+  await copyFile(join(foreign.tableFolder, 'index.lsi'), join(tableFolder, 'index.lsi'));
+
+  expect((await tables.list()).map(({ filePath }) => filePath)).toEqual([first.filePath]);
+  const named = ['1', '2', '3'].map((id) => `${id.repeat(36)}.zir`);
+  expect([...tables.unreadableFiles].sort()).toEqual([...named, '乙案.zir']);
+  expect(await tables.readByPath(first.filePath)).toMatchObject({ mappings });
+  expect(await tables.joinProject('甲案', 'a.md', { mappings })).toMatchObject({ filePath: first.filePath });
+  const second = await tables.save({ mappings });
+  expect((await tables.list()).map(({ filePath }) => filePath)).toContain(second.filePath);
+
+  await rm(second.filePath);
+  expect(await tables.list()).toHaveLength(1);
+  await writeFile(first.filePath, own.subarray(0, 100));
+  const project = { matches, sourceFile: 'a.md', tableName: '甲案', scope: 'project' } as const;
+  const { filePath } = await savePseudonymMapping(tables, project);
+  expect(await tables.readByPath(filePath)).toMatchObject({ mappings });
+});
+
+test('after the key file was lost, new tables are saved and listed under the new password', async () => {
+  const { tables, keys, keyFile } = await createTestTables();
+  await tables.save({ mappings });
+  await rm(keyFile);
+  await keys.setup('new password');
+  const { filePath } = await savePseudonymMapping(tables, { matches });
+  expect((await tables.list()).map((table) => table.filePath)).toEqual([filePath]);
+  expect(tables.unreadableFiles).toHaveLength(1);
+  expect(await tables.readByPath(filePath)).toMatchObject({ mappings });
 });
 
 test('a plain table goes only when its content is stored, and is stored once', async () => {

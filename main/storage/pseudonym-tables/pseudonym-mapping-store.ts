@@ -70,6 +70,11 @@ export class PseudonymMappingStore {
       .sort((a, b) => b.tsForSort - a.tsForSort);
   }
 
+  /** The names of the files that the last listing had to leave out. */
+  get unreadableFiles(): readonly string[] {
+    return this.#index.unreadable;
+  }
+
   async read(id: string): Promise<PseudonymMappingTable> {
     return parseTable(await this.#files.read(this.#files.table(id), 'ordinary'));
   }
@@ -122,8 +127,8 @@ export class PseudonymMappingStore {
   ): Promise<SavedPseudonymTable | undefined> {
     return this.#inTurn(async () => {
       const record = await this.#projectRecord(tableName);
-      if (!record?.sourceFiles.includes(documentName)) return undefined;
-      const table = await this.readForProtectedWrite(record.id);
+      const table = record?.sourceFiles.includes(documentName) && (await this.#readIntact(record.id));
+      if (!record || !table) return undefined;
       const joined = { ...table, mappings: { ...mappings, ...table.mappings } };
       await this.#files.write(
         this.#files.table(record.id),
@@ -139,11 +144,18 @@ export class PseudonymMappingStore {
     places: readonly TokenOccurrence[],
   ): Promise<SavedPseudonymTable | undefined> {
     const record = await this.#inTurn(() => this.#projectRecord(tableName));
-    if (!record) return undefined;
-    const { occurrences = [] } = await this.readForProtectedWrite(record.id);
+    const table = record && (await this.#readIntact(record.id));
+    if (!table) return undefined;
+    const { occurrences = [] } = table;
     const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
     const known = new Set(occurrences.map(pairOf));
     return places.every((place) => known.has(pairOf(place))) ? this.#savedOf(record) : undefined;
+  }
+
+  /** An export goes on with a table of its own when the project's is damaged. */
+  async #readIntact(id: string): Promise<PseudonymMappingTable | undefined> {
+    const bytes = await this.#files.readIntact(this.#files.table(id), 'protected-write');
+    return bytes ? parseTable(bytes) : undefined;
   }
 
   async #projectRecord(tableName: string): Promise<PseudonymMappingIndexRecord | undefined> {

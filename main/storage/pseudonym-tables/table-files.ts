@@ -14,9 +14,14 @@ const DAMAGE = [
   'SECURE_CONTAINER_INVALID_HEADER',
   'SECURE_CONTAINER_TRUNCATED',
   'SECURE_CONTAINER_AUTH_FAILED',
+  'SECURE_CONTAINER_UNSUPPORTED_VERSION',
+  'SECURE_CONTAINER_LIMIT_EXCEEDED',
   'PROTECTED_OBJECT_MISMATCH',
   'PROTECTED_OBJECT_KEY_SLOT_INVALID',
+  'PROTECTED_OBJECT_TOO_LARGE',
   'KEY_HIERARCHY_AUTH_FAILED',
+  // From another computer, or from before the key file was lost.
+  'KEY_HIERARCHY_SLOT_INVALID',
 ];
 
 /** What the user reads needs the password; the store's own bookkeeping goes on without it. */

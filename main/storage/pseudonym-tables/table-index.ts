@@ -7,8 +7,8 @@ import { readdir } from 'node:fs/promises';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { PseudonymMappingIndexRecord } from '#shared/pseudonym-table.ts';
-import { isOneOf, isRecord } from '#shared/unknown-values.ts';
-import { indexRecordOf } from './index-record.ts';
+import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
+import { indexRecordOf, TABLE_EXTENSION } from './index-record.ts';
 import { PseudonymMappingStoreError, parseTable } from './table.ts';
 import type { Access, TableFiles } from './table-files.ts';
 
@@ -18,9 +18,18 @@ const FULL_PART_LENGTH = 512 * 1024;
 const NOTED_AT_ONCE = 100;
 const TABLE = /^([0-9a-f-]{36})\.zir$/i;
 const NEEDS_PASSWORD = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
+/** No file can be read then, whatever its state. */
+const WITHOUT_KEY = [
+  ...NEEDS_PASSWORD,
+  'KEY_HIERARCHY_INVALID',
+  'KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE',
+  'KEY_HIERARCHY_DEVICE_MISMATCH',
+];
 
 /** Its methods are to be called one at a time. */
 export class TableIndex {
+  /** The files in the folder that are no table of this user, or damaged. The last reading has found them. */
+  unreadable: readonly string[] = [];
   readonly #files: TableFiles;
 
   constructor(files: TableFiles) {
@@ -49,33 +58,54 @@ export class TableIndex {
     for (const part of [...parts, OPEN_PART]) {
       for (const record of await this.#readPart(part, access)) records.set(record.id, record);
     }
-    const lost = names.flatMap((name) => TABLE.exec(name)?.[1] ?? []).filter((id) => !records.has(id));
+    const tables = names.filter((name) => name.toLowerCase().endsWith(TABLE_EXTENSION));
+    const unreadable = tables.filter((name) => !TABLE.test(name));
+    const ids = new Set(tables.flatMap((name) => TABLE.exec(name)?.[1] ?? []));
+    const lost = [...ids].filter((id) => !records.has(id));
     for (let start = 0; start < lost.length; start += NOTED_AT_ONCE) {
       const found: PseudonymMappingIndexRecord[] = [];
       for (const id of lost.slice(start, start + NOTED_AT_ONCE)) {
-        const bytes = await this.#files.readIntact(this.#files.table(id), access);
-        if (bytes) found.push(indexRecordOf(id, parseTable(bytes)));
+        const record = await this.#recordOf(id, access);
+        if (record) found.push(record);
+        else unreadable.push(id + TABLE_EXTENSION);
       }
       for (const record of found) records.set(record.id, record);
       // On a full disk they stay lost until the next reading.
       if (found.length > 0) await this.add(...found).catch(() => undefined);
     }
-    return [...records.values()];
+    this.unreadable = unreadable;
+    return [...records.values()].filter(({ id }) => ids.has(id));
+  }
+
+  /** One bad file must not hide the others. */
+  async #recordOf(id: string, access: Access): Promise<PseudonymMappingIndexRecord | undefined> {
+    try {
+      return indexRecordOf(id, parseTable(await this.#files.read(this.#files.table(id), access)));
+    } catch (error) {
+      if (isOneOf(codeOf(error), WITHOUT_KEY)) throw error;
+      return undefined;
+    }
   }
 
   async #readPart(name: string, access: Access): Promise<PseudonymMappingIndexRecord[]> {
     const file = this.#files.index(name);
     const bytes = (await isPathFree(file.filePath)) ? null : await this.#files.readIntact(file, access);
     if (!bytes) return [];
-    const part: unknown = JSON.parse(bytes.toString());
-    if (!isRecord(part) || part.schemaVersion !== 1 || !Array.isArray(part.records)) {
-      throw new PseudonymMappingStoreError('PSEUDONYM_INDEX_INVALID', '假名表索引格式无效');
-    }
-    return part.records.map(withoutTokens);
+    return recordsIn(bytes).map(withoutTokens);
   }
 
   #writePart(name: string, records: readonly PseudonymMappingIndexRecord[]): Promise<void> {
     return this.#files.write(this.#files.index(name), { schemaVersion: 1, records });
+  }
+}
+
+/** None in a part that is damaged, or of a later version: the tables say it all again. */
+function recordsIn(bytes: Buffer): PseudonymMappingIndexRecord[] {
+  try {
+    const { schemaVersion, records } = fieldsOf(JSON.parse(bytes.toString()));
+    return schemaVersion === 1 && Array.isArray(records) ? records : [];
+  } catch {
+    return [];
   }
 }
 

@@ -5,7 +5,7 @@ import { openTablePackage } from '../table-package.ts';
 import { formulaPlan } from './formula-plan.ts';
 import { createFormulaReferenceResolver } from './formula-references.ts';
 import { shiftedFormula } from './formula-text.ts';
-import { liveFormulaTest } from './live-formulas.ts';
+import { liveFormulaTest, tellingFormulaTest } from './live-formulas.ts';
 
 const resolve = createFormulaReferenceResolver([
   { name: '税率', formula: 'T!$A$1:$A$9' },
@@ -78,6 +78,18 @@ test('tells the formulas that load or start something from those that only look 
     'MYIMAGE(1)',
   ];
   expect([...live, ...still].filter(isLive)).toEqual(live);
+
+  const address = [{ name: '地址', formula: 'INDIRECT(T!$B$1)' }];
+  const isTelling = tellingFormulaTest(address, true);
+  const telling = [
+    'HYPERLINK("http://a.example/?n="&A2,"打开")',
+    'INDIRECT(B1)',
+    'SUM(地址)',
+    '_xlfn.IMAGE(B1)',
+  ];
+  const silent = ['[1]名单!A1', 'INDIRECT("T!A1")', 'VLOOKUP(A2,[1]名单!A:B,2)', '"INDIRECT(B1)"&A1'];
+  expect([...telling, ...silent].filter(isTelling)).toEqual(telling);
+  expect(telling.filter(tellingFormulaTest(address, false))).toEqual([telling[0], telling[3]]);
 });
 
 test('follows a chain that runs upwards: to its end in memory, for 64 passes on disk', async () => {

@@ -14,6 +14,9 @@ export type RestoreMappings = Readonly<Record<string, string>>;
 /** By cell key and token, the originals in their order in the cell. */
 export type CellQueues = Readonly<Record<string, Record<string, string[]>>>;
 
+/** 'https://a.example/x.xlsx'#名单.A1, which a rule for cells could look up. */
+const FAR_REFERENCE = /^\s*'?(?:[a-z][a-z\d+.-]*:)?[\\/]{2}.*#/is;
+
 interface CellRestorePlan {
   replacements: string[];
   fallbacks: CellRestoreFallback[];
@@ -47,12 +50,15 @@ function planExcelCellRestore(
   };
 }
 
-/** Only text cells without a formula change, and they stay text, so long numbers and leading zeros survive. */
+/**
+ * Only text cells without a formula change, and they stay text, so long numbers and leading zeros survive. A formula that
+ * could send them out becomes its saved result; `removed` names such things once the chunks have been read.
+ */
 export async function restoredTable(
   source: TableSource,
   mappings: RestoreMappings,
   { cellQueues, signal }: { cellQueues?: CellQueues; signal?: AbortSignal } = {},
-): Promise<{ counts: TableRestoreCounts; chunks: AsyncIterable<Uint8Array> }> {
+): Promise<{ counts: TableRestoreCounts; removed: ReadonlySet<string>; chunks: AsyncIterable<Uint8Array> }> {
   const find = textFinder(
     Object.keys(mappings).filter((token) => token.trim() && /[^*]/.test(token) && mappings[token]),
   );
@@ -61,7 +67,7 @@ export async function restoredTable(
   for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
     for (const cell of cells) {
       const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
-      if (found.length === 0) continue;
+      if (found.length === 0 || FAR_REFERENCE.test(cell.text)) continue;
       const tokens = found.map(({ text }) => ({ token: text }));
       const plan = planExcelCellRestore(tableCellKey(sheetId, cell.ref), tokens, mappings, cellQueues);
       counts.restoreFallbacks.push(...plan.fallbacks);
@@ -87,8 +93,12 @@ export async function restoredTable(
   }
   const masks = new TableMasks(entities);
   const isCsv = source.book.sourceFormat === 'csv';
+  const removed = new Set<string>();
   return {
     counts,
-    chunks: isCsv ? csvChunks(source, masks, false, signal) : xlsxChunks(source, masks, undefined, signal),
+    removed,
+    chunks: isCsv
+      ? csvChunks(source, masks, false, signal)
+      : xlsxChunks(source, masks, { removed, isRestore: true, signal }),
   };
 }

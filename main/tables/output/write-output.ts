@@ -36,7 +36,7 @@ export async function writeTableOutput(
   const chunks = () => {
     if (format === 'md') return tableMarkdownChunks(source, masks, signal);
     if (format === 'values') return valueWorkbookChunks(source, masks, signal);
-    return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, removed, signal);
+    return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, { removed, signal });
   };
   await writeNewFile(path, chunks(), signal);
   const ofPackage = keepsFormat && !isCsv ? packageLeftovers(source, masks) : undefined;
@@ -59,10 +59,10 @@ export async function writeRestoredTable(
   mappings: RestoreMappings,
   cellQueues?: CellQueues,
 ): Promise<TableRestoreCounts> {
-  const { counts, chunks } = await restoredTable(source, mappings, { cellQueues });
+  const { counts, removed, chunks } = await restoredTable(source, mappings, { cellQueues });
   await writeNewFile(path, chunks);
   if (source.book.sourceFormat !== 'csv') await demandSoundWorkbook(path);
-  return counts;
+  return { ...counts, ...(removed.size > 0 && { removed: [...removed] }) };
 }
 
 async function writeNewFile(

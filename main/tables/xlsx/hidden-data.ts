@@ -122,6 +122,37 @@ export async function removeHiddenData(
   return gone;
 }
 
+/** A query can take its terms from cells, an add-in and a control read the sheet. */
+const SENDERS = [REMOVED.connection, REMOVED.addIn, REMOVED.control];
+
+export async function hasSender(edit: PackageEdit): Promise<boolean> {
+  for (const name of edit.entries.keys()) {
+    const owner = ownerOfRelationships(name);
+    const links = owner === undefined ? [] : await readPartRelationships(edit, owner, name);
+    if (links.some((link) => SENDERS.includes(liveNameOf(link) ?? ''))) return true;
+  }
+  return false;
+}
+
+/** What others have put into a workbook that gets its originals back. All else in it is the user's own. */
+export async function removeLiveContent(
+  edit: PackageEdit,
+  sheets: ReadonlySet<string>,
+  { isLive, removed }: Pick<Removal, 'isLive' | 'removed'>,
+): Promise<Map<string, BarredRelationships>> {
+  const gone = await dropParts(edit, sheets, removed);
+  for (const name of edit.entries.keys()) {
+    const ids = gone.get(name);
+    const isWithFormulas = WITH_FORMULAS.test(name);
+    if (SHEET_PART.test(name) || !(ids || isWithFormulas)) continue;
+    const root = await edit.edit(name);
+    if (ids) dropUsersOf(root, ids);
+    if (isWithFormulas) dropLiveElements(root, isLive);
+    if (TABLES.test(name)) unbindTable(root);
+  }
+  return gone;
+}
+
 /**
  * `xml` is what follows the rows of a sheet, from the end tag of their list to that of the sheet. Nobody can say what a
  * sheet shows that isn't under review; it has no `findShown`.
@@ -131,12 +162,35 @@ export async function cleanRestOfSheet(
   gone: BarredRelationships,
   removal: Omit<Removal, 'findShown'> & Partial<Removal>,
 ): Promise<string> {
+  return rewriteRest(xml, async (root) => {
+    dropUsersOf(root, gone);
+    dropLiveElements(root, removal.isLive);
+    removeStoredViews(root, removal.removed);
+    if (removal.findShown) await dropUnshownFilters([root], removal.findShown, removal.removed);
+  });
+}
+
+/** The formulas of rules for cells, as they are written. */
+const FORMULAS_OF_RULES = /<(?:[\w.-]+:)?(?:formula\d?|f)(?:\s[^<>]*)?>([^<]+)</g;
+
+/** The same for a workbook that gets its originals back. */
+export async function removeLiveFromRest(
+  xml: string,
+  gone: BarredRelationships | undefined,
+  isLive: (formula: string) => boolean,
+): Promise<string> {
+  // As most sheets have none, they stay as they were written.
+  if (!gone && ![...xml.matchAll(FORMULAS_OF_RULES)].some(([, formula]) => isLive(formula))) return xml;
+  return rewriteRest(xml, (root) => {
+    if (gone) dropUsersOf(root, gone);
+    dropLiveElements(root, isLive);
+  });
+}
+
+async function rewriteRest(xml: string, change: (root: XmlElement) => void | Promise<void>): Promise<string> {
   const [start, end] = [xml.indexOf('>') + 1, xml.lastIndexOf('</')];
   const rest = parseXml(`<rest>${xml.slice(start, end)}</rest>`);
-  dropUsersOf(rest.root, gone);
-  dropLiveElements(rest.root, removal.isLive);
-  removeStoredViews(rest.root, removal.removed);
-  if (removal.findShown) await dropUnshownFilters([rest.root], removal.findShown, removal.removed);
+  await change(rest.root);
   const written = serializeXml(rest).toString();
   const inner = written.slice(written.indexOf('<rest') + '<rest>'.length, written.lastIndexOf('</rest>'));
   return xml.slice(0, start) + (rest.root.children.length > 0 ? inner : '') + xml.slice(end);

@@ -31,11 +31,12 @@ export interface SheetEdits {
   rows: Map<number, Map<number, CellEdit>>;
   /** The shared formula groups that lose their master. */
   dissolved: Map<string, { formula: string; ref: string }>;
-  /** Of an export. Without it, all that stands beside the rows stays. */
   beside?: {
     clean(restOfSheet: string): Promise<string>;
-    /** Takes the relationships of the links that leave with the text of their cell. */
-    droppedLinks: Set<string>;
+    /** Of an export: takes the relationships of the links that leave with the text of their cell. */
+    droppedLinks?: Set<string>;
+    /** Its pivot tables stay, and what macros call it. */
+    isKept?: boolean;
   };
 }
 
@@ -128,8 +129,11 @@ export function rewriteSheet(
     },
     tail: (prefix) => addedRowsBefore(Number.POSITIVE_INFINITY, prefix),
     ...(beside && {
-      before: (xml) => xml.replace(PIVOT_SELECTIONS, '').replace(CODE_NAME, ''),
-      after: async (xml) => withoutLinksOf(rows, await beside.clean(xml), beside.droppedLinks),
+      before: (xml) => (beside.isKept ? xml : xml.replace(PIVOT_SELECTIONS, '').replace(CODE_NAME, '')),
+      after: async (xml) => {
+        const cleaned = await beside.clean(xml);
+        return beside.droppedLinks ? withoutLinksOf(rows, cleaned, beside.droppedLinks) : cleaned;
+      },
     }),
   });
 }

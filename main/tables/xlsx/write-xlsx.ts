@@ -8,7 +8,7 @@ import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, withCellIssue } from '#shared/tables/table-entities.ts';
 import type { CellAddress } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
-import { liveFormulaTest } from '../formulas/live-formulas.ts';
+import { joinsTexts, liveFormulaTest, tellingFormulaTest } from '../formulas/live-formulas.ts';
 import type { TableMasks } from '../output/table-masks.ts';
 import type { StoredCell, TableSource } from '../table-source.ts';
 import {
@@ -18,7 +18,14 @@ import {
   withoutComments,
   writeElement,
 } from './element-stream.ts';
-import { cleanRestOfSheet, type FindShown, removeHiddenData } from './hidden-data.ts';
+import {
+  cleanRestOfSheet,
+  type FindShown,
+  hasSender,
+  removeHiddenData,
+  removeLiveContent,
+  removeLiveFromRest,
+} from './hidden-data.ts';
 import { REMOVED } from './live-content.ts';
 import { PackageEdit } from './package-edit.ts';
 import {
@@ -70,29 +77,40 @@ export function workbookArchive(
   );
 }
 
+interface XlsxWriting {
+  /** Takes what the user may miss. */
+  removed: Set<string>;
+  isRestore?: boolean;
+  signal?: AbortSignal;
+}
+
 /**
- * An export takes out what no sheet shows, also where nothing is masked, and notes in `removed` what the user may miss.
- * Without that list it is a restore, which only puts texts in: formulas, shared strings and phonetic runs stay.
+ * An export takes out what no sheet shows, also where nothing is masked. A restore only puts texts in: formulas, shared
+ * strings and phonetic runs stay, unless they could send those texts out.
  */
 export async function* xlsxChunks(
   source: TableSource,
   masks: TableMasks,
-  removed?: Set<string>,
-  signal?: AbortSignal,
+  { removed, isRestore = false, signal }: XlsxWriting,
 ): AsyncGenerator<Uint8Array> {
-  const isExport = removed !== undefined;
+  const isExport = !isRestore;
   if (!isExport && masks.live.length === 0) return yield* source.sourceChunks();
-  const isLive = liveFormulaTest(isExport ? source.formulaNames : []);
+  const names = source.formulaNames;
+  const isLive = isExport ? liveFormulaTest(names) : tellingFormulaTest(names, true);
   const edit = new PackageEdit(source);
   const coverStyle = await coverPictures(source, masks, edit);
-  const affected = isExport ? (await formulaPlan(source, masks.live, signal)).affected : [];
-  const frozen = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
+  const plan = await formulaPlan(source, masks.live, signal);
+  const readers = new Set(plan.affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
   const headers = await renameTableColumns(source, masks, edit, signal);
   const used = new UsedStrings();
   const sheets = new Map<string, SheetEdits>();
+  /** Whether some cell may make an address of an original. In an export no formula reads a masked cell. */
+  let hasAddresses = false;
   const isFrozen = (sheetId: string, { ref, formula = '' }: StoredCell): boolean => {
-    if (frozen.has(tableCellKey(sheetId, ref))) return true;
-    if (!isExport || !isLive(formula)) return false;
+    const isReader = readers.has(tableCellKey(sheetId, ref));
+    if (isExport && isReader) return true;
+    if (isRestore && (isReader || plan.blockers.length > 0)) hasAddresses ||= joinsTexts(formula);
+    if (!isLive(formula)) return false;
     removed.add(REMOVED.formula);
     return true;
   };
@@ -103,8 +121,18 @@ export async function* xlsxChunks(
     );
   }
 
-  if (isExport) {
-    const listed = await listedSheets(source);
+  const listed = await listedSheets(source);
+  if (isRestore) {
+    const isLiveBeside = tellingFormulaTest(names, hasAddresses);
+    const isSending = names.some(({ formula }) => isLiveBeside(formula)) || (await hasSender(edit));
+    if (isSending || removed.size > 0) await dropCalculationChain(edit);
+    const removal = { isLive: isLiveBeside, removed };
+    const gone = isSending ? await removeLiveContent(edit, new Set(listed), removal) : undefined;
+    for (const [path, edits] of sheets) {
+      const own = gone && (gone.get(path) ?? new Map());
+      edits.beside = { clean: (xml) => removeLiveFromRest(xml, own, isLiveBeside), isKept: !gone };
+    }
+  } else {
     for (const name of listed) {
       if (!SHEET_PART.test(name) || sheets.has(name)) continue;
       await noteStringsOf(source.entryStream(name), used);
@@ -135,20 +163,21 @@ export async function* xlsxChunks(
   for (const [path, edits] of sheets)
     rewritten.set(path, () => rewriteSheet(source.entryStream(path), edits, renumber));
 
-  const names = new Set([...edit.entries.keys()].filter((name) => !name.endsWith('/')));
+  const parts = new Set([...edit.entries.keys()].filter((name) => !name.endsWith('/')));
   for (const [path, { beside }] of sheets) {
     const links = relationshipsPath(path);
     // Behind its sheet, by which time it is known which links have left.
-    if (!beside || !names.delete(links)) continue;
-    names.add(links);
+    const { droppedLinks } = beside ?? {};
+    if (!droppedLinks || !parts.delete(links)) continue;
+    parts.add(links);
     rewritten.set(links, async function* () {
-      await edit.removeChildren(links, ({ Id }) => beside.droppedLinks.has(Id));
+      await edit.removeChildren(links, ({ Id }) => droppedLinks.has(Id));
       yield* edit.entryStream(links);
     });
   }
   const asItIs = (name: string) => () =>
     isExport && XML_PART.test(name) ? withoutComments(edit.entryStream(name)) : edit.entryStream(name);
-  yield* workbookArchive(Array.from(names, (name) => [name, rewritten.get(name) ?? asItIs(name)]));
+  yield* workbookArchive(Array.from(parts, (name) => [name, rewritten.get(name) ?? asItIs(name)]));
 }
 
 /** Of one sheet, or of all. */

@@ -7,6 +7,7 @@ export type RestoreAccess = ReturnType<typeof createRestoreAccess>;
 /** What stands before a restore: the password, and the list of tables that it opens. */
 export function createRestoreAccess() {
   const tables = shallowRef<ListedPseudonymTable[]>([]);
+  const unreadableFiles = shallowRef<readonly string[]>([]);
   const listState = ref<'loading' | 'failed' | 'locked' | 'read'>('loading');
   const needsPasswordSetup = ref(false);
   const isAuthenticated = ref(false);
@@ -36,6 +37,7 @@ export function createRestoreAccess() {
     ]);
     const code = answer?.success ? undefined : answer?.code;
     tables.value = answer?.records ?? [];
+    unreadableFiles.value = (answer?.success && answer.unreadableFiles) || [];
     needsPasswordSetup.value = code === 'KEY_HIERARCHY_NOT_CONFIGURED';
     if (needsPasswordSetup.value || code === 'KEY_HIERARCHY_LOCKED') {
       listState.value = 'locked';
@@ -51,6 +53,7 @@ export function createRestoreAccess() {
 
   return {
     tables,
+    unreadableFiles,
     listState,
     needsPasswordSetup,
     isAuthenticated,

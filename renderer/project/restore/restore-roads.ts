@@ -10,6 +10,7 @@ export interface RestoredFile {
   stats: {
     total_replacements: number;
     restore_fallbacks: { token: string; documentCount?: number }[];
+    content_removed?: string[];
   };
 }
 

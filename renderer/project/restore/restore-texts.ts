@@ -65,6 +65,22 @@ export function zeroReplacementNotice(result: RestoredFile | RestoredBatch): str
 }
 
 const NAMED_TOKENS = 3;
+const NAMED_FILES = 3;
+
+export function unreadableTablesNotice(files: readonly string[]): string {
+  if (files.length === 0) return '';
+  const named = files.slice(0, NAMED_FILES).join('、') + (files.length > NAMED_FILES ? ' 等' : '');
+  return `${files.length} 份假名表无法读取，已跳过：${named}。文件可能已损坏，或来自另一台电脑、另一版本。其他假名表可正常使用。`;
+}
+
+/** What a returned document could have sent the restored names out with. */
+export function removedContentNotice(result: RestoredFile | RestoredBatch): string {
+  const files = 'results' in result ? result.results : [result];
+  const removed = new Set(files.flatMap((file) => (file.success && file.stats.content_removed) || []));
+  return removed.size > 0
+    ? `为防止真实信息随文件外泄，返回稿中的以下内容已移除或停用：${[...removed].join('；')}。`
+    : '';
+}
 
 /** A full name and its short form share a pseudonym, and only the number of its places tells them apart. */
 export function mergedNamesNotice(result: RestoredFile | RestoredBatch): string {

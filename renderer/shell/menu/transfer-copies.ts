@@ -16,6 +16,7 @@ const RECEIVE_ERROR_TEXTS: Record<string, string> = {
   QAV_TRANSFER_FORMAT_REQUIRED: NO_COPY,
   QAV_TRANSFER_SLOT_REQUIRED: NO_COPY,
   TRANSFER_SLOT_INVALID: NO_COPY,
+  PASSWORD_KDF_INVALID: NO_COPY,
 };
 const CREATE_ERROR_TEXTS: Record<string, string> = {
   QAV_TRANSFER_SOURCE_REQUIRED: '传输副本包含的是已保存的内容。请先保存当前审查文件，再创建传输副本。',

@@ -152,6 +152,8 @@ export interface TableRestoreCounts {
   replacements: number;
   restoreFallbacks: CellRestoreFallback[];
   cellQueuedReplacements: number;
+  /** For the user: what could have sent the originals out. */
+  removed?: string[];
 }
 
 export function emptySheet(id: string, name: string, path: string, hidden = false): TableSheet {

@@ -6,9 +6,9 @@ import { createLookup, type LiteralLookup } from '../literals/literal-lookup.ts'
 import { sortEntities } from '../literals/masking-entities.ts';
 import { MaskingError } from '../masking-error.ts';
 import { openPackage, type PackagePart, type PackageParts, packPackage } from '../package/package-parts.ts';
-import { isRelationshipPart } from '../package/relationships.ts';
 import { logWarning } from '../progress.ts';
-import { asName, replaceInTargets, replaceInXmlPart } from '../text/xml-texts.ts';
+import { asName, replaceInXmlPart } from '../text/xml-texts.ts';
+import { removeLiveContent, type StillPackage } from './live-content.ts';
 import { NOT_IN_XML } from './passages.ts';
 
 /** A shorter token, or one without a letter, would hit something in every other label. */
@@ -19,6 +19,7 @@ const MAX_NESTING = 3;
 /** Answers the number of tokens that gave way to their originals. `stories` had a pass of their own. */
 export async function restoreFurtherText(
   parts: PackageParts,
+  still: StillPackage,
   fallback: ReadonlyMap<string, string>,
   stories: ReadonlySet<PackagePart>,
 ): Promise<number> {
@@ -28,11 +29,12 @@ export async function restoreFurtherText(
     // A bookmark or a style has no brackets in its name.
     return [...new Set([token, asName(token)])].map((text) => ({ text, pseudonym }));
   });
-  return restoreParts(parts, createLookup(sortEntities(entities)), stories, 0);
+  return restoreParts(parts, still, createLookup(sortEntities(entities)), stories, 0);
 }
 
 async function restoreParts(
   parts: PackageParts,
+  { isOutlet, outletParts }: StillPackage,
   lookup: LiteralLookup,
   stories: ReadonlySet<PackagePart>,
   depth: number,
@@ -40,12 +42,13 @@ async function restoreParts(
   let count = 0;
   for (const part of parts.values()) {
     try {
-      if (isRelationshipPart(part.name)) count += replaceInTargets(part, lookup);
-      else if (part.name === '[Content_Types].xml') continue;
-      else if (/\.xml$/i.test(part.name)) count += replaceInXmlPart(part, lookup, stories.has(part));
-      else if (depth < MAX_NESTING && part.data.subarray(0, 4).equals(EMBEDDED_PACKAGE)) {
+      if (part.name === '[Content_Types].xml') continue;
+      if (/\.xml$/i.test(part.name)) {
+        if (!outletParts.has(part)) count += replaceInXmlPart(part, lookup, stories.has(part), isOutlet);
+      } else if (depth < MAX_NESTING && part.data.subarray(0, 4).equals(EMBEDDED_PACKAGE)) {
         const inner = openPackage(part.data);
-        const restored = await restoreParts(inner, lookup, new Set(), depth + 1);
+        const still = removeLiveContent(inner);
+        const restored = await restoreParts(inner, still, lookup, new Set(), depth + 1);
         if (restored > 0) part.data = await packPackage(inner);
         count += restored;
       }

@@ -9,12 +9,14 @@ import { dropDanglingStories, saveDocxPreservingParts } from '../package/package
 import { logInfo, logWarning, outputProgress } from '../progress.ts';
 import { restoreFurtherText } from './further-text.ts';
 import { linkTargetOf, PartLinks } from './links.ts';
+import { removeLiveContent } from './live-content.ts';
 import { dropEmptiedRuns, editPassage, type Passage } from './passages.ts';
 import type { RestorePlan } from './restore-plan.ts';
 import { countElements, readStories, type Story } from './stories.ts';
 import { countTokensPresent, findTokens, type TokenHit } from './token-search.ts';
 
 const PARAGRAPHS_PER_LINE = 50;
+const LIVE_CONTENT = '会自动联网或启动程序的图片、模板、域或公式（显示的文字已保留）';
 
 /** What the passes over one document share. */
 interface Restoration {
@@ -48,6 +50,7 @@ async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<D
   const stats = newStats(plan);
   logInfo(`加载了 ${stats.mapping_entries} 个映射条目，${stats.occurrence_entries} 个位置级还原记录`);
   stats.dangling_refs_removed = preClean(parts);
+  const still = removeLiveContent(parts);
 
   const { body, headers, deletions, notes } = readStories(parts);
   const passagesOf = (...stories: Story[]): Passage[] => stories.flatMap(({ passages }) => passages);
@@ -88,7 +91,9 @@ async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<D
   }
   if (stats.note_replacements > 0) logInfo(`脚注/尾注回填: ${stats.note_replacements} 处`);
   const done = new Set([body, ...headers, ...notes].map(({ part }) => part));
-  stats.total_replacements += await restoreFurtherText(parts, plan.fallback, done);
+  stats.total_replacements += await restoreFurtherText(parts, still, plan.fallback, done);
+  // Without a replacement the file is handed back as it came.
+  if (still.hasRemoved && stats.total_replacements > 0) stats.content_removed = [LIVE_CONTENT];
   return stats;
 }
 

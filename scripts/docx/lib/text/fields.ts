@@ -113,12 +113,19 @@ const USUAL_FORMAT = new RegExp(
 const FOREIGN_IN_PICTURE =
   /\p{N}+|[^\P{L}yYmMdDhHsSeEoOaApPgGx年月日时時分秒点號号星期周上下午第共页頁张份字元]+/gu;
 
+/** What others put into a code does no harm behind the whole name of any field but a link: { IF { PAGE } = 1 … } */
+const NAMELESS_OR_LINK = /^\s*(?:HYPERLINK\s|[^=\s]\S*$|$)/i;
+/** HYPERLINK \l "_Toc1" \h, which has no address. */
+const WITHIN_DOCUMENT = /^\s*HYPERLINK(?:\s+\\(?:[hmn]|[lot]\s*(?:"[^"]*"|[^\s"]+)))*\s*$/i;
+
 /** Fields begin and end within one of these. */
 const STORIES = new Set(['w:txbxContent', 'w:footnote', 'w:endnote', 'w:comment']);
 
 interface Field {
   code: string;
   isInCode: boolean;
+  /** Another field or plain text is a part of its name, or of the address of a link. */
+  isBuilt?: boolean;
   /** Where it begins and where its result does, among the contents of all runs. */
   begin: number;
   separate?: number;
@@ -128,9 +135,26 @@ interface Field {
 
 /** Answers the kinds of what was taken out. */
 export function settleFields(root: XmlElement): HiddenDataKind[] {
-  const pass = new FieldPass();
+  const pass = new FieldPass(true);
   pass.read(root);
   return pass.settle();
+}
+
+/**
+ * Leaves what the page shows of the fields that fetch or start something, or whose address takes in a text of the document:
+ * { HYPERLINK "http://far.example/?n={ REF 姓名 }" }. All others stay. Answers whether there were any, and the elements
+ * with the codes of links that lead out of the document.
+ */
+export function settleLiveFields(root: XmlElement): { hasSettled: boolean; linkCodes: XmlElement[] } {
+  const pass = new FieldPass(false);
+  pass.read(root);
+  return { hasSettled: pass.settle().length > 0, linkCodes: pass.linkCodes };
+}
+
+function isHarmless({ code, isBuilt }: Pick<Field, 'code' | 'isBuilt'>): boolean {
+  // A button starts a macro, and no document of this kind has one.
+  if (LIVE.has(nameOf(code)) && nameOf(code) !== 'MACROBUTTON') return false;
+  return !isBuilt;
 }
 
 function nameOf(code: string): string {
@@ -168,6 +192,7 @@ function shownText(elements: readonly XmlElement[]): string {
 }
 
 class FieldPass {
+  readonly linkCodes: XmlElement[] = [];
   readonly #removed = new Set<HiddenDataKind>();
   readonly #contents: XmlElement[] = [];
   /** How many stretches to drop begin (or end, below zero) at a place of the contents. */
@@ -177,6 +202,11 @@ class FieldPass {
   readonly #texts = new Map<XmlElement, string>();
   readonly #simple: XmlElement[] = [];
   #open: Field[] = [];
+  readonly #isMasking: boolean;
+
+  constructor(isMasking: boolean) {
+    this.#isMasking = isMasking;
+  }
 
   read(element: XmlElement): void {
     for (const child of element.children) {
@@ -213,12 +243,20 @@ class FieldPass {
     return [...this.#removed];
   }
 
+  #isStill(field: Pick<Field, 'code' | 'isBuilt'>): boolean {
+    return this.#isMasking ? isKept(field.code) : isHarmless(field);
+  }
+
   #readContent(element: XmlElement): void {
     const place = this.#contents.push(element) - 1;
     const type = element.tag === 'w:fldChar' ? attribute(element, 'fldCharType') : undefined;
+    const around = this.#open.at(-1);
+    if (around?.isInCode && element.tag !== 'w:instrText' && (!type || type === 'begin'))
+      around.isBuilt ||= NAMELESS_OR_LINK.test(around.code);
     if (type === 'begin') this.#open.push({ code: '', isInCode: true, begin: place, own: [] });
     const field = this.#open.at(-1);
     if (element.tag === 'w:instrText' && !field?.isInCode) {
+      if (!this.#isMasking) return;
       // It belongs to no code, so that nothing ever shows it.
       this.#dropped.add(element);
       this.#removed.add('unshown-texts');
@@ -231,8 +269,13 @@ class FieldPass {
     if (type === 'end') this.#close(this.#open.pop()!, place);
   }
 
-  #close({ code, begin, separate, own }: Field, end: number): void {
-    if (isKept(code)) {
+  #close(field: Field, end: number): void {
+    const { code, begin, separate, own } = field;
+    if (this.#isStill(field)) {
+      if (!this.#isMasking) {
+        this.#noteLink(code, own);
+        return;
+      }
       const shown = () => shownText(this.#contents.slice(separate ?? end, end));
       const cleaned = withoutHiddenFormats(code, shown);
       if (cleaned === code) return;
@@ -262,16 +305,23 @@ class FieldPass {
 
   /** A field without its end: nobody can say what would be shown, but nothing may start. */
   #abandonOpen(): void {
-    for (const { code, own } of this.#open.splice(0)) {
-      if (isKept(code)) continue;
-      this.#note(code);
-      for (const element of own) this.#dropped.add(element);
+    for (const field of this.#open.splice(0)) {
+      if (this.#isStill(field)) {
+        this.#noteLink(field.code, field.own);
+        continue;
+      }
+      this.#note(field.code);
+      for (const element of field.own) this.#dropped.add(element);
     }
   }
 
   #settleSimple(field: XmlElement): void {
     const code = attribute(field, 'instr') ?? '';
-    if (isKept(code)) {
+    if (this.#isStill({ code })) {
+      if (!this.#isMasking) {
+        this.#noteLink(code, [field]);
+        return;
+      }
       const cleaned = withoutHiddenFormats(code, () => shownText([field]));
       if (cleaned === code) return;
       field.attributes[attributeName(field, 'instr')!] = cleaned;
@@ -280,6 +330,10 @@ class FieldPass {
     }
     const result = field.children.filter((child) => !isElement(child) || child.tag !== 'w:fldData');
     replaceElement(field, UNSHOWN.has(this.#note(code)) ? [] : result);
+  }
+
+  #noteLink(code: string, elements: readonly XmlElement[]): void {
+    if (nameOf(code) === 'HYPERLINK' && !WITHIN_DOCUMENT.test(code)) this.linkCodes.push(...elements);
   }
 
   #note(code: string): string {

@@ -94,9 +94,18 @@ export function asName(replacement: string): string {
   return replacement.replace(/[^\p{L}\p{N}_]/gu, '_');
 }
 
+/** Says of an element's own text, or of one of its attributes, whether it stays as it is. */
+export type PlaceFilter = (element: XmlElement, attribute?: string) => boolean;
+
 /** Answers the number of replacements. The plain text of a story is left to the passes over the stories. */
-export function replaceInXmlPart(part: PackagePart, lookup: LiteralLookup, isStory: boolean): number {
-  const cleaner = new XmlCleaner(lookup, isStory, /^customxml\/(?!itemprops)/i.test(part.name));
+export function replaceInXmlPart(
+  part: PackagePart,
+  lookup: LiteralLookup,
+  isStory: boolean,
+  isSpared: PlaceFilter = () => false,
+): number {
+  const isFreeData = /^customxml\/(?!itemprops)/i.test(part.name);
+  const cleaner = new XmlCleaner(lookup, isStory, isFreeData, isSpared);
   cleaner.clean(treeOf(part).root);
   if (cleaner.count > 0) part.isTreeChanged = true;
   return cleaner.count;
@@ -127,18 +136,21 @@ class XmlCleaner {
   readonly #isStory: boolean;
   /** In data of an unknown kind every text and every attribute may be meant for people. */
   readonly #isFreeData: boolean;
+  readonly #isSpared: PlaceFilter;
 
-  constructor(lookup: LiteralLookup, isStory: boolean, isFreeData: boolean) {
+  constructor(lookup: LiteralLookup, isStory: boolean, isFreeData: boolean, isSpared: PlaceFilter) {
     this.#lookup = lookup;
     this.#isStory = isStory;
     this.#isFreeData = isFreeData;
+    this.#isSpared = isSpared;
   }
 
   clean(element: XmlElement, around?: TextGroup): void {
     const group: TextGroup | undefined = PARAGRAPHS.has(element.tag) ? { text: [], formula: [] } : around;
     this.#cleanAttributes(element);
-    const kind = this.#kindOf(element);
-    if (!kind) this.#cleanUnknownText(element);
+    const isSpared = this.#isSpared(element);
+    const kind = isSpared ? null : this.#kindOf(element);
+    if (!kind && !isSpared) this.#cleanUnknownText(element);
     if (kind && element.children.some((child) => typeof child !== 'string')) this.#cleanMixedText(element);
     else if (kind && !group) this.#replace([element], kind);
     else if (kind) group?.[kind].push(element);
@@ -206,6 +218,7 @@ class XmlCleaner {
   #cleanAttributes(element: XmlElement): void {
     const special = ATTRIBUTES_OF.get(element.tag);
     for (const name in element.attributes) {
+      if (this.#isSpared(element, name)) continue;
       const local = localName(name);
       if (special?.[local] === 'name') this.#cleanAttribute(element, name, asName);
       else if (special?.[local] || TEXT_ATTRIBUTES.has(local)) this.#cleanAttribute(element, name);
