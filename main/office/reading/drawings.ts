@@ -2,7 +2,7 @@
 // and watermarks keep theirs in an attribute, and so do lists with the words that stand around their numbers.
 import { localAttribute, localName, readXml, type XmlAttributes } from '#main/base/xml/xml-reader.ts';
 import { DocxPackage } from './docx-package.ts';
-import { readPartRoles } from './part-roles.ts';
+import { type PartRole, readPartRoles } from './part-roles.ts';
 import { normalizeDocxText } from './text-form.ts';
 
 /** A paragraph of a shape, or one label of a chart. */
@@ -19,14 +19,30 @@ const IS_TELLING = /[\p{L}\p{N}].*[\p{L}\p{N}]/u;
 /** One line for each different text, since SmartArt stores every text twice: [图表] 甲公司 */
 export function readDocxDrawingText(bytes: Uint8Array): string {
   const docx = new DocxPackage(bytes);
-  const lines = new Set<string>();
-  for (const [name, role] of readPartRoles(docx)) {
-    const xml = docx.readXml(name) ?? '';
-    for (const text of role === 'drawing' ? textsOf(xml) : wordArtOf(xml)) lines.add(`[图表] ${text}`);
-  }
+  const lines = new Set(drawnTexts(docx).map(({ text }) => `[图表] ${text}`));
   for (const name of docx.names.filter((name) => NUMBERING_PART.test(name)))
     for (const text of numberingTextsOf(docx.readXml(name) ?? '')) lines.add(`[编号] ${text}`);
   return [...lines].join('\n');
+}
+
+/** Watermarks: what is drawn in headers and footers, and nowhere else. */
+export function readDocxWatermarks(bytes: Uint8Array): Set<string> {
+  const drawn = drawnTexts(new DocxPackage(bytes));
+  const isOnPages = ({ role }: DrawnText) => role === 'header' || role === 'footer';
+  const others = new Set(drawn.filter((text) => !isOnPages(text)).map(({ text }) => text));
+  return new Set(drawn.flatMap(({ text }) => (others.has(text) ? [] : text)));
+}
+
+interface DrawnText {
+  text: string;
+  role: PartRole;
+}
+
+function drawnTexts(docx: DocxPackage): DrawnText[] {
+  return [...readPartRoles(docx)].flatMap(([name, role]) => {
+    const xml = docx.readXml(name) ?? '';
+    return (role === 'drawing' ? textsOf(xml) : wordArtOf(xml)).map((text) => ({ text, role }));
+  });
 }
 
 export function countChartsWithNumbers(docx: DocxPackage): number {

@@ -244,6 +244,18 @@ it('makes no reviewed text of pieces that come to stand together', async () => {
   expect(markdown).not.toContain('欧阳明月');
 });
 
+it('hides of a line in a picture what lies under a drawn box, and no more', async () => {
+  const request = await reviewed('png');
+  const bboxes = [{ x: 218, y: 228, width: 68, height: 42 }];
+  const meta = { manual: true, manualRegionOnly: true, bboxes };
+  const position = { start: 0, end: 0 };
+  request.matches = [
+    { type: 'other', original: '手动框选', masked: '某', position, pageNumber: 1, confidence: 1, meta },
+  ];
+  const { outputPath } = (await apply(request)) as ApplySuccess;
+  expect(await readFile(outputPath, 'utf8')).toContain('租期届满后某续租。');
+});
+
 it('the text of a PDF makes a Word file with its paragraphs', async () => {
   const request = { ...(await reviewed('pdf')), _exportAsMarkdown: false, _exportAsDocx: true };
   const { outputPath } = (await apply(request)) as ApplySuccess;

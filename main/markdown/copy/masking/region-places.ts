@@ -11,7 +11,6 @@ import type { OperationOccurrence, Resolution, ResolutionContext } from './resol
 import {
   boxesByPage,
   hasPlace,
-  isUnitUnderBoxes,
   rectOverlapRatio,
   textUnderBoxes,
   unitSpanRect,
@@ -60,7 +59,7 @@ export function coveredPlaces(
 ): OperationOccurrence[] {
   const anchors = linesBeside(operation, context).flatMap(({ lines, boxes }) =>
     lines.flatMap((unit): CoveredAnchor[] => {
-      const span = isUnitUnderBoxes(unit, boxes) && textUnderBoxes(unit, boxes);
+      const span = textUnderBoxes(unit, boxes);
       if (!span || (exactOnly && !span.isExact)) return [];
       const { unitId } = unit;
       const anchor = {

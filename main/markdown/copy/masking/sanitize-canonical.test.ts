@@ -162,10 +162,30 @@ describe('a drawn region', () => {
       { structure: { ocr: { charBoxes: [0, 20, 40, 60, 80].map(boxAt) } } },
       '身份证某',
     ],
+    [
+      'characters that were recognised with other blanks',
+      {
+        structure: {
+          ocr: {
+            charBoxes: [...'身份 证张三'].map((char, at) => ({
+              ...boxAt([0, 20, 39, 40, 60, 80][at]),
+              char,
+            })),
+          },
+        },
+      },
+      '身份证某',
+    ],
     ['the line when nothing more is known', { kind: 'ocr_line' }, '某'],
     ['the line when characters are missing', { structure: { pdf: { charBoxes: [boxAt(60)] } } }, '某'],
   ])('masks %s', (_, unit, masked) => {
     expect(mask(unit)).toEqual([masked, true, 1]);
+  });
+
+  test('over the end of a line, and much more beside it, hides that end', () => {
+    const beyond = { x: 85, y: -100, width: 400, height: 300 };
+    expect(mask({ quality: { source: 'native_text' } }, beyond)[0]).toBe('身份证张某');
+    expect(mask({ kind: 'ocr_line' }, beyond)[0]).toBe('某');
   });
 
   test('is no text to account for when it covers none', () => {

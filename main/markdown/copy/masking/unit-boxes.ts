@@ -6,6 +6,7 @@ import {
   centreYOf,
   charBoxesBounds,
   intersectionArea,
+  intersectionOf,
 } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
@@ -32,6 +33,15 @@ function liesUnder(rect: Rect | undefined, boxes: readonly PageBox[], share: num
   });
 }
 
+/** Of a line that may be much longer than what is covered. */
+function hidesCharacterOf(line: Rect, boxes: readonly PageBox[]): boolean {
+  const size = Math.min(line.width, line.height);
+  return boxes.some((box) => {
+    const hidden = intersectionOf(line, paintedAt(centreYOf(line), box));
+    return !!hidden && Math.min(hidden.width, hidden.height) >= TEXT_SHARE * size;
+  });
+}
+
 /** A round mask leaves the corners of its box open. */
 function paintedAt(y: number, box: PageBox): Rect {
   if (box.shape !== 'circle') return box;
@@ -45,7 +55,7 @@ const rectsOf = ({ anchors = [] }: CanonicalSidecarUnit): Rect[] =>
 
 export const hasPlace = (unit: CanonicalSidecarUnit): boolean => rectsOf(unit).length > 0;
 
-export function isUnitUnderBoxes(unit: CanonicalSidecarUnit, boxes: readonly Rect[]): boolean {
+function isUnitUnderBoxes(unit: CanonicalSidecarUnit, boxes: readonly Rect[]): boolean {
   return rectsOf(unit).some((rect) => boxes.some((box) => rectOverlapRatio(rect, box) >= UNIT_SHARE));
 }
 
@@ -82,42 +92,55 @@ export function textUnderBoxes(
   boxes: readonly PageBox[],
 ): CoveredText | undefined {
   const { text } = unit;
-  if (text === '') return undefined;
+  if (text === '' || !rectsOf(unit).some((rect) => boxes.some((box) => intersectionArea(rect, box) > 0)))
+    return undefined;
   const places = characterPlaces(unit);
   const wholeLine = { start: 0, end: text.length, isExact: false };
   if (places.length === 0) {
-    const isLineUnder = unit.kind === 'ocr_line' && liesUnder(rectsOf(unit)[0], boxes, TEXT_SHARE);
-    return isLineUnder ? wholeLine : undefined;
+    const [line] = rectsOf(unit);
+    const isLineUnder = liesUnder(line, boxes, TEXT_SHARE) || hidesCharacterOf(line, boxes);
+    return unit.kind === 'ocr_line' && isLineUnder ? wholeLine : undefined;
   }
-  const isCovered = (place: Rect | undefined) => liesUnder(place, boxes, TEXT_SHARE);
-  const first = places.findIndex(isCovered);
-  if (first < 0) return undefined;
-  const characters = placedCharacters(text, places.length);
-  if (!characters || places.includes(undefined)) return wholeLine;
-  const end = characters[places.findLastIndex(isCovered)].end;
-  return { start: characters[first].start, end, isExact: true };
+  const isCovered = ({ place }: CharacterPlace) => liesUnder(place, boxes, TEXT_SHARE);
+  if (!places.some(isCovered)) return undefined;
+  const characters = placedCharacters(text, places);
+  if (!characters || places.some(({ place }) => !place)) return wholeLine;
+  const covered = characters.filter(isCovered);
+  if (covered.length === 0) return undefined;
+  return { start: covered[0].start, end: covered[covered.length - 1].end, isExact: true };
 }
 
-/** Recognition may leave out the blanks. */
-function placedCharacters(text: string, count: number): TextSpan[] | undefined {
+interface CharacterPlace {
+  char: string;
+  place: Rect | undefined;
+}
+
+const isPrinted = ({ char }: { char: string }) => char.trim() !== '';
+
+/** The text of a line and its recognised characters don't always hold the same blanks. */
+function placedCharacters(
+  text: string,
+  places: readonly CharacterPlace[],
+): (TextSpan & CharacterPlace)[] | undefined {
   let next = 0;
-  const all = Array.from(text, (character) => {
+  const all = Array.from(text, (char) => {
     const start = next;
-    next += character.length;
-    return { start, end: next };
+    next += char.length;
+    return { char, start, end: next };
   });
-  const drawn = all.filter(({ start, end }) => text.slice(start, end).trim() !== '');
-  return [all, drawn].find(({ length }) => length === count);
+  const forms = [[all.filter(isPrinted), places.filter(isPrinted)] as const, [all, places] as const];
+  const [characters, own] = forms.find(([found, known]) => found.length === known.length) ?? [];
+  return characters?.map((character, at) => ({ ...character, place: own?.[at].place }));
 }
 
 /** One for each character; a short run that was recognised as one counts for each of its characters. */
-function characterPlaces(unit: CanonicalSidecarUnit): (Rect | undefined)[] {
+function characterPlaces(unit: CanonicalSidecarUnit): CharacterPlace[] {
   const { ocr, pdf } = unit.structure ?? {};
   const known = ocr?.charBoxes ?? pdf?.charBoxes;
   const boxes = known?.length ? known : drawnCharBoxes(unit);
   return boxes.flatMap((box) => {
     const place = charBoxesBounds([box]);
-    return Array.from(box.char || ' ', () => place);
+    return Array.from(box.char || ' ', (char) => ({ char, place }));
   });
 }
 

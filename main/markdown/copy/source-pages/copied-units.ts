@@ -1,7 +1,7 @@
 // Which of a Word file's units its copy is made of: every text once, and nothing that the user had removed.
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { openOfficeArchive } from '#main/office/reading/docx-package.ts';
-import { readDocxDrawingText } from '#main/office/reading/drawings.ts';
+import { readDocxDrawingText, readDocxWatermarks } from '#main/office/reading/drawings.ts';
 import { readDocxPartUnits } from '#main/office/reading/structured-input.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
@@ -10,12 +10,13 @@ import { compactForPageMatch } from './page-text.ts';
 
 /** Detection reads these once more beside the body, which has their paragraphs already. */
 const REPEATING: ReadonlySet<string> = new Set(['table', 'textbox']);
+const DRAWN = '图表';
 /** What can be left out of a masked copy, by the region that the findings in it have. */
 const REMOVABLE: Readonly<Record<string, { units: readonly string[]; labels: readonly string[] }>> = {
   header_footer: { units: ['header', 'footer'], labels: ['页眉', '页脚'] },
   comment: { units: ['comment'], labels: ['批注'] },
   image_ocr: { units: ['image'], labels: ['图片OCR'] },
-  drawing: { units: ['drawing'], labels: ['图表'] },
+  drawing: { units: ['drawing'], labels: [DRAWN] },
 };
 const PICTURE = /^word\/media\//i;
 const LABELLED_LINE = /^\[([^\]\d]+)(?: -?\d+)?\] /; // [脚注 2] 见合同第三条
@@ -27,7 +28,12 @@ export function withCopiedUnits(request: MarkdownExportRequest): MarkdownExportR
   const gone = [...removed].flatMap((region) => REMOVABLE[region] ?? []);
   const goneUnits = new Set(gone.flatMap(({ units }) => units));
   const isLeft = ({ sourceRegion }: CanonicalSidecarUnit) => !goneUnits.has(sourceRegion);
-  const originalText = withoutLines(request.originalText, new Set(gone.flatMap(({ labels }) => labels)));
+  const labels = new Set(gone.flatMap((region) => region.labels));
+  const watermarks = watermarksOf(request.sourceBuffer);
+  const originalText = withoutLines(
+    request.originalText,
+    (label, text) => labels.has(label) || (label === DRAWN && watermarks.has(text)),
+  );
   return {
     ...request,
     originalText,
@@ -47,20 +53,29 @@ function regionsNotIn(maskedDocx: Uint8Array): string[] {
     const held = new Set<string>(readDocxPartUnits(maskedDocx).map(({ sourceRegion }) => sourceRegion));
     const names = [...openOfficeArchive(maskedDocx).entries.keys()];
     if (names.some((name) => PICTURE.test(name))) held.add('image');
-    if (readDocxDrawingText(maskedDocx).includes('[图表]')) held.add('drawing');
+    if (readDocxDrawingText(maskedDocx).includes(`[${DRAWN}]`)) held.add('drawing');
     return Object.keys(REMOVABLE).filter((region) => !REMOVABLE[region].units.some((name) => held.has(name)));
   } catch {
     return [];
   }
 }
 
+/** They belong to the page and not to its text, and may go with the headers that hold them. */
+function watermarksOf(docx: Uint8Array | undefined): ReadonlySet<string> {
+  try {
+    return docx ? readDocxWatermarks(docx) : new Set();
+  } catch {
+    return new Set();
+  }
+}
+
 /** The lines behind the body say what they are. Blanks take their place, so that all other offsets stay true. */
-function withoutLines(text: string, labels: ReadonlySet<string>): string {
+function withoutLines(text: string, isGone: (label: string, text: string) => boolean): string {
   const lines = text.split('\n');
   for (let at = lines.length - 1; at > 0; at--) {
-    const label = LABELLED_LINE.exec(lines[at])?.[1];
-    if (label === undefined) break;
-    if (labels.has(label)) lines[at] = ' '.repeat(lines[at].length);
+    const [prefix, label] = LABELLED_LINE.exec(lines[at]) ?? [];
+    if (prefix === undefined || label === undefined) break;
+    if (isGone(label, lines[at].slice(prefix.length))) lines[at] = ' '.repeat(lines[at].length);
   }
   return lines.join('\n');
 }

@@ -166,3 +166,15 @@ test('what the user had removed from the masked copy is in no other copy either'
   expect(copied.matches).toEqual([matches[0]]);
   expect(copied.canonicalDocument?.units.some(({ sourceRegion }) => sourceRegion === 'header')).toBe(false);
 });
+
+test('a watermark is no text of the copy, unless the document holds it too', () => {
+  const art = (text: string) =>
+    `<w:p><w:r><w:pict><v:shape><v:textpath string="${text}"/></v:shape></w:pict></w:r></w:p>`;
+  const sourceBuffer = makeDocx({
+    body: [...BODY, art('清单')],
+    headers: { default: ['清和律师', '清单'].map(art) },
+  });
+  const originalText = `${TEXT}\n[图表] 清和律师\n[图表] 清单`;
+  const copied = projectDocxSourcePages({ ...requestOf(), sourceBuffer, originalText });
+  expect(copied.originalText.replace(/ {2,}/, '')).toBe(`${TEXT}\n\n[图表] 清单`);
+});
