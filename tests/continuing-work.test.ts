@@ -102,6 +102,8 @@ test('opened by the system, a review leaves the same organisations readable, on 
   await expect.poll(user.marks).toEqual([COURT, COURT]);
   const saved = await saveAndLeave();
 
+  // Another profile for new reviews changes nothing in this one.
+  await app.page.evaluate(() => window.pelno!.profiles.setDefault({ id: 'system-default' }));
   await app.stop({ keepData: true });
   app = await startTestApp({ userData: app.userData, args: [saved] });
   user = userOf(app);

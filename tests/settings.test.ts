@@ -130,13 +130,13 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
   await leaves();
 });
 
-test('a profile outlives the application, and sets the scope and the way of masking', async () => {
-  const opensImportSettings = async () => {
+test('the chosen profile outlives the application, and sets the scope and the way of masking', async () => {
+  const dropsComplaint = async () => {
     await user.sees('文档脱敏');
     await dropOnPage(app.page, join(await folderWithComplaint(), '起诉状.docx'));
-    await user.presses('脱敏高级设置');
   };
-  await opensImportSettings();
+  await dropsComplaint();
+  await user.presses('脱敏高级设置');
   await app.page.locator('section section:has([aria-label=选择脱敏方案]) ::-p-text(选择其他方案)').click();
   await user.presses('现在设置');
   await user.presses('新建脱敏方案');
@@ -145,19 +145,18 @@ test('a profile outlives the application, and sets the scope and the way of mask
   await app.page.locator('select[aria-label="Word/WPS 默认脱敏方式"]').fill('full_star');
   await user.presses('保存方案');
   await user.presses('使用方案');
-  await user.sees('对外提供 · 已选');
+  await user.sees('对外提供 · 已选 20 类，不含邮箱');
 
   await app.stop({ keepData: true });
   await start(app.userData);
-  await opensImportSettings();
-  await user.presses('选择脱敏方案');
-  await user.presses('对外提供');
-  await user.sees('对外提供 · 已选');
+  await dropsComplaint();
+  await user.sees('对外提供 · 已选 20 类，不含邮箱');
   await user.presses('开始审查');
   await user.presses('进入精细审查');
   await user.waitsForReview();
   await expect.poll(user.marks).toEqual(['张建国', '13812345678', '李小明']);
   await user.presses('脱敏导出');
+  await user.sees('脱敏方案：对外提供；识别范围：已选 20 类，不含邮箱');
   await app.page.waitForSelector('input[name=star-mode]:checked');
   expect(
     await app.page.$eval('label:has(input[name=star-mode]:checked)', (card) => card.textContent),

@@ -40,8 +40,15 @@ export interface ProfilePreferences {
   updatedAt: string;
 }
 
+export interface ProfileList {
+  items: ProfileSummary[];
+  preferences: ProfilePreferences;
+  /** Present when the files of some can't be read just now. They are kept, and tried again with the next list. */
+  unreadable?: { id: string; name: string }[];
+}
+
 export interface ProfileRequests {
-  'profile:list'(): Envelope<{ items: ProfileSummary[]; preferences: ProfilePreferences }>;
+  'profile:list'(): Envelope<ProfileList>;
   'profile:get'(request: { id: string }): Envelope<DesensitizationProfileV1>;
   'profile:create'(request: {
     name: string;

@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -115,6 +123,39 @@ test('profiles of earlier versions are brought to today’s form, once', async (
   expect((await open().get('profile_1')).enabledEntityTypeIds).toEqual(['case_number']);
 });
 
+test('a profile that can’t be read is named, stays the chosen one, and comes back by itself', async () => {
+  const first = open();
+  const { id } = await first.create({ name: '对外提交' });
+  await first.create({ name: '乙' });
+  await first.setDefault(id);
+  const path = join(folder, 'items', `${id}.json`);
+  renameSync(path, `${path}.held`);
+
+  const next = open();
+  expect(await next.list()).toMatchObject({
+    items: [{ name: '系统默认' }, { name: '乙' }],
+    unreadable: [{ id, name: '对外提交' }],
+    preferences: { defaultProfileId: id },
+  });
+  await expect(next.get(id)).rejects.toMatchObject({ code: 'PROFILE_UNREADABLE' });
+  await expect(next.create({ name: '对外提交' })).rejects.toMatchObject({ code: 'PROFILE_NAME_CONFLICT' });
+  await next.recordSuccessfulExport('pdf', LAST_EXPORT);
+
+  renameSync(`${path}.held`, path);
+  for (const profiles of [next, open()]) {
+    const { items, unreadable, preferences } = await profiles.list();
+    expect(items.map(({ name }) => name)).toEqual(['系统默认', '对外提交', '乙']);
+    expect([unreadable, preferences.defaultProfileId]).toEqual([undefined, id]);
+  }
+
+  writeFileSync(path, '');
+  const last = open();
+  await last.list();
+  await last.delete(id);
+  expect(await last.list()).toEqual(await open().list());
+  expect((await last.list()).preferences.defaultProfileId).toBe('system-default');
+});
+
 test('a damaged file costs only what it held', async () => {
   const profiles = open();
   const lost = await profiles.create({ name: '甲' });
@@ -124,7 +165,6 @@ test('a damaged file costs only what it held', async () => {
   writeFileSync(join(folder, 'index.json'), '\0\0\0');
   const names = async () => (await open().list()).items.map(({ name }) => name);
   expect(await names()).toEqual(['系统默认', '乙']);
-  expect(readJson('index.json').userIds).toEqual([kept.id]);
   expect((await open().list()).preferences.defaultProfileId).toBe(kept.id);
   expect(readdirSync(join(folder, 'items'))).toContain(`${lost.id}.json`);
 

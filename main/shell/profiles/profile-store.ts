@@ -5,6 +5,7 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   LastExport,
+  ProfileList,
   ProfilePreferences,
   ProfileRequests,
   ProfileSummary,
@@ -12,11 +13,12 @@ import type {
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { setAsideDamagedFile } from '#main/engine/user-rules/damaged-file.ts';
-import { type CodedError, codedError } from '#shared/errors.ts';
+import { type CodedError, codedError, codeOf } from '#shared/errors.ts';
 import {
   type DesensitizationProfileV1,
   validateDesensitizationProfileV1,
 } from '#shared/profiles/desensitization-profile.ts';
+import { fieldsOf } from '#shared/unknown-values.ts';
 import { upgradeProfile } from './profile-upgrade.ts';
 import {
   RETIRED_SYSTEM_IDS,
@@ -31,9 +33,11 @@ const ITEMS_FOLDER = 'items';
 const SCHEMA_VERSION = 1;
 const ID_FORM = /^[\w-]+$/;
 const COPY_SUFFIX = ' 副本';
+const UNKNOWN_NAME = '名称未知的方案';
 
 const MESSAGES = {
   PROFILE_NOT_FOUND: '脱敏方案不存在或已删除',
+  PROFILE_UNREADABLE: '脱敏方案暂时无法读取，文件仍保留，请稍后重试',
   PROFILE_READONLY: '系统预置方案不可修改，请先复制',
   PROFILE_NAME_REQUIRED: '请输入方案名称',
   PROFILE_NAME_CONFLICT: '已存在同名脱敏方案',
@@ -50,7 +54,10 @@ type CreateInput = Parameters<ProfileRequests['profile:create']>[0];
 export class ProfileStore {
   readonly #folder: string;
   /** In the order of their creation. */
+  #ids = new Set<string>();
   #profiles = new Map<string, DesensitizationProfileV1>();
+  /** The names of those whose files could not be read. Another program may have held them for a moment only. */
+  #unreadable = new Map<string, string>();
   #hiddenSystemIds: string[] = [];
   #preferences: ProfilePreferences = {
     schemaVersion: SCHEMA_VERSION,
@@ -58,6 +65,7 @@ export class ProfileStore {
     lastSuccessfulExportByKind: {},
     updatedAt: SYSTEM_PROFILE_DATE,
   };
+  #hasReadPreferences = false;
   #initialized: Promise<void> | undefined;
   #lastChange: Promise<unknown> = Promise.resolve();
 
@@ -70,13 +78,18 @@ export class ProfileStore {
     return this.#initialized;
   }
 
-  async list(): Promise<{ items: ProfileSummary[]; preferences: ProfilePreferences }> {
-    await this.initialize();
-    return { items: this.#all().map(summarize), preferences: structuredClone(this.#preferences) };
+  async list(): Promise<ProfileList> {
+    await this.#readMissing();
+    const unreadable = [...this.#unreadable].map(([id, name]) => ({ id, name }));
+    return {
+      items: this.#all().map(summarize),
+      preferences: structuredClone(this.#preferences),
+      ...(unreadable.length > 0 && { unreadable }),
+    };
   }
 
   async get(id: string): Promise<DesensitizationProfileV1> {
-    await this.initialize();
+    await this.#readMissing();
     return this.#copyOf(id);
   }
 
@@ -89,7 +102,9 @@ export class ProfileStore {
       const stored = this.#profiles.get(profile.id);
       if (!stored) throw profileError('PROFILE_READONLY');
       this.#assertFreeName(profile.name, stored.id);
-      return this.#write({ ...profile, createdAt: stored.createdAt });
+      const updated = await this.#write({ ...profile, createdAt: stored.createdAt });
+      if (updated.name !== stored.name) await this.#writeIndex();
+      return updated;
     });
   }
 
@@ -108,9 +123,11 @@ export class ProfileStore {
       if (id === SYSTEM_PROFILE_ID) throw profileError('PROFILE_READONLY', '系统默认方案不可删除');
       if (RETIRED_SYSTEM_IDS.includes(id)) {
         this.#hiddenSystemIds = [...new Set([...this.#hiddenSystemIds, id])];
-      } else if (this.#profiles.has(id)) {
+      } else if (this.#ids.has(id)) {
         await rm(this.#pathOf(id), { force: true });
+        this.#ids.delete(id);
         this.#profiles.delete(id);
+        this.#unreadable.delete(id);
       } else throw profileError('PROFILE_NOT_FOUND');
       await this.#writeIndex();
       if (this.#preferences.defaultProfileId === id) {
@@ -146,7 +163,7 @@ export class ProfileStore {
   }
 
   #all(): DesensitizationProfileV1[] {
-    return [SYSTEM_PROFILE, ...this.#profiles.values()];
+    return [SYSTEM_PROFILE, ...[...this.#ids].flatMap((id) => this.#profiles.get(id) ?? [])];
   }
 
   #find(id: string): DesensitizationProfileV1 | undefined {
@@ -156,13 +173,15 @@ export class ProfileStore {
 
   #copyOf(id: string): DesensitizationProfileV1 {
     const profile = this.#find(id);
-    if (!profile) throw profileError('PROFILE_NOT_FOUND');
+    if (!profile) throw profileError(this.#unreadable.has(id) ? 'PROFILE_UNREADABLE' : 'PROFILE_NOT_FOUND');
     return structuredClone(profile);
   }
 
   #hasName(name: string, ownId?: string): boolean {
     const wanted = comparableName(name);
-    return this.#all().some((profile) => profile.id !== ownId && comparableName(profile.name) === wanted);
+    const others = this.#all().filter(({ id }) => id !== ownId);
+    const names = [...others.map((profile) => profile.name), ...this.#unreadable.values()];
+    return names.some((taken) => comparableName(taken) === wanted);
   }
 
   #assertFreeName(name: string, ownId?: string): void {
@@ -196,16 +215,33 @@ export class ProfileStore {
     await mkdir(join(this.#folder, ITEMS_FOLDER), { recursive: true });
     const index = (await this.#readIndex()) ?? (await this.#rebuildIndex());
     this.#hiddenSystemIds = index.hiddenSystemIds;
-    for (const id of index.userIds) {
-      try {
-        this.#profiles.set(id, await this.#read(id));
-      } catch (error) {
-        // Its file stays, so that support can still look at it.
-        getDebugLogger().error(`脱敏方案无法读取: ${id}`, error);
-      }
+    this.#ids = new Set(index.userIds);
+    for (const id of this.#ids) await this.#take(id, index.names[id]);
+    const isNamed = [...this.#profiles].every(([id, { name }]) => index.names[id] === name);
+    // Neither is worth a start without profiles: both are tried again with the next change.
+    if (index.isRebuilt || !isNamed)
+      await this.#writeIndex().catch((error) => getDebugLogger().error('脱敏方案索引无法写入', error));
+    await this.#readPreferences().catch((error) => getDebugLogger().error('脱敏偏好无法读取', error));
+  }
+
+  async #take(id: string, name = UNKNOWN_NAME): Promise<void> {
+    try {
+      this.#profiles.set(id, await this.#read(id));
+      this.#unreadable.delete(id);
+    } catch (error) {
+      getDebugLogger().error(`脱敏方案无法读取: ${id}`, error);
+      this.#unreadable.set(id, name);
     }
-    if (index.isRebuilt || this.#profiles.size < index.userIds.length) await this.#writeIndex();
-    await this.#readPreferences();
+  }
+
+  /** What could not be read at the start is tried again whenever somebody asks. */
+  async #readMissing(): Promise<void> {
+    await this.initialize();
+    if (this.#hasReadPreferences && this.#unreadable.size === 0) return;
+    await this.#change(async () => {
+      for (const [id, name] of [...this.#unreadable]) await this.#take(id, name);
+      if (!this.#hasReadPreferences) await this.#readPreferences().catch(() => undefined);
+    });
   }
 
   async #readIndex() {
@@ -214,25 +250,35 @@ export class ProfileStore {
     const textsOf = (list: unknown): string[] =>
       Array.isArray(list) ? [...new Set(list)].filter((item) => typeof item === 'string') : [];
     return {
-      userIds: textsOf(index.userIds),
+      // An index that somebody changed must not lead out of the folder.
+      userIds: textsOf(index.userIds).filter((id) => ID_FORM.test(id)),
       hiddenSystemIds: textsOf(index.hiddenSystemIds).filter((id) => id !== SYSTEM_PROFILE_ID),
+      names: namesOf(index.names),
       isRebuilt: false,
     };
   }
 
   /** The profiles are worth more than their index: without it they are found by their files. */
   async #rebuildIndex() {
-    setAsideDamagedFile(join(this.#folder, INDEX_FILE));
+    try {
+      setAsideDamagedFile(join(this.#folder, INDEX_FILE));
+    } catch (error) {
+      // Another program holds it. All that matters in it is written again.
+      getDebugLogger().error('脱敏方案索引无法读取', error);
+    }
     const names = await readdir(join(this.#folder, ITEMS_FOLDER));
     const userIds = names.flatMap((name) => /^([\w-]+)\.json$/.exec(name)?.[1] ?? []);
     // An id begins with the time of its creation.
-    return { userIds: userIds.sort(), hiddenSystemIds: [], isRebuilt: true };
+    return { userIds: userIds.sort(), hiddenSystemIds: [], names: namesOf(null), isRebuilt: true };
   }
 
+  /** Throws while another program holds the file: to go on without it would overwrite the user's choice. */
   async #readPreferences(): Promise<void> {
-    const stored = (await this.#readJson(PREFERENCES_FILE).catch(() => undefined)) as
-      | ProfilePreferences
-      | undefined;
+    const stored = (await this.#readJson(PREFERENCES_FILE).catch((error) => {
+      const code = codeOf(error);
+      if (code && code !== 'ENOENT') throw error;
+    })) as ProfilePreferences | undefined;
+    this.#hasReadPreferences = true;
     if (
       stored?.schemaVersion === SCHEMA_VERSION &&
       typeof stored.defaultProfileId === 'string' &&
@@ -241,14 +287,14 @@ export class ProfileStore {
     ) {
       this.#preferences = stored;
     }
-    const { defaultProfileId } = this.#preferences;
-    if (defaultProfileId !== SYSTEM_PROFILE_ID && !this.#profiles.has(defaultProfileId)) {
+    const { defaultProfileId: id } = this.#preferences;
+    if (id !== SYSTEM_PROFILE_ID && !this.#ids.has(id)) {
       await this.#writePreferences({ defaultProfileId: SYSTEM_PROFILE_ID });
     }
   }
 
   async #read(id: string): Promise<DesensitizationProfileV1> {
-    const stored = Object(await this.#readJson(join(ITEMS_FOLDER, `${checkedId(id)}.json`)));
+    const stored = Object(await this.#readJson(join(ITEMS_FOLDER, `${id}.json`)));
     const profile = upgradeProfile(stored, new Date().toISOString());
     const isUpgraded = JSON.stringify(profile) !== JSON.stringify(stored);
     if (Array.isArray(profile.enabledEntityTypeIds)) {
@@ -278,17 +324,23 @@ export class ProfileStore {
     );
     validateDesensitizationProfileV1(profile);
     await this.#writeJson(join(ITEMS_FOLDER, `${profile.id}.json`), profile);
+    this.#ids.add(profile.id);
     this.#profiles.set(profile.id, profile);
     return structuredClone(profile);
   }
 
   #writeIndex(): Promise<void> {
-    const userIds = [...this.#profiles.keys()];
+    const names = Object.fromEntries([
+      ...[...this.#profiles].map(([id, { name }]) => [id, name]),
+      ...this.#unreadable,
+    ]);
+    const userIds = [...this.#ids];
     const hiddenSystemIds = this.#hiddenSystemIds;
-    return this.#writeJson(INDEX_FILE, { schemaVersion: SCHEMA_VERSION, userIds, hiddenSystemIds });
+    return this.#writeJson(INDEX_FILE, { schemaVersion: SCHEMA_VERSION, userIds, names, hiddenSystemIds });
   }
 
   async #writePreferences(changes: Partial<ProfilePreferences>): Promise<ProfilePreferences> {
+    if (!this.#hasReadPreferences) await this.#readPreferences();
     const preferences = { ...this.#preferences, ...changes, updatedAt: new Date().toISOString() };
     await this.#writeJson(PREFERENCES_FILE, preferences);
     this.#preferences = preferences;
@@ -308,10 +360,10 @@ export class ProfileStore {
   }
 }
 
-/** An index that somebody changed must not lead out of the folder. */
-function checkedId(id: string): string {
-  if (!ID_FORM.test(id)) throw profileError('PROFILE_INVALID');
-  return id;
+/** By id: a profile that can't be read is still called by its name. */
+function namesOf(stored: unknown): Partial<Record<string, string>> {
+  const named = Object.entries(fieldsOf(stored)).filter(([, name]) => typeof name === 'string');
+  return Object.fromEntries(named) as Record<string, string>;
 }
 
 function comparableName(name: unknown): string {

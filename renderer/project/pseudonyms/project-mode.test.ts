@@ -131,12 +131,12 @@ describe('numbers', () => {
 
   test('in the semantic tier amounts show their range, and need a number again without it', () => {
     const profiles = useProfilesStore();
-    profiles.current = { pseudonym: { amountTier: { mode: 'semantic' } } } as DesensitizationProfileV1;
+    profiles.ofReview = { pseudonym: { amountTier: { mode: 'semantic' } } } as DesensitizationProfileV1;
     register('d1', 'a468万元 a500万元');
     const [first, second] = shown('d1', 'a468万元 a500万元');
     expect(first).toContain('100');
     expect(second).toBe(first);
-    profiles.current = null;
+    profiles.ofReview = null;
     register('d1', 'a468万元 a500万元');
     expect(shown('d1', 'a468万元 a500万元')).toEqual(['【金额001】', '【金额002】']);
   });

@@ -8,6 +8,8 @@ export type ExportOptionsMode = 'excel' | 'docx' | 'markdown' | 'pdf' | 'image';
 /** What the review has settled before the dialog opens. */
 export interface ExportOptionsOffer {
   mode: ExportOptionsMode;
+  /** Under which profile the document leaves, and for what it was searched. */
+  inForceText?: string;
   tableFormat?: TableFormat;
   initialTableOutput?: TableExportFormat;
   hasSourceWatermarks?: boolean;

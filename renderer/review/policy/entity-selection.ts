@@ -1,6 +1,5 @@
-// The user's own choice of entity types, as it is kept between starts.
+// What a stored choice of entity types says about those that came later.
 
-export const ENTITY_SELECTION_STORAGE_KEY = 'pelno.desens.entity-selection.v1';
 export const DEFAULT_OFF_ENTITY_TYPES: ReadonlySet<string> = new Set(['qr_code']);
 
 const FACE_SELECTION_SINCE = Date.parse('2026-08-31T00:00:00+08:00');

@@ -1,11 +1,15 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
-import type { LastExport, ProfilePreferences, ProfileSummary } from '#bridge/contract/profiles.ts';
+import type {
+  LastExport,
+  ProfileList,
+  ProfilePreferences,
+  ProfileSummary,
+} from '#bridge/contract/profiles.ts';
 import { cloneJson } from '#shared/clone-json.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { dataOf, pelno } from '../back-end.ts';
 import { unusedName } from '../unused-name.ts';
-import { useWorkspaceStore } from '../workspace-store.ts';
 
 export const SYSTEM_PROFILE_ID = 'system-default';
 export const NEW_PROFILE_NAME = '新建脱敏方案';
@@ -13,20 +17,25 @@ export const NEW_PROFILE_NAME = '新建脱敏方案';
 /** Every action throws the back end's failure with its code; the caller finds the words. */
 export const useProfilesStore = defineStore('profiles', () => {
   const items = shallowRef<ProfileSummary[]>([]);
+  /** Kept, but not to be had just now. */
+  const unreadable = shallowRef<NonNullable<ProfileList['unreadable']>>([]);
   const preferences = shallowRef<ProfilePreferences | null>(null);
-  /** The profile in use. `current` is another one only while the profile manager shows it. */
+  /** The profile in use for new reviews. `current` is another one only while the profile manager shows it. */
   const selectedProfileId = ref<string | null>(null);
+  /** As it is stored. */
+  const inUse = shallowRef<DesensitizationProfileV1 | null>(null);
   /** The working copy, edited in place. */
   const current = ref<DesensitizationProfileV1 | null>(null);
   const saved = shallowRef<DesensitizationProfileV1 | null>(null);
   const loading = ref(false);
   const saving = ref(false);
 
-  const workspace = useWorkspaceStore();
+  /** Of the open review, from its start or its file. What becomes of that profile elsewhere does not change it. */
+  const ofReview = shallowRef<DesensitizationProfileV1 | null>(null);
   /** Of the document on screen, when it was asked for under a profile of its own. */
   const ofDocument = shallowRef<DesensitizationProfileV1 | null>(null);
-  /** The user's. A review file that the system opens may come before any profile is chosen. */
-  const chosen = computed(() => current.value ?? workspace.snapshot?.profileSnapshot ?? null);
+  /** The user's. */
+  const chosen = computed(() => ofReview.value ?? inUse.value);
   /** For preview and export alike. */
   const inForce = computed(() => ofDocument.value ?? chosen.value);
 
@@ -37,19 +46,27 @@ export const useProfilesStore = defineStore('profiles', () => {
   const idInUse = computed(
     () => selectedProfileId.value ?? preferences.value?.defaultProfileId ?? SYSTEM_PROFILE_ID,
   );
+  /** The one that the user has chosen, while the system profile stands in for it. */
+  const missing = computed(
+    () => unreadable.value.find(({ id }) => id === preferences.value?.defaultProfileId) ?? null,
+  );
 
   function accept(profile: DesensitizationProfileV1 | null): void {
     current.value = cloneJson(profile);
     saved.value = cloneJson(profile);
+    if (profile && profile.id === selectedProfileId.value) inUse.value = saved.value;
   }
 
   async function refresh(): Promise<void> {
     loading.value = true;
     try {
       const list = await dataOf(pelno().profiles.list());
+      const hadStandIn = missing.value !== null && selectedProfileId.value === SYSTEM_PROFILE_ID;
       items.value = list.items;
+      unreadable.value = list.unreadable ?? [];
       preferences.value = list.preferences;
-      if (!selectedSummary.value) selectedProfileId.value = list.preferences.defaultProfileId;
+      if (hadStandIn || !selectedSummary.value)
+        selectedProfileId.value = missing.value ? SYSTEM_PROFILE_ID : list.preferences.defaultProfileId;
     } finally {
       loading.value = false;
     }
@@ -70,12 +87,13 @@ export const useProfilesStore = defineStore('profiles', () => {
   async function showNew(profile: DesensitizationProfileV1, use: boolean): Promise<DesensitizationProfileV1> {
     await refresh();
     await select(profile.id, use);
+    if (use) await setDefault(profile.id);
     return profile;
   }
 
   async function create(name = NEW_PROFILE_NAME, baseProfileId?: string, use = true) {
     const request = {
-      name: name === NEW_PROFILE_NAME ? unusedName(name, items.value) : name,
+      name: name === NEW_PROFILE_NAME ? unusedName(name, [...items.value, ...unreadable.value]) : name,
       description: '',
       baseProfileId: baseProfileId ?? selectedProfileId.value ?? undefined,
     };
@@ -111,6 +129,7 @@ export const useProfilesStore = defineStore('profiles', () => {
     await ensureSelected();
   }
 
+  /** From now on, also after a restart. */
   async function setDefault(id: string): Promise<void> {
     preferences.value = await dataOf(pelno().profiles.setDefault({ id }));
     await refresh();
@@ -124,10 +143,14 @@ export const useProfilesStore = defineStore('profiles', () => {
 
   return {
     items,
+    unreadable,
+    missing,
     preferences,
     selectedProfileId,
+    inUse,
     current,
     saved,
+    ofReview,
     ofDocument,
     chosen,
     inForce,

@@ -144,9 +144,17 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     return findAiJobDocument(item)?.redactionOptions ?? null;
   }
 
+  /** Also when the job is over: its documents may still be on screen, and leave as they were reviewed. */
+  const jobIdOf = (item: BatchItem) => findAiJobDocument(item)?.jobId ?? documentJobIds.get(item) ?? '';
+
   /** null for a document of the user's own work. */
   function aiJobDocumentSettings(item: BatchItem): AiDetectionSettings | null {
-    return aiJobDetectionSettings.get(findAiJobDocument(item)?.jobId ?? '') ?? null;
+    return aiJobDetectionSettings.get(jobIdOf(item)) ?? null;
+  }
+
+  function changeDocumentSettings(item: BatchItem, change: Partial<AiDetectionSettings>): void {
+    const settings = aiJobDocumentSettings(item);
+    if (settings) aiJobDetectionSettings.set(jobIdOf(item), { ...settings, ...change });
   }
 
   /** Nothing of the user's own choices was touched, so there is only the job's to forget. */
@@ -166,7 +174,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
       aiCollabJob.value = null;
       aiCollabJob.value = documentsJob.value;
     }
-    if (!aiCollabJob.value) restoreSelectionAfterAi();
+    if (!aiCollabJob.value && documents.aiJobId === null) restoreSelectionAfterAi();
   }
 
   /** Brings the workbench in line with a view of a job, wherever that came from. */
@@ -207,6 +215,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     findDocumentOf,
     aiRedactionOptionsFor,
     aiJobDocumentSettings,
+    changeDocumentSettings,
     takeInHand,
     letGo,
     handleAiCollabJob,

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
-import { ENTITY_SELECTION_STORAGE_KEY } from '#renderer/review/policy/entity-selection.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
@@ -119,10 +118,12 @@ test('a job announced again and again is prepared once, under its own settings a
   expect(resolveItemProfile(documents.batchItems[0])?.id).toBe('p');
 
   page.send('ai-collab:open-job', { ...job, status: 'completed' });
-  expect([useEntityScope().selectionOverridden, localStorage.getItem(ENTITY_SELECTION_STORAGE_KEY)]).toEqual([
-    false,
-    null,
-  ]);
+  const [item] = documents.batchItems;
+  const scope = useEntityScope();
+  // It is still on screen, and leaves as it was reviewed.
+  expect([resolveItemProfile(item)?.id, scope.typeIdsFor(item)]).toEqual(['p', ['phone']]);
+  scope.enableFor(item, ['email']);
+  expect([scope.typeIdsFor(item), scope.selectionOverridden]).toEqual([['phone', 'email'], false]);
   expect([aiJob.aiCollabJob, aiJob.reviewExportLabel]).toEqual([null, '导出']);
 });
 

@@ -1,13 +1,12 @@
 // An interrupted review comes back from the disk without its job, while the assistant still waits for it.
 
 import { pelno } from '#renderer/shell/back-end.ts';
-import { sha256 } from '#renderer/shell/sha256.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { settingsFor } from '../detection/job-settings.ts';
 import { withinTime } from '../documents/within-time.ts';
-import { registerBatchSource } from '../intake/files/sources.ts';
+import { holdSameBytes, registerBatchSource } from '../intake/files/sources.ts';
 import { useAiJob } from './ai-job.ts';
 import { requestedFile, requestedItemId } from './requested-file.ts';
 
@@ -27,17 +26,6 @@ function askedForAll(job: AiCollabJobView, documents: readonly WorkspaceDocument
   );
 }
 
-async function bytesOf(sourceRef: SourceRefs[string] | undefined): Promise<Uint8Array | null> {
-  const answer = sourceRef && (await pelno().desensitization.readSource({ sourceRef }));
-  return answer?.success ? answer.data : null;
-}
-
-/** By their digests: byte by byte, a scan of 50 MB would freeze the page. */
-async function areSame(one: Uint8Array | null, other: Uint8Array | null): Promise<boolean> {
-  if (!one || one.length !== other?.length) return false;
-  return (await sha256(one)) === (await sha256(other));
-}
-
 /** Only what was masked from the very file that was asked for may leave, so that file becomes the source again. */
 async function originalsOf(paths: readonly string[], stored: SourceRefs): Promise<SourceRefs | null> {
   const originals: SourceRefs = {};
@@ -48,7 +36,7 @@ async function originalsOf(paths: readonly string[], stored: SourceRefs): Promis
       const id = requestedItemId(path);
       const { sourceRef } = await registerBatchSource(requestedFile(path));
       if (sourceRef) originals[id] = sourceRef;
-      if (!(await areSame(await bytesOf(sourceRef), await bytesOf(stored[id])))) {
+      if (!(await holdSameBytes(sourceRef, stored[id]))) {
         await release();
         return null;
       }

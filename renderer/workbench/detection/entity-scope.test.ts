@@ -1,53 +1,74 @@
 import { expect, test } from 'vitest';
-import { ENTITY_SELECTION_STORAGE_KEY } from '#renderer/review/policy/entity-selection.ts';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { profilesBackEnd } from '#tests/helpers/profiles-back-end.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
+import { createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useSession } from '../documents/session.ts';
 import { filterToEnabledTypes } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
 
-const NOW = '2026-12-01T00:00:00Z';
+const NARROW = {
+  ...SYSTEM_PROFILE,
+  id: 'narrow',
+  name: '只找电话',
+  enabledEntityTypeIds: ['phone' as const],
+};
 
-test.each([
-  [
-    'a missing entry is on, but for QR codes',
-    { enabled: { name: false }, savedAt: NOW },
-    ['seal'],
-    ['name', 'qr_code'],
-  ],
-  [
-    'a type that came after the choice is on',
-    { enabled: { face: false, signature: false }, savedAt: '2026-09-01T00:00:00+08:00' },
-    ['signature'],
-    ['face'],
-  ],
-  [
-    'a record with a foreign value is ignored',
-    { enabled: { name: false, phone: 'no' }, savedAt: NOW },
-    ['name'],
-    [],
-  ],
-])('stored selection: %s', (_, record, on, off) => {
-  startPage();
-  localStorage.setItem(ENTITY_SELECTION_STORAGE_KEY, JSON.stringify({ overridden: true, ...record }));
-  const ids: readonly string[] = useEntityScope().selectedTypeIds;
-  expect([...on, ...off].filter((id) => ids.includes(id))).toEqual(on);
-});
-
-test('a choice by hand outlives the page, and a profile replaces it only with consent', async () => {
-  const page = startPage();
-  useEntityScope().setTypeEnabled('phone', false);
-  page.reload();
+test('a profile lasts over a restart; a choice by hand ends with its review, and goes only with consent', async () => {
+  const page = startPage(profilesBackEnd([NARROW]));
+  await useProfilesStore().refresh();
   const scope = useEntityScope();
+  scope.setTypeEnabled('phone', false);
   const switchAnswering = (answer: 'confirm' | 'cancel') => {
-    const switched = scope.switchProfile('system-default');
+    const switched = scope.switchProfile('narrow');
     useConfirmStore()[answer]();
     return switched;
   };
   expect(await switchAnswering('cancel')).toBe(false);
   expect(scope.selectedTypeIds).not.toContain('phone');
   expect(await switchAnswering('confirm')).toBe(true);
+  // The profile is older than these two types, and so has not turned them down.
+  expect(scope.selectedTypeIds).toEqual(['phone', 'face', 'signature']);
+  scope.setTypeEnabled('email', true);
+  scope.excelRecognizeAmounts = true;
+
+  await useSession().resetToHome();
+  expect([scope.selectedTypeIds, scope.excelRecognizeAmounts]).toEqual([
+    ['phone', 'face', 'signature'],
+    false,
+  ]);
+
   page.reload();
-  expect(useEntityScope().selectedTypeIds).toContain('phone');
+  await useProfilesStore().ensureSelected();
+  expect(useEntityScope().selectedTypeIds).toEqual(['phone', 'face', 'signature']);
+});
+
+test('the chosen profile is named while the system’s stands in for it, and is back by itself', async () => {
+  const backEnd = profilesBackEnd([NARROW], 'narrow');
+  startPage(backEnd);
+  const profiles = useProfilesStore();
+  backEnd.hold('narrow');
+  await profiles.ensureSelected();
+  expect([profiles.missing?.name, profiles.chosen?.id]).toEqual(['只找电话', 'system-default']);
+  backEnd.hold(null);
+  await profiles.refresh();
+  await profiles.ensureSelected();
+  expect([profiles.missing, profiles.chosen?.id]).toEqual([null, 'narrow']);
+});
+
+test.each<[string, ReviewableKind[], string]>([
+  ['texts alone', ['docx'], '全部 21 类'],
+  ['tables alone', ['excel'], '已选 16 类，不含金额'],
+  ['both', ['docx', 'excel'], '全部 21 类，表格中的金额保留原文'],
+])('the summary says what stays readable by default: %s', async (_, kinds, summary) => {
+  startPage(profilesBackEnd([]));
+  await useProfilesStore().ensureSelected();
+  const files = kinds.map((kind) => createBatchItem({ name: kind, size: 1, type: '' }, kind));
+  useDocuments().add(files);
+  expect(useEntityScope().summary).toBe(summary);
 });
 
 test('only findings of a type that was switched off are dropped', () => {

@@ -1,23 +1,33 @@
-// Which kinds of data are looked for: the profile's, until the user chooses others. Only that choice outlives the page.
+// Which kinds of data are looked for: the profile's, until the user chooses others. That choice ends with the review:
+// a type that one matter could do without must not stay readable in the next. What is to last belongs in the profile.
 
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import {
   DEFAULT_OFF_ENTITY_TYPES,
-  ENTITY_SELECTION_STORAGE_KEY,
   migrateEntitySelection,
 } from '#renderer/review/policy/entity-selection.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
-import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { useAiJob } from '../ai-job/ai-job.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { CHOICE_IDS, type ChoiceId, knownChoiceIds, VISUAL_TYPE_IDS } from './entity-choices.ts';
+import { useSession } from '../documents/session.ts';
+import {
+  CHOICE_IDS,
+  type ChoiceId,
+  choiceLabels,
+  knownChoiceIds,
+  VISUAL_TYPE_IDS,
+} from './entity-choices.ts';
 
 const TABLE_CHOICE_IDS = CHOICE_IDS.filter((id) => !VISUAL_TYPE_IDS.includes(id));
+
+/** More are no longer read. */
+const NAMED_LEFT_OUT = 4;
 
 const isOnByDefault = (id: ChoiceId) => !DEFAULT_OFF_ENTITY_TYPES.has(id);
 
@@ -26,31 +36,6 @@ function migrated(types: readonly string[], chosenAt: number): ChoiceId[] {
   const ids = new Set<string>(knownChoiceIds(types));
   migrateEntitySelection(ids, chosenAt);
   return knownChoiceIds([...ids]);
-}
-
-/** null when nothing was chosen by hand, or the record is not one of ours. */
-function readStoredSelection(): ChoiceId[] | null {
-  try {
-    const { overridden, enabled, savedAt } = fieldsOf(
-      JSON.parse(localStorage.getItem(ENTITY_SELECTION_STORAGE_KEY) ?? 'null'),
-    );
-    if (overridden !== true || !isRecord(enabled)) return null;
-    if (CHOICE_IDS.some((id) => id in enabled && typeof enabled[id] !== 'boolean')) return null;
-    const ids = CHOICE_IDS.filter((id) => enabled[id] ?? isOnByDefault(id));
-    return migrated(ids, typeof savedAt === 'number' ? savedAt : Date.parse(String(savedAt)));
-  } catch {
-    return null;
-  }
-}
-
-function storeSelection(ids: readonly ChoiceId[], overridden: boolean): void {
-  const enabled = Object.fromEntries(CHOICE_IDS.map((id) => [id, ids.includes(id)]));
-  const record = { overridden, enabled, savedAt: new Date().toISOString() };
-  try {
-    localStorage.setItem(ENTITY_SELECTION_STORAGE_KEY, JSON.stringify(record));
-  } catch {
-    // The choice then lasts as long as the page.
-  }
 }
 
 export const typesOfProfile = ({ enabledEntityTypeIds, updatedAt }: DesensitizationProfileV1) =>
@@ -62,32 +47,28 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   const aiJob = useAiJob();
 
   /** null: the profile's types hold. */
-  const ownSelection = shallowRef<readonly ChoiceId[] | null>(readStoredSelection());
-
-  /** As it is stored. The profile manager may show another profile, or unsaved edits, while the queue runs. */
-  const profile = shallowRef<DesensitizationProfileV1 | null>(null);
+  const ownSelection = shallowRef<readonly ChoiceId[] | null>(null);
   watch(
-    () => profiles.saved,
-    (saved) => {
-      if (!saved || saved.id !== profiles.selectedProfileId) return;
-      const wasEdited = saved.id === profile.value?.id && saved.updatedAt !== profile.value.updatedAt;
-      profile.value = saved;
-      if (wasEdited && ownSelection.value) showToast('方案已保存；本次手动调整的识别范围继续优先');
+    () => profiles.inUse,
+    (profile, earlier) => {
+      const wasEdited = profile?.id === earlier?.id && profile?.updatedAt !== earlier?.updatedAt;
+      if (wasEdited && ownSelection.value && !documents.reviewing)
+        showToast('方案已保存；本次手动调整的识别范围继续优先');
     },
-    { immediate: true, flush: 'sync' },
+    { flush: 'sync' },
   );
 
   const selectionOverridden = computed(() => ownSelection.value !== null || ownTableAmounts.value !== null);
   const selectedTypeIds = computed(
     () =>
       ownSelection.value ??
-      (profile.value ? typesOfProfile(profile.value) : CHOICE_IDS.filter(isOnByDefault)),
+      (profiles.chosen ? typesOfProfile(profiles.chosen) : CHOICE_IDS.filter(isOnByDefault)),
   );
 
   /** Most numbers of a table look like amounts, so these have a switch of their own. null: as the profile says. */
   const ownTableAmounts = ref<boolean | null>(null);
   const excelRecognizeAmounts = computed({
-    get: () => ownTableAmounts.value ?? profile.value?.excel?.recognizeAmounts === true,
+    get: () => ownTableAmounts.value ?? profiles.chosen?.excel?.recognizeAmounts === true,
     set: (on) => {
       ownTableAmounts.value = on;
     },
@@ -120,15 +101,52 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   const tickedIds = computed(() =>
     spreadsheetOnlyUpload.value ? tableTypeIds.value : selectedTypeIds.value,
   );
-  const summary = computed(() => {
-    const count = tickedIds.value.length;
-    if (count === 0) return '未选择类型';
-    return count === listedIds.value.length ? `全部 ${count} 类` : `已选 ${count} 类`;
+  const keepsTableAmounts = computed(
+    () =>
+      !spreadsheetOnlyUpload.value &&
+      documents.batchItems.some(
+        (item) => isSpreadsheet(item) && !tableTypeIdsFor(item).includes('contract_amount'),
+      ),
+  );
+
+  /** It names what stays readable, as far as that can be read at a glance. */
+  function summaryOf(ids: readonly ChoiceId[]): string {
+    if (ids.length === 0) return '未选择类型';
+    const leftOut = listedIds.value.filter((id) => !ids.includes(id));
+    return [
+      leftOut.length === 0 ? `全部 ${ids.length} 类` : `已选 ${ids.length} 类`,
+      leftOut.length > 0 && leftOut.length <= NAMED_LEFT_OUT && `不含${choiceLabels(leftOut)}`,
+      keepsTableAmounts.value && '表格中的金额保留原文',
+    ]
+      .filter(Boolean)
+      .join('，');
+  }
+  const summary = computed(() => summaryOf(tickedIds.value));
+
+  /** For the places where documents leave: their profile, and what not all of them were searched for. */
+  const inForceText = computed(() => {
+    const typeIdsOf = spreadsheetOnlyUpload.value ? tableTypeIdsFor : typeIdsFor;
+    const searched = documents.batchItems.map(typeIdsOf);
+    const ids = listedIds.value.filter((id) => searched.every((own) => own.includes(id)));
+    const isLimited = ids.length < listedIds.value.length || keepsTableAmounts.value;
+    const profile = `脱敏方案：${profiles.inForce?.name ?? '未能载入'}`;
+    return isLimited ? `${profile}；识别范围：${summaryOf(ids)}` : profile;
   });
 
   function select(ids: readonly string[]): void {
     ownSelection.value = knownChoiceIds(ids);
-    storeSelection(ownSelection.value, true);
+  }
+
+  /** As it is now, whatever profile the review is given. */
+  function keepScope(): void {
+    ownSelection.value = selectedTypeIds.value;
+    ownTableAmounts.value = excelRecognizeAmounts.value;
+  }
+
+  /** The profile's types hold again. */
+  function dropOwnChoice(): void {
+    ownSelection.value = null;
+    ownTableAmounts.value = null;
   }
 
   function setTypeEnabled(id: ChoiceId, on: boolean): void {
@@ -146,19 +164,21 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   function enableFor(item: BatchItem, ids: readonly ChoiceId[]): void {
     const chosen = typeIdsFor(item);
     if (ids.every((id) => chosen.includes(id))) return;
-    const job = aiJob.findAiJobDocument(item);
-    const settings = aiJob.aiJobDocumentSettings(item);
-    if (job && settings) {
-      aiJob.aiJobDetectionSettings.set(job.jobId, { ...settings, typeIds: [...chosen, ...ids] });
-    } else select([...chosen, ...ids]);
+    const typeIds = [...chosen, ...ids];
+    if (aiJob.aiJobDocumentSettings(item)) aiJob.changeDocumentSettings(item, { typeIds });
+    else select(typeIds);
   }
 
-  /** The selection of a review file, which was last changed at `updatedAt`. */
-  function restoreSelection(ids: readonly string[], updatedAt: string): void {
-    select(migrated(ids, Date.parse(updatedAt)));
+  /** Of a review file, and for as long as that review is open. */
+  function restoreSelection(
+    { entitySelection, updatedAt }: Pick<WorkspaceSnapshotV2, 'entitySelection' | 'updatedAt'>,
+    withTableAmounts: boolean | null,
+  ): void {
+    ownSelection.value = entitySelection ? migrated(entitySelection, Date.parse(updatedAt)) : null;
+    ownTableAmounts.value = withTableAmounts;
   }
 
-  /** False when the user keeps the types chosen by hand, or the profile cannot be read. */
+  /** For this and all later reviews. False when the user keeps the types chosen by hand, or it can't be read. */
   async function switchProfile(id: string): Promise<boolean> {
     if (selectionOverridden.value) {
       const answer = await useConfirmStore().open({
@@ -176,11 +196,17 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
       showToast('脱敏方案切换结果尚未确认，请重新打开列表核对当前方案后再试。', 'error');
       return false;
     }
-    ownSelection.value = null;
-    ownTableAmounts.value = null;
-    storeSelection(selectedTypeIds.value, false);
+    dropOwnChoice();
+    await profiles.setDefault(id).catch(() => {
+      showToast('方案已切换，但未能记住；下次启动后请重新选择。', 'warning');
+    });
     return true;
   }
+
+  useSession().onHome(() => {
+    dropOwnChoice();
+    profiles.ofReview = null;
+  });
 
   return {
     selectedTypeIds,
@@ -194,8 +220,11 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     listedIds,
     tickedIds,
     summary,
+    inForceText,
     setAllTypes,
     select,
+    keepScope,
+    dropOwnChoice,
     setTypeEnabled,
     enableFor,
     restoreSelection,

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useIntakeActivity } from './activity.ts';
 import { useImporting } from './files/importing.ts';
@@ -122,6 +124,7 @@ test('a batch: passwords are asked together, a wrong one again, and the confirme
   await done;
   const { request } = await page.next(DETECT);
   expect(request).toMatchObject({ sourceRef: { id: '开锁1.docx' }, overrideDocType: 'complaint' });
+  expect(useProfilesStore().ofReview?.id).toBe('system-default');
 });
 
 test('a single damaged file and a cancelled password end the start with the file still listed', async () => {
@@ -160,6 +163,42 @@ test('documents join a review only when confirmed; those removed or cancelled ar
   });
   expect(names()).toEqual(['甲.docx', '丙.docx']);
   expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['乙.docx', '丙.docx'] }, { sourceIds: ['乙.docx'] }]);
+});
+
+test('what a reopened review holds already is not added again; a namesake of another content only when told to', async () => {
+  const { page, intake, choose, names, routing } = setUp({
+    'desensitization:read-source': ({ sourceRef: { id, fileName } }) => ({
+      success: true,
+      fileName,
+      data: new TextEncoder().encode(id.replace('旧', '')),
+    }),
+  });
+  const stored = ['旧甲.docx', '旧版乙.docx'].map((id) => {
+    const name = id.slice(-6);
+    return createBatchItem({ name, size: 0, type: '.docx', sourceRef: { id, fileName: name } }, 'docx', id);
+  });
+  useDocuments().add(stored);
+  useDocuments().reviewing = true;
+
+  choose('甲.docx');
+  await intake.addDocumentsToReview();
+  expect(page.toasts()).toEqual(['所选材料已经在当前审查中']);
+  expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['甲.docx'] }]);
+
+  choose('甲.docx', '乙.docx');
+  for (const answer of ['cancel', 'confirm'] as const) {
+    const done = intake.addDocumentsToReview();
+    await expect
+      .poll(() => useConfirmStore().active?.details?.map(({ value }) => value))
+      .toEqual(['乙.docx']);
+    useConfirmStore()[answer]();
+    if (answer === 'confirm') {
+      await expect.poll(() => routing.question).not.toBeNull();
+      routing.confirm();
+    }
+    await done;
+  }
+  expect(names()).toEqual(['甲.docx', '乙.docx', '乙.docx']);
 });
 
 test('a dropped review file opens in place of the list, and is never imported beside documents', async () => {

@@ -15,11 +15,18 @@ import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useReuse } from '../review-file/reuse.ts';
+import { useReviewProfile } from '../review-file/review-profile.ts';
 import { type IntakeTask, useIntakeActivity } from './activity.ts';
 import type { DroppedItems } from './files/dropped-items.ts';
 import { folderQuestion, importablePart } from './files/folder-question.ts';
 import { useImporting } from './files/importing.ts';
-import { type IncomingFile, incomingFileOf, localPathOf, releaseUnlisted } from './files/sources.ts';
+import {
+  holdSameBytes,
+  type IncomingFile,
+  incomingFileOf,
+  localPathOf,
+  releaseUnlisted,
+} from './files/sources.ts';
 import { unreadableRefusal } from './files/supported-formats.ts';
 import { useRouting } from './routes/routing.ts';
 
@@ -73,15 +80,22 @@ export const useIntake = defineStore('workbench-intake', () => {
       const items = await importing.importFiles(files, task);
       isComplete = items.length === files.length && !task.signal.aborted;
       if (!isComplete) return releaseUnlisted(items);
+      const isOwnList = files.every(({ path }) =>
+        documents.batchItems.some(({ file }) => file.path === path),
+      );
       replaceList(items);
+      // What the user has chosen for other documents was not agreed for these.
+      if (!isOwnList) scope.dropOwnChoice();
       documents.aiJobId = jobId;
     });
     return isComplete;
   }
 
+  const sayThatAllAreListed = () => showToast('所选材料已经在当前审查中', 'info');
+
   async function appendToList(files: readonly IncomingFile[], task: IntakeTask): Promise<void> {
     const fresh = files.filter((file) => !documents.findItemById(batchItemIdOf(file)));
-    if (files.length > 0 && fresh.length === 0) return showToast('所选材料已经在当前审查中', 'info');
+    if (files.length > 0 && fresh.length === 0) return sayThatAllAreListed();
     documents.add(await importing.importFiles(fresh, task));
   }
 
@@ -167,7 +181,7 @@ export const useIntake = defineStore('workbench-intake', () => {
   async function areSettingsFit(): Promise<boolean> {
     // The upload view can also be reached by leaving a review file, which has loaded none of them.
     if (!(await loadSettings())) return false;
-    if (!profiles.current)
+    if (!profiles.inUse)
       showToast('暂时无法载入脱敏方案，请重新打开方案列表核对；本次尚未应用方案。', 'error');
     // The documents of an assistant's job may come with types of their own.
     const hasTypes = scope.tickedIds.length > 0 || documents.aiJobId !== null;
@@ -180,6 +194,8 @@ export const useIntake = defineStore('workbench-intake', () => {
   const startDesensitizationInline = () =>
     activity.run(async (task) => {
       const items = documents.batchItems;
+      // The review file takes the place of the list as soon as it is read.
+      if (useReviewFileDialogs().busy) return showToast('正在打开审查文件，请稍候', 'info');
       if (items.length === 0 || documents.reviewing || !(await areSettingsFit()) || task.signal.aborted)
         return;
       if (!(await routing.detectRoutesForItems(items, task))) return;
@@ -192,38 +208,65 @@ export const useIntake = defineStore('workbench-intake', () => {
         ? items
         : await routing.ask({ items, asTable: documents.isBatch }, removeFile);
       if (!confirmed) return;
+      profiles.ofReview = profiles.inUse;
       documents.reviewing = true;
       void queue.enqueue(confirmed);
     });
 
-  /** A document from a review file has no path any more, and an unlocked or converted one has another size. */
-  function isInReview(file: IncomingFile): boolean {
+  /** Those that a document from a review file has the name of: its path and size are known no more. */
+  function namesakesOf({ file }: BatchItem): BatchItem[] {
     const name = file.name.toLowerCase();
-    return documents.batchItems.some(
-      ({ id, file: listed }) =>
-        id === batchItemIdOf(file) ||
-        (!listed.path && listed.name.toLowerCase() === name && listed.size === file.size),
+    return documents.batchItems.filter(
+      ({ file: listed }) => !listed.path && listed.name.toLowerCase() === name,
     );
+  }
+
+  async function isInReview(item: BatchItem): Promise<boolean> {
+    for (const listed of namesakesOf(item))
+      if (await holdSameBytes(item.file.sourceRef, listed.file.sourceRef)) return true;
+    return false;
+  }
+
+  /** A document that was added twice would be reviewed and exported twice, and the two could not be told apart. */
+  async function withoutListed(items: readonly BatchItem[]): Promise<BatchItem[]> {
+    const fresh: BatchItem[] = [];
+    for (const item of items) if (!(await isInReview(item))) fresh.push(item);
+    if (items.length > 0 && fresh.length === 0) sayThatAllAreListed();
+    const doubtful = fresh.filter((item) => namesakesOf(item).length > 0);
+    if (doubtful.length === 0) return fresh;
+    const answer = await useConfirmStore().open({
+      title: '当前审查中已有同名文档',
+      description:
+        '所选材料与审查中的同名文档内容不一致，可能是修改后的版本，也可能是经过格式转换或解锁的同一份文档。要作为另一份文档加入吗？',
+      confirmText: '仍要加入',
+      cancelText: '不加入',
+      icon: 'warning',
+      details: doubtful.map(({ file }) => ({ label: '文档', value: file.name })),
+    });
+    return answer === true ? fresh : fresh.filter((item) => !doubtful.includes(item));
   }
 
   /** The new documents join the list only once their types are confirmed, so that a cancel leaves no trace. */
   const addDocumentsToReview = () =>
     activity.run(async (task) => {
       const picked = await importing.pickFiles();
-      const fresh = picked.filter((file) => !isInReview(file));
-      if (picked.length > 0 && fresh.length === 0) return showToast('所选材料已经在当前审查中', 'info');
-      const items = await importing.importFiles(fresh, task);
-      if (items.length === 0) return;
-      if (await routing.detectRoutesForItems(items, task)) {
+      const unlisted = picked.filter((file) => !documents.findItemById(batchItemIdOf(file)));
+      if (picked.length > 0 && unlisted.length === 0) return sayThatAllAreListed();
+      const imported = await importing.importFiles(unlisted, task);
+      const items = await withoutListed(imported);
+      if (items.length > 0 && (await routing.detectRoutesForItems(items, task))) {
         const confirmed = await routing.ask({ items, asTable: true }, () => {});
         if (confirmed) void queue.enqueue(documents.add(confirmed));
       }
-      await releaseUnlisted(items);
+      await releaseUnlisted(imported);
     });
 
   onScopeDispose(
     panels.onProfileChosen(async (id) => {
-      if (await scope.switchProfile(id)) panels.close();
+      const isTaken = documents.reviewing
+        ? await useReviewProfile().switchReviewProfile(id)
+        : await scope.switchProfile(id);
+      if (isTaken) panels.close();
     }).off,
   );
   session.onHome(() => {

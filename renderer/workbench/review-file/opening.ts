@@ -5,6 +5,7 @@ import { nextTick } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { normalizeMaterialRouteKey } from '#renderer/review/policy/material-routes.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { messageOf } from '#shared/errors.ts';
 import { pathExtensionOf } from '#shared/file-kinds.ts';
@@ -44,6 +45,7 @@ function modeInForce(item: BatchItem, mode: ExportMode): ExportMode {
 
 export const useOpening = defineStore('workbench-opening', () => {
   const workspace = useWorkspaceStore();
+  const profiles = useProfilesStore();
   const documents = useDocuments();
   const session = useSession();
   const activeReview = useActiveReview();
@@ -105,19 +107,30 @@ export const useOpening = defineStore('workbench-opening', () => {
     }
   }
 
-  /** Answers why the project cannot be shown, or the empty text. */
+  /** null: no table has been searched yet. */
+  function wereAmountsSearched(items: readonly BatchItem[]): boolean | null {
+    const sheets = items.flatMap((item) => (item.detectStatus === 'ready' ? (sheetDraftOf(item) ?? []) : []));
+    return sheets.length > 0
+      ? sheets.some(({ enabledTypes }) => enabledTypes.includes('contract_amount'))
+      : null;
+  }
+
+  /** Answers why the project cannot be shown, or the empty text. What it takes the place of goes once it is read. */
   async function openReceivedWorkspace(): Promise<string> {
     const project = workspace.snapshot;
     const items: BatchItem[] = [];
+    let isRead = false;
     try {
       if (!project?.documents.length) throw new Error('脱敏审查文件缺少审查文档');
-      await session.resetRunState();
+      // The marks of its tables are written anew, as this profile says. Early files have none.
+      profiles.ofReview = project.profileSnapshot ?? (await profiles.ensureSelected().catch(() => null));
       const job = await findJobOfReview(project.documents).catch(() => null);
       for (const document of project.documents) items.push(await batchItemFromWorkspaceDocument(document));
+      isRead = true;
 
-      if (project.entitySelection) entityScope.restoreSelection(project.entitySelection, project.updatedAt);
-      if (items.some((item) => sheetDraftOf(item)?.enabledTypes.includes('contract_amount')))
-        entityScope.excelRecognizeAmounts = true;
+      // Not awaited: a source that the new documents share with the former ones is kept only if they are listed.
+      void session.resetRunState();
+      entityScope.restoreSelection(project, wereAmountsSearched(items));
       inheritedPseudonymRegistry.set(project.inheritedPseudonymProfile ?? null);
       if (project.orgExemptions) orgExemptions.takeStored(project.orgExemptions);
       documents.add(items);
@@ -141,7 +154,12 @@ export const useOpening = defineStore('workbench-opening', () => {
     } catch (error) {
       const reason = messageOf(error, '打开审查文件失败');
       const sourceIds = Object.values(workspace.sourceRefs).map(({ id }) => id);
-      await Promise.all([session.resetToHome(), ...items.map(releaseSpreadsheetSession)]);
+      if (isRead) await session.resetToHome();
+      else {
+        profiles.ofReview = null;
+        workspace.clear();
+      }
+      await Promise.all(items.map(releaseSpreadsheetSession));
       await pelno().desensitization.releaseSources({ sourceIds });
       showToast(reason, 'error');
       return reason;

@@ -19,6 +19,7 @@ import { baseNameOf } from '../documents/document-names.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useOrgExemptions } from '../documents/org-exemptions.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
 import { kindOf } from '../kinds/document-kinds.ts';
@@ -74,6 +75,7 @@ function contentOf(document: WorkspaceDocument | null): string[] {
 export const useSnapshot = defineStore('workbench-snapshot', () => {
   const workspace = useWorkspaceStore();
   const documents = useDocuments();
+  const session = useSession();
   const activeReview = useActiveReview();
   const entityScope = useEntityScope();
   const aiJob = useAiJob();
@@ -84,6 +86,8 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
 
   const entries = new WeakMap<BatchItem, BuiltEntry>();
   let lastContent: string[] = [];
+  /** The project that holds the listed documents. A file that is only being opened may hold the same ones. */
+  let listedProjectId: string | undefined;
 
   /** Null while every document numbers its own pseudonyms. */
   const readProjectMode = () => (project.isUnifiedMode ? project.toSnapshot() : null);
@@ -115,13 +119,15 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     return (first && aiJob.aiJobDocumentSettings(first)?.ruleSet) ?? ruleSets.activeRuleSetSnapshot;
   }
 
+  const profileInForce = () => resolveItemProfile(documents.batchItems.at(0));
+
   function readState(now: string) {
     activeReview.syncActiveReviewIntoItem();
     const built = documents.batchItems.map((item) => entryOf(item, now));
     return {
       stored: built.flatMap(({ document }) => document ?? []),
       content: [
-        JSON.stringify([typesInForce(), orgExemptions.stored]),
+        JSON.stringify([typesInForce(), profileInForce(), orgExemptions.stored]),
         projectContent.value,
         ...built.flatMap(({ content }) => content),
       ],
@@ -151,7 +157,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       contentRevision: (existing?.contentRevision ?? 0) + 1,
       documents: stored,
       rulesetSnapshot: existing ? existing.rulesetSnapshot : rulesInForce(),
-      profileSnapshot: existing?.profileSnapshot ?? profileSnapshotForExport(resolveItemProfile()),
+      profileSnapshot: profileSnapshotForExport(profileInForce()),
       projectModeSnapshot: readProjectMode(),
       reviewDecisionEvents: stored.reduce(
         (events, document) => appendReviewDecisionEvents(projectId, document, events, now),
@@ -194,18 +200,25 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     if (existing) workspace.replaceContent(projectOf(stored, now), {}, sourceRefs);
     else workspace.initialize(projectOf(stored, now), {}, sourceRefs);
     lastContent = content;
+    listedProjectId = workspace.snapshot?.projectId;
     return true;
   }
 
   /** What was just opened is what the store holds. */
   function markAsCurrent(): void {
     lastContent = readState(new Date().toISOString()).content;
+    listedProjectId = workspace.snapshot?.projectId;
   }
+
+  session.onReset(() => {
+    listedProjectId = undefined;
+  });
 
   // After a save the sources are read from the new file, and the references from before it are gone.
   watch(
     () => workspace.sourceRefs,
     (sourceRefs) => {
+      if (!listedProjectId || workspace.snapshot?.projectId !== listedProjectId) return;
       for (const item of documents.batchItems) {
         const saved = sourceRefs[item.id];
         if (saved && saved.id !== item.file.sourceRef?.id)

@@ -232,11 +232,18 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
 
   /** For all reviews to come. A preset can't be changed, so the user gets a copy of it first. */
   async function persistOrgExemption({ category, exempted }: CategoryExemption): Promise<void> {
+    if (!isExemptibleOrgCategory(category)) return;
+    // A review file that the system has opened brings its own profile, and none has been asked for yet.
+    if (!profiles.current) await profiles.ensureSelected().catch(() => {});
     const profile = profiles.current;
-    if (!profile || !isExemptibleOrgCategory(category)) return;
+    if (!profile) return showToast('暂时无法读取脱敏方案，请稍后重试', 'error');
     if (profile.readonly) {
+      const isOfReview = profiles.ofReview?.id === profile.id;
       await profiles.duplicate().then(
-        () => showToast('已复制为自定义方案，可在其中设置长期豁免'),
+        (copy) => {
+          if (isOfReview) profiles.ofReview = copy;
+          showToast('已复制为自定义方案，可在其中设置长期豁免');
+        },
         (error) => showToast(`机构豁免方案复制失败：${messageOf(error)}`, 'error'),
       );
       return;
@@ -244,7 +251,16 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
     const earlier = profile.orgExemption;
     profile.orgExemption = { ...earlier, [category]: exempted };
     await profiles.save().then(
-      () => showToast(exempted ? '已设为长期保留（写入方案）' : '已设为长期必遮（写入方案）'),
+      () => {
+        const { ofReview } = profiles;
+        if (ofReview)
+          profiles.ofReview = {
+            ...ofReview,
+            orgExemption: { ...ofReview.orgExemption, [category]: exempted },
+          };
+        documents.markChanged();
+        showToast(exempted ? '已设为长期保留（写入方案）' : '已设为长期必遮（写入方案）');
+      },
       (error) => {
         profile.orgExemption = earlier;
         showToast(`机构豁免方案保存失败：${messageOf(error)}`, 'error');

@@ -1,6 +1,8 @@
 // A file is registered once; from then on the page knows it only by its reference.
 
+import type { SourceRef } from '#bridge/contract/sources.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { sha256 } from '#renderer/shell/sha256.ts';
 import { userTextOf } from '#renderer/workbench/detection/failure-texts.ts';
 import type { BatchItem, WorkbenchFileEntry } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
@@ -48,6 +50,18 @@ export async function registerBatchSource(
   const answer = await registerSource({ fileName: name, filePath: path, fileBuffer });
   if (!answer.success) throw new Error(answer.error);
   return { ...file, sourceRef: answer.sourceRef, needsPassword: answer.needsPassword === true };
+}
+
+async function bytesOf(sourceRef: SourceRef | undefined): Promise<Uint8Array | null> {
+  const answer = sourceRef && (await pelno().desensitization.readSource({ sourceRef }));
+  return answer?.success ? answer.data : null;
+}
+
+/** By their digests: byte by byte, a scan of 50 MB would freeze the page. */
+export async function holdSameBytes(one?: SourceRef, other?: SourceRef): Promise<boolean> {
+  const [first, second] = [await bytesOf(one), await bytesOf(other)];
+  if (!first || first.length !== second?.length) return false;
+  return (await sha256(first)) === (await sha256(second));
 }
 
 /** For documents that never reached the list. One path has one source, so a listed document may share it. */

@@ -8,6 +8,7 @@ const ERROR_TEXTS: Record<string, string> = {
   PROFILE_NAME_REQUIRED: '请输入方案名称后再保存。',
   PROFILE_NAME_CONFLICT: '已存在同名脱敏方案，请换一个名称后再保存。',
   PROFILE_READONLY: '系统预置方案不可修改或删除；如需调整，请新建用户方案。',
+  PROFILE_UNREADABLE: '该脱敏方案暂时无法读取，文件仍保留，请稍后重新打开方案列表。',
   PROFILE_NOT_FOUND: '该脱敏方案已不存在，请刷新列表后重新选择。',
   PROFILE_INVALID: '方案内容未通过校验，请检查识别范围和导出设置。',
 };
@@ -69,6 +70,16 @@ export function useProfileEditor(onSaved: (id: string) => void) {
 
   const remove = (id: string) => run('删除脱敏方案', () => store.remove(id));
 
+  async function removeUnreadable(id: string, name: string): Promise<void> {
+    const answer = await confirm.open({
+      title: `删除方案“${name}”？`,
+      description: '它的文件可能只是暂时被其他程序占用。删除后无法恢复。',
+      confirmText: '删除方案',
+      variant: 'danger',
+    });
+    if (answer === true) await remove(id);
+  }
+
   const copyForExemptions = (id: string) =>
     run('复制脱敏方案', async () => {
       await store.duplicate(id, false);
@@ -83,7 +94,8 @@ export function useProfileEditor(onSaved: (id: string) => void) {
     },
   );
 
-  // Reviews read `current`: they must get neither a profile that was only browsed nor edits that were given up.
+  // An exemption that is made permanent from a review goes into `current`: neither into a profile that was only browsed
+  // nor together with edits that were given up.
   onScopeDispose(() => {
     store.discardDraft();
     void Promise.resolve(running)
@@ -103,6 +115,7 @@ export function useProfileEditor(onSaved: (id: string) => void) {
     create,
     save,
     remove,
+    removeUnreadable,
     copyForExemptions,
   };
 }

@@ -1,0 +1,121 @@
+import { expect, test, vi } from 'vitest';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
+import { profilesBackEnd } from '#tests/helpers/profiles-back-end.ts';
+import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { useEntityScope } from '../detection/entity-scope.ts';
+import { createBatchItem } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useSession } from '../documents/session.ts';
+import { exportModeFromDraft } from '../export/export-modes.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { useOpening } from './opening.ts';
+import { useReviewProfile } from './review-profile.ts';
+import { useSnapshot } from './snapshot.ts';
+
+const profile = (id: string, changes: Partial<DesensitizationProfileV1> = {}): DesensitizationProfileV1 => ({
+  ...SYSTEM_PROFILE,
+  ...{ id, name: id, source: 'user', readonly: false },
+  ...changes,
+});
+const STRICT = profile('对外提交', {
+  docx: {
+    ...SYSTEM_PROFILE.docx,
+    defaultMode: 'full_star',
+    removeImages: true,
+    commentHandlingMode: 'remove',
+  },
+});
+
+function start(chosenId: string, more: BackEnd = {}) {
+  const page = startPage({ ...profilesBackEnd([profile('甲'), profile('乙'), STRICT], chosenId), ...more });
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  return page;
+}
+
+const entryOf = (name: string) => ({ name, size: 1, type: '.docx', sourceRef: { id: name, fileName: name } });
+
+/** A review of one document, as the page would save it. */
+async function savedReview(): Promise<WorkspaceSnapshotV2> {
+  const profiles = useProfilesStore();
+  await profiles.ensureSelected();
+  profiles.ofReview = profiles.inUse;
+  const item = Object.assign(createBatchItem(entryOf('a.docx'), 'docx'), { documentText: '张建国' });
+  useDocuments().add([item]);
+  item.detectStatus = 'ready';
+  useDocuments().reviewing = true;
+  useEntityScope().select(['name']);
+  useActiveReview().takeFindings(item, [], { isFinal: true });
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  return structuredClone(useWorkspaceStore().snapshot!);
+}
+
+function open(snapshot: WorkspaceSnapshotV2): Promise<string> {
+  const sourceRefs = Object.fromEntries(snapshot.documents.map(({ id, fileName }) => [id, { id, fileName }]));
+  useWorkspaceStore().applyReceivedWorkspace({ snapshot, sources: {}, sourceRefs, format: 'v2' });
+  return useOpening().openReceivedWorkspace();
+}
+
+test('a reopened review keeps its profile and range until it is given others, which hold nowhere else', async () => {
+  const page = start('甲');
+  const saved = await savedReview();
+  expect(saved.profileSnapshot?.id).toBe('甲');
+
+  page.reload();
+  const profiles = useProfilesStore();
+  await profiles.select('乙');
+  await open(saved);
+  const [item] = useDocuments().batchItems;
+  const scope = useEntityScope();
+  expect([resolveItemProfile(item)?.id, scope.selectedTypeIds]).toEqual(['甲', ['name']]);
+  expect(scope.inForceText).toBe('脱敏方案：甲；识别范围：已选 1 类');
+
+  const switched = useReviewProfile().switchReviewProfile(STRICT.id);
+  await vi.waitFor(() => expect(useConfirmStore().active).not.toBeNull());
+  useConfirmStore().confirm();
+  expect(await switched).toBe(true);
+  expect(item.reviewDraft).toMatchObject({ removeImages: true, removeComments: true });
+  expect(exportModeFromDraft(item.reviewDraft)).toBe('full_star');
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  const { profileSnapshot, entitySelection, contentRevision } = useWorkspaceStore().snapshot!;
+  expect([profileSnapshot?.id, entitySelection]).toEqual([STRICT.id, ['name']]);
+  expect(contentRevision).toBeGreaterThan(saved.contentRevision);
+
+  await useSession().resetToHome();
+  expect([profiles.chosen?.id, scope.selectionOverridden]).toEqual(['乙', false]);
+  expect(page.calls('preference:set-default-profile')).toEqual([]);
+});
+
+test('a file that cannot be opened leaves the list, the range and the profile as they were', async () => {
+  const page = start('甲');
+  const saved = await savedReview();
+  page.reload();
+  await useProfilesStore().ensureSelected();
+  useDocuments().add([
+    createBatchItem(entryOf('b.docx'), 'docx'),
+    createBatchItem(entryOf('a.docx'), 'docx'),
+  ]);
+  useEntityScope().setTypeEnabled('phone', false);
+  const before = () => [
+    useDocuments().batchItems.map(({ file }) => file),
+    useEntityScope().selectedTypeIds,
+    useProfilesStore().chosen?.id,
+  ];
+  const [files, range, chosen] = before();
+  const damaged = { ...saved.documents[0], id: 'x', fileKind: 'video' } as never;
+  const broken = { ...saved, profileSnapshot: STRICT, documents: [...saved.documents, damaged] };
+  expect(await open(broken)).toContain('不支持');
+  expect(before()).toEqual([files, range, chosen]);
+  expect(useWorkspaceStore().isOpen).toBe(false);
+
+  // The same document lies on the list: only its former source goes.
+  expect(await open(saved)).toBe('');
+  await vi.waitFor(() => expect(page.calls('desensitization:release-sources')).toHaveLength(2));
+  expect(page.calls('desensitization:release-sources')[1].sourceIds).toEqual(['b.docx', 'a.docx']);
+});
