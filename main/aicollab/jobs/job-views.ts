@@ -9,7 +9,7 @@ import type {
   AiResultFormat,
   AiWorkflow,
 } from '#shared/aicollab/job-view.ts';
-import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import { AI_ENTITY_TYPES, type AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import type { AiCollabArtifact, AiCollabAuthorization, AiCollabJob, AiCollabRound } from './job.ts';
 
@@ -169,6 +169,19 @@ function completionOf(job: AiCollabJob, round: AiCollabRound | undefined): AiCol
   };
 }
 
+/** What all documents of the job are searched for; nothing when that is everything. */
+function searchedTypesOf({
+  redactionOptions,
+  fileSettings = [],
+}: AiCollabJob): AiCollabJobView['searchedTypes'] {
+  const asked = [redactionOptions, ...fileSettings].flatMap((options) =>
+    options?.advanced?.entityTypes ? [options.advanced.entityTypes] : [],
+  );
+  return asked.length > 0
+    ? AI_ENTITY_TYPES.filter((type) => asked.every((types) => types.includes(type)))
+    : undefined;
+}
+
 function pageFields(job: AiCollabJob, round: AiCollabRound | undefined): Partial<AiCollabJobView> {
   const entities = job.state === 'waiting_for_human_review' ? job.entities : undefined;
   const resumeRequested = Boolean(job.resumeSourceJobId && !job.resumedJobId);
@@ -177,6 +190,7 @@ function pageFields(job: AiCollabJob, round: AiCollabRound | undefined): Partial
     ...(resumeRequested && { documentNames: job.documentNames }),
     restoreConfirmationPending: round?.restoreCompletionPending === true,
     sourceRequest: sourceRequestOf(job),
+    searchedTypes: searchedTypesOf(job),
     requestedOutputDirectories: job.requestedOutputDirectories,
     restoredOutputDir: restoredFolderOf(job),
     ...(entities && { review: { entityCount: entities.length, entities } }),
@@ -215,6 +229,7 @@ export function projectJob(
     authorizationRequired: job.state === 'waiting_for_session_authorization' ? true : undefined,
     authorization: job.authorization && grantedFlags(job.authorization),
     sourceRequest: page.sourceRequest,
+    searchedTypes: page.searchedTypes,
     redactionOptions: job.redactionOptions && optionsFor(job.redactionOptions, renderer),
     requestedOutputDirectories: page.requestedOutputDirectories,
     sanitizedExports: job.sanitizedExports,

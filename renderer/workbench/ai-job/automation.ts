@@ -2,9 +2,11 @@
 
 import { defineStore } from 'pinia';
 import { computed, nextTick, watch } from 'vue';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useExport } from '../export/export.ts';
+import { getItemEntities } from '../hosting/item-facts.ts';
 import { useAiJob } from './ai-job.ts';
 import { reportAiJobStatistics } from './job-reports.ts';
 
@@ -30,12 +32,35 @@ export const useAiAutomation = defineStore('workbench-ai-automation', () => {
     }
   }
 
+  /** Nothing in such a document is masked: it would leave as it is, and a scan that nobody could read looks the same. */
+  async function mayLeaveUnmasked(): Promise<boolean> {
+    const unmasked = documents.batchItems.filter(
+      (item) => item.detectStatus === 'ready' && getItemEntities(item).length === 0,
+    );
+    if (unmasked.length === 0) return true;
+    const caller = aiJob.aiCallerName;
+    const answer = await useConfirmStore().open({
+      title: '没有识别到敏感信息',
+      description: `以下文档将按原文交给 ${caller}。请先检查其中是否有需要脱敏的内容。`,
+      details: unmasked.map(({ file }) => ({ label: '文档', value: file.name })),
+      confirmText: '按原文交付',
+      cancelText: '先检查',
+      variant: 'warning',
+      icon: 'warning',
+    });
+    return answer === true;
+  }
+
   async function continueAiAutomation(): Promise<void> {
     const job = aiJob.aiCollabJob;
     if (!job || !aiJob.isJobReviewed || job.status !== 'waiting_for_human_review') return;
     // The assistant can do without the numbers.
     await reportAiJobStatistics(false).catch(() => {});
-    if (aiJob.aiAutomaticSecureReview) await exportAtOnce(job.jobId);
+    if (!aiJob.aiAutomaticSecureReview || aiJob.automatedAiJobIds.has(job.jobId)) return;
+    if (await mayLeaveUnmasked()) return exportAtOnce(job.jobId);
+    // From here on it is the user's review.
+    aiJob.automatedAiJobIds.add(job.jobId);
+    aiJob.aiAutomationRunning = false;
   }
 
   watch(isRecognising, (isBusy) => !isBusy && void continueAiAutomation());

@@ -186,6 +186,27 @@ test('a review with unsaved work makes room only when the user agrees', async ()
   await expect.poll(isAsked).toBe('不保存并退出');
 });
 
+test('a document in which nothing was found leaves by itself only when the user agrees', async () => {
+  const { page, aiJob } = setUp({
+    'ocr:daemon-status': () => ({ state: 'ready' }) as never,
+    'ai-collab:report-statistics': () => ({ success: false, error: '' }),
+  });
+  const redactionOptions = { ...OPTIONS, executionMode: 'automatic' as const };
+  page.send('ai-collab:open-job', inReview('a', ['/甲.docx'], { redactionOptions }));
+  (await page.next(DETECT)).answer({
+    success: true,
+    fileName: '',
+    originalText: '扫描件',
+    matches: [],
+    ocrImageInfos: [],
+    markdownBlockers: [],
+  });
+  await expect.poll(() => useConfirmStore().active?.details).toEqual([{ label: '文档', value: '甲.docx' }]);
+  useConfirmStore().cancel();
+  await expect.poll(() => aiJob.isReviewUnseen).toBe(false);
+  expect([page.calls('ai-collab:prepare-export'), aiJob.aiHandOffPending]).toEqual([[], true]);
+});
+
 test('an automatic job is exported when its last document is recognised, and once', async () => {
   const { page, aiJob } = setUp({
     'ocr:daemon-status': () => ({ state: 'ready' }) as never,

@@ -41,6 +41,10 @@ function migrated(types: readonly string[], chosenAt: number): ChoiceId[] {
 export const typesOfProfile = ({ enabledEntityTypeIds, updatedAt }: DesensitizationProfileV1) =>
   migrated(enabledEntityTypeIds, Date.parse(updatedAt));
 
+/** Without a profile: what is on by default. */
+export const typesInForce = (profile: DesensitizationProfileV1 | null): ChoiceId[] =>
+  profile ? typesOfProfile(profile) : CHOICE_IDS.filter(isOnByDefault);
+
 export const useEntityScope = defineStore('workbench-entity-scope', () => {
   const profiles = useProfilesStore();
   const documents = useDocuments();
@@ -59,11 +63,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   );
 
   const selectionOverridden = computed(() => ownSelection.value !== null || ownTableAmounts.value !== null);
-  const selectedTypeIds = computed(
-    () =>
-      ownSelection.value ??
-      (profiles.chosen ? typesOfProfile(profiles.chosen) : CHOICE_IDS.filter(isOnByDefault)),
-  );
+  const selectedTypeIds = computed(() => ownSelection.value ?? typesInForce(profiles.chosen));
 
   /** Most numbers of a table look like amounts, so these have a switch of their own. null: as the profile says. */
   const ownTableAmounts = ref<boolean | null>(null);

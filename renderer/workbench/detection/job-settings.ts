@@ -7,7 +7,7 @@ import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-option
 import { type AiDetectionSettings, useAiJob } from '../ai-job/ai-job.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { knownChoiceIds } from './entity-choices.ts';
-import { typesOfProfile } from './entity-scope.ts';
+import { typesInForce, typesOfProfile } from './entity-scope.ts';
 
 /** Documents whose type was set: from then on it is the user's to change. */
 const routed = new WeakSet<BatchItem>();
@@ -40,16 +40,24 @@ async function namedRuleSet(name: string): Promise<AiDetectionSettings['ruleSet'
   return (await dataOf(pelno().rulesets.get({ id: found.id }))).ruleSet;
 }
 
-export async function settingsFor({
-  advanced,
-  ruleSet,
-}: AiCollabRedactionOptions): Promise<AiDetectionSettings> {
+/** Nobody looks at what an automatic run found, so the assistant can add to the user's own choice, never take away. */
+function typesFor(
+  { executionMode, advanced }: AiCollabRedactionOptions,
+  profile: AiDetectionSettings['profile'],
+): AiDetectionSettings['typeIds'] {
+  const asked = advanced?.entityTypes && knownChoiceIds(advanced.entityTypes);
+  const wanted = asked ?? (profile && typesOfProfile(profile));
+  if (!wanted || executionMode !== 'automatic') return wanted;
+  return knownChoiceIds([...wanted, ...typesInForce(useProfilesStore().inUse)]);
+}
+
+export async function settingsFor(options: AiCollabRedactionOptions): Promise<AiDetectionSettings> {
+  const { advanced, ruleSet } = options;
   const { aiCollabProfile, aiCollabRuleSetSnapshot } = useAiJob();
   const profile = advanced?.profile ? await namedProfile(advanced.profile) : aiCollabProfile;
-  const asked = advanced?.entityTypes && knownChoiceIds(advanced.entityTypes);
   return {
     profile,
-    typeIds: asked ?? (profile && typesOfProfile(profile)),
+    typeIds: typesFor(options, profile),
     ruleSet: ruleSet ? await namedRuleSet(ruleSet) : aiCollabRuleSetSnapshot,
   };
 }

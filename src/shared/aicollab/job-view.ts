@@ -2,7 +2,7 @@
 import type { AiAdapterId } from './adapters.ts';
 import type { AiCollabFailureCode } from './failure-messages.ts';
 import type { AiCollabJobState } from './job-states.ts';
-import type { AiCollabRedactionOptions, AiPurpose } from './redaction-options.ts';
+import type { AiCollabRedactionOptions, AiEntityType, AiPurpose } from './redaction-options.ts';
 
 export type AiWorkflow = 'secure_review' | 'standalone_restore';
 export type AiScope = 'single' | 'batch';
@@ -147,6 +147,8 @@ export interface AiCollabJobView {
   authorization?: Required<AiAuthorizationFlags>;
   /** Page. */
   sourceRequest?: { kind: 'file'; count: number; paths: string[]; autoEnterReview: boolean };
+  /** Page. The assistant asked for a search that leaves the other types readable. */
+  searchedTypes?: AiEntityType[];
   redactionOptions?: AiCollabRedactionOptions;
   /** Page. */
   requestedOutputDirectories?: AiOutputDirectories;

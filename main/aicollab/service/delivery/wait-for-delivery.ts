@@ -68,7 +68,8 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
   const documents: readonly AiCollabJobView[] = view.documents ?? [view];
   const hasStopped = isOneOf(job.state, STOPPED_STATES);
   const executionMode = job.redactionOptions?.executionMode ?? 'automatic';
-  const isWithUser = executionMode === 'human_review' && job.state === 'waiting_for_human_review';
+  const isWithUser =
+    job.state === 'waiting_for_human_review' && (executionMode === 'human_review' || unmaskedCount(job) > 0);
   const delivery: ReviewDelivery = {
     ...view,
     executionMode,
@@ -87,7 +88,14 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
   if (job.recognitionHold && !RECOGNISED_STATES.includes(job.state)) {
     return { ...delivery, ...holdTexts(job.recognitionHold) };
   }
+  if (isWithUser && unmaskedCount(job) > 0) return { ...delivery, ...unmaskedTexts(unmaskedCount(job)) };
   return job.statistics ? { ...delivery, ...statisticsTexts(job.state, job.statistics, delivery) } : delivery;
+}
+
+/** Of a job in which nobody has to look on, the documents that are handed over only after the user's yes. */
+function unmaskedCount({ redactionOptions, statistics }: AiCollabJob): number {
+  if (redactionOptions?.executionMode !== 'automatic' || statistics?.humanReviewed) return 0;
+  return statistics?.perDocument?.filter(({ entityCount }) => entityCount === 0).length ?? 0;
 }
 
 function nextToolFor(state: AiCollabJobState): string {
@@ -109,6 +117,13 @@ function failureTexts({ failureCode }: AiCollabJob): Texts {
   return {
     userMessage: '本次处理未完成，失败文档未交付给 AI。请在Tavrin中查看失败项并人工核查。',
     instructions: '请用中文告知用户失败，不要继续轮询此任务或声称全部文档已完成。',
+  };
+}
+
+function unmaskedTexts(count: number): Texts {
+  return {
+    userMessage: `有 ${count} 份文档没有识别到敏感信息，将按原文交付。请在Tavrin中检查并确认，之后才会交付。`,
+    instructions: '请用中文转述 userMessage，等待用户在Tavrin中确认，并继续调用 check_document_delivery。',
   };
 }
 
