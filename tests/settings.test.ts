@@ -124,9 +124,23 @@ test('a rule set is written, passed on as a workbook, and decides what is found'
   await leaves();
   await reviewsComplaint();
   await expect.poll(user.marks).toEqual(['张建国', 'li@example.cn', '降价方案']);
+  await leaves();
   await chooses('黑白名单');
   await user.presses('停止使用');
   await closesDialog();
+
+  // Within a review the list reaches what has been read, and no other review.
+  await reviewsComplaint();
+  await expect.poll(user.marks).toContain('13812345678');
+  const unlisted = await user.marks();
+  await chooses('黑白名单');
+  await user.presses('本次使用');
+  await user.sees('本次审查已启用该黑白名单');
+  await closesDialog();
+  await expect.poll(user.marks).toEqual(['张建国', 'li@example.cn', '降价方案']);
+  await leaves();
+  await reviewsComplaint();
+  await expect.poll(user.marks).toEqual(unlisted);
   await leaves();
 });
 

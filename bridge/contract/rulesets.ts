@@ -1,4 +1,4 @@
-import type { RuleSetSummary, RuleSetV1, StoredRuleSet } from '#shared/user-rules/rule-set.ts';
+import type { RuleSetList, RuleSetV1, StoredRuleSet } from '#shared/user-rules/rule-set.ts';
 import type {
   ImportPreview,
   PromotionCandidate,
@@ -7,7 +7,7 @@ import type {
 import type { Envelope } from './envelope.ts';
 
 export interface RuleSetRequests {
-  'ruleset:list'(): Envelope<{ items: RuleSetSummary[]; activeRuleSetId: string | null }>;
+  'ruleset:list'(): Envelope<RuleSetList>;
   'ruleset:get'(request: { id: string }): Envelope<StoredRuleSet>;
   'ruleset:create'(request: {
     name: string;

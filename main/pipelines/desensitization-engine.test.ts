@@ -149,10 +149,11 @@ describe('rules of the task', () => {
 
   test.each<[string, string, PIIMatch[], string[]]>([
     ['aa', 'aaa', [], ['org_name@0-2']],
-    // The first place is taken, the one that overlaps it isn't.
-    ['aa', 'aaa', [match('org_name', 0, 1)], ['org_name@0-1', 'org_name@1-3']],
-    ['甲 乙', '甲乙与甲 乙', [], ['org_name@3-6', 'org_name@0-2']],
-    ['甲乙', '甲 乙', [], []],
+    ['aa', 'aaa', [match('org_name', 0, 1)], ['org_name@0-2']],
+    ['甲 乙', '甲乙与甲 乙', [], ['org_name@0-2', 'org_name@3-6']],
+    ['甲乙', '甲 乙', [], ['org_name@0-3']],
+    ['甲乙丙', '子甲乙丙', [match('org_name', 0, 2), match('org_name', 2, 3)], ['org_name@0-4']],
+    ['甲乙', '子甲乙丙', [match('org_name', 0, 4)], ['org_name@0-4']],
     ['甲乙(深圳)', '甲乙（深圳）', [], ['org_name@0-6']],
     ['甲乙', '甲乙', [match('name_cn', 0, 2)], ['name_cn@0-2', 'org_name@0-2']],
   ])('%s is always masked in %s', (pattern, text, matches, expected) => {

@@ -73,7 +73,8 @@ function sweepInstallation(updateQuit: boolean): void {
 
 async function openRuleSets(feedback: FeedbackStore): Promise<RuleSetStore> {
   const store = new RuleSetStore(join(getUserDataPath(), 'rulesets'), feedback);
-  await store.initialize();
+  // The page asks again, and tells the user what can't be read.
+  await store.initialize().catch((error: unknown) => getDebugLogger().error('黑白名单未载入', error));
   registerRuleSetIpc(store);
   return store;
 }

@@ -19,6 +19,7 @@ const MESSAGES = {
   RULESET_ID_INVALID: '黑白名单 ID 无效',
   RULESET_NOT_FOUND: '黑白名单不存在',
   RULESET_DATA_INVALID: '黑白名单版本无效',
+  RULESET_ACTIVE_LOST: '无法确认正在使用的黑白名单，请打开黑白名单重新选择后再试',
   RULESET_NAME_REQUIRED: '请输入黑白名单名称',
   RULESET_PATTERN_REQUIRED: '规则文本不能为空',
   RULESET_DUPLICATE_ENTRY: '规则已存在',
@@ -38,18 +39,16 @@ export function ruleSetError(
 }
 
 /** Two entries with the same key speak about the same text: they repeat or contradict each other. */
-function ruleEntryIdentityKey(
-  entry: Pick<RuleEntryV1, 'entityType' | 'normalizedPattern' | 'matchMode'>,
-): string {
-  return [normalizeRuleEntityType(entry.entityType), entry.normalizedPattern, entry.matchMode].join('\0');
+function ruleEntryIdentityKey({
+  entityType,
+  pattern,
+  matchMode,
+}: Pick<RuleEntryV1, 'entityType' | 'pattern' | 'matchMode'>): string {
+  return [normalizeRuleEntityType(entityType), normalizeRuleMatchText(pattern), matchMode].join('\0');
 }
 
 function exactTextKey(entityType: string, text: string): string {
-  return ruleEntryIdentityKey({
-    entityType,
-    normalizedPattern: normalizeRuleMatchText(text),
-    matchMode: 'exact',
-  });
+  return ruleEntryIdentityKey({ entityType, pattern: text, matchMode: 'exact' });
 }
 
 /**
@@ -72,7 +71,8 @@ export function validateRuleSet(ruleSet: RuleSetV1): void {
     const { id: entryId, kind } = entry;
     entry.pattern = entry.pattern.trim();
     entry.normalizedPattern = normalizeRuleMatchText(entry.pattern);
-    if (!entry.pattern) throw ruleSetError('RULESET_PATTERN_REQUIRED', { entryId, field: 'pattern' });
+    if (!entry.normalizedPattern)
+      throw ruleSetError('RULESET_PATTERN_REQUIRED', { entryId, field: 'pattern' });
     const key = ruleEntryIdentityKey(entry);
     const earlier = kinds.get(key);
     if (earlier) {
@@ -103,9 +103,8 @@ export function upgradeRuleSet(ruleSet: RuleSetV1, now: string): RuleSetV1 | und
   for (const entry of ruleSet.entries) {
     const key = exactTextKey(entry.entityType, entry.pattern);
     const earlier = entries.get(key);
-    // Entries that now speak about the same text can't both stay; the one that keeps a text readable wins, as it
-    // did when the set was written.
-    if (!earlier || (earlier.kind === 'forceDetect' && entry.kind === 'forceSkip')) entries.set(key, entry);
+    // Entries that now speak about the same text can't both stay. Better a text too many is masked than one too few.
+    if (!earlier || (earlier.kind === 'forceSkip' && entry.kind === 'forceDetect')) entries.set(key, entry);
   }
   const upgraded = { ...ruleSet, updatedAt: now, entries: [...entries.values()] };
   validateRuleSet(upgraded);

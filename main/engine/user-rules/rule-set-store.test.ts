@@ -168,7 +168,7 @@ describe('stored files', () => {
     writeJson(`${ruleSet.id}.json`, { ruleSet: { ...ruleSet, applicability, entries }, revision: 4 });
     const upgraded = await open().get(ruleSet.id);
     expect(upgraded).toMatchObject({ revision: 5, ruleSet: { applicability: { mode: 'all' } } });
-    expect(upgraded.ruleSet.entries.map(({ id }) => id)).toEqual(['forceSkip- 甲', 'forceSkip-乙']);
+    expect(upgraded.ruleSet.entries.map(({ id }) => id)).toEqual(['forceDetect-甲', 'forceDetect-乙']);
     expect((await open().get(ruleSet.id)).revision).toBe(5);
   });
 
@@ -191,6 +191,30 @@ describe('stored files', () => {
     await store.create({ name: 'new' });
     await expect(store.get(ruleSet.id)).rejects.toMatchObject({ code: 'RULESET_DATA_INVALID' });
     expect(readFileSync(path, 'utf8')).toBe('{"ruleSet"');
+  });
+
+  test('of the active list, once damaged, never switch it off in silence', async () => {
+    const { store, ruleSet } = await withSet('当事人');
+    await store.update({ ruleSet: { ...ruleSet, entries: [entry('forceDetect', '甲')] }, revision: 1 });
+    await store.setActive(ruleSet.id);
+    const path = join(folder, `${ruleSet.id}.json`);
+    const content = readFileSync(path, 'utf8');
+    writeFileSync(path, '\0\0');
+    const reopened = open();
+    expect(await reopened.list()).toMatchObject({ activeRuleSetId: null, unreadableActiveName: '当事人' });
+    await expect(reopened.getActive('contract')).rejects.toThrow('“当事人”');
+    // Another program may only have held it.
+    writeFileSync(path, content);
+    expect(await reopened.list()).toMatchObject({ activeRuleSetId: ruleSet.id });
+
+    writeFileSync(join(folder, 'index.json'), '\0\0');
+    await open().list();
+    const again = open();
+    expect(await again.list()).toMatchObject({ activeRuleSetId: null, unreadableActiveName: '' });
+    await expect(again.getActive('contract')).rejects.toMatchObject({ code: 'RULESET_ACTIVE_LOST' });
+    await again.setActive(null);
+    expect(await again.list()).not.toHaveProperty('unreadableActiveName');
+    expect(await open().getActive('contract')).toBeNull();
   });
 
   test('outside the folder are out of reach', async () => {

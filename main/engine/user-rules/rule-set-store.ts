@@ -6,9 +6,11 @@ import { join } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { assertRuleSetV1, isRuleSetApplicable } from '#main/entities/user-rules/rule-set-record.ts';
+import { codeOf } from '#shared/errors.ts';
 import type {
   RuleEntryV1,
   RuleKind,
+  RuleSetList,
   RuleSetSummary,
   RuleSetV1,
   StoredRuleSet,
@@ -40,6 +42,10 @@ interface RuleSetIndex {
   activeRuleSetId: string | null;
   /** In the order of their creation. */
   ids: string[];
+  /** A damaged file no longer says it. */
+  activeRuleSetName?: string;
+  /** Until the user chooses again: a damaged index no longer says which list was active. */
+  isActiveLost?: boolean;
 }
 
 /** The page may send any applicability; this version has only one. */
@@ -69,16 +75,23 @@ export class RuleSetStore {
     this.#dictionary = dictionary;
   }
 
+  /** A file that another program holds for a moment is tried again by the next caller. */
   initialize(): Promise<void> {
-    this.#initialized ??= this.#load();
+    this.#initialized ??= this.#load().catch((error: unknown) => {
+      this.#initialized = undefined;
+      throw error;
+    });
     return this.#initialized;
   }
 
-  async list(): Promise<{ items: RuleSetSummary[]; activeRuleSetId: string | null }> {
+  async list(): Promise<RuleSetList> {
     await this.initialize();
     const records = await this.#readAll(this.#index.ids.filter((id) => id !== RETIRED_EMPTY_ID));
     const items = records.map(summarize).sort(editableAndNewestFirst);
-    return { items, activeRuleSetId: this.#index.activeRuleSetId };
+    const { activeRuleSetId: active, activeRuleSetName = '', isActiveLost } = this.#index;
+    if (isActiveLost) return { items, activeRuleSetId: null, unreadableActiveName: '' };
+    if (active === null || items.some(({ id }) => id === active)) return { items, activeRuleSetId: active };
+    return { items, activeRuleSetId: null, unreadableActiveName: activeRuleSetName };
   }
 
   async get(id: string): Promise<StoredRuleSet> {
@@ -117,7 +130,10 @@ export class RuleSetStore {
         readonly: false,
         updatedAt: new Date().toISOString(),
       };
-      return this.#write(ruleSet, revision + 1);
+      const record = await this.#write(ruleSet, revision + 1);
+      if (id === this.#index.activeRuleSetId && ruleSet.name !== stored.name)
+        await this.#writeIndex({ activeRuleSetName: ruleSet.name });
+      return record;
     });
   }
 
@@ -140,16 +156,20 @@ export class RuleSetStore {
     return this.#change(async () => {
       if (id === RETIRED_EMPTY_ID) throw ruleSetError('RULESET_NOT_ACTIVATABLE');
       if (id !== null && !this.#index.ids.includes(id)) throw ruleSetError('RULESET_NOT_FOUND');
-      await this.#writeIndex({ activeRuleSetId: id });
+      await this.#writeIndex({ ...(await this.#activeFields(id)), isActiveLost: false });
       return id;
     });
   }
 
   async getActive(routeKey: string): Promise<RuleSetV1 | null> {
     await this.initialize();
-    const { activeRuleSetId } = this.#index;
-    if (activeRuleSetId === null) return null;
-    const { ruleSet } = await this.get(activeRuleSetId);
+    const { activeRuleSetId: active, activeRuleSetName = '', isActiveLost } = this.#index;
+    if (isActiveLost) throw ruleSetError('RULESET_ACTIVE_LOST');
+    if (active === null) return null;
+    const { ruleSet } = await this.get(active).catch(() => {
+      const message = `黑白名单“${activeRuleSetName}”无法读取，请打开黑白名单改选或停用后再试`;
+      throw ruleSetError('RULESET_DATA_INVALID', undefined, message);
+    });
     return isRuleSetApplicable(ruleSet, routeKey) ? ruleSet : null;
   }
 
@@ -172,12 +192,25 @@ export class RuleSetStore {
     for (const id of this.#index.ids) await this.#upgrade(id);
     const { activeRuleSetId: active, ids } = this.#index;
     const stillActive = active !== null && active !== RETIRED_EMPTY_ID && ids.includes(active);
-    await this.#writeIndex({ activeRuleSetId: stillActive ? active : null });
+    await this.#writeIndex(await this.#activeFields(stillActive ? active : null));
   }
 
+  async #activeFields(id: string | null): Promise<Partial<RuleSetIndex>> {
+    const stored = id === null ? undefined : await this.#read(id).catch(() => undefined);
+    return { activeRuleSetId: id, ...(stored && { activeRuleSetName: stored.ruleSet.name }) };
+  }
+
+  /** Nothing when it is missing or damaged. */
   async #readIndex(): Promise<RuleSetIndex | undefined> {
+    let content: string;
     try {
-      const index = JSON.parse(await readFile(join(this.#folder, INDEX_FILE), 'utf8'));
+      content = await readFile(join(this.#folder, INDEX_FILE), 'utf8');
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return undefined;
+      throw error;
+    }
+    try {
+      const index = JSON.parse(content);
       return index.schemaVersion === SCHEMA_VERSION && Array.isArray(index.ids) ? index : undefined;
     } catch {
       return undefined;
@@ -195,7 +228,8 @@ export class RuleSetStore {
       if (record?.ruleSet.id === id) found.push(record.ruleSet);
     }
     found.sort((a, b) => a.createdAt.localeCompare(b.createdAt));
-    return { ...this.#index, ids: found.map(({ id }) => id) };
+    const isActiveLost = found.some(({ entries }) => entries.some(({ enabled }) => enabled));
+    return { ...this.#index, ids: found.map(({ id }) => id), isActiveLost };
   }
 
   async #migrateDictionary(): Promise<void> {

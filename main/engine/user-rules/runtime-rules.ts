@@ -1,7 +1,8 @@
+import { ForcedPlaces } from '#main/entities/user-rules/forced-places.ts';
+import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { isPartlyShown, maskMainChainEntity } from '../finishing/match-masks.ts';
-import { findEveryOccurrence } from '../text/literal-occurrences.ts';
-import { SpanIndex } from '../text/span-index.ts';
 
 /**
  * In this vocabulary "whitelist" means: always mask this text. "blacklist" is still sent by older callers and
@@ -20,13 +21,6 @@ export interface RuntimeRuleAnswer {
   deprecated?: boolean;
   error?: string;
 }
-
-// The blanks that a user's text or an OCR result has between 北 京 and a text layer hasn't
-const GAPS = [
-  /([\u2e80-\u9fff])\s+([\u2e80-\u9fff])/g,
-  /(\d)\s+([\u2e80-\u9fff])/g,
-  /([\u2e80-\u9fff])\s+(\d)/g,
-];
 
 /** The texts that a task always masks or never masks, whatever the detectors say. Rules are only added. */
 export class RuntimeRules {
@@ -50,64 +44,50 @@ export class RuntimeRules {
 
   registerForceSkip(entityType: string, text: string): void {
     const type = entityType.trim();
-    const skipped = text.trim();
+    const skipped = normalizeRuleMatchText(text);
     if (!type || !skipped) return;
     const texts = this.#forceSkip.get(type);
     if (texts) texts.add(skipped);
     else this.#forceSkip.set(type, new Set([skipped]));
   }
 
-  /** Adds every occurrence of the texts to be masked that no match of the same type covers. */
+  /** Adds every occurrence of the texts to be masked that no match of the same type covers as a whole. */
   addForceDetected(text: string, matches: PIIMatch[]): PIIMatch[] {
     if (!text || this.#forceDetect.size === 0) return matches;
-    const variantsByType = [...this.#forceDetect].map(
-      ([type, patterns]) => [type, [...new Set(patterns.flatMap(spellings))]] as const,
-    );
-    const occurrences = findEveryOccurrence(
-      text,
-      variantsByType.flatMap(([, variants]) => variants),
-    );
-    const forced = new Set<string>();
+    const occurrences = findRuleTexts(text, [...this.#forceDetect.values()].flat());
+    const places = new ForcedPlaces(matches, this.#forceDetect.keys(), text.length);
+    const confirmed = new Set<PIIMatch>();
     const added: PIIMatch[] = [];
-    for (const [type, variants] of variantsByType) {
-      const taken = new SpanIndex();
-      for (const match of matches) if (match.type === type) taken.add(match.position, match.position);
-      for (const variant of variants) {
-        for (const span of occurrences.get(variant) ?? []) {
-          forced.add(placeOf(type, span));
-          if (taken.overlaps(span)) continue;
-          taken.add(span, span);
-          added.push(forcedMatch(type, variant, span));
-        }
+    for (const [type, patterns] of this.#forceDetect) {
+      for (const span of [...new Set(patterns)].flatMap((pattern) => occurrences.get(pattern) ?? [])) {
+        const { holder, span: place } = places.claim(type, span);
+        if (!holder) {
+          const match = forcedMatch(type, text.slice(place.start, place.end), place);
+          places.add(match);
+          added.push(match);
+        } else if (isSamePlace(holder.position, span)) confirmed.add(holder);
       }
     }
-    // A detector that found the same place may not be believed later on.
-    const known = matches.map((match) =>
-      forced.has(placeOf(match.type, match.position))
-        ? { ...match, meta: { ...match.meta, forceDetected: true } }
-        : match,
-    );
-    return [...known, ...added];
+    return [...matches, ...added]
+      .filter((match) => !places.isReplaced(match))
+      .map((match) =>
+        // A detector that found the same place may not be believed later on.
+        confirmed.has(match) ? { ...match, meta: { ...match.meta, forceDetected: true } } : match,
+      );
   }
 
+  /** What must be masked is never left out. */
   dropForceSkipped(matches: PIIMatch[]): PIIMatch[] {
     if (this.#forceSkip.size === 0) return matches;
-    return matches.filter(({ type, original }) => !this.#forceSkip.get(type)?.has(original.trim()));
+    return matches.filter(
+      ({ type, original, meta }) =>
+        meta?.forceDetected || !this.#forceSkip.get(type)?.has(normalizeRuleMatchText(original)),
+    );
   }
 }
 
-/** The text as it was given, then with other parentheses, then the same without its blanks. */
-function spellings(pattern: string): string[] {
-  const compact = GAPS.reduce((text, gap) => text.replace(gap, '$1$2'), pattern);
-  return [pattern, compact].flatMap((text) => [
-    text,
-    text.replaceAll('(', '（').replaceAll(')', '）'),
-    text.replaceAll('（', '(').replaceAll('）', ')'),
-  ]);
-}
-
-function placeOf(type: string, { start, end }: TextSpan): string {
-  return `${type}:${start}:${end}`;
+function isSamePlace(a: TextSpan, b: TextSpan): boolean {
+  return a.start === b.start && a.end === b.end;
 }
 
 function forcedMatch(type: string, original: string, { start, end }: PIIMatch['position']): PIIMatch {

@@ -1,10 +1,8 @@
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { normalizeForMatch } from '../normalize-for-match.ts';
 import { isValidOrgName } from '../organisations/org-name-validation.ts';
-import {
-  isRuleSetForceDetectMatch,
-  isWorkspaceCorrectionForceDetectMatch,
-} from '../user-rules/user-rule-precedence.ts';
+import { isWorkspaceCorrectionForceDetectMatch } from '../user-rules/user-rule-precedence.ts';
 import { contains } from './match-list.ts';
 import { matchesShareLocation, matchSpan } from './match-location.ts';
 import { normalizedBox, withNormalizedProvenance } from './match-provenance.ts';

@@ -1,9 +1,7 @@
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import {
-  isRuleSetForceDetectMatch,
-  isWorkspaceCorrectionForceDetectMatch,
-} from '../user-rules/user-rule-precedence.ts';
+import { isWorkspaceCorrectionForceDetectMatch } from '../user-rules/user-rule-precedence.ts';
 import { words } from '../word-matching.ts';
 import { contains } from './match-list.ts';
 import { matchSpan } from './match-location.ts';

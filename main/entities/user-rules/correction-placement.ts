@@ -1,4 +1,4 @@
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import {
@@ -130,6 +130,18 @@ export function forceByCorrection(
       ...place,
     },
   };
+}
+
+/** Stands for a text that must be masked and that has no place; the review lists it under its key. */
+export function unanchoredPlaceholder(type: string, patternKey: string): PIIMatch {
+  const meta: PIIMatchMeta = {
+    anchorStatus: 'missing',
+    anchorReason: 'forced_rule_unanchored',
+    operationSource: CORRECTION_OPERATION,
+    forceDetectUnanchored: true,
+    forceDetectPatternKey: patternKey,
+  };
+  return { type, meta } as PIIMatch;
 }
 
 export interface CorrectionPlaces {

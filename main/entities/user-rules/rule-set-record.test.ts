@@ -68,7 +68,7 @@ test('the first thing that is wrong with a rule set is said', () => {
   expect(cases.map(([change]) => refusal(change))).toEqual(cases.map(([, message]) => message));
 });
 
-test('types fold without losing what the catalogue does not know, texts without case and runs of space', () => {
+test('types fold without losing what the catalogue does not know, texts without case, blanks and widths', () => {
   const types = [
     ' name_en ',
     'org_name_party',
@@ -91,7 +91,7 @@ test('types fold without losing what the catalogue does not know, texts without 
     '',
     '',
   ]);
-  expect(normalizeRuleMatchText('　Acme \n  Ltd ')).toBe('acme ltd');
+  expect(normalizeRuleMatchText('　Acme \n  Ｌtd—２ ')).toBe('acmeltd-2');
 });
 
 test('a limited rule set applies to its routes only', () => {

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
+import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
   applyUserRulePrecedenceToStreamingMatches,
-  isRuleSetForceDetectMatch,
   isWorkspaceCorrectionForceDetectMatch,
   resolveWorkspaceCorrectionRules,
 } from './user-rule-precedence.ts';
@@ -70,7 +70,8 @@ describe('the rule set', () => {
     expect(spans(result)).toEqual(['青禾@11', '青禾公司@14', '青禾@19', '禾公@15']);
     expect(result.map(({ meta }) => meta.ruleTrace?.map(({ ruleId }) => ruleId))).toEqual([
       ['rule_1'],
-      undefined,
+      // Its type may be switched off: what holds a listed text is masked all the same.
+      ['rule_1'],
       ['rule_1'],
       ['rule_2'],
     ]);
@@ -81,7 +82,7 @@ describe('the rule set', () => {
       confidence: 1,
       source: 'ruleset-force-detect',
     });
-    expect(result.map(isRuleSetForceDetectMatch)).toEqual([true, false, true, true]);
+    expect(result.map(isRuleSetForceDetectMatch)).toEqual([true, true, true, true]);
     expect(matches[1].meta).toEqual({ source: 'ner_direct' });
 
     expect(applyUserRulePrecedenceToFinalMatches(matches, text, rules, 'judgment', null)).toEqual(matches);
@@ -91,16 +92,39 @@ describe('the rule set', () => {
     ]);
   });
 
-  test('a blank in a rule stands for any white space, but not for none', () => {
-    const text = 'Acme\n\tLtd ACMELtd acme ltd';
-    const result = applyUserRulePrecedenceToFinalMatches(
-      [],
-      text,
-      ruleSet({ pattern: 'Acme Ltd' }),
-      'contract',
-      [],
+  test.each<[string, string, string[]]>([
+    ['Acme Ltd', 'Acme\n\tLtd ACMELtd acme ltd', ['Acme\n\tLtd', 'ACMELtd', 'acme ltd']],
+    ['ann', 'an note by Ann', ['Ann']],
+    ['王 小明', '王小明与王　小\n明', ['王小明', '王　小\n明']],
+    ['国王一', '国王\n一、标的', []],
+    ['阿不都‧买买提', '阿不都·买买提、阿不都 • 买买提', ['阿不都·买买提', '阿不都 • 买买提']],
+    ['青藤—橙禾（甲）', '青藤-橙禾(甲)和青藤－橙禾（甲）', ['青藤-橙禾(甲)', '青藤－橙禾（甲）']],
+    ['ＡＢ２０２４', '编号ab2024', ['ab2024']],
+    ['13800138000', '138 0013 8000', ['138 0013 8000']],
+  ])('%s is found however the text writes it', (pattern, text, expected) => {
+    const rules = ruleSet({ pattern });
+    const result = applyUserRulePrecedenceToFinalMatches([], text, rules, 'contract', []);
+    expect(result.map(({ original }) => original)).toEqual(expected);
+    const corrected = applyUserRulePrecedenceToFinalMatches([], text, null, 'contract', [
+      correction('forceDetect', pattern),
+    ]);
+    expect(corrected.map(({ original }) => original)).toEqual(expected);
+  });
+
+  test('a listed text takes the place of what was found of it, and masking wins over skipping', () => {
+    const text = '天蓝公司搬运部、星河';
+    const rules = ruleSet(
+      { pattern: '公司搬运部' },
+      { pattern: '星河' },
+      { pattern: '星 河', kind: 'forceSkip', entityType: 'name_cn' },
     );
-    expect(spans(result)).toEqual(['Acme\n\tLtd@0', 'acme ltd@18']);
+    const parts = [found(text, '天蓝公司'), found(text, '搬运'), found(text, '星河', 'name_cn')];
+    const result = applyUserRulePrecedenceToFinalMatches(parts, text, rules, 'contract', []);
+    expect(result.map(({ type, original }) => `${type} ${original}`)).toEqual([
+      'name_cn 星河',
+      'org_name 天蓝公司搬运部',
+      'org_name 星河',
+    ]);
   });
 });
 
@@ -245,7 +269,7 @@ describe('corrections of one document', () => {
         anchorReason: 'forced_rule_unanchored',
         operationSource: 'workspace-correction',
         forceDetectUnanchored: true,
-        forceDetectPatternKey: '星河 公司',
+        forceDetectPatternKey: '星河公司',
       },
     });
     expect(apply(apply([]))).toHaveLength(3);

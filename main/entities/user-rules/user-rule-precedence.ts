@@ -1,8 +1,8 @@
-import type { PIIMatch, PIIMatchMeta, RuleTraceEntry, TextSpan } from '#shared/entities/pii-match.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
-import type { RuleEntryV1, RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
-import { createSpanCover, type SpanCover } from '../matches/span-cover.ts';
+import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import type { CanonicalRuleDocument } from './canonical-rule-locations.ts';
 import {
   CORRECTION_OPERATION,
@@ -10,118 +10,10 @@ import {
   candidatePool,
   correctionPlaces,
   forceByCorrection,
+  unanchoredPlaceholder,
 } from './correction-placement.ts';
-import { isRuleSetApplicable } from './rule-set-record.ts';
-import { findRuleTexts } from './rule-text-search.ts';
-
-const RULE_SET_SOURCE = 'ruleset-force-detect';
-
-function originalOf(match: PIIMatch): string {
-  return match.original ?? match.text ?? '';
-}
-
-function spanOf(match: PIIMatch): TextSpan {
-  const start = match.position?.start ?? match.start ?? 0;
-  return { start, end: match.position?.end ?? match.end ?? start + originalOf(match).length };
-}
-
-/** Of a rule and of the findings that it means. */
-export function valueKey(type: string, text: string): string {
-  return `${normalizeRuleEntityType(type)}|${normalizeRuleMatchText(text)}`;
-}
-
-function traceOf(entry: RuleEntryV1, ruleSet: RuleSetV1): RuleTraceEntry {
-  return {
-    ruleId: entry.id,
-    rulesetId: ruleSet.id,
-    source: entry.source,
-    action: entry.kind,
-    matchMode: entry.matchMode,
-  };
-}
-
-/** The characters that findings of each type take, for the types that are asked for. */
-function coverByType(matches: readonly PIIMatch[], types: Iterable<string>, textLength: number) {
-  const covers = new Map<string, SpanCover>();
-  for (const type of types) covers.set(type, createSpanCover(textLength));
-  for (const match of matches) covers.get(normalizeRuleEntityType(match.type))?.add(spanOf(match));
-  return covers;
-}
-
-/** Imposes the rule set on the detectors' findings. */
-function applyRuleSet(
-  matches: readonly PIIMatch[],
-  text: string,
-  ruleSet: RuleSetV1 | null | undefined,
-  routeKey: string,
-): PIIMatch[] {
-  if (!ruleSet || !isRuleSetApplicable(ruleSet, routeKey)) return [...matches];
-  const entries = ruleSet.entries.filter(({ enabled }) => enabled);
-  const forced = entries.filter(({ kind }) => kind === 'forceDetect');
-  const skipped = new Set(
-    entries
-      .filter(({ kind }) => kind === 'forceSkip')
-      .map(({ entityType, pattern }) => valueKey(entityType, pattern)),
-  );
-  const tracesOf = new Map<string, RuleTraceEntry[]>();
-  for (const entry of forced) {
-    const key = valueKey(entry.entityType, entry.pattern);
-    tracesOf.set(key, [...(tracesOf.get(key) ?? []), traceOf(entry, ruleSet)]);
-  }
-
-  const result: PIIMatch[] = [];
-  for (const match of matches) {
-    const key = valueKey(match.type, originalOf(match));
-    if (skipped.has(key)) continue;
-    const ruleTrace = tracesOf.get(key);
-    result.push(ruleTrace ? { ...match, meta: { ...match.meta, ruleTrace: [...ruleTrace] } } : match);
-  }
-  if (!text || forced.length === 0) return result;
-
-  const typeOf = (entry: RuleEntryV1) => normalizeRuleEntityType(entry.entityType);
-  const covers = coverByType(result, forced.map(typeOf), text.length);
-  const occurrences = findRuleTexts(
-    text,
-    forced.map(({ pattern }) => pattern),
-  );
-  for (const entry of forced) {
-    const type = typeOf(entry);
-    const cover = covers.get(type)!;
-    for (const span of occurrences.get(entry.pattern) ?? []) {
-      if (cover.touches(span)) continue;
-      cover.add(span);
-      result.push(forcedByRuleSet(type, text.slice(span.start, span.end), span, traceOf(entry, ruleSet)));
-    }
-  }
-  return result;
-}
-
-/** Has no mask, page or box yet: the steps behind this pass give it what its document needs. */
-function forcedByRuleSet(type: string, original: string, span: TextSpan, trace: RuleTraceEntry): PIIMatch {
-  const match: Omit<PIIMatch, 'masked'> = {
-    type,
-    original,
-    text: original,
-    position: { ...span },
-    ...span,
-    confidence: 1,
-    source: RULE_SET_SOURCE,
-    meta: { source: RULE_SET_SOURCE, ruleTrace: [trace] },
-  };
-  return match as PIIMatch;
-}
-
-/** Stands for a text that must be masked and that has no place; the review lists it under its key. */
-function unanchoredPlaceholder(type: string, patternKey: string): PIIMatch {
-  const meta: PIIMatchMeta = {
-    anchorStatus: 'missing',
-    anchorReason: 'forced_rule_unanchored',
-    operationSource: CORRECTION_OPERATION,
-    forceDetectUnanchored: true,
-    forceDetectPatternKey: patternKey,
-  };
-  return { type, meta } as PIIMatch;
-}
+import { originalOf, valueKey } from './match-values.ts';
+import { applyRuleSet } from './rule-set-findings.ts';
 
 export interface ResolvedCorrectionRule {
   correctionId: string;
@@ -259,7 +151,13 @@ export function applyUserRulePrecedenceToFinalMatches(
   corrections: readonly WorkspaceCorrection[] | null | undefined,
   canonicalDocument?: CanonicalRuleDocument | null,
 ): PIIMatch[] {
-  const found = applyRuleSet(Array.isArray(matches) ? matches : [], text, ruleSet, routeKey);
+  const found = applyRuleSet(
+    Array.isArray(matches) ? matches : [],
+    text,
+    ruleSet,
+    routeKey,
+    canonicalDocument,
+  );
   return applyCorrections(found, text, corrections, canonicalDocument);
 }
 
@@ -271,15 +169,6 @@ export function applyUserRulePrecedenceToStreamingMatches(
   corrections: readonly WorkspaceCorrection[] | null | undefined,
 ): PIIMatch[] {
   return applyUserRulePrecedenceToFinalMatches(matches, '', ruleSet, routeKey, corrections);
-}
-
-export function isRuleSetForceDetectMatch({ source, meta }: PIIMatch): boolean {
-  const isForced = ({ action, productKind }: RuleTraceEntry & { productKind?: string }) =>
-    action === 'forceDetect' || productKind === 'forceDetect';
-  return (
-    [source, meta?.source, meta?.detectionSource].includes(RULE_SET_SOURCE) ||
-    (Array.isArray(meta?.ruleTrace) && meta.ruleTrace.some(isForced))
-  );
 }
 
 export function isWorkspaceCorrectionForceDetectMatch({ meta }: PIIMatch): boolean {

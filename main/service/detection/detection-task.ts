@@ -5,13 +5,13 @@ import { sendToPage } from '#main/base/channels.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
 import { applyCapabilityProfile } from '#main/engine/user-rules/capability-registry.ts';
 import { isAcceptedOrganisation } from '#main/entities/matches/match-integrity.ts';
+import { valueKey } from '#main/entities/user-rules/match-values.ts';
 import { assertRuleSetV1, isRuleSetApplicable } from '#main/entities/user-rules/rule-set-record.ts';
 import {
   applyUserRulePrecedenceToFinalMatches,
   applyUserRulePrecedenceToStreamingMatches,
   type CorrectionConflictReport,
   resolveWorkspaceCorrectionRules,
-  valueKey,
 } from '#main/entities/user-rules/user-rule-precedence.ts';
 import type { DesensitizationEngine } from '#main/pipelines/desensitization-engine.ts';
 import type { AppPage } from '#platform/types.ts';

@@ -9,7 +9,7 @@ import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
 import { registerRuleSetIpc } from './rule-set-channels.ts';
 
 const handlers = vi.hoisted(() => new Map<string, (page: unknown, request?: unknown) => unknown>());
-const user = vi.hoisted(() => ({ path: undefined as string | undefined, proposed: '' }));
+const user = vi.hoisted(() => ({ path: undefined as string | undefined, proposed: '', replaces: true }));
 vi.mock('#main/base/channels.ts', () => ({ handle: handlers.set.bind(handlers) }));
 vi.mock('#platform/dialogs.ts', () => ({
   showOpenDialog: async () => ({ canceled: !user.path, filePaths: user.path ? [user.path] : [] }),
@@ -17,6 +17,7 @@ vi.mock('#platform/dialogs.ts', () => ({
     user.proposed = defaultPath;
     return { canceled: !user.path, filePath: user.path };
   },
+  showMessageBox: async () => (user.replaces ? 0 : 1),
 }));
 
 let folder: string;
@@ -66,6 +67,9 @@ test('a list goes out as a workbook and comes back as a preview that changes not
     success: true,
     data: { filePath: `${user.path}.xlsx` },
   });
+  // The dialog asked about the name without the ending.
+  user.replaces = false;
+  expect(await ask('ruleset:export-excel', { id })).toEqual({ success: true, data: null });
   user.path = join(folder, '模板.XLSX');
   expect(dataOf(await ask('ruleset:download-excel-template')).filePath).toBe(user.path);
   expect(existsSync(user.path)).toBe(true);

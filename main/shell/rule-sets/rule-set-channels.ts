@@ -24,7 +24,7 @@ async function saveWorkbook(
   dialog: { title: string; defaultPath: string; parent: DesktopWindow },
   createContent: () => Promise<Uint8Array>,
 ): Promise<{ filePath: string } | null> {
-  const filePath = await askSavePath({ ...dialog, filters: FILTERS }, FILTERS[0].extensions);
+  const filePath = await askSavePath({ ...dialog, filters: FILTERS }, ['xlsx']);
   if (!filePath) return null;
   await replaceFileAtomically(filePath, await createContent());
   return { filePath };

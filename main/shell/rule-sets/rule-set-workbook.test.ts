@@ -6,6 +6,8 @@ import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ENTITY_TYPE_LABELS } from '#renderer/review/model/entity-keys.ts';
+import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/detection/entity-choices.ts';
 import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
 import {
   createRuleTemplate,
@@ -47,7 +49,7 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
   const entries = [
     ...patterns.map((pattern) => entry(pattern)),
     entry('某某科技有限公司', { entityType: 'org_name', kind: 'forceSkip', enabled: false }),
-    entry('甲'.repeat(300), { entityType: '自定义' }),
+    entry('甲'.repeat(300), { entityType: 'other' }),
   ];
   writeFileSync(join(folder, 'list.xlsx'), await createRuleWorkbook({ name: '客户', entries }));
   writeFileSync(join(folder, 'template.xlsx'), await createRuleTemplate());
@@ -98,9 +100,12 @@ describe('a workbook that the user filled in', () => {
   test('kinds, types and states are read from many words', async () => {
     const words: [type: string, kind: string, state: string, expected: unknown[]][] = [
       ['姓名', '白名单（强制跳过）', '', ['name_cn', 'forceSkip', true]],
-      ['自定义', 'FORCEskip', '否', ['自定义', 'forceSkip', false]],
-      ['phone', '黑名单或白名单', 'FALSE', ['phone', 'forceSkip', false]],
-      ['机构', '脱敏', '启用', ['org_name', 'forceDetect', true]],
+      ['单位/机构', '黑名单（不得跳过）', '启用', ['org_name', 'forceDetect', true]],
+      ['人名', '白名单 · 强制跳过', '禁用', ['name_cn', 'forceSkip', false]],
+      ['phone', 'FORCEskip', 'FALSE', ['phone', 'forceSkip', false]],
+      ['身份证号', '脱敏', '不启用', ['id_card', 'forceDetect', false]],
+      // Masked whatever it is.
+      ['项目名称', '黑名单', '是', ['other', 'forceDetect', true]],
     ];
     const rowsOf = (...before: string[]) =>
       words
@@ -114,6 +119,29 @@ describe('a workbook that the user filled in', () => {
       const read = rows.map(({ entityType, kind, enabled }) => [entityType, kind, enabled]);
       expect(read).toEqual(words.map(([, , , expected]) => expected));
     }
+  });
+
+  test.each([
+    ['项目名称', '白名单', '', '实体类型“项目名称”'],
+    ['姓名', '黑名单或白名单', '', '名单类型“黑名单或白名单”'],
+    ['姓名', '不在黑名单', '', '名单类型“不在黑名单”'],
+    ['姓名', '白名单（强制脱敏）', '', '名单类型“白名单（强制脱敏）”'],
+    ['姓名', '白名单', '待定', '状态“待定”'],
+  ])('%s, %s, %s is unclear, and no rule', async (type, kind, state, message) => {
+    const { rows, errors } = await readSheet(textRow(2, '甲', type, kind, state));
+    expect({ rows, errors }).toEqual({
+      rows: [],
+      errors: [{ row: 2, message: expect.stringContaining(message) }],
+    });
+  });
+
+  test('every label of a type that a screen shows is understood', async () => {
+    const labels = [...ENTITY_TYPE_CHOICES.map(({ label }) => label), ...Object.values(ENTITY_TYPE_LABELS)];
+    const texts = labels.filter((label) => !['印章', '人脸', '手写签名', '二维码'].includes(label));
+    const { errors } = await readSheet(
+      texts.map((label, index) => textRow(index + 2, '甲', label, '白名单')).join(''),
+    );
+    expect(errors).toEqual([]);
   });
 
   test('what can’t be a rule is named by its row', async () => {
@@ -138,7 +166,7 @@ describe('a workbook that the user filled in', () => {
       [2, '张三', false],
       [8, '13800138000', true],
     ]);
-    const invalid = '敏感信息内容、实体类型或名单类型无效';
+    const invalid = '请填写敏感信息内容、实体类型和名单类型';
     expect(errors).toEqual([
       { row: 3, message: invalid },
       { row: 4, message: expect.stringContaining('末尾数字已丢失') },

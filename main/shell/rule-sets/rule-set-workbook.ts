@@ -1,5 +1,7 @@
 // The user's black and white lists as spreadsheet workbooks: what stands in which column, and in which words.
 
+import { ENTITY_TYPE_OPTIONS, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { ImportError, ImportRow } from '#shared/user-rules/rule-transfer.ts';
 import { readFirstSheet, type SheetRow } from './workbook-reader.ts';
@@ -27,18 +29,38 @@ const ENTITY_LABELS: readonly (readonly [type: string, label: string])[] = [
   ['other', '其他'],
 ];
 const LABEL_OF_TYPE = new Map(ENTITY_LABELS);
-const TYPE_OF_LABEL = new Map(ENTITY_LABELS.map(([type, label]) => [label, type]));
+/** As other screens call them, and as people do. */
+const OTHER_LABELS: readonly (readonly [type: string, label: string])[] = [
+  ...ENTITY_TYPE_OPTIONS.map(({ value, label }) => [value, label] as const),
+  ['name_cn', '人名'],
+  ['org_name', '单位/机构'],
+  ['phone', '手机/电话/联系电话/联系'],
+  ['id_card', '身份证号码/证件'],
+  ['bank_card', '银行卡号/银行账号'],
+  ['uscc', '信用代码/代码'],
+  ['wechat_id', '微信'],
+  ['plate_cn', '车牌'],
+  ['securities_account', '证券'],
+  ['patent_no', '专利'],
+  ['filing_no', '备案'],
+];
+/** "银行卡/账号" is understood as a whole and by either word. */
+const TYPE_OF_LABEL = new Map(
+  [...OTHER_LABELS, ...ENTITY_LABELS].flatMap(([type, label]) =>
+    [label, ...label.split('/')].map((word) => [normalizeRuleMatchText(word), type] as const),
+  ),
+);
 
 const KIND_LABELS: Record<RuleKind, string> = {
   forceDetect: '黑名单（强制脱敏）',
   forceSkip: '白名单（强制跳过）',
 };
-/** A text that names both lists means the one that leaves the document as it is. */
-const KIND_WORDS: readonly (readonly [RuleKind, RegExp])[] = [
-  ['forceSkip', /白名单|跳过|forceSkip/i],
-  ['forceDetect', /黑名单|脱敏|forceDetect/i],
-];
-const DISABLED_WORDS = /停用|false|否/i;
+/** 黑名单（不得跳过）, 黑名单 · 强制脱敏 */
+const BLACK_LIST = /^(?:黑名单(?:\s*[（(·].*)?|(?:强制)?脱敏|forceDetect)$/i;
+/** What leaves a text readable has to say so plainly. */
+const WHITE_LIST = /^(?:白名单(?:\s*[（(·]\s*(?:强制跳过|跳过|不脱敏)\s*[）)]?)?|(?:强制)?跳过|forceSkip)$/i;
+const ENABLED_WORDS = /^(?:|启用|已启用|使用中?|有效|是|true|yes|1)$/i;
+const DISABLED_WORDS = /^(?:停用|已停用|禁用|已禁用|不启用|未启用|不使用|无效|否|false|no|0)$/i;
 /** Workbooks of earlier versions say in column D how a text is compared. */
 const MATCH_MODE_HEADER = /匹配方式|match/i;
 
@@ -46,7 +68,11 @@ const COLUMNS = ['敏感信息内容', '实体类型', '名单类型'] as const;
 const CHOICE_ROWS = { first: 2, last: 1000 };
 
 const NO_SHEET = '未找到第一个工作表';
-const INVALID_ROW = '敏感信息内容、实体类型或名单类型无效';
+const MISSING_CELL = '请填写敏感信息内容、实体类型和名单类型';
+const unclearType = (text: string) => `实体类型“${text}”无法识别，请改用模板中的类型`;
+const unclearKind = (text: string) =>
+  `名单类型“${text}”不明确，请填写“${KIND_LABELS.forceDetect}”或“${KIND_LABELS.forceSkip}”`;
+const unclearState = (text: string) => `状态“${text}”不明确，请填写“启用”或“停用”`;
 const LOST_DIGITS = '号码被表格软件存成了数值，末尾数字已丢失，请把单元格格式设为文本后重新填写';
 
 export interface WorkbookRules {
@@ -59,6 +85,38 @@ export async function readRuleWorkbook(filePath: string): Promise<WorkbookRules>
   return sheet ? parseRuleRows(sheet) : { rows: [], errors: [{ row: 0, message: NO_SHEET }] };
 }
 
+function typeOf(text: string, kind: RuleKind): string | undefined {
+  const label = normalizeRuleMatchText(text);
+  const type = TYPE_OF_LABEL.get(label) ?? (label === 'other' ? label : normalizeEntityType(text));
+  // 项目名称: a text is masked under any type, but only left alone under its own.
+  const isKnown = type !== 'other' || TYPE_OF_LABEL.has(label) || label === type;
+  return isKnown || kind === 'forceDetect' ? type : undefined;
+}
+
+function kindOf(text: string): RuleKind | undefined {
+  if (BLACK_LIST.test(text)) return 'forceDetect';
+  return WHITE_LIST.test(text) ? 'forceSkip' : undefined;
+}
+
+function stateOf(text: string): boolean | undefined {
+  if (DISABLED_WORDS.test(text)) return false;
+  return ENABLED_WORDS.test(text) || undefined;
+}
+
+function readRow(row: number, cells: SheetRow['cells'], stateColumn: string): ImportRow | ImportError {
+  const textIn = (column: string) => cells.get(column)?.text ?? '';
+  const [pattern, typeText, kindText, stateText] = ['A', 'B', 'C', stateColumn].map(textIn);
+  if (cells.get('A')?.hasLostDigits) return { row, message: LOST_DIGITS };
+  if (!pattern || !typeText || !kindText) return { row, message: MISSING_CELL };
+  const kind = kindOf(kindText);
+  if (!kind) return { row, message: unclearKind(kindText) };
+  const entityType = typeOf(typeText, kind);
+  if (!entityType) return { row, message: unclearType(typeText) };
+  const enabled = stateOf(stateText);
+  if (enabled === undefined) return { row, message: unclearState(stateText) };
+  return { row, pattern, entityType, kind, matchMode: 'exact', enabled };
+}
+
 function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
   const header = sheet.find(({ number }) => number === 1);
   const hasMatchMode = MATCH_MODE_HEADER.test(header?.cells.get('D')?.text ?? '');
@@ -66,16 +124,9 @@ function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
   const result: WorkbookRules = { rows: [], errors: [] };
   for (const { number: row, cells } of sheet) {
     if (row <= 1) continue;
-    const textIn = (column: string) => cells.get(column)?.text ?? '';
-    const pattern = textIn('A');
-    const entityType = TYPE_OF_LABEL.get(textIn('B')) ?? textIn('B');
-    const kind = KIND_WORDS.find(([, words]) => words.test(textIn('C')))?.[0];
-    if (cells.get('A')?.hasLostDigits) result.errors.push({ row, message: LOST_DIGITS });
-    else if (!pattern || !entityType || !kind) result.errors.push({ row, message: INVALID_ROW });
-    else {
-      const enabled = !DISABLED_WORDS.test(textIn(stateColumn));
-      result.rows.push({ row, pattern, entityType, kind, matchMode: 'exact', enabled });
-    }
+    const read = readRow(row, cells, stateColumn);
+    if ('message' in read) result.errors.push(read);
+    else result.rows.push(read);
   }
   return result;
 }

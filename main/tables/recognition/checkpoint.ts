@@ -5,6 +5,7 @@ import {
   assertExcelRecognitionProgress,
   type RecognitionCheckpointChunk,
 } from '#shared/tables/recognition-progress.ts';
+import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 
 export type CheckpointMatch = RecognitionCheckpointChunk['matches'][number];
@@ -53,7 +54,7 @@ export function isReusable(
     matches.length <= chunk.text.length &&
     matches.every(
       (match) =>
-        enabledTypes.has(match.type) &&
+        (enabledTypes.has(match.type) || match.source === RULE_SET_SOURCE) &&
         Number.isFinite(match.confidence) &&
         chunk.text.slice(match.start, match.end) === match.text &&
         spanAround(chunk.spans, match),

@@ -262,17 +262,22 @@ test('a rule set reads each cell, never a label or two cells at once', async () 
       entry('forceDetect', '青鸟'),
       entry('forceDetect', '联系电话'),
       entry('forceSkip', PHONE, 'phone'),
+      // Neither type is looked for.
+      entry('forceDetect', '代号', 'other'),
+      entry('forceDetect', '8800', 'contract_amount'),
     ],
   } as RuleSetV1;
   const book = bookOf([
-    ['备注', '摘要', '手机'],
-    ['青', '鸟', PHONE],
-    ['代号青鸟', '无', '13912345678'],
+    ['备注', '摘要', '手机', '金额'],
+    ['青', '鸟', PHONE, '8800'],
+    ['代号青鸟', '无', '13912345678', '8801'],
   ]);
   const found = await detectExcelEntities(book, TYPES, async () => ({ matches: [] }), undefined, {
     ruleSetSnapshot,
   });
   expect(found.map(({ cellRef, start, text }) => `${cellRef} ${start} ${text}`)).toEqual([
+    'D2 0 8800',
+    'A3 0 代号',
     'A3 2 青鸟',
     'C3 0 13912345678',
   ]);

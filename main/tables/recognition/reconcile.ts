@@ -3,13 +3,12 @@
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { CORRECTION_SOURCE } from '#main/entities/user-rules/correction-placement.ts';
-import {
-  applyUserRulePrecedenceToFinalMatches,
-  isRuleSetForceDetectMatch,
-} from '#main/entities/user-rules/user-rule-precedence.ts';
+import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
+import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules/user-rule-precedence.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import type { RuleSetV1, WorkspaceCorrection } from '#shared/user-rules/rule-set.ts';
 import {
   findLabelledBankAccounts,
@@ -135,7 +134,9 @@ function priorityOf(match: PIIMatch): number {
 /** With its folded type and without blanks at its ends; nothing for one that isn't where it says. */
 function tidied(text: string, match: PIIMatch, enabledTypes: ReadonlySet<string>): PIIMatch | undefined {
   const type = foldTableEntityType(match.type);
-  if (!enabledTypes.has(type) || (type === 'other' && match.type !== 'other')) return undefined;
+  const isWanted = enabledTypes.has(type) && (type !== 'other' || match.type === 'other');
+  // A black list masks its texts whatever types are ticked.
+  if (!isWanted && !isRuleSetForceDetectMatch(match)) return undefined;
   const { start, end } = match.position ?? {};
   if (!Number.isInteger(start) || !Number.isInteger(end) || start < 0 || start >= end) return undefined;
   const found = text.slice(start, end);
@@ -196,6 +197,25 @@ function swallows(outer: PIIMatch, inner: PIIMatch): boolean {
   );
 }
 
+/** The rules by the values in which their texts stand: to try thousands of them on each cell would take hours. */
+function rulesBySpan<Rule extends { pattern: string }>(
+  { text, spans }: RecognitionChunk,
+  rules: readonly Rule[] = [],
+): Map<RecognitionSpan | undefined, Set<Rule>> {
+  const occurrences = findRuleTexts(
+    text,
+    rules.map(({ pattern }) => pattern),
+  );
+  const found = new Map<RecognitionSpan | undefined, Set<Rule>>();
+  for (const rule of rules) {
+    for (const place of occurrences.get(rule.pattern) ?? []) {
+      const span = spanAround(spans, place);
+      found.set(span, (found.get(span) ?? new Set()).add(rule));
+    }
+  }
+  return found;
+}
+
 /** Cell by cell, so that no rule finds its text in a label or across two cells. */
 export function applyRulesPerCell(
   chunk: RecognitionChunk,
@@ -203,17 +223,18 @@ export function applyRulesPerCell(
   { ruleSetSnapshot, workspaceCorrections }: UserRuleContext,
 ): PIIMatch[] {
   const bySpan = groupBy(findings, ({ position }) => spanAround(chunk.spans, position));
-  const hasRules = Boolean(ruleSetSnapshot?.entries.length || workspaceCorrections?.length);
+  const entries = rulesBySpan(chunk, ruleSetSnapshot?.entries);
+  const corrections = rulesBySpan(chunk, workspaceCorrections);
   return chunk.spans.flatMap((span) => {
     const own = bySpan.get(span) ?? [];
-    if (!hasRules) return own;
-    const inValue = own.map((match) => shifted(match, -span.start));
+    const [ownEntries, ownCorrections] = [entries.get(span), corrections.get(span)];
+    if (!ownEntries && !ownCorrections) return own;
     return applyUserRulePrecedenceToFinalMatches(
-      inValue,
+      own.map((match) => shifted(match, -span.start)),
       span.value,
-      ruleSetSnapshot,
+      ruleSetSnapshot && { ...ruleSetSnapshot, entries: [...(ownEntries ?? [])] },
       TABLE_ROUTE,
-      workspaceCorrections,
+      [...(ownCorrections ?? [])],
     )
       .filter(({ position }) => position && position.start >= 0 && position.end <= span.value.length)
       .map((match) => shifted(match, span.start));

@@ -4,6 +4,7 @@ import { ORG_CATEGORY_SUFFIXES } from '#shared/entities/org-categories.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
+import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { getEffectiveEntityText } from './entities/ocr-correction.ts';
 import { normalizeEntityText } from './entity-keys.ts';
 import { partyDirectoryOf } from './pseudonyms/parties/party-directory.ts';
@@ -160,7 +161,7 @@ export function evaluateOrgExemption(name: string, context: OrgExemptionContext)
   return { ...classification, exempted: true, reason: 'org_category_exemption' };
 }
 
-/** Whatever the user added or confirmed is always masked. */
+/** Whatever the user added, confirmed or put on the black list is always masked. */
 export function isAutomaticOrgEntity(entity: IncomingEntity & { manual?: boolean }): boolean {
   const { type, id, deleted, confirmed, manual, userAdded, meta } = entity;
   return (
@@ -172,6 +173,7 @@ export function isAutomaticOrgEntity(entity: IncomingEntity & { manual?: boolean
       userAdded ||
       meta?.manual ||
       meta?.isUserAdded ||
+      isRuleSetForceDetectMatch(entity) ||
       id?.startsWith('manual-')
     ) &&
     !isOneOf(meta?.reviewState?.status, DECIDED_STATUSES)

@@ -12,6 +12,8 @@ export const useRulesetsStore = defineStore('rulesets', () => {
   const activeRuleSetId = ref<string | null>(null);
   /** The stored form of the active rule set: what a detection is given. */
   const activeRuleSetSnapshot = shallowRef<RuleSetV1 | null>(null);
+  /** Of the rule set that should be active and can't be read; empty when not even its name is known. */
+  const unreadableName = ref<string | null>(null);
   /** The manager's draft, edited in place. */
   const current = ref<RuleSetV1 | null>(null);
   const saved = shallowRef<RuleSetV1 | null>(null);
@@ -30,6 +32,10 @@ export const useRulesetsStore = defineStore('rulesets', () => {
       items.value = list.items;
       activeRuleSetId.value = list.activeRuleSetId;
       await refreshActiveSnapshot();
+      unreadableName.value = list.unreadableActiveName ?? null;
+    } catch (error) {
+      unreadableName.value ??= activeSummary.value?.name ?? '';
+      throw error;
     } finally {
       loading.value = false;
     }
@@ -92,6 +98,15 @@ export const useRulesetsStore = defineStore('rulesets', () => {
     await refresh();
   }
 
+  /** Goes on without the rule set that can't be read, also when this can't be stored. */
+  async function giveUpUnreadable(): Promise<void> {
+    await activate(null).catch(() => {
+      activeRuleSetId.value = null;
+      activeRuleSetSnapshot.value = null;
+    });
+    unreadableName.value = null;
+  }
+
   // These three answer null when the user cancels the file dialog.
   async function importExcel(id = current.value?.id) {
     return id ? dataOf(pelno().rulesets.importExcel({ id })) : null;
@@ -109,6 +124,7 @@ export const useRulesetsStore = defineStore('rulesets', () => {
     items,
     activeRuleSetId,
     activeRuleSetSnapshot,
+    unreadableName,
     current,
     saved,
     revision,
@@ -125,6 +141,7 @@ export const useRulesetsStore = defineStore('rulesets', () => {
     save,
     remove,
     activate,
+    giveUpUnreadable,
     importExcel,
     exportExcel,
     downloadExcelTemplate,

@@ -1,5 +1,7 @@
 // What a user can choose to look for, and how that relates to the detectors' many names for the same thing.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 
 /** In the order in which they are shown. */
 export const ENTITY_TYPE_CHOICES = [
@@ -94,14 +96,14 @@ export function knownChoiceIds(types: readonly string[]): ChoiceId[] {
   return CHOICE_IDS.filter((id) => wanted.has(id));
 }
 
-/** A finding that belongs to no choice stays: the user has not switched it off, a blacklist may have asked for it. */
-export function filterToEnabledTypes<Finding extends { type: string }>(
+/** What the black list masks stays, and so does a finding that belongs to no choice: the user has not switched it off. */
+export function filterToEnabledTypes<Finding extends Pick<PIIMatch, 'type'> & Partial<PIIMatch>>(
   findings: readonly Finding[],
   enabled: readonly ChoiceId[],
 ): Finding[] {
-  return findings.filter(({ type }) => {
-    const choice = choiceOfType(type);
-    return choice === null || enabled.includes(choice);
+  return findings.filter((finding) => {
+    const choice = choiceOfType(finding.type);
+    return choice === null || enabled.includes(choice) || isRuleSetForceDetectMatch(finding);
   });
 }
 

@@ -71,11 +71,13 @@ test.each<[string, ReviewableKind[], string]>([
   expect(useEntityScope().summary).toBe(summary);
 });
 
-test('only findings of a type that was switched off are dropped', () => {
+test('only findings of a type that was switched off are dropped, and none that the black list masks', () => {
   const types = ['name_kinship', 'name_new_rule', 'uscc_old', 'other', 'hotline_400_800', 'email'];
   const kept = filterToEnabledTypes(
     types.map((type) => ({ type })),
     ['name', 'uscc'],
   );
   expect(kept.map(({ type }) => type)).toEqual(types.slice(0, 4));
+  const listed = { type: 'email', meta: { ruleTrace: [{ action: 'forceDetect' }] } };
+  expect(filterToEnabledTypes([listed] as never, [])).toEqual([listed]);
 });

@@ -6,8 +6,6 @@ import type { DetectionFailure, DetectOnlyRequest, DetectOnlyResult } from '#bri
 import { materialRouteFor } from '#renderer/review/policy/material-routes.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { pageId } from '#renderer/shell/page-id.ts';
-import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
-import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MaterialRouteKey, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
@@ -15,6 +13,7 @@ import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
 import { useAiJob } from '../ai-job/ai-job.ts';
 import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
 import { showToast } from '../documents/notices.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useReuse } from '../review-file/reuse.ts';
 import { type ChoiceId, detectionTypesFor } from './entity-choices.ts';
@@ -48,15 +47,13 @@ function correctionsForTable(corrections: readonly StoredCorrection[], item: Bat
 }
 
 export const useDetectionRequests = defineStore('workbench-detection-requests', () => {
-  const ruleSets = useRulesetsStore();
-  const workspace = useWorkspaceStore();
+  const rules = useReviewRules();
   const reuse = useReuse();
   const aiJob = useAiJob();
   const warnedRuleSetRoutes = new Set<string>();
 
-  /** An open review goes on with the rules that it began with. */
   function ruleSetSnapshotForRoute(routeKey: MaterialRouteKey): RuleSetV1 | null {
-    const ruleSet = workspace.snapshot ? workspace.snapshot.rulesetSnapshot : ruleSets.activeRuleSetSnapshot;
+    const ruleSet = rules.inForce;
     if (!ruleSet) return null;
     const { mode, materialRouteKeys } = ruleSet.applicability;
     if (mode === 'all' || materialRouteKeys.includes(routeKey)) return toRaw(ruleSet);
@@ -73,7 +70,7 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
   }
 
   function ruleSetFor(item: BatchItem): RuleSetV1 | null {
-    const ofJob = aiJob.aiJobDocumentSettings(item)?.ruleSet;
+    const ofJob = rules.picked === undefined && aiJob.aiJobDocumentSettings(item)?.ruleSet;
     return ofJob ? toRaw(ofJob) : ruleSetSnapshotForRoute(item.selectedRouteKey);
   }
 

@@ -6,6 +6,7 @@ import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { usePanels } from '../documents/panels.ts';
 import { useIntakeActivity } from './activity.ts';
 import { useImporting } from './files/importing.ts';
 import { useIntake } from './intake.ts';
@@ -279,4 +280,24 @@ test('of a folder, what is refused or has changed since the scan stays on record
     '一审/图.tiff',
     '一审/变.docx',
   ]);
+});
+
+test('a black list that can’t be read is named, and only the user goes on without it', async () => {
+  const data = { items: [], activeRuleSetId: null };
+  const { page, intake } = setUp({
+    'ruleset:list': () => ({ success: true, data: { ...data, unreadableActiveName: '当事人' } }),
+    'ruleset:set-active': () => ({ success: true, data }),
+  });
+  const enter = async (answer: 'cancel' | 'extra' | 'confirm') => {
+    const loaded = intake.loadSettings();
+    await expect.poll(() => useConfirmStore().active?.title).toBe('黑白名单“当事人”无法读取');
+    useConfirmStore()[answer]();
+    return loaded;
+  };
+  expect(await enter('cancel')).toBe(false);
+  expect(await enter('extra')).toBe(false);
+  expect(usePanels().shown).toBe('dictionary');
+  expect(page.calls('ruleset:set-active')).toEqual([]);
+  expect(await enter('confirm')).toBe(true);
+  expect(page.calls('ruleset:set-active')).toEqual([{ id: null }]);
 });

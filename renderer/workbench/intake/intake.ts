@@ -43,15 +43,25 @@ export const useIntake = defineStore('workbench-intake', () => {
 
   const settingsOpen = ref(false);
 
-  /** Without the rule sets a blacklisted name would pass unseen, so nothing goes on without them. */
+  /** Without its rule set a blacklisted name would pass unseen, so only the user can say that work goes on without it. */
   async function loadSettings(): Promise<boolean> {
-    const [ruleSets] = await Promise.allSettled([
-      useRulesetsStore().refresh(),
-      profiles.refresh().then(profiles.ensureSelected),
-    ]);
-    if (ruleSets.status === 'fulfilled') return true;
-    showToast('黑白名单暂时无法加载，已停止进入脱敏任务；请重新打开名单列表核对后再试。', 'error');
-    return false;
+    const ruleSets = useRulesetsStore();
+    await Promise.allSettled([ruleSets.refresh(), profiles.refresh().then(profiles.ensureSelected)]);
+    const { unreadableName: name } = ruleSets;
+    if (name === null) return true;
+    const answer = await useConfirmStore().open({
+      title: name ? `黑白名单“${name}”无法读取` : '无法确认正在使用的黑白名单',
+      description:
+        '文件可能已损坏，名单中的内容不会按名单脱敏。请打开黑白名单改选或重新导入；也可以停用名单后继续。',
+      confirmText: '停用名单并继续',
+      extraText: '打开黑白名单',
+      cancelText: '取消',
+      variant: 'warning',
+      icon: 'warning',
+    });
+    if (answer === 'extra') panels.openDictionaryPanel();
+    if (answer === true) await ruleSets.giveUpUnreadable();
+    return answer === true;
   }
 
   const enterDesensitizationTask = () =>

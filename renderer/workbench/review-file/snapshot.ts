@@ -7,7 +7,6 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import { appendReviewDecisionEvents } from '#renderer/review/model/decisions/decision-events.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { profileSnapshotForExport } from '#renderer/review/policy/export-policy.ts';
-import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { deriveWorkspaceCorrections } from '#shared/workspace/review-corrections.ts';
@@ -19,6 +18,7 @@ import { baseNameOf } from '../documents/document-names.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useOrgExemptions } from '../documents/org-exemptions.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
@@ -81,7 +81,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   const aiJob = useAiJob();
   const orgExemptions = useOrgExemptions();
   const reuse = useReuse();
-  const ruleSets = useRulesetsStore();
+  const rules = useReviewRules();
   const project = useProjectModeStore();
 
   const entries = new WeakMap<BatchItem, BuiltEntry>();
@@ -116,10 +116,12 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   }
   function rulesInForce() {
     const first = documents.batchItems.at(0);
-    return (first && aiJob.aiJobDocumentSettings(first)?.ruleSet) ?? ruleSets.activeRuleSetSnapshot;
+    const isNew = rules.picked === undefined && !workspace.snapshot;
+    return (isNew && first && aiJob.aiJobDocumentSettings(first)?.ruleSet) || rules.inForce;
   }
 
   const profileInForce = () => resolveItemProfile(documents.batchItems.at(0));
+  const pickedRules = () => rules.picked !== undefined && [rules.picked?.id, rules.picked?.updatedAt];
 
   function readState(now: string) {
     activeReview.syncActiveReviewIntoItem();
@@ -127,7 +129,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     return {
       stored: built.flatMap(({ document }) => document ?? []),
       content: [
-        JSON.stringify([typesInForce(), profileInForce(), orgExemptions.stored]),
+        JSON.stringify([typesInForce(), profileInForce(), orgExemptions.stored, pickedRules()]),
         projectContent.value,
         ...built.flatMap(({ content }) => content),
       ],
@@ -156,7 +158,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       activeDocumentId: activeIdAmong(stored),
       contentRevision: (existing?.contentRevision ?? 0) + 1,
       documents: stored,
-      rulesetSnapshot: existing ? existing.rulesetSnapshot : rulesInForce(),
+      rulesetSnapshot: rulesInForce(),
       profileSnapshot: profileSnapshotForExport(profileInForce()),
       projectModeSnapshot: readProjectMode(),
       reviewDecisionEvents: stored.reduce(

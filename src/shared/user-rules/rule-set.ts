@@ -72,6 +72,13 @@ export interface RuleSetSummary
   revision: number;
 }
 
+export interface RuleSetList {
+  items: RuleSetSummary[];
+  activeRuleSetId: string | null;
+  /** Of the list that should be active and can't be read. Empty when not even its name is known. */
+  unreadableActiveName?: string;
+}
+
 /** What the user decided about one text while reviewing one document. */
 export interface WorkspaceCorrection {
   id?: string | number;

@@ -26,6 +26,7 @@ export const CONTEXT_LENGTH = 48;
 const KEPT_META = [
   ...EXPORTED_META,
   'detectionSource',
+  'ruleTrace',
   'syntheticOccurrence',
   'invalidOccurrence',
   'docxRecognitionOccurrenceKey',

@@ -3,8 +3,12 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { NEW_RULESET_NAME, useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { unusedName } from '#renderer/shell/unused-name.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
+import { useRuleSetInReview } from '#renderer/workbench/unified/rule-set-in-review.ts';
+import { cloneJson } from '#shared/clone-json.ts';
 import { codeOf } from '#shared/errors.ts';
-import type { RuleEntryV1, RuleKind } from '#shared/user-rules/rule-set.ts';
+import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { createEntries, ruleKeyOf } from './rule-entries.ts';
 
 const RULESET_ERROR_TEXTS: Record<string, string> = {
@@ -18,6 +22,9 @@ const RULESET_ERROR_TEXTS: Record<string, string> = {
   RULESET_NOT_FOUND: '目标黑白名单已不存在；请重新打开列表核对。',
   RULESET_NOT_ACTIVATABLE: '该预置黑白名单不能启用，请选择其他黑白名单。',
 };
+const ACTIVATION = '启用黑白名单';
+const ACTIVATED = '本次审查已启用该黑白名单';
+const DEACTIVATED = '本次审查已设为无黑白名单';
 const UNCONFIRMED = '请先核对当前名单和保存状态，确认未完成后再重试；不要重复导入或删除。';
 
 export type RuleSetEditor = ReturnType<typeof createRuleSetEditor>;
@@ -27,6 +34,9 @@ export function createRuleSetEditor(onStored: () => void) {
   const store = useRulesetsStore();
   const toast = useToastStore();
   const confirm = useConfirmStore();
+  const documents = useDocuments();
+  const rules = useReviewRules();
+  const inReview = useRuleSetInReview();
   const banner = shallowRef<{ title: string; description: string } | null>(null);
   const isBusy = ref(false);
   const visibleItems = computed(() =>
@@ -71,7 +81,7 @@ export function createRuleSetEditor(onStored: () => void) {
   const open = () =>
     run('加载黑白名单', async () => {
       await store.refresh();
-      await show(visibleItems.value.find(({ id }) => id === store.activeRuleSetId));
+      await show(visibleItems.value.find(({ id }) => id === rules.idInUse));
     });
 
   async function create(): Promise<void> {
@@ -118,6 +128,14 @@ export function createRuleSetEditor(onStored: () => void) {
   function reportStored(text: string): void {
     toast.success(text);
     onStored();
+    // The review has a copy of its list.
+    if (documents.reviewing && store.saved?.id === rules.idInUse)
+      useInReview(store.saved).catch((error) => showRuleSetOperationError(ACTIVATION, error));
+  }
+
+  async function useInReview(ruleSet: RuleSetV1 | null): Promise<void> {
+    const description = await inReview.use(cloneJson(ruleSet));
+    if (description !== null) toast.success(ruleSet ? ACTIVATED : DEACTIVATED, { description });
   }
 
   async function save(): Promise<void> {
@@ -137,11 +155,16 @@ export function createRuleSetEditor(onStored: () => void) {
     if (answer === true) await run('删除黑白名单', () => store.remove(id).then(() => show()));
   }
 
-  const activate = (id: string | null) =>
-    run('启用黑白名单', async () => {
+  /** Within a review it counts for that review alone; before one, for those to come. */
+  async function activate(id: string | null): Promise<void> {
+    // What the user sees is what comes into force.
+    if (id && store.dirty && !(await saveDraft())) return;
+    await run(ACTIVATION, async () => {
+      if (documents.reviewing) return useInReview(id ? store.saved : null);
       await store.activate(id);
-      toast.success(id ? '本次审查已启用该黑白名单' : '本次审查已设为无黑白名单');
+      toast.success(id ? ACTIVATED : DEACTIVATED);
     });
+  }
 
   const downloadTemplate = () =>
     run(

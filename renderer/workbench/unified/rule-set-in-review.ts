@@ -1,0 +1,109 @@
+// Picking a black and white list while documents are under review.
+import { defineStore } from 'pinia';
+import { shallowRef, watch } from 'vue';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { reopenRecognition } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
+import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import { useDetectionQueue } from '../detection/queue.ts';
+import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
+import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
+import { loadExcelDocument } from '../tables/table-session.ts';
+import { isReviewed } from './audit/document-edits.ts';
+import { imposeRuleSet } from './audit/rule-set-edits.ts';
+import { useMappingSync } from './mapping-sync.ts';
+import { useProjectNotice } from './project-notice.ts';
+
+export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', () => {
+  const documents = useDocuments();
+  const rules = useReviewRules();
+  const queue = useDetectionQueue();
+  const review = useActiveReview();
+  const notice = useProjectNotice();
+  const toast = useToastStore();
+
+  let running = new AbortController();
+  /** Their runs began under the list before. */
+  const late = shallowRef<readonly BatchItem[]>([]);
+
+  /** Only the back end reads a large table; a new run keeps what the user has decided. */
+  function readAgain(item: BatchItem): void {
+    review.editSheet(item, reopenRecognition);
+    void queue.enqueue([item]);
+  }
+
+  /** A table of a review file is opened when it is first looked at. */
+  async function isReadable(item: BatchItem, signal: AbortSignal): Promise<boolean> {
+    if (!isSpreadsheet(item) || item.excelDocument) return true;
+    return loadExcelDocument(item, undefined, signal).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** Answers nothing when another list was picked meanwhile, or the review has ended. */
+  async function imposeOn(items: readonly BatchItem[]): Promise<string | null> {
+    const { signal } = running;
+    const total = { masked: 0, regained: 0, left: 0 };
+    const unplaced: string[] = [];
+    review.syncActiveReviewIntoItem();
+    for (const [index, item] of items.entries()) {
+      if (signal.aborted) return null;
+      if (!documents.batchItems.includes(item)) continue;
+      notice.show(`正在按黑白名单核对 ${index + 1}/${items.length}`);
+      if (!(await isReadable(item, signal))) {
+        unplaced.push(`${item.file.name}：表格暂时无法读取`);
+        continue;
+      }
+      if (item.excelDocument?.book.paged) {
+        readAgain(item);
+        continue;
+      }
+      const effect = await imposeRuleSet(item, rules.inForce, signal);
+      total.masked += effect.masked;
+      total.regained += effect.regained;
+      total.left += effect.left;
+      if (effect.unplaced.length > 0) unplaced.push(`${item.file.name}：${effect.unplaced.join('、')}`);
+    }
+    if (signal.aborted) return null;
+    await useMappingSync().rebuildUnifiedMapping();
+    if (unplaced.length > 0)
+      toast.warning('部分名单内容未能定位，请人工核查', { description: unplaced.join('；') });
+    const summary = [
+      total.masked > 0 && `新增脱敏 ${total.masked} 处`,
+      total.regained > 0 && `其中 ${total.regained} 处此前被删除`,
+      total.left > 0 && `按白名单保留 ${total.left} 处`,
+    ]
+      .filter(Boolean)
+      .join('，');
+    notice.show(summary ? `已按黑白名单核对：${summary}` : '已按黑白名单核对，没有需要改动的内容');
+    return summary;
+  }
+
+  /** Resolves when it holds in all documents that have been read. Answers what has changed in them, for the user. */
+  async function use(ruleSet: RuleSetV1 | null): Promise<string | null> {
+    running.abort();
+    running = new AbortController();
+    rules.pick(ruleSet);
+    late.value = documents.batchItems.filter(isBeingDetected);
+    return imposeOn(documents.batchItems.filter(isReviewed));
+  }
+
+  watch(
+    () => late.value.filter((item) => item.detectStatus === 'ready'),
+    (ready) => {
+      if (ready.length === 0) return;
+      late.value = late.value.filter((item) => !ready.includes(item));
+      void imposeOn(ready);
+    },
+  );
+
+  useSession().onReset(() => {
+    running.abort();
+    late.value = [];
+  });
+
+  return { use };
+});
