@@ -211,6 +211,37 @@ test('two names that were merged leave as one pseudonym', async () => {
   expect(withoutMarkup(readFileSync(output, 'utf8'))).toBe(shown);
 });
 
+test('a document that is changed after its export gives nobody the pseudonym of another', async () => {
+  const folder = await temporaryFolder();
+  const source = join(folder, '笔录.md');
+  writeFileSync(source, '李雨晴到场。\n\n原告王丽华诉称，李大山未付款，李小明在场。原告请求付款。\n');
+  async function exportsAs(name: string): Promise<string> {
+    await asksForExport();
+    app.dialogs.answer([join(folder, name)]);
+    await user.presses('确认导出');
+    await user.sees('推荐保存审查文件');
+    return readFileSync(join(folder, name), 'utf8').trim();
+  }
+  await user.reviews(source);
+  await user.deletesMark('李雨晴');
+  await previews('假名脱敏');
+  // It would come back as her name wherever it stands.
+  await user.fills('王丽华的假名', '原告\n');
+  await user.sees('“原告”在文档中另有 2 处不是假名');
+  await user.presses('改用【原告】');
+  const rest = '原告【原告】诉称，【李某1】未付款，【李某2】在场。原告请求付款。';
+  expect(await exportsAs('一.md')).toBe(`李雨晴到场。\n\n${rest}`);
+
+  await user.presses('返回审查');
+  await user.noLongerSees('推荐保存审查文件');
+  await user.presses('返回审查');
+  await user.addsText('李雨晴');
+  await user.presses('脱敏设置并预览');
+  expect(await exportsAs('二.md')).toBe(`【李某3】到场。\n\n${rest}`);
+  await user.presses('不保存');
+  await user.noLongerSees('脱敏导出');
+});
+
 test('in a batch a document that was never opened leaves like its twin that was, and comes back', async () => {
   const [sources, outputs, restored] = await Promise.all([1, 2, 3].map(temporaryFolder));
   copyFileSync(LEASE, join(sources, '1 合同.docx'));

@@ -77,7 +77,7 @@ async function writeSources(folder: string): Promise<void> {
     writeFileSync(join(folder, name), content);
 }
 
-const tokensIn = (text: string) => text.match(/【[^】]*(?:某|\d{3})】/g) ?? [];
+const tokensIn = (text: string) => text.match(/【(?:甲方|[^】]*\d{3})】/g) ?? [];
 
 async function textOf(path: string): Promise<string> {
   const data = readFileSync(path);
@@ -131,7 +131,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await user.presses('1 起诉状');
   await seesToken('覃玉梅', '【甲方】');
 
-  // What was merged is lost with the mode; findings and deletions are not.
+  // Every document goes on with what it has: pseudonyms, findings and deletions.
   await user.presses('独立识别');
   await user.presses('保留设置');
   await seesToken('覃玉梅', '【甲方】');
@@ -139,6 +139,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await user.presses('确认关闭');
   await user.noLongerSees('打开全文档假名核对台');
   await user.presses('2 笔录');
+  await seesToken('覃玉梅', '【甲方】');
   await user.presses('返回审查');
   await user.seesMarks('覃玉梅', 1);
   await user.seesMarks('13500112233', 0);
@@ -155,12 +156,14 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await user.presses('导出这 6 份');
   await user.sees('有 1 项内容在部分文档中仍可读');
   await user.presses('脱敏这 1 项并继续');
+  await user.sees('「【甲方】」同时对应');
+  await user.presses('仍要导出');
   await user.sees('批量导出完成');
 
   const files = readdirSync(outputs, { recursive: true, encoding: 'utf8' }).filter((name) =>
     /\.(?:docx|md|xlsx)$/.test(name),
   );
-  const tokens = ['【原告欧阳某】', '【联系001】', '【被告覃某】', '【联系002】'];
+  const tokens = ['【甲方】', '【联系001】', '【甲方】', '【联系002】'];
   expect(files).toHaveLength(8);
   for (const name of files) {
     const text = await textOf(join(outputs, name));

@@ -7,12 +7,16 @@ import { isPlainCodeTokenOrEmpty } from '#renderer/review/model/pseudonyms/token
 import { generatePseudonymTokens } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { isMergedByUser, type ProjectPseudonyms } from './project-pseudonyms.ts';
 import { isFreeFor, refreshTokens } from './tokens.ts';
 
 export interface DocumentContext {
   materialRoute?: string;
   documentText?: string;
+  /** Those that the document held before anybody masked it here. */
+  tokensInText?(): Iterable<string>;
+  issued?: IssuedPseudonyms;
 }
 
 export function inTextOrder(entities: readonly IncomingEntity[]): IncomingEntity[] {
@@ -56,6 +60,7 @@ export function proposeTokens(
   for (const [key, token] of proposed) {
     const current = defaultMapping.get(key);
     if (!current || current === token || !isPlainCodeTokenOrEmpty(current)) continue;
+    if (project.reservedTokens.has(current)) continue;
     if (registry.enabled || mergedInto.has(key) || !followsText(project, key)) continue;
     if (!isFreeFor(project, key, token)) continue;
     defaultMapping.set(key, token);

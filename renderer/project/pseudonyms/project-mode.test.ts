@@ -194,17 +194,44 @@ describe('the user’s tokens', () => {
       currentValue,
       ...more,
     });
+    register('d2', 'p110 p120');
     register('d3', 'p130 p140');
-    project.seedCustomTokens([
-      newPseudonymEntry('phone:130', '【联系001】', 1),
-      chosen('phone:110', '热线'),
-      chosen('phone:110', '座机'),
-      // Given to somebody else in another document
-      chosen('phone:120', '热线'),
+    const replaced = project.seedCustomTokens([
+      {
+        documentId: 'd1',
+        entries: [newPseudonymEntry('phone:130', '【联系001】', 1), chosen('phone:110', '热线')],
+      },
+      {
+        documentId: 'd2',
+        // The one token is somebody else's in the first document, the other stays in this one.
+        entries: [chosen('phone:120', '热线'), chosen('phone:110', '座机')],
+      },
       // Merged by the user in its document
-      chosen('phone:140', '热线', { canonicalKey: 'phone:110' }),
+      { documentId: 'd3', entries: [chosen('phone:140', '热线', { canonicalKey: 'phone:110' })] },
     ]);
-    expect(rows()).toEqual(['110 / 140 热线 3', '120 【联系002】 1', '130 【联系003】 1']);
+    expect(replaced).toEqual([{ documentId: 'd2', key: 'phone:120', token: '热线' }]);
+    expect(rows()).toEqual([
+      '110 / 140 热线 2',
+      '120 【联系002】 2',
+      '110 / 140 座机 1',
+      '130 【联系003】 1',
+    ]);
+  });
+
+  test('never go to somebody else in a document that has left with them, nor to a text that holds them', () => {
+    const issued = [['phone:130', '【联系001】']] as const;
+    project.registerFileEntities('d3', 'd3.docx', findings('p130'), { issued });
+    expect(shown('d3', 'p130')).toEqual(['【联系003】']);
+    project.registerFileEntities('d3', 'd3.docx', findings('p130 p110'), { issued });
+    expect([shown('d3', 'p110'), shown('d1', 'p110')]).toEqual([['【联系004】'], ['【联系001】']]);
+
+    // 110 has left as 【联系001】 in some document, so the text may well mean it.
+    const tokensInText = () => ['【联系001】', '【联系002】', '【联系005】'];
+    project.registerFileEntities('d4', 'd4.docx', findings('p140'), { tokensInText });
+    expect([shown('d1', 'p110 p120'), shown('d4', 'p140')]).toEqual([
+      ['【联系001】', '【联系006】'],
+      ['【联系007】'],
+    ]);
   });
 });
 

@@ -6,13 +6,19 @@ import type { ProjectModeSnapshot } from '#shared/workspace/pseudonyms.ts';
 import { documentEntries, tokenForFile } from './document-entries.ts';
 import { type ProjectEntityRow, ProjectEntityRows } from './entity-rows.ts';
 import { mergeKeys, previewSplitMergedKeys, splitMergedKeys, unmergeKey } from './groups.ts';
-import { createProjectPseudonyms, fileOccurrencesOf, type ProjectPseudonyms } from './project-pseudonyms.ts';
+import {
+  canonicalKeyOf,
+  createProjectPseudonyms,
+  fileOccurrencesOf,
+  type ProjectPseudonyms,
+} from './project-pseudonyms.ts';
 import { registerDocument, unregisterDocument } from './registration.ts';
 import { projectSnapshot, restoreProject } from './snapshot.ts';
 import {
   adoptLegacyToken,
   findTokenConflict,
   mergeBack,
+  replaceToken,
   resetToken,
   seedTokens,
   setDocumentStyle,
@@ -21,6 +27,7 @@ import {
   updateSplitToken,
   updateToken,
 } from './token-choices.ts';
+import { reserveTokens } from './tokens.ts';
 
 /**
  * One pseudonym per entity across all documents of a review. The maps are changed in place: what derives from them
@@ -112,7 +119,10 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     adoptLegacyCustomToken: operation(adoptLegacyToken),
     getFileOccurrencesForKey: operation(fileOccurrencesOf),
     findTokenConflict: operation(findTokenConflict),
+    canonicalKeyOf: operation(canonicalKeyOf),
+    reserveTokens: operation(reserveTokens),
     seedCustomTokens: operation(seedTokens),
+    replaceToken: operation(replaceToken),
     merge: operation(mergeKeys),
     unmerge: operation(unmergeKey),
     previewSplitMergedKeys: operation(previewSplitMergedKeys),

@@ -59,6 +59,8 @@ export interface ProjectPseudonyms extends ProjectSources {
   fileOverrides: Map<string, HeldTokens>;
   tokenHolders: TokenHolders;
   typeCounters: Map<string, number>;
+  /** Nobody is given one of them: they stand in texts, or have left or been chosen in some document. */
+  reservedTokens: Set<string>;
 
   mergedInto: MergedKeys;
   /** Only of groups that the user made. */
@@ -85,6 +87,7 @@ export function createProjectPseudonyms({ registry, profile }: ProjectSources): 
   const tokenHolders = new TokenHolders();
   const batchState = createPseudonymBatchState();
   const proposed = batchState.takenTokens;
+  const reservedTokens = new Set<string>();
   return {
     registry,
     profile,
@@ -95,6 +98,7 @@ export function createProjectPseudonyms({ registry, profile }: ProjectSources): 
     fileOverrides: new Map(),
     tokenHolders,
     typeCounters: new Map(),
+    reservedTokens,
     mergedInto: new MergedKeys(),
     mergeSnapshots: new Map(),
     detachedMergedKeys: new Set(),
@@ -104,7 +108,7 @@ export function createProjectPseudonyms({ registry, profile }: ProjectSources): 
     batchState: {
       ...batchState,
       takenTokens: {
-        has: (token) => proposed.has(token) || tokenHolders.has(token),
+        has: (token) => proposed.has(token) || tokenHolders.has(token) || reservedTokens.has(token),
         add: (token) => proposed.add(token),
       },
     },

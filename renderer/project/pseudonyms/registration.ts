@@ -8,7 +8,8 @@ import { groupBy } from '#shared/group-by.ts';
 import { type DocumentContext, documentFullKeys, followsText, proposeTokens } from './document-keys.ts';
 import { joinGroups, leaveGroup, moveGroup } from './groups.ts';
 import { addConsumers, canonicalKeyOf, dropOverrides, type ProjectPseudonyms } from './project-pseudonyms.ts';
-import { refreshTokens, removeConsumer, renewAmountFigure } from './tokens.ts';
+import { keepIssuedApart } from './token-choices.ts';
+import { refreshTokens, removeConsumer, renewAmountFigure, reserveTokens, yieldToText } from './tokens.ts';
 
 export interface RegistrationResult {
   changed: boolean;
@@ -79,6 +80,12 @@ export function registerDocument(
   entities: readonly IncomingEntity[],
   context: DocumentContext = {},
 ): RegistrationResult {
+  const { issued = [], tokensInText } = context;
+  reserveTokens(
+    project,
+    issued.map(([, token]) => token),
+  );
+  yieldToText(project, tokensInText?.() ?? []);
   proposeTokens(project, entities, context);
   const live = entities.filter(takesPseudonym);
   const fullKeys = documentFullKeys(project, live, context);
@@ -102,6 +109,7 @@ export function registerDocument(
   for (const key of gone) countOccurrences(project, key, documentId, fileName, 0);
   for (const [key, count] of recounted) countOccurrences(project, key, documentId, fileName, count);
   project.fileRegistrations.set(documentId, { fileName, counts, fullKeys });
+  keepIssuedApart(project, documentId, issued);
   const changedKeys = [...gone, ...recounted.map(([key]) => key)];
   return { changed: changedKeys.length > 0, changedKeys };
 }

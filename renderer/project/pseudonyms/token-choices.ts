@@ -1,14 +1,16 @@
 // What the user decides about tokens: for the whole project, or for some documents.
 
-import { textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { makePseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { PseudonymStyle } from '#shared/workspace/drafts.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { mergeKeys } from './groups.ts';
 import {
   addConsumers,
   canonicalKeyOf,
   dropOverrides,
   fileOccurrencesOf,
+  isAmountFigure,
   type ProjectPseudonyms,
   setOverride,
   subjectKeyIn,
@@ -29,6 +31,7 @@ function closeLegacyChoices(project: ProjectPseudonyms, subjectKey: string): voi
   project.subjects.set(subjectKey, { ...subjectOf(project, subjectKey), legacyChoices: [] });
 }
 
+/** Documents with a token of their own keep it. */
 function setTokenEverywhere(project: ProjectPseudonyms, canonicalKey: string, token: string): void {
   project.customMapping.set(canonicalKey, token);
   const documentIds = fileOccurrencesOf(project, canonicalKey).map(({ fileId }) => fileId);
@@ -62,25 +65,78 @@ export function adoptLegacyToken(project: ProjectPseudonyms, key: string, token:
   setTokenEverywhere(project, canonicalKey, token);
 }
 
-/** Takes over what the user chose while every document had its own numbers: the tokens, and who shares one. */
-export function seedTokens(project: ProjectPseudonyms, entries: readonly PseudonymEntry[]): void {
-  const { sharedMapping, customMapping, tokenHolders } = project;
-  const seeded = new Set<string>();
-  for (const entry of entries) {
+/** A document that had numbers of its own until now. */
+export interface SeedDocument {
+  documentId: string;
+  entries: readonly PseudonymEntry[];
+  issued?: IssuedPseudonyms;
+}
+
+/** What a document had to give up, since the token stands for somebody else in another. */
+export interface ReplacedToken {
+  documentId: string;
+  key: string;
+  token: string;
+}
+
+/** Spreadsheets keep finer types in their keys than the project. */
+const foldedKey = (key: string) => makePseudonymKey(typeOfKey(key), textOfKey(key));
+
+/**
+ * Takes over what was chosen or has left while every document had its own numbers: the tokens, and who shares one. The
+ * first document that names an entity speaks for all; where another differs, it keeps its own.
+ */
+export function seedTokens(project: ProjectPseudonyms, documents: readonly SeedDocument[]): ReplacedToken[] {
+  const { sharedMapping } = project;
+  const owners = new Map<string, string>();
+  const chosen = new Map<string, string>();
+  /** A short name gives its token up together with the full name. */
+  const replaced = new Map<string, ReplacedToken>();
+
+  function seed(documentId: string, entry: PseudonymEntry, left: ReadonlySet<string>): void {
     const token = entry.currentValue.trim();
-    const key = canonicalKeyOf(project, entry.key.trim());
-    if (!token || token === entry.autoValue.trim() || seeded.has(key) || !sharedMapping.has(key)) continue;
-    const shared = canonicalKeyOf(project, entry.canonicalKey ?? key);
+    const ownKey = foldedKey(entry.key);
+    const key = canonicalKeyOf(project, ownKey);
+    const isChosen = entry.locked || token !== entry.autoValue.trim() || left.has(ownKey + token);
+    if (!token || !isChosen || !sharedMapping.has(key) || isAmountFigure(key, token)) return;
+    const shared = canonicalKeyOf(project, foldedKey(entry.canonicalKey ?? key));
     const partner = sharedMapping.has(shared) ? shared : key;
-    // In another document the user may have given the token to somebody else.
-    const isTaken = tokenHolders
-      .keysOf(token)
-      .some((holder) => holder !== partner && customMapping.get(holder)?.trim() === token);
-    if (isTaken) continue;
-    const chosen = (seeded.has(partner) && customMapping.get(partner)) || token;
-    mergeKeys(project, [partner, key], chosen);
-    updateToken(project, partner, chosen);
-    seeded.add(key).add(partner);
+    const isListed = fileOccurrencesOf(project, key).some(({ fileId }) => fileId === documentId);
+    const owner = owners.get(token);
+    if (owner && canonicalKeyOf(project, owner) !== partner) {
+      if (isListed) replaced.set([documentId, key, token].join('\n'), { documentId, key, token });
+      return;
+    }
+    owners.set(token, partner);
+    const earlier = chosen.get(partner);
+    if (partner !== key) mergeKeys(project, [partner, key], earlier ?? token);
+    if (!earlier || partner !== key) setTokenEverywhere(project, partner, earlier ?? token);
+    if (earlier && earlier !== token && isListed) setTokenForFile(project, partner, documentId, token);
+    chosen.set(partner, earlier ?? token);
+  }
+
+  for (const { documentId, entries, issued = [] } of documents) {
+    const left = new Set(issued.map(([key, token]) => key + token));
+    for (const entry of entries) seed(documentId, entry, left);
+  }
+  for (const { documentId, issued = [] } of documents) keepIssuedApart(project, documentId, issued);
+  return [...replaced.values()];
+}
+
+/** In a document whose file has left with a token for somebody else, its present owner gets another. */
+export function keepIssuedApart(
+  project: ProjectPseudonyms,
+  documentId: string,
+  issued: IssuedPseudonyms,
+): void {
+  for (const [key, token] of issued) {
+    const holders = project.tokenHolders.keysOf(token).map((each) => canonicalKeyOf(project, each));
+    for (const holder of new Set(holders)) {
+      if (holder === canonicalKeyOf(project, key)) continue;
+      const isListed = fileOccurrencesOf(project, holder).some(({ fileId }) => fileId === documentId);
+      const shown = project.fileOverrides.get(holder)?.get(documentId) ?? project.sharedMapping.get(holder);
+      if (isListed && shown === token) splitDocuments(project, holder, [documentId]);
+    }
   }
 }
 
@@ -121,6 +177,16 @@ export function setTokenForFile(
   addConsumers(project, canonicalKey, [documentId]);
   refreshTokens(project, canonicalKey);
   claimToken(project, canonicalKey, token);
+}
+
+/** Wherever it is shown, for the whole project or in single documents. */
+export function replaceToken(project: ProjectPseudonyms, token: string, replacement: string): void {
+  const holders = project.tokenHolders.keysOf(token).map((key) => canonicalKeyOf(project, key));
+  for (const key of new Set(holders)) {
+    if (project.sharedMapping.get(key)?.trim() === token) setTokenEverywhere(project, key, replacement);
+    for (const [documentId, held] of [...(project.fileOverrides.get(key) ?? [])])
+      if (held.trim() === token) setTokenForFile(project, key, documentId, replacement);
+  }
 }
 
 export function splitDocuments(

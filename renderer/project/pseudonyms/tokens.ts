@@ -14,9 +14,14 @@ import {
 } from './project-pseudonyms.ts';
 
 /** Types without a label share one, and the user may have typed a number. */
-function nextFreeNumber({ tokenHolders }: ProjectPseudonyms, type: string, last: number): number {
+function nextFreeNumber(
+  { tokenHolders, reservedTokens }: ProjectPseudonyms,
+  type: string,
+  last: number,
+): number {
+  const isTaken = (token: string) => tokenHolders.has(token) || reservedTokens.has(token);
   let number = last + 1;
-  while (tokenHolders.has(numberedToken(pseudonymLabelOf(type), number))) number++;
+  while (isTaken(numberedToken(pseudonymLabelOf(type), number))) number++;
   return number;
 }
 
@@ -90,6 +95,36 @@ export function refreshTokens(project: ProjectPseudonyms, key: string): void {
     defaultMapping.set(each, own);
     sharedMapping.set(each, custom || own);
     changedKeys.add(canonicalKey);
+  }
+}
+
+export function reserveTokens(
+  { reservedTokens, registry }: ProjectPseudonyms,
+  tokens: Iterable<string>,
+): void {
+  for (const token of tokens) {
+    reservedTokens.add(token);
+    registry.reserve(token);
+  }
+}
+
+/**
+ * A token that stands in a document's own text would be restored there too. Whoever was given it before the document
+ * came gets another, unless it has left by then: it may have come back with this very document. The same goes for the
+ * tokens of an earlier review.
+ */
+export function yieldToText(project: ProjectPseudonyms, tokens: Iterable<string>): void {
+  for (const token of tokens) {
+    if (project.reservedTokens.has(token)) continue;
+    reserveTokens(project, [token]);
+    if (project.registry.enabled) continue;
+    for (const holder of project.tokenHolders.keysOf(token)) {
+      const canonicalKey = canonicalKeyOf(project, holder);
+      if (project.defaultMapping.get(canonicalKey) !== token) continue;
+      project.batchState.assignedTokens.delete(canonicalKey);
+      project.defaultMapping.set(canonicalKey, nextTypeToken(project, typeOfKey(canonicalKey)));
+      refreshTokens(project, canonicalKey);
+    }
   }
 }
 

@@ -48,6 +48,8 @@ export function usePreviewMasking(
     setPreviewMode,
     emit,
     session: inheritedPseudonymRegistry,
+    issued: () => props.issuedPseudonyms ?? [],
+    countReadable: async (text) => (await props.countReadable?.(text)) ?? 0,
     materialRoute: () => normalizeMaterialRouteKey(props.routeValue),
     roleAliasSettings: () => roleAliasSettingsOf(profiles.inForce),
     amountDisplay: () => amountDisplayOf(profiles.inForce),
@@ -107,8 +109,11 @@ export function usePreviewMasking(
     notice.value = members > 1 ? `假名已更新，已同步 ${members} 个成员` : '假名已更新';
   }
 
-  function mergePseudonyms(keys: string[], token: string): void {
-    if (keys.length < 2 || !token) return;
+  async function mergePseudonyms(keys: string[], typed: string): Promise<void> {
+    if (keys.length < 2 || !typed) return;
+    // The project asks for itself.
+    const token = props.unifiedMode ? typed : await pseudonyms.settleTypedToken(typed, keys);
+    if (!token) return;
     pseudonyms.applyPvMerge(keys, token);
     if (props.unifiedMode) emit('pv-merge', keys, token);
     else notice.value = `已合并为「${token}」，全部成员假名同步`;

@@ -2,6 +2,7 @@
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import type { RecognitionToolbarState } from '../components/recognition/recognition-state.ts';
 import type { ToolbarStatusResult } from '../components/toolbar/toolbar-types.ts';
 import type { OrgExemptionOverrides } from '../model/org-exemption.ts';
@@ -64,6 +65,9 @@ export interface ReviewViewProps {
   /** Default true. */
   recognitionComplete?: boolean;
   unifiedMode?: boolean;
+  issuedPseudonyms?: IssuedPseudonyms;
+  /** How often a text stands in the document with nothing masking it. */
+  countReadable?: (text: string) => Promise<number>;
   /** Replace the record when it changes. */
   orgExemptionRun?: OrgExemptionOverrides | null;
   projectOcrTextCorrectionHandler?: (

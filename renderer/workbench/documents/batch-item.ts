@@ -20,6 +20,7 @@ import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { TableExportFormat } from '#shared/tables/table-format.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { NOTHING_READ, type PageReading } from './page-reading.ts';
 
 /** The kinds that have an entry in `kinds/document-kinds.ts`. */
@@ -112,6 +113,8 @@ export interface BatchItem {
   /** Present from the moment at which the document can be looked at. */
   reviewDraft: ReviewDraft | null;
   pseudonymTableName: string;
+  /** Of all files that have left: a token never stands for anybody else afterwards. */
+  issuedPseudonyms: IssuedPseudonyms;
 }
 
 /** The same file picked twice gets the same id, and so is listed once. */
@@ -171,6 +174,7 @@ export function createBatchItem(
     excelCsvUtf8: false,
     reviewDraft: null,
     pseudonymTableName: defaultPseudonymTableName(file.name),
+    issuedPseudonyms: [],
   });
 }
 

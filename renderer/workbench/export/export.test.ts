@@ -13,6 +13,7 @@ import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useExport } from './export.ts';
+import { tokenCollisionsOf } from './plan/export-plan.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
@@ -111,6 +112,23 @@ test('a single export asks before two people share a pseudonym', async () => {
   await expect.poll(() => useConfirmStore().active?.title).toBe('人名假名串对应多个原文');
   useConfirmStore().confirm();
   await page.next(APPLY);
+});
+
+test('neither may two numbers, nor a number and a name', () => {
+  const match = (type: string, original: string, subjectId: string, masked = '【甲】'): PIIMatch => ({
+    ...found(original, type),
+    masked,
+    meta: { pseudonym: true, subjectId },
+  });
+  const collisionsOf = (...matches: PIIMatch[]) =>
+    tokenCollisionsOf(matches).map(({ token, originals }) => [token, ...originals]);
+  const phones = ['13800138000', '13912345678'] as const;
+  expect(collisionsOf(match('phone', phones[0], 'a'), match('phone', phones[1], 'b'))).toEqual([
+    ['【甲】', ...phones],
+  ]);
+  expect(collisionsOf(match('phone', phones[0], 'a'), match('name_cn', '张建国', 'b'))).toHaveLength(1);
+  const fullName = match('org_name', '北京晨曦科技有限公司', 'a');
+  expect(collisionsOf(fullName, match('org_name', '晨曦公司', 'a'))).toEqual([]);
 });
 
 describe('what is sent', () => {

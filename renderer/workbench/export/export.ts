@@ -37,6 +37,7 @@ import { needsChecking } from './result/export-notices.ts';
 import { type BatchExportFailure, MANIFEST_ID } from './result/export-result.ts';
 import { useExportResult } from './result/result-step.ts';
 import { useBatchSettings } from './settings/batch-settings.ts';
+import { settleClashingTokens } from './settings/clashing-tokens.ts';
 import {
   materializeBatchPseudonyms,
   setExcelOutputFormat,
@@ -196,6 +197,7 @@ export const useExport = defineStore('workbench-export', () => {
         setExcelOutputFormat(item, choice.tableOutput);
         if (!(await confirmShownFormulas(item))) return;
       }
+      if (hasPseudonyms && !(await settleClashingTokens([item], true))) return;
       const confirmed = versionsOf(item, choice).map((version) => confirmedOf(item, version));
       // All versions of a page lack the same places, and a text lacks none.
       if (!(await confirmUnlocated(confirmed.slice(0, 1)))) return;
@@ -258,6 +260,7 @@ export const useExport = defineStore('workbench-export', () => {
       return null;
     }
     if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, batch.close)))) return null;
+    if (!(await stage('等待假名核对', 'user', () => settleClashingTokens(items, true)))) return null;
     const confirmed = await planDocuments(stage, items);
     if (!(await confirmPlans(stage, confirmed))) return null;
     const { folderBatch } = documents;
@@ -280,6 +283,8 @@ export const useExport = defineStore('workbench-export', () => {
     if (!(await stage('等待图片识别提示确认', 'user', mayLeaveAsRead))) return null;
     if (!(await readableTexts.settleReadableTexts(stage, items, isAttended))) return null;
     if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, () => {})))) return null;
+    const mayKeepTokens = () => settleClashingTokens(items, isAttended);
+    if (!(await stage('等待假名核对', 'user', mayKeepTokens))) return null;
     const planned = await planDocuments(stage, items, handOver.versionsOf);
     if (isAttended && !(await confirmPlans(stage, planned))) return null;
     // The review is saved by itself too.

@@ -88,6 +88,7 @@ export const useOpening = defineStore('workbench-opening', () => {
     item.detectStatus = storedDetectStatus(document);
     item.streamMessage = item.detectStatus === 'ready' ? '' : '等待继续识别';
     item.pseudonymTableName = exportState.pseudonymTableName || item.pseudonymTableName;
+    item.issuedPseudonyms = exportState.issuedPseudonyms ?? [];
     Object.assign(
       item,
       await DOCUMENT_KINDS[fileKind].fromStored(document, () => readItemSource(item), item),

@@ -104,6 +104,8 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       return known;
     const progress = buildRecognitionProgressRecord(item, now);
     const document = kindOf(item).toStored(item, draft ?? defaultReviewDraft(item), progress);
+    if (document && item.issuedPseudonyms.length > 0)
+      document.exportState.issuedPseudonyms = item.issuedPseudonyms;
     const entry = { revision, draft, status, document, content: contentOf(document) };
     entries.set(item, entry);
     return entry;

@@ -27,14 +27,19 @@ export function buildTablePlan(item: BatchItem): TablePlan {
   return {
     mode: exportModeFromDraft(draft),
     paintsMasks: false,
-    matches: entities.map(({ id, type, text, replacement, start, end, action }) => ({
+    matches: entities.map(({ id, type, text, replacement, start, end, action, subjectId }) => ({
       id,
       type,
       original: text,
       masked: replacement,
       position: { start, end },
       confidence: 1,
-      meta: { pseudonym: action === 'pseudonym', pseudonymToken: replacement, mixedAction: action },
+      meta: {
+        pseudonym: action === 'pseudonym',
+        pseudonymToken: replacement,
+        mixedAction: action,
+        subjectId,
+      },
     })),
     unlocated: [],
     signature: findingsSignature(item),

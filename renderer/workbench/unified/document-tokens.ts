@@ -1,10 +1,12 @@
 // What the project hears of a document, and how its tokens get into the document's draft.
 
+import type { DocumentContext } from '#renderer/project/pseudonyms/document-keys.ts';
 import type { AmountDisplay } from '#renderer/review/model/amounts/render-amount.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { subjectKeyOf } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { textActionOf } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
+import { tokensInText } from '#renderer/review/model/pseudonyms/reserved-tokens.ts';
 import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { isPicture, pseudonymKeyOf } from '#renderer/views/sheet-review/draft/marks.ts';
@@ -18,12 +20,13 @@ import {
   findingsDraftOf,
   sheetDraftOf,
 } from '../documents/batch-item.ts';
+import { readFormOf } from '../kinds/audit/sheets.ts';
 import { textKindOf } from '../kinds/document-kinds.ts';
 
 /** As the project store takes it. */
 export interface ProjectDocument {
   entities: readonly IncomingEntity[];
-  context: { materialRoute: string; documentText?: string };
+  context: DocumentContext;
 }
 
 /** The project has no tokens for pictures in cells: each is a thing of its own. */
@@ -31,19 +34,24 @@ const textMarksOf = ({ entities }: ExcelReviewDraft) =>
   selectedExcelEntities(entities).filter((mark) => !isPicture(mark));
 
 export function projectDocumentOf(item: BatchItem): ProjectDocument {
-  const materialRoute = item.selectedRouteKey;
+  const { selectedRouteKey: materialRoute, issuedPseudonyms: issued, excelDocument } = item;
   const sheet = sheetDraftOf(item);
   if (sheet) {
     return {
       entities: textMarksOf(sheet).map(({ type, text }) => ({ type, text })),
-      context: { materialRoute },
+      context: {
+        materialRoute,
+        issued,
+        tokensInText: () => (excelDocument ? tokensInText(readFormOf(excelDocument.book)) : []),
+      },
     };
   }
   const draft = findingsDraftOf(item);
   const kind = textKindOf(item).export;
+  const documentText = kind.reviewedText(item).text;
   return {
     entities: draft ? kind.findings(draft) : [],
-    context: { materialRoute, documentText: kind.reviewedText(item).text },
+    context: { materialRoute, issued, documentText, tokensInText: () => tokensInText(documentText) },
   };
 }
 

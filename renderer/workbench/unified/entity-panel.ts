@@ -26,7 +26,7 @@ import {
   type ProjectAuditResult,
   projectAuditRows,
 } from './audit/project-audit.ts';
-import { useMappingSync } from './mapping-sync.ts';
+import { SYNC_FAILED, useMappingSync } from './mapping-sync.ts';
 import { projectPanelEntities } from './panel-entities.ts';
 import { useProjectNotice } from './project-notice.ts';
 import { useTokenEdits } from './token-edits.ts';
@@ -89,7 +89,7 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
       return true;
     } catch (error) {
       console.warn(error);
-      showToast('统一假名同步未完成，请核对当前假名和审查进度后再试。', 'error');
+      showToast(SYNC_FAILED, 'error');
       return false;
     }
   }
@@ -104,10 +104,12 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
     );
   }
 
-  async function updateToken(key: string, token: string, members: number): Promise<void> {
-    const sharing = await tokenEdits.confirmSharedPseudonym(key, token);
-    if (sharing === 'cancel') return;
-    if (sharing === 'none') project.updateToken(key, token);
+  async function updateToken(key: string, typed: string, members: number): Promise<void> {
+    const isUsed = await tokenEdits.useTypedToken(key, typed, async (token) => {
+      project.updateToken(key, token);
+      return true;
+    });
+    if (!isUsed) return;
     tokenEdits.refreshDraftsForKey(key);
     if (await syncKey(key)) tellTokenChange(members);
   }
@@ -116,10 +118,12 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
     if (await syncDocuments(tokenEdits.resetProjectTokens([{ key }]))) tellTokenChange(members);
   }
 
-  async function updateSplitToken(key: string, oldToken: string, token: string): Promise<void> {
-    const sharing = await tokenEdits.confirmSharedPseudonym(key, token);
-    if (sharing === 'cancel') return;
-    if (sharing === 'none') project.updateSplitToken(key, oldToken, token);
+  async function updateSplitToken(key: string, oldToken: string, typed: string): Promise<void> {
+    const isUsed = await tokenEdits.useTypedToken(key, typed, async (token) => {
+      project.updateSplitToken(key, oldToken, token);
+      return true;
+    });
+    if (!isUsed) return;
     tokenEdits.refreshDraftsForKey(key);
     await syncKey(key);
   }

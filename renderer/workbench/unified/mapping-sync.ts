@@ -3,6 +3,7 @@
 import { defineStore } from 'pinia';
 import { onScopeDispose, ref, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { isAmountFigure } from '#renderer/project/pseudonyms/project-pseudonyms.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
@@ -20,6 +21,8 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { projectDocumentOf, withProjectTokens, withProjectTokensInCells } from './document-tokens.ts';
 import { createSyncCoordinator, type SyncRequest, type SyncWork } from './sync-coordinator.ts';
 
+export const SYNC_FAILED = '统一假名同步未完成，请核对当前假名和审查进度后再试。';
+
 const takesPart = ({ detectStatus, reviewDraft }: BatchItem) =>
   detectStatus === 'ready' && reviewDraft !== null;
 
@@ -27,11 +30,21 @@ const takesPart = ({ detectStatus, reviewDraft }: BatchItem) =>
 const inChosenMode = <Draft extends ReviewDraft>(draft: Draft): Draft =>
   draft.hasVisitedPreview ? draft : { ...draft, hasVisitedPreview: true };
 
+const withOwnTokens = <Draft extends ReviewDraft>(draft: Draft): Draft => ({
+  ...draft,
+  // A range or rough figure follows the profile.
+  pseudonymEntries: draft.pseudonymEntries.map((entry) =>
+    isAmountFigure(entry.key, entry.currentValue) ? entry : { ...entry, locked: true },
+  ),
+});
+
 export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   const documents = useDocuments();
   const activeReview = useActiveReview();
   const project = useProjectModeStore();
 
+  /** The mode is off only for as long as one document is left. */
+  const isResting = ref(false);
   /** Drafts are being rewritten. */
   const isReapplying = ref(false);
   /** How far the work on all documents is; empty when there is none. */
@@ -128,10 +141,15 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     return [...ids].flatMap((id) => documents.findItemById(id) ?? []).filter(takesPart);
   }
 
+  const issuedTokens = () =>
+    documents.batchItems.flatMap(({ issuedPseudonyms }) => issuedPseudonyms.map(([, token]) => token));
+
   /** Tells the project what is new, and answers whose findings that were. */
   async function registerDocuments(): Promise<BatchItem[]> {
     activeReview.syncActiveReviewIntoItem();
     const told = documents.batchItems.filter(hasNews);
+    // Of all documents, before the first text claims that it holds one of them.
+    project.reserveTokens(issuedTokens());
     await forEachDocument(told, '正在汇总各文档实体', (item) => {
       // Meanwhile the user may have left the mode.
       if (project.isUnifiedMode && hasNews(item)) register(item);
@@ -155,9 +173,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     }
   }
 
-  const coordinator = createSyncCoordinator(runUnifiedMappingSync, () =>
-    showToast('统一假名同步未完成，请核对当前假名和审查进度后再试。', 'error'),
-  );
+  const coordinator = createSyncCoordinator(runUnifiedMappingSync, () => showToast(SYNC_FAILED, 'error'));
   onScopeDispose(coordinator.dispose);
 
   /** Soon, and together with what else is asked for meanwhile. Nothing given: all documents. */
@@ -200,16 +216,29 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     },
   );
 
+  /** Every document goes on with the mode and the pseudonyms that it has, as if they had been typed there. */
+  function leaveUnifiedMode(): void {
+    activeReview.syncActiveReviewIntoItem();
+    project.reset();
+    for (const item of documents.batchItems)
+      if (item.reviewDraft) activeReview.editReview(item, withOwnTokens);
+  }
+
   const session = useSession();
-  session.onReset(project.reset);
+  session.onReset(() => {
+    isResting.value = false;
+    project.reset();
+  });
   session.onRemove((items) => {
     if (!project.isUnifiedMode) return;
-    // A document alone goes on with the pseudonyms that it has.
-    if (documents.batchItems.length === 1) project.reset();
+    isResting.value = documents.batchItems.length === 1;
+    if (isResting.value) leaveUnifiedMode();
     else for (const { id } of items) project.unregisterFile(id);
   });
 
   return {
+    isResting,
+    leaveUnifiedMode,
     isReapplying,
     progressText,
     forEachDocument,

@@ -1,19 +1,26 @@
 // Whether each document numbers its own pseudonyms, or the project does for all.
 
 import { defineStore } from 'pinia';
+import { watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { completePseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { isSpreadsheet } from '../documents/batch-item.ts';
+import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
+import { type BatchItem, isSheetDraft, type ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
-import { exportModeFromDraft, modeSettingsOf } from '../export/export-modes.ts';
+import { showToast } from '../documents/notices.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { exportModeFlags, exportModeFromDraft } from '../export/export-modes.ts';
 import { setItemExportMode } from '../export/settings/document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
-import { draftDefaultsFor } from '../hosting/default-draft.ts';
-import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
-import { useMappingSync } from './mapping-sync.ts';
+import { draftDefaultsOf } from '../kinds/draft-defaults.ts';
+import { SYNC_FAILED, useMappingSync } from './mapping-sync.ts';
 
 export type NumberingMode = 'independent' | 'unified';
+
+const LISTED_CHANGES = 8;
 
 export const useNumbering = defineStore('workbench-numbering', () => {
   const documents = useDocuments();
@@ -23,15 +30,45 @@ export const useNumbering = defineStore('workbench-numbering', () => {
 
   const begun = () => documents.batchItems.filter(({ reviewDraft }) => reviewDraft !== null);
 
+  /** Who has looked at the preview, or chosen another mode than the usual one, wants no pseudonyms there. */
+  function wantsNoPseudonyms(item: BatchItem): boolean {
+    const mode = exportModeFromDraft(item.reviewDraft);
+    if (exportModeFlags(mode).pseudonym) return false;
+    // The first document of a batch was alone when its review began.
+    const usual = [true, false].map((isBatch) => {
+      const inheritsPseudonyms = false;
+      return draftDefaultsOf(item.fileKind, resolveItemProfile(item), { isBatch, inheritsPseudonyms }).mode;
+    });
+    return !!item.reviewDraft?.hasVisitedPreview || !usual.includes(mode);
+  }
+
   async function enterUnifiedMode(): Promise<void> {
     activeReview.syncActiveReviewIntoItem();
+    const items = begun();
+    const joining = items.filter((item) => !wantsNoPseudonyms(item));
     // Before the first run replaces them by the project's.
-    const chosen = begun().flatMap(({ reviewDraft }) => reviewDraft?.pseudonymEntries ?? []);
+    const earlier = new Map(items.map((item) => [item, item.reviewDraft]));
+    const own = items.map((item) => ({
+      documentId: item.id,
+      entries: item.reviewDraft?.pseudonymEntries.map(completePseudonymEntry) ?? [],
+      issued: item.issuedPseudonyms,
+    }));
     project.isUnifiedMode = true;
+    sync.isResting = false;
+    project.reserveTokens(
+      own.flatMap(({ entries }) =>
+        entries.flatMap((entry) => (entry.locked ? entry.currentValue.trim() || [] : [])),
+      ),
+    );
     await sync.registerDocuments();
     if (!project.isUnifiedMode) return;
-    project.seedCustomTokens(chosen.map(completePseudonymEntry));
-    await sync.forEachDocument(begun(), '正在切换各文档的导出方式', (item) => {
+    const replaced = project.seedCustomTokens(own);
+    if (replaced.length > 0 && !(await mayReplace(replaced))) {
+      project.reset();
+      for (const [item, draft] of earlier) if (draft) restoreTokens(item, draft);
+      return;
+    }
+    await sync.forEachDocument(joining, '正在切换各文档的导出方式', (item) => {
       if (!project.isUnifiedMode) return;
       const isSelective = exportModeFromDraft(item.reviewDraft) === 'selective_pseudonym';
       setItemExportMode(item, isSelective ? 'selective_pseudonym' : 'custom_pseudonym');
@@ -39,24 +76,33 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     await sync.rebuildUnifiedMapping();
   }
 
-  /** Every document numbers its own again. What the user chose for the project is lost; findings stay. */
-  function resetUnifiedPseudonymMode(): void {
-    if (!project.isUnifiedMode) return;
-    project.reset();
-    for (const item of begun()) {
-      const defaults = draftDefaultsFor(item);
-      if (isSpreadsheet(item)) {
-        activeReview.editSheet(item, (draft) =>
-          DOCUMENT_KINDS.excel.withExportMode({ ...draft, pseudonymEntries: [] }, defaults),
-        );
-      }
-      activeReview.editFindings(item, (draft) => ({
-        ...draft,
-        ...modeSettingsOf(defaults.mode),
-        ...('exportMode' in draft && { exportMode: defaults.mode }),
-        pseudonymEntries: [],
-      }));
-    }
+  /** Findings may have arrived while the question was open. */
+  function restoreTokens(item: BatchItem, { pseudonymEntries }: ReviewDraft): void {
+    activeReview.editReview(item, (draft) => {
+      if (draft.pseudonymEntries === pseudonymEntries) return draft;
+      if (!isSheetDraft(draft))
+        return { ...draft, pseudonymEntries: pseudonymEntries.map(completePseudonymEntry) };
+      return syncExcelPseudonymEntries(
+        { ...draft, pseudonymEntries: [...pseudonymEntries] },
+        amountDisplayOf(resolveItemProfile(item)),
+      );
+    });
+  }
+
+  async function mayReplace(replaced: ReturnType<typeof project.seedCustomTokens>): Promise<boolean> {
+    const more = replaced.length > LISTED_CHANGES ? `（仅列出前 ${LISTED_CHANGES} 处）` : '';
+    const answer = await useConfirmStore().open({
+      title: '部分假名需要更改',
+      description: `统一识别后，一个假名在全部文档中只代表一个对象。以下 ${replaced.length} 处假名已在其他文档中代表别的对象，将改用新的假名${more}：`,
+      details: replaced.slice(0, LISTED_CHANGES).map(({ documentId, key, token }) => ({
+        label: `${textOfKey(key)}（${documents.findItemById(documentId)?.file.name}）`,
+        value: `${token} → ${project.getTokenForFile(key, documentId, true)}`,
+      })),
+      confirmText: '确认更改',
+      cancelText: '返回独立识别',
+      variant: 'warning',
+    });
+    return answer === true;
   }
 
   async function mayLeaveUnifiedMode(): Promise<boolean> {
@@ -64,7 +110,7 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     if (!mergeSnapshots?.length && !fileOverrides?.length) return true;
     const answer = await useConfirmStore().open({
       title: '关闭统一假名模式',
-      description: '关闭后，所有跨文件合并和拆分设置将被清除，各文件恢复独立编号。',
+      description: '关闭后，各文档保留现有假名；跨文件的合并和拆分不再联动，之后的修改只影响当前文档。',
       confirmText: '确认关闭',
       cancelText: '保留设置',
       variant: 'danger',
@@ -74,9 +120,18 @@ export const useNumbering = defineStore('workbench-numbering', () => {
 
   async function setPseudonymNumberingMode(mode: NumberingMode): Promise<void> {
     if (project.isUnifiedMode === (mode === 'unified')) return;
-    if (mode === 'unified') await enterUnifiedMode();
-    else if (await mayLeaveUnifiedMode()) resetUnifiedPseudonymMode();
+    if (mode === 'unified') return enterUnifiedMode();
+    if (!(await mayLeaveUnifiedMode())) return;
+    await sync.settleUnifiedMapping();
+    sync.leaveUnifiedMode();
   }
+
+  watch(
+    () => sync.isResting && documents.batchItems.length > 1,
+    (isMatter) => {
+      if (isMatter) enterUnifiedMode().catch(() => showToast(SYNC_FAILED, 'error'));
+    },
+  );
 
   return { setPseudonymNumberingMode };
 });

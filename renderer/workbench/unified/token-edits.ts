@@ -3,12 +3,19 @@
 import { defineStore } from 'pinia';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { textOfKey } from '#renderer/review/model/entity-keys.ts';
+import {
+  askAboutOwner,
+  askAboutWords,
+  settleToken,
+  type TokenSurroundings,
+} from '#renderer/review/model/pseudonyms/distinct-token.ts';
 import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFlags, exportModeFromDraft } from '../export/export-modes.ts';
 import { setItemExportMode } from '../export/settings/document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { countReadablePlaces } from './audit/readable-places.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useProjectNotice } from './project-notice.ts';
 
@@ -51,6 +58,44 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     return 'merge';
   }
 
+  function surroundingsOf(keys: readonly string[]): TokenSurroundings {
+    const own = new Set(keys.map((key) => project.canonicalKeyOf(key)));
+    const issued = documents.batchItems.flatMap(({ issuedPseudonyms }) => issuedPseudonyms);
+    return {
+      countReadable: (text) => countReadablePlaces(documents.batchItems, text),
+      ownerOf(token) {
+        const conflict = project.findTokenConflict(keys[0], token);
+        if (conflict && !own.has(conflict.key)) return conflict.normalized;
+        const other = issued.find(([key, left]) => left === token && !own.has(project.canonicalKeyOf(key)));
+        return other && textOfKey(other[0]);
+      },
+    };
+  }
+
+  /**
+   * Gives an entity a typed token. Whoever is asked about it afterwards sees it in force already. An empty one brings
+   * back the automatic token.
+   * @param use Answers false when the user thinks better of it.
+   */
+  async function useTypedToken(
+    key: string,
+    typed: string,
+    use: (token: string) => Promise<boolean>,
+  ): Promise<boolean> {
+    const sharing = await confirmSharedPseudonym(key, typed);
+    if (sharing === 'merge') refreshDraftsForKey(key);
+    if (sharing !== 'none') return sharing === 'merge';
+    const before = project.sharedMapping.get(key);
+    const surroundings = surroundingsOf([key]);
+    const token = typed.trim() && (await askAboutOwner(typed.trim(), surroundings, confirm));
+    if (token === null || !(await use(token))) return false;
+    const settled = token && (await askAboutWords(token, surroundings, confirm));
+    if (settled === token) return true;
+    project.replaceToken(token, settled ?? before ?? token);
+    await syncKeys(key);
+    return settled !== null;
+  }
+
   /** Who gives an entity a token wants to see it in the exported documents. */
   function refreshDraftsForKey(
     key: string,
@@ -85,22 +130,19 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
   }
 
   /** Typed in a review view, which shows the token already: after a refusal it gets the old one back. */
-  async function updateUnifiedToken(key: string, token: string): Promise<void> {
+  async function updateUnifiedToken(key: string, typed: string): Promise<void> {
     const item = documents.activeBatchItem;
     if (!project.isUnifiedMode || !item) return;
     activeReview.syncActiveReviewIntoItem();
-    const sharing = await confirmSharedPseudonym(key, token);
-    if (sharing === 'merge') refreshDraftsForKey(key);
-    if (sharing === 'none') {
+    await useTypedToken(key, typed, async (token) => {
       const scope = await askForScope(key, token, item.file.name);
-      if (scope === 'extra') {
-        project.setTokenForFile(key, item.id, token);
-        refreshDraftsForKey(key, [item.id]);
-      } else if (scope) {
-        project.updateToken(key, token);
-        refreshDraftsForKey(key);
-      }
-    }
+      if (!scope) return false;
+      if (scope === 'extra') project.setTokenForFile(key, item.id, token);
+      else project.updateToken(key, token);
+      refreshDraftsForKey(key, scope === 'extra' ? [item.id] : undefined);
+      await syncKeys(key);
+      return true;
+    });
     await syncKeys(key);
   }
 
@@ -122,8 +164,10 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
       : await mayUseToken(token);
   }
 
-  async function mergeProjectKeys(keys: readonly string[], token: string): Promise<void> {
-    if (!project.isUnifiedMode || !(await mayMergeUnder(keys, token))) return;
+  async function mergeProjectKeys(keys: readonly string[], typed: string): Promise<void> {
+    if (!project.isUnifiedMode || !(await mayMergeUnder(keys, typed))) return;
+    const token = await settleToken(typed.trim(), surroundingsOf(keys), confirm);
+    if (token === null) return syncKeys(...keys);
     project.merge(keys, token);
     await sync.rebuildUnifiedMapping();
     projectNotice.show(`已合并为「${token}」，全部成员假名同步`);
@@ -131,6 +175,7 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
 
   return {
     confirmSharedPseudonym,
+    useTypedToken,
     refreshDraftsForKey,
     updateUnifiedToken,
     resetProjectTokens,

@@ -6,15 +6,11 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { type MarkPlace, manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
-import {
-  type BatchItem,
-  createBatchItem,
-  type FindingsDraft,
-  type ReviewableKind,
-} from '../documents/batch-item.ts';
+import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useSession } from '../documents/session.ts';
 import { exportModeFromDraft } from '../export/export-modes.ts';
+import { setItemExportMode } from '../export/settings/document-settings.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useNumbering } from './numbering.ts';
@@ -151,6 +147,22 @@ describe('a token typed in one document', () => {
     }
   });
 
+  test('that is a word of some document is offered in a form that can be told apart', async () => {
+    const { items, edits } = await startUnified();
+    items[0].documentText += '。原告请求判令付款。';
+    const typed = edits.updateUnifiedToken('name_cn:李小明', '原告');
+    await answers('修改假名范围', 'confirm');
+    await answers('假名与文中词语相同', 'confirm');
+    await typed;
+    expect(tokenIn(items[2], '李小明')).toBe('【原告】');
+
+    items[0].issuedPseudonyms = [['name_cn:王五', '证人']];
+    const refused = edits.updateUnifiedToken('name_cn:李小明', '证人');
+    await answers('该假名已用于导出的文件', 'cancel');
+    await refused;
+    expect(tokenIn(items[2], '李小明')).toBe('【原告】');
+  });
+
   test('is shared with another party only when the user says so', async () => {
     const { items, edits, project, numbering } = await startUnified();
     const [, markdown] = items;
@@ -176,8 +188,76 @@ describe('a token typed in one document', () => {
     await left;
     expect(project.allProjectEntities).toEqual([]);
     expect(items.map(({ reviewDraft }) => reviewDraft?.entities.length)).toEqual([2, 2, 2, 1]);
-    expect((items[0].reviewDraft as FindingsDraft).pseudonymEntries).toEqual([]);
-    expect(tokenIn(items[2], '李小明')).not.toBe(li);
+    const names = ['李小明', '张建国'];
+    const shown = () => items.slice(1, 3).flatMap((item) => names.map((name) => tokenIn(item, name)));
+    expect(shown()).toEqual([li, li, li, li]);
+    await numbering.setPseudonymNumberingMode('unified');
+    expect([shown(), project.toSnapshot().mergedInto]).toEqual([
+      [li, li, li, li],
+      [['name_cn:张建国', 'name_cn:李小明']],
+    ]);
+  });
+});
+
+describe('switching between the modes', () => {
+  const type = (item: BatchItem, name: string, currentValue: string) =>
+    useActiveReview().editFindings(item, (draft) => ({
+      ...draft,
+      pseudonymEntries: [
+        ...draft.pseudonymEntries,
+        { ...newPseudonymEntry(`${NAMES[name]}:${name}`, '【姓名001】', 1), currentValue, locked: true },
+      ],
+    }));
+
+  test('keeps what was typed, asks about a token of two people, and can be called off', async () => {
+    const { items, numbering, project } = start();
+    const [word, markdown] = items;
+    type(word, '张建国', '甲方');
+    type(markdown, '李小明', '甲方');
+    type(markdown, '张建国', '乙方');
+    setItemExportMode(word, 'full_star');
+    const before = items.map(({ reviewDraft }) => reviewDraft);
+    const shown = () => [
+      tokenIn(word, '张建国'),
+      tokenIn(markdown, '张建国'),
+      tokenIn(markdown, '李小明'),
+      exportModeFromDraft(word.reviewDraft),
+    ];
+
+    const refused = numbering.setPseudonymNumberingMode('unified');
+    await expect.poll(() => useConfirmStore().active?.title).toBe('部分假名需要更改');
+    expect(useConfirmStore().active?.details).toEqual([
+      { label: '李小明（b.md）', value: expect.stringMatching(/^甲方 → 【.+】$/) },
+    ]);
+    useConfirmStore().cancel();
+    await refused;
+    expect(project.isUnifiedMode).toBe(false);
+    expect(items.every(({ reviewDraft }, at) => reviewDraft === before[at])).toBe(true);
+
+    const done = numbering.setPseudonymNumberingMode('unified');
+    await answers('部分假名需要更改', 'confirm');
+    await done;
+    const unified = shown();
+    expect(unified).toEqual(['甲方', '乙方', expect.stringMatching(/^【.+】$/), 'full_star']);
+
+    const left = numbering.setPseudonymNumberingMode('independent');
+    await answers('关闭统一假名模式', 'confirm');
+    await left;
+    expect(shown()).toEqual(unified);
+    await numbering.setPseudonymNumberingMode('unified');
+    expect(shown()).toEqual(unified);
+  });
+
+  test('a document that takes the place of another joins the project again', async () => {
+    const { items, numbering, project } = start();
+    const [word, ...others] = items;
+    type(word, '张建国', '甲方');
+    await numbering.setPseudonymNumberingMode('unified');
+    await useSession().removeDocuments(others);
+    expect([project.isUnifiedMode, tokenIn(word, '张建国')]).toEqual([false, '甲方']);
+    const next = add('b2.docx', 'docx', '李小明', '张建国');
+    await expect.poll(() => tokenIn(next, '张建国')).toBe('甲方');
+    expect(exportModeFromDraft(next.reviewDraft)).toBe('custom_pseudonym');
   });
 });
 

@@ -13,6 +13,7 @@ import type {
   MarkdownReviewDraft,
   PdfReviewDraft,
 } from './drafts.ts';
+import type { IssuedPseudonyms } from './pseudonyms.ts';
 
 export const MARKDOWN_EXTENSIONS = ['.md', '.markdown'] as const;
 export const markdownExtensionOf = (fileName: string) =>
@@ -113,6 +114,7 @@ interface ExportState<Kind> {
   kind: Kind;
   mode?: ExportMode;
   pseudonymTableName: string;
+  issuedPseudonyms?: IssuedPseudonyms;
 }
 
 interface PagedExportState<Kind> extends ExportState<Kind> {

@@ -46,6 +46,9 @@ export interface InheritedPseudonymProfile {
 
 type TokenPairs = [key: string, token: string][];
 
+/** Whom each token stood for in the files that have left. */
+export type IssuedPseudonyms = readonly (readonly [key: string, token: string])[];
+
 /** The tokens that all documents of a project share. Maps are written as lists, in their order. */
 export interface ProjectModeSnapshot {
   schemaVersion: 1;
@@ -75,6 +78,10 @@ export interface ProjectModeSnapshot {
 
 const isToken = (value: unknown) => trimmedTextOf(value) !== '';
 const isKey = (value: unknown): value is string => textOf(value).includes(':');
+
+export const isIssuedPseudonyms = (value: unknown): value is IssuedPseudonyms =>
+  isList(value) &&
+  value.every((pair) => isList(pair) && pair.length === 2 && isKey(pair[0]) && isToken(pair[1]));
 
 export function validateInheritedPseudonymProfile(
   profile: unknown,

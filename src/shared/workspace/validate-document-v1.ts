@@ -2,6 +2,7 @@ import { demand, isAbsentOr, isAbsentOrOneOf, isBoolean, isIntegerIn, isText } f
 import { EXPORT_MODES, MASK_STYLES } from '../profiles/desensitization-profile.ts';
 import { type Fields, isOneOf, isRecord } from '../unknown-values.ts';
 import { LEGACY_OFFICE_ENGINES, type LegacyOfficeInfo } from './documents.ts';
+import { isIssuedPseudonyms } from './pseudonyms.ts';
 import { validateReviewDocumentDraftV1 } from './validate-draft.ts';
 import {
   validateOcrCachePages,
@@ -54,6 +55,10 @@ function checkExportState(state: Fields): void {
     'Workspace exportState.preserveSourcePages must be boolean',
   );
   demand(isText(state.pseudonymTableName), 'Workspace exportState.pseudonymTableName must be a string');
+  demand(
+    isAbsentOr(state.issuedPseudonyms, isIssuedPseudonyms),
+    'Workspace exportState.issuedPseudonyms is invalid',
+  );
   if (state.kind === 'docx') {
     demand(isBoolean(state.pseudonym) && isBoolean(state.fullMask), 'DOCX export state is invalid');
     return;

@@ -18,6 +18,7 @@ import { type Fields, isOneOf, isRecord } from '../unknown-values.ts';
 import { validateOccurrenceAnchorV2 } from './anchors.ts';
 import { MARKDOWN_EXTENSIONS, markdownExtensionOf, TABLE_OUTPUT_FORMATS } from './documents.ts';
 import { CSV_DELIMITERS, EXCEL_ACTIONS, EXCEL_TARGETS } from './drafts.ts';
+import { isIssuedPseudonyms } from './pseudonyms.ts';
 import { validatePdfOcrProgress } from './validate-progress.ts';
 
 /** A document whose outline is checked. */
@@ -54,6 +55,10 @@ export function validateDocumentV2(document: unknown, ids: Set<string>): void {
     validateOccurrenceAnchorV2(entity.anchor);
   }
   demand(isRecord(review) && isRecord(exportState), 'Workspace v2 review/export state is invalid');
+  demand(
+    isAbsentOr(exportState.issuedPseudonyms, isIssuedPseudonyms),
+    'Workspace v2 issued pseudonyms are invalid',
+  );
   const outline = { id, fileName, sourceEntry, detection, review, exportState };
   if (fileKind === 'markdown') checkMarkdownDocument(outline);
   else if (fileKind === 'excel') checkExcelDocument(outline);

@@ -1,4 +1,5 @@
 // The tokens of a review by identity. Those that its documents used count before those that it inherited or shared.
+// A token stays with the first identity that holds it; the others get new ones.
 
 import type { ReviewProfile } from '#bridge/contract/workspace.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
@@ -28,13 +29,18 @@ export function reusablePseudonyms(
   const subjects = subjectsOf(snapshot);
   const entries: ReviewProfile['pseudonyms']['entries'] = [];
   const conflicts: ReviewProfile['conflicts'] = [];
-  for (const [key, tokens] of poolTokens(candidates, merged)) {
+  const owners = new Map<string, string>();
+  for (const [key, pool] of poolTokens(candidates, merged)) {
     const canonicalKey = merged.get(key) ?? key;
+    // Each document numbers its own, so that two of them may have the same token for two people.
+    const tokens = [...pool].filter((token) => (owners.get(token) ?? canonicalKey) === canonicalKey);
+    if (tokens.length === 0) continue;
+    for (const token of tokens) owners.set(token, canonicalKey);
     const subjectId = subjects.get(canonicalKey) ?? subjects.get(key) ?? `subject:${newId()}`;
     subjects.set(canonicalKey, subjectId);
     const [token] = tokens;
     entries.push({ key, token, canonicalKey, subjectId, identityPolicy: PSEUDONYM_IDENTITY_POLICY });
-    if (tokens.size > 1) conflicts.push({ key, choices: [...tokens], reason: 'multiple-values' });
+    if (tokens.length > 1) conflicts.push({ key, choices: tokens, reason: 'multiple-values' });
   }
   return { pseudonyms: { schemaVersion: 1, entries, reservedTokens: [...reserved] }, conflicts };
 }
@@ -83,17 +89,19 @@ function collectTokens(snapshot: WorkspaceSnapshot, merged: MergedKeys) {
   for (const { key, token } of inheritedEntries(snapshot)) add(identityKey(key), token);
   const inheritedKeys = groupBy(candidates.keys(), canonical);
   const used = new Set<string>();
-  for (const { review } of snapshot.documents) {
+  for (const { review, exportState } of snapshot.documents) {
+    for (const [, token] of pairsOf(exportState?.issuedPseudonyms)) reserved.add(token);
     for (const entry of entriesInUse(review)) {
       const key = identityKey(entry.key);
-      for (const token of [entry.autoValue, entry.currentValue].map(trimmedTextOf))
+      const choices = recordsOf(entry.legacyChoices).map(({ value }) => value);
+      for (const token of [entry.autoValue, entry.currentValue, ...choices].map(trimmedTextOf))
         if (token) reserved.add(token);
       if (!used.has(canonical(key))) {
         used.add(canonical(key));
         for (const inherited of inheritedKeys.get(canonical(key)) ?? []) candidates.delete(inherited);
       }
       add(key, tokenOf(entry, review));
-      for (const { value } of recordsOf(entry.legacyChoices)) add(key, value);
+      for (const value of choices) add(key, value);
     }
   }
   for (const [written, token] of pairsOf(snapshot.projectModeSnapshot?.sharedMapping)) {

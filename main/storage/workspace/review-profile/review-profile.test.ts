@@ -58,6 +58,24 @@ test('tokens of the documents replace inherited and shared ones; aliases share t
   expect(profile.pseudonyms.reservedTokens).toEqual(['留', '甲', '乙', '丙', '未用']);
 });
 
+test('a token that two documents gave to different people stays with the first of them', () => {
+  const phone = (number: string, token: string) => ({ ...entry('', token), key: `phone:${number}` });
+  const { pseudonyms, conflicts } = profileOf([
+    wordDocument('a', { pseudonymEntries: [phone('111', '【联系001】'), phone('222', '【联系002】')] }),
+    wordDocument('b', { pseudonymEntries: [phone('333', '【联系001】'), phone('222', '【联系003】')] }),
+    wordDocument('c', { pseudonymEntries: [phone('333', '【联系004】'), phone('444', '【联系003】')] }),
+  ]);
+  expect(pseudonyms.entries.map(({ key, token }) => key + token)).toEqual([
+    'phone:111【联系001】',
+    'phone:222【联系002】',
+    'phone:333【联系004】',
+  ]);
+  expect(conflicts.map(({ key, choices }) => [key, ...choices])).toEqual([
+    ['phone:222', '【联系002】', '【联系003】'],
+  ]);
+  expect(pseudonyms.reservedTokens).toEqual(['【联系001】', '【联系002】', '【联系003】', '【联系004】']);
+});
+
 test('a selective review lends only the tokens that it used', () => {
   const pseudonymStyle = 'selective';
   const profile = profileOf([

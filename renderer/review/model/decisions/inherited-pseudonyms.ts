@@ -86,8 +86,13 @@ export class InheritedPseudonymRegistry {
     this.#active = !!profile?.entries.length;
     if (!profile) return;
     for (const token of profile.reservedTokens ?? []) this.reserve(token);
+    const owners = new Map<string, string>();
     for (const [key, entry] of mergePseudonymEntries(profile.entries.map(asLockedEntry))) {
       const canonicalKey = entry.canonicalKey ?? key;
+      // Earlier releases handed one token on to several people. It stays with the first.
+      const owner = owners.get(entry.currentValue) ?? canonicalKey;
+      if (owner !== canonicalKey) continue;
+      owners.set(entry.currentValue, owner);
       this.#entries.set(key, { ...entry, canonicalKey, token: entry.currentValue });
       this.reserve(entry.currentValue);
       for (const { value } of entry.legacyChoices ?? []) this.reserve(value);
@@ -123,8 +128,14 @@ export class InheritedPseudonymRegistry {
     return token;
   }
 
-  apply(entries: PseudonymEntryMap, current: PseudonymEntryMap = new Map()): Map<string, PseudonymEntry> {
+  /** `taken`: further tokens that nobody new may get. */
+  apply(
+    entries: PseudonymEntryMap,
+    current: PseudonymEntryMap = new Map(),
+    taken: Iterable<string> = [],
+  ): Map<string, PseudonymEntry> {
     if (!this.#active) return new Map(entries);
+    for (const token of taken) this.reserve(token);
     for (const { locked, currentValue } of current.values()) if (locked) this.reserve(currentValue);
     const result = new Map<string, PseudonymEntry>();
     for (const [key, entry] of entries) result.set(key, this.#inherit(key, entry, current.get(key)));

@@ -2,6 +2,7 @@
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
 import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
@@ -9,14 +10,20 @@ import { assignPseudonymSubjectIds, mergePseudonymEntries } from './entry-merge.
 import { groupByEntryKey, takesPseudonym } from './key-groups.ts';
 import { buildOrgAliasResolver } from './org-short-names.ts';
 import { newPseudonymEntry, type PseudonymEntry } from './pseudonym-entry.ts';
+import { reservedTokensOf } from './reserved-tokens.ts';
 import { sharedKeysOf } from './shared-keys.ts';
-import { generatePseudonymTokens, type PseudonymBatchState } from './token-generator.ts';
+import {
+  createPseudonymBatchState,
+  generatePseudonymTokens,
+  type PseudonymBatchState,
+} from './token-generator.ts';
 
 export interface EntryOptions {
   materialRoute?: string;
   roleAliasSettings?: RoleAliasSettings;
   documentText?: string;
   batchState?: PseudonymBatchState;
+  issued?: IssuedPseudonyms;
   amountTier?: AmountTier;
   amountDisplay?: AmountDisplay;
 }
@@ -60,8 +67,11 @@ export function amountTextOf(
 export function proposeTokens(
   entities: readonly IncomingEntity[],
   options: EntryOptions,
+  reserved: Iterable<string>,
 ): Map<string, string> {
-  const { materialRoute, roleAliasSettings: settings, documentText, batchState } = options;
+  const { materialRoute, roleAliasSettings: settings, documentText } = options;
+  const { batchState = createPseudonymBatchState() } = options;
+  for (const token of reserved) batchState.takenTokens.add(token);
   return generatePseudonymTokens(entities, materialRoute, { settings, documentText, batchState });
 }
 
@@ -72,10 +82,10 @@ export function buildPseudonymEntries(
 ): PseudonymEntry[] {
   const live = entities.filter(takesPseudonym);
   const entries = mergePseudonymEntries(existing.map((entry) => ({ ...entry, occurrences: 0 })));
-  const tokenFor = createNumbering(
-    new Set([...entries.values()].flatMap((e) => [e.autoValue, e.currentValue])),
-  );
-  const proposals = proposeTokens(live, options);
+  const reserved = reservedTokensOf(options.documentText, options.issued);
+  const held = [...entries.values()].flatMap((e) => [e.autoValue, e.currentValue]);
+  const proposals = proposeTokens(live, options, reserved);
+  const tokenFor = createNumbering(new Set([...held, ...reserved]));
   const entryKeys = sharedKeysOf(live, buildOrgAliasResolver(options.documentText ?? ''));
   for (const entity of live) {
     const ownKey = entity.canonicalKey && entityPseudonymKey(entity);

@@ -1,14 +1,16 @@
 // What the user does to entries, and how they pass between the screen, its panel and its draft.
 import { groupBy } from '#shared/group-by.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { makePseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { mapEntries, subjectKeyOf } from './entry-merge.ts';
-import type {
-  PseudonymEntry,
-  PseudonymEntryMap,
-  PseudonymEntryPatch,
-  PseudonymPanelEntry,
+import {
+  type PseudonymEntry,
+  type PseudonymEntryMap,
+  type PseudonymEntryPatch,
+  type PseudonymPanelEntry,
+  pseudonymEntryTypeOf,
 } from './pseudonym-entry.ts';
 
 /** Somebody else who has the token. A token of the user's counts even while its findings are deleted. */
@@ -24,6 +26,23 @@ export function otherHolderOf(
       entry.currentValue.trim() === token.trim() &&
       !subjects.has(subjectKeyOf(entry)),
   );
+}
+
+/** Somebody else for whom it stood in a file that has left. */
+export function issuedOwnerOf(
+  token: string,
+  entries: PseudonymEntryMap,
+  own: readonly PseudonymEntry[],
+  issued: IssuedPseudonyms,
+): string | undefined {
+  // Spreadsheets keep finer types in their keys.
+  const foldedKey = (key: string) => makePseudonymKey(pseudonymEntryTypeOf({ key }), textOfKey(key));
+  const subjects = new Set(own.flatMap((entry) => [entry.key, subjectKeyOf(entry)].map(foldedKey)));
+  const other = issued.find(
+    ([key, left]) =>
+      left === token.trim() && !subjects.has(foldedKey(subjectKeyOf(entries.get(key) ?? { key }))),
+  );
+  return other && textOfKey(other[0]);
 }
 
 export function sharedTokenQuestion(token: string, holder: PseudonymEntry) {

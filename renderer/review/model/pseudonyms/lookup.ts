@@ -2,6 +2,7 @@
 
 import { maskedTextForAction, type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { type AmountMeta, withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { type AmountDisplay, renderAmountByAction } from '../amounts/render-amount.ts';
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
@@ -9,6 +10,7 @@ import type { ReviewEntity } from '../review-entity.ts';
 import { subjectKeyOf } from './entry-merge.ts';
 import { isWordless, takesPseudonym } from './key-groups.ts';
 import { type PseudonymEntryMap, pseudonymEntryValue } from './pseudonym-entry.ts';
+import { tokensInText } from './reserved-tokens.ts';
 import { findSharedRoleTokens, stripRoleTitleFromToken } from './role-title.ts';
 
 export interface LookupSources {
@@ -22,6 +24,7 @@ export interface LookupSources {
    * could both become 【李某】, and one person would have another token in each.
    */
   isUnified?: boolean;
+  issued?: IssuedPseudonyms;
 }
 
 /** The lookup answers the text itself when it has no entry, and nothing when it is shown as stars. */
@@ -32,6 +35,7 @@ export function createPseudonymLookup({
   isSelective,
   amountDisplay,
   isUnified = false,
+  issued = [],
 }: LookupSources) {
   const names = entities.filter((entity) => normalizeEntityType(entity.type) === 'name_cn');
   const mentions = names.filter(takesPseudonym).flatMap((entity) => {
@@ -40,16 +44,25 @@ export function createPseudonymLookup({
     const token = pseudonymEntryValue(entry);
     return { nameStart: entity.startOffset, name: entity.text, token, subjectKey: subjectKeyOf(entry) };
   });
-  const sharedRoleTokens = findSharedRoleTokens(mentions, documentText);
+  const earlier = issued.map(([key, token]) => {
+    const subjectKey = subjectKeyOf(entries.get(key) ?? { key });
+    return { nameStart: -1, name: '', token, subjectKey };
+  });
+  const shared = findSharedRoleTokens([...earlier, ...mentions], documentText);
+  const inText = tokensInText(documentText);
+  const ownTokens = new Set(issued.map(([key, token]) => key + token));
 
   return (type: string, text: string, meta?: AmountMeta | null, start = -1): string => {
     // Also when an earlier review has an entry for it.
     if (isWordless(type)) return '';
-    const entry = entries.get(makePseudonymKey(type, text));
+    const key = makePseudonymKey(type, text);
+    const entry = entries.get(key);
     if (!entry) return text;
     let token = pseudonymEntryValue(entry) || text;
     if (!isUnified && normalizeEntityType(type) === 'name_cn') {
-      token = stripRoleTitleFromToken(documentText, start, text, token, sharedRoleTokens);
+      const isTaken = (short: string) =>
+        inText.has(short) || (shared.has(short) && !ownTokens.has(key + short));
+      token = stripRoleTitleFromToken(documentText, start, text, token, isTaken);
     }
     if (!isSelective) return token;
     const context = withAmountFuzzContext(meta, documentText, start, start + text.length);

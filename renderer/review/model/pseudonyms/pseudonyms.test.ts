@@ -205,6 +205,64 @@ describe('the entries of a review', () => {
     expect(review.shown()).toBe('【张某1】【联系002】【联系001】');
   });
 
+  test('what has left stays with its owner, also while the finding is gone; new findings get the next free one', () => {
+    const left: [string, string][] = [];
+    const review = reviewOf('{n李雨晴}、{n李小明}、{n李大山}，{p111}，{p222}，{p333}', {
+      issued: () => left,
+    });
+    for (const index of [0, 3]) review.setDeleted(index, true);
+    expect(review.shown()).toBe('【李某1】【李某2】【联系001】【联系002】');
+    left.push(['name_cn:李小明', '【李某1】'], ['name_cn:李大山', '【李某2】']);
+    left.push(['phone:222', '【联系001】'], ['phone:333', '【联系002】']);
+    review.setDeleted(4, true);
+    for (const index of [0, 3]) review.setDeleted(index, false);
+    expect(review.shown()).toBe('【李某3】【李某1】【李某2】【联系003】【联系002】');
+    review.setDeleted(4, false);
+    review.handlePseudonymResetAll();
+    review.recomputePseudonymEntries();
+    expect(review.shown()).toBe('【李某3】【李某1】【李某2】【联系003】【联系001】【联系002】');
+  });
+
+  test('a shortened token that has left is not given to another either', () => {
+    const issued = () => [['name_cn:张三', '【张某】']] as const;
+    const marked = '原告：{n张三}。被告：{n张四}。';
+    const review = reviewOf(marked, { issued });
+    expect(review.shown()).toBe('【张某】【被告张某】');
+    review.setDeleted(0, true);
+    expect(review.shown()).toBe('【被告张某】');
+  });
+
+  test.each([
+    ['电话【联系001】，新号{p111}', '【联系002】'],
+    ['电话[联系 ００１]，（联系002），新号{p111}', '【联系003】'],
+    ['【张某1】与{n张三}', '【张某2】'],
+    ['原告【张某】。原告：{n张三}。', '【原告张某】'],
+  ])('tokens that stand in the text are left out: %s', (marked, shown) => {
+    const session = new InheritedPseudonymRegistry();
+    expect(reviewOf(marked, { session }).shown()).toBe(shown);
+    const { entities, documentText } = documentOf(marked);
+    if (entities[0].type === 'phone')
+      expect(buildPseudonymEntries(entities, [], { documentText })[0].currentValue).toBe(shown);
+  });
+
+  test('a typed word that the text has anyway, or that has left for another, is offered with brackets', async () => {
+    const documentText = '原告{n张三}诉被告{n李四}，原告请求。【被告】';
+    const countReadable = async (text: string) => documentText.split(text).length - 1;
+    const issued = () => [['name_cn:王五', '证人']] as const;
+    const review = reviewOf(documentText, { countReadable, issued });
+    await review.rename('name_cn:张三', '原告');
+    await review.rename('name_cn:李四', '被告');
+    expect(review.shown()).toBe('【原告】【被告2】');
+    await review.rename('name_cn:张三', '证人');
+    expect(review.open).toHaveBeenLastCalledWith(
+      expect.objectContaining({ title: '该假名已用于导出的文件' }),
+    );
+    expect(review.shown()).toBe('【证人】【被告2】');
+    review.open.mockResolvedValueOnce(false);
+    await review.rename('name_cn:张三', '原告');
+    expect(review.shown()).toBe('【证人】【被告2】');
+  });
+
   test('an export needs the preview of the present state, and no open choice of old tokens', async () => {
     const review = reviewOf(PHONES);
     const approvals = () => [review.ensurePseudonymReviewApproval(), review.ensurePseudonymReviewApproval()];

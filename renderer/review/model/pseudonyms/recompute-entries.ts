@@ -1,7 +1,9 @@
 // The entries of the document on screen. Automatic tokens follow the findings; the user's own stay.
 
 import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import {
@@ -21,8 +23,10 @@ import {
   pseudonymEntryTypeOf,
   typePriorityOf,
 } from './pseudonym-entry.ts';
+import { tokensInText } from './reserved-tokens.ts';
 import { sharedKeysOf } from './shared-keys.ts';
 import { innerTextOf, isNumberedLabelToken } from './token-forms.ts';
+import { createPseudonymBatchState } from './token-generator.ts';
 
 export interface RecomputeOptions extends EntryOptions {
   /** The previous entries come from a draft, and keep their automatic tokens too. */
@@ -60,12 +64,21 @@ function keepsSavedToken(saved: PseudonymEntry, proposal: string | undefined): b
   return !(proposal && isNumberedLabelToken(autoValue, documentTokenLabelOf(entityType)));
 }
 
-/** The tokens that nobody else may be given: those that the user chose, and those that a draft holds. */
-function ownersOfTokens(previous: PseudonymEntry[], restoreSaved: boolean): Map<string, string> {
-  const saved = restoreSaved ? previous.toReversed() : [];
-  const chosen = previous.filter(({ locked }) => locked);
+const subjectKeyIn = (entries: PseudonymEntryMap, key: string): string =>
+  subjectKeyOf(entries.get(key) ?? { key });
+
+/** The tokens that nobody else may be given: those that a draft holds, that have left, and that the user chose. */
+function ownersOfTokens(
+  previous: PseudonymEntryMap,
+  restoreSaved: boolean,
+  issued: IssuedPseudonyms,
+): Map<string, string> {
+  const entries = [...previous.values()];
+  const saved = restoreSaved ? entries.toReversed() : [];
+  const chosen = entries.filter(({ locked }) => locked);
   return new Map([
     ...saved.map((entry) => [entry.autoValue, subjectKeyOf(entry)] as const),
+    ...issued.map(([key, token]) => [token, subjectKeyIn(previous, key)] as const),
     ...chosen.map((entry) => [entry.currentValue, subjectKeyOf(entry)] as const),
   ]);
 }
@@ -104,31 +117,50 @@ export function recomputeEntries(
   previous: PseudonymEntryMap,
   options: RecomputeOptions,
 ): Map<string, PseudonymEntry> {
-  const { restoreSaved, typeActions, definedIn, inheritedKeyOf } = options;
+  const { restoreSaved, typeActions, definedIn, inheritedKeyOf, issued = [] } = options;
   const live = entities.filter(takesPseudonym).sort((a, b) => placeOf(a) - placeOf(b));
   const sharedKeys = sharedKeysOf(live, definedIn);
   const groups = groupByEntryKey(live, (key) => {
     const inherited = inheritedKeyOf(key);
     return inherited === key ? inheritedKeyOf(sharedKeys.get(key) ?? key) : inherited;
   }).sort((a, b) => priorityOf(a) - priorityOf(b));
-  const proposals = proposeTokens(live, options);
+  const issuedTo = groupBy(issued, ([key]) => key);
+  const inText = tokensInText(options.documentText ?? '');
+  const reserved = [...inText, ...issued.map(([, token]) => token)];
+  const batchState = createPseudonymBatchState();
+  for (const key of issuedTo.keys()) {
+    const token = previous.get(key)?.autoValue;
+    if (token) batchState.assignedTokens.set(key, token);
+  }
+  const proposals = proposeTokens(live, { batchState, ...options }, reserved);
 
-  const ownerOf = ownersOfTokens([...previous.values()], restoreSaved);
-  const used = new Set(ownerOf.keys());
+  const ownerOf = ownersOfTokens(previous, restoreSaved, issued);
+  const used = new Set([...ownerOf.keys(), ...reserved]);
   const tokenFor = createNumbering(used);
+
+  /** The first of the tokens that may go back to the subject of these keys. */
+  function reclaim(keys: readonly string[], tokens: readonly string[]): string | undefined {
+    const subjects = keys.map((key) => subjectKeyIn(previous, key));
+    const isOwn = (token: string) => subjects.includes(ownerOf.get(token) ?? '') && !inText.has(token);
+    const kept = tokens.find((token) => token && (isOwn(token) || !used.has(token)));
+    if (kept && isOwn(kept)) {
+      ownerOf.delete(kept);
+      used.delete(kept);
+    }
+    return kept;
+  }
 
   const entries = new Map<string, PseudonymEntry>();
   for (const group of groups) {
     const { key, first, count, aliases } = group;
     const earlier = earlierEntryOf(group, previous);
-    const proposal = [key, ...aliases].map((each) => proposals.get(each)).find(Boolean);
+    const members = [key, ...aliases];
+    const proposal = members.map((each) => proposals.get(each)).find(Boolean);
     const amountText = amountTextOf(first, options);
     const isSaved = restoreSaved && earlier && amountText === null && keepsSavedToken(earlier, proposal);
-    const kept = earlier && (isSaved || earlier.locked) ? earlier.autoValue : undefined;
-    if (earlier && kept && ownerOf.get(kept) === subjectKeyOf(earlier)) {
-      ownerOf.delete(kept);
-      used.delete(kept);
-    }
+    const left = members.flatMap((each) => issuedTo.get(each) ?? []).map(([, token]) => token);
+    const stays = earlier && (isSaved || earlier.locked || left.length > 0);
+    const kept = reclaim(members, stays ? [earlier.autoValue, ...left] : left);
     const entry = newPseudonymEntry(
       key,
       amountText ?? tokenFor(documentTokenLabelOf(first.type), kept, proposal),

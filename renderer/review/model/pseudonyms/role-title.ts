@@ -10,13 +10,13 @@ export interface TokenMention {
   subjectKey: string;
 }
 
-/** `excluded`: shortened tokens that would make two people read alike. */
+/** `isTaken`: of a shortened token that would make two people read alike. */
 export function stripRoleTitleFromToken(
   documentText: string,
   offset: number,
   name: string,
   token: string,
-  excluded?: ReadonlySet<string>,
+  isTaken = (_short: string) => false,
 ): string {
   const title = partyDirectoryOf(documentText).of(name)?.mainTitle;
   const inner = innerTextOf(token);
@@ -25,7 +25,7 @@ export function stripRoleTitleFromToken(
     return token;
   const rest = words.slice(title.length);
   const stripped = inner === null ? rest : `【${rest}】`;
-  return excluded?.has(stripped) ? token : stripped;
+  return isTaken(stripped) ? token : stripped;
 }
 
 /** The tokens, whole or shortened, that would stand for more than one subject. */

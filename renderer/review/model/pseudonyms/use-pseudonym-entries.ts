@@ -6,13 +6,15 @@ import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-stor
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
-import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
+import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { AmountMeta } from '../amounts/amount-context.ts';
 import { type AmountDisplay, amountActionKind, amountDisplayOf } from '../amounts/render-amount.ts';
 import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
 import type { ReviewEntity } from '../review-entity.ts';
+import { askAboutOwner, askAboutWords, settleToken, type TokenSurroundings } from './distinct-token.ts';
 import {
   groupEntityOccurrencesByKey,
+  issuedOwnerOf,
   listPseudonymEntries,
   otherHolderOf,
   patchEntry,
@@ -30,11 +32,13 @@ import { createPseudonymLookup } from './lookup.ts';
 import { buildOrgAliasResolver } from './org-short-names.ts';
 import {
   completePseudonymEntry,
+  type PseudonymEntry,
   type PseudonymEntryMap,
   type PseudonymEntryPatch,
 } from './pseudonym-entry.ts';
 import { mayShowToken } from './readable-token.ts';
 import { recomputeEntries, recountEntries, textActionOf, withInheritedTokens } from './recompute-entries.ts';
+import { reservedTokensOf } from './reserved-tokens.ts';
 import { PreviewSignature, reviewedEntityState } from './review-signature.ts';
 
 export type PreviewRuleMode = 'partial-star' | 'full-star' | 'custom-pseudo' | 'selective-pseudo';
@@ -64,6 +68,8 @@ export interface PseudonymScreen {
     ...event: { [Name in keyof PseudonymEvents]: [Name, ...PseudonymEvents[Name]] }[keyof PseudonymEvents]
   ): void;
   session: Pick<InheritedPseudonymRegistry, 'canonicalKey' | 'apply'>;
+  issued?(): IssuedPseudonyms;
+  countReadable?(text: string): Promise<number>;
   materialRoute?(): string | undefined;
   roleAliasSettings?(): RoleAliasSettings;
   amountDisplay?(): AmountDisplay;
@@ -97,11 +103,13 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       isSelective: isSelective.value,
       amountDisplay: amountDisplay.value,
       isUnified: unifiedMode.value,
+      issued: screen.issued?.(),
     }),
   );
 
   function recomputePseudonymEntries({ restoreSaved = false } = {}): void {
     const previous = pseudonymEntries.value;
+    const issued = screen.issued?.();
     const entries = recomputeEntries(entities.value, previous, {
       restoreSaved,
       typeActions: isSelective.value ? pseudonymTypeActions.value : undefined,
@@ -112,8 +120,10 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       documentText: documentText.value,
       amountTier: amountActionKind(typeActionOf(pseudonymTypeActions.value, 'contract_amount')),
       amountDisplay: amountDisplay.value,
+      issued,
     });
-    const continued = withInheritedTokens(entries, (own) => session.apply(own, previous));
+    const reserved = reservedTokensOf(documentText.value, issued);
+    const continued = withInheritedTokens(entries, (own) => session.apply(own, previous, reserved));
     pseudonymEntries.value = assignPseudonymSubjectIds(continued, previous);
   }
 
@@ -137,6 +147,21 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     emit('review-state-change');
   }
 
+  function surroundingsOf(keys: readonly string[]): TokenSurroundings {
+    const entries = pseudonymEntries.value;
+    const own = keys.flatMap((key) => entries.get(key) ?? []);
+    return {
+      countReadable: async (text) => (await screen.countReadable?.(text)) ?? 0,
+      ownerOf: (token) =>
+        otherHolderOf(token, entries.values(), own)?.normalized ??
+        issuedOwnerOf(token, entries, own, screen.issued?.() ?? []),
+    };
+  }
+
+  /** For a merge. Answers null when the user keeps the tokens that these keys have. */
+  const settleTypedToken = (token: string, keys: readonly string[]) =>
+    settleToken(token.trim(), surroundingsOf(keys), screen.confirmStore);
+
   async function handlePseudonymEntryUpdate(key: string, patch: PseudonymEntryPatch): Promise<void> {
     const entry = pseudonymEntries.value.get(key);
     if (!entry) return;
@@ -151,8 +176,21 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       }
       return;
     }
+    if (token && !unifiedMode.value) return useTypedToken(entry, patch, token.trim());
     change(patchEntry(pseudonymEntries.value, entry, patch));
     if (unifiedMode.value && token !== undefined) emit('unified-token-update', key, token);
+  }
+
+  async function useTypedToken(entry: PseudonymEntry, patch: PseudonymEntryPatch, typed: string) {
+    const use = (token: PseudonymEntryPatch) =>
+      change(patchEntry(pseudonymEntries.value, entry, { ...patch, ...token }));
+    const surroundings = surroundingsOf([entry.key]);
+    const token = await askAboutOwner(typed, surroundings, screen.confirmStore);
+    if (token === null) return;
+    use({ currentValue: token });
+    const settled = await askAboutWords(token, surroundings, screen.confirmStore);
+    if (settled === null) use({ currentValue: entry.currentValue, locked: entry.locked });
+    else if (settled !== token) use({ currentValue: settled });
   }
 
   function handlePseudonymResetAll(): void {
@@ -277,6 +315,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     loadPseudonymEntries,
     draftPseudonymEntries: () => listPseudonymEntries(pseudonymEntries.value),
     lookupPseudonym,
+    settleTypedToken,
     handlePseudonymEntryUpdate,
     handlePseudonymResetAll,
     handlePseudonymTypeActionUpdate,

@@ -1,8 +1,21 @@
 // The masked preview and its panel.
 import { computed } from 'vue';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import { otherHolderOf, sharedTokenQuestion } from '#renderer/review/model/pseudonyms/entry-edits.ts';
-import type { PseudonymEntryPatch } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import {
+  askAboutOwner,
+  askAboutWords,
+  settleToken,
+  type TokenSurroundings,
+} from '#renderer/review/model/pseudonyms/distinct-token.ts';
+import {
+  issuedOwnerOf,
+  otherHolderOf,
+  sharedTokenQuestion,
+} from '#renderer/review/model/pseudonyms/entry-edits.ts';
+import type {
+  PseudonymEntry,
+  PseudonymEntryPatch,
+} from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.ts';
 import type { PreviewRuleMode } from '#renderer/review/model/pseudonyms/use-pseudonym-entries.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
@@ -54,8 +67,21 @@ export function useSheetPreview(
     return on;
   }
 
-  function merge(keys: string[], token: string): void {
-    if (keys.length < 2 || !token) return;
+  function surroundingsOf(keys: readonly string[]): TokenSurroundings {
+    const all = new Map(entries.value.map((entry) => [entry.key, entry]));
+    const own = keys.flatMap((key) => all.get(key) ?? []);
+    return {
+      countReadable: async (text) => (await props.countReadable?.(text)) ?? 0,
+      ownerOf: (token) =>
+        otherHolderOf(token, all.values(), own)?.normalized ??
+        issuedOwnerOf(token, all, own, props.issuedPseudonyms ?? []),
+    };
+  }
+
+  async function merge(keys: string[], typed: string): Promise<void> {
+    if (keys.length < 2 || !typed) return;
+    const token = props.unifiedMode ? typed : await settleToken(typed.trim(), surroundingsOf(keys), confirm);
+    if (!token) return;
     state.edit(withMergedKeys(draft.value, keys, token));
     if (props.unifiedMode) emit('pv-merge', keys, token);
     else marking.tell(`已合并为「${token}」，全部成员假名同步`);
@@ -71,12 +97,25 @@ export function useSheetPreview(
     const holder = token && !props.unifiedMode && otherHolderOf(token, entries.value, [entry]);
     if (holder) {
       if ((await confirm.open(sharedTokenQuestion(token, holder))) === true)
-        merge([holder.key, key], token.trim());
+        await merge([holder.key, key], token.trim());
       return;
     }
+    if (token && !props.unifiedMode) return useTypedToken(entry, patch, token.trim());
     state.edit(withEntryPatch(draft.value, key, patch));
     if (props.unifiedMode && token !== undefined && entry.entityType !== 'image')
       emit('unified-token-update', key, token);
+  }
+
+  async function useTypedToken(entry: PseudonymEntry, patch: PseudonymEntryPatch, typed: string) {
+    const use = (token: PseudonymEntryPatch) =>
+      state.edit(withEntryPatch(draft.value, entry.key, { ...patch, ...token }));
+    const surroundings = surroundingsOf([entry.key]);
+    const token = await askAboutOwner(typed, surroundings, confirm);
+    if (token === null) return;
+    use({ currentValue: token });
+    const settled = await askAboutWords(token, surroundings, confirm);
+    if (settled === null) use({ currentValue: entry.currentValue, locked: entry.locked });
+    else if (settled !== token) use({ currentValue: settled });
   }
 
   function deleteKeys(keys: string[]): void {

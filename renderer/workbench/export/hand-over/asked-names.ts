@@ -8,8 +8,10 @@ import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import { useAiJob } from '#renderer/workbench/ai-job/ai-job.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { projectDocumentOf } from '#renderer/workbench/unified/document-tokens.ts';
 import { useMappingSync } from '#renderer/workbench/unified/mapping-sync.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { numberedToken } from '#shared/entities/pseudonym-token.ts';
@@ -21,6 +23,12 @@ type Prefixes = ReadonlyMap<string, string>;
 function askedPrefixesOf(item: BatchItem): Prefixes {
   const rules = useAiJob().aiRedactionOptionsFor(item)?.advanced?.pseudonymRules ?? [];
   return new Map(rules.flatMap(({ entityType, prefix }) => (prefix ? [[entityType, prefix]] : [])));
+}
+
+/** Those that stand in the text, and those of earlier files. */
+function reservedTokensIn(item: BatchItem): string[] {
+  const { issued = [], tokensInText } = projectDocumentOf(item).context;
+  return [...(tokensInText?.() ?? []), ...issued.map(([, token]) => token)];
 }
 
 /** Names one token after the other. The same token gets the same name again: several keys may share it. */
@@ -46,10 +54,11 @@ function createNaming(prefixes: Prefixes, taken: Iterable<string>, hidden: reado
 function withAskedNames<Entry extends StoredPseudonymEntry>(
   entries: readonly Entry[],
   prefixes: Prefixes,
+  reserved: readonly string[],
 ): Entry[] {
   const nameOf = createNaming(
     prefixes,
-    entries.map(({ currentValue }) => currentValue),
+    [...reserved, ...entries.map(({ currentValue }) => currentValue)],
     entries.map(({ key }) => key),
   );
   return entries.map((entry) => {
@@ -63,7 +72,8 @@ async function nameInProject(prefixes: Prefixes): Promise<void> {
   const sync = useMappingSync();
   await sync.flushUnifiedMappingSync();
   const rows = new Map(project.allProjectEntities.map((row) => [row.key, row]));
-  const nameOf = createNaming(prefixes, project.sharedMapping.values(), [...rows.keys()]);
+  const taken = [...project.sharedMapping.values(), ...useDocuments().batchItems.flatMap(reservedTokensIn)];
+  const nameOf = createNaming(prefixes, taken, [...rows.keys()]);
   // In the order in which the documents name them.
   for (const key of [...project.sharedMapping.keys()]) {
     const row = project.customMapping.has(key) ? undefined : rows.get(key);
@@ -82,12 +92,13 @@ export async function giveAskedNames(items: readonly BatchItem[]): Promise<void>
   const review = useActiveReview();
   for (const item of asking) {
     const prefixes = askedPrefixesOf(item);
+    const reserved = reservedTokensIn(item);
     review.editFindings(item, (draft) => ({
       ...draft,
-      pseudonymEntries: withAskedNames(draft.pseudonymEntries, prefixes),
+      pseudonymEntries: withAskedNames(draft.pseudonymEntries, prefixes, reserved),
     }));
     review.editSheet(item, (draft) => {
-      const pseudonymEntries = withAskedNames(draft.pseudonymEntries, prefixes);
+      const pseudonymEntries = withAskedNames(draft.pseudonymEntries, prefixes, reserved);
       return syncExcelPseudonymEntries(
         { ...draft, pseudonymEntries },
         amountDisplayOf(resolveItemProfile(item)),

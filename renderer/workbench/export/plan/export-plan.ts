@@ -37,6 +37,7 @@ import type { KindExport } from './text-kinds.ts';
 export interface TokenCollision {
   token: string;
   originals: string[];
+  isName: boolean;
 }
 
 export interface ExportPlan {
@@ -84,6 +85,7 @@ export function buildExportPlan(
     entities,
     amountDisplay,
     isUnified,
+    issued: item.issuedPseudonyms,
   };
   const matches = reviewedMatches(ordered, document).map((match, at) => ({
     ...match,
@@ -135,14 +137,16 @@ export function findingsSignature(item: BatchItem): string {
   return [detectStatus, JSON.stringify([pageRotations, deletedPageNumbers]), ...places.sort()].join('\n');
 }
 
-/** Tokens that stand for several people: a restore gives all of them the same name. */
+/**
+ * Tokens that stand for several people or numbers: a restore gives all of them the same text. A short name is one with
+ * its full name, and so is a number that is written in two ways; two names may always be two people.
+ */
 export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[] {
-  const names = matches.filter(
-    (match) => normalizeEntityType(match.type) === 'name_cn' && leavesAsPseudonym(match),
-  );
-  return [...groupBy(names, ({ masked }) => masked)].flatMap(([token, named]) => {
+  return [...groupBy(matches.filter(leavesAsPseudonym), ({ masked }) => masked)].flatMap(([token, named]) => {
     const originals = [...new Set(named.map(({ original }) => normalizeComparableText(original)))];
-    return originals.length > 1 ? { token, originals } : [];
+    const subjects = new Set(named.map(({ meta, original }) => meta.subjectId ?? original));
+    const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
+    return originals.length > 1 && (isName || subjects.size > 1) ? { token, originals, isName } : [];
   });
 }
 

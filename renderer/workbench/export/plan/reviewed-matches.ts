@@ -31,7 +31,7 @@ import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { hasMaskingAction } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
-import { PSEUDONYM_IDENTITY_POLICY } from '#shared/workspace/pseudonyms.ts';
+import { type IssuedPseudonyms, PSEUDONYM_IDENTITY_POLICY } from '#shared/workspace/pseudonyms.ts';
 import { sanitizeExportMeta } from './export-meta.ts';
 
 export type ExportMatch = PIIMatch & { id: string };
@@ -46,6 +46,7 @@ export interface ReviewedDocument {
   entities: readonly ReviewEntity[];
   amountDisplay: AmountDisplay;
   isUnified: boolean;
+  issued: IssuedPseudonyms;
 }
 
 const DEFAULT_CONFIDENCE = 0.8;

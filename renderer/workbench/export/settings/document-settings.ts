@@ -8,6 +8,7 @@ import { buildPseudonymEntries } from '#renderer/review/model/pseudonyms/build-e
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { textActionOf, withInheritedTokens } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
+import { reservedTokensOf } from '#renderer/review/model/pseudonyms/reserved-tokens.ts';
 import {
   createPseudonymBatchState,
   seedSurnameTokenCounters,
@@ -95,9 +96,11 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
         amountTier: amountActionKind(typeActionOf(actions, 'contract_amount')),
         amountDisplay: amountDisplayOf(profile),
         batchState,
+        issued: item.issuedPseudonyms,
       });
+      const reserved = reservedTokensOf(kind.reviewedText(item).text, item.issuedPseudonyms);
       const entries = withInheritedTokens(byKey(built), (own) =>
-        inheritedPseudonymRegistry.apply(own, byKey(earlier)),
+        inheritedPseudonymRegistry.apply(own, byKey(earlier), reserved),
       );
       const pseudonymEntries = [...entries.values()].map((entry) =>
         draft.pseudonymStyle === 'selective' ? { ...entry, action: textActionOf(entry, actions) } : entry,

@@ -37,9 +37,10 @@ export async function confirmSharedTokens(collisions: readonly TokenCollision[])
     )
     .join('；');
   const more = collisions.length > LISTED_COLLISIONS ? ` 等 ${collisions.length} 处` : '';
+  const subject = collisions.every(({ isName }) => isName) ? '人名假名串' : '假名串';
   const answer = await useConfirmStore().open({
-    title: '人名假名串对应多个原文',
-    description: `检测到 ${collisions.length} 个人名假名串被多个不同原文共用（${listed}${more}）。回填还原时将统一使用其中最长的原文，可能造成张冠李戴。请返回审查修正共用假名，或深知影响后确认继续导出。`,
+    title: `${subject}对应多个原文`,
+    description: `检测到 ${collisions.length} 个${subject}被多个不同原文共用（${listed}${more}）。回填还原时将统一使用其中最长的原文，可能造成张冠李戴。请返回审查修正共用假名，或深知影响后确认继续导出。`,
     confirmText: '仍要导出',
     cancelText: '返回检查',
     variant: 'warning',

@@ -20,6 +20,7 @@ import { type BatchExportFailure, type ExportedDocument, withCopy } from '../res
 import type { Version } from '../settings/versions.ts';
 import { classifyExportFailure, failedPlaceOf } from './export-failure.ts';
 import { useExportProgress } from './export-progress.ts';
+import { noteIssuedPseudonyms } from './issued-pseudonyms.ts';
 import type { Outcomes, OutputTarget } from './output-target.ts';
 import { useUnconfirmedWrite, WRITE_UNCONFIRMED } from './unconfirmed-write.ts';
 
@@ -79,6 +80,7 @@ export async function writeDocuments(
           ...(projectTable && { tableName: projectTable.tableName }),
         };
         const { items, failedItems, canceled } = await writeTable(item, { ...plan, tableRequest }, target);
+        if (items.length > 0) noteIssuedPseudonyms(item, plan.matches);
         outcomes.items.push(...items);
         outcomes.failedItems.push(...failedItems);
         if (canceled) return stop('cancel', index);
@@ -104,6 +106,7 @@ export async function writeDocuments(
       if (tokens.every((token) => known.includes(token))) request.skipInternalPseudonymMappingSave = true;
       const answer = await progress.followRequest((requestId) => applyOnce(request, requestId));
       if (answer.success) {
+        noteIssuedPseudonyms(item, plan.matches);
         if (answer.pseudonymMappingPath) savedTokens.set(item, [...known, ...tokens]);
         const row = exportedRowOf(item, plan, answer, Date.now() - startedAt, uncheckedMarks);
         addRow(outcomes.items, row, copy !== undefined);

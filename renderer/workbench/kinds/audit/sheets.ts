@@ -44,7 +44,7 @@ const readForms = new WeakMap<SearchedBook, string>();
 const comparisonForm = (text: string) => withoutBlanks(foldFullWidth(text));
 
 /** All that a book in memory says, as it is searched. */
-function readFormOf(book: SearchedBook): string {
+export function readFormOf(book: SearchedBook): string {
   let form = readForms.get(book);
   if (form === undefined) {
     const texts = book.sheets.flatMap(({ cells }) =>

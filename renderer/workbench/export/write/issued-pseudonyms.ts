@@ -1,0 +1,18 @@
+import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
+import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
+
+/** After a file has left: its tokens are in the hands of others, who may ask about them or send them back. */
+export function noteIssuedPseudonyms(item: BatchItem, matches: readonly PIIMatch[]): void {
+  const left = matches
+    .filter((match) => match.original && leavesAsPseudonym(match))
+    .map(({ type, original, masked }) => [makePseudonymKey(type, original), masked] as const);
+  const known = new Map<string, IssuedPseudonyms[number]>();
+  for (const pair of [...item.issuedPseudonyms, ...left]) known.set(pair.join('\n'), pair);
+  if (known.size === item.issuedPseudonyms.length) return;
+  item.issuedPseudonyms = [...known.values()];
+  useDocuments().markChanged(item);
+}
