@@ -296,6 +296,8 @@ function createPelno(client: BridgeClient) {
       restoreExcel: ask('pseudonym:restore-excel'),
       restoreExcelBatch: ask('pseudonym:restore-excel'),
       listMappings: askPlain('pseudonym:list-mappings'),
+      findRestoreTables: ask('pseudonym:find-restore-tables'),
+      selectRestoreDir: askPlain('pseudonym:select-restore-dir'),
       selectInputFiles: askPlain('pseudonym:select-input-files'),
       selectInputDocx: askPlain('pseudonym:select-input-docx'),
       selectInputDocxBatch: askPlain('pseudonym:select-input-docx-batch'),

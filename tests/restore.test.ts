@@ -246,11 +246,12 @@ test('Markdown comes back, alone and in a batch', async () => {
   expect(readdirSync(at('md')).sort()).toEqual(['回件_已回填.md', '回件_已回填_2.md']);
 });
 
-test('of the tables of one project only the newest is offered', async () => {
+test('all tables can be reached, also those that share a name', async () => {
   const records = await app.page.evaluate(async (matches) => {
     const { saveMapping, listMappings } = window.pelno!.pseudonym;
     for (const tableName of ['Case', 'case']) await saveMapping({ matches, tableName, scope: 'project' });
     return (await listMappings()).records;
   }, word.result.matches!);
-  expect(records.filter(({ scope }) => scope === 'project')).toMatchObject([{ displayName: 'case' }]);
+  const projects = records.filter(({ scope }) => scope === 'project');
+  expect(projects.map(({ displayName }) => displayName).sort()).toEqual(['Case', 'case']);
 });

@@ -174,6 +174,8 @@ export interface TableRestoreRequest extends TableOperation {
 
 interface TableRestoreStats {
   total_replacements: number;
+  /** As they still stand there, one for each place. */
+  residual_tokens: string[];
   restore_fallbacks: (RestoreFallback | CellRestoreFallback)[];
   excel_cell_queued_replacements: number;
   excel_cell_fallbacks: number;

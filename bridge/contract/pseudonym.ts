@@ -2,6 +2,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type {
   ListedPseudonymTable,
   PseudonymTableScope,
+  RestoreCandidate,
   RestoreStats,
   SavedPseudonymTable,
 } from '#shared/pseudonym-table.ts';
@@ -15,6 +16,8 @@ export interface SaveMappingRequest {
   sourceFiles?: string[];
   /** After what the copies of these sources were named, by the names of the sources. */
   outputNames?: Record<string, string>;
+  /** The reviewed texts of these sources, by which their copies are known again. */
+  texts?: Record<string, string>;
   tableName?: string;
   scope?: PseudonymTableScope;
 }
@@ -37,6 +40,25 @@ export interface BatchRestoreRequest extends TableRequest {
   inputPaths: string[];
   outputDir: string;
 }
+
+export interface FindTablesRequest {
+  authToken: string;
+  inputPaths: string[];
+}
+
+export type FindTablesAnswer =
+  | {
+      success: true;
+      /** All there are: first those that are most like the documents. */
+      tables: RestoreCandidate[];
+      /** Of the documents. Undefined when one of them can't be read for its pseudonyms. */
+      tokenCount?: number;
+      /** Of the table to which all the documents belong beyond doubt. */
+      matchedPath?: string;
+      /** "joined": one document has grown out of copies of several. "divided": each belongs to another table. */
+      doubt?: 'joined' | 'divided';
+    }
+  | RestoreFailure;
 
 export interface RestoreFailure extends Failure {
   /** "AUTH_REQUIRED" asks for the password again. */
@@ -100,6 +122,8 @@ export interface RestoreProgress {
 export interface PseudonymRequests {
   'pseudonym:restore-excel'(request: TableRestoreRequest): TableRestoreAnswer;
   'pseudonym:list-mappings'(): ListMappingsAnswer;
+  'pseudonym:find-restore-tables'(request: FindTablesRequest): FindTablesAnswer;
+  'pseudonym:select-restore-dir'(): { canceled: true } | { canceled: false; outputDir: string };
   'pseudonym:select-input-files'(): PickedFiles;
   'pseudonym:select-input-docx'(): PickedFile;
   'pseudonym:select-input-docx-batch'(): PickedFiles;

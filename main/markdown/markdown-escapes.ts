@@ -9,6 +9,7 @@ import type { TextPatch } from './reviewed-document.ts';
 
 const VERBATIM_REGIONS: ReadonlySet<string> = new Set(['code', 'frontmatter', 'link_destination']);
 const MARKUP = /[\\`*_{}[\]()#+.!>|~<-]/g;
+const ESCAPE = /\\(?=[!-/:-@[-`{-~])/g;
 /** Begins a picture, a link, emphasis, code or a tag. */
 const INLINE_MARKUP = /[\\`*_~[<]/g;
 /** "https://", "www.": what follows would be read as an address, with the backslashes that stand in it. */
@@ -44,6 +45,9 @@ export function escapeInlineText(text: string): string {
 }
 
 export const backslashEscapeMarkdown = (text: string): string => text.replace(MARKUP, '\\$&');
+
+/** Its signs as they are read. */
+export const withoutEscapes = (markdown: string): string => markdown.replace(ESCAPE, '');
 
 export function escapeForRegion(text: string, region: string): string {
   return isVerbatimRegion(region) ? text : backslashEscapeMarkdown(text);

@@ -39,6 +39,14 @@ export interface ListedPseudonymTable extends PseudonymMappingIndexRecord {
   legacyDisplayName: string;
 }
 
+/** A table beside the documents that came back. */
+export interface RestoreCandidate extends ListedPseudonymTable {
+  /** Some of the people and companies that it would put into them. */
+  names: string[];
+  /** How many of their pseudonyms it knows. */
+  knownTokens: number;
+}
+
 export interface SavedPseudonymTable {
   filePath: string;
   tableName: string;
@@ -62,6 +70,7 @@ export interface RestoreStats {
   /** For the user: what could have sent the originals out, and so was taken out or got none. */
   content_removed?: string[];
   tokens_not_in_mapping: string[];
+  /** Pseudonyms that the restored document still shows, as they stand there, one for each place. */
   residual_tokens: string[];
 }
 

@@ -1,9 +1,9 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import type { HasPasswordAnswer } from '#bridge/contract/auth.ts';
-import type { RestoreAnswer } from '#bridge/contract/pseudonym.ts';
+import type { RestoreAnswer, RestoreSuccess } from '#bridge/contract/pseudonym.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
-import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
+import type { ListedPseudonymTable, RestoreCandidate } from '#shared/pseudonym-table.ts';
 import { type Answers, mount } from '../helpers/mount.ts';
 
 const click = (page: Page, text: string) => page.locator(`button::-p-text("${text}")`).click();
@@ -16,6 +16,13 @@ const tableOf = (filePath: string, tsForSort: number, sourceFile: string) =>
   ({
     ...{ filePath, displayName: filePath, tsForSort, sourceFiles: [sourceFile], scope: 'single' },
   }) as ListedPseudonymTable;
+
+const candidate = (filePath: string, knownTokens: number, ...names: string[]) =>
+  ({ ...tableOf(filePath, 1, '起诉状.md'), names, knownTokens }) as RestoreCandidate;
+const FOUND = {
+  ...{ success: true as const, tokenCount: 2, matchedPath: '/合同表' },
+  tables: [candidate('/合同表', 2, '王建国'), candidate('/最新', 0, '李小明')],
+};
 
 /** A round whose returned document waits for its restore. */
 function roundOf(extension = 'docx', changes: Partial<AiCollabJobView> = {}): AiCollabJobView {
@@ -38,7 +45,7 @@ const success = () =>
   ({
     success: true,
     outputPath: '',
-    stats: { total_replacements: 7, restore_fallbacks: [] as object[] },
+    stats: { total_replacements: 7, restore_fallbacks: [] as object[], residual_tokens: [] as string[] },
   }) as RestoreAnswer;
 
 async function opens(aiCollabJob: AiCollabJobView, answers: Answers = {}) {
@@ -54,6 +61,7 @@ async function opens(aiCollabJob: AiCollabJobView, answers: Answers = {}) {
       'pseudonym:inspect-restore-mapping': () => ({
         ...{ success: true, ambiguities: [], irreversibleAmountCount: 0, authToken: 'spare' },
       }),
+      'pseudonym:find-restore-tables': () => FOUND,
       'pseudonym:restore-docx': success,
       ...answers,
     },
@@ -192,4 +200,31 @@ test('the user is told of tables that were left out, and of what a returned docu
   await shows(page, '已跳过：旧表.zir');
   await click(page, '检查并开始回填');
   await shows(page, '已移除或停用：会自动联网的图片');
+});
+
+test('without a plain proof the user chooses, and is told what was not restored', async () => {
+  const { page, calls } = await opens(roundOf('docx', STANDALONE), {
+    'pseudonym:find-restore-tables': () => ({
+      ...{ success: true, tokenCount: 3 },
+      tables: [candidate('/甲', 2, '王建国'), candidate('/乙', 2, '李小明'), candidate('/丙', 0, '陈丽娟')],
+    }),
+    'pseudonym:restore-docx': () => {
+      const answer = success() as RestoreSuccess;
+      return { ...answer, stats: { ...answer.stats, residual_tokens: ['【姓名009】', '[秦某1]'] } };
+    },
+  });
+  await shows(page, '不能确定文档属于哪份假名表');
+  const start = await page.waitForSelector('::-p-text(检查并开始回填)');
+  expect(await start?.evaluate((button) => button.matches(':disabled'))).toBe(true);
+  const text = () => page.evaluate(() => document.body.innerText);
+  expect(await text()).toMatch(/王建国[\s\S]*李小明/);
+  expect(await text()).not.toContain('陈丽娟');
+  await click(page, '选择其他假名表');
+  await shows(page, '陈丽娟');
+  await page.locator('label::-p-text(/乙)').click();
+  await click(page, '检查并开始回填');
+  await shows(page, '还有 2 处假名未还原');
+  await shows(page, '【姓名009】、[秦某1]');
+  expect(await text()).not.toContain('回填完成');
+  expect(calls('pseudonym:restore-docx')).toMatchObject([[{ mappingPath: '/乙' }]]);
 });

@@ -5,7 +5,7 @@ import type { ProfileSummary } from '#bridge/contract/profiles.ts';
 import type { BatchRestoreAnswer } from '#bridge/contract/pseudonym.ts';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import type * as profilesStore from '#renderer/shell/profiles/profiles-store.ts';
-import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
+import type { ListedPseudonymTable, RestoreCandidate } from '#shared/pseudonym-table.ts';
 import { mount } from '../helpers/mount.ts';
 
 const click = (page: Page, text: string) => page.locator(`button::-p-text("${text}")`).click();
@@ -135,14 +135,28 @@ test('a batch restore names what failed and tries that alone again, each request
         irreversibleAmountCount: 0,
         authToken: 'spare',
       }),
-      'desensitization:select-output-dir': () => ({ canceled: false, outputDir: '/出' }),
+      'pseudonym:find-restore-tables': () => ({
+        success: true,
+        tables: [
+          { filePath: '/表', displayName: '表', sourceFiles: [], names: [] } as unknown as RestoreCandidate,
+        ],
+        matchedPath: '/表',
+      }),
+      'pseudonym:select-restore-dir': () => ({ canceled: false, outputDir: '/出' }),
       'pseudonym:restore-docx-batch': () =>
         ({
           success: false,
           partial: true,
           stats: { successful_files: 1, failed_files: 1, total_replacements: 9 },
           results: [
-            { inputPath: '/甲.docx', success: true, stats: { total_replacements: 9, restore_fallbacks: [] } },
+            {
+              ...{ inputPath: '/甲.docx', outputPath: '/出/甲_已回填.docx', success: true },
+              stats: {
+                total_replacements: 9,
+                restore_fallbacks: [],
+                residual_tokens: ['[秦某1]', '[秦某1]'],
+              },
+            },
             {
               inputPath: '/乙.docx',
               success: false,
@@ -157,10 +171,11 @@ test('a batch restore names what failed and tries that alone again, each request
   await click(page, '下一步');
   await click(page, '检查并开始回填');
   await shows(page, '设有打开密码');
+  await shows(page, '《甲_已回填.docx》[秦某1]（2 处）');
   await click(page, '仅重试未完成文件');
   await click(page, '开始回填');
   await shows(page, '已取消保存');
-  expect(calls('pseudonym:inspect-restore-mapping')).toEqual([[{ mappingPath: '/表', authToken: 'token2' }]]);
-  expect(calls('pseudonym:restore-docx-batch')).toMatchObject([[{ outputDir: '/出', authToken: 'token3' }]]);
-  expect(calls('pseudonym:restore-docx')).toMatchObject([[{ inputPath: '/乙.docx', authToken: 'token4' }]]);
+  expect(calls('pseudonym:inspect-restore-mapping')).toEqual([[{ mappingPath: '/表', authToken: 'token3' }]]);
+  expect(calls('pseudonym:restore-docx-batch')).toMatchObject([[{ outputDir: '/出', authToken: 'token4' }]]);
+  expect(calls('pseudonym:restore-docx')).toMatchObject([[{ inputPath: '/乙.docx', authToken: 'token5' }]]);
 });

@@ -34,10 +34,10 @@ export async function recordEvents(page: Page): Promise<(requestId: string) => P
 }
 
 /** Drops a file or folder on the page, as the user does with the mouse. */
-export async function dropOnPage(page: Page, path: string): Promise<void> {
+export async function dropOnPage(page: Page, path: string, place = { x: 300, y: 300 }): Promise<void> {
   const session = await page.createCDPSession();
   const data = { items: [], files: [path], dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
+    await session.send('Input.dispatchDragEvent', { type, ...place, data });
   }
 }

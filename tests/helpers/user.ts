@@ -210,11 +210,16 @@ export function userOf({ page, dialogs }: TestApp) {
     await noLongerSees('输入Tavrin加密密码');
   }
 
-  /** From any screen that leads home. `table` is what is said of the pseudonym table that belongs to the documents. */
+  /** From any screen that leads home. `table` is chosen where the documents don't tell which is theirs. */
   async function restores(
     paths: string[],
     output: string,
-    { password, table = '已匹配', delimiter }: { password: string; table?: string; delimiter?: number },
+    {
+      password,
+      table = '已匹配',
+      delimiter,
+      isDropped = false,
+    }: { password: string; table?: string; delimiter?: number; isDropped?: boolean },
   ): Promise<void> {
     const wayHome = () => page.$('[aria-label=返回任务选择]');
     const isHome = async () => (await screenText()).includes('假名回填');
@@ -227,10 +232,16 @@ export function userOf({ page, dialogs }: TestApp) {
       await presses('输入回填密码');
       await entersPassword(password);
     }
-    dialogs.answer(paths);
-    await presses('点击选择需要回填的文档');
+    if (isDropped) {
+      const field = await (await control('点击选择需要回填的文档')).boundingBox();
+      await dropOnPage(page, paths[0], { x: field!.x + 20, y: field!.y + 20 });
+    } else {
+      dialogs.answer(paths);
+      await presses('点击选择需要回填的文档');
+    }
     await presses('下一步');
     await sees(table);
+    if (table !== '已匹配') await presses(table);
     if (delimiter !== undefined) dialogs.answer(delimiter);
     dialogs.answer([output]);
     await presses('回填');

@@ -1,23 +1,52 @@
 import type { RestoreFallback } from '#shared/pseudonym-table.ts';
+import type { PlaceContext } from './place-context.ts';
+
+/** How a token's original was written between two texts. */
+export interface WrittenForm extends PlaceContext {
+  original: string;
+}
+
+/** The tokens that will be restored, in the order of their places. */
+export interface FoundTokens {
+  tokens: readonly string[];
+  contextAt(index: number): PlaceContext;
+}
 
 /**
- * The originals of tokens that stood for different texts, handed out place by place. A queue is used only when the
- * document has as many places as it has originals: out of step, it would put each text into another's place.
+ * The originals of tokens that stood for different texts, handed out place by place. What stands around a place tells
+ * its original. Where that says nothing, the order does, but only in a document that has as many places as there are
+ * originals: out of step, it would put each text into another's place.
  */
 export class OriginalQueues {
   readonly fallbacks: RestoreFallback[] = [];
-  readonly #queues = new Map<string, Iterator<string, undefined>>();
+  readonly #queues = new Map<string, Iterator<string | undefined, undefined>>();
 
-  /** `found`: the token of every place that will be restored. */
-  constructor(queues: Iterable<[string, readonly string[]]>, found: Iterable<string>) {
+  constructor(
+    queues: Iterable<readonly [string, readonly string[]]>,
+    { tokens, contextAt }: FoundTokens,
+    forms: ReadonlyMap<string, readonly WrittenForm[]> = new Map(),
+  ) {
     const counts = new Map<string, number>();
-    for (const token of found) counts.set(token, (counts.get(token) ?? 0) + 1);
-    for (const [token, originals] of queues) {
+    const contexts = new Map([...forms.keys()].map((token) => [token, [] as PlaceContext[]]));
+    for (const [index, token] of tokens.entries()) {
+      counts.set(token, (counts.get(token) ?? 0) + 1);
+      contexts.get(token)?.push(contextAt(index));
+    }
+    const ordered = new Map(queues);
+    for (const token of new Set([...ordered.keys(), ...forms.keys()])) {
       const documentCount = counts.get(token) ?? 0;
-      const mappingCount = originals.length;
+      let inOrder = ordered.get(token) ?? [];
+      const mappingCount = inOrder.length || (forms.get(token)?.length ?? 0);
+      // A company that the document only ever named in short.
+      if (new Set(inOrder).size === 1) inOrder = Array.from({ length: documentCount }, () => inOrder[0]);
       if (mappingCount === 0) continue;
-      if (documentCount === mappingCount) this.#queues.set(token, originals.values());
-      else this.fallbacks.push({ token, reason: 'occurrence-count-mismatch', documentCount, mappingCount });
+      const byContext = originalsByContext(forms.get(token) ?? [], contexts.get(token) ?? []);
+      const isKnown = documentCount > 0 && byContext.length > 0 && !byContext.includes(undefined);
+      const isInStep = documentCount === inOrder.length;
+      if (isKnown || !isInStep) this.#queues.set(token, byContext.values());
+      else this.#queues.set(token, inOrder.values());
+      if (!isKnown && !isInStep)
+        this.fallbacks.push({ token, reason: 'occurrence-count-mismatch', documentCount, mappingCount });
     }
   }
 
@@ -28,4 +57,28 @@ export class OriginalQueues {
   next(token: string): string | undefined {
     return this.#queues.get(token)?.next().value;
   }
+}
+
+/** Undefined where the context is new, or stood around several forms. */
+export function originalsByContext(
+  forms: readonly WrittenForm[],
+  places: readonly PlaceContext[],
+): (string | undefined)[] {
+  const originals = new Map<string, string | undefined>();
+  for (const form of forms) {
+    for (const key of keysOf(form)) {
+      const isNew = !originals.has(key) || originals.get(key) === form.original;
+      originals.set(key, isNew ? form.original : undefined);
+    }
+  }
+  return places.map((place) => {
+    const [whole, ...sides] = keysOf(place);
+    const found = new Set(sides.flatMap((key) => originals.get(key) ?? []));
+    return originals.get(whole) ?? (found.size === 1 ? [...found][0] : undefined);
+  });
+}
+
+/** Both sides, then each by itself. */
+function keysOf({ before, after }: PlaceContext): string[] {
+  return [`${before}|${after}`, ...(before ? [`${before}|`] : []), ...(after ? [`|${after}`] : [])];
 }

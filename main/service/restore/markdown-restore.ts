@@ -6,7 +6,9 @@ import { createFileAtomically, replaceFileAtomically } from '#main/base/atomic-f
 import { runInThread } from '#main/base/limited-thread.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { findPatternMatches, type PatternOccurrence } from '#main/entities/literal-finder.ts';
+import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
+import { contextOf } from '#main/office/pseudonyms/place-context.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { firstPassing } from '#shared/first-passing.ts';
@@ -14,6 +16,7 @@ import type { RestoreStats } from '#shared/pseudonym-table.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
 import { addressesIn, withoutLiveTags } from './markdown-addresses.ts';
 import { firstNumberedPath } from './output-names.ts';
+import { unrestoredTokensIn } from './unrestored-tokens.ts';
 
 export const MARKDOWN_NOT_UTF8 = 'MARKDOWN_INVALID_UTF8';
 export const MARKDOWN_TOO_LARGE = 'MARKDOWN_RESTORE_TOO_LARGE';
@@ -94,7 +97,7 @@ const ADDRESSES_KEPT = '网址和图片地址中的假名（未还原）';
 
 export function restoreMarkdownText(
   returned: string,
-  { mappings, occurrenceQueues = {} }: RestoreMapping,
+  { mappings, occurrenceQueues = {}, writtenForms = {} }: RestoreMapping,
 ): { text: string; stats: RestoreStats } {
   const originals = new Map(
     Object.entries(mappings).filter(([token, original]) => token.trim() && trimmedTextOf(original)),
@@ -115,7 +118,11 @@ export function restoreMarkdownText(
 
   const queues = new OriginalQueues(
     Object.entries(occurrenceQueues),
-    hits.map(({ pattern }) => pattern),
+    {
+      tokens: hits.map(({ pattern }) => pattern),
+      contextAt: (index) => contextOf(source, hits[index].start, hits[index].end),
+    },
+    new Map(Object.entries(writtenForms)),
   );
   // Without an original in it the text stays as it came.
   const hasLiveTags = hits.length > 0 && source !== returned;
@@ -128,6 +135,7 @@ export function restoreMarkdownText(
     text += source.slice(copied, start) + (queues.next(pattern) ?? originals.get(pattern));
     copied = end;
   }
+  text += source.slice(copied);
   const stats = {
     mapping_entries: originals.size,
     tokens_in_doc: [...originals.keys()].filter((token) => found.get(token)?.length).length,
@@ -136,9 +144,9 @@ export function restoreMarkdownText(
     restore_fallbacks: queues.fallbacks,
     ...(handled.length > 0 && { content_removed: handled }),
     tokens_not_in_mapping: [],
-    residual_tokens: [],
+    residual_tokens: unrestoredTokensIn(withoutEscapes(text), mappings),
   };
-  return { text: hits.length > 0 ? text + source.slice(copied) : returned, stats };
+  return { text: hits.length > 0 ? text : returned, stats };
 }
 
 /** Each export escapes other signs in other ways, and whoever works on the document may write them anew. */

@@ -18,6 +18,8 @@ import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-serv
 import type { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
+import { readDocumentText } from './document-text.ts';
+import { unrestoredTokensIn } from './unrestored-tokens.ts';
 
 const RESTORING = '正在匹配假名并回填原始内容…';
 
@@ -47,7 +49,7 @@ export async function restoreLegacyOfficePseudonyms(request: OfficeRestoreReques
       return failure('OFFICE_RESTORE_FORMAT_UNSUPPORTED', '假名回填仅支持 Word/WPS 文档。');
     }
     const result = await preserver.restorePseudonym(inputPath, outputPath, mappingData, request.onProgress);
-    return { ...result, outputPath };
+    return { ...(await withUnrestored(result, outputPath, mappingData)), outputPath };
   }
   if (extname(outputPath).toLowerCase() !== extension) {
     const text = `${formatNameOf(extension)} 文档回填后必须保存为原格式 ${extension}`;
@@ -107,5 +109,16 @@ async function restoreThroughDocx(
     exportDurationMs: exported.durationMs,
     verificationDurationMs: exported.verificationDurationMs,
   };
-  return { ...result, outputPath, legacyOffice };
+  return { ...(await withUnrestored(result, restored, mappingData)), outputPath, legacyOffice };
+}
+
+/** The file is there, whatever becomes of the search. */
+async function withUnrestored<Result extends RestoreResult>(
+  result: Result,
+  docxPath: string,
+  { mappings }: RestoreMapping,
+): Promise<Result> {
+  if (!result.success) return result;
+  const text = await readDocumentText(docxPath).catch(() => '');
+  return { ...result, stats: { ...result.stats, residual_tokens: unrestoredTokensIn(text ?? '', mappings) } };
 }

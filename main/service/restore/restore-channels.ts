@@ -12,7 +12,13 @@ import { answerFailure } from '../failures/failure-answer.ts';
 import { openOutputFolder } from '../sources/file-dialogs.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { MARKDOWN_FILES, MARKDOWN_RESTORE, wordRestore } from './restore-kinds.ts';
-import { inspectRestoreMapping, type RestoreServices, restoreBatch, restoreOne } from './restore-requests.ts';
+import {
+  findTablesFor,
+  inspectRestoreMapping,
+  type RestoreServices,
+  restoreBatch,
+  restoreOne,
+} from './restore-requests.ts';
 
 interface Picker {
   title: string;
@@ -40,6 +46,14 @@ export function registerRestoreChannels(services: RestoreServices, legacyOffice:
   handle('pseudonym:select-input-markdown-batch', (page) => pickFiles(page, MARKDOWN));
   handle('pseudonym:select-input-files', (page) => pickFiles(page, ANY));
 
+  handle('pseudonym:select-restore-dir', async (page) => {
+    const title = '选择回填文件的保存文件夹';
+    const { filePaths } = await showOpenDialog({ title, select: 'folder', parent: page.window });
+    return filePaths.length > 0 ? { canceled: false, outputDir: filePaths[0] } : { canceled: true };
+  });
+  handleLongTask('pseudonym:find-restore-tables', (page, request) =>
+    findTablesFor(page, request, services, legacyOffice),
+  );
   handle('pseudonym:list-mappings', () => listMappings(services.tables));
   handle('pseudonym:save-mapping', (_page, request) =>
     answerFailure(async () => {
@@ -80,18 +94,9 @@ async function pickFile(page: AppPage, picker: Picker): Promise<PickedFile> {
     : { success: false, error: picked.error };
 }
 
-/** A project saves its table anew with every export: only the newest of a name is offered. */
 async function listMappings(tables: PseudonymMappingStore): Promise<ListMappingsAnswer> {
   try {
-    const projects = new Set<string>();
-    const records = (await tables.list()).filter(({ scope, displayName }) => {
-      if (scope !== 'project') return true;
-      const name = displayName.trim().toLowerCase();
-      if (!name || projects.has(name)) return false;
-      projects.add(name);
-      return true;
-    });
-    return { success: true, records, unreadableFiles: tables.unreadableFiles };
+    return { success: true, records: await tables.list(), unreadableFiles: tables.unreadableFiles };
   } catch (error) {
     return { success: false, code: codeOf(error), error: messageOf(error), records: [] };
   }

@@ -5,6 +5,8 @@ import type {
   BatchRestoreAnswer,
   BatchRestoreOutcome,
   BatchRestoreRequest,
+  FindTablesAnswer,
+  FindTablesRequest,
   InspectMappingAnswer,
   RestoreAnswer,
   RestoreFailure,
@@ -16,16 +18,19 @@ import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { sendToPage } from '#main/base/channels.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { tableOfDocument } from '#main/storage/pseudonym-tables/project-table.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
-import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
-import { metaOf } from '#main/storage/pseudonym-tables/table.ts';
+import { buildRestoreMapping, type RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import { metaOf, type PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { showSaveDialog } from '#platform/dialogs.ts';
 import type { AppPage } from '#platform/types.ts';
 import { messageOf } from '#shared/errors.ts';
 import { numberOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import type { AuthSessions } from '../auth/auth-sessions.ts';
 import { isInsideFolder } from '../folders/result-folder.ts';
+import { readDocumentText } from './document-text.ts';
+import { findRestoreTables } from './find-tables.ts';
 import { firstNumberedPath, restoredPathOf } from './output-names.ts';
 import type { RestoreKind } from './restore-kinds.ts';
 
@@ -69,6 +74,23 @@ export async function inspectRestoreMapping(
   }
 }
 
+/** Its answer holds originals. */
+export async function findTablesFor(
+  page: AppPage,
+  request: FindTablesRequest,
+  { tables, sessions }: RestoreServices,
+  legacyOffice: Pick<LegacyOfficeService, 'importLegacyToDocx'>,
+): Promise<FindTablesAnswer> {
+  if (!sessions.consumeAuthSessionToken(page.id, request?.authToken)) return AUTH_REQUIRED;
+  const inputPaths = Array.isArray(request.inputPaths) ? request.inputPaths.filter(trimmedTextOf) : [];
+  if (inputPaths.length === 0) return NO_INPUT;
+  try {
+    return await findRestoreTables({ inputPaths }, tables, legacyOffice, progressTo(page));
+  } catch (error) {
+    return { success: false, error: messageOf(error, '假名表无法读取') };
+  }
+}
+
 export async function restoreOne(
   page: AppPage,
   request: RestoreRequest,
@@ -79,7 +101,7 @@ export async function restoreOne(
   const { inputPath } = request;
   if (!trimmedTextOf(inputPath)) return NO_INPUT;
   const table = await tables.readByPath(request.mappingPath);
-  const { mappingData } = buildRestoreMapping(tableOfDocument(table, inputPath));
+  const mappingData = await mappingFor(table, inputPath);
   const outputPath = await chooseOutputPath(page, request, kind);
   if (!outputPath) return { success: false, canceled: true };
   if (isInsideFolder(outputPath, getUserDataPath())) return OWN_FOLDER;
@@ -87,6 +109,13 @@ export async function restoreOne(
   await removeAbandonedFiles(dirname(outputPath));
   const obstacle = await kind.obstacle?.();
   return obstacle ?? kind.restore({ inputPath, outputPath, mappingData, onProgress: progressTo(page) });
+}
+
+/** Several documents may share the table, and each gets back what it had. */
+export async function mappingFor(table: PseudonymMappingTable, inputPath: string): Promise<RestoreMapping> {
+  const isShared = metaOf(table).scope === 'project';
+  const text = isShared ? await readDocumentText(inputPath).catch(() => undefined) : undefined;
+  return buildRestoreMapping(tableOfDocument(table, inputPath, text)).mappingData;
 }
 
 async function chooseOutputPath(
@@ -134,7 +163,7 @@ export async function restoreBatch(
   const onProgress = progressTo(page);
   const results: BatchRestoreOutcome['results'] = [];
   for (const [index, inputPath] of inputPaths.entries()) {
-    const { mappingData } = buildRestoreMapping(tableOfDocument(table, inputPath));
+    const mappingData = await mappingFor(table, inputPath);
     const file = { inputPath, outputPath: restoredPathOf(inputPath, outputDir), mappingData, onProgress };
     results.push({ ...(await kind.restoreInBatch(file, index, inputPaths.length)), inputPath });
   }
@@ -157,7 +186,7 @@ function batchStatsOf(results: BatchRestoreOutcome['results']): BatchRestoreOutc
     successful_files: replacements.length,
     failed_files: results.length - replacements.length,
     total_replacements: replacements.reduce((sum, count) => sum + count, 0),
-    residual_tokens: [],
+    residual_tokens: results.flatMap((result) => (result.success ? result.stats.residual_tokens : [])),
     zero_replacement_files: replacements.filter((count) => count === 0).length,
   };
 }

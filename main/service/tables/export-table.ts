@@ -14,7 +14,9 @@ import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import { isOneOf, isRecord, trimmedTextOf } from '#shared/unknown-values.ts';
 import { outputReceipts } from '../export/output/output-receipts.ts';
 import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
+import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import type { ServiceState } from '../service-state.ts';
+import { noteCellForms } from './cell-forms.ts';
 import {
   askTablePath,
   type TableExtension,
@@ -99,7 +101,14 @@ export async function exportTable(
       task.onProgress({ stage: '正在保存文件' });
       const needsTable = matches.length > 0 && request.skipMapping !== true;
       const mapping = needsTable
-        ? await saveSpreadsheetMapping(tables, { matches, sourceFile: fileName, outputNames, tableName })
+        ? await saveSpreadsheetMapping(
+            tables,
+            {
+              ...{ matches, sourceFile: fileName, outputNames, tableName },
+              texts: await textsOf(temporary, fileName, format),
+            },
+            await noteCellForms(fileName, matches, () => readTableBook(temporary, extensionOf(format))),
+          )
         : undefined;
       stage = 'write-output';
       throwIfAborted(task.signal, CANCELLED);
@@ -119,6 +128,14 @@ export async function exportTable(
     await logExportFailure(request, stage, error, Math.max(0, Date.now() - startedAt));
     throw error;
   }
+}
+
+const extensionOf = (format: TableOutputFormat) => (format === 'values' ? '.xlsx' : `.${format}`);
+
+/** A copy whose text can't be read is still restored, once the user has chosen its table. */
+async function textsOf(path: string, fileName: string, format: TableOutputFormat) {
+  const text = await readDocumentText(path, undefined, extensionOf(format)).catch(() => undefined);
+  return text === undefined ? undefined : { [fileName]: text };
 }
 
 function outputFormatOf({ format }: TableExportRequest, fileName: string): TableOutputFormat {

@@ -4,16 +4,17 @@ import type {
   TableRestoreOutcome,
   TableRestoreRequest,
 } from '#bridge/contract/excel.ts';
-import { tableOfDocument } from '#main/storage/pseudonym-tables/project-table.ts';
-import { buildRestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { TABLE_CANCELLED_TEXT } from '#main/tables/table-limits.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { excelSourceFormat, isExcelInput } from '#shared/tables/table-format.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import { restoredPathOf } from '../restore/output-names.ts';
-import type { RestoreServices } from '../restore/restore-requests.ts';
+import { mappingFor, type RestoreServices } from '../restore/restore-requests.ts';
+import { unrestoredTokensIn } from '../restore/unrestored-tokens.ts';
+import { alignCellQueues } from './cell-forms.ts';
 import { tableFailureOf } from './table-failures.ts';
 import { askTablePath, tableTarget, writeTableFile } from './table-file.ts';
 import type { TableTask } from './table-operations.ts';
@@ -67,16 +68,19 @@ async function restoreFile(
       (await askTablePath(page, '保存假名回填后的表格', restoredPathOf(inputPath), extension));
     if (!path) return { success: false, canceled: true, inputPath };
     const replaces = !request.inputPaths && !request.preserveExistingOutput;
-    const { mappingData } = buildRestoreMapping(tableOfDocument(pseudonyms, inputPath));
-    const { mappings, excelCellQueues: cellQueues, _meta } = mappingData;
+    const mappingData = await mappingFor(pseudonyms, inputPath);
+    const { mappings, _meta } = mappingData;
+    const cellQueues = await alignCellQueues(mappingData, () => readTableBook(inputPath));
     const written = await writeTableFile(
       await tableTarget({ path, replaces }, extension, inputPath),
       (temporary) => session.table.writeRestore(temporary, mappings, { cellQueues }),
     );
     // The user must learn of a file with originals in it, also after cancelling.
     task.committed = true;
+    const text = await readDocumentText(written.outputPath).catch(() => '');
     const stats = {
       total_replacements: written.replacements,
+      residual_tokens: unrestoredTokensIn(text ?? '', mappings),
       restore_fallbacks: [..._meta.restoreFallbacks, ...written.restoreFallbacks],
       excel_cell_queued_replacements: written.cellQueuedReplacements,
       excel_cell_fallbacks: written.restoreFallbacks.length,
@@ -109,6 +113,7 @@ function outcomeOf(results: RestoredTable[]): TableRestoreOutcome {
       successful_files: restored.length,
       failed_files: errors.length,
       canceled_files: cancelled,
+      residual_tokens: restored.flatMap(({ stats }) => stats.residual_tokens),
       restore_fallbacks: restored.flatMap(({ stats }) => stats.restore_fallbacks),
       excel_cell_queued_replacements: total('excel_cell_queued_replacements'),
       excel_cell_fallbacks: total('excel_cell_fallbacks'),

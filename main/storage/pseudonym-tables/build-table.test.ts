@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
 import { buildPseudonymTable } from './build-table.ts';
+import { buildRestoreMapping } from './restore-mapping.ts';
 
 const COMPANY = '星河科技有限公司';
 const vague = (masked: string) => pseudonymAt('123万元', masked, 90, { mixedAction: 'amount_fuzz' });
@@ -39,6 +40,15 @@ test.each([
 ])('the joined key of two entities that %s', (_how, second, original) => {
   const { mappings } = buildPseudonymTable([second, pseudonymAt('张三公司', '【机构001】', 5, {}, 'org')]);
   expect(mappings['【机构001】【地址001】']).toBe(original);
+});
+
+test('what the user corrected comes back, not what recognition read', () => {
+  const ocrTextCorrection = { recognizedText: '王建圆', correctedText: '王建国' };
+  const meta = { restoreOriginal: '王建圆', ocrTextCorrection };
+  const table = buildPseudonymTable([pseudonymAt('王建国', '【姓名001】', 0, meta)]);
+  expect(buildRestoreMapping(table).mappingData).toMatchObject({
+    ...{ mappings: { '【姓名001】': '王建国' }, occurrenceQueues: {} },
+  });
 });
 
 test('there is no table with a token that leads nowhere, or that stands in a vague amount', () => {

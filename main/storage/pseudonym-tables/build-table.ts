@@ -1,4 +1,5 @@
 // From the reviewed matches of an export to the table that leads its pseudonyms back.
+import { turnTaker } from '#main/base/long-work.ts';
 import { countPatternOccurrences } from '#main/entities/literal-finder.ts';
 import { restoreBasisOf } from '#main/office/pseudonyms/restore-basis.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
@@ -7,7 +8,8 @@ import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-ma
 import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { isFiniteNumber, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { fieldsOf, isFiniteNumber, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { noteCopy } from './copy-notes.ts';
 import { buildOverlappingPseudonymGroups, type RestoreGroup } from './overlap-groups.ts';
 import type { EntityForm, PseudonymMappingTable, TokenDetail, TokenOccurrence } from './table.ts';
 
@@ -24,10 +26,8 @@ export function buildPseudonymTable(
   matches: readonly PIIMatch[],
   sourceFile?: string,
 ): PseudonymMappingTable {
-  const selected = inDocumentOrder(matches).filter((match) => leavesAsPseudonym(match) && tokenOf(match));
-  const sightings = selected
-    .map((match) => sightingOf(match, sourceFile))
-    .filter(({ occurrence }) => occurrence.original);
+  const selected = pseudonymisedIn(matches);
+  const sightings = sightingsOf(selected, sourceFile);
   const entities = [...groupBy(sightings, ({ occurrence }) => occurrence.token)].map(([token, own]) =>
     describeToken(token, own),
   );
@@ -65,6 +65,34 @@ export function buildPseudonymTable(
   };
 }
 
+function pseudonymisedIn(matches: readonly PIIMatch[]): PIIMatch[] {
+  return inDocumentOrder(matches).filter((match) => leavesAsPseudonym(match) && tokenOf(match));
+}
+
+function sightingsOf(selected: readonly PIIMatch[], sourceFile: string | undefined): Sighting[] {
+  return selected
+    .map((match) => sightingOf(match, sourceFile))
+    .filter(({ occurrence }) => occurrence.original);
+}
+
+/** `texts`: the reviewed text of each document that has one, by its name. */
+export async function noteCopies(
+  matches: readonly PIIMatch[],
+  sourceFile: string | undefined,
+  texts: Readonly<Record<string, string>> = {},
+): Promise<Required<Pick<PseudonymMappingTable, 'copies' | 'formPlaces'>>> {
+  const nameOf = ({ meta }: PIIMatch) => textOf(meta?.sourceFile) || sourceFile;
+  const byName = groupBy(matches, nameOf);
+  const notes: ReturnType<typeof noteCopy>[] = [];
+  const letOthersIn = turnTaker();
+  for (const [name, text] of Object.entries(texts)) {
+    await letOthersIn();
+    const own = byName.get(name) ?? [];
+    notes.push(noteCopy(name, text, own, sightingsOf(pseudonymisedIn(own), name)));
+  }
+  return { copies: notes.map(({ copy }) => copy), formPlaces: notes.flatMap(({ forms }) => forms) };
+}
+
 function tokenOf({ masked, meta }: PIIMatch): string {
   if (BRACKETED.test(textOf(masked))) return masked;
   return typeof meta.pseudonym === 'string' ? meta.pseudonym : trimmedTextOf(masked);
@@ -82,7 +110,10 @@ function inDocumentOrder(matches: readonly PIIMatch[]): PIIMatch[] {
 function sightingOf(match: PIIMatch, tableSource: string | undefined): Sighting {
   const { meta, position } = match;
   const kept = trimmedTextOf(meta.restoreOriginal);
-  const original = kept && !ONLY_ASTERISKS.test(kept) ? kept : trimmedTextOf(match.original || match.text);
+  // What recognition misread doesn't come back.
+  const corrected = trimmedTextOf(fieldsOf(meta.ocrTextCorrection).correctedText);
+  const original =
+    corrected || (kept && !ONLY_ASTERISKS.test(kept) ? kept : trimmedTextOf(match.original || match.text));
   const role = restoreBasisOf(match, original);
   const sourceFile = typeof meta.sourceFile === 'string' ? meta.sourceFile : tableSource;
   const pageNumber = pageOf(match);

@@ -3,7 +3,14 @@
 
 import { basename, parse } from 'node:path';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
-import { metaOf, type PseudonymMappingTable, type TokenOccurrence } from './table.ts';
+import { mostAlike, printsOf } from './copy-notes.ts';
+import {
+  type CopyNote,
+  type FormPlace,
+  metaOf,
+  type PseudonymMappingTable,
+  type TokenOccurrence,
+} from './table.ts';
 
 /** What exports and restores append: "合同_已脱敏.docx", "合同 (2).docx". Another document goes on: "合同2.docx". */
 const ADDED = /^(?:$|[\s_\-.(（])/;
@@ -11,11 +18,19 @@ const ADDED = /^(?:$|[\s_\-.(（])/;
 const isOf = (documentName: string, { sourceFile }: TokenOccurrence) =>
   sourceFile === documentName || textOf(sourceFile).startsWith(`${documentName}:`);
 
-/** The table as if it were that of the returned document alone, as far as its name says which one it is. */
-export function tableOfDocument(table: PseudonymMappingTable, returnedPath: string): PseudonymMappingTable {
+/**
+ * The table as if it were that of the returned document alone, as far as its text or its name says which one it is.
+ */
+export function tableOfDocument(
+  table: PseudonymMappingTable,
+  returnedPath: string,
+  text = '',
+): PseudonymMappingTable {
   const { scope, sourceFiles = [], outputNames = {} } = metaOf(table);
   const names = [...sourceFiles.map((source) => [source, source]), ...Object.entries(outputNames)];
-  const documentName = scope === 'project' && sourceOf(basename(returnedPath), names);
+  const documentName =
+    scope === 'project' &&
+    (mostAlike(table.copies ?? [], printsOf(text)) ?? sourceOf(basename(returnedPath), names));
   if (!documentName || !Array.isArray(table.occurrences)) return table;
   const occurrences = table.occurrences.filter(
     (place) => isOf(documentName, place) && trimmedTextOf(place.original),
@@ -30,6 +45,7 @@ export function tableOfDocument(table: PseudonymMappingTable, returnedPath: stri
     details: table.details?.filter(({ pseudonym }) => !own.has(pseudonym)),
     entityMap: ofOthers(table.entityMap),
     occurrences,
+    formPlaces: table.formPlaces?.filter(({ sourceFile }) => sourceFile === documentName),
   };
 }
 
@@ -47,6 +63,22 @@ function sourceOf(returned: string, names: readonly string[][]): string | undefi
     })
     .sort((a, b) => b.rank - a.rank);
   return ranked[0]?.rank === ranked[1]?.rank ? undefined : ranked[0].source;
+}
+
+/** What is noted of these copies takes the place of what was noted of them before. */
+export function withCopies(
+  table: PseudonymMappingTable,
+  copies: readonly CopyNote[] = [],
+  formPlaces: readonly FormPlace[] = [],
+): PseudonymMappingTable {
+  const names = new Set(copies.map(({ sourceFile }) => sourceFile));
+  const ofOthers = <Note extends { sourceFile: string }>(notes: readonly Note[] = []) =>
+    notes.filter(({ sourceFile }) => !names.has(sourceFile));
+  return {
+    ...table,
+    copies: [...ofOthers(table.copies), ...copies],
+    formPlaces: [...ofOthers(table.formPlaces), ...formPlaces],
+  };
 }
 
 /**

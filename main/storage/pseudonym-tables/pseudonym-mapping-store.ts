@@ -14,9 +14,11 @@ import type {
 import { textOf } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { approvedTokensOf, indexRecordOf, TABLE_EXTENSION } from './index-record.ts';
-import { withDocumentPlaces } from './project-table.ts';
+import { withCopies, withDocumentPlaces } from './project-table.ts';
 import {
+  type CopyNote,
   checkTable,
+  type FormPlace,
   metaOf,
   PseudonymMappingStoreError,
   type PseudonymMappingTable,
@@ -123,13 +125,17 @@ export class PseudonymMappingStore {
   joinProject(
     tableName: string,
     documentName: string,
-    { mappings, occurrences = [] }: PseudonymMappingTable,
+    { mappings, occurrences = [], formPlaces, copies }: PseudonymMappingTable,
   ): Promise<SavedPseudonymTable | undefined> {
     return this.#inTurn(async () => {
       const record = await this.#projectRecord(tableName);
       const table = record?.sourceFiles.includes(documentName) && (await this.#readIntact(record.id));
       if (!record || !table) return undefined;
-      const joined = { ...table, mappings: { ...mappings, ...table.mappings } };
+      const joined = withCopies(
+        { ...table, mappings: { ...mappings, ...table.mappings } },
+        copies,
+        formPlaces,
+      );
       await this.#files.write(
         this.#files.table(record.id),
         withDocumentPlaces(joined, documentName, occurrences),
@@ -138,18 +144,24 @@ export class PseudonymMappingStore {
     });
   }
 
-  /** The project's table when it leads all these pseudonyms back to these originals. */
-  async findProjectWith(
+  /** The project's table when it leads all these pseudonyms back to these originals. It then notes the copies. */
+  findProjectWith(
     tableName: string,
     places: readonly TokenOccurrence[],
+    copies: readonly CopyNote[] = [],
+    formPlaces: readonly FormPlace[] = [],
   ): Promise<SavedPseudonymTable | undefined> {
-    const record = await this.#inTurn(() => this.#projectRecord(tableName));
-    const table = record && (await this.#readIntact(record.id));
-    if (!table) return undefined;
-    const { occurrences = [] } = table;
-    const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
-    const known = new Set(occurrences.map(pairOf));
-    return places.every((place) => known.has(pairOf(place))) ? this.#savedOf(record) : undefined;
+    return this.#inTurn(async () => {
+      const record = await this.#projectRecord(tableName);
+      const table = record && (await this.#readIntact(record.id));
+      if (!table) return undefined;
+      const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
+      const known = new Set(table.occurrences?.map(pairOf));
+      if (!places.every((place) => known.has(pairOf(place)))) return undefined;
+      if (copies.length > 0)
+        await this.#files.write(this.#files.table(record.id), withCopies(table, copies, formPlaces));
+      return this.#savedOf(record);
+    });
   }
 
   /** An export goes on with a table of its own when the project's is damaged. */

@@ -2,12 +2,13 @@
 // token and, where a token stood for different texts, those texts in the order of their places.
 
 import { isDeepStrictEqual } from 'node:util';
+import type { WrittenForm } from '#main/office/pseudonyms/original-queues.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTableMeta, RestoreFallback } from '#shared/pseudonym-table.ts';
 import { isFiniteNumber, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
-import { metaOf, type PseudonymMappingTable, type TokenEntity } from './table.ts';
+import { type FormPlace, metaOf, type PseudonymMappingTable, type TokenEntity } from './table.ts';
 
 /** "sheet1:b12:value", in the table of a project "名单.xlsx:sheet1:b12:value" */
 const CELL_SOURCE = /^(?:(.+):)?([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
@@ -23,6 +24,8 @@ type Queues = Record<string, string[]>;
 export interface RestoreMapping extends PseudonymMappingTable {
   _meta: PseudonymTableMeta & { restoreFallbacks: RestoreFallback[]; excelRestoreStrategy?: string };
   occurrenceQueues?: Queues;
+  /** By token. */
+  writtenForms?: Record<string, WrittenForm[]>;
   /** By cell, such as "sheet1:B12". */
   excelCellQueues?: Record<string, Queues>;
 }
@@ -55,8 +58,13 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
   mappingData: RestoreMapping;
   unresolved: never[];
 } {
-  const { occurrenceQueues: _, excelCellQueues: __, ...copy } = structuredClone(table) as RestoreMapping;
-  const { excelRestoreStrategy: ___, ...meta } = metaOf(copy) as RestoreMapping['_meta'];
+  const {
+    occurrenceQueues: _,
+    excelCellQueues: __,
+    copies: ___,
+    ...copy
+  } = structuredClone(table) as RestoreMapping;
+  const { excelRestoreStrategy: ____, ...meta } = metaOf(copy) as RestoreMapping['_meta'];
   const chosen = chooseOriginals(copy);
   const entities = new Map(entitiesOf(copy));
   for (const [token, original] of chosen) {
@@ -73,6 +81,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
   const { queues, fallbacks } = planQueues(inText, chosen, false);
   const planned = planQueues(inCells, chosen, true);
   fallbacks.push(...planned.fallbacks);
+  const forms = groupBy(recordsIn(copy.formPlaces), ({ token }) => trimmedTextOf(token));
   const cells = [...groupBy(planned.queues, ({ cell }) => cell)];
   const mappingData: RestoreMapping = {
     ...copy,
@@ -86,6 +95,9 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     mappings: { ...copy.mappings, ...Object.fromEntries(chosen) },
     entityMap: Object.fromEntries(entities),
     ...(hasOccurrences && { occurrenceQueues: byToken(queues) }),
+    ...(forms.size > 0 && {
+      writtenForms: Object.fromEntries([...forms].map(([token, own]) => [token, own.map(writtenFormOf)])),
+    }),
     ...(cells.length > 0 && {
       excelCellQueues: Object.fromEntries(cells.map(([cell, own]) => [cell, byToken(own)])),
     }),
@@ -96,6 +108,12 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
 function byToken(queues: readonly Queue[]): Queues {
   return Object.fromEntries(queues.map(({ token, originals }) => [token, originals]));
 }
+
+const writtenFormOf = ({ original, before, after }: FormPlace): WrittenForm => ({
+  original: restoredForm(textOf(original)),
+  before: textOf(before),
+  after: textOf(after),
+});
 
 /** In Chinese, white space within a name is an accident of the layout. Foreign words are unreadable without it. */
 function restoredForm(original: string): string {

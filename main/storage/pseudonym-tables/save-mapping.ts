@@ -2,20 +2,28 @@ import type { SaveMappingRequest } from '#bridge/contract/pseudonym.ts';
 import { compactTimestamp } from '#main/base/compact-timestamp.ts';
 import type { PseudonymTableScope, SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
-import { buildPseudonymTable } from './build-table.ts';
+import { buildPseudonymTable, noteCopies } from './build-table.ts';
 import type { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
+import type { FormPlace } from './table.ts';
 
 const NOT_IN_FILE_NAMES = /[<>:"/\\|?*\u0000-\u001f]/g;
 const MAX_NAME_LENGTH = 80;
 
+/** `formPlaces`: beside those that the texts of the request tell. */
 export async function savePseudonymMapping(
   store: PseudonymMappingStore,
   request: SaveMappingRequest,
+  formPlaces: readonly FormPlace[] = [],
 ): Promise<SavedPseudonymTable> {
   await store.requirePassword();
-  const { matches, sourceFile, sourceFiles, outputNames } = request;
+  const { matches, sourceFile, sourceFiles, outputNames, texts } = request;
   const scope = request.scope === 'project' ? 'project' : 'single';
-  const table = buildPseudonymTable(matches, sourceFile);
+  const notes = await noteCopies(matches, sourceFile, texts);
+  const table = {
+    ...buildPseudonymTable(matches, sourceFile),
+    copies: notes.copies,
+    formPlaces: [...notes.formPlaces, ...formPlaces],
+  };
   const tableName = tableNameOf(request, scope);
   const joined = scope === 'project' && sourceFile && (await store.joinProject(tableName, sourceFile, table));
   if (joined) return joined;
@@ -35,11 +43,14 @@ export async function savePseudonymMapping(
 export async function saveSpreadsheetMapping(
   store: PseudonymMappingStore,
   request: SaveMappingRequest,
+  formPlaces: readonly FormPlace[] = [],
 ): Promise<SavedPseudonymTable> {
   await store.requirePassword();
-  const { occurrences = [] } = buildPseudonymTable(request.matches, request.sourceFile);
-  const known = await store.findProjectWith(tableNameOf(request, 'single'), occurrences);
-  return known ?? savePseudonymMapping(store, request);
+  const { matches, sourceFile, texts } = request;
+  const { occurrences = [] } = buildPseudonymTable(matches, sourceFile);
+  const { copies } = await noteCopies(matches, sourceFile, texts);
+  const known = await store.findProjectWith(tableNameOf(request, 'single'), occurrences, copies, formPlaces);
+  return known ?? savePseudonymMapping(store, request, formPlaces);
 }
 
 function tableNameOf({ tableName, sourceFile }: SaveMappingRequest, scope: PseudonymTableScope): string {

@@ -1,3 +1,4 @@
+import type { WrittenForm } from '#main/office/pseudonyms/original-queues.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { PseudonymTableMeta } from '#shared/pseudonym-table.ts';
 import { isRecord } from '#shared/unknown-values.ts';
@@ -42,6 +43,19 @@ export interface TokenOccurrence {
   position?: { start: number; end: number };
 }
 
+/** Where a token that stands for several texts stood for this one. */
+export interface FormPlace extends WrittenForm {
+  token: string;
+  sourceFile: string;
+}
+
+/** By what a copy is known again: see `copy-notes.ts`. */
+export interface CopyNote {
+  sourceFile: string;
+  /** In Base64. */
+  prints: string;
+}
+
 /** Of a table that an earlier version wrote only `mappings` is certain. */
 export interface PseudonymMappingTable {
   _meta?: PseudonymTableMeta;
@@ -50,6 +64,8 @@ export interface PseudonymMappingTable {
   entityMap?: Record<string, TokenEntity>;
   /** In document order. */
   occurrences?: TokenOccurrence[];
+  formPlaces?: FormPlace[];
+  copies?: CopyNote[];
 }
 
 export class PseudonymMappingStoreError extends CodedError<

@@ -5,6 +5,7 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreDestination, RestoreFlow } from './restore-flow.ts';
+import { unrestoredNotice } from './restore-texts.ts';
 
 export interface JobRound {
   jobId: string;
@@ -15,6 +16,8 @@ export interface JobRound {
 export interface RestoredRound extends JobRound {
   replacementCount: number;
   residualTokenCount: 0;
+  /** For the user: what still has its pseudonym. The panel closes by itself. */
+  notice?: string;
 }
 
 export interface JobRestoreProps {
@@ -80,7 +83,7 @@ export function createJobRestore(
     // Only a round has a table of its own. For a standalone restore the user confirms the one that is proposed.
     flow.isBound.value = !isStandalone;
     if (!isStandalone) flow.mappingPath.value = mappingPath ?? '';
-    else if (flow.inputPaths.value.length > 0) flow.goToTables();
+    else if (flow.inputPaths.value.length > 0) void flow.goToTables();
   }
 
   async function startAiJobRestore(): Promise<void> {
@@ -98,7 +101,8 @@ export function createJobRestore(
   }
 
   function reportRestored(replacementCount = 0): void {
-    reports.restored({ ...round, replacementCount, residualTokenCount: 0 });
+    const notice = flow.result.value ? unrestoredNotice(flow.result.value) : '';
+    reports.restored({ ...round, replacementCount, residualTokenCount: 0, ...(notice && { notice }) });
   }
 
   async function retryAiJobRestore(): Promise<void> {

@@ -1,13 +1,18 @@
 import { computed, ref, shallowRef, watch } from 'vue';
-import type { RestoreProgress } from '#bridge/contract/pseudonym.ts';
+import type { FindTablesAnswer, RestoreProgress } from '#bridge/contract/pseudonym.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreAccess } from './restore-access.ts';
-import { inputSummary, kindOf, pickDefaultMappingTable, restoredPathIn } from './restore-inputs.ts';
+import { inputSummary, isRestorable, kindOf, restoredPathIn } from './restore-inputs.ts';
 import { RESTORE_ROADS, type RestoredBatch, type RestoredFile, type RoadAnswer } from './restore-roads.ts';
 import { restoreErrorText } from './restore-texts.ts';
 
 const FILES_STAY = '回填文件仍保留在刚才选定的保存位置，请在文件管理器中手动查看。';
+
+type FoundTables = Pick<
+  Extract<FindTablesAnswer, { success: true }>,
+  'tables' | 'tokenCount' | 'matchedPath' | 'doubt'
+>;
 
 export type RestoreFlow = ReturnType<typeof createRestoreFlow>;
 
@@ -30,19 +35,26 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
   const saveCanceled = ref(false);
   const progress = shallowRef<RestoreProgress>({ percent: 0, message: '' });
   const message = ref('');
+  /** What the documents say about the tables. */
+  const found = shallowRef<FoundTables | null>(null);
+  const isComparing = ref(false);
   const openFolderError = ref('');
   const result = shallowRef<RestoredFile | RestoredBatch | null>(null);
   const nameOf = destination?.nameOf ?? baseName;
   let isPicking = false;
+  let comparisons = 0;
 
   const isBatch = computed(() => inputPaths.value.length > 1);
   const isBusy = computed(() => runState.value === 'inspecting' || runState.value === 'running');
   const isInspected = computed(() => inspected.value !== null);
   const summary = computed(() => inputSummary(inputPaths.value.map(nameOf)));
-  const choice = computed(() => {
-    if (!isBound.value) return pickDefaultMappingTable(access.tables.value, inputPaths.value);
-    const candidates = access.tables.value.filter(({ filePath }) => filePath === mappingPath.value);
-    return { candidates, isMatched: true };
+  const choice = computed((): FoundTables => {
+    if (!isBound.value) return found.value ?? { tables: [] };
+    const bound = access.tables.value.filter(({ filePath }) => filePath === mappingPath.value);
+    return {
+      tables: bound.map((table) => ({ ...table, names: [], knownTokens: 0 })),
+      matchedPath: mappingPath.value,
+    };
   });
   const entries = computed(() => (result.value && 'results' in result.value ? result.value.results : []));
   const inputWarning = computed(() => {
@@ -65,9 +77,22 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
       .pseudonym.selectInputFiles()
       .catch(() => null);
     isPicking = false;
-    if (!answer?.success) return;
+    if (answer?.success) takeInputs(answer.filePaths, mode);
+  }
+
+  function takeInputs(paths: readonly string[], mode: 'replace' | 'append'): void {
     mappingPath.value = '';
-    inputPaths.value = [...new Set([...(mode === 'append' ? inputPaths.value : []), ...answer.filePaths])];
+    message.value = '';
+    inputPaths.value = [...new Set([...(mode === 'append' ? inputPaths.value : []), ...paths])];
+  }
+
+  async function takeDropped(files: readonly File[]): Promise<void> {
+    const places = files.map((file) => window.hostBridge?.pathForFile(file).catch(() => null));
+    const paths = (await Promise.all(places)).filter((path) => path?.trim()) as string[];
+    const restorable = paths.filter(isRestorable);
+    if (restorable.length > 0) takeInputs(restorable, 'append');
+    const left = files.length - restorable.length;
+    if (left > 0) message.value = `${left} 个文件未加入：请选择 Word/WPS、XLSX、CSV 或 Markdown 文件。`;
   }
 
   function removeInput(path: string): void {
@@ -84,9 +109,29 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     result.value = null;
   }
 
-  function goToTables(): void {
-    mappingPath.value = choice.value.candidates[0]?.filePath ?? '';
+  async function goToTables(): Promise<void> {
     goTo(2);
+    mappingPath.value = '';
+    found.value = null;
+    const comparison = ++comparisons;
+    isComparing.value = true;
+    progress.value = { percent: 0, message: '' };
+    const authToken = await tokenOrAsk();
+    const request = { inputPaths: [...inputPaths.value], authToken: authToken ?? '' };
+    const answer = authToken
+      ? await pelno()
+          .pseudonym.findRestoreTables(request)
+          .catch(() => null)
+      : undefined;
+    if (comparison !== comparisons) return;
+    isComparing.value = false;
+    // Without the password there was no question; it goes on once that is given.
+    if (answer === undefined) return;
+    if (answer?.success) {
+      found.value = answer;
+      mappingPath.value = answer.matchedPath ?? '';
+    } else if (answer?.error_type === 'AUTH_REQUIRED') access.askPassword();
+    else message.value = answer?.error || '文档未能与假名表比对，请返回上一步重试。';
   }
 
   /** After a failure the documents stay chosen. */
@@ -141,7 +186,7 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     let outputDir = destination?.folder();
     if (isBatch.value && !outputDir) {
       const answer = await pelno()
-        .desensitization.selectOutputDir()
+        .pseudonym.selectRestoreDir()
         .catch(() => null);
       if (!answer) return fail('无法选择输出文件夹，尚未开始回填。请返回上一步重试。');
       if (answer.canceled) return goTo(2);
@@ -223,7 +268,10 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     choice,
     entries,
     inputWarning,
+    found,
+    isComparing,
     pickInputs,
+    takeDropped,
     removeInput,
     goTo,
     goToTables,

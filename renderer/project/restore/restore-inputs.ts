@@ -1,13 +1,7 @@
-// The documents that came back, and the pseudonym table that most likely belongs to them.
+// The documents that came back.
 import { baseName } from '#shared/file-kinds.ts';
-import type { ListedPseudonymTable } from '#shared/pseudonym-table.ts';
 
 export type RestoreKind = 'office' | 'markdown' | 'spreadsheet';
-
-const DOCUMENT_EXTENSION = /\.(docx?|wps|xlsx|csv|md|markdown)$/;
-/** What exports and restores append, in any number: "合同_假名化_已回填 (2)". */
-const ADDED_SUFFIX =
-  /[_-]?(已回填|遮罩假名化|假名化文本|假名化|假名版|已脱敏|脱敏版|默认脱敏)(?: \(\d+\)|_\d+)?$/;
 
 /** In the order of the summary. */
 const FORMATS: readonly { label: string; kind: RestoreKind; name: RegExp }[] = [
@@ -19,6 +13,10 @@ const FORMATS: readonly { label: string; kind: RestoreKind; name: RegExp }[] = [
 
 export function kindOf(path: string): RestoreKind {
   return FORMATS.find(({ name }) => name.test(path))?.kind ?? 'office';
+}
+
+export function isRestorable(path: string): boolean {
+  return FORMATS.some(({ name }) => name.test(path));
 }
 
 function countFormats(paths: readonly string[]) {
@@ -48,35 +46,4 @@ export function restoredPathIn(folder: string, fileName: string): string {
   const end = dot > 0 ? dot : fileName.length;
   const separator = folder.startsWith('/') ? '/' : '\\';
   return `${folder.replace(/[\\/]$/, '')}${separator}${fileName.slice(0, end)}_已回填${fileName.slice(end)}`;
-}
-
-function normalizedDocumentStem(path: string): string {
-  let stem = baseName(path).toLowerCase().replace(DOCUMENT_EXTENSION, '');
-  while (ADDED_SUFFIX.test(stem)) stem = stem.replace(ADDED_SUFFIX, '');
-  return stem;
-}
-
-/** The tables that can serve these documents, the recommended one first, and whether its name says so. */
-export function pickDefaultMappingTable(tables: readonly ListedPseudonymTable[], paths: readonly string[]) {
-  const newestFirst = tables
-    .filter(({ scope }) => paths.length <= 1 || scope === 'project')
-    .sort((a, b) => b.tsForSort - a.tsForSort);
-  const stem = paths.length === 1 ? normalizedDocumentStem(paths[0]) : '';
-  const stemsOf = (names: readonly string[] = []) => names.map(normalizedDocumentStem).filter(Boolean);
-  const madeFrom = (fits: (source: string) => boolean) =>
-    newestFirst.find(({ sourceFiles }) => stem && stemsOf(sourceFiles).some(fits));
-  const writtenAs = newestFirst.filter(({ meta }) =>
-    stemsOf(Object.values(meta?.outputNames ?? {})).includes(stem),
-  );
-  // The opinion on 【姓名001】 may have been written for many a client.
-  const isUnsure = new Set(writtenAs.map(({ sourceFiles }) => stemsOf(sourceFiles).join('/'))).size > 1;
-  // The same name goes before a similar one: the table of "合同2" would put other people's names into "合同".
-  const matched =
-    madeFrom((source) => source === stem) ??
-    writtenAs.at(0) ??
-    madeFrom((source) => source.includes(stem) || stem.includes(source));
-  return {
-    candidates: matched ? [matched, ...newestFirst.filter((table) => table !== matched)] : newestFirst,
-    isMatched: matched !== undefined && !(isUnsure && matched === writtenAs[0]),
-  };
 }

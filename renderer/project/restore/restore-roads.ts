@@ -9,6 +9,7 @@ export interface RestoredFile {
   outputPath: string;
   stats: {
     total_replacements: number;
+    residual_tokens: string[];
     restore_fallbacks: { token: string; documentCount?: number }[];
     content_removed?: string[];
   };

@@ -19,7 +19,11 @@ test.each([
 test('a short name that came back as the full one is told, unless its pseudonym was deleted', () => {
   const fallback = (token: string, documentCount: number) => ({ token, documentCount });
   const fileWith = (...restore_fallbacks: { token: string; documentCount: number }[]) =>
-    ({ success: true, outputPath: '', stats: { total_replacements: 1, restore_fallbacks } }) as const;
+    ({
+      success: true,
+      outputPath: '',
+      stats: { total_replacements: 1, restore_fallbacks, residual_tokens: [] as string[] },
+    }) as const;
   expect(mergedNamesNotice(fileWith(fallback('【机构001】', 3)))).toMatch(/^【机构001】对应多种写法/);
   expect(mergedNamesNotice(fileWith(fallback('【机构001】', 0)))).toBe('');
 });

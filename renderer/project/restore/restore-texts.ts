@@ -1,3 +1,5 @@
+import { baseName } from '#shared/file-kinds.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { fieldsOf, textOf } from '#shared/unknown-values.ts';
 import type { RestoredBatch, RestoredFile } from './restore-roads.ts';
 
@@ -64,6 +66,30 @@ export function zeroReplacementNotice(result: RestoredFile | RestoredBatch): str
   return count > 0 ? `${count} 份文档未找到可替换的内容，已正常生成文件。` : '';
 }
 
+const NAMED_UNRESTORED = 20;
+
+const restoredFilesOf = (result: RestoredFile | RestoredBatch) =>
+  ('results' in result ? result.results : [result]).filter((file) => file.success);
+
+export function unrestoredCount(result: RestoredFile | RestoredBatch): number {
+  return restoredFilesOf(result).reduce((sum, { stats }) => sum + stats.residual_tokens.length, 0);
+}
+
+/** Says which, how often, and of several documents in which of them. */
+export function unrestoredNotice(result: RestoredFile | RestoredBatch): string {
+  const parts = restoredFilesOf(result).flatMap(({ outputPath, stats }) => {
+    const counts = [...groupBy(stats.residual_tokens, (token) => token)];
+    if (counts.length === 0) return [];
+    const named = counts
+      .slice(0, NAMED_UNRESTORED)
+      .map(([token, { length }]) => (length > 1 ? `${token}（${length} 处）` : token));
+    const rest = counts.length > NAMED_UNRESTORED ? `等 ${counts.length} 种` : '';
+    return `${'results' in result ? `《${baseName(outputPath)}》` : ''}${named.join('、')}${rest}`;
+  });
+  if (parts.length === 0) return '';
+  return `未还原：${parts.join('；')}。假名表中没有这些假名，或其写法已被改动。请在文件中核对后手动改回。`;
+}
+
 const NAMED_TOKENS = 3;
 const NAMED_FILES = 3;
 
@@ -84,8 +110,7 @@ export function removedContentNotice(result: RestoredFile | RestoredBatch): stri
 
 /** A full name and its short form share a pseudonym, and only the number of its places tells them apart. */
 export function mergedNamesNotice(result: RestoredFile | RestoredBatch): string {
-  const files = 'results' in result ? result.results : [result];
-  const fallbacks = files.flatMap((file) => (file.success ? file.stats.restore_fallbacks : []));
+  const fallbacks = restoredFilesOf(result).flatMap(({ stats }) => stats.restore_fallbacks);
   const tokens = [...new Set(fallbacks.flatMap(({ token, documentCount }) => (documentCount ? token : [])))];
   if (tokens.length === 0) return '';
   const named = tokens.slice(0, NAMED_TOKENS).join('、');

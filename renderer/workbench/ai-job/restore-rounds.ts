@@ -29,6 +29,8 @@ interface Round {
 /** The assistant waits for the restore, and not for a disk that does not answer. */
 const PARK_LIMIT_MS = 10_000;
 const TIME_TO_READ_MS = 8000;
+/** For what the user has to look up in the file. */
+const TIME_TO_NOTE_MS = 60_000;
 const BY_HAND: Round = { jobId: 'manual' };
 const NOT_CONFIRMED = '文件已生成，但完成确认未保存。请重试确认';
 
@@ -116,7 +118,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     isPanelOpen.value = true;
   }
 
-  function confirmCompletion({ roundId, ...counts }: RestoredRound) {
+  function confirmCompletion({ roundId, notice: _, ...counts }: RestoredRound) {
     const { restoreCompleted, standaloneRestoreCompleted } = pelno().aiCollab;
     return roundId ? restoreCompleted({ roundId, ...counts }) : standaloneRestoreCompleted(counts);
   }
@@ -151,11 +153,13 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     });
   }
 
-  async function closeRound({ jobId, roundId, replacementCount }: RestoredRound, job: AiCollabJobView) {
+  async function closeRound(round: RestoredRound, job: AiCollabJobView) {
+    const { jobId, roundId, replacementCount, notice } = round;
     const key = restoreKey(jobId, roundId);
     const current = aiJob.aiCollabJob;
     if (!current || keyOf(current) !== key) return restoreQueue.discard(key);
     isPanelOpen.value = false;
+    if (notice) toasts.warning('部分假名未还原', { description: notice, timeoutMs: TIME_TO_NOTE_MS });
     if (replacementCount === 0) showToast('已生成文件，本次未找到可替换的内容', 'warning');
     // The review of this very job is done with; what else the user has open is not.
     const isDone = aiJob.hasJobDocuments && !parked?.mustReturn;

@@ -90,7 +90,8 @@ test('in unified mode one table, saved first, holds the pseudonyms of every docu
   const saving = await page.next('pseudonym:save-mapping');
   expect(page.calls('desensitization:apply')).toEqual([]);
 
-  const { matches, ...table } = saving.request;
+  const { matches, texts, ...table } = saving.request;
+  expect(Object.keys(texts ?? {})).toEqual(table.sourceFiles);
   expect(table).toEqual({
     sourceFiles: ['合同.docx', '笔录.md', '台账.csv'],
     tableName: '华砺案',

@@ -38,6 +38,7 @@ function saveTable(
     matches,
     sourceFile: fileName,
     ...(request.outputName && { outputNames: { [fileName]: request.outputName } }),
+    ...(request.reviewDocumentText && { texts: { [fileName]: request.reviewDocumentText } }),
     tableName: request.pseudonymTableName,
     scope: request.pseudonymTableScope ?? 'single',
   });

@@ -24,7 +24,8 @@ export async function saveProjectTable(
     const isUnique = sameName.get(name)?.length === 1;
     const sourceFile = isUnique ? name : (relativePath ?? name);
     const outputName = names?.pathOf(relativePath ?? name);
-    return { item, isUnique, sourceFile, outputName, matches: matchesOf(own, sourceFile) };
+    const text = item.documentText;
+    return { item, isUnique, sourceFile, outputName, text, matches: matchesOf(own, sourceFile) };
   });
   const matches = documents.flatMap((document) => document.matches);
   if (!matches.some(leavesAsPseudonym)) return null;
@@ -32,8 +33,10 @@ export async function saveProjectTable(
   const renamed = documents.flatMap(({ item, sourceFile, outputName }) =>
     outputName && outputName !== (item.file.relativePath ?? item.file.name) ? [[sourceFile, outputName]] : [],
   );
+  const texts = documents.flatMap(({ sourceFile, text }) => (text ? [[sourceFile, text]] : []));
   const answer = await pelno().pseudonym.saveMapping({
     matches,
+    texts: Object.fromEntries(texts),
     ...(renamed.length > 0 && { outputNames: Object.fromEntries(renamed) }),
     sourceFiles: [...new Set(documents.map(({ sourceFile }) => sourceFile))],
     tableName: tableName.trim(),

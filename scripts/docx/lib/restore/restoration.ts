@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
+import { contextOf } from '#main/office/pseudonyms/place-context.ts';
 import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { explainFileError } from '../masking-error.ts';
 import { openPackage, type PackageParts } from '../package/package-parts.ts';
@@ -58,9 +59,17 @@ async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<D
   const tokens = [...plan.fallback.keys()];
   const all = passagesOf(body, ...headers, ...deletions, ...notes);
   const found = findTokens(textsOf(all), tokens);
+  const places = found.flatMap((hits, index) => hits.map((hit) => ({ ...hit, text: all[index].text })));
   const queues = new OriginalQueues(
     plan.queues,
-    found.flat().map(({ token }) => token),
+    {
+      tokens: places.map(({ token }) => token),
+      contextAt(index) {
+        const { text, start, end } = places[index];
+        return contextOf(text, start, end);
+      },
+    },
+    plan.forms,
   );
   const hits = new Map(all.map((passage, index) => [passage, found[index]]));
   const restoration = { parts, plan, hits, queues, stats };

@@ -1,3 +1,4 @@
+import type { WrittenForm } from '#main/office/pseudonyms/original-queues.ts';
 import { type Fields, isRecord, textOf } from '#shared/unknown-values.ts';
 
 /** Everything by token. */
@@ -6,6 +7,8 @@ export interface RestorePlan {
   /** The originals of its places in reading order. */
   queues: Map<string, string[]>;
   types: Map<string, string>;
+  /** Where a token stood for which of its originals. */
+  forms: Map<string, WrittenForm[]>;
 }
 
 const recordsIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter(isRecord) : []);
@@ -13,7 +16,7 @@ const entriesOf = (record: unknown): [string, unknown][] => (isRecord(record) ? 
 
 /** Takes today's mappings, and the two forms that the first versions wrote. */
 export function readRestorePlan(mapping: unknown): RestorePlan {
-  const plan: RestorePlan = { fallback: new Map(), queues: new Map(), types: new Map() };
+  const plan: RestorePlan = { fallback: new Map(), queues: new Map(), types: new Map(), forms: new Map() };
   if (isRecord(mapping) && isRecord(mapping.mappings)) {
     readTable(mapping, plan);
     return plan;
@@ -32,7 +35,7 @@ function noteText(texts: Map<string, string>, token: unknown, text: unknown): vo
   if (textOf(token) && textOf(text) && !texts.has(textOf(token))) texts.set(textOf(token), textOf(text));
 }
 
-function readTable(table: Fields, { fallback, queues, types }: RestorePlan): void {
+function readTable(table: Fields, { fallback, queues, types, forms }: RestorePlan): void {
   for (const [token, original] of entriesOf(table.mappings)) noteText(fallback, token, original);
   for (const [token, entity] of entriesOf(table.entityMap)) {
     if (isRecord(entity)) noteText(types, token, entity.entityType);
@@ -43,6 +46,15 @@ function readTable(table: Fields, { fallback, queues, types }: RestorePlan): voi
   if (strategy === 'entity-per-occurrence-v4') {
     for (const [token, list] of entriesOf(table.occurrenceQueues)) {
       if (token && Array.isArray(list) && list.length > 0 && list.every(textOf)) queues.set(token, list);
+    }
+    for (const [token, list] of entriesOf(table.writtenForms)) {
+      const own = recordsIn(list).filter(({ original }) => textOf(original));
+      const formOf = ({ original, before, after }: Fields): WrittenForm => ({
+        original: textOf(original),
+        before: textOf(before),
+        after: textOf(after),
+      });
+      forms.set(token, own.map(formOf));
     }
     return;
   }

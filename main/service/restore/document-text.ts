@@ -1,0 +1,71 @@
+// The text of a document that left or came back, in the order in which the review reads it.
+import { readFile } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
+import { runDocxTask } from '#main/office/docx-thread.ts';
+import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import { assembleScannedText } from '#main/office/reading/scanned-text.ts';
+import { decodeCsv, detectCsvEncoding } from '#main/tables/csv/csv-encoding.ts';
+import { openTablePackage } from '#main/tables/table-package.ts';
+import { isExcelInput } from '#shared/tables/table-format.ts';
+import type { TableBook } from '#shared/tables/workbook.ts';
+
+/** More is restored, but not looked through. */
+const MOST_BYTES = 50 * 1024 ** 2;
+
+/** Undefined for a document that is too large, or whose old format nothing converts here. */
+export async function readDocumentText(
+  path: string,
+  legacyOffice?: Pick<LegacyOfficeService, 'importLegacyToDocx'>,
+  extension = extname(path).toLowerCase(),
+): Promise<string | undefined> {
+  const bytes = await readFile(path);
+  if (bytes.length > MOST_BYTES) return undefined;
+  const legacy = resolveLegacyOfficeExtension(path);
+  if (legacy) {
+    if (!legacyOffice) return undefined;
+    return docxText((await legacyOffice.importLegacyToDocx(bytes, path, legacy)).buffer);
+  }
+  if (extension === '.docx') return docxText(bytes);
+  if (extension === '.xlsx') {
+    const book = await readTableBook(path, extension);
+    return book && textOfBook(book);
+  }
+  return extension === '.csv' ? csvText(bytes) : withoutEscapes(bytes.toString());
+}
+
+async function docxText(bytes: Uint8Array): Promise<string> {
+  const { blocks } = await runDocxTask('read', { bytes });
+  return assembleScannedText({ ...blocks, images: '' }).text;
+}
+
+/** With its cells. Undefined for one that does not open, asks for its delimiter, or has to be read from the disk. */
+export async function readTableBook(
+  path: string,
+  extension = extname(path).toLowerCase(),
+): Promise<TableBook | undefined> {
+  if (!isExcelInput(`table${extension}`)) return undefined;
+  const table = await openTablePackage(`table${extension}`, await readFile(path)).catch(() => undefined);
+  return table?.book;
+}
+
+/** A line for each row. */
+function textOfBook({ sheets }: TableBook): string {
+  return sheets
+    .flatMap(({ cells }) =>
+      cells.map(({ text, row }, index) => (cells[index - 1]?.row === row ? '\t' : '\n') + text),
+    )
+    .join('');
+}
+
+async function csvText(bytes: Buffer): Promise<string | undefined> {
+  const source = {
+    size: bytes.length,
+    async *sourceChunks(start?: number, end?: number) {
+      yield bytes.subarray(start, end);
+    },
+  };
+  const coding = await detectCsvEncoding(source, bytes);
+  return 'fault' in coding ? undefined : decodeCsv(bytes, coding.csvEncoding, coding.csvBom);
+}

@@ -1,0 +1,108 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
+import { savePseudonymMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import { createTestTables, pseudonymAt } from '#tests/helpers/pseudonym-tables.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { findRestoreTables } from './find-tables.ts';
+
+const FILE = '起诉状.md';
+const TEMPLATE = (name: string, phone: string, facts: string) =>
+  `原告${name}，电话${phone}，向本院提出诉讼请求。事实与理由：${facts}，经多次催告仍未履行。`;
+const STEEL = '双方于三月签订钢材买卖合同，约定月底之前交付';
+const CLOTH = '双方因房屋租赁押金的退还发生争议，至今没有结果';
+
+/** The table of a document that left with this text, and the copy of it. */
+async function leaves(
+  tables: PseudonymMappingStore,
+  facts: string,
+  [name, phone]: [string, string],
+  { isNoted = true, token = '【姓名001】' } = {},
+) {
+  const text = TEMPLATE(name, phone, facts);
+  const matches = [pseudonymAt(name, token, 2), pseudonymAt(phone, '【联系001】', 8, {}, 'phone')];
+  const { filePath } = await savePseudonymMapping(tables, {
+    ...{ matches, sourceFile: FILE },
+    ...(isNoted && { texts: { [FILE]: text } }),
+  });
+  return { filePath, copy: text.replace(name, token).replace(phone, '【联系001】') };
+}
+
+async function finds(tables: PseudonymMappingStore, ...texts: string[]) {
+  const folder = await temporaryFolder();
+  const inputPaths = texts.map((_, index) => join(folder, `回件${index}.md`));
+  for (const [index, path] of inputPaths.entries()) await writeFile(path, texts[index]);
+  return findRestoreTables({ inputPaths }, tables, new LegacyOfficeService());
+}
+
+const [WANG, LI]: [string, string][] = [
+  ['王建国', '13812345678'],
+  ['李小明', '13987654321'],
+];
+
+test('of two documents of one name each leads to its own table, under any name and edited', async () => {
+  const { tables } = await createTestTables();
+  const steel = await leaves(tables, STEEL, WANG);
+  const cloth = await leaves(tables, CLOTH, LI);
+  for (const { filePath, copy } of [steel, cloth]) {
+    const found = await finds(tables, copy.replace('多次催告', '书面催告'));
+    expect(found).toMatchObject({ matchedPath: filePath, tokenCount: 2 });
+    expect(found.tables[0].filePath).toBe(filePath);
+  }
+  expect((await finds(tables, steel.copy)).tables.map(({ names }) => names)).toEqual([WANG, LI]);
+
+  // Two at once, or joined by an assistant, belong to neither.
+  for (const [doubt, ...texts] of [
+    ['divided', steel.copy, cloth.copy],
+    ['joined', steel.copy + cloth.copy],
+  ]) {
+    const found = await finds(tables, ...texts);
+    expect(found).toMatchObject({ doubt });
+    expect(found).not.toHaveProperty('matchedPath');
+  }
+  expect(await finds(tables, steel.copy, steel.copy)).toHaveProperty('matchedPath', steel.filePath);
+});
+
+test('where texts are alike the user chooses, unless both tables say the same', async () => {
+  const { tables } = await createTestTables();
+  const first = await leaves(tables, STEEL, WANG);
+  const again = await leaves(tables, STEEL, WANG);
+  expect([first.filePath, again.filePath]).toContain((await finds(tables, first.copy)).matchedPath);
+  await leaves(tables, STEEL, LI);
+  const found = await finds(tables, first.copy);
+  expect(found).not.toHaveProperty('matchedPath');
+  expect(found.tables).toHaveLength(3);
+});
+
+test('a copy of an earlier export leads to the table of that export', async () => {
+  const { tables } = await createTestTables();
+  const text = `${WANG[0]}与${LI[0]}于三月签订钢材买卖合同，${LI[0]}收款后至今没有交付货物。`;
+  const paths: string[] = [];
+  for (const names of [
+    [WANG[0], LI[0]],
+    [LI[0], WANG[0]],
+  ]) {
+    const matches = names.map((name, index) =>
+      pseudonymAt(name, `【姓名00${index + 1}】`, text.indexOf(name)),
+    );
+    paths.push(
+      (await savePseudonymMapping(tables, { matches, sourceFile: FILE, texts: { [FILE]: text } })).filePath,
+    );
+  }
+  const copy = text.replace(WANG[0], '【姓名001】').replaceAll(LI[0], '【姓名002】');
+  expect((await finds(tables, copy)).matchedPath).toBe(paths[0]);
+});
+
+test('equal pseudonyms, or the name of the file, prove nothing', async () => {
+  const { tables } = await createTestTables();
+  const { filePath, copy } = await leaves(tables, STEEL, WANG, { isNoted: false });
+  expect(await finds(tables, copy)).toMatchObject({ tables: [{ filePath, names: WANG, knownTokens: 2 }] });
+  expect(await finds(tables, copy)).not.toHaveProperty('matchedPath');
+  expect(await finds(tables, '没有假名的文档。')).toMatchObject({
+    tokenCount: 0,
+    tables: [{ knownTokens: 0 }],
+  });
+  expect(await finds(tables, '【姓名009】')).toMatchObject({ tokenCount: 1, tables: [{ knownTokens: 0 }] });
+});

@@ -1,0 +1,164 @@
+// Which pseudonym table belongs to documents that came back. Their names say nothing: two matters have an 起诉状.md
+// each, and 【姓名001】 stands in both. What tells is the text around the pseudonyms, of which each table keeps a note.
+import type { FindTablesAnswer, FindTablesRequest, RestoreProgress } from '#bridge/contract/pseudonym.ts';
+import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
+import { isAlike, likeness, type Prints, printsOf } from '#main/storage/pseudonym-tables/copy-notes.ts';
+import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
+import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import type { ListedPseudonymTable, RestoreCandidate } from '#shared/pseudonym-table.ts';
+import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { readDocumentText } from './document-text.ts';
+import { unrestoredTokensIn } from './unrestored-tokens.ts';
+
+const NAMED = 4;
+const READ_AT_ONCE = 16;
+const NAME_TYPES = ['name_cn', 'org_name', 'org'];
+const BRACKETED = /【[^【】]{1,256}】/g;
+const WHOLE_IN_BRACKETS = /^【[^【】]+】$/;
+
+/** How much of one must stand in the other while a table without notes knows the pseudonyms too. */
+const NEARLY_SAME = 0.8;
+/** What only one of two tables knows of a text decides between them, unless the other knows a good part as well. */
+const TELLING_PRINTS = 3;
+const CLEAR_MAJORITY = 4;
+
+interface Returned {
+  text: string;
+  /** In their usual form. */
+  bracketed: ReadonlySet<string>;
+  prints: Prints;
+}
+
+/** What a table knows of one document. */
+interface Evidence {
+  tokens: string[];
+  /** Two tables that answer alike are as good as one. */
+  answers: string;
+  like?: ReturnType<typeof likeness>;
+}
+
+interface Candidate {
+  table: ListedPseudonymTable;
+  names: string[];
+  evidence: Evidence[];
+}
+
+export async function findRestoreTables(
+  { inputPaths }: Pick<FindTablesRequest, 'inputPaths'>,
+  tables: Pick<PseudonymMappingStore, 'list' | 'read'>,
+  legacyOffice: Pick<LegacyOfficeService, 'importLegacyToDocx'>,
+  onProgress: (progress: RestoreProgress) => void = () => undefined,
+): Promise<Extract<FindTablesAnswer, { success: true }>> {
+  const returned: (Returned | undefined)[] = [];
+  for (const path of inputPaths) {
+    // What is wrong with the document is told by its restore.
+    const text = await readDocumentText(path, legacyOffice).catch(() => undefined);
+    returned.push(text === undefined ? undefined : returnedOf(text));
+  }
+  async function candidateOf(table: ListedPseudonymTable): Promise<Candidate> {
+    // One that can't be read stays in the list, and says why when it is chosen.
+    const content = await tables.read(table.id).catch((): PseudonymMappingTable => ({ mappings: {} }));
+    const evidence = returned.map((document) => evidenceOf(content, document));
+    const known = new Set(evidence.flatMap(({ tokens }) => tokens));
+    return { table, names: namesIn(content, known), evidence };
+  }
+  const listed = await tables.list();
+  const candidates: Candidate[] = [];
+  while (candidates.length < listed.length) {
+    const next = listed.slice(candidates.length, candidates.length + READ_AT_ONCE);
+    candidates.push(...(await Promise.all(next.map(candidateOf))));
+    const percent = Math.round((100 * candidates.length) / listed.length);
+    onProgress({ percent, message: `正在比对假名表 ${candidates.length}/${listed.length}` });
+  }
+
+  const scoreOf = ({ evidence }: Candidate) =>
+    evidence.reduce((sum, { like }) => sum + (like?.ofReturned ?? 0), 0);
+  const knownBy = ({ evidence }: Candidate) => new Set(evidence.flatMap(({ tokens }) => tokens)).size;
+  // The list is newest first, and so are tables that are equally like the documents.
+  candidates.sort((a, b) => scoreOf(b) - scoreOf(a) || knownBy(b) - knownBy(a));
+  const owners = returned.map((_, index) => ownerOf(index, candidates));
+  const matched = new Set(owners);
+  const [only] = matched.size === 1 ? matched : [];
+  const isDivided = matched.size > 1 && owners.every((owner) => typeof owner === 'object');
+  const doubt = matched.has('joined') ? 'joined' : isDivided ? 'divided' : undefined;
+  return {
+    success: true,
+    tables: candidates.map(
+      (candidate): RestoreCandidate => ({
+        ...candidate.table,
+        names: candidate.names,
+        knownTokens: knownBy(candidate),
+      }),
+    ),
+    ...(returned.every(Boolean) && { tokenCount: countTokens(returned, candidates) }),
+    ...(typeof only === 'object' && { matchedPath: only.filePath }),
+    ...(doubt && { doubt }),
+  };
+}
+
+function returnedOf(text: string): Returned {
+  const bracketed = new Set((text.match(BRACKETED) ?? []).map(removeEntityTextSpaces));
+  return { text, bracketed, prints: printsOf(text) };
+}
+
+function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
+  if (!document) return { tokens: [], answers: '' };
+  const isThere = (token: string) =>
+    WHOLE_IN_BRACKETS.test(token)
+      ? document.bracketed.has(removeEntityTextSpaces(token))
+      : document.text.includes(token);
+  const tokens = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
+  const answers = JSON.stringify(tokens.sort().map((token) => [token, table.mappings[token]]));
+  const [like] = (tokens.length > 0 && Array.isArray(table.copies) ? table.copies : [])
+    .map((copy) => likeness(copy, document.prints))
+    .sort((a, b) => b.ofReturned - a.ofReturned);
+  return { tokens, answers, like };
+}
+
+/** The table of a document, when its text leaves no doubt. */
+function ownerOf(
+  index: number,
+  candidates: readonly Candidate[],
+): ListedPseudonymTable | 'joined' | undefined {
+  const ranked = candidates
+    .map(({ table, evidence }) => ({ table, ...evidence[index] }))
+    .filter(({ tokens }) => tokens.length > 0)
+    .sort((a, b) => (b.like?.ofReturned ?? 0) - (a.like?.ofReturned ?? 0));
+  const [best, ...others] = ranked;
+  if (!best?.like) return undefined;
+  const rivals = others.filter(({ answers }) => answers !== best.answers);
+  const isUnnoted = rivals.some(({ like, tokens }) => !like && tokens.length >= best.tokens.length);
+  if (!isAlike(best.like, isUnnoted ? NEARLY_SAME : undefined)) return undefined;
+  const contests = rivals.flatMap(({ like }) =>
+    like ? [{ ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) }] : [],
+  );
+  const doubts = contests.filter(
+    ({ ours, theirs }) => ours < TELLING_PRINTS || ours < theirs * CLEAR_MAJORITY,
+  );
+  if (doubts.length === 0) return best.table;
+  return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
+}
+
+/** Of those that the returned text has. */
+function printsOnlyIn(one: NonNullable<Evidence['like']>, other: NonNullable<Evidence['like']>): number {
+  const noted = new Set(other.noted);
+  return one.shared.filter((print) => print <= other.lastCompared && !noted.has(print)).length;
+}
+
+function countTokens(returned: readonly (Returned | undefined)[], candidates: readonly Candidate[]): number {
+  const known = candidates.flatMap(({ evidence }) => evidence.flatMap(({ tokens }) => tokens));
+  const unknown = returned.flatMap((document) => unrestoredTokensIn(document?.text ?? '', {}));
+  return new Set([...known, ...unknown]).size;
+}
+
+/** Of the pseudonyms in the documents, where the table knows any. */
+function namesIn({ mappings, details }: PseudonymMappingTable, known: ReadonlySet<string>): string[] {
+  const types = new Map(
+    (Array.isArray(details) ? details : []).map((detail) => [detail?.pseudonym, textOf(detail?.entityType)]),
+  );
+  const tokens = known.size > 0 ? [...known] : Object.keys(mappings);
+  const isName = (token: string) => NAME_TYPES.includes(types.get(token) ?? '');
+  const ranked = [...tokens.filter(isName), ...tokens.filter((token) => !isName(token))];
+  return [...new Set(ranked.map((token) => trimmedTextOf(mappings[token])).filter(Boolean))].slice(0, NAMED);
+}

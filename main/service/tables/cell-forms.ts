@@ -1,0 +1,81 @@
+// One row may name a company in full and the next in short. Whoever works on a table inserts and sorts rows, so that
+// each place is known again by what stands beside it, and not only by its cell.
+import { originalsByContext, type WrittenForm } from '#main/office/pseudonyms/original-queues.ts';
+import { contextOf, type PlaceContext } from '#main/office/pseudonyms/place-context.ts';
+import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
+import type { FormPlace } from '#main/storage/pseudonym-tables/table.ts';
+import type { CellQueues } from '#main/tables/output/restore.ts';
+import { textFinder } from '#main/tables/output/text-finder.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { tableCellKey } from '#shared/tables/cell-address.ts';
+import type { TableBook } from '#shared/tables/workbook.ts';
+import { textOf } from '#shared/unknown-values.ts';
+
+interface CellPlace extends PlaceContext {
+  cellKey: string;
+  token: string;
+}
+
+function placesIn({ sheets }: TableBook, tokens: Iterable<string>): CellPlace[] {
+  const find = textFinder(tokens);
+  const places: CellPlace[] = [];
+  for (const { id, cells } of sheets) {
+    for (const row of groupBy(cells, (cell) => cell.row).values()) {
+      const rowText = row.map(({ text }) => text).join('\t');
+      let cellStart = 0;
+      for (const { ref, text, formula } of row) {
+        const cellKey = tableCellKey(id, ref);
+        for (const { text: token, start, end } of formula === undefined ? find(text) : [])
+          places.push({ cellKey, token, ...contextOf(rowText, cellStart + start, cellStart + end) });
+        cellStart += text.length + 1;
+      }
+    }
+  }
+  return places;
+}
+
+/** `readBook` gives the masked copy, and is asked only when a pseudonym stands for several texts. */
+export async function noteCellForms(
+  sourceFile: string,
+  matches: readonly PIIMatch[],
+  readBook: () => Promise<TableBook | undefined>,
+): Promise<FormPlace[]> {
+  const byToken = [...groupBy(matches, ({ masked }) => masked)];
+  const shared = byToken.filter(([, own]) => new Set(own.map(({ original }) => original)).size > 1);
+  const book = shared.length > 0 ? await readBook() : undefined;
+  if (!book) return [];
+  const placeOf = (cellKey: string, token: string) => `${cellKey}\n${token}`;
+  const originals = groupBy(
+    shared.flatMap(([, own]) => own).toSorted((a, b) => a.position.start - b.position.start),
+    ({ masked, meta }) => placeOf(textOf(meta.sourceFile).replace(/:value$/, ''), masked),
+  );
+  const places = placesIn(
+    book,
+    shared.map(([token]) => token),
+  );
+  return places.flatMap(({ cellKey, token, before, after }) => {
+    const original = originals.get(placeOf(cellKey, token))?.shift()?.original;
+    return original ? [{ token, original, before, after, sourceFile }] : [];
+  });
+}
+
+/** The queues of the cells as they stand now. Where nothing beside a place is as it was, its cell still tells. */
+export async function alignCellQueues(
+  { writtenForms = {}, excelCellQueues = {} }: RestoreMapping,
+  readBook: () => Promise<TableBook | undefined>,
+): Promise<CellQueues> {
+  const forms = new Map<string, WrittenForm[]>(Object.entries(writtenForms));
+  const book = forms.size > 0 ? await readBook() : undefined;
+  if (!book) return excelCellQueues;
+  const queues: Record<string, Record<string, string[]>> = structuredClone(excelCellQueues);
+  for (const [token, places] of groupBy(placesIn(book, forms.keys()), (place) => place.token)) {
+    const originals = originalsByContext(forms.get(token) ?? [], places);
+    const known = places.map(({ cellKey }, index) => ({ cellKey, original: originals[index] }));
+    for (const [cellKey, own] of groupBy(known, (place) => place.cellKey)) {
+      const found = own.flatMap(({ original }) => original ?? []);
+      if (found.length === own.length) (queues[cellKey] ??= {})[token] = found;
+    }
+  }
+  return queues;
+}
