@@ -43,6 +43,15 @@ it.each([
   expect(offsetMap.map((offset) => raw[offset]).join('')).toBe(expected);
 });
 
+it('keeps the blank between two cells, which ends the address in the first', () => {
+  const cell = (text: string, colIndex: number): OcrTextItem => ({
+    ...line(text, 120 * colIndex, 0),
+    cell: { tableId: 0, rowIndex: 0, colIndex, rowSpan: 1, colSpan: 1 },
+  });
+  const [page] = read(cell('大学路1204房', 0), cell('13862745698', 1)).pages;
+  expect(page.normalizedText).toBe('大学路1204房 13862745698');
+});
+
 it('keeps the place of pages whose neighbours failed, and finds lines by offset', () => {
   const texts = [line('第一行', 0, 0), line('第二行  ', 0, 60)];
   const document = OcrTextDocument.fromOCR([{ success: false }, { success: true, texts }], 'file');

@@ -205,15 +205,18 @@ function buildPage(pageIndex: number, items: OcrTextItem[]): OcrTextPage {
   }));
   const pieces: string[] = [];
   const starts: number[] = [];
+  const cellEnds = new Set<number>();
   let cursor = 0;
   for (const [index, line] of read.entries()) {
     starts.push(cursor);
     const separator = separatorAfter(line, read[index + 1]);
     pieces.push(line.text, separator);
+    // 1204房 13862745698: joined, the address would take in a part of the number.
+    if (line.cell && line.cell !== read[index + 1]?.cell) cellEnds.add(cursor + line.text.length);
     cursor += line.text.length + separator.length;
   }
   const fullText = pieces.join('').trimEnd();
-  const { text: normalizedText, offsetMap } = normalizeOcrDetectionText(fullText);
+  const { text: normalizedText, offsetMap } = normalizeOcrDetectionText(fullText, cellEnds);
 
   let normalizedCursor = 0;
   const lines = read.map((line, lineIndex): OcrTextLine => {

@@ -74,8 +74,14 @@ export function shouldDropOcrWhitespace(
   return CONTEXT_WORDS.some((word) => context.includes(word));
 }
 
-/** The text without reading-error spaces and, for each character that stays, its offset in the input. */
-export function normalizeOcrDetectionText(text: string): { text: string; offsetMap: number[] } {
+/**
+ * The text without reading-error spaces and, for each character that stays, its offset in the input.
+ * @param written The offsets of spaces that are none, since they part the cells of a table.
+ */
+export function normalizeOcrDetectionText(
+  text: string,
+  written: ReadonlySet<number> = new Set(),
+): { text: string; offsetMap: number[] } {
   const pieces: string[] = [];
   const offsetMap: number[] = [];
   const keep = (start: number, end: number): void => {
@@ -89,8 +95,8 @@ export function normalizeOcrDetectionText(text: string): { text: string; offsetM
     const previous = text.charAt(runStart - 1);
     const next = text.charAt(runEnd);
     for (let index = runStart; index < runEnd; index++) {
-      if (KEPT_WHITE_SPACE.test(text[index]) || !shouldDropOcrWhitespace(text, index, previous, next))
-        continue;
+      const isKept = written.has(index) || KEPT_WHITE_SPACE.test(text[index]);
+      if (isKept || !shouldDropOcrWhitespace(text, index, previous, next)) continue;
       keep(kept, index);
       kept = index + 1;
     }

@@ -358,8 +358,8 @@ function isMadeOfWords(text: string): boolean {
 // 给儿子买婚房
 const PURCHASE = /^买.{0,2}[房车票药菜货酒烟单]$/;
 
-// 牧仁，蒙古族，台胞证号06123456
-const PERSONAL_DATA = /..[族号]$/;
+// 牧仁，蒙古族，台胞证号06123456; 姓名 覃玉梅 性别女 民族壮
+const PERSONAL_DATA = /..[族号]$|^(?:性别|民族|年龄|籍贯|国籍|学历|职业|婚姻|出生|住址)/;
 
 export function isName(text: string): boolean {
   if (PURCHASE.test(text) || PERSONAL_DATA.test(text)) return false;

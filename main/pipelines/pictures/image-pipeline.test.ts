@@ -5,8 +5,9 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { createVisualServices, type VisualServices } from '#main/visual/visual-services.ts';
-import { cornersOf } from '#shared/geometry/box-math.ts';
+import { cornersOf, intersectionOf } from '#shared/geometry/box-math.ts';
 import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
+import { photographForm } from '#tests/helpers/ruled-form.ts';
 import { DesensitizationEngine } from '../desensitization-engine.ts';
 import type { ImageOptions } from '../document-options.ts';
 import type { EngineServices } from '../engine-services.ts';
@@ -70,30 +71,32 @@ it('masks the numbers of two cells that were read as one', async () => {
   expect((await run()).matches).toMatchObject([{ original: phone.text }, { original: card.text }]);
 });
 
-it('reads a ruled table cell by cell, so that what wraps in narrow cells is whole', async () => {
-  const cells = [0, 1, 2].flatMap((column) =>
-    [0, 1].map((row) => `<rect x="${100 + 170 * column}" y="${100 + 80 * row}" width="170" height="80"/>`),
-  );
-  const svg = `<svg width="960" height="960" fill="none" stroke="black" stroke-width="2">${cells.join('')}</svg>`;
-  const form = await sharp(picture)
-    .composite([{ input: Buffer.from(svg) }])
-    .png()
-    .toBuffer();
-  const at = (text: string, column: number, y: number) =>
-    plainLine(text, 106 + 170 * column, y, 158 * (text.length / 7));
-  const texts = [
-    ...['本人电话', '家属电话', '单位电话'].map((text, column) => at(text, column, 120)),
-    ...['1386274', '1397385', '1358496'].map((text, column) => at(text, column, 190)),
-    ...['5698', '6709', '7810'].map((text, column) => at(text, column, 220)),
-  ];
-  recognizeImage.mockResolvedValue({ ...readLine(24), texts });
-  const { matches, canonicalDocument } = await run({}, form);
-  expect(matches.map(({ original }) => original)).toEqual(['13862745698', '13973856709', '13584967810']);
-  expect(matches.every(({ bboxes }) => bboxes?.length === 2)).toBe(true);
-  // The copies write them into their cells.
-  const columns = canonicalDocument?.units.map(({ structure }) => structure?.pdf?.vectorTableCell?.colIndex);
-  expect(columns).toEqual([0, 1, 2, 0, 0, 1, 1, 2, 2]);
-});
+it.each([0, 90, 180, 270])(
+  'reads a ruled table cell by cell, so that what wraps in narrow cells is whole: a photo turned by %i°',
+  async (rotation) => {
+    const { png, texts, turned } = await photographForm(rotation);
+    recognizeImage.mockResolvedValue({ ...readLine(24), texts });
+    const { matches, canonicalDocument } = await run({}, Buffer.from(png));
+    expect(matches.map(({ original }) => original)).toEqual(['13862745698', '13973856709', '13584967810']);
+    for (const [column, { bboxes }] of matches.entries()) {
+      const x = 106 + 170 * column;
+      const written = [
+        { x, y: 190, width: 154, height: 20 },
+        { x, y: 220, width: 88, height: 20 },
+      ];
+      expect(bboxes).toHaveLength(2);
+      for (const [line, box] of written.entries()) {
+        const rest = intersectionOf(bboxes![line], turned(box));
+        expect(rest).toEqual(turned(box));
+      }
+    }
+    // The copies write them into their cells.
+    const columns = canonicalDocument?.units.map(
+      ({ structure }) => structure?.pdf?.vectorTableCell?.colIndex,
+    );
+    expect(columns).toEqual([0, 1, 2, 0, 0, 1, 1, 2, 2]);
+  },
+);
 
 it('never passes a check that failed for a clean picture', async () => {
   vi.mocked(visual.signatureDetector.detectDetailed).mockRejectedValue(new Error('broken'));

@@ -163,6 +163,15 @@ describe('the pictures of a document', () => {
     };
   }
 
+  test('are searched line by line, though each has one line in the text', async () => {
+    const { matches, originalText = '' } = await process(['合同'], {
+      content: pictures(1),
+      pictureOcr: ocrOf(['持证人|赵丽颖|联系人|专用章 甘草|张三', '丰']),
+    });
+    expect(originalText).toBe('合同\n[图片OCR] 持证人 赵丽颖 联系人 专用章 甘草 张三');
+    expect(matches.map(({ original }) => original)).toEqual(['赵丽颖']);
+  });
+
   test('are read one by one until two in a row fail; what stays unread is reported', async () => {
     const tried: string[] = [];
     const result = await process(['合同'], {

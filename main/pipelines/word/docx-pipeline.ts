@@ -154,7 +154,7 @@ export class DocxPipeline {
       });
     const [{ detection, matches: recognized }, tableFindings] = await Promise.all([
       engine.textRecognitionCore.recognize({
-        text: scanned.text,
+        text: textInLinesOf(reading),
         fileName,
         overrideDocType,
         routeHint: hint,
@@ -170,7 +170,7 @@ export class DocxPipeline {
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
 
     const run = this.#completionRun(task, reading, detection, tableFindings);
-    const found = await completeDocxMatches(withoutLinePrefixes(recognized, scanned), run, 'review');
+    const found = await completeDocxMatches(inDocumentText(recognized, scanned), run, 'review');
     const placed = placeInRegions(found, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
     const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
@@ -209,20 +209,21 @@ export class DocxPipeline {
     const { text } = reading.scanned;
     const tables = this.#detectTables(reading.contents.cells, reading.bodyText);
     const { strategy, detection } = engine.router.selectStrategy(text, fileName, overrideDocType);
+    const inLines = textInLinesOf(reading);
     const context = {
       fileName,
-      fullText: text,
+      fullText: inLines,
       documentType: detection.type,
       routeHint: hint,
       cancelSignal,
     };
     const [recognized, tableFindings] = await Promise.all([
-      strategy.processAsync ? strategy.processAsync(text, context) : strategy.process(text, context),
+      strategy.processAsync ? strategy.processAsync(inLines, context) : strategy.process(inLines, context),
       tables,
     ]);
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const run = this.#completionRun(task, reading, detection, tableFindings);
-    const inText = withoutLinePrefixes(recognized, reading.scanned);
+    const inText = inDocumentText(recognized, reading.scanned);
     const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), reading);
     const found = finalizeOutputMatches(
       finalizeDetectedTextMatches(resolveOverlappingNameMatches(placed), text, detection.type),
@@ -278,7 +279,13 @@ export class DocxPipeline {
     const readsPictures = mode !== 'apply' && !options.skipImageOcr;
     const pictures = readsPictures
       ? await this.#readPictures(bytes, options)
-      : { text: '', ocrImageInfos: [], pictureCount: imageScan.count, unreadCount: imageScan.count };
+      : {
+          text: '',
+          textInLines: '',
+          ocrImageInfos: [],
+          pictureCount: imageScan.count,
+          unreadCount: imageScan.count,
+        };
     const marks =
       readsPictures && imageScan.count > 0 ? await this.#findMarks(bytes, cancelSignal) : NO_MARKS;
     const scanned = assembleScannedText({ ...contents.blocks, images: pictures.text });
@@ -403,6 +410,22 @@ async function orStop<T>(prefix: string, detect: () => Promise<T>): Promise<T> {
     const reason = messageOf(error);
     throw new Error(reason.startsWith(prefix) ? reason : `${prefix}${reason}`, { cause: error });
   }
+}
+
+/** A picture has one line in the document's text, but a form in it can only be read line by line. */
+function textInLinesOf({ scanned, pictures }: DocxReading): string {
+  const { text, regionImageOcrStart: start } = scanned;
+  return start < 0 ? text : text.slice(0, start) + pictures.textInLines;
+}
+
+function inDocumentText(recognized: readonly PIIMatch[], scanned: ScannedDocxText): PIIMatch[] {
+  const { text, regionImageOcrStart: pictures } = scanned;
+  const matches = recognized.map((match) => {
+    const { start, end } = match.position;
+    const isWrapped = pictures >= 0 && start >= pictures && match.original.includes('\n');
+    return isWrapped ? { ...match, original: text.slice(start, end) } : match;
+  });
+  return withoutLinePrefixes(matches, scanned);
 }
 
 function placeInRegions(found: readonly PIIMatch[], reading: DocxReading): PIIMatch[] {

@@ -7,9 +7,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { entryFile } from '#main/base/app-entry.ts';
 import { runProcess } from '#main/base/child-process.ts';
 import { findOcrModelFolder } from '#main/base/ocr-models.ts';
+import { ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { resolveOcrSetup } from '#main/ocr/runner/runner-setup.ts';
 import { makeDocx, paragraph, picture, readDocx } from '#tests/helpers/docx-fixtures.ts';
+import { photographForm } from '#tests/helpers/ruled-form.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
 import { recognizeDocxMediaImages } from './pictures.ts';
 
@@ -69,3 +71,18 @@ test.each([
     expect(text).toContain('货款已经全部结清');
   },
 );
+
+test('a form on its side is read upright and cell by cell, and its lines stay where they are', async () => {
+  const { png, texts } = await photographForm(90);
+  const recognizeImage = async () => ({ success: true, image_path: '', texts, meta: ocrMetaOf(texts) });
+  const parts = { 'word/media/image1.png': await sharp(png).png({ compressionLevel: 0 }).toBuffer() };
+  const docx = makeDocx({ body: [paragraph(picture('media/image1.png'))], parts });
+  const { text, textInLines, ocrImageInfos } = await recognizeDocxMediaImages(docx, {
+    ocr: { recognizeImage },
+  });
+  expect(text).toBe('[图片OCR] 本人电话 家属电话 单位电话 13862745698 13973856709 13584967810');
+  expect(textInLines).toBe('[图片OCR] 本人电话 家属电话 单位电话\n13862745698 13973856709 13584967810');
+  const [{ lines }] = ocrImageInfos;
+  expect(lines.map((line) => line.text).slice(3, 5)).toEqual(['1386274', '5698']);
+  expect(lines[3]).toEqual({ text: texts[3].text, bbox: texts[3].bbox, charBoxes: texts[3].charBoxes });
+});

@@ -1,10 +1,15 @@
 // The pictures inside a Word file and the text that is read in them.
-import { mkdir, mkdtemp, rm, rmdir, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { getSafeTempDir } from '#main/base/paths.ts';
-import type { OcrLine } from '#main/ocr/ocr-result.ts';
+import type { OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
+import type { OcrImageResult } from '#main/ocr/ocr-result.ts';
 import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
-import { prepareImageForOcr, rescaleOcrBoxes } from '#main/ocr/runner/image-preparation.ts';
+import {
+  type PreparedOcrImage,
+  prepareImageForOcr,
+  rescaleOcrBoxes,
+} from '#main/ocr/runner/image-preparation.ts';
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
 import { inStoredPixels } from '#main/ocr/runner/stored-pixels.ts';
@@ -12,7 +17,13 @@ import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import { findDocxPictures } from '#main/office/reading/pictures.ts';
 import { normalizeDocxText } from '#main/office/reading/text-form.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
-import { type DocxImageScan, type DocxOcrImageInfo, isPictureText } from '#shared/docx/pictures.ts';
+import {
+  type DocxImageScan,
+  type DocxOcrImageInfo,
+  type DocxOcrLine,
+  isPictureText,
+} from '#shared/docx/pictures.ts';
+import { asItLies, readPictureText } from '../pictures/reading/picture-text.ts';
 import type { PipelineProgressCallback } from '../pipeline-events.ts';
 
 export type PictureOcr = Pick<OcrRunner, 'recognizeImage'>;
@@ -20,6 +31,8 @@ export type PictureOcr = Pick<OcrRunner, 'recognizeImage'>;
 export interface PictureReading {
   /** One line per picture with text: [图片OCR] 甲方 张三 */
   text: string;
+  /** The same with a line feed in place of the blank wherever a line of the picture ends. */
+  textInLines: string;
   ocrImageInfos: DocxOcrImageInfo[];
   /** Pictures large enough to hold text. */
   pictureCount: number;
@@ -32,6 +45,12 @@ export interface PictureReadingOptions {
   ocr: PictureOcr | undefined;
   onProgress?: PipelineProgressCallback;
   cancelSignal?: AbortSignal;
+}
+
+/** In reading order. */
+interface ReadPicture {
+  textInLines: string;
+  lines: DocxOcrLine[];
 }
 
 interface Attempt {
@@ -83,12 +102,18 @@ export async function recognizeDocxMediaImages(
   const docx = new DocxPackage(bytes);
   const pictures = findDocxPictures(docx).readable.filter(({ size }) => size >= MIN_PICTURE_BYTES);
   const pictureCount = pictures.length;
-  const reading: PictureReading = { text: '', ocrImageInfos: [], pictureCount, unreadCount: pictureCount };
+  const reading: PictureReading = {
+    text: '',
+    textInLines: '',
+    ocrImageInfos: [],
+    pictureCount,
+    unreadCount: pictureCount,
+  };
   if (pictureCount === 0 || !ocr || bytes.length > MAX_PACKAGE_BYTES) return reading;
 
   onProgress?.({ type: 'page', percent: 82, message: '正在补充识别图片信息' });
   let folder: string | undefined;
-  const lines: string[] = [];
+  const texts: string[] = [];
   let failuresInARow = 0;
   try {
     await mkdir(getSafeTempDir(), { recursive: true });
@@ -107,21 +132,9 @@ export async function recognizeDocxMediaImages(
       failuresInARow = 0;
       reading.unreadCount--;
       (reading.readPaths ??= []).push(name);
-      const text = result
-        .map((line) => normalizeDocxText(line.text).replace(/\s+/g, ' ').trim())
-        .filter(Boolean)
-        .join(' ');
-      if (!isPictureText(text)) continue;
-      lines.push(`[图片OCR] ${text}`);
-      reading.ocrImageInfos.push({
-        path: name,
-        ...size,
-        lines: result.map(({ text, bbox, charBoxes }) => ({
-          text,
-          bbox,
-          ...(charBoxes !== undefined && { charBoxes }),
-        })),
-      });
+      if (!isPictureText(result.textInLines)) continue;
+      texts.push(`[图片OCR] ${result.textInLines}`);
+      reading.ocrImageInfos.push({ path: name, ...size, lines: result.lines });
     }
   } catch (error) {
     // What was read before stays, and the rest counts as unread.
@@ -129,8 +142,22 @@ export async function recognizeDocxMediaImages(
   } finally {
     if (folder) await rmdir(folder).catch(() => {});
   }
-  reading.text = lines.join('\n');
+  reading.text = texts.map((text) => text.replaceAll('\n', ' ')).join('\n');
+  reading.textInLines = texts.join('\n');
   return reading;
+}
+
+function textInLinesOf({ lines, fullText }: OcrTextPage): string {
+  let text = '';
+  let end = 0;
+  for (const line of lines) {
+    const own = normalizeDocxText(line.text).replace(/\s+/g, ' ').trim();
+    if (!own) continue;
+    const between = text && fullText.slice(end, line.charOffsets[0]);
+    text += (between.includes('\n') ? '\n' : between && ' ') + own;
+    end = line.charOffsets[1];
+  }
+  return text;
 }
 
 /** Nothing when no attempt could read the picture. */
@@ -140,7 +167,7 @@ async function recognizePicture(
   size: { width: number; height: number },
   ocr: PictureOcr,
   cancelSignal: AbortSignal | undefined,
-): Promise<readonly OcrLine[] | undefined> {
+): Promise<ReadPicture | undefined> {
   try {
     await writeFile(file, picture, { mode: 0o600 });
     for (const { name, maxLongEdge, maxPixels, charBoxes } of ATTEMPTS) {
@@ -150,12 +177,7 @@ async function recognizePicture(
         const prepared = await prepareImageForOcr(file, target, width, height, maxLongEdge, maxPixels);
         const timeoutMs = computeOcrTimeoutMs(prepared.width, prepared.height, MAX_OCR_MS);
         const result = await ocr.recognizeImage(prepared.path, { timeoutMs, charBoxes, cancelSignal });
-        if (result.success) {
-          return await inStoredPixels(
-            rescaleOcrBoxes(result, prepared.scaleX, prepared.scaleY).texts,
-            picture,
-          );
-        }
+        if (result.success) return await readInOrder(result, prepared, picture);
       } catch (error) {
         if (isAbortError(error)) throw error;
       } finally {
@@ -167,4 +189,22 @@ async function recognizePicture(
   } finally {
     await rm(file, { force: true });
   }
+}
+
+async function readInOrder(
+  result: OcrImageResult,
+  prepared: PreparedOcrImage,
+  picture: Uint8Array,
+): Promise<ReadPicture> {
+  const bytes = await readFile(prepared.path);
+  const [page] = asItLies(await readPictureText(result.texts, { ...prepared, bytes }, '')).pages;
+  const texts = page.lines.map(({ text, confidence, bbox, charBoxes }) => ({
+    text,
+    confidence,
+    bbox: bbox.polygon ?? [],
+    ...(charBoxes && { charBoxes }),
+  }));
+  const inSource = rescaleOcrBoxes({ texts }, prepared.scaleX, prepared.scaleY).texts;
+  const stored = await inStoredPixels(inSource, picture);
+  return { textInLines: textInLinesOf(page), lines: stored.map(({ confidence: _, ...line }) => line) };
 }

@@ -117,20 +117,48 @@ function isTableRow<T>(row: Run<T>[]): boolean {
   return row.length >= MIN_TABLE_CELLS && values.length >= 2;
 }
 
-/** The rows around `seed` that leave the gutter at `x` free, as [first, end). */
-function bandAround<T>(rows: Run<T>[][], seed: number, x: number, floor: number): [number, number] {
-  const isFree = (row: Run<T>[]) =>
-    !row.some(({ rect }) => rect.x < x && rightOf(rect) > x) && !isTableRow(row);
+/** Between the lines on its left and those on its right. */
+interface Gutter {
+  left: number;
+  right: number;
+}
+
+/** What a row leaves of the gutter: the lines next to it may have been short, or indented. */
+function narrowedBy<T>(row: Run<T>[], { left, right }: Gutter): Gutter | undefined {
+  const free = { left, right };
+  for (const { rect } of row) {
+    const end = rightOf(rect);
+    if (end <= left || rect.x >= right) continue;
+    if (rect.x < left && end < right) free.left = Math.max(free.left, end);
+    else if (rect.x > left && end > right) free.right = Math.min(free.right, rect.x);
+    else return undefined;
+  }
+  return free.left < free.right ? free : undefined;
+}
+
+interface Band extends Gutter {
+  first: number;
+  end: number;
+}
+
+/** The rows around `seed` that leave a gutter free. */
+function bandAround<T>(rows: Run<T>[][], seed: number, gutter: Gutter, floor: number): Band {
+  let free = gutter;
+  const takeIn = (row: Run<T>[]) => {
+    const narrowed = isTableRow(row) ? undefined : narrowedBy(row, free);
+    free = narrowed ?? free;
+    return narrowed !== undefined;
+  };
   const adjoin = ([{ rect: upper }]: Run<T>[], [{ rect: lower }]: Run<T>[]) =>
     lower.y - bottomOf(upper) <= MAX_BLANK * upper.height;
   let [first, end] = [seed, seed + 1];
-  while (first > floor && isFree(rows[first - 1]) && adjoin(rows[first - 1], rows[first])) first--;
-  while (end < rows.length && isFree(rows[end]) && adjoin(rows[end - 1], rows[end])) end++;
+  while (first > floor && adjoin(rows[first - 1], rows[first]) && takeIn(rows[first - 1])) first--;
+  while (end < rows.length && adjoin(rows[end - 1], rows[end]) && takeIn(rows[end])) end++;
   // Lines above the columns that end the text or the table before them must stay with it.
   const endsEarlierText = ([run, ...others]: Run<T>[], above: Run<T>[] = []) =>
     others.length === 0 && (!run.isLong || (isTableRow(above) && above.some((cell) => goesOnIn(cell, run))));
   while (first < seed && endsEarlierText(rows[first], rows[first - 1])) first++;
-  return [first, end];
+  return { ...free, first, end };
 }
 
 function areColumns<T>(left: Run<T>[], right: Run<T>[]): boolean {
@@ -142,18 +170,15 @@ function areColumns<T>(left: Run<T>[], right: Run<T>[]): boolean {
   );
 }
 
-/** Just before a long run that has another to its left, in its own row or, out of step, in the next to it. */
-function gutterAt<T>(rows: Run<T>[][], index: number): number | undefined {
+/** Before a long run that has another to its left, in its own row or, out of step, in the next to it. */
+function gutterAt<T>(rows: Run<T>[][], index: number): Gutter | undefined {
   const near = rows.slice(Math.max(0, index - 1), index + 2).flat();
   const right = rows[index].find(
     ({ isLong, rect }) => isLong && near.some((run) => run.isLong && rightOf(run.rect) < rect.x),
   );
   if (!right) return undefined;
-  const edges = near.map(({ rect }) => rightOf(rect)).filter((edge) => edge < right.rect.x);
-  // The line may be indented, so the gutter is where the lines on the left end.
-  const edge = Math.max(...edges);
-  const starts = near.map(({ rect }) => rect.x).filter((start) => start > edge);
-  return Math.max((edge + Math.min(...starts)) / 2, right.rect.x - 2.5 * right.rect.height);
+  const left = Math.max(...near.map(({ rect }) => rightOf(rect)).filter((edge) => edge < right.rect.x));
+  return { left, right: Math.min(...near.map(({ rect }) => rect.x).filter((start) => start > left)) };
 }
 
 /** A narrow cell cuts a number, and its last digits stand below the others. */
@@ -223,11 +248,12 @@ export function splitIntoColumns<T extends PositionedText>(
   const parts: T[][] = [];
   let done = 0;
   for (let seed = 0; seed < rows.length; seed++) {
-    const x = gutterAt(rows, seed);
-    if (x === undefined) continue;
-    const [first, end] = bandAround(rows, seed, x, done);
+    const gutter = gutterAt(rows, seed);
+    if (!gutter) continue;
+    const { first, end, right: start } = bandAround(rows, seed, gutter, done);
     const band = rows.slice(first, end).flat();
-    const [left, right] = [band.filter(({ rect }) => rect.x < x), band.filter(({ rect }) => rect.x >= x)];
+    const left = band.filter(({ rect }) => rect.x < start);
+    const right = band.filter(({ rect }) => rect.x >= start);
     if (end - first < 2 || left.length === 0 || right.length === 0 || !areColumns(left, right)) continue;
     parts.push(...partsOf(rows.slice(done, first)));
     for (const side of [left, right]) parts.push(...splitIntoColumns(piecesOf(side), { partsCells }));

@@ -48,6 +48,23 @@ test.each([
   ]);
 });
 
+test('columns that begin with short lines go on with longer ones', () => {
+  const page: Line[] = [
+    ['收款账户为甲方账户，', 0, 0],
+    ['还款账户为乙方账户，', 200, 5],
+    ['由甲方指定。', 0, 15],
+    ['由乙方指定。', 220, 20],
+    ['甲方变更账户应当提前五日书面通知乙方', 0, 30],
+    ['乙方变更账户应当提前五日书面通知甲方', 200, 35],
+    ['否则自行承担损失。', 0, 45],
+    ['否则自行承担损失。', 200, 50],
+  ];
+  expect(partsOf(page)).toEqual([
+    '收款账户为甲方账户，由甲方指定。甲方变更账户应当提前五日书面通知乙方否则自行承担损失。',
+    '还款账户为乙方账户，由乙方指定。乙方变更账户应当提前五日书面通知甲方否则自行承担损失。',
+  ]);
+});
+
 test('a mark that hangs over a narrow gutter joins no columns', () => {
   const page: Line[] = [
     ['双方约定按期，原告欧，', 0, 0],

@@ -12,6 +12,8 @@ const BETWEEN_NAMES = /[，,；;：:“”"《》]/;
 // 某某市发展和改革委员会
 const INSTITUTION =
   /^[\u4e00-\u9fff]{4,60}(?:委员会|办公室|管理局|事务所|研究院|研究所|交易所|协会|银行|大学|学院|部)$/;
+/** 甲方将款项汇入乙方在中国工商银行, 住南宁市西乡塘区大学: the line goes on in the next one. */
+const HALF_SENTENCE = /^住(?![房建])|[甲乙丙丁]方|[汇转存打][入至到]/;
 const NOT_IN_NAMES = /[^\u4e00-\u9fffA-Za-z0-9()·&.-]+/;
 const PARTNERSHIP = '(?:\\(有限合伙\\))?';
 const ORG_ENDING = new RegExp(
@@ -43,7 +45,7 @@ export function isGenericReference(text: string): boolean {
 export function extractOrgNamesFromCellText(text: string): string[] {
   const pieces = compactCellText(text).split(BETWEEN_NAMES);
   const names = [
-    ...pieces.filter((piece) => INSTITUTION.test(piece)),
+    ...pieces.filter((piece) => INSTITUTION.test(piece) && !HALF_SENTENCE.test(piece)),
     ...pieces.flatMap((piece) => piece.split(NOT_IN_NAMES).flatMap(namesInRun)).filter(isCompleteName),
     ...englishNames(text),
   ];

@@ -147,6 +147,7 @@ it.each([
   ['曾用名甲科技有限公司', []],
   ['Acme Holdings Co., Ltd. 及其子公司', ['Acme Holdings Co., Ltd.']],
   ['including incidents', []],
+  ['甲方将款项汇入乙方在中国工商银行，住南宁市西乡塘区大学', []],
 ])('finds the organisations in "%s"', (text, names) => {
   expect(extractOrgNamesFromCellText(text)).toEqual(names);
 });

@@ -116,6 +116,38 @@ it('keeps the numbers of a person in the column of the name', () => {
   expect(tablesIn(tokens)).toEqual([rows]);
 });
 
+it('takes running text in two columns for no table, whose cells would end with its lines', () => {
+  const columns = [
+    [
+      '甲方：覃玉梅，',
+      '住南宁市西乡塘区大学',
+      '路100号3栋。',
+      '甲方将款项汇入乙方在中国工商银行',
+      '广州天河支行开立的账户。',
+    ],
+    [
+      '乙方：欧阳建国，',
+      '住广州市天河区体育西',
+      '路103号1508房。',
+      '乙方收到款项后，应当在三日内向甲',
+      '方出具收据。',
+    ],
+  ];
+  const tokens = columns.flatMap((lines, column) =>
+    lines.map((text, line) => layoutToken(text, 50 + 250 * column, 100 + 15 * line)),
+  );
+  expect(tablesIn(tokens)).toEqual([]);
+});
+
+it('leaves what wraps under the text that it goes on with', () => {
+  const tokens = [
+    ...[layoutToken('性别女', 20, 100), layoutToken('民族壮', 90, 100)],
+    ...[layoutToken('住址南宁市西乡塘区大学路100号', 20, 115), layoutToken('3栋2单元501房', 55, 130)],
+    ...[layoutToken('公民身份号码', 20, 170), layoutToken('450103198805061237', 93, 170)],
+  ];
+  expect(tablesIn(tokens)[0][0]).toEqual(['性别女住址南宁市西乡塘区大学路100号3栋2单元501房', '民族壮']);
+});
+
 it('joins the lines of a wrapped cell and keeps headings apart', () => {
   const columns = [50, 150, 400];
   const wrapped = tableTokens(

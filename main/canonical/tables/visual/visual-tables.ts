@@ -1,7 +1,8 @@
 // Rebuilds tables from text that stands in rows and columns, with or without ruled lines.
 
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { bottomOf, boundingBoxOfBoxes, byTopThenLeft } from '#shared/geometry/box-math.ts';
+import { bottomOf, boundingBoxOfBoxes, byTopThenLeft, rightOf } from '#shared/geometry/box-math.ts';
+import { splitIntoPageColumns } from '#shared/geometry/text-columns.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { findColumnAnchors, nearestColumn } from '../layout/column-anchors.ts';
 import { type ColumnGroup, type GroupedLine, groupLine } from '../layout/column-groups.ts';
@@ -37,12 +38,20 @@ export function reconstructVisualTables(
   const { regions, others } = readRuledTables(usable);
   const limits = { minRows: Math.max(2, minRows), minColumns: Math.max(2, minColumns), minRegionConfidence };
   for (const page of groupBy(others, ({ source, pageNumber }) => `${source}:${pageNumber}`).values()) {
-    for (const block of findTableBlocks(physicalLinesOf(page).map(groupLine), limits.minColumns)) {
-      const region = regionOfBlock(block, regions.length, limits);
-      if (region) regions.push(region);
+    for (const column of columnsOfPage(page)) {
+      for (const block of findTableBlocks(physicalLinesOf(column).map(groupLine), limits.minColumns)) {
+        const region = regionOfBlock(block, regions.length, limits);
+        if (region) regions.push(region);
+      }
     }
   }
   return regions;
+}
+
+/** The lines of running text in two columns are no rows: a cell would end wherever a line does. */
+function columnsOfPage(page: readonly LayoutToken[]): LayoutToken[][] {
+  const pieces = page.map((token) => ({ text: token.text, rect: token.bbox, token }));
+  return splitIntoPageColumns(pieces).map((column) => column.map(({ token }) => token));
 }
 
 function regionOfBlock(
@@ -126,22 +135,38 @@ function logicalRows(lines: readonly PlacedLine[], columnCount: number, minColum
   const rows: LogicalRow[] = [];
   const fullRow = Math.max(minColumns, columnCount - 1);
   for (const line of lines) {
-    const columns = new Set(line.groups.map(({ column }) => column));
     let row = rows.at(-1);
     row?.heights.add(line.line.height);
-    if (!row || row.columns.size < fullRow || !isWrappedText(row, line, columns)) {
-      row = { lines: [], columns, heights: new RunningMedian() };
-      row.heights.add(line.line.height);
-      rows.push(row);
+    const wrapped = row && row.columns.size >= fullRow && placedUnder(row.lines.at(-1)!, line);
+    if (row && wrapped && isWrappedText(row, wrapped)) {
+      row.lines.push(wrapped);
+      continue;
     }
-    row.lines.push(line);
+    row = { lines: [line], columns: columnsOf(line), heights: new RunningMedian() };
+    row.heights.add(line.line.height);
+    rows.push(row);
   }
   return rows.map((row) => row.lines);
 }
 
 const HEADING = /^(?:(?:[一二三四五六七八九十]+|\d+)[、.．]|单位[:：])/; // 二、 3. 单位：元
 
-function isWrappedText(row: LogicalRow, { line, groups }: PlacedLine, columns: ReadonlySet<number>): boolean {
+const columnsOf = ({ groups }: PlacedLine) => new Set(groups.map(({ column }) => column));
+
+/** What goes on below a text belongs to its column, though it may begin nearer to another. */
+function placedUnder(above: PlacedLine, { line, groups }: PlacedLine): PlacedLine {
+  const placed = groups.map((group) => {
+    const holder = above.groups.find(
+      ({ bbox }) => bbox.x <= group.bbox.x && rightOf(bbox) >= rightOf(group.bbox),
+    );
+    return { ...group, column: holder?.column ?? group.column };
+  });
+  return { line, groups: placed };
+}
+
+function isWrappedText(row: LogicalRow, wrapped: PlacedLine): boolean {
+  const { line, groups } = wrapped;
+  const columns = columnsOf(wrapped);
   const text = groups.map((group) => group.text).join('');
   const gap = line.bbox.y - bottomOf(row.lines.at(-1)!.line.bbox);
   return (

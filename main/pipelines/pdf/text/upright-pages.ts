@@ -2,17 +2,22 @@
 // columns and tables are told by their direction. Everybody else knows the page as it stands in the file, so what
 // leaves the search is turned back.
 import { type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
-import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';
 import { transformOcrCachePageFromRotatedToOriginal } from '#main/ocr/pages/page-records.ts';
 import type { AnalyzedPdfPage } from '#main/pdf/render/render-protocol.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
+import {
+  type Turn,
+  turnBoxBack,
+  turnFieldsBack,
+  turnMatchBack,
+  turnPointBack,
+  turnSize,
+} from '#main/pipelines/turned-back.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
-import type { Point, Rect, Size } from '#shared/geometry/boxes.ts';
-import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
-import { readingDirectionOf } from '#shared/ocr-page.ts';
-import { compactText } from '#shared/pdf/compact-text.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
+import { type DirectedText, readingDirectionOf, uprightTurnOf } from '#shared/ocr-page.ts';
 import { lineOfItem } from '#shared/pdf/item-line.ts';
 import { applyTransform, multiplyPdfMatrices, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
@@ -20,19 +25,10 @@ import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { pageNumberOf } from './pdf-text.ts';
 import { unplannedPage } from './road-reading.ts';
 
-/** Clockwise, with the size of the page as it stands in the file. */
-interface Turn extends Size {
-  rotation: number;
-}
-
 export function manualRotationOf({ manualPageRotations }: PdfOptions, pageNumber: number): number {
   const rotation = ((Number(manualPageRotations?.[pageNumber] ?? 0) % 360) + 360) % 360;
   if (rotation % 90 !== 0) throw new Error('PDF 页面旋转角度无效');
   return rotation;
-}
-
-export function turnSize({ width, height }: Size, rotation: number): Size {
-  return rotation % 180 === 0 ? { width, height } : { width: height, height: width };
 }
 
 /**
@@ -44,18 +40,16 @@ export function readingTurnOf(
   { items, viewportTransform }: PdfPageStructure,
   recognized: readonly PdfOcrLine[],
 ): number {
-  const characters = [0, 0, 0, 0];
-  const count = (text: string, [across, down]: Point) => {
-    const quarters = Math.round(Math.atan2(down, across) / (Math.PI / 2));
-    characters[(4 - quarters) % 4] += compactText(text).length;
-  };
+  const lines: DirectedText[] = recognized.map((line) => ({
+    text: line.text,
+    direction: readingDirectionOf(line),
+  }));
   for (const item of items) {
     const { role, str } = item;
     if (role !== 'body' && (role !== 'hidden_ocr' || recognized.length > 0)) continue;
-    count(str, lineOfItem(item, viewportTransform as PdfMatrix).direction);
+    lines.push({ text: str, direction: lineOfItem(item, viewportTransform as PdfMatrix).direction });
   }
-  for (const line of recognized) count(line.text, readingDirectionOf(line));
-  return 90 * characters.indexOf(Math.max(...characters));
+  return uprightTurnOf(lines);
 }
 
 /** The page with all that was read on it, turned clockwise. */
@@ -113,10 +107,7 @@ export class UprightPages {
   turnMatchesBack(matches: readonly PIIMatch[]): PIIMatch[] {
     return matches.map((match) => {
       const turn = this.#turns.get(pageNumberOf(match));
-      if (!turn) return match;
-      const meta = turnFieldsBack(match.meta, turn);
-      const size = meta.ocrImageWidth ? { ocrImageWidth: turn.width, ocrImageHeight: turn.height } : {};
-      return { ...turnFieldsBack(match, turn), meta: { ...meta, ...size } };
+      return turn ? turnMatchBack(match, turn) : match;
     });
   }
 
@@ -138,34 +129,16 @@ export class UprightPages {
   }
 }
 
-const BOX_FIELDS = ['bbox', 'tableBBox', 'tableCellBBox', 'visualTableBBox'];
-const BOX_LIST_FIELDS = ['bboxes', 'visualTableBboxes', 'assembledMembers'];
-
-function turnBoxBack<Box extends Rect>(box: Box, { rotation, width, height }: Turn): Box {
-  return { ...box, ...transformBoxFromRotatedToOriginal(box, rotation, width, height) };
-}
-
-function turnFieldsBack<T extends object>(record: T, turn: Turn): T {
-  const fields = Object.entries(record).map(([name, value]) => {
-    if (value && BOX_FIELDS.includes(name)) return [name, turnBoxBack(value, turn)];
-    if (value && BOX_LIST_FIELDS.includes(name))
-      return [name, value.map((box: Rect) => turnBoxBack(box, turn))];
-    return [name, value];
-  });
-  return Object.fromEntries(fields);
-}
-
 function turnBlockBack(block: PdfTextBlock, turn: Turn): PdfTextBlock {
-  const { rotation, width, height } = turn;
   const { sourceCharBoxes, sourceDirection = [1, 0], vectorTableCell } = block;
   return {
     ...turnFieldsBack(turnBoxBack(block, turn), turn),
-    sourceDirection: transformPointFromRotatedToOriginal(...sourceDirection, rotation, 0, 0),
+    sourceDirection: turnPointBack(sourceDirection, { ...turn, width: 0, height: 0 }),
     ...(vectorTableCell && { vectorTableCell: turnFieldsBack(vectorTableCell, turn) }),
     ...(sourceCharBoxes && {
       sourceCharBoxes: sourceCharBoxes.map(({ char, bbox }) => ({
         char,
-        bbox: bbox.map(([x, y]) => transformPointFromRotatedToOriginal(x, y, rotation, width, height)),
+        bbox: bbox.map((point) => turnPointBack(point, turn)),
       })),
     }),
   };

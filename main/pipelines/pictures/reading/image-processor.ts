@@ -5,8 +5,7 @@ import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { removeFolder } from '#main/base/leftovers.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import { partJoinedNumbers } from '#main/canonical/joined-numbers.ts';
-import { OcrTextDocument, type OcrTextItem, type OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
+import type { OcrTextDocument, OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import { mergeVisualTableMatches } from '#main/canonical/tables/visual/visual-merge.ts';
 import { detectVisualTableEntities } from '#main/canonical/tables/visual/visual-table-entities.ts';
 import { mapNormalizedMatchesToRawText } from '#main/engine/finishing/match-finalisation.ts';
@@ -18,11 +17,12 @@ import { rethrowCancellation, throwIfOcrAborted } from '#main/ocr/runner/ocr-abo
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
 import type { PipelineProgress, PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
+import { turnMatchBack } from '#main/pipelines/turned-back.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 import { countImageParts, LongImageProgress } from './long-image-progress.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
-import { placeLinesInCells } from './ruled-cells.ts';
+import { asItLies, ocrTextOf, readPictureText } from './picture-text.ts';
 
 /** Start-up empties it of what a crash left. */
 const CACHE_FOLDER = '.morvek-cache';
@@ -72,9 +72,8 @@ export class ImageProcessor {
     send({ type: 'start', stage: 'warmup', percent: 0, message: '正在启动OCR引擎，首次识别可能稍慢…' });
 
     const fileId = sha256(picture.bytes).slice(0, 32);
-    const textOf = (texts: OcrTextItem[]) => ocrTextOf(texts, fileId, picture);
     const preview = async (lines: OcrLine[]) => {
-      const text = textOf(lines);
+      const text = ocrTextOf(lines, fileId, picture);
       const matches = await detectOnPage(text.pages[0], detect);
       return cancelSignal?.aborted ? [] : mapMatchesToBBox(matches, text);
     };
@@ -85,14 +84,20 @@ export class ImageProcessor {
     if (!read.success) throw new Error(`OCR识别失败: ${read.error}`);
     if (!long) send({ type: 'page', stage: 'ocr', percent: 55, message: 'OCR完成，正在识别敏感实体…' });
 
-    const canonicalText = textOf(await placeLinesInCells(read.texts, picture));
-    const [page] = canonicalText.pages;
+    const text = await readPictureText(read.texts, picture, fileId);
+    const canonicalText = asItLies(text);
+    const [page] = text.upright.pages;
     const ocrEngineFallback = read.engineFallback !== undefined;
     if (!page.fullText) return { canonicalText, matches: [], ocrEngineFallback };
     const matches = await withTableMatches(await detectOnPage(page, detect), page);
     throwIfOcrAborted(cancelSignal);
     send({ type: 'page', stage: 'mask', percent: 78, message: '实体识别完成，正在生成标注…' });
-    return { canonicalText, matches: mapMatchesToBBox(matches, canonicalText), ocrEngineFallback };
+    const placed = mapMatchesToBBox(matches, text.upright);
+    return {
+      canonicalText,
+      matches: placed.map((match) => turnMatchBack(match, text.turn)),
+      ocrEngineFallback,
+    };
   }
 
   /** The engines read files: the copies stand in a folder that only the user can open, and go with it. */
@@ -131,12 +136,6 @@ export class ImageProcessor {
       await removeFolder(folder);
     }
   }
-}
-
-function ocrTextOf(texts: OcrTextItem[], fileId: string, { width, height }: Size): OcrTextDocument {
-  const text = OcrTextDocument.fromOCR([{ success: true, texts: texts.map(partJoinedNumbers) }], fileId);
-  text.pages[0].bbox = { width, height, scaleX: 1, scaleY: 1 };
-  return text;
 }
 
 async function detectOnPage(page: OcrTextPage, detect: TextDetector): Promise<PIIMatch[]> {

@@ -14,10 +14,14 @@ const LINE_HEIGHT = 14;
 /** Pixels for a point, as the pages of a PDF are read. */
 const MAX_SCALE = 150 / 72;
 
-/** Gives each line its cell, and parts those that run across a border. */
+/**
+ * Gives each line its cell, and parts those that run across a border.
+ * @param picture Its size, like the places of the lines, is that after its bytes are turned clockwise by `rotation`.
+ */
 export async function placeLinesInCells(
   lines: readonly OcrLine[],
   picture: Size & { bytes: Uint8Array },
+  rotation: number,
 ): Promise<OcrTextItem[]> {
   const blocks = lines.map((line): PdfTextBlock & { line: OcrLine } => ({
     ...boundsOfPoints(line.bbox),
@@ -30,7 +34,8 @@ export async function placeLinesInCells(
   if (boxed.length === 0 || !areUpright(boxed.map((bbox) => ({ bbox, charBoxes: bbox.sourceCharBoxes })))) {
     return [...lines];
   }
-  const cellOf = await findCells(picture, median(boxed.map(({ height }) => height)) / LINE_HEIGHT);
+  const scale = median(boxed.map(({ height }) => height)) / LINE_HEIGHT;
+  const cellOf = await findCells(picture, rotation, scale);
   return [
     ...placeInCells(boxed, cellOf).map(({ line, text, sourceCharBoxes, vectorTableCell, ...box }) => ({
       ...line,
@@ -43,6 +48,7 @@ export async function placeLinesInCells(
 
 async function findCells(
   { bytes, width, height }: Size & { bytes: Uint8Array },
+  rotation: number,
   scale: number,
 ): Promise<CellFinder> {
   const size = { width, height };
@@ -51,7 +57,7 @@ async function findCells(
     width: Math.max(1, Math.round(width * shrunk)),
     height: Math.max(1, Math.round(height * shrunk)),
   };
-  const picture = imageLibrary(bytes).flatten({ background: '#ffffff' });
+  const picture = imageLibrary(bytes).flatten({ background: '#ffffff' }).rotate(rotation);
   const greys = await (shrunk < 1 ? picture.resize({ ...read, fit: 'fill' }) : picture)
     .greyscale()
     .raw()

@@ -4,12 +4,13 @@ import { imageLibrary } from '#main/base/image-library.ts';
 import { type PdfOcrLine, rotateOcrLinesToPage } from '#main/canonical/pdf/source-pages.ts';
 import { arrangeTextRows } from '#main/canonical/pdf/text-rows.ts';
 import { transformBoxFromRotatedToOriginal } from '#main/ocr/pages/ocr-items.ts';
+import { turnSize } from '#main/pipelines/turned-back.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import type { PositionedText } from '#shared/geometry/text-columns.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
-import { readingTurnOf, turnSize } from '../upright-pages.ts';
+import { readingTurnOf } from '../upright-pages.ts';
 import { type GreyRegion, pixelsIn } from './grey-region.ts';
 import { grownBy } from './hidden-layer.ts';
 
