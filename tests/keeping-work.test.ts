@@ -140,23 +140,22 @@ test('a batch that was being reviewed when the application died is offered at th
   await expect.poll(user.marks).toContain('13712345678');
   await deleteMark('13712345678');
   const markdownMarks = await user.marks();
-  const keptDeletions = () =>
-    app.page.evaluate(async () => {
-      const { workspace } = window.pelno!;
-      const listed = await workspace.listRecoveries();
-      const projectId = (listed.success && listed.data[0]?.projectId) || '';
-      const opened = await workspace.openRecovery({ projectId });
-      return opened.success ? opened.data.snapshot.reviewDecisionEvents.length : opened.error.code;
-    });
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
-  await expect.poll(keptDeletions, { interval: 500 }).toBe(2);
+  const flushed = app.page.evaluate(
+    () =>
+      new Promise((settle) => {
+        const detail = { setCompletion: settle, setWarning: () => undefined };
+        window.dispatchEvent(new CustomEvent('workspace:prepare-close', { detail }));
+      }),
+  );
+  expect(await flushed).toBe(true);
 
   app.process.kill('SIGKILL');
   await app.stop({ keepData: true });
   await start(app.userData);
   await user.sees('发现可恢复的审查记录');
   await user.presses('恢复审查');
-  await user.entersPassword(PASSWORD);
+  // Nobody needs a password to review, and none was set before.
+  await user.setsPassword(PASSWORD);
   await expect.poll(user.marks).toEqual(markdownMarks);
   await user.presses('1 起诉状');
   await expect.poll(user.marks).toEqual(wordMarks);

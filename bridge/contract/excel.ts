@@ -123,6 +123,8 @@ export interface TableExportRequest extends MarkedOperation {
   /** Without both the user is asked. Only there a file is ever replaced. */
   outputPath?: string;
   outputDir?: string;
+  /** As in the request for a document. */
+  existingFolder?: string;
   /** What the file is named after in place of the source, whose name may tell the parties. */
   outputName?: string;
   recordReceipt?: boolean;

@@ -48,6 +48,8 @@ export interface DesensitizationApplyRequest {
   maskStyle?: MaskStyle;
   outputDir?: string;
   outputPath?: string;
+  /** This run has written there already. When it is missing now, its drive has gone. */
+  existingFolder?: string;
   /** The user has agreed that a file at `outputPath` is replaced. Without it the new one gets a number. */
   replaceExisting?: boolean;
   /** What the file is named after in place of the source, whose name may tell the parties. */

@@ -25,6 +25,8 @@ export interface DocxOptions extends DocumentOptions {
   skipImageOcr?: boolean;
   imageOcrOnly?: boolean;
   matches?: PIIMatch[];
+  /** What `matches` are applied to lacks these: "header_footer", "comment". */
+  removedRegions?: readonly string[];
 }
 
 export interface PdfOptions extends DocumentOptions {

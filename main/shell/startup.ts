@@ -2,9 +2,11 @@
 
 import { basename, join } from 'node:path';
 import { type AiCollabEntry, registerAiCollab } from '#main/aicollab/control/register-ai-collab.ts';
+import { asDataFolderError, DataFolderError } from '#main/base/data-folder.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { removeLeftoverFoldersSync } from '#main/base/leftovers.ts';
 import { getFeedbackPath, getUserDataPath } from '#main/base/paths.ts';
+import { removeUnfinishedFiles } from '#main/base/unfinished-files.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import { CapabilityRegistry } from '#main/engine/user-rules/capability-registry.ts';
 import { type FeedbackStore, getFeedbackStore } from '#main/engine/user-rules/feedback-store.ts';
@@ -202,6 +204,8 @@ async function startServices(ocr: OcrServices): Promise<void> {
     }),
   );
   void optionalStep('housekeeping', () => runHousekeeping(legacyOffice));
+  // Apart from the others, since it may have to wait for a network drive.
+  void optionalStep('unfinished files', () => removeUnfinishedFiles());
   await step('diagnostics', registerDiagnosticChannels);
   await step('open path', registerOpenPathChannel);
   await step('text recognition settings', () => registerOcrChannels(ocr));
@@ -238,11 +242,15 @@ async function reportFailedStart(error: unknown): Promise<void> {
   const { step: name, cause } = error instanceof StartupError ? error : { step: 'unknown', cause: error };
   logFailedStep(name, cause);
   const hasWindow = allWindows().some((window) => window.isVisible);
+  const dataFault = asDataFolderError(cause);
   await showMessageBox({
     type: 'error',
     title: 'Tavrin - 启动失败',
     message: hasWindow ? '页面未能完整加载。' : '程序未能完成启动。',
-    detail: '请重启软件；如仍出现此提示，请重新安装，或联系支持人员并说明发生时间。',
+    detail:
+      dataFault instanceof DataFolderError
+        ? dataFault.message
+        : '请重启软件；如仍出现此提示，请重新安装，或联系支持人员并说明发生时间。',
     buttons: ['确定'],
   }).catch(() => undefined);
   if (!hasWindow) app.quit();

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { isDeepStrictEqual } from 'node:util';
+import { inDataFolder } from '#main/base/data-folder.ts';
 import { CodedError, codeOf } from '#shared/errors.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import type { SecureContainerObjectType } from './container/container-format.ts';
@@ -40,14 +41,16 @@ export class ProtectedObjectStore {
   async write({ filePath, plaintext, objectType, objectId }: ProtectedObject): Promise<void> {
     await usingKey(randomBytes(KEY_BYTES), async (dek) => {
       const keySlots = [await this.#keys.createLocalCmkSlot(dek)];
-      await writeSecureContainer({
-        outputPath: filePath,
-        input: plaintext,
-        dek,
-        objectType,
-        objectId,
-        keySlots,
-      });
+      await inDataFolder(() =>
+        writeSecureContainer({
+          outputPath: filePath,
+          input: plaintext,
+          dek,
+          objectType,
+          objectId,
+          keySlots,
+        }),
+      );
     });
   }
 

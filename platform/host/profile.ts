@@ -21,8 +21,13 @@ export function prepareProfile(folder: string): void {
   const stored = readPreferences(file);
   const wanted = JSON.stringify(merge(stored, PREFERENCES));
   if (wanted === JSON.stringify(stored)) return;
-  writeFileSync(`${file}.next`, wanted);
-  renameSync(`${file}.next`, file);
+  try {
+    writeFileSync(`${file}.next`, wanted);
+    renameSync(`${file}.next`, file);
+  } catch (error) {
+    // On a full disk those of an earlier version serve until the next start.
+    if (stored === undefined) throw error;
+  }
 }
 
 function readPreferences(file: string): unknown {

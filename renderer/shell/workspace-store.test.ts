@@ -122,6 +122,22 @@ test('a save whose answer was lost is asked after and never sent again', async (
   expect(store.isDirty).toBe(false);
 });
 
+test('a save that never reached the back end is sent again, and blocks no later one', async () => {
+  vi.useFakeTimers();
+  const { store, workspace } = setUp();
+  const saving = async () => (await Promise.all([store.save(), vi.advanceTimersByTimeAsync(9000)]))[0];
+  workspace.getSaveResult.mockResolvedValue({ state: 'missing' });
+  workspace.save.mockRejectedValueOnce(new Error('line closed'));
+  expect(await saving()).toBe(true);
+  const [first, second] = workspace.save.mock.calls.flat() as { requestId?: string }[];
+  expect(second.requestId).toBe(first.requestId);
+
+  store.bumpContentRevision();
+  workspace.save.mockRejectedValueOnce(new Error('too long')).mockRejectedValueOnce(new Error('too long'));
+  expect([await saving(), store.lastError?.code]).toEqual([false, 'WORKSPACE_SAVE_NOT_SENT']);
+  expect([await saving(), store.isDirty]).toEqual([true, false]);
+});
+
 test('a declined password is a cancelled save, not a failure', async () => {
   const { store, auth, workspace } = setUp();
   auth.hasPassword.mockResolvedValue({ hasPassword: false });

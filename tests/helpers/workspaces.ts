@@ -6,14 +6,14 @@ import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts'
 import { registerSourceRef } from '#main/service/sources/source-channels.ts';
 import type { SourceOcrServices } from '#main/service/sources/source-ocr-pages.ts';
 import { createWorkspaces } from '#main/service/workspace/workspaces.ts';
-import { createTestKeys } from './keys.ts';
+import { createTestKeys, type TestKeyOptions } from './keys.ts';
 import { plainSources, storedProject } from './review-files.ts';
 import { serviceStateWith } from './service-state.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 /** The real services in a temporary folder, under unlocked keys. */
-export async function createTestWorkspaces() {
-  const { keys } = await createTestKeys();
+export async function createTestWorkspaces(options?: TestKeyOptions) {
+  const { keys } = await createTestKeys(options);
   const folder = await temporaryFolder();
   const ocrPages = new Map<string, unknown>();
   const sources = serviceStateWith({

@@ -2,7 +2,10 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
 /** Puts the mask of each match in the place of its text. Where matches overlap, all that they cover goes. */
-export function applyDesensitization(text: string, matches: readonly PIIMatch[]): string {
+export function applyDesensitization(
+  text: string,
+  matches: readonly Pick<PIIMatch, 'position' | 'masked'>[],
+): string {
   const inOrder = [...matches].sort(
     (a, b) => a.position.start - b.position.start || b.position.end - a.position.end,
   );

@@ -1,7 +1,7 @@
 // Keeps what the user's review says about the findings: false alarms and missed ones. Earlier versions kept the
 // user's own dictionary in the same file; the rule sets take it over from here.
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import { setAsideDamagedFile } from './damaged-file.ts';
@@ -99,7 +99,6 @@ export class FeedbackStore {
 
   constructor(config: Partial<FeedbackStoreConfig> = {}) {
     const { storage_path = join(getUserDataPath(), 'user_data', 'feedback'), storage_type = 'json' } = config;
-    mkdirSync(storage_path, { recursive: true });
     this.#path = join(storage_path, `feedback_${storage_type}.dat`);
     this.load();
   }
@@ -143,6 +142,7 @@ export class FeedbackStore {
     };
     if (this.loadFailed) setAsideDamagedFile(this.#path);
     this.loadFailed = false;
+    mkdirSync(dirname(this.#path), { recursive: true });
     replaceFileAtomicallySync(this.#path, JSON.stringify(content, null, 2));
   }
 

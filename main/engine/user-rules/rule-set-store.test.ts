@@ -2,9 +2,13 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { codedError } from '#shared/errors.ts';
 import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { MemoryRecord } from './feedback-store.ts';
 import { RuleSetStore } from './rule-set-store.ts';
+
+vi.mock('#main/base/atomic-file.ts', { spy: true });
 
 const MIGRATED = 'migrated_default_v1';
 
@@ -87,6 +91,14 @@ describe('the dictionary of earlier versions', () => {
       { legacyIds: ['1', '3'], keptKind: 'forceSkip' },
       { legacyIds: ['3', '4'] },
     ]);
+  });
+
+  test('becomes one at a later start when the disk is full', async () => {
+    const dictionary = [word('1', 'blacklist', '张三')];
+    const write = vi.mocked(replaceFileAtomically).mockRejectedValue(codedError('ENOSPC', 'full'));
+    expect(await open(dictionary).list()).toEqual({ items: [], activeRuleSetId: null });
+    write.mockRestore();
+    expect((await open(dictionary).list()).items).toMatchObject([{ totalCount: 1 }]);
   });
 
   test('waits for a start at which it can be read', async () => {

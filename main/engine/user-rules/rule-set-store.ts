@@ -2,8 +2,9 @@
 
 import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { inDataFolder } from '#main/base/data-folder.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { assertRuleSetV1, isRuleSetApplicable } from '#main/entities/user-rules/rule-set-record.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -183,16 +184,27 @@ export class RuleSetStore {
   // Start
 
   async #load(): Promise<void> {
-    await mkdir(this.#folder, { recursive: true });
-    this.#index = (await this.#readIndex()) ?? (await this.#rebuildIndex());
+    const stored = await this.#readIndex();
+    this.#index = stored ?? (await this.#rebuildIndex());
     // A dictionary that can't be read today may be readable at the next start.
     if (this.#index.migrationVersion < MIGRATION_VERSION && !this.#dictionary.loadFailed) {
-      await this.#migrateDictionary();
+      await this.#atNextStartIfRefused(() => this.#migrateDictionary());
     }
     for (const id of this.#index.ids) await this.#upgrade(id);
     const { activeRuleSetId: active, ids } = this.#index;
     const stillActive = active !== null && active !== RETIRED_EMPTY_ID && ids.includes(active);
-    await this.#writeIndex(await this.#activeFields(stillActive ? active : null));
+    const fields = await this.#activeFields(stillActive ? active : null);
+    const isKnown =
+      fields.activeRuleSetId === active &&
+      [undefined, stored?.activeRuleSetName].includes(fields.activeRuleSetName);
+    if (stored && isKnown) return;
+    this.#index = { ...this.#index, ...fields };
+    await this.#atNextStartIfRefused(() => this.#writeIndex({}));
+  }
+
+  /** A full disk must not keep the user from his documents. */
+  async #atNextStartIfRefused(write: () => Promise<void>): Promise<void> {
+    await write().catch((error) => getDebugLogger().error('黑白名单未能写入', error));
   }
 
   async #activeFields(id: string | null): Promise<Partial<RuleSetIndex>> {
@@ -220,7 +232,7 @@ export class RuleSetStore {
   /** The sets are worth more than their index: without it they are found by their files. */
   async #rebuildIndex(): Promise<RuleSetIndex> {
     setAsideDamagedFile(join(this.#folder, INDEX_FILE));
-    const names = await readdir(this.#folder);
+    const names = await readdir(this.#folder).catch(() => []);
     const ids = names.flatMap((name) => /^([\w-]+)\.json$/.exec(name)?.[1] ?? []);
     const found: RuleSetV1[] = [];
     for (const id of ids) {
@@ -308,7 +320,7 @@ export class RuleSetStore {
   async #write(ruleSet: RuleSetV1, revision: number): Promise<StoredRuleSet> {
     validateRuleSet(ruleSet);
     const record = { ruleSet, revision };
-    await replaceFileAtomically(this.#pathOf(ruleSet.id), JSON.stringify(record, null, 2));
+    await this.#writeJson(basename(this.#pathOf(ruleSet.id)), record);
     return record;
   }
 
@@ -319,7 +331,10 @@ export class RuleSetStore {
   }
 
   #writeJson(fileName: string, content: unknown): Promise<void> {
-    return replaceFileAtomically(join(this.#folder, fileName), JSON.stringify(content, null, 2));
+    return inDataFolder(async () => {
+      await mkdir(this.#folder, { recursive: true });
+      await replaceFileAtomically(join(this.#folder, fileName), JSON.stringify(content, null, 2));
+    });
   }
 }
 

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { entryFile } from '#main/base/app-entry.ts';
+import { asDataFolderError, DataFolderError, inDataFolder } from '#main/base/data-folder.ts';
 import { findOcrModelFolder, missingOcrModelFiles } from '#main/base/ocr-models.ts';
 import { getResourcesPath } from '#main/base/paths.ts';
 import type {
@@ -14,7 +15,7 @@ import type {
   OcrFallbackReport,
   ReplacementOccurrence,
 } from '#shared/docx/masking-run.ts';
-import { messageOf } from '#shared/errors.ts';
+import { codedError, messageOf } from '#shared/errors.ts';
 import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { runDocxTask } from '../docx-thread.ts';
@@ -48,6 +49,7 @@ export interface DocxScriptResult {
   stats?: Partial<DocxMaskStats>;
   error?: string;
   error_type?: string;
+  error_code?: string;
   ocrFallback?: Partial<OcrFallbackReport>;
   timeoutPolicy?: TimeoutPolicy;
   replacements?: ReplacementOccurrence[];
@@ -97,7 +99,10 @@ const COMMENT_OPTION: Record<CommentHandlingMode, readonly string[]> = {
   remove: [],
 };
 
-/** One request's access to the document programs. Whatever goes wrong in a run comes back as its result. */
+/**
+ * One request's access to the document programs. Whatever goes wrong in a run comes back as its result, except that
+ * the data folder can't take its files.
+ */
 export class DocxFormatPreserver {
   readonly #maskingScript: string;
   readonly #restoreScript: string;
@@ -169,6 +174,8 @@ export class DocxFormatPreserver {
         ...(this.#isPackaged ? [] : ['--allow-ocr-fallback-skip']),
       ];
       const result = await this.#runMasking(args, timeoutPolicy, onProgress, options.cancelSignal);
+      if (result.error_code === 'DISK_FULL')
+        throw asDataFolderError(codedError('ENOSPC', result.error ?? ''));
       const unread = this.resolveOcrFallbackFailure(result);
       if (unread) {
         await rm(result.outputPath ?? outputPath, { force: true }).catch(() => {});
@@ -179,6 +186,7 @@ export class DocxFormatPreserver {
       const checked = await checkOutput(input, result.outputPath, { ...options, commentMode });
       return { ...result, timeoutPolicy, ...(replacements && { replacements }), ...checked };
     } catch (error) {
+      if (error instanceof DataFolderError) throw error;
       return { ...failure('PROCESSING_ERROR', `Word/WPS 文档脱敏失败: ${messageOf(error)}`), timeoutPolicy };
     } finally {
       await files.remove();
@@ -283,7 +291,7 @@ class RunFiles {
 
   async write(name: string, content: unknown): Promise<string> {
     const path = await this.reserve(name);
-    await writeFile(path, JSON.stringify(content), { mode: 0o600 });
+    await inDataFolder(() => writeFile(path, JSON.stringify(content), { mode: 0o600 }));
     return path;
   }
 

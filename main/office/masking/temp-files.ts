@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inDataFolder } from '#main/base/data-folder.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 
 /** With the id before it, a longer name would be too long for the disk. */
@@ -22,14 +23,19 @@ export function resolveTempDir(): string {
 
 export async function getTempDirPath(): Promise<string> {
   const folder = resolveTempDir();
-  await mkdir(folder, { recursive: true });
+  await inDataFolder(() => mkdir(folder, { recursive: true }));
   return folder;
 }
 
 export async function saveTempDocx(bytes: Uint8Array, displayName: string): Promise<string> {
   const safeName = displayName.replace(/[^A-Za-z0-9\u4e00-\u9fff._-]/g, '_').slice(-SHOWN_NAME_LENGTH);
   const path = join(await getTempDirPath(), `${randomUUID()}_${safeName}`);
-  await writeFile(path, bytes, { mode: 0o600 });
+  try {
+    await inDataFolder(() => writeFile(path, bytes, { mode: 0o600 }));
+  } catch (error) {
+    await cleanupTempFile(path);
+    throw error;
+  }
   return path;
 }
 

@@ -67,6 +67,20 @@ export function docxRegionForOffset(offset: number, starts: DocxRegionStarts): s
   return isFrom(starts.regionHeaderFooterStart) ? 'header_footer' : 'body';
 }
 
+/** Each with the line end before it. */
+export function spansOfRegions(
+  { text, ...starts }: ScannedDocxText,
+  regions: readonly string[],
+): { start: number; end: number }[] {
+  const begins = Object.values(starts).filter((start) => start >= 0);
+  return begins
+    .filter((start) => regions.includes(docxRegionForOffset(start, starts)))
+    .map((start) => {
+      const next = Math.min(text.length + 1, ...begins.filter((other) => other > start));
+      return { start: start - 1, end: next - 1 };
+    });
+}
+
 /** What stands before the text of a header, note or picture is no part of the document: [脚注 2] */
 const LINE_PREFIX = /^\[(?:页眉|页脚|批注|图表|编号|图片OCR|(?:脚注|尾注)(?: -?\d{1,10})?)\] /;
 const LONGEST_PREFIX = 20;

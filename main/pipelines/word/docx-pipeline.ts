@@ -21,6 +21,7 @@ import { correctTableRegions, markTextboxMatches } from '#main/office/reading/re
 import {
   assembleScannedText,
   type ScannedDocxText,
+  spansOfRegions,
   withDocxRegion,
   withLineBreaks,
   withoutLinePrefixes,
@@ -242,15 +243,20 @@ export class DocxPipeline {
   }
 
   async #applyMatches(task: DocxTask, matches: PIIMatch[]): Promise<DocxResult> {
-    const { text } = (await this.#read(task)).scanned;
+    const { scanned } = await this.#read(task);
+    const { text } = scanned;
     // Findings in pictures stand behind the text that this run reads.
     const inText = matches.filter(({ position }) => position.end <= text.length);
+    const removed = spansOfRegions(scanned, task.options.removedRegions ?? []);
     return {
       fileName: task.fileName,
       fileType: 'docx',
       success: true,
       matches,
-      desensitizedText: applyDesensitization(text, inText),
+      desensitizedText: applyDesensitization(text, [
+        ...inText,
+        ...removed.map((position) => ({ position, masked: '' })),
+      ]),
       originalText: text,
       processingTime: Date.now() - task.startedAt,
     };

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
@@ -165,6 +165,19 @@ describe('exporting a Word document', () => {
       const log = await readFile(join(folder, 'data', 'docx-export.log'), 'utf8');
       expect(JSON.parse(log)).toMatchObject({ status: 'degraded', reasonCode: 'script-missing' });
 
+      const around = { headers: { default: ['内部编号'] }, comments: [{ author: '王', text: '底价十万' }] };
+      const { sourceRef } = await register('附注.docx', makeDocx({ body: [TEXT], ...around }));
+      const trimmed = {
+        ...request,
+        sourceRef,
+        removeHeaderFooter: true,
+        outputPath: join(folder, 'trimmed'),
+      };
+      const { outputPath: trimmedPath } = (await applyDocument(page, trimmed, state, roads)) as ApplySuccess;
+      const trimmedText = readDocx(await readFile(trimmedPath)).text(MAIN_PART);
+      expect(trimmedText).toContain('甲方张*与乙方李*签订本合同。');
+      expect(trimmedText).not.toMatch(/内部编号|底价十万|批注|页眉/);
+
       expect((answer as ApplySuccess).result.unmaskedFindings).toBeUndefined();
       // The plain text is cut by positions, and a finding that names none of it stays there.
       const matches = request.matches.map((match) => ({ ...match, position: { start: 900, end: 902 } }));
@@ -185,6 +198,24 @@ describe('exporting a Word document', () => {
     } finally {
       process.env.MORVEK_DIST = built;
     }
+  });
+
+  it('writes no lesser document when there is no room for its working copy', async () => {
+    const { request } = await wordRequest();
+    await mkdir(join(folder, 'data'), { recursive: true });
+    await writeFile(join(folder, 'data', 'docx-cache'), '');
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({ success: false });
+    expect(await readdir(outputDir).catch(() => [])).toEqual([]);
+  });
+
+  it('makes no folder anew that its run has written to before', async () => {
+    const { request } = await wordRequest();
+    const existingFolder = join(outputDir, '已脱敏');
+    expect(await applyDocument(page, { ...request, existingFolder }, state, roads)).toMatchObject({
+      errorCode: 'OUTPUT_DIRECTORY_UNAVAILABLE',
+      targetFolder: existingFolder,
+    });
+    expect(existsSync(outputDir)).toBe(false);
   });
 
   it('tells the user what is wrong with the place, and leaves no part of a file there', async () => {

@@ -15,13 +15,14 @@ import type {
 } from '#bridge/contract/export.ts';
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { handle, sendToPage } from '#main/base/channels.ts';
+import { isDataFolderCode } from '#main/base/data-folder.ts';
 import { createMarkdownDiagnosticId, markdownFailedReport } from '#main/markdown/markdown-commit.ts';
 import { resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
 import { app } from '#platform/app.ts';
 import type { AppPage } from '#platform/types.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import { countUnmasked } from '#shared/docx/unmasked.ts';
-import { codedError, codeOf } from '#shared/errors.ts';
+import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { normalizeExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
 import { type InputDocumentKind, resolveInputDocumentKind } from '#shared/file-kinds.ts';
@@ -46,6 +47,7 @@ import {
 import type { ExportKind, ExportRoads } from './export-roads.ts';
 import { applyFailureCode } from './failure-code.ts';
 import { readMarkdownExportStats } from './markdown-export-stats.ts';
+import { assertFolderStays } from './output/output-file.ts';
 import { outputReceipts } from './output/output-receipts.ts';
 import {
   assertReviewedPseudonymPlan,
@@ -160,6 +162,7 @@ class ApplyRun {
     }
     this.#writer = this.#roads.writers[exportKindOf(kind, task)];
     const folder = request.outputPath?.trim() ? dirname(request.outputPath) : request.outputDir;
+    await assertFolderStays(request.existingFolder);
     await inTargetFolder(folder, async () => this.#writer?.check?.(task));
     request.deletedPageNumbers = normalizePageNumberList(request.deletedPageNumbers);
     request.approvedConflicts = normalizeConflicts(request.approvedConflicts);
@@ -172,6 +175,7 @@ class ApplyRun {
       );
     }
     throwIfAborted(task.signal);
+    await assertFolderStays(request.existingFolder);
     const written = await inTargetFolder(folder, async () => {
       const plannedPath = await chooseOutputPath(task, kind);
       await removeAbandonedFiles(dirname(plannedPath));
@@ -348,6 +352,9 @@ class ApplyRun {
 
   #reportOfFailure(failure: FailureDetails): MarkdownExportReport | undefined {
     const { markdownReport, markdownReviewTargets } = failure;
+    // It names the disk, of which no writer knows.
+    if (this.#isMarkdownExport && isDataFolderCode(codeOf(failure)))
+      return markdownFailedReport('MD-E105', messageOf(failure));
     if (markdownReport?.status === 'failed') return markdownReport;
     if (markdownReviewTargets?.length) {
       return {

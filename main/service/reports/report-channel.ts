@@ -8,7 +8,7 @@ import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { getQrReaderVersion } from '#main/visual/qr-code-detector.ts';
 import { app } from '#platform/app.ts';
 import { MASKED_FOLDER } from '../export/export-channels.ts';
-import { writeFileWithFallbackName } from '../export/output/output-file.ts';
+import { assertFolderStays, writeFileWithFallbackName } from '../export/output/output-file.ts';
 import { answerFailure } from '../failures/failure-answer.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
 import { generateHtmlReport } from './html-report.ts';
@@ -55,6 +55,7 @@ export function registerReportChannels(): void {
   handleLongTask('desensitization:generate-reports', (_page, request) =>
     answerFailure(async () => {
       const { results, outputDir } = request;
+      await assertFolderStays(outputDir);
       const report = await writeReports(Array.isArray(results) ? results : [], outputDir);
       return { success: true, report, outputDir };
     }),

@@ -18,6 +18,7 @@ import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { sendToPage } from '#main/base/channels.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
+import { writingOriginalsInto } from '#main/base/unfinished-files.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { tableOfDocument } from '#main/storage/pseudonym-tables/project-table.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
@@ -108,7 +109,9 @@ export async function restoreOne(
   // What a restore that was killed has left there holds originals.
   await removeAbandonedFiles(dirname(outputPath));
   const obstacle = await kind.obstacle?.();
-  return obstacle ?? kind.restore({ inputPath, outputPath, mappingData, onProgress: progressTo(page) });
+  if (obstacle) return obstacle;
+  const file = { inputPath, outputPath, mappingData, onProgress: progressTo(page) };
+  return writingOriginalsInto(dirname(outputPath), () => kind.restore(file));
 }
 
 /** Several documents may share the table, and each gets back what it had. */
@@ -165,7 +168,10 @@ export async function restoreBatch(
   for (const [index, inputPath] of inputPaths.entries()) {
     const mappingData = await mappingFor(table, inputPath);
     const file = { inputPath, outputPath: restoredPathOf(inputPath, outputDir), mappingData, onProgress };
-    results.push({ ...(await kind.restoreInBatch(file, index, inputPaths.length)), inputPath });
+    const restored = await writingOriginalsInto(outputDir, () =>
+      kind.restoreInBatch(file, index, inputPaths.length),
+    );
+    results.push({ ...restored, inputPath });
   }
 
   const stats = batchStatsOf(results);

@@ -12,6 +12,7 @@ import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { TableOutputFormat } from '#shared/tables/workbook.ts';
 import { isOneOf, isRecord, trimmedTextOf } from '#shared/unknown-values.ts';
+import { assertFolderStays } from '../export/output/output-file.ts';
 import { outputReceipts } from '../export/output/output-receipts.ts';
 import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
 import { readDocumentText, readTableBook } from '../restore/document-text.ts';
@@ -80,6 +81,7 @@ export async function exportTable(
     const target = await chooseTarget(page, request, session, format === 'values' ? 'xlsx' : format);
     if (!target) return { canceled: true };
 
+    await assertFolderStays(request.existingFolder);
     const { receipt, mapping, ...written } = await writeTableFile(target, async (temporary) => {
       stage = 'write-output';
       task.onProgress({ stage: '正在生成文件' });

@@ -1,9 +1,11 @@
+import { dirname } from 'node:path';
 import type {
   RestoredTable,
   TableRestoreAnswer,
   TableRestoreOutcome,
   TableRestoreRequest,
 } from '#bridge/contract/excel.ts';
+import { writingOriginalsInto } from '#main/base/unfinished-files.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { TABLE_CANCELLED_TEXT } from '#main/tables/table-limits.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -71,9 +73,9 @@ async function restoreFile(
     const mappingData = await mappingFor(pseudonyms, inputPath);
     const { mappings, _meta } = mappingData;
     const cellQueues = await alignCellQueues(mappingData, () => readTableBook(inputPath));
-    const written = await writeTableFile(
-      await tableTarget({ path, replaces }, extension, inputPath),
-      (temporary) => session.table.writeRestore(temporary, mappings, { cellQueues }),
+    const target = await tableTarget({ path, replaces }, extension, inputPath);
+    const written = await writingOriginalsInto(dirname(target.path), () =>
+      writeTableFile(target, (temporary) => session.table.writeRestore(temporary, mappings, { cellQueues })),
     );
     // The user must learn of a file with originals in it, also after cancelling.
     task.committed = true;

@@ -53,7 +53,7 @@ export function registerWorkspaceIpc(
   registerOpening(service);
   registerRecovery(recovery);
   registerTransfer(service, transfer);
-  return registerSaving(service);
+  return registerSaving(service, recovery);
 }
 
 function registerOpening(service: WorkspaceService): void {
@@ -99,13 +99,17 @@ function registerOpening(service: WorkspaceService): void {
   );
 }
 
-function registerSaving(service: WorkspaceService): WorkspaceSaving {
+function registerSaving(service: WorkspaceService, recovery: WorkspaceRecoveryStore): WorkspaceSaving {
   const receipts = new SaveReceipts();
   let running = 0;
   async function trackWorkspaceWrite(request: WorkspaceSaveRequest) {
     running += 1;
     try {
-      return await service.save(request);
+      const saved = await service.save(request);
+      // A plain file leaves the page its references, which may lead into the recovery point.
+      if (saved.sourceRefs)
+        await recovery.discardSaved(saved.projectId, saved.savedRevision).catch(() => undefined);
+      return saved;
     } finally {
       running -= 1;
     }

@@ -9,10 +9,14 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { codedError } from '#shared/errors.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { ProfileStore } from './profile-store.ts';
 import { SYSTEM_PROFILE } from './system-profile.ts';
+
+vi.mock('#main/base/atomic-file.ts', { spy: true });
 
 let folder: string;
 beforeEach(() => {
@@ -39,6 +43,13 @@ test('a first start offers the system profile, also under its retired names', as
   expect(copy).toEqual({ ...SYSTEM_PROFILE, id: 'system-economic-criminal' });
   copy.docx.removeImages = true;
   expect((await profiles.get('system-default')).docx.removeImages).toBe(false);
+});
+
+test('a start on a full disk offers every profile, also one of an earlier version', async () => {
+  store('old', { certNoPreferenceRecorded: undefined });
+  const write = vi.mocked(replaceFileAtomically).mockRejectedValue(codedError('ENOSPC', 'full'));
+  onTestFinished(() => write.mockRestore());
+  expect((await open().list()).items).toMatchObject([{ id: 'system-default' }, { id: 'old' }]);
 });
 
 const LAST_EXPORT = { kind: 'pdf', mode: 'default_star', exportMarkdown: false } as const;

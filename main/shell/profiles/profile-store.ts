@@ -11,6 +11,7 @@ import type {
   ProfileSummary,
 } from '#bridge/contract/profiles.ts';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { inDataFolder } from '#main/base/data-folder.ts';
 import { getDebugLogger } from '#main/base/debug-logger.ts';
 import { setAsideDamagedFile } from '#main/engine/user-rules/damaged-file.ts';
 import { type CodedError, codedError, codeOf } from '#shared/errors.ts';
@@ -212,7 +213,6 @@ export class ProfileStore {
   // Files
 
   async #load(): Promise<void> {
-    await mkdir(join(this.#folder, ITEMS_FOLDER), { recursive: true });
     const index = (await this.#readIndex()) ?? (await this.#rebuildIndex());
     this.#hiddenSystemIds = index.hiddenSystemIds;
     this.#ids = new Set(index.userIds);
@@ -266,7 +266,7 @@ export class ProfileStore {
       // Another program holds it. All that matters in it is written again.
       getDebugLogger().error('脱敏方案索引无法读取', error);
     }
-    const names = await readdir(join(this.#folder, ITEMS_FOLDER));
+    const names = await readdir(join(this.#folder, ITEMS_FOLDER)).catch(() => []);
     const userIds = names.flatMap((name) => /^([\w-]+)\.json$/.exec(name)?.[1] ?? []);
     // An id begins with the time of its creation.
     return { userIds: userIds.sort(), hiddenSystemIds: [], names: namesOf(null), isRebuilt: true };
@@ -289,7 +289,8 @@ export class ProfileStore {
     }
     const { defaultProfileId: id } = this.#preferences;
     if (id !== SYSTEM_PROFILE_ID && !this.#ids.has(id)) {
-      await this.#writePreferences({ defaultProfileId: SYSTEM_PROFILE_ID });
+      this.#preferences = { ...this.#preferences, defaultProfileId: SYSTEM_PROFILE_ID };
+      await atNextStartIfRefused(this.#writePreferences({}));
     }
   }
 
@@ -304,7 +305,7 @@ export class ProfileStore {
     if (profile.id !== id || profile.source !== 'user' || profile.readonly) {
       throw profileError('PROFILE_INVALID');
     }
-    if (isUpgraded) await this.#writeJson(join(ITEMS_FOLDER, `${id}.json`), profile);
+    if (isUpgraded) await atNextStartIfRefused(this.#writeJson(join(ITEMS_FOLDER, `${id}.json`), profile));
     return profile;
   }
 
@@ -352,7 +353,10 @@ export class ProfileStore {
   }
 
   #writeJson(name: string, content: unknown): Promise<void> {
-    return replaceFileAtomically(join(this.#folder, name), JSON.stringify(content, null, 2));
+    return inDataFolder(async () => {
+      await mkdir(join(this.#folder, ITEMS_FOLDER), { recursive: true });
+      await replaceFileAtomically(join(this.#folder, name), JSON.stringify(content, null, 2));
+    });
   }
 
   #pathOf(id: string): string {
@@ -364,6 +368,11 @@ export class ProfileStore {
 function namesOf(stored: unknown): Partial<Record<string, string>> {
   const named = Object.entries(fieldsOf(stored)).filter(([, name]) => typeof name === 'string');
   return Object.fromEntries(named) as Record<string, string>;
+}
+
+/** For what is written while the application starts: a full disk must not keep the user from his documents. */
+async function atNextStartIfRefused(write: Promise<unknown>): Promise<void> {
+  await write.catch((error) => getDebugLogger().error('脱敏方案未能写入', error));
 }
 
 function comparableName(name: unknown): string {

@@ -2,6 +2,7 @@
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { replaceFileAtomically, syncFolder } from '#main/base/atomic-file.ts';
+import { inDataFolder } from '#main/base/data-folder.ts';
 import { codeOf } from '#shared/errors.ts';
 import { type Fields, isRecord } from '#shared/unknown-values.ts';
 import { canonicalBytes } from '../container/canonical-json.ts';
@@ -61,8 +62,10 @@ export async function readKeyFile(path: string): Promise<KeyHierarchyFile | null
 }
 
 export async function writeKeyFile(path: string, file: KeyHierarchyFile): Promise<void> {
-  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-  await replaceFileAtomically(path, `${JSON.stringify(file, null, 2)}\n`, { mode: 0o600 });
+  await inDataFolder(async () => {
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    await replaceFileAtomically(path, `${JSON.stringify(file, null, 2)}\n`, { mode: 0o600 });
+  });
   await syncFolder(dirname(path));
 }
 

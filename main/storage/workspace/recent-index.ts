@@ -5,12 +5,13 @@ import { readFile, rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import type { RecentWorkspace } from '#bridge/contract/workspace.ts';
+import { asDataFolderError, DataFolderError } from '#main/base/data-folder.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
-import { pathExists } from '#main/base/path-exists.ts';
 import { demand } from '#shared/demand.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { ProtectedObjectStore } from '../protected-object-store.ts';
+import { FileLooks } from './file-looks.ts';
 
 const OBJECT = 'recent-index';
 const MAX_BYTES = 4 * 1024 ** 2;
@@ -23,6 +24,7 @@ export class RecentWorkspaceIndex {
   readonly #legacyPath: string;
   readonly #objects: ProtectedObjectStore;
   readonly #inTurn = oneAtATime();
+  readonly #looks = new FileLooks();
 
   /** At `legacyPath` earlier versions kept the list in the clear. */
   constructor(path: string, keys: KeyHierarchy, legacyPath: string) {
@@ -31,17 +33,11 @@ export class RecentWorkspaceIndex {
     this.#objects = new ProtectedObjectStore(keys);
   }
 
-  /** Newest first. Files that are gone leave the list. */
-  list(): Promise<RecentWorkspace[]> {
-    return this.#inTurn(async () => {
-      const stored = await this.#read();
-      const present = await Promise.all(stored.map(({ filePath }) => pathExists(filePath)));
-      const kept = stored
-        .filter((_, index) => present[index])
-        .map((entry) => ({ ...entry, fileExists: true }));
-      if (kept.length < stored.length) await this.#write(kept);
-      return kept;
-    });
+  /** Newest first. What is missing may lie on a drive that comes back: only the user takes it off the list. */
+  async list(): Promise<RecentWorkspace[]> {
+    const stored = await this.#inTurn(() => this.#read()).catch(() => []);
+    const present = await this.#looks.areThere(stored.map(({ filePath }) => filePath));
+    return stored.map((entry, index) => ({ ...entry, fileExists: present[index] }));
   }
 
   /** `entryFor` gets the stored entry of that path, if there is one. */
@@ -66,11 +62,14 @@ export class RecentWorkspaceIndex {
     );
   }
 
-  /** A list that can't be read is no reason to refuse a file: it starts anew. */
-  #read(): Promise<RecentWorkspace[]> {
-    return this.#readProtected()
-      .catch(() => this.#migrate())
-      .catch(() => []);
+  /** A damaged list starts anew. One that another program holds for a moment fails, so that nothing replaces it. */
+  async #read(): Promise<RecentWorkspace[]> {
+    try {
+      return await this.#readProtected();
+    } catch (error) {
+      if (asDataFolderError(error) instanceof DataFolderError) throw error;
+      return this.#migrate().catch(() => []);
+    }
   }
 
   async #readProtected(): Promise<RecentWorkspace[]> {

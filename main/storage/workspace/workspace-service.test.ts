@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import type { OpenedProject } from '#bridge/contract/workspace.ts';
@@ -246,13 +246,14 @@ test('a document that LibreOffice converted keeps its origin', async () => {
   expect((await service.open(pathOf('a.qav'))).sourceRefs.a.legacyOffice).toEqual(legacyOffice);
 });
 
-test('the recent list takes over a plain one, keeps the newest twenty that exist, and outlives damage', async () => {
+test('the recent list takes over a plain one, keeps the newest twenty, and outlives damage', async () => {
   const { keys, pathOf } = await createTestWorkspaces();
   keys.lock();
   const index = new RecentWorkspaceIndex(pathOf('recent.lri'), keys, pathOf('recent.json'));
   const remember = (filePath: string) =>
     index.remember(filePath, () => ({ displayName: '张三', lastOpenedAt: 'now', documentCount: 1 }));
-  const listed = async () => (await index.list()).map(({ filePath }) => filePath);
+  const listed = async (isThere = true) =>
+    (await index.list()).flatMap(({ filePath, fileExists }) => (fileExists === isThere ? filePath : []));
   const paths = Array.from({ length: 21 }, (_, number) => pathOf(`${number}.qav`));
   for (const path of paths) await writeFile(path, '');
   await writeFile(
@@ -266,11 +267,19 @@ test('the recent list takes over a plain one, keeps the newest twenty that exist
   await Promise.all(paths.map(remember));
   await rm(paths[20]);
   await index.forget(paths[19]);
-  expect(await listed()).toEqual(paths.slice(1, 19).reverse());
+  expect([await listed(), await listed(false)]).toEqual([paths.slice(1, 19).reverse(), [paths[20]]]);
 
   await writeFile(pathOf('recent.lri'), 'damaged');
   await remember(paths[1]);
   expect(await listed()).toEqual([paths[1]]);
+});
+
+test('a file opens although the recent list can not be written', async () => {
+  const { service, pathOf } = await createTestWorkspaces();
+  await mkdir(pathOf('recent.lri', 'held'), { recursive: true });
+  await service.save({ ...contentOf(), filePath: pathOf('a.qav') });
+  expect(await service.open(pathOf('a.qav'))).toMatchObject({ snapshot: storedProject() });
+  expect(await service.readReviewProfile(pathOf('a.qav'))).toMatchObject({ sourceName: '借款纠纷' });
 });
 
 test('an encrypted file stays encrypted when a save names no format', async () => {

@@ -61,15 +61,15 @@ export class WorkspaceService {
     const { snapshot, format, sourceRefs } = opened;
     try {
       this.#profileOf(snapshot, filePath, format);
-      await this.#parts.recent.remember(filePath, (stored) => ({
-        ...describe(snapshot, filePath),
-        lastOpenedAt: new Date().toISOString(),
-        lastSavedAt: stored ? stored.lastSavedAt : snapshot.updatedAt,
-      }));
     } catch (error) {
       await this.#parts.documents.release(sourceIdsOf(sourceRefs));
       throw error;
     }
+    await this.#remember(filePath, (stored) => ({
+      ...describe(snapshot, filePath),
+      lastOpenedAt: new Date().toISOString(),
+      lastSavedAt: stored ? stored.lastSavedAt : snapshot.updatedAt,
+    }));
     return { filePath, ...opened };
   }
 
@@ -86,21 +86,21 @@ export class WorkspaceService {
     const savedAt = new Date().toISOString();
     try {
       this.#profileOf(snapshot, filePath, written.format);
-      await this.#parts.recent.remember(filePath, () => ({
-        ...describe(snapshot, filePath),
-        lastOpenedAt: savedAt,
-        lastSavedAt: savedAt,
-      }));
     } catch {
       // The file is saved, and the page must learn that.
     }
+    await this.#remember(filePath, () => ({
+      ...describe(snapshot, filePath),
+      lastOpenedAt: savedAt,
+      lastSavedAt: savedAt,
+    }));
     return { projectId, filePath, savedRevision: revision, savedAt, ...written };
   }
 
   async readReviewProfile(filePath: string): Promise<ReviewProfile> {
     const { snapshot, format } = await withAdvice(() => this.#readSnapshot(filePath));
     const profile = this.#profileOf(snapshot, filePath, format);
-    await this.#parts.recent.remember(filePath, (stored) => ({
+    await this.#remember(filePath, (stored) => ({
       displayName: profile.sourceName,
       lastOpenedAt: new Date().toISOString(),
       lastSavedAt: stored ? stored.lastSavedAt : null,
@@ -122,6 +122,11 @@ export class WorkspaceService {
 
   migrateV1ToV2(sourcePath: string, targetPath: string): Promise<QavMigrationResult> {
     return this.#parts.manager.migrateLegacy(sourcePath, targetPath);
+  }
+
+  /** A file that was opened or saved counts, whether the list can be written or not. */
+  async #remember(...entry: Parameters<RecentWorkspaceIndex['remember']>): Promise<void> {
+    await this.#parts.recent.remember(...entry).catch(() => undefined);
   }
 
   async #adopt(opened: HydratedWorkspace): Promise<OpenedProject> {

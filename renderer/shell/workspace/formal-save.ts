@@ -1,5 +1,5 @@
 import type { Envelope } from '#bridge/contract/envelope.ts';
-import type { WorkspaceSaveResult } from '#bridge/contract/workspace.ts';
+import type { WorkspaceSaveRequest, WorkspaceSaveResult } from '#bridge/contract/workspace.ts';
 import { CodedError } from '#shared/errors.ts';
 import { sleep } from '#shared/sleep.ts';
 import { dataOf, pelno } from '../back-end.ts';
@@ -9,8 +9,14 @@ import { buildWorkspacePayload } from './workspace-payload.ts';
 
 const POLL_COUNT = 6;
 const POLL_PAUSE_MS = 500;
+const SENDING_ATTEMPTS = 2;
 
-/** Saves to a review file, one at a time. A save whose answer was lost is asked after, never sent again. */
+type SaveAnswer = Envelope<WorkspaceSaveResult>;
+
+/**
+ * Saves to a review file, one at a time. A save whose answer was lost is asked after, and sent again only when it never
+ * reached the back end.
+ */
 export function createFormalSave(
   project: Project,
   gate: PasswordGate,
@@ -25,9 +31,12 @@ export function createFormalSave(
     running ??= {
       key,
       result: project
-        .attempt(() => {
+        .attempt(async () => {
           lastSaveCanceled.value = false;
-          return pendingSave.value ? confirmPendingSave() : work();
+          const pending = pendingSave.value;
+          const answer = pending && (await storedAnswerOf(pending.requestId));
+          pendingSave.value = null;
+          return answer ? applySaveReceipt(await dataOf(answer), pending.sentRefs) : work();
         })
         .finally(() => {
           running = null;
@@ -80,31 +89,13 @@ export function createFormalSave(
       if (snapshot.value?.projectId !== projectId) return false;
 
       const payload = buildWorkspacePayload(snapshot.value, sources.value, sourceRefs.value);
-      const sent = { requestId: crypto.randomUUID(), sentRefs: payload.sourceRefs };
-      const answer = await pelno()
-        .workspace.save({
-          ...payload,
-          requestId: sent.requestId,
-          filePath: path,
-          sourceFilePath: filePath.value,
-        })
-        .catch(() => null);
-      if (answer) return applySaveReceipt(await dataOf(answer), sent.sentRefs);
-      pendingSave.value = sent;
-      return confirmPendingSave();
+      const requestId = crypto.randomUUID();
+      pendingSave.value = { requestId, sentRefs: payload.sourceRefs };
+      const answer = await send({ ...payload, requestId, filePath: path, sourceFilePath: filePath.value });
+      pendingSave.value = null;
+      if (!answer) throw new CodedError('WORKSPACE_SAVE_NOT_SENT', '保存请求未能送达，审查文件尚未保存');
+      return applySaveReceipt(await dataOf(answer), payload.sourceRefs);
     });
-  }
-
-  async function confirmPendingSave(): Promise<boolean> {
-    const pending = pendingSave.value;
-    if (!pending) return false;
-    const answer = await pollSaveResult(pending.requestId).catch(() => {
-      throw new CodedError('WORKSPACE_SAVE_UNCONFIRMED', '暂时无法核对保存结果，请勿重复保存或退出审查');
-    });
-    if (!answer)
-      throw new CodedError('WORKSPACE_SAVE_UNCONFIRMED', '保存结果尚未确认，请勿重复保存；请稍后再次核对');
-    pendingSave.value = null;
-    return applySaveReceipt(await dataOf(answer), pending.sentRefs);
   }
 
   function applySaveReceipt(receipt: WorkspaceSaveResult, sentRefs: SourceRefs): true {
@@ -130,11 +121,32 @@ export function createFormalSave(
   return { save, saveAs, saveTo };
 }
 
-async function pollSaveResult(requestId: string): Promise<Envelope<WorkspaceSaveResult> | null> {
+/** Null when the request never reached the back end. Should it still be on its way, its id keeps it from running twice. */
+async function send(request: WorkspaceSaveRequest & { requestId: string }): Promise<SaveAnswer | null> {
+  for (let attempt = 1; attempt <= SENDING_ATTEMPTS; attempt++) {
+    try {
+      return await pelno().workspace.save(request);
+    } catch {
+      const answer = await storedAnswerOf(request.requestId);
+      if (answer) return answer;
+    }
+  }
+  return null;
+}
+
+/** Null when the back end knows nothing of the request; fails while it may still be writing. */
+async function storedAnswerOf(requestId: string): Promise<SaveAnswer | null> {
   for (let count = 1; ; count++) {
-    const result = await pelno().workspace.getSaveResult({ requestId });
+    const result = await pelno()
+      .workspace.getSaveResult({ requestId })
+      .catch(() => {
+        throw new CodedError('WORKSPACE_SAVE_UNCONFIRMED', '暂时无法核对保存结果，请勿重复保存或退出审查');
+      });
     if (result.state === 'completed') return result.receipt;
-    if (count === POLL_COUNT) return null;
+    if (count === POLL_COUNT) {
+      if (result.state === 'missing') return null;
+      throw new CodedError('WORKSPACE_SAVE_UNCONFIRMED', '保存结果尚未确认，请勿重复保存；请稍后再次核对');
+    }
     await sleep(POLL_PAUSE_MS);
   }
 }

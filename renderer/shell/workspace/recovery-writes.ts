@@ -1,4 +1,5 @@
 import type { RecoverySaveRequest } from '#bridge/contract/workspace.ts';
+import { CodedError } from '#shared/errors.ts';
 import { dataOf, pelno, toCodedError } from '../back-end.ts';
 import { type Project, pickDocuments, type SourceRefs, type Sources } from './open-project.ts';
 import { buildWorkspacePayload } from './workspace-payload.ts';
@@ -37,6 +38,12 @@ export function createRecoveryWrites(project: Project) {
     if (!answer.success) {
       const isMended = answer.error.code === 'WORKSPACE_SOURCE_MISSING' && (await retryWithBytes(request));
       if (!isMended) throw toCodedError(answer.error);
+    } else if (answer.data.stale) {
+      // The user has left it undecided, and opened the review file that it goes back to.
+      throw new CodedError(
+        'WORKSPACE_RECOVERY_STALE',
+        '上次意外退出留下的恢复记录尚未处理，当前修改未自动保存',
+      );
     }
     project.lastError.value = null;
     return true;

@@ -69,10 +69,6 @@ export const useReuse = defineStore('workbench-reuse', () => {
   const refreshRecentWorkspaces = () =>
     whileBusy('暂时无法读取最近的审查记录，请稍后重试；现有记录未被删除。', async () => {
       await workspace.listRecent();
-      const gone = workspace.recent.filter((item) => !item.fileExists);
-      if (gone.length === 0) return;
-      await Promise.allSettled(gone.map(({ filePath }) => pelno().workspace.forgetRecent({ filePath })));
-      await workspace.listRecent();
     });
 
   const readReviewProfileFile = (filePath: string) =>

@@ -21,7 +21,7 @@ const RECOVERY_DELAY_MS = 2000;
 const RETRY_DELAYS_MS = [2000, 10_000];
 const DISCARD_LIMIT_MS = 10_000;
 /** Trying again changes nothing about these. */
-const LASTING_FAILURE = /KEY_|ENOSPC|EACCES|EPERM/;
+const LASTING_FAILURE = /KEY_|_STALE|DATA_DISK_FULL|ENOSPC|EACCES|EPERM/;
 
 export const useSaving = defineStore('workbench-saving', () => {
   const workspace = useWorkspaceStore();
@@ -77,10 +77,17 @@ export const useSaving = defineStore('workbench-saving', () => {
       retryCount = 0;
       return true;
     }
-    saveFailureNotice.value = lastRecoverySavedAt
-      ? `自动恢复暂不可用。上次成功保存恢复点：${lastRecoverySavedAt}。建议手动保存审查进度。`
-      : '尚未建立自动恢复点，请手动保存审查进度。';
-    if (retryCount < RETRY_DELAYS_MS.length && !LASTING_FAILURE.test(workspace.lastError?.code ?? ''))
+    const { code, message } = workspace.lastError ?? { code: '', message: '' };
+    const isDataFolder = code.startsWith('DATA_');
+    saveFailureNotice.value = [
+      lastRecoverySavedAt
+        ? `自动恢复暂不可用。上次成功保存恢复点：${lastRecoverySavedAt}。建议手动保存审查进度。`
+        : '尚未建立自动恢复点，请手动保存审查进度。',
+      isDataFolder && message,
+    ]
+      .filter(Boolean)
+      .join('');
+    if (retryCount < RETRY_DELAYS_MS.length && !LASTING_FAILURE.test(code))
       scheduleAutosave(RETRY_DELAYS_MS[retryCount++]);
     return false;
   }

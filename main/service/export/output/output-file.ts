@@ -8,7 +8,8 @@ import {
   temporaryBeside,
   writeNewFile,
 } from '#main/base/atomic-file.ts';
-import { codeOf } from '#shared/errors.ts';
+import { pathExists } from '#main/base/path-exists.ts';
+import { codedError, codeOf } from '#shared/errors.ts';
 
 const LOCKED_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
@@ -32,6 +33,13 @@ export async function isSameFile(first: string, second: string): Promise<boolean
     [first, second].map((path) => stat(path, { bigint: true }).catch(() => undefined)),
   );
   return !!one && !!other && one.ino !== 0n && one.ino === other.ino && one.dev === other.dev;
+}
+
+/** A drive that has gone may leave its empty mount point. What is written there is hidden once the drive is back. */
+export async function assertFolderStays(folder: string | undefined): Promise<void> {
+  if (!folder || (await pathExists(folder))) return;
+  const text = '保存目录未能打开。请重新连接所在磁盘，或重新选择保存位置。';
+  throw codedError('OUTPUT_DIRECTORY_UNAVAILABLE', text, { targetFolder: folder });
 }
 
 /** Whether a file is there; throws when it is there and refuses to be written. */

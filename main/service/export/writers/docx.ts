@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DocxNotices } from '#bridge/contract/export.ts';
+import { DataFolderError } from '#main/base/data-folder.ts';
 import { activePacks, matchesPseudonymMapRecordFields } from '#main/engine/user-rules/capability-registry.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
@@ -124,14 +125,11 @@ async function maskDocx(
 
   const copy = await takeCopy(task);
   throwIfAborted(signal);
-  const docx = copy?.buffer ?? task.source.buffer;
-  const preservation: Preservation = copy
-    ? await preserveLayout(task, copy, matches, pseudonymTable)
-    : { error: null, errorType: null };
+  const preservation = await preserveLayout(task, copy, matches, pseudonymTable);
 
   const reviewText = request.reviewDocumentText ?? '';
   const isDone = request._exportAsMarkdown ? reviewText.trim() !== '' : preservation.docx !== undefined;
-  const plain = isDone ? undefined : await maskPlainText(task, docx, matches);
+  const plain = isDone ? undefined : await maskPlainText(task, copy.buffer, matches);
   if (plain && !plain.success && !preservation.docx) return { failure: plain.error || UNREADABLE_SOURCE };
   if (plain && !preservation.docx && !request._exportAsMarkdown) {
     preservation.notices = collectPlainTextNotices(plain);
@@ -155,7 +153,12 @@ async function maskDocx(
     matches: finalMatches,
     pseudonymTable,
     async write(outputPath): Promise<WrittenOutput> {
-      const written = await write(outputPath, { source: docx, preservation, plain, matches: finalMatches });
+      const written = await write(outputPath, {
+        source: copy.buffer,
+        preservation,
+        plain,
+        matches: finalMatches,
+      });
       return { ...written, result: { ...result, ...written.result } };
     },
   };
@@ -171,24 +174,20 @@ function describeOutcome({ error, errorType, notices = {} }: Preservation): stri
 const wayOutOf = (errorType: string | null) =>
   errorType === 'DOCX_IMAGE_OCR_UNAVAILABLE' ? '；也可以选择移除图片后重新导出' : '';
 
-/** The copy that detection left, when it still holds the document. Without any, the bytes themselves do. */
-async function takeCopy(task: ApplyTask): Promise<TempDocx | undefined> {
+/** The copy that detection left, when it still holds the document, else a new one. */
+async function takeCopy(task: ApplyTask): Promise<TempDocx> {
   const log = (task.log.docx ??= {});
-  try {
-    const { _tempDocxPath } = task.request;
-    const copy = await DocxFormatPreserver.ensureTempDocx(task.source.buffer, task.fileName, _tempDocxPath);
-    log.rebuiltInput = !copy.reused;
-    log.inputBytes = copy.buffer.length;
-    if (!copy.reused) {
-      task.onEnd(async () => {
-        tempDocxImageInfos.delete(copy.path);
-        await DocxFormatPreserver.cleanupTempFile(copy.path);
-      });
-    }
-    return copy;
-  } catch {
-    return undefined;
+  const { _tempDocxPath } = task.request;
+  const copy = await DocxFormatPreserver.ensureTempDocx(task.source.buffer, task.fileName, _tempDocxPath);
+  log.rebuiltInput = !copy.reused;
+  log.inputBytes = copy.buffer.length;
+  if (!copy.reused) {
+    task.onEnd(async () => {
+      tempDocxImageInfos.delete(copy.path);
+      await DocxFormatPreserver.cleanupTempFile(copy.path);
+    });
   }
+  return copy;
 }
 
 async function preserveLayout(
@@ -284,7 +283,8 @@ async function preserveLayout(
     return preservation;
   } catch (error) {
     throwIfAborted(signal);
-    if (isCancellationError(error)) throw error;
+    // Trying with less can't help on a full disk, and a document without its tables is nothing to hand out unasked.
+    if (isCancellationError(error) || error instanceof DataFolderError) throw error;
     const { message, code } = error as { message?: string; code?: string };
     return { error: message || String(error), errorType: code || 'PRESERVE_EXCEPTION' };
   }
@@ -359,6 +359,7 @@ async function maskPlainText(task: ApplyTask, docx: Uint8Array, matches: PIIMatc
   const result = await engine.processDocx(docx, task.fileName, {
     mode: 'apply',
     matches,
+    removedRegions: removedRegionsOf(task),
     cancelSignal: task.signal,
   });
   // The pipeline answers a cancellation like any other failure.

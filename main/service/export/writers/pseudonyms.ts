@@ -1,3 +1,4 @@
+import { DataFolderError } from '#main/base/data-folder.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import { buildMarkdownRestoreGroups } from '#main/storage/pseudonym-tables/overlap-groups.ts';
@@ -102,6 +103,7 @@ export async function saveMarkdownPseudonymTable(
   try {
     return await saveTable(task, matches);
   } catch (error) {
+    if (error instanceof DataFolderError) throw error;
     throw codedError('MARKDOWN_MAPPING_SAVE_FAILED', '假名表未能保存，文档尚未导出；请检查假名表设置后重试', {
       cause: error,
     });

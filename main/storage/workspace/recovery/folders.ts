@@ -100,13 +100,16 @@ export class ProjectFolder {
 }
 
 export async function projectFolders(root: string): Promise<ProjectFolder[]> {
-  await mkdir(root, { recursive: true, mode: 0o700 });
-  return (await readdir(root, { withFileTypes: true }))
+  const entries = await readdir(root, { withFileTypes: true }).catch((error) => {
+    if (codeOf(error) === 'ENOENT') return [];
+    throw error;
+  });
+  return entries
     .filter((entry) => entry.isDirectory() && SAFE_NAME.test(entry.name))
     .map(({ name }) => new ProjectFolder(root, name));
 }
 
-interface SessionMark {
+export interface SessionMark {
   sessionId: string;
   /** Earlier ones that broke off, each during the one after it. */
   brokenOffBefore: string[];
@@ -126,14 +129,17 @@ async function readSessionMark(root: string): Promise<SessionMark | undefined> {
 }
 
 /** Answers the new session, and those whose points the user has had no quiet moment to take up. */
-export async function markNewSession(root: string): Promise<SessionMark> {
+export async function newSession(root: string): Promise<SessionMark> {
   const last = await readSessionMark(root);
-  const mark = {
+  return {
     sessionId: randomUUID(),
     brokenOffBefore: last ? [...last.brokenOffBefore, last.sessionId].slice(-MOST_SESSIONS) : [],
   };
+}
+
+export async function markSession(root: string, mark: SessionMark): Promise<void> {
+  await mkdir(root, { recursive: true, mode: 0o700 });
   await writeMarker(join(root, SESSION_MARKER), { ...mark, startedAt: new Date().toISOString() });
-  return mark;
 }
 
 export async function unmarkSession(root: string, sessionId: string): Promise<void> {

@@ -1,8 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { cp, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
+import { codedError } from '#shared/errors.ts';
 import { MARKDOWN_SOURCE, markdownDocument } from '#tests/helpers/review-documents.ts';
 import {
   plainSources,
@@ -12,6 +14,8 @@ import {
   storedProject,
 } from '#tests/helpers/review-files.ts';
 import { contentOf, createTestWorkspaces } from '#tests/helpers/workspaces.ts';
+
+vi.mock('#main/base/atomic-file.ts', { spy: true });
 
 const ID = 'project-1';
 const revision = (contentRevision: number) => contentOf(storedProject({ contentRevision }));
@@ -128,6 +132,45 @@ test('a page is offered what a crash left, and unfinished scans; locked, it show
     Array(3).fill({ projectName: '受保护的临时审查', documentNames: [] }),
   );
   await expect(next.open(ID)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_LOCKED' });
+});
+
+test('who has set no password is offered his review, and opens it with his first one', async () => {
+  const { recovery, startAgain, keys, bytesOf } = await createTestWorkspaces({ password: null });
+  await recovery.beginSession();
+  await recovery.save(revision(1));
+  const next = startAgain().recovery;
+  await next.beginSession();
+  expect(await next.listPromptCandidates()).toMatchObject([{ projectId: ID, documentNames: [] }]);
+  await expect(next.open(ID)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_NOT_CONFIGURED' });
+  await keys.setup('口令 2026');
+  expect(await bytesOf(await next.open(ID))).toEqual(plainSources(storedProject()));
+});
+
+test('a start on a full disk goes on, and its points are offered once there is room', async () => {
+  const { recovery, startAgain } = await createTestWorkspaces();
+  vi.mocked(replaceFileAtomically).mockRejectedValueOnce(codedError('ENOSPC', 'full'));
+  await recovery.beginSession();
+  await recovery.save(revision(1));
+  const next = startAgain().recovery;
+  await next.beginSession();
+  expect(idsOf(await next.listPromptCandidates())).toEqual([ID]);
+});
+
+test('a point goes when a review file holds as much, and stays when it holds less', async () => {
+  const { recovery, startAgain } = await createTestWorkspaces();
+  await recovery.save(revision(5));
+  await recovery.discardSaved(ID, 4);
+  expect(await recovery.list()).toHaveLength(1);
+  await recovery.discardSaved(ID, 5);
+  expect(await recovery.list()).toEqual([]);
+
+  await recovery.save(revision(5));
+  const next = startAgain().recovery;
+  await next.beginSession();
+  // The user has left the point of the crash alone, and gone on with the file.
+  expect(await next.save(revision(4))).toMatchObject({ stale: true });
+  await next.discardSaved(ID, 4);
+  expect(await next.save(revision(5))).toMatchObject({ stale: false });
 });
 
 test('twenty points are kept; a marked one is hidden, starts anew or goes at the next start', async () => {

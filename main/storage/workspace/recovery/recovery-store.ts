@@ -17,7 +17,14 @@ import {
 } from '#shared/workspace/validate-snapshot.ts';
 import { matchesItsSnapshot, type OpenDocuments, sourceIdsOf } from '../document-sources.ts';
 import { demand } from '../v1/layout.ts';
-import { markNewSession, ProjectFolder, projectFolders, unmarkSession } from './folders.ts';
+import {
+  markSession,
+  newSession,
+  ProjectFolder,
+  projectFolders,
+  type SessionMark,
+  unmarkSession,
+} from './folders.ts';
 import { itemOf, lockedItem, type RecoveryPoint, readPoint, writePoint } from './point.ts';
 import { registerSources, type SourceServices, writeSources } from './sources.ts';
 
@@ -29,6 +36,9 @@ const UNREADABLE_CODES = [
   'KEY_HIERARCHY_AUTH_FAILED',
   'KEY_HIERARCHY_INVALID',
 ];
+
+/** Before there is a password, points are written as well; the first one that the user sets opens them. */
+const NEEDS_PASSWORD_CODES = ['KEY_HIERARCHY_LOCKED', 'KEY_HIERARCHY_NOT_CONFIGURED'];
 
 interface ListedPoint {
   item: RecoveryItem;
@@ -43,8 +53,8 @@ export class WorkspaceRecoveryStore {
   /** Two saves that overlap would both pass the test of their revisions, and delete each other's sources. */
   readonly #inTurn = oneAtATime();
   readonly #openedSourceIds = new Map<string, string[]>();
-  #sessionId: string | undefined;
-  #brokenOffSessions: readonly string[] = [];
+  #session: SessionMark | undefined;
+  #isSessionMarked = false;
 
   constructor(root: string, keys: KeyHierarchy, documents: OpenDocuments) {
     this.#root = root;
@@ -54,13 +64,13 @@ export class WorkspaceRecoveryStore {
   async beginSession(): Promise<void> {
     for (const folder of await projectFolders(this.#root))
       if (await folder.isDiscarded()) await folder.remove();
-    const { sessionId, brokenOffBefore } = await markNewSession(this.#root);
-    this.#sessionId = sessionId;
-    this.#brokenOffSessions = brokenOffBefore;
+    this.#session = await newSession(this.#root);
+    // A full disk must not keep the user from his documents. The first save tries again.
+    await this.#markSession().catch(() => undefined);
   }
 
   async markSessionClean(): Promise<void> {
-    if (this.#sessionId) await unmarkSession(this.#root, this.#sessionId);
+    if (this.#session) await unmarkSession(this.#root, this.#session.sessionId);
   }
 
   save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {
@@ -103,8 +113,29 @@ export class WorkspaceRecoveryStore {
     return this.#inTurn(() => this.#discard(projectId));
   }
 
+  /**
+   * A point older than the saved file goes: the next start would offer it before the file. So does one of an earlier run,
+   * whose revisions say nothing of this one's: the user has gone on without it.
+   */
+  discardSaved(projectId: string, savedRevision: number): Promise<void> {
+    return this.#inTurn(async () => {
+      const point = await this.readCurrent(projectId, true).catch(() => undefined);
+      if (!point) return;
+      const { lastAutosavedRevision, sessionId } = point.meta;
+      const isOlder = lastAutosavedRevision <= savedRevision || sessionId !== this.#session?.sessionId;
+      if (isOlder) await this.#discard(projectId);
+    });
+  }
+
   async readCurrent(projectId: string, protectedWrite = false): Promise<RecoveryPoint> {
     return readPoint(this.#services.objects, new ProjectFolder(this.#root, projectId), protectedWrite);
+  }
+
+  /** Without its mark, nobody would be offered the points of a session that breaks off. */
+  async #markSession(): Promise<void> {
+    if (!this.#session || this.#isSessionMarked) return;
+    await markSession(this.#root, this.#session);
+    this.#isSessionMarked = true;
   }
 
   async #save(request: RecoverySaveRequest): Promise<RecoverySaveResult> {
@@ -128,6 +159,7 @@ export class WorkspaceRecoveryStore {
       };
     }
 
+    await this.#markSession();
     const sources = await writeSources(request, folder, stored, this.#services);
     const { projectName, updatedAt, documents } = snapshot;
     const meta: RecoveryPoint['meta'] = {
@@ -141,7 +173,7 @@ export class WorkspaceRecoveryStore {
       documentCount: documents.length,
       documentNames: documents.map(({ fileName }) => fileName),
       sources,
-      sessionId: this.#sessionId,
+      sessionId: this.#session?.sessionId,
       format: request.format === 'v3' ? 'v3' : 'v2',
     };
     await writePoint(this.#services.objects, folder, { schemaVersion: 2, meta, snapshot });
@@ -183,13 +215,14 @@ export class WorkspaceRecoveryStore {
     try {
       const point = await this.readCurrent(projectId, protectedWrite);
       // A page asks only once, when it loads: what this run has stored by then was left by a page that crashed.
-      const wasCutOff = isOneOf(point.meta.sessionId, [...this.#brokenOffSessions, this.#sessionId]);
+      const { sessionId, brokenOffBefore = [] } = this.#session ?? {};
+      const wasCutOff = isOneOf(point.meta.sessionId, [...brokenOffBefore, sessionId]);
       const lacksPages = point.snapshot.documents.some(
         ({ fileKind, detection }) => fileKind === 'pdf' && detection.pdfOcrProgress?.status === 'incomplete',
       );
       return { item: itemOf(point), isUnfinished: wasCutOff || lacksPages };
     } catch (error) {
-      if (codeOf(error) !== 'KEY_HIERARCHY_LOCKED') return undefined;
+      if (!isOneOf(codeOf(error), NEEDS_PASSWORD_CODES)) return undefined;
       const status = await stat(filePath).catch(() => undefined);
       return status && { item: lockedItem(projectId, status.mtime), isUnfinished: true };
     }

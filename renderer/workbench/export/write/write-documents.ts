@@ -21,6 +21,7 @@ import type { Version } from '../settings/versions.ts';
 import { classifyExportFailure, failedPlaceOf } from './export-failure.ts';
 import { useExportProgress } from './export-progress.ts';
 import { noteIssuedPseudonyms } from './issued-pseudonyms.ts';
+import { folderOf } from './output-names.ts';
 import type { Outcomes, OutputTarget } from './output-target.ts';
 import { useUnconfirmedWrite, WRITE_UNCONFIRMED } from './unconfirmed-write.ts';
 
@@ -72,11 +73,14 @@ export async function writeDocuments(
     };
     progress.beginDocument(route === 'batch' ? position : null);
     const startedAt = Date.now();
+    const lastPath = outcomes.items.at(-1)?.outputPath;
+    const existingFolder = target.root ?? (lastPath && folderOf(lastPath));
     try {
       if ('tableRequest' in plan) {
         assertUnchanged(item, plan);
         const tableRequest = {
           ...plan.tableRequest,
+          existingFolder,
           ...(projectTable && { tableName: projectTable.tableName }),
         };
         const { items, failedItems, canceled } = await writeTable(item, { ...plan, tableRequest }, target);
@@ -94,6 +98,7 @@ export async function writeDocuments(
       const request: DesensitizationApplyRequest = {
         ...plan.request,
         ...place,
+        existingFolder,
         sourceRef,
         ...(projectTable && { pseudonymTableName: projectTable.tableName, pseudonymTableScope: 'project' }),
       };

@@ -1,7 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { open, rename, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { temporaryBeside } from '#main/base/atomic-file.ts';
 import { relationshipId, replaceElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { codeOf } from '#shared/errors.ts';
 import { explainFileError } from '../masking-error.ts';
@@ -61,7 +60,7 @@ const RENAME_TRIES = 4;
 
 /** The file appears under its name only when it is complete and on the disk. */
 async function writeWhole(path: string, data: Buffer): Promise<void> {
-  const temporary = join(dirname(path), `.${randomUUID()}.docx.tmp`);
+  const temporary = temporaryBeside(path);
   try {
     const file = await open(temporary, 'wx');
     try {
