@@ -252,6 +252,7 @@ function createPelno(client: BridgeClient) {
       unlockSource: ask('desensitization:unlock-source'),
       releaseSources: ask('desensitization:release-sources'),
       readSource: ask('desensitization:read-source'),
+      changedFiles: ask('desensitization:changed-files'),
       getResourceDiagnostics: askPlain('desensitization:get-resource-diagnostics'),
       getMarkdownExportStats: askPlain('desensitization:get-markdown-export-stats'),
       readFile: ask('desensitization:read-file'),

@@ -28,8 +28,10 @@ interface EngineRequest {
 export interface DetectOnlyRequest extends EngineRequest {
   /** "screenshot" marks pictures of a screen. */
   hint?: string;
-  /** PDF: all pages when absent. */
+  /** PDF: the pages whose findings and visual checks are wanted; all when absent. */
   pageNumbers?: number[];
+  /** PDF: pages that an earlier run has read. What is stored of them need not be recognised again. */
+  recognizedPages?: number[];
   /** PDF: degrees by page number. */
   manualPageRotations?: Record<number, number>;
   /** PDF: pages whose seals were found before. */

@@ -34,8 +34,24 @@ type LegacyOfficeConversion =
   | { extension: '.doc' | '.wps'; engine: string; durationMs: number };
 
 export type RegisterSourceAnswer =
-  | { success: true; sourceRef: SourceRef; needsPassword?: true; legacyOffice?: LegacyOfficeConversion }
+  | {
+      success: true;
+      sourceRef: SourceRef;
+      needsPassword?: true;
+      legacyOffice?: LegacyOfficeConversion;
+      /** Of the file as it was given, before any conversion. */
+      sha256?: string;
+      /** Of the file at its path: while it stays the same, nobody has written to the file. */
+      stamp?: string;
+    }
   | SourceFailure;
+
+/** What a file was when it was registered. */
+export interface ImportedFile {
+  path: string;
+  sha256: string;
+  stamp?: string;
+}
 
 export interface SourceRequests {
   'desensitization:register-source'(request: RegisterSourceRequest): RegisterSourceAnswer;
@@ -43,6 +59,10 @@ export interface SourceRequests {
     success: true;
     released: number;
     removedEngineCaches: number;
+  };
+  /** Answers the paths whose files hold something else by now. One that can't be read isn't named. */
+  'desensitization:changed-files'(request: { files: ImportedFile[] }): {
+    changed: string[];
   };
   'desensitization:read-source'(request: {
     sourceRef: SourceRef;

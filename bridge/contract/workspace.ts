@@ -35,6 +35,17 @@ export interface OpenedProject {
   sources: Record<string, Uint8Array>;
   sourceRefs: Record<string, SourceRef>;
   format: WorkspaceFormat;
+  /** The file is damaged where these are stored. All others are whole. */
+  damagedDocuments?: DamagedDocument[];
+}
+
+export interface DamagedDocument {
+  id: string;
+  fileName: string;
+  /** Of its source, which has no reference. */
+  size: number;
+  /** The snapshot doesn't hold it either. */
+  isReviewLost: boolean;
 }
 
 export interface OpenedWorkspace extends OpenedProject {

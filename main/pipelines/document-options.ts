@@ -1,6 +1,7 @@
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { InputDocumentKind } from '#shared/file-kinds.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import type { PipelinePageCallback, PipelineProgressCallback } from './pipeline-events.ts';
 
 export type DocumentKind = Exclude<InputDocumentKind, 'unsupported'>;
@@ -30,7 +31,10 @@ export interface DocxOptions extends DocumentOptions {
 }
 
 export interface PdfOptions extends DocumentOptions {
+  /** Of which findings are wanted. What they are depends on the whole text, so the text pipeline reads all the same. */
   pageNumbers?: number[];
+  /** Pages that an earlier run has recognised. */
+  earlierPages?: OcrPage[];
   manualPageRotations?: Record<number, number>;
   onPageProcessed?: PipelinePageCallback;
   skipBlankPageHeuristic?: boolean;

@@ -38,7 +38,7 @@ export function accumulateCanonicalDocument(
   const stored = canonicalDocumentsBySource.get(run.sourceId);
   const replacePageNumbers = pagesToReplace(run);
   const document = addRecognizedPages(run, stored, replacePageNumbers);
-  if (!run.sourceId || !document?.units.length) return document;
+  if (!run.sourceId || !document?.units.length) return document && withReviewSource(document, run.bytes);
   const merged = mergeCanonicalDocumentsByPage(stored, document, { replacePageNumbers }) ?? document;
   const marked = withReviewSource(merged, run.bytes);
   // Released meanwhile: nobody would take it out again.

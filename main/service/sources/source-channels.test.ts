@@ -1,13 +1,20 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { ImportedFile } from '#bridge/contract/sources.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import { OcrDataCache } from '#main/ocr/pages/ocr-data-cache.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
-import { readSourceForTask, registerSource, releaseSources, type SourceServices } from './source-channels.ts';
+import {
+  changedFiles,
+  readSourceForTask,
+  registerSource,
+  releaseSources,
+  type SourceServices,
+} from './source-channels.ts';
 import { SourceRegistry } from './source-registry.ts';
 
 let rootPath: string;
@@ -37,7 +44,20 @@ describe('registering', () => {
       sourceRef: { fileName: '账目.XLSX' },
     });
     const plain = await registerSource({ fileName: 'b.xlsx', fileBuffer: Buffer.from('PK') }, services);
-    expect(plain).toEqual({ success: true, sourceRef: expect.any(Object) });
+    expect(plain).not.toHaveProperty('needsPassword');
+  });
+
+  it('tells what a file holds, by which a later change shows', async () => {
+    const paths = ['a.md', 'b.md', 'c.md'].map((name) => join(rootPath, name));
+    const files: ImportedFile[] = [];
+    for (const path of paths) {
+      writeFileSync(path, '原告张三');
+      const answer = await registerSource({ filePath: path }, services);
+      if (answer.success) files.push({ path, sha256: answer.sha256!, stamp: answer.stamp });
+    }
+    writeFileSync(paths[1], '原告李四');
+    rmSync(paths[2]);
+    expect(await changedFiles(files)).toEqual({ changed: [paths[1]] });
   });
 
   it('refuses an old Word file that is none, and registers nothing', async () => {

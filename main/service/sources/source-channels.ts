@@ -1,6 +1,7 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type {
+  ImportedFile,
   LegacyOfficeOrigin,
   RegisterSourceAnswer,
   RegisterSourceRequest,
@@ -9,6 +10,7 @@ import type {
 } from '#bridge/contract/sources.ts';
 import type { RequestAnswer } from '#bridge/contract.ts';
 import { handle } from '#main/base/channels.ts';
+import { sha256 } from '#main/base/sha256.ts';
 import { isDocxPackage } from '#main/office/legacy/docx-parts.ts';
 import { type LegacyExtension, resolveLegacyOfficeExtension } from '#main/office/legacy/legacy-extension.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
@@ -20,7 +22,7 @@ import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { removeDocxCopy } from './docx-copies.ts';
 import { ocrPagesKey, type SourceOcrServices, seedOcrResults } from './source-ocr-pages.ts';
-import { type ResolvedSource, type SourceRegistry, toBuffer } from './source-registry.ts';
+import { hasChanged, type ResolvedSource, type SourceRegistry, toBuffer } from './source-registry.ts';
 
 /** What export needs to know of a source that came as ".doc" or ".wps". */
 export interface LegacySource extends LegacyOfficeOrigin {
@@ -86,6 +88,7 @@ async function registerLegacyOffice(
   if (bytes.length === 0) {
     throw codedError('LEGACY_OFFICE_SOURCE_MISSING', '缺少原始文档内容，无法开始兼容转换');
   }
+  const original = { sha256: sha256(bytes) };
 
   const registerConverted = async (
     docx: Uint8Array,
@@ -102,25 +105,47 @@ async function registerLegacyOffice(
   if (isDocxPackage(bytes)) {
     const { buffer, convertedInlineImages } = await convertVmlPicturesToDrawing(bytes);
     return {
+      ...original,
       success: true,
       sourceRef: await registerConverted(buffer, { extension, normalizationVersion: 3 }),
       legacyOffice: { extension, internalDocxReused: true, normalizedInlineImages: convertedInlineImages },
     };
   }
   if (await isEncryptedOfficeFile(bytes)) {
-    return { success: true, sourceRef: await registerSourceRef(request, services), needsPassword: true };
+    return {
+      ...original,
+      success: true,
+      sourceRef: await registerSourceRef(request, services),
+      needsPassword: true,
+    };
   }
   const converted = await services.legacyOffice.importLegacyToDocx(bytes, fileName, extension);
   const { engine, engineVersion, sourcePages, durationMs } = converted;
   const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
   return {
+    ...original,
     success: true,
     sourceRef: await registerConverted(converted.buffer, origin, sourcePages),
     legacyOffice: { extension, engine, durationMs },
   };
 }
 
+async function stampOf(path = ''): Promise<string | undefined> {
+  const status = await stat(path.trim()).catch(() => undefined);
+  return status && [status.size, status.mtimeMs, status.ctimeMs].join(':');
+}
+
 export async function registerSource(
+  request: RegisterSourceRequest,
+  services: SourceServices,
+): Promise<RegisterSourceAnswer> {
+  // Taken before the file is read, so that a change meanwhile shows later.
+  const stamp = await stampOf(request.filePath);
+  const answer = await register(request, services);
+  return answer.success && stamp ? { ...answer, stamp } : answer;
+}
+
+async function register(
   request: RegisterSourceRequest,
   services: SourceServices,
 ): Promise<RegisterSourceAnswer> {
@@ -131,7 +156,8 @@ export async function registerSource(
     const sourceRef = await registerSourceRef(request, services);
     const isLocked =
       fileName.toLowerCase().endsWith('.xlsx') && (await isCompoundFile(sourceRef.id, services.registry));
-    return { success: true, sourceRef, ...(isLocked ? { needsPassword: true } : {}) };
+    const sha256 = services.registry.get(sourceRef.id)?.bufferHash;
+    return { success: true, sourceRef, ...(sha256 && { sha256 }), ...(isLocked && { needsPassword: true }) };
   } catch (error) {
     return failure(error, '登记 sourceRef 失败');
   }
@@ -195,10 +221,23 @@ async function readSource(
   }
 }
 
+export async function changedFiles(
+  files: readonly ImportedFile[],
+): Promise<RequestAnswer<'desensitization:changed-files'>> {
+  const changed: string[] = [];
+  for (const { path, sha256, stamp } of files) {
+    // Reading a whole batch again would keep the user waiting.
+    if (stamp && (await stampOf(path)) === stamp) continue;
+    if (await hasChanged(path, { bufferHash: sha256 }).catch(() => false)) changed.push(path);
+  }
+  return { changed };
+}
+
 export function registerSourceChannels(services: SourceServices): void {
   handle('desensitization:register-source', (_page, request) => registerSource(request ?? {}, services));
   handle('desensitization:release-sources', (_page, request) =>
     releaseSources(Array.isArray(request?.sourceIds) ? request.sourceIds : [], services),
   );
+  handle('desensitization:changed-files', (_page, request) => changedFiles(request?.files ?? []));
   handle('desensitization:read-source', (_page, request) => readSource(request?.sourceRef, services));
 }

@@ -90,7 +90,10 @@ async function isRegularFile(path: string): Promise<boolean> {
 }
 
 /** A file that changed becomes a new source; the review of its old version keeps the old one. */
-async function hasChanged(filePath: string, { bufferHash }: SourceRecord): Promise<boolean> {
+export async function hasChanged(
+  filePath: string,
+  { bufferHash }: Pick<SourceRecord, 'bufferHash'>,
+): Promise<boolean> {
   return (await isRegularFile(filePath)) && (await hashFile(filePath)) !== bufferHash;
 }
 

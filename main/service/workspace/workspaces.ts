@@ -48,9 +48,10 @@ export function createWorkspaces({ folder, keys, sources, appVersion }: Workspac
   });
   const manager = new QavContainerManager(keys, appVersion);
   const recent = new RecentWorkspaceIndex(join(folder, 'recent.lri'), keys, join(folder, 'recent.json'));
+  const recovery = new WorkspaceRecoveryStore(join(folder, 'recovery'), keys, documents);
   return {
-    service: new WorkspaceService({ archive, manager, recent, documents, appVersion }),
-    recovery: new WorkspaceRecoveryStore(join(folder, 'recovery'), keys, documents),
+    service: new WorkspaceService({ archive, manager, recent, documents, recovery, appVersion }),
+    recovery,
     transfer: new QavTransferService(manager, keys),
   };
 }

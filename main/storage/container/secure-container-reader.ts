@@ -23,15 +23,35 @@ export interface PlaintextRange {
 
 /** Random access to the plaintext of one container. Every byte that it hands out is authenticated. */
 export class SecureContainerReader {
+  static readonly #opened = new Set<SecureContainerReader>();
   readonly header: SecureContainerHeader;
-  readonly #file: FileHandle;
+  readonly #path: string;
   readonly #key: Buffer;
+  #file: FileHandle | undefined;
+  /** Readers wait for it. */
+  #resumption: Promise<void> | undefined;
   #isClosed = false;
 
-  private constructor(file: FileHandle, key: Buffer, header: SecureContainerHeader) {
+  private constructor(path: string, file: FileHandle, key: Buffer, header: SecureContainerHeader) {
+    this.#path = path;
     this.#file = file;
     this.#key = key;
     this.header = header;
+    SecureContainerReader.#opened.add(this);
+  }
+
+  /** Lets go of a file, for a system that replaces no open one. Answers how to take it up again, if it is still there. */
+  static async suspend(isFile: (path: string) => Promise<boolean>): Promise<() => void> {
+    let takeUpAgain = () => {};
+    const resumption = new Promise<void>((resolve) => (takeUpAgain = resolve));
+    for (const reader of [...SecureContainerReader.#opened]) {
+      if (!(await isFile(reader.#path))) continue;
+      reader.#resumption = resumption;
+      const file = reader.#file;
+      reader.#file = undefined;
+      await file?.close();
+    }
+    return takeUpAgain;
   }
 
   static async open(path: string, dek: Uint8Array): Promise<SecureContainerReader> {
@@ -41,7 +61,7 @@ export class SecureContainerReader {
       file = await open(path, 'r');
       const header = await readSecureContainerHeader(file);
       authenticateHeader(header, key);
-      return new SecureContainerReader(file, key, header);
+      return new SecureContainerReader(path, file, key, header);
     } catch (error) {
       key.fill(0);
       await file?.close().catch(() => undefined);
@@ -68,8 +88,22 @@ export class SecureContainerReader {
   async close(): Promise<void> {
     if (this.#isClosed) return;
     this.#isClosed = true;
+    SecureContainerReader.#opened.delete(this);
     this.#key.fill(0);
-    await this.#file.close();
+    await this.#file?.close();
+  }
+
+  async #openFile(): Promise<FileHandle> {
+    if (this.#file) return this.#file;
+    await this.#resumption;
+    this.#assertOpen();
+    const file = await open(this.#path, 'r');
+    // Two reads may have waited, and the reader may have been closed meanwhile.
+    if (this.#file || this.#isClosed) {
+      await file.close();
+      this.#assertOpen();
+    } else this.#file = file;
+    return this.#file as FileHandle;
   }
 
   async *#slices({ start, length }: PlaintextRange): AsyncGenerator<Buffer> {
@@ -93,10 +127,16 @@ export class SecureContainerReader {
     if (!isCount(index) || index >= this.header.chunkCount)
       throw containerError('RANGE_INVALID', '分块索引越界');
     const length = chunkOverhead + this.#plainLength(index);
-    return readExactly(this.#file, chunkOffset(index), length).catch((error) => {
+    let file: FileHandle | undefined;
+    try {
+      file = await this.#openFile();
+      return await readExactly(file, chunkOffset(index), length);
+    } catch (error) {
       this.#assertOpen();
+      // Suspended under the read.
+      if (file && file !== this.#file) return this.#readSealedChunk(index);
       throw asContainerError(error, 'OPEN_FAILED', '打开安全容器失败');
-    });
+    }
   }
 
   #unsealChunk(index: number, stored: Buffer): Buffer {

@@ -2,10 +2,13 @@
 
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { Readable } from 'node:stream';
+import { finished } from 'node:stream/promises';
 import type { SourceRef } from '#bridge/contract/sources.ts';
 import type { WorkspaceSaveRequest } from '#bridge/contract/workspace.ts';
 import { codedError } from '#shared/errors.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { SecureContainerReader } from '../container/secure-container-reader.ts';
 import type { QavContainerManager, QavReader } from './container-manager.ts';
 import type { WorkspaceSource } from './container-zip.ts';
 import {
@@ -23,10 +26,18 @@ import { snapshotNeedsV3 } from './v2/snapshot-records.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 
+/** The recovery points, which lie on the machine's own disk. */
+export interface SourceCopies {
+  copiesOf(request: WorkspaceSaveRequest): Promise<Sources>;
+}
+
+type Sources = Record<string, WorkspaceSource>;
+
 export async function saveV2(
   request: WorkspaceSaveRequest,
   manager: QavContainerManager,
   documents: OpenDocuments,
+  copies: SourceCopies,
 ): Promise<{ sourceRefs: Record<string, SourceRef>; format: 'v2' | 'v3' }> {
   const { filePath, snapshot } = request;
   const { old, isInPlace } = await openOrigin(request, manager);
@@ -34,10 +45,7 @@ export async function saveV2(
   const origins = Object.entries(request.sourceRefs ?? {}).map(
     ([documentId, reference]) => [documentId, documents.importedFrom.get(reference.id)] as const,
   );
-  const release = async () => {
-    await documents.release(sourceIdsOf(request.sourceRefs));
-    await old?.close();
-  };
+  let takeUpAgain = () => {};
   try {
     const wasV3 = old?.manifest.schemaVersion === 3;
     if (isInPlace && old && !wasV3 && (request.format === 'v3' || snapshotNeedsV3(snapshot))) {
@@ -46,16 +54,23 @@ export async function saveV2(
         '审查内容需升级存储格式，请另存到其他路径；原文件未修改',
       );
     }
-    // Windows replaces no open file. Elsewhere the references stay good until the new ones are there, also when
-    // the save fails at its last step.
-    const beforeReplace = IS_WINDOWS && isInPlace ? release : undefined;
-    const sources = chooseSources(request, old, documents);
-    const format = await manager.saveSnapshot(
-      filePath,
-      snapshot,
-      sources,
-      beforeReplace,
-      request.format === 'v3' || wasV3,
+    // The references stay good until the new ones are there, also when the save fails at its last step.
+    const beforeReplace = async () => {
+      const target = await identityOf(filePath);
+      takeUpAgain = await SecureContainerReader.suspend(async (path) => (await identityOf(path)) === target);
+    };
+    const format = await withReadableSources(
+      request,
+      chooseSources(request, old, documents),
+      copies,
+      (sources) =>
+        manager.saveSnapshot(
+          filePath,
+          snapshot,
+          sources,
+          IS_WINDOWS && isInPlace ? beforeReplace : undefined,
+          request.format === 'v3' || wasV3,
+        ),
     );
     const sourceRefs = await registerOpened(
       await new QavHydrator(manager).openForProtectedWrite(filePath),
@@ -65,9 +80,10 @@ export async function saveV2(
       if (path && sourceRefs[documentId]) documents.importedFrom.set(sourceRefs[documentId].id, path);
     }
     // The file is saved, and the page needs the new references, also when the old file's drive has gone.
-    await release().catch(() => undefined);
+    await documents.release(sourceIdsOf(request.sourceRefs)).catch(() => undefined);
     return { sourceRefs, format };
   } finally {
+    takeUpAgain();
     await old?.close().catch(() => undefined);
   }
 }
@@ -106,11 +122,60 @@ async function identityOf(path: string): Promise<string> {
   return IS_WINDOWS ? real.toLowerCase() : real;
 }
 
+/** The drive of an opened review may have gone, with the documents that are read from there. */
+async function withReadableSources<Result>(
+  request: WorkspaceSaveRequest,
+  sources: Sources,
+  copies: SourceCopies,
+  save: (sources: Sources) => Promise<Result>,
+): Promise<Result> {
+  let hasFailed = false;
+  async function* bytesOf(source: WorkspaceSource) {
+    try {
+      yield* await source.open();
+    } catch (error) {
+      hasFailed = true;
+      throw error;
+    }
+  }
+  const watched = Object.entries(sources).map(([id, source]) => [
+    id,
+    { ...source, open: () => bytesOf(source) },
+  ]);
+  try {
+    return await save(Object.fromEntries(watched));
+  } catch (cause) {
+    if (!hasFailed) throw cause;
+    const readable: Sources = {};
+    const copied = await copies.copiesOf(request);
+    for (const { id, fileName } of request.snapshot.documents) {
+      const source = (await canBeRead(sources[id])) ? sources[id] : copied[id];
+      if (!source)
+        throw codedError(
+          'WORKSPACE_SOURCE_UNREADABLE',
+          `无法读取“${fileName}”的原件，请重新连接审查文件所在的磁盘后再保存`,
+          { cause },
+        );
+      readable[id] = source;
+    }
+    return save(readable);
+  }
+}
+
+async function canBeRead(source: WorkspaceSource): Promise<boolean> {
+  try {
+    await finished(Readable.from(await source.open()).resume());
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 function chooseSources(
   request: WorkspaceSaveRequest,
   old: QavReader | undefined,
   documents: OpenDocuments,
-): Record<string, WorkspaceSource> {
+): Sources {
   const stored = new Map<string, WorkspaceSource>();
   // The file of another project may have other documents under the same ids.
   if (old?.workspaceIndex.projectId === request.projectId) {
@@ -123,7 +188,8 @@ function chooseSources(
       const bytes = sentBytes(request, id);
       const source = bytes
         ? sourceOfBytes(bytes)
-        : (stored.get(id) ?? referencedSource(request, id, documents));
+        : // A document that was corrected and added again may have the id of its old version.
+          (referencedSource(request, id, documents) ?? stored.get(id));
       if (!source) throw codedError('QAV_V2_SOURCE_MISSING', `缺少文档源引用：${fileName}`);
       return [id, source];
     }),

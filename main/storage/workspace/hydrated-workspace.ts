@@ -1,8 +1,10 @@
 import type { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
 import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
+import type { DamagedDocument } from '#bridge/contract/workspace.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import type { QavReader } from './container-manager.ts';
+import { isDamage } from './qav-format.ts';
 import { QavV2HydrationError } from './v2/document-check.ts';
 
 /** A document's source inside the open file. */
@@ -36,9 +38,13 @@ export class HydratedWorkspace {
   readonly snapshot: WorkspaceSnapshotV2;
   readonly sources: readonly HydratedSource[];
   readonly format: 'v2' | 'v3';
+  readonly #lost: ReadonlySet<string>;
+  readonly #damagedSources = new Set<string>();
   #closed = false;
 
-  constructor(reader: QavReader, snapshot: WorkspaceSnapshotV2) {
+  /** @param lost The documents that the snapshot lacks, because they are damaged. */
+  constructor(reader: QavReader, snapshot: WorkspaceSnapshotV2, lost: readonly string[] = []) {
+    this.#lost = new Set(lost);
     this.reader = reader;
     this.snapshot = snapshot;
     this.format = reader.manifest.schemaVersion === 3 ? 'v3' : 'v2';
@@ -51,6 +57,17 @@ export class HydratedWorkspace {
       openReadStream: async () => reader.openDocumentSource(id),
       openRange: async (start, length) => reader.openDocumentSourceRange(id, start, length),
     }));
+  }
+
+  get damagedDocuments(): DamagedDocument[] {
+    return this.sources
+      .filter((source) => !this.#isWhole(source))
+      .map(({ documentId: id, fileName, size }) => ({
+        id,
+        fileName,
+        size,
+        isReviewLost: this.#lost.has(id),
+      }));
   }
 
   get closed(): boolean {
@@ -78,7 +95,7 @@ export class HydratedWorkspace {
 
     const references: Record<string, SourceRef> = {};
     try {
-      for (const source of this.sources) {
+      for (const source of this.sources.filter((source) => this.#isWhole(source))) {
         const { fileName, size, legacyOffice, openReadStream } = source;
         const provider = {
           openReadStream,
@@ -105,18 +122,24 @@ export class HydratedWorkspace {
     return references;
   }
 
-  /**
-   * Damage to a source would else show only when the project is saved, and take all work since the opening with it.
-   * A file of the third layout has been read whole by now.
-   */
+  /** Damage to a source would else show only when the project is saved, and take all work since the opening with it. */
   async checkSources(): Promise<void> {
-    if (this.format === 'v3') return;
     try {
-      for (const { openReadStream } of this.sources) await finished((await openReadStream()).resume());
+      for (const { documentId, openReadStream } of this.sources) {
+        const check = openReadStream().then((stream) => finished(stream.resume()));
+        await check.catch((error) => {
+          if (!isDamage(error)) throw error;
+          this.#damagedSources.add(documentId);
+        });
+      }
     } catch (error) {
       await this.close().catch(() => undefined);
       throw error;
     }
+  }
+
+  #isWhole({ documentId }: HydratedSource): boolean {
+    return !this.#lost.has(documentId) && !this.#damagedSources.has(documentId);
   }
 
   async close(): Promise<void> {

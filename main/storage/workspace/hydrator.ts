@@ -9,6 +9,7 @@ import {
 } from '#shared/workspace/validate-snapshot.ts';
 import type { QavContainerManager, QavReader } from './container-manager.ts';
 import { HydratedWorkspace } from './hydrated-workspace.ts';
+import { isDamage } from './qav-format.ts';
 import { QavV2HydrationError, validateDocumentMeta, validateDocumentState } from './v2/document-check.ts';
 import { type QavV2DocumentManifest, V2_ENTRIES } from './v2/layout.ts';
 import { QavV2SecureReader } from './v2/reader.ts';
@@ -50,7 +51,8 @@ export class QavHydrator {
   async openReader(reader: QavReader): Promise<HydratedWorkspace> {
     const isV2 = reader instanceof QavV2SecureReader;
     try {
-      return new HydratedWorkspace(reader, await (isV2 ? snapshotOfV2(reader) : snapshotOfV3(reader)));
+      const { snapshot, lost } = await (isV2 ? snapshotOfV2(reader) : snapshotOfV3(reader));
+      return new HydratedWorkspace(reader, snapshot, lost);
     } catch (cause) {
       await reader.close().catch(() => undefined);
       if (cause instanceof QavV2HydrationError) throw cause;
@@ -61,9 +63,34 @@ export class QavHydrator {
   }
 }
 
-async function snapshotOfV2(reader: QavV2SecureReader): Promise<WorkspaceSnapshotV2> {
+interface SoundPart {
+  snapshot: WorkspaceSnapshotV2;
+  /** The documents of which only the name is left. */
+  lost: readonly string[];
+}
+
+/** A bad sector must not cost the review of all documents. */
+async function readSoundDocuments<Manifest extends { id: string }>(
+  manifests: readonly Manifest[],
+  read: (manifest: Manifest) => Promise<unknown>,
+) {
   const documents: unknown[] = [];
-  for (const record of reader.manifest.documents) documents.push(await readV2Document(reader, record));
+  const lost: string[] = [];
+  for (const manifest of manifests) {
+    try {
+      documents.push(await read(manifest));
+    } catch (error) {
+      if (!isDamage(error) || lost.length === manifests.length - 1) throw error;
+      lost.push(manifest.id);
+    }
+  }
+  return { documents, lost };
+}
+
+async function snapshotOfV2(reader: QavV2SecureReader): Promise<SoundPart> {
+  const { documents, lost } = await readSoundDocuments(reader.manifest.documents, (manifest) =>
+    readV2Document(reader, manifest),
+  );
   const snapshot = assemble(reader, reader.workspaceIndex.workspaceSchemaVersion ?? 1, {
     documents,
     rules: await reader.readJsonEntry(V2_ENTRIES.rules),
@@ -72,7 +99,7 @@ async function snapshotOfV2(reader: QavV2SecureReader): Promise<WorkspaceSnapsho
     decisions: await reader.readJsonLinesEntry(V2_ENTRIES.decisions),
   });
   try {
-    return normalizeWorkspaceSnapshot(snapshot);
+    return { snapshot: normalizeWorkspaceSnapshot(snapshot), lost };
   } catch (cause) {
     throw new QavV2HydrationError('QAV_V2_SNAPSHOT_INVALID', messageOf(cause, 'V2 工作区状态无效'), {
       cause,
@@ -101,10 +128,8 @@ async function readV2Document(reader: QavV2SecureReader, record: QavV2DocumentMa
   };
 }
 
-async function snapshotOfV3(reader: QavV3SecureReader): Promise<WorkspaceSnapshotV2> {
-  await reader.verifyAllEntries();
-  const documents: unknown[] = [];
-  for (const record of reader.manifest.documents) {
+async function snapshotOfV3(reader: QavV3SecureReader): Promise<SoundPart> {
+  const { documents, lost } = await readSoundDocuments(reader.manifest.documents, async (record) => {
     const document = await reader.readDocument(record.id);
     const [detection, review] = [fieldsOf(document.detection), fieldsOf(document.review)];
     const reviewed =
@@ -116,8 +141,8 @@ async function snapshotOfV3(reader: QavV3SecureReader): Promise<WorkspaceSnapsho
       reviewed === record.reviewEntityCount &&
       lengthOf(detection.ocrCachePages) === record.ocrPageCount;
     if (!isWhole) throw codedError('QAV_V3_DOCUMENT_COUNT_MISMATCH', 'V3 文档计数不一致，未载入审查状态');
-    documents.push(document);
-  }
+    return document;
+  });
   const projectMode = await reader.readProjectMode();
   if (UNFINISHED_WORK.some((list) => lengthOf(fieldsOf(projectMode)[list]) > 0)) {
     throw codedError(
@@ -133,7 +158,7 @@ async function snapshotOfV3(reader: QavV3SecureReader): Promise<WorkspaceSnapsho
     decisions: await reader.readSegments(reader.manifest.global.decisionSegments, '审查决策'),
   });
   validateWorkspaceSnapshotV2(snapshot);
-  return snapshot;
+  return { snapshot, lost };
 }
 
 function assemble(
@@ -142,13 +167,15 @@ function assemble(
   stored: StoredRecords,
 ): unknown {
   const { rulesetSnapshot, workspaceCorrections, inheritedPseudonymProfile } = fieldsOf(stored.rules);
+  const ids = stored.documents.map((document) => fieldsOf(document).id);
   return {
     schemaVersion,
     projectId: index.projectId,
     projectName: index.projectName,
     createdAt: index.createdAt,
     updatedAt: index.updatedAt,
-    activeDocumentId: index.activeDocumentId,
+    activeDocumentId:
+      index.activeDocumentId && !ids.includes(index.activeDocumentId) ? ids[0] : index.activeDocumentId,
     contentRevision: index.contentRevision,
     documents: stored.documents,
     rulesetSnapshot: rulesetSnapshot ?? null,

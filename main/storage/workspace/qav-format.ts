@@ -48,6 +48,14 @@ export async function withAdvice<Opened>(open: () => Promise<Opened>): Promise<O
   }
 }
 
+/** A part of the file can't be read any more, while the rest may be as it was. */
+export function isDamage(error: unknown): boolean {
+  const code = codeOf(error) ?? '';
+  return (
+    DAMAGE.test(code) || code === 'EIO' || (error instanceof Error && !!error.cause && isDamage(error.cause))
+  );
+}
+
 function adviceFor(error: unknown): string {
   const code = codeOf(error) ?? '';
   if (code === 'ENOENT') return '：文件已被移动或删除，请重新选择';

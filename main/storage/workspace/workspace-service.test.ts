@@ -80,24 +80,98 @@ test.each([
 );
 
 test.each(['v1', 'v2', 'v3'] as const)(
-  'a damaged %s file is told plainly, and nothing of it opens',
+  'a truncated %s file is told plainly, and nothing of it opens',
   async (format) => {
     const { service, pathOf, registry } = await createTestWorkspaces();
     const filePath = pathOf('a.qav');
-    // So large that the change is in a chunk that holds nothing else.
-    const sources = { ...SOURCES, b: randomBytes(13_000_000) };
-    await service.save({ ...contentOf(), sources, filePath, format });
-    const whole = await readFile(filePath);
+    await service.save({ ...contentOf(), filePath, format });
     const held = registry.size;
-    const changed = Buffer.from(whole);
-    changed[whole.length >> 1] ^= 1;
-    for (const bytes of [whole.subarray(0, -1), changed]) {
-      await writeFile(filePath, bytes);
-      await expect(service.open(filePath)).rejects.toThrow('损坏');
-    }
+    await writeFile(filePath, (await readFile(filePath)).subarray(0, -1));
+    await expect(service.open(filePath)).rejects.toThrow('损坏');
     expect(registry.size).toBe(held);
   },
 );
+
+test.each(['v2', 'v3'] as const)(
+  'one changed bit of a %s file costs only the documents that are stored there',
+  async (format) => {
+    const { service, pathOf, bytesOf } = await createTestWorkspaces();
+    const filePath = pathOf('a.qav');
+    const ids = ['a', 'b', 'c'];
+    const sources = Object.fromEntries(ids.map((id) => [id, randomBytes(9_000_000)]));
+    const project = projectOf(ids.map((id) => scanDocument(id)));
+    await service.save({ ...contentOf(project), sources, filePath, format });
+    const whole = await readFile(filePath);
+    const openWithChange = async (at: number) => {
+      const changed = Buffer.from(whole);
+      changed[at] ^= 1;
+      await writeFile(filePath, changed);
+      return service.open(filePath);
+    };
+    const inSource = await openWithChange(14_000_000);
+    const b = { id: 'b', fileName: 'b.pdf', size: 9_000_000 };
+    expect(inSource.damagedDocuments).toEqual([{ ...b, isReviewLost: false }]);
+    expect(inSource.snapshot.documents.map(({ id }) => id)).toEqual(ids);
+    // By their own comparison: the test's would take minutes.
+    const read = Object.entries(await bytesOf(inSource));
+    expect(read.map(([id, bytes]) => [id, bytes.equals(sources[id])])).toEqual([
+      ['a', true],
+      ['c', true],
+    ]);
+    if (format === 'v3') return;
+    // The end of one source lies in a chunk with the review of the next document.
+    const between = await openWithChange(9_000_000);
+    expect(between.damagedDocuments?.map(({ id, isReviewLost }) => [id, isReviewLost])).toEqual([
+      ['a', false],
+      ['b', true],
+    ]);
+    expect(between.snapshot.documents.map(({ id }) => id)).toEqual(['a', 'c']);
+  },
+);
+
+test('a document that was corrected and added again under its id is saved as it is now', async () => {
+  const { service, pathOf, bytesOf, register } = await createTestWorkspaces();
+  const filePath = pathOf('a.qav');
+  for (const text of ['原告张三', '原告李四']) {
+    await writeFile(pathOf('a.pdf'), text);
+    const content = { ...contentOf(projectOf([scanDocument('a')])), sources: {} };
+    await service.save({
+      ...content,
+      sourceRefs: { a: await register({ filePath: pathOf('a.pdf') }) },
+      filePath,
+    });
+    expect(await bytesOf(await service.open(filePath))).toEqual({ a: Buffer.from(text) });
+  }
+});
+
+test('when the drive of a review has gone, its recovery point has the documents', async () => {
+  const { service, recovery, pathOf, bytesOf } = await createTestWorkspaces();
+  const stick = pathOf('stick.qav');
+  const project = projectOf([scanDocument('a'), scanDocument('b')]);
+  const sources = { a: randomBytes(9_000_000), b: Buffer.from('b') };
+  await service.save({ ...contentOf(project), sources, filePath: stick });
+  const { sourceRefs } = await service.open(stick);
+  const request = { ...contentOf(project), sources: {}, sourceRefs };
+  const saveElsewhere = () =>
+    service.save({ ...request, filePath: pathOf('local.qav'), sourceFilePath: stick });
+  await recovery.save({ ...request, formalFilePath: stick });
+  await truncate(stick, 0);
+  const read = await bytesOf(await saveElsewhere());
+  expect([read.a.equals(sources.a), read.b.equals(sources.b)]).toEqual([true, true]);
+});
+
+test('without a recovery point the user learns which drive is needed', async () => {
+  const { service, pathOf } = await createTestWorkspaces();
+  const stick = pathOf('stick.qav');
+  const project = projectOf([scanDocument('a')]);
+  await service.save({ ...contentOf(project), sources: { a: randomBytes(13_000_000) }, filePath: stick });
+  const { sourceRefs } = await service.open(stick);
+  await truncate(stick, 0);
+  const request = { ...contentOf(project), sources: {}, sourceRefs, filePath: pathOf('local.qav') };
+  await expect(service.save({ ...request, sourceFilePath: stick })).rejects.toMatchObject({
+    code: 'WORKSPACE_SOURCE_UNREADABLE',
+  });
+});
 
 test.each(['of another project', 'damaged'])(
   'sources come from their references when the old file is %s',

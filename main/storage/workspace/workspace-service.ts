@@ -16,7 +16,7 @@ import { oneAtATime } from '#main/base/one-at-a-time.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import type { WorkspaceFormat, WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import type { QavContainerManager, QavReader } from './container-manager.ts';
-import { registerOpened, saveV2 } from './container-save.ts';
+import { registerOpened, type SourceCopies, saveV2 } from './container-save.ts';
 import {
   keepStoredOcrPages,
   matchesItsSnapshot,
@@ -35,6 +35,7 @@ export interface WorkspaceServiceParts {
   manager: QavContainerManager;
   recent: RecentWorkspaceIndex;
   documents: OpenDocuments;
+  recovery: SourceCopies;
   appVersion: string;
 }
 
@@ -132,7 +133,14 @@ export class WorkspaceService {
   async #adopt(opened: HydratedWorkspace): Promise<OpenedProject> {
     await opened.checkSources();
     const sourceRefs = await registerOpened(opened, this.#parts.documents);
-    return { snapshot: opened.snapshot, sources: {}, sourceRefs, format: opened.format };
+    const { snapshot, format, damagedDocuments } = opened;
+    return {
+      snapshot,
+      sources: {},
+      sourceRefs,
+      format,
+      ...(damagedDocuments.length > 0 && { damagedDocuments }),
+    };
   }
 
   async #openPlain(filePath: string): Promise<OpenedProject> {
@@ -172,7 +180,7 @@ export class WorkspaceService {
   }
 
   async #write(request: WorkspaceSaveRequest): Promise<Pick<WorkspaceSaveResult, 'format' | 'sourceRefs'>> {
-    const { archive, manager, documents, appVersion } = this.#parts;
+    const { archive, manager, documents, recovery, appVersion } = this.#parts;
     const { filePath, snapshot, sources = {}, format } = request;
     // A plain file never takes the place of an encrypted one, whatever the request forgot to say.
     const isOverEncrypted = (await sniffQavFormat(filePath).catch(() => undefined)) === 'v2';
@@ -186,7 +194,7 @@ export class WorkspaceService {
     }
     const sent = Object.entries(request.sourceRefs ?? {}).filter(([, reference]) => reference);
     const sourceRefs = Object.fromEntries(sent.map(([id, reference]) => [id, this.#latest(reference)]));
-    const written = await saveV2({ ...request, sourceRefs }, manager, documents);
+    const written = await saveV2({ ...request, sourceRefs }, manager, documents, recovery);
     for (const [id, successor] of Object.entries(written.sourceRefs))
       if (Object.hasOwn(sourceRefs, id)) this.#successors.set(sourceRefs[id].id, successor);
     return written;

@@ -26,6 +26,12 @@ test('a page counts by its last status, and only the latest task of a document w
   expect(checks.isVisualCheckActive(docId)).toBe(true);
   task.finish();
   expect(checks.isVisualCheckActive(docId)).toBe(false);
+  // A run over some pages forgets what was recorded of those alone.
+  checks.startVisualCheckTask({ docId, pageNumbers: [1] });
+  expect(checks.getVisualCheckMatrix(docId)!.types.seal).toMatchObject({
+    pages: { 3: { status: 'failed' } },
+    summary: { okPages: 0, failedPages: 1 },
+  });
 });
 
 test('a type is stopped alone, all stop with their parent, and one can start again', () => {

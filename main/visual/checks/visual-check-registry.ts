@@ -28,11 +28,15 @@ export class VisualCheckRegistry {
   startVisualCheckTask({
     docId,
     parentSignal,
+    pageNumbers,
   }: {
     docId: string;
     parentSignal?: AbortSignal;
+    /** All when absent. The record of the others stays. */
+    pageNumbers?: readonly number[];
   }): VisualCheckHandle {
-    this.#tasks.get(docId)?.detachParent();
+    const earlier = this.#tasks.get(docId);
+    earlier?.detachParent();
     const controllers = new Map(VISUAL_CHECK_TYPES.map((type) => [type, new AbortController()]));
     const abortAll = () => {
       for (const controller of controllers.values()) controller.abort(parentSignal?.reason);
@@ -41,7 +45,7 @@ export class VisualCheckRegistry {
     else parentSignal?.addEventListener('abort', abortAll, { once: true });
     const task: VisualCheckTask = {
       active: true,
-      matrix: { docId, types: {} },
+      matrix: pageNumbers && earlier ? withoutPages(earlier.matrix, pageNumbers) : { docId, types: {} },
       controllers,
       detachParent: () => parentSignal?.removeEventListener('abort', abortAll),
     };
@@ -81,6 +85,18 @@ export class VisualCheckRegistry {
     const aborted = types.filter((type) => controllers.has(type));
     return { success: aborted.length > 0 || types.length === 0, aborted };
   }
+}
+
+function withoutPages(
+  { docId, types }: VisualCheckMatrix,
+  pageNumbers: readonly number[],
+): VisualCheckMatrix {
+  const kept: VisualCheckMatrix = { docId, types: {} };
+  for (const type of VISUAL_CHECK_TYPES) {
+    for (const [page, status] of Object.entries(types[type]?.pages ?? {}))
+      if (!pageNumbers.includes(Number(page))) recordVisualPageStatus(kept, type, Number(page), status);
+  }
+  return kept;
 }
 
 function handleOf(task: VisualCheckTask, isCurrent: () => boolean): VisualCheckHandle {

@@ -3,6 +3,7 @@
 
 import type { SealProgress } from '#bridge/contract/detection.ts';
 import type { ApprovedConflict } from '#bridge/contract/export.ts';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import type { PdfWatermarkRecord } from '#shared/pdf/watermark-record.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
@@ -67,8 +68,8 @@ export interface PageReviewProps extends ReviewViewProps {
   ocrCacheKey?: string;
   /** Findings are still arriving. Until they have, nothing is suppressed as a duplicate or shown as a conflict. */
   entityStreamActive?: boolean;
-  /** The checks of a picture that failed, so that the lack of such findings means nothing. */
-  uncheckedVisualTypes?: readonly ('seal' | 'signature')[];
+  /** The checks that have not looked at every page, so that the lack of such findings means nothing. */
+  uncheckedVisualTypes?: readonly VisualType[];
   /** Absent for a picture. */
   pdfType?: PdfType;
 }

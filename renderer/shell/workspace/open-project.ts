@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { ChannelError } from '#bridge/contract/envelope.ts';
 import type { SourceRef } from '#bridge/contract/sources.ts';
-import type { OpenedProject } from '#bridge/contract/workspace.ts';
+import type { DamagedDocument, OpenedProject } from '#bridge/contract/workspace.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import type { WorkspaceFormat, WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 
@@ -28,6 +28,8 @@ export function createProject() {
   const filePath = ref<string | null>(null);
   const lastSavedRevision = ref<number | null>(null);
   const activeRecoveryProjectId = ref<string | null>(null);
+  /** Of the file as it was opened. */
+  const damagedDocuments = shallowRef<readonly DamagedDocument[]>([]);
   const busy = ref(false);
   const lastError = shallowRef<ChannelError | null>(null);
   const lastSaveCanceled = ref(false);
@@ -48,6 +50,7 @@ export function createProject() {
     filePath.value = opened?.filePath ?? null;
     lastSavedRevision.value = opened?.filePath ? opened.snapshot.contentRevision : null;
     activeRecoveryProjectId.value = null;
+    damagedDocuments.value = opened?.damagedDocuments ?? [];
     lastError.value = null;
     lastSaveCanceled.value = false;
     pendingSave.value = null;
@@ -93,6 +96,7 @@ export function createProject() {
     filePath,
     lastSavedRevision,
     activeRecoveryProjectId,
+    damagedDocuments,
     busy,
     lastError,
     lastSaveCanceled,

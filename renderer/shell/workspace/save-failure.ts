@@ -31,6 +31,10 @@ const ADVICE: readonly [codes: RegExp, text: string][] = [
     /^(?:EBUSY|QAV_V[23]_REPLACE_FAILED)$/,
     '原文件无法替换，可能正被其他程序占用。请关闭该程序，或另存为其他名称。',
   ],
+  [
+    /^WORKSPACE_SOURCE_UNREADABLE$/,
+    '部分文档的原件无法读取。请重新连接原审查文件所在的磁盘，再保存；请勿关闭当前窗口。',
+  ],
   [/^ENAMETOOLONG$/, '文件名或路径过长。请缩短文件名后另存。'],
   [
     /^(?:QAV_V[23]|SECURE_CONTAINER)_(?:WRITE|VERIFY)_FAILED$/,

@@ -4,7 +4,7 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { clamp } from '#shared/numbers.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
-import { keepFailedSignatureCheck } from '../documents/unchecked-parts.ts';
+import { keepOpenChecks } from '../documents/unchecked-parts.ts';
 import { type ChoiceId, filterToEnabledTypes } from './entity-choices.ts';
 import type { DetectionReader } from './readers/detection-reader.ts';
 import { detectOnly, type ItemRequest } from './requests.ts';
@@ -62,7 +62,7 @@ export async function detectOne(run: DetectionRun): Promise<PIIMatch[]> {
     signal.throwIfAborted();
     item.missingRulePacks = result.missingRulePacks ?? [];
     const matches = wanted(reader.takeResult(item, result, request));
-    if (item.fileKind === 'pdf') await keepFailedSignatureCheck(item);
+    await keepOpenChecks(item);
     return matches;
   } finally {
     for (const unsubscribe of subscriptions) unsubscribe();

@@ -7,12 +7,14 @@ import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocate
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import type { PageRotations } from '#renderer/review/pages/page-review-contract.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { normalizeRotation } from '#shared/geometry/rotation.ts';
-import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
+import { compactText } from '#shared/pdf/compact-text.ts';
+import { type BatchItem, findingsDraftOf, pageDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
-import { keepFailedSignatureCheck } from '../documents/unchecked-parts.ts';
+import { keepOpenChecks } from '../documents/unchecked-parts.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { filterToEnabledTypes } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
@@ -62,12 +64,22 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
         typeIds,
       ),
       pageNumbers,
+      recognizedPages: item.pages.completedPages.filter((page) => !pageNumbers.includes(page)),
       manualPageRotations: turn.pageRotations,
     };
-    const unsubscribe = pelno().desensitization.onPageProcessed((_, event) => {
-      if (event.requestId === request.requestId) keepOcrPage(item, event);
+    const { desensitization } = pelno();
+    const subscriptions = [
+      desensitization.onPageProcessed((_, event) => {
+        if (event.requestId === request.requestId) keepOcrPage(item, event);
+      }),
+      // All pages are read for it, which takes a while in a long document.
+      desensitization.onProgress((_, { requestId, message }) => {
+        if (requestId === request.requestId && message) further.showWaiting(item, message);
+      }),
+    ];
+    const result = await detectOnly(request, signal).finally(() => {
+      for (const unsubscribe of subscriptions) unsubscribe();
     });
-    const result = await detectOnly(request, signal).finally(unsubscribe);
     // A page that could not be read has no findings, and must not lose its earlier ones for that.
     if (result.pdfOcrOutcome?.failures.length) throw new Error(ROTATION_FAILURE);
     const earlierText = item.documentText;
@@ -78,10 +90,18 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
     }));
     const completedPages = normalizePageNumberList([...item.pages.completedPages, ...pageNumbers]);
     item.pages = { ...item.pages, completedPages };
-    // The back end seeks the texts that the user added in the whole document.
-    const onPages = found.filter((match) => pageNumbers.includes(entityPageNumber(match)));
-    const matches = filterToEnabledTypes(onPages, typeIds).map(trimEntityText);
-    review.takeFindings(item, matches, { isFinal: true, pageNumbers });
+    const matches = filterToEnabledTypes(found, typeIds).map(trimEntityText);
+    const isTurned = (match: PIIMatch) => pageNumbers.includes(entityPageNumber(match));
+    review.takeFindings(item, matches.filter(isTurned), { isFinal: true, pageNumbers });
+    // Other pages may mention what could be read on these only now. What was found there before stays as it is.
+    const keyOf = (page: number, text: string) => `${page}:${compactText(text)}`;
+    const known = new Set(
+      findingsDraftOf(item)?.entities.map((entity) => keyOf(entityPageNumber(entity), entity.text)),
+    );
+    const mentions = matches.filter(
+      (match) => !isTurned(match) && !known.has(keyOf(entityPageNumber(match), match.original)),
+    );
+    review.takeFindings(item, mentions);
     dropTextsDeletedInProject(item);
     viewOf(item)?.markRotationRedetectComplete?.(turn.pageRotations);
     review.editReview(item, (draft) => {
@@ -159,7 +179,7 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
     const taken = unclaimed.then(async (findings) => {
       if (findings.length > 0 && documents.findItemById(item.id) === item)
         review.takeFindings(item, findings);
-      await keepFailedSignatureCheck(item);
+      await keepOpenChecks(item);
       documents.markChanged(item);
     });
     if (further.isRunning(item)) return taken;

@@ -113,13 +113,13 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
         onFindings: (found) => showProvisional(item, found),
       });
       if (signal.aborted) return;
-      if (request.pageNumbers) {
+      if (request.recognizedPages) {
         review.editFindings(item, (draft) => ({
           ...draft,
           entities: moveFindings(draft.entities, earlierText, item.canonicalDocument),
         }));
       }
-      finish(item, matches, reader.doneMessage, request.pageNumbers);
+      finish(item, matches, reader.doneMessage);
       if (isForAssistant) {
         endOcrWait(item);
         await takeAskedOptions(item);

@@ -49,6 +49,9 @@ export interface WorkbenchFileEntry {
   /** The extension in lower case, with its dot. */
   type: string;
   modifiedAt?: number;
+  /** Of the file at `path` when it was imported. */
+  sha256?: string;
+  stamp?: string;
   sourceRef?: SourceRef;
   /** Only while a file without a path waits to be registered. */
   fileBuffer?: Uint8Array;

@@ -1,5 +1,6 @@
 // How far the pages of a PDF file, or a picture, have been read. Replaced whole, like the other fields of a document.
 import type { SealProgress } from '#bridge/contract/detection.ts';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
 import type { PdfType } from '#renderer/review/pages/page-review-contract.ts';
 import { pendingRecognitionPages } from '#renderer/review/policy/recognition-progress.ts';
 import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
@@ -20,8 +21,8 @@ export interface PageReading {
   repeatedImageGroups: RepeatedImageGroup[];
   watermarks?: CanonicalDocumentSidecar['watermarks'];
   sealProgress?: SealProgress;
-  /** The checks of a picture that failed. */
-  uncheckedVisualTypes: readonly ('seal' | 'signature')[];
+  /** The wanted checks that have not looked at every page. Of a PDF file, `sealProgress` tells about the seals. */
+  uncheckedVisualTypes: readonly VisualType[];
   /** Of the run that is going on, in pages or in parts of a long picture. */
   stream: { processed: number; total: number; isSupplement: boolean };
   /** Runs that went on where an earlier one had ended. */

@@ -19,31 +19,40 @@ function uncheckedPictureNoteOf({ pages }: BatchItem): string {
   return names && `${names}自动检查未完成，请以人工检查结果为准`;
 }
 
-/** The back end keeps this record, so it also knows of a document that was never shown and of a repeated check. */
-async function failedChecksOf(item: BatchItem): Promise<VisualType[]> {
+/**
+ * The back end keeps this record, so it also knows of a document that was never shown and of a repeated check. What
+ * was open stays so until every page has been looked at.
+ */
+async function openChecksOf(item: BatchItem): Promise<VisualType[]> {
+  const { uncheckedVisualTypes, totalPages } = item.pages;
   const digest = item.fileKind === 'pdf' && item.canonicalDocument?.reviewSource?.sourceSha256;
-  if (!digest) return [];
+  if (!digest) return [...uncheckedVisualTypes];
   const { matrix } = await pelno().desensitization.visualCheckMatrixGet({ docId: visualIdOfDigest(digest) });
   const deleted = new Set(pageDraftOf(item)?.deletedPageNumbers);
-  return (Object.keys(MARK_NAMES) as VisualType[]).filter((type) =>
-    Object.entries(matrix?.types[type]?.pages ?? {}).some(
+  const keptPages = Array.from({ length: totalPages }, (_, at) => at + 1).filter(
+    (page) => !deleted.has(page),
+  );
+  return (Object.keys(MARK_NAMES) as VisualType[]).filter((type) => {
+    const checks = matrix?.types[type]?.pages ?? {};
+    const hasFailed = Object.entries(checks).some(
       ([page, check]) =>
         !deleted.has(Number(page)) &&
         (check.status === 'failed' || (check.status === 'skipped' && check.reasonCode === 'check-disabled')),
-    ),
-  );
+    );
+    return hasFailed || (uncheckedVisualTypes.includes(type) && !keptPages.every((page) => checks[page]));
+  });
 }
 
 /** The back end's record ends with the application, while a review file has to go on warning. */
-export async function keepFailedSignatureCheck(item: BatchItem): Promise<void> {
-  const hasFailed = (await failedChecksOf(item).catch((): VisualType[] => [])).includes('signature');
-  if (item.fileKind === 'pdf')
-    item.pages = { ...item.pages, uncheckedVisualTypes: hasFailed ? ['signature'] : [] };
+export async function keepOpenChecks(item: BatchItem): Promise<void> {
+  if (item.fileKind !== 'pdf') return;
+  const open = await openChecksOf(item).catch(() => item.pages.uncheckedVisualTypes);
+  item.pages = { ...item.pages, uncheckedVisualTypes: open.filter((type) => type !== 'seal') };
 }
 
 /** "印章、手写签名"; empty when every search for marks came to its end. */
 export async function uncheckedMarksOf(item: BatchItem): Promise<string> {
-  const types = new Set([...item.pages.uncheckedVisualTypes, ...(await failedChecksOf(item))]);
+  const types = new Set(await openChecksOf(item));
   if (lacksSealCheck(item)) types.add('seal');
   return [...types].map((type) => MARK_NAMES[type]).join('、');
 }

@@ -44,6 +44,7 @@ import {
   setPseudonymTableName,
 } from './settings/document-settings.ts';
 import {
+  confirmChangedOriginals,
   confirmSharedTokens,
   confirmUncheckedParts,
   confirmUncheckedSeals,
@@ -124,19 +125,20 @@ export const useExport = defineStore('workbench-export', () => {
     return false;
   }
 
-  async function mayLeaveSealsUnchecked(): Promise<boolean> {
+  async function mayLeaveAsIs(): Promise<boolean> {
     // Nobody is there to answer.
     if (aiJob.aiAutomationRunning) return true;
     asking.value = true;
     try {
-      return await confirmUncheckedSeals(documents.batchItems);
+      const items = documents.batchItems;
+      return (await confirmUncheckedSeals(items)) && (await confirmChangedOriginals(items));
     } finally {
       asking.value = false;
     }
   }
 
   async function beginBatch(): Promise<void> {
-    if (!(await mayLeaveSealsUnchecked())) return;
+    if (!(await mayLeaveAsIs())) return;
     // What an outside assistant asked for leaves as it was asked for.
     if (aiJob.aiHandOffPending) await runBatchExport();
     else batch.openBatchExportDialog();
@@ -151,7 +153,10 @@ export const useExport = defineStore('workbench-export', () => {
     asking.value = true;
     try {
       activeReview.syncActiveReviewIntoItem();
-      const mayGoOn = (await confirmUnrecognizedImages([item])) && (await confirmUncheckedParts(item));
+      const mayGoOn =
+        (await confirmChangedOriginals([item])) &&
+        (await confirmUnrecognizedImages([item])) &&
+        (await confirmUncheckedParts(item));
       if (mayGoOn) await activeReview.view?.triggerConfirm();
     } finally {
       asking.value = false;

@@ -7,6 +7,7 @@ import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
+import { confirmChangedOriginals } from '../export/settings/questions.ts';
 import { useIntakeActivity } from './activity.ts';
 import { useImporting } from './files/importing.ts';
 import { useIntake } from './intake.ts';
@@ -200,6 +201,52 @@ test('what a reopened review holds already is not added again; a namesake of ano
     await done;
   }
   expect(names()).toEqual(['甲.docx', '乙.docx', '乙.docx']);
+});
+
+test('a file that was changed since it was added takes the place of its old version, when told to', async () => {
+  let version = 1;
+  const { page, intake, choose, pick, routing } = setUp({
+    'desensitization:register-source': ({ fileName = '' }) => ({
+      success: true,
+      sourceRef: { id: `${fileName}${version}`, fileName },
+      sha256: `${version}`,
+    }),
+    'desensitization:changed-files': ({ files }) => ({
+      changed: files.flatMap(({ path, sha256 }) => (sha256 === `${version}` ? [] : path)),
+    }),
+  });
+  const sources = () => useDocuments().batchItems.map(({ file }) => file.sourceRef?.id);
+  await pick('甲.md', '乙.md');
+  choose('甲.md');
+  await intake.pickFiles('append');
+  expect(page.toasts()).toEqual(['所选材料已经在当前审查中']);
+
+  version = 2;
+  for (const answer of ['cancel', 'confirm'] as const) {
+    const done = intake.pickFiles('append');
+    await expect.poll(() => useConfirmStore().active?.title).toBe('文档已有新版本');
+    expect(sources()).toEqual(['甲.md1', '乙.md1']);
+    useConfirmStore()[answer]();
+    await done;
+  }
+  expect(sources()).toEqual(['乙.md1', '甲.md2']);
+
+  version = 3;
+  useDocuments().reviewing = true;
+  const done = intake.addDocumentsToReview();
+  await expect.poll(() => useConfirmStore().active?.title).toBe('文档已有新版本');
+  useConfirmStore().confirm();
+  await expect.poll(() => routing.question?.items).toHaveLength(1);
+  expect(sources()).toEqual(['乙.md1', '甲.md2']);
+  routing.confirm();
+  await done;
+  expect(sources()).toEqual(['乙.md1', '甲.md3']);
+  expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['甲.md1'] }, { sourceIds: ['甲.md2'] }]);
+
+  const asked = confirmChangedOriginals(useDocuments().batchItems);
+  await expect.poll(() => useConfirmStore().active?.details).toMatchObject([{ value: '乙.md' }]);
+  useConfirmStore().cancel();
+  expect(await asked).toBe(false);
 });
 
 test('a dropped review file opens in place of the list, and is never imported beside documents', async () => {

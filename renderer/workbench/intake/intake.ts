@@ -8,7 +8,7 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
-import { type BatchItem, batchItemIdOf } from '../documents/batch-item.ts';
+import { type BatchItem, batchItemIdOf, createBatchItem } from '../documents/batch-item.ts';
 import { type FolderBatch, useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePanels } from '../documents/panels.ts';
@@ -21,6 +21,7 @@ import type { DroppedItems } from './files/dropped-items.ts';
 import { folderQuestion, importablePart } from './files/folder-question.ts';
 import { useImporting } from './files/importing.ts';
 import {
+  changedSinceImport,
   holdSameBytes,
   type IncomingFile,
   incomingFileOf,
@@ -103,10 +104,52 @@ export const useIntake = defineStore('workbench-intake', () => {
 
   const sayThatAllAreListed = () => showToast('所选材料已经在当前审查中', 'info');
 
+  const listedAs = (file: IncomingFile): BatchItem | null =>
+    documents.batchItems.find(({ file: { path } }) => path && path === file.path) ??
+    documents.findItemById(batchItemIdOf(file));
+
+  /** Those that the list lacks, and new versions that are to take the place of what is listed. */
+  async function unlistedOf(files: readonly IncomingFile[]): Promise<IncomingFile[]> {
+    const changed = await changedSinceImport(files.flatMap((file) => listedAs(file) ?? []));
+    const answer =
+      changed.length > 0 &&
+      (await useConfirmStore().open({
+        title: '文档已有新版本',
+        description:
+          '以下文档在加入后已被修改。要用新版本替换当前的旧版本吗？替换后将重新识别，旧版本的审查结果不再保留。',
+        details: changed.map(({ file }) => ({ label: '文档', value: file.name })),
+        confirmText: '用新版本替换',
+        cancelText: '保留旧版本',
+        icon: 'warning',
+        variant: 'warning',
+      }));
+    const unlisted = files.filter((file) => {
+      const listed = listedAs(file);
+      return !listed || (answer === true && changed.includes(listed));
+    });
+    if (files.length > 0 && unlisted.length === 0 && changed.length === 0) sayThatAllAreListed();
+    return unlisted;
+  }
+
+  /** What is listed under the path of a new document is its old version. */
+  function addReplacing(items: readonly BatchItem[]): BatchItem[] {
+    const replaced: BatchItem[] = [];
+    const fresh = items.map((item) => {
+      const old = listedAs(item.file);
+      if (!old) return item;
+      replaced.push(old);
+      const { relativePath } = old.file;
+      const renewed = createBatchItem({ ...item.file, relativePath }, item.fileKind, crypto.randomUUID());
+      const { selectedRouteKey, systemRouteKey, systemRouteConfidence } = item;
+      return Object.assign(renewed, { selectedRouteKey, systemRouteKey, systemRouteConfidence });
+    });
+    const added = documents.add(fresh);
+    if (replaced.length > 0) void session.removeDocuments(replaced);
+    return added;
+  }
+
   async function appendToList(files: readonly IncomingFile[], task: IntakeTask): Promise<void> {
-    const fresh = files.filter((file) => !documents.findItemById(batchItemIdOf(file)));
-    if (files.length > 0 && fresh.length === 0) return sayThatAllAreListed();
-    documents.add(await importing.importFiles(fresh, task));
+    addReplacing(await importing.importFiles(await unlistedOf(files), task));
   }
 
   const pickFiles = (mode: 'replace' | 'append') =>
@@ -260,13 +303,11 @@ export const useIntake = defineStore('workbench-intake', () => {
   const addDocumentsToReview = () =>
     activity.run(async (task) => {
       const picked = await importing.pickFiles();
-      const unlisted = picked.filter((file) => !documents.findItemById(batchItemIdOf(file)));
-      if (picked.length > 0 && unlisted.length === 0) return sayThatAllAreListed();
-      const imported = await importing.importFiles(unlisted, task);
+      const imported = await importing.importFiles(await unlistedOf(picked), task);
       const items = await withoutListed(imported);
       if (items.length > 0 && (await routing.detectRoutesForItems(items, task))) {
         const confirmed = await routing.ask({ items, asTable: true }, () => {});
-        if (confirmed) void queue.enqueue(documents.add(confirmed));
+        if (confirmed) void queue.enqueue(addReplacing(confirmed));
       }
       await releaseUnlisted(imported);
     });

@@ -39,7 +39,7 @@ export const PDF: DocumentKind<PageReviewDraft> = {
     return {
       ...pageViewProps(item),
       pdfBuffer: item.originalBuffer,
-      uncheckedVisualTypes: pages.uncheckedVisualTypes,
+      uncheckedVisualTypes: isRunning ? [] : pages.uncheckedVisualTypes,
       // Unless the back end names a class, it has decided page by page what to recognise.
       pdfType: pages.pdfType ?? 'hybrid',
       recognizedPageNumbers: pages.recognizedPages,

@@ -33,6 +33,7 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { DOCUMENT_KINDS, isReviewableKind, textKindOf } from '../kinds/document-kinds.ts';
 import { releaseSpreadsheetSession } from '../tables/table-session.ts';
 import { useNumbering } from '../unified/numbering.ts';
+import { takeOriginalsOfDamaged } from './damaged-documents.ts';
 import { useSaving } from './saving.ts';
 import { useSnapshot } from './snapshot.ts';
 import { storedDetectStatus } from './stored-progress.ts';
@@ -118,10 +119,11 @@ export const useOpening = defineStore('workbench-opening', () => {
 
   /** Answers why the project cannot be shown, or the empty text. What it takes the place of goes once it is read. */
   async function openReceivedWorkspace(): Promise<string> {
-    const project = workspace.snapshot;
     const items: BatchItem[] = [];
     let isRead = false;
     try {
+      await takeOriginalsOfDamaged();
+      const project = workspace.snapshot;
       if (!project?.documents.length) throw new Error('脱敏审查文件缺少审查文档');
       // The marks of its tables are written anew, as this profile says. Early files have none.
       profiles.ofReview = project.profileSnapshot ?? (await profiles.ensureSelected().catch(() => null));

@@ -46,7 +46,7 @@ export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise
           recognizedPagesOf(extraction),
         ),
         canonicalDocument: withPageSources(document, pdf.pages, bufferHash),
-        resultFields: resultFieldsOf(extraction),
+        resultFields: resultFieldsOf(extraction, options.pageNumbers),
       };
     },
   };
@@ -56,13 +56,14 @@ function recognizedPagesOf({ pageRecognitionSource }: StructuredExtraction): Set
   return new Set([...pageRecognitionSource].flatMap(([page, source]) => (source === 'engine' ? [page] : [])));
 }
 
-/** A page that could not be recognised has ended the run, so every page here is complete. */
-function resultFieldsOf({
-  pageTexts,
-  stats,
-  outcome: { failures },
-}: StructuredExtraction): CompletedReading['resultFields'] {
-  const read = pageTexts.map(({ pageNumber }) => pageNumber);
+/** A wanted page that could not be recognised has ended the run, so every one here is complete. */
+function resultFieldsOf(
+  { pageTexts, stats, outcome }: StructuredExtraction,
+  pageNumbers: readonly number[] = [],
+): CompletedReading['resultFields'] {
+  const isWanted = (page: number) => pageNumbers.length === 0 || pageNumbers.includes(page);
+  const read = pageTexts.map(({ pageNumber }) => pageNumber).filter(isWanted);
+  const failures = outcome.failures.filter(({ pageNumber }) => isWanted(pageNumber));
   const failed = new Set(failures.map(({ pageNumber }) => pageNumber));
   return {
     pages_total: stats.pages,

@@ -13,6 +13,7 @@ import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
+import { useModelOfPersons } from '#tests/helpers/name-model.ts';
 import { plainLine, speltLine } from '#tests/helpers/ocr-lines.ts';
 import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/pdf-fixtures.ts';
 import { drawTextPicture } from '#tests/helpers/text-pictures.ts';
@@ -50,6 +51,13 @@ async function run(pdf: Uint8Array, options: PdfOptions = { mode: 'detect-only' 
   });
   return { ...result, events };
 }
+
+test('a page alone has the names that another one introduces', async () => {
+  useModelOfPersons(/(?<=被告：)司徒浩然/g);
+  const pdf = await makePdf(written('付款由司徒浩然经手。'), written('被告：司徒浩然，男，汉族。'));
+  const { matches } = await run(pdf, { mode: 'detect-only', pageNumbers: [1] });
+  expect(matches).toContainEqual(expect.objectContaining({ original: '司徒浩然', pageNumber: 1 }));
+});
 
 test.each(['mineru', 'cpu_paddle'])(
   'the coarse blocks of %s are read again only if it needs that',

@@ -4,7 +4,7 @@ import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { PdfTask } from '#main/pipelines/pdf/pdf-entry.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { normalizeRotation } from '#shared/geometry/rotation.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
 /** The road of one PDF, around the engine of its task. */
@@ -42,6 +42,7 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
       ...documentOptions(task),
       mode: 'detect-only',
       pageNumbers: request.pageNumbers,
+      earlierPages: earlierPagesOf(task),
       manualPageRotations: request.manualPageRotations,
       onPageProcessed: (page) => {
         try {
@@ -64,6 +65,13 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
   return { result, recognizedPages, sealProgress: pdf.getSealProgress() };
 }
 
+/** What was read of a page before it was turned doesn't hold any more, and the request doesn't name it. */
+function earlierPagesOf({ request, ocr, ocrPagesKey }: DetectionTask): OcrPage[] {
+  const known = new Set(pageNumbersOf(request.recognizedPages));
+  const pages = known.size > 0 ? (ocr?.pages.get(ocrPagesKey) ?? []) : [];
+  return pages.filter((page): page is OcrPage => known.has(page.pageNumber) && page.lines !== undefined);
+}
+
 function passPageOn(task: DetectionTask, event: PipelinePageEvent, recognizedPages: Set<number>): void {
   const { rules, events, fileName, ocr, ocrPagesKey } = task;
   const { ocrCachePage, ...page } = event;
@@ -83,23 +91,20 @@ function passPageOn(task: DetectionTask, event: PipelinePageEvent, recognizedPag
   });
 }
 
-/** The engine knows the pages of this run; a run over part of a document must not forget the others. */
+/** The engine may know pages of earlier runs. Those of this one have been kept as they came. */
 async function keepRecognizedPages(
-  { bytes, request, ocr, ocrPagesKey }: DetectionTask,
+  { bytes, ocr, ocrPagesKey }: DetectionTask,
   pdf: PdfDetector,
 ): Promise<void> {
   if (!ocr) return;
   try {
     const pages = await pdf.lookupOcrPagesForBuffer(bytes);
     if (!pages?.length) return;
-    const rotations = Object.values(request.manualPageRotations ?? {});
-    const isPartial =
-      Boolean(request.pageNumbers?.length) || rotations.some((rotation) => normalizeRotation(rotation) !== 0);
-    const stored = isPartial ? (ocr.pages.get(ocrPagesKey) ?? []) : [];
+    const stored = ocr.pages.get(ocrPagesKey) ?? [];
     const byNumber = new Map([...pages, ...stored].map((page) => [page.pageNumber, page]));
     ocr.pages.set(
       ocrPagesKey,
-      isPartial ? [...byNumber.values()].sort((a, b) => a.pageNumber - b.pageNumber) : pages,
+      [...byNumber.values()].sort((a, b) => a.pageNumber - b.pageNumber),
     );
   } catch {
     // Review then recognises what is missing.

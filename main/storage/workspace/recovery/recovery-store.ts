@@ -15,6 +15,7 @@ import {
   normalizeWorkspaceSnapshot,
   validateWorkspaceSnapshotV2,
 } from '#shared/workspace/validate-snapshot.ts';
+import type { WorkspaceSource } from '../container-zip.ts';
 import { matchesItsSnapshot, type OpenDocuments, sourceIdsOf } from '../document-sources.ts';
 import { demand } from '../v1/layout.ts';
 import {
@@ -26,7 +27,7 @@ import {
   unmarkSession,
 } from './folders.ts';
 import { itemOf, lockedItem, type RecoveryPoint, readPoint, writePoint } from './point.ts';
-import { registerSources, type SourceServices, writeSources } from './sources.ts';
+import { referenceFingerprint, registerSources, type SourceServices, writeSources } from './sources.ts';
 
 const MAX_POINTS = 20;
 /** The point is missing or damaged, or its key is. */
@@ -125,6 +126,27 @@ export class WorkspaceRecoveryStore {
       const isOlder = lastAutosavedRevision <= savedRevision || sessionId !== this.#session?.sessionId;
       if (isOlder) await this.#discard(projectId);
     });
+  }
+
+  /** The copies that were made of these sources, by document. No password is needed, since they are only stored again. */
+  async copiesOf({
+    projectId,
+    sourceRefs = {},
+  }: Pick<RecoverySaveRequest, 'projectId' | 'sourceRefs'>): Promise<Record<string, WorkspaceSource>> {
+    const { objects } = this.#services;
+    const folder = new ProjectFolder(this.#root, projectId);
+    const point = await this.readCurrent(projectId, true).catch(() => undefined);
+    const copies: Record<string, WorkspaceSource> = {};
+    for (const [id, { fingerprint, plaintextBytes }] of Object.entries(point?.meta.sources ?? {})) {
+      if (fingerprint !== referenceFingerprint(sourceRefs[id]?.id, plaintextBytes)) continue;
+      const { filePath, objectType, objectId } = folder.source(id);
+      const open = async () => {
+        const reader = await objects.openWithAccess(filePath, objectType, objectId, true);
+        return reader.createReadStream().once('close', () => void reader.close().catch(() => undefined));
+      };
+      copies[id] = { uncompressedBytes: plaintextBytes, open };
+    }
+    return copies;
   }
 
   async readCurrent(projectId: string, protectedWrite = false): Promise<RecoveryPoint> {

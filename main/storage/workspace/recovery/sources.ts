@@ -59,8 +59,11 @@ function sourceInput(request: RecoverySaveRequest, documentId: string, documents
   if (bytes) return { source: sourceOfBytes(bytes), fingerprint: `inline:${sha256(bytes)}` };
   const source = referencedSource(request, documentId, documents);
   demand(source, 'WORKSPACE_SOURCE_MISSING', '自动恢复记录缺少有效的文档源引用');
-  return { source, fingerprint: `source-ref:${source.sourceId}:${source.uncompressedBytes}` };
+  return { source, fingerprint: referenceFingerprint(source.sourceId, source.uncompressedBytes) };
 }
+
+export const referenceFingerprint = (sourceId: string | undefined, size: number): string =>
+  `source-ref:${sourceId}:${size}`;
 
 /** Registers all sources of a point or none. They stay encrypted, and are read when they are needed. */
 export async function registerSources(

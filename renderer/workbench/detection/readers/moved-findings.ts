@@ -4,6 +4,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { countBefore } from '#shared/count-before.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { compactText } from '#shared/pdf/compact-text.ts';
 import { anchorPdfEntitiesToCanonical } from './canonical-anchors.ts';
 
 /** Where the characters stand that are no blanks. */
@@ -45,9 +46,15 @@ export function moveFindings<Entity extends ReviewEntity>(
   return entities.map((entity) => {
     const { text, original = text, startOffset, endOffset } = entity;
     if (startOffset < 0) return entity;
-    const place =
-      move({ start: startOffset, end: endOffset }) ??
-      anchorPdfEntitiesToCanonical([{ ...entity, original } as unknown as PIIMatch], document)[0].position;
+    const moved = move({ start: startOffset, end: endOffset });
+    // What the run itself has streamed counts in the text of the run.
+    const isOfText = compactText(before.slice(startOffset, endOffset)) === compactText(original);
+    if (moved && isOfText) return { ...entity, startOffset: moved.start, endOffset: moved.end };
+    const [{ position }] = anchorPdfEntitiesToCanonical(
+      [{ ...entity, original } as unknown as PIIMatch],
+      document,
+    );
+    const place = position.end > 0 ? position : (moved ?? position);
     return { ...entity, startOffset: place.start, endOffset: place.end };
   });
 }

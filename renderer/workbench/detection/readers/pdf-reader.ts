@@ -1,4 +1,4 @@
-import type { DetectOnlyResult, PageProcessedEvent, SealProgress } from '#bridge/contract/detection.ts';
+import type { DetectOnlyResult, PageProcessedEvent } from '#bridge/contract/detection.ts';
 import {
   detectionStatusText,
   interpretPageProgressEvent,
@@ -58,40 +58,30 @@ export function keepPdfText(item: BatchItem, result: DetectOnlyResult, isPartial
   return ownText ? anchorPdfEntitiesToCanonical(result.matches, document) : result.matches;
 }
 
-/** A run over the remaining pages calls the search for seals complete when it has searched those. */
-function sealProgressAfterResume({ sealProgress, totalPages }: PageReading, told?: SealProgress) {
-  if (!told) return sealProgress;
-  const completedPageNumbers = together(told.completedPageNumbers, sealProgress?.completedPageNumbers);
-  return {
-    status: completedPageNumbers.length < totalPages ? 'deferred' : told.status,
-    completedPageNumbers,
-  } as const;
-}
+/** Seals have a record of their own. */
+const MARK_CHECKS = { signature: 'signature', visual_face: 'face', visual_qr_code: 'qr' } as const;
 
 export const PDF_READER: DetectionReader = {
   startMessage: detectionStatusText('init'),
   doneMessage: '已完成辅助识别，您可以开启人工核查',
 
   begin(item, { enabledRules }) {
-    const pageNumbers = unreadPagesOf(item.pages);
-    const { completedPages, sealProgress, retryCount } = item.pages;
-    if (pageNumbers.length > 0 && completedPages.length > 0) {
-      update(item, {
-        stream: { ...NOTHING_READ.stream, total: pageNumbers.length },
-        retryCount: retryCount + 1,
-      });
-      return { pageNumbers, completedSealPages: sealProgress?.completedPageNumbers ?? [] };
-    }
-    // Until the result says otherwise: a run may end half-way.
-    const seals = enabledRules.includes('visual_seal')
-      ? { status: 'deferred' as const, completedPageNumbers: [] }
-      : undefined;
+    const { completedPages, retryCount } = item.pages;
+    const hasUnread = unreadPagesOf(item.pages).length > 0;
+    const isResumed = hasUnread && completedPages.length > 0;
     item.pages = {
-      ...NOTHING_READ,
-      sealProgress: seals,
-      retryCount: pageNumbers.length > 0 ? retryCount + 1 : 0,
+      ...(isResumed ? { ...item.pages, stream: NOTHING_READ.stream } : NOTHING_READ),
+      // Until the result says otherwise: a run may end half-way.
+      sealProgress: enabledRules.includes('visual_seal')
+        ? { status: 'deferred', completedPageNumbers: [] }
+        : undefined,
+      uncheckedVisualTypes: Object.entries(MARK_CHECKS).flatMap(([rule, type]) =>
+        enabledRules.includes(rule) ? type : [],
+      ),
+      retryCount: hasUnread ? retryCount + 1 : 0,
     };
-    return {};
+    // Tables, names that other pages introduce and the visual checks come after the last page, and need them all.
+    return isResumed ? { recognizedPages: [...completedPages] } : {};
   },
 
   takeProgress(item, event) {
@@ -134,18 +124,17 @@ export const PDF_READER: DetectionReader = {
   takeResult(item, result, request) {
     const { pages } = item;
     const { pdfOcrOutcome: outcome, ocrRepeatedImageGroups: groups } = result;
-    const isResumed = request.pageNumbers !== undefined;
     const targetPages = together(pages.targetPages, outcome?.targetPageNumbers);
     const completedPages = mergeCompletedOcrPages(pages.completedPages, targetPages, outcome);
     update(item, {
       targetPages,
       completedPages,
       watermarks: result.canonicalDocument?.watermarks ?? pages.watermarks,
-      sealProgress: isResumed ? sealProgressAfterResume(pages, result.sealProgress) : result.sealProgress,
+      sealProgress: result.sealProgress,
       ...(groups && { repeatedImageGroups: normalizeRepeatedImageGroups(groups, pages.totalPages) }),
     });
     item.detectError = summarizeImageOcrFailures(completedPages, targetPages, outcome);
-    return keepPdfText(item, result, isResumed);
+    return keepPdfText(item, result, request.recognizedPages !== undefined);
   },
 
   keepsPartialResult(item) {

@@ -4,8 +4,13 @@ import { summarizeUnlocatedEntities } from '#renderer/review/model/entities/page
 import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
-import { lacksSealCheck, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import {
+  lacksSealCheck,
+  uncheckedMarksOf,
+  unreadKeptPagesOf,
+} from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { changedSinceImport } from '#renderer/workbench/intake/files/sources.ts';
 import type { TokenCollision } from '../plan/export-plan.ts';
 import type { ConfirmedDocument } from '../write/write-documents.ts';
 import { unrecognizedImageCount } from './batch-rows.ts';
@@ -23,6 +28,23 @@ export async function confirmUnrecognizedImages(items: readonly BatchItem[]): Pr
     description: `${subject}包含 ${count} 张图片。当前导出将主要基于正文审查结果处理，图片中的文字可能未被覆盖。若图片可能包含敏感信息，建议先尝试识别图片文字，或导出后人工复核图片区域。`,
     confirmText: '继续导出',
     cancelText: '返回审查',
+    variant: 'warning',
+  });
+  return answer === true;
+}
+
+/** The export takes the text that was reviewed, which need not be what the user has in his folder by now. */
+export async function confirmChangedOriginals(items: readonly BatchItem[]): Promise<boolean> {
+  const changed = await changedSinceImport(items);
+  if (changed.length === 0) return true;
+  const answer = await useConfirmStore().open({
+    title: '原始文件已修改',
+    description:
+      '以下文档在加入后已被修改，导出的仍是加入时的版本。如需处理新版本，请返回并重新加入这些文档。',
+    details: changed.map(({ file }) => ({ label: '文档', value: file.name })),
+    confirmText: '仍导出旧版本',
+    cancelText: '返回',
+    icon: 'warning',
     variant: 'warning',
   });
   return answer === true;
@@ -74,10 +96,10 @@ export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
     );
   }
   const unread = unreadKeptPagesOf(item);
-  return (
-    unread.length === 0 ||
-    ask('部分页面未完成自动识别', incompletePagesNotice(unread), '继续导出', '返回检查')
-  );
+  if (unread.length === 0) return true;
+  const marks = await uncheckedMarksOf(item);
+  const rest = `其他页面也尚未做全文核对${marks && `，${marks}尚未检查`}。建议先继续识别。`;
+  return ask('部分页面未完成自动识别', incompletePagesNotice(unread) + rest, '继续导出', '返回检查');
 }
 
 /** Who chooses to draw the boxes is taken to the first finding that lacks one. */

@@ -10,6 +10,7 @@ import { withinTime } from '#renderer/workbench/documents/within-time.ts';
 import { pathExtensionOf } from '#shared/file-kinds.ts';
 
 const UNLOCK_LIMIT_MS = 120_000;
+const CHANGE_LIMIT_MS = 10_000;
 const LARGEST_WITHOUT_PATH = 200 * 1024 * 1024;
 
 /** A file that was picked, dropped or scanned. */
@@ -49,12 +50,18 @@ export async function registerBatchSource(
   const fileBuffer = content && new Uint8Array(await content.arrayBuffer());
   const answer = await registerSource({ fileName: name, filePath: path, fileBuffer });
   if (!answer.success) throw new Error(answer.error);
-  return { ...file, sourceRef: answer.sourceRef, needsPassword: answer.needsPassword === true };
+  const { sourceRef, sha256, stamp, needsPassword = false } = answer;
+  return { ...file, sourceRef, sha256, stamp, needsPassword };
 }
 
 async function bytesOf(sourceRef: SourceRef | undefined): Promise<Uint8Array | null> {
   const answer = sourceRef && (await pelno().desensitization.readSource({ sourceRef }));
   return answer?.success ? answer.data : null;
+}
+
+export async function digestOf(sourceRef: SourceRef): Promise<string | null> {
+  const bytes = await bytesOf(sourceRef);
+  return bytes && sha256(bytes);
 }
 
 /** By their digests: byte by byte, a scan of 50 MB would freeze the page. */
@@ -64,8 +71,20 @@ export async function holdSameBytes(one?: SourceRef, other?: SourceRef): Promise
   return (await sha256(first)) === (await sha256(second));
 }
 
+/** Those whose files have been changed since they were imported. A drive that doesn't answer holds nobody up. */
+export async function changedSinceImport(items: readonly BatchItem[]): Promise<BatchItem[]> {
+  const files = items.flatMap(({ file: { path, sha256, stamp } }) =>
+    path && sha256 ? { path, sha256, stamp } : [],
+  );
+  if (files.length === 0) return [];
+  const answer = await withinTime(pelno().desensitization.changedFiles({ files }), CHANGE_LIMIT_MS).catch(
+    () => undefined,
+  );
+  return items.filter(({ file }) => file.path && answer?.changed.includes(file.path));
+}
+
 /** For documents that never reached the list. One path has one source, so a listed document may share it. */
-export async function releaseUnlisted(items: readonly BatchItem[]): Promise<void> {
+export async function releaseUnlisted(items: readonly Pick<BatchItem, 'file'>[]): Promise<void> {
   const inUse = new Set(useDocuments().batchItems.map(({ file }) => file.sourceRef?.id));
   const sourceIds = items.flatMap(({ file }) => file.sourceRef?.id ?? []).filter((id) => !inUse.has(id));
   if (sourceIds.length === 0) return;

@@ -9,7 +9,7 @@ import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
 import { type BatchItem, createBatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
-import { uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { uncheckedMarksOf, uncheckedNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
 import { findingsSignature } from '#renderer/workbench/export/plan/export-plan.ts';
 import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
@@ -145,7 +145,20 @@ test.each<[string, Partial<ReviewEntity['meta']>, PIIMatch, string[]]>([
 });
 
 test('a scan opens with its first page; when OCR dies, what was read stays and the rest is read later', async () => {
-  const page = startPage();
+  const ok = { status: 'ok', hits: 0 } as const;
+  const checked = (...pages: number[]) => ({
+    pages: Object.fromEntries(pages.map((number) => [number, ok])),
+    summary: { okPages: pages.length, failedPages: 0, skippedPages: 0 },
+  });
+  const types = { signature: checked(2, 3), face: checked(1, 2, 3), qr: checked(1, 2, 3) };
+  const page = startPage({
+    'visual-check:matrix:get': ({ docId }) => ({
+      success: true,
+      found: true,
+      active: false,
+      matrix: { docId, types },
+    }),
+  });
   const item = listedScan();
   let done = useDetectionQueue().enqueue([item]);
   const first = await page.next(DETECT);
@@ -185,20 +198,23 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
   const stored = storedPdf(item);
   expect(storedDetectStatus(stored)).toBe('ready');
   Object.assign(item, restorePdfDocument(stored, item));
+  expect(await uncheckedMarksOf(item)).toContain('手写签名');
   done = useDetectionQueue().enqueue([item]);
   const second = await page.next(DETECT);
-  expect(second.request.pageNumbers).toEqual([2, 3]);
+  // The last page may introduce a name that the first one mentions.
+  expect([second.request.pageNumbers, second.request.recognizedPages]).toEqual([undefined, [1]]);
   second.answer(
-    result([found('李四', 3)], {
-      pdfOcrOutcome: { targetPageNumbers: [2, 3], completedPageNumbers: [2, 3], failures: [] },
-      sealProgress: { status: 'complete', completedPageNumbers: [2, 3] },
+    result([found('张三', 1), found('李四', 1, 300), found('李四', 3)], {
+      canonicalDocument: { units: [], reviewSource: { sourceSha256: 'ab'.repeat(32) } } as never,
+      pdfOcrOutcome: { targetPageNumbers: [1, 2, 3], completedPageNumbers: [1, 2, 3], failures: [] },
+      sealProgress: { status: 'deferred', completedPageNumbers: [2, 3] },
     }),
   );
   await done;
-  expect(textsOf(item)).toEqual(['张三', '李四']);
+  expect(textsOf(item)).toEqual(['张三', '李四', '李四']);
   expect(item.pages.cachePages).toHaveLength(1);
-  // Nobody has looked for seals on the first page.
-  expect(uncheckedNoteOf(item)).toContain('印章');
+  // The record of the search for signatures lacks the first page.
+  expect(await uncheckedMarksOf(item)).toBe('手写签名、印章');
 
   const seals = usePageRechecks().runSealSupplement(item);
   const third = await page.next(DETECT);
@@ -206,7 +222,8 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
   const sealProgress = { status: 'complete' as const, completedPageNumbers: [1, 2, 3] };
   third.answer({ success: true, matches: [{ ...found('印章', 1, 900), type: 'seal' }], sealProgress });
   await seals;
-  expect([uncheckedNoteOf(item), textsOf(item)]).toEqual(['', ['张三', '李四', '印章']]);
+  expect(textsOf(item)).toEqual(['张三', '李四', '李四', '印章']);
+  expect(uncheckedNoteOf(item)).not.toContain('印章');
 });
 
 test('a page is known as a scan without a finding on it, also after reopening', async () => {

@@ -1,4 +1,6 @@
 // A PDF file and a picture in a review file.
+import type { SealProgress } from '#bridge/contract/detection.ts';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { normalizeRepeatedImageGroups } from '#renderer/review/model/entities/pages/repeated-images.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
@@ -198,6 +200,12 @@ function restoredReading(document: WorkspaceDocument): PageReading {
   };
 }
 
+/** The search for seals tells by itself how far it got. No mark is looked for before all pages have been read. */
+function uncheckedTypesOf(reading: PageReading, seals: SealProgress | undefined): VisualType[] {
+  if (unreadPagesOf(reading).length > 0) return ['signature', 'face', 'qr'];
+  return seals?.status === 'complete' ? ['signature'] : [];
+}
+
 export function restorePdfDocument(document: WorkspaceDocument, item: BatchItem): Partial<BatchItem> {
   const { detection, review, exportState } = document;
   if (review.kind !== 'pdf' || exportState.kind !== 'pdf') throw new Error('不支持的脱敏审查文件类型');
@@ -214,14 +222,14 @@ export function restorePdfDocument(document: WorkspaceDocument, item: BatchItem)
   const isFlagged = detection.recognitionProgress?.warnings?.includes(SEALS_UNCHECKED);
   const sealProgress =
     review.sealProgress ?? (isFlagged ? { status: 'deferred', completedPageNumbers: [] } : undefined);
+  const reading = restoredReading(document);
   return {
     documentText: detection.documentText ?? '',
     canonicalDocument: canonicalOf(document),
     pages: {
-      ...restoredReading(document),
+      ...reading,
       sealProgress,
-      // The search for seals tells by itself how far it got: the warning is then about signatures.
-      uncheckedVisualTypes: isFlagged && sealProgress?.status === 'complete' ? ['signature'] : [],
+      uncheckedVisualTypes: isFlagged ? uncheckedTypesOf(reading, sealProgress) : [],
     },
     retainSourceWatermarks: exportState.retainSourceWatermarks === true,
     reviewDraft,

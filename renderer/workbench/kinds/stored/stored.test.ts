@@ -180,6 +180,15 @@ describe('a stored document', () => {
     },
   );
 
+  test('keeps the masks that were drawn into it when it holds only pictures', async () => {
+    const item = wordReview();
+    const drawn = review(item).filter(({ meta }) => meta.manualRegionOnly);
+    expect(drawn).toHaveLength(1);
+    Object.assign(item, { documentText: '', reviewDraft: { ...findingsDraftOf(item), entities: drawn } });
+    const opened = await savedAndOpened(await savedAndOpened(item));
+    expect(review(opened).map(({ text }) => text)).toEqual(['手动遮盖区域001']);
+  });
+
   test('still leaves with the Markdown copy that was chosen for it', async () => {
     startPage();
     const item = wordReview();

@@ -179,6 +179,8 @@ export function restoreWordDocument(document: WorkspaceDocument, item: BatchItem
   const recognized = scan.recognized || ocrImageInfos.some(holdsText);
   const documentText = detection.documentText ?? '';
   const unexamined = detection.unexaminedContent?.data;
+  // Copies of identity cards make a document without any text.
+  const wasNeverRead = item.detectStatus !== 'ready' && !documentText && review.entities.length === 0;
   return {
     documentText,
     hasHeaderFooter: detection.hasHeaderFooter === true,
@@ -192,7 +194,6 @@ export function restoreWordDocument(document: WorkspaceDocument, item: BatchItem
       : null,
     docxStructuredInput: (detection.docxStructuredInput?.data as DocxStructuredInput | undefined) ?? null,
     canonicalDocument: (detection.canonicalDocument?.data as CanonicalDocumentSidecar | undefined) ?? null,
-    // A document that was saved before it had been read starts from its detection.
-    reviewDraft: documentText ? docxDraftToReviewState(review, detection.entities) : null,
+    reviewDraft: wasNeverRead ? null : docxDraftToReviewState(review, detection.entities),
   };
 }

@@ -86,6 +86,8 @@ export class PageDetection {
       : found;
     for (const match of matches) this.matches.push(shiftMatch(match, offset));
     this.#pagesDone += 1;
+    const { pageNumbers } = run.options;
+    if (pageNumbers?.length && !pageNumbers.includes(pageNumber)) return;
     await run.options.onPageProcessed?.({
       pageNumber,
       totalPages: pageCount,
@@ -96,7 +98,7 @@ export class PageDetection {
       phase: 'page',
       streamKind: 'page',
       streamProcessedPages: this.#pagesDone,
-      streamTotalPages: run.options.pageNumbers?.length || pageCount,
+      streamTotalPages: pageCount,
       ocrMode: 'required',
       ocrCompleted: true,
       ocrDocumentTotalPages: pageCount,

@@ -14,6 +14,7 @@ import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { turnSize } from '#main/pipelines/turned-back.ts';
 import { isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PixelRect, Point, Size, SourceCharBox } from '#shared/geometry/boxes.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
@@ -59,15 +60,23 @@ export class PagePictures {
   readonly #client: PdfRenderer;
   readonly #recognizer: RegionRecognizer;
   readonly #stats: PdfSourceStats;
+  readonly #earlierPages: ReadonlyMap<number, OcrPage>;
   /** Oldest first. */
   readonly #regions = new Map<string, PdfOcrLine[]>();
   #namespace: Promise<string> | undefined;
   #lastImage: PdfPageImage | undefined;
 
-  constructor(client: PdfRenderer, recognizer: RegionRecognizer, stats: PdfSourceStats) {
+  /** @param earlierPages What an earlier run has read, which may have been before the application was started. */
+  constructor(
+    client: PdfRenderer,
+    recognizer: RegionRecognizer,
+    stats: PdfSourceStats,
+    earlierPages: readonly OcrPage[] = [],
+  ) {
     this.#client = client;
     this.#recognizer = recognizer;
     this.#stats = stats;
+    this.#earlierPages = new Map(earlierPages.map((page) => [page.pageNumber, page]));
   }
 
   /** The lines in the space of the structure, which `rotation` has turned upright. A turned page is read whole. */
@@ -81,6 +90,7 @@ export class PagePictures {
     const layer = rotation === 0 ? readHiddenLayer(structure, regions) : [];
     const lines: PdfOcrLine[] = [];
     const image = await this.#render(structure);
+    const earlier = rotation === 0 ? this.#earlierLinesOf(structure, plan, image) : undefined;
     if (image.lacksPicture) this.incompletePages.set(pageNumber, 'render');
     for (const [index, region] of regions.entries()) {
       const box =
@@ -97,7 +107,7 @@ export class PagePictures {
         continue;
       }
       const upright = turnSize(image, rotation);
-      for (const line of await this.#readRegion(image, box, rotation)) {
+      for (const line of await this.#readRegion(image, box, rotation, earlier)) {
         lines.push(toPageSpace(line, box, width / upright.width, height / upright.height));
       }
     }
@@ -119,6 +129,22 @@ export class PagePictures {
     const scale = width / structure.width;
     const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
     return pictureCellFinder(greys, { width, height }, scale);
+  }
+
+  /** In the picture. A page is kept with its own text, so only one that has none tells what was read in the picture. */
+  #earlierLinesOf(
+    { pageNumber, items }: PdfPageStructure,
+    { mode }: TextPdfImageOcrPlan,
+    image: PdfPageImage,
+  ): PdfOcrLine[] | undefined {
+    const page = this.#earlierPages.get(pageNumber);
+    const hasOwnText = items.some(({ role, str }) => role !== 'hidden_ocr' && str.trim() !== '');
+    if (!page?.pageWidth || !page.pageHeight || mode === 'regions' || hasOwnText) return undefined;
+    const whole = { left: 0, top: 0, width: image.width, height: image.height };
+    const [scaleX, scaleY] = [image.width / page.pageWidth, image.height / page.pageHeight];
+    return page.lines.flatMap(({ bbox, ...line }) =>
+      bbox && isValidRect(bbox) ? toPageSpace({ ...line, bbox }, whole, scaleX, scaleY) : [],
+    );
   }
 
   /** Nothing for a layer that can't be trusted. */
@@ -148,7 +174,12 @@ export class PagePictures {
     return image;
   }
 
-  async #readRegion(image: PdfPageImage, box: PixelRect, rotation: number): Promise<PdfOcrLine[]> {
+  async #readRegion(
+    image: PdfPageImage,
+    box: PixelRect,
+    rotation: number,
+    earlier?: PdfOcrLine[],
+  ): Promise<PdfOcrLine[]> {
     const png = await cropRegion(image, box, rotation);
     this.#namespace ??= this.#recognizer.cacheNamespace();
     const namespace = await this.#namespace;
@@ -156,7 +187,7 @@ export class PagePictures {
       .update(`${PDF_SOURCE_PIPELINE_VERSION}${namespace}${rotation}`)
       .update(png)
       .digest('hex');
-    const known = this.#regions.get(key) ?? (namespace ? textLineCache.get(key) : undefined);
+    const known = this.#regions.get(key) ?? (namespace ? textLineCache.get(key) : undefined) ?? earlier;
     if (known) {
       this.#stats.reusedRegions += 1;
       return known;

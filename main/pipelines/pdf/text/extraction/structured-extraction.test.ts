@@ -253,9 +253,14 @@ test.each<[string, (tools: PdfTools) => void, Rect]>([
   expect(Object.fromEntries(rounded)).toEqual(expected);
 });
 
-test('only pages that the document has are read, each once', async () => {
-  await extract([text, text, text], { pageNumbers: [3, 3, 0, 99] });
-  expect(handedOut).toEqual([3]);
+test('a page that is wanted alone is read among all others, which cost it neither time nor its findings', async () => {
+  recognize.mockRejectedValue(new Error('killed'));
+  const line = { text: '张三', bbox: { x: 50, y: 100, width: 40, height: 20 } };
+  const earlierPages = [{ pageNumber: 2, pageWidth: 600, pageHeight: 800, lines: [line] }];
+  const { pageTexts, outcome } = await extract([text, scan, scan], { pageNumbers: [1, 99], earlierPages });
+  expect(pageTexts.map((page) => page.text)).toEqual(['本院认为', '张三', '']);
+  expect(pageTexts[1].textBlocks).toMatchObject([line.bbox]);
+  expect(outcome.failures).toMatchObject([{ pageNumber: 3 }]);
   await expect(extract([text], { pageNumbers: [0, 99] })).rejects.toThrow('未找到可处理的 PDF 页面');
   await expect(extract([text], { manualPageRotations: { 1: 45 } })).rejects.toThrow('PDF 页面旋转角度无效');
 });

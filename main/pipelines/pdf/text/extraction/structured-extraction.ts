@@ -95,17 +95,18 @@ async function extractPages(
   client: PdfRenderer,
   pageCount: number,
 ): Promise<StructuredExtraction> {
-  const targets = chooseTargetPages(pageCount, run.options.pageNumbers);
-  if (targets.length === 0) throw new Error('未找到可处理的 PDF 页面');
-  await announcePlan(run, pageCount, targets);
+  const wanted = chooseTargetPages(pageCount, run.options.pageNumbers);
+  if (wanted.length === 0) throw new Error('未找到可处理的 PDF 页面');
+  await announcePlan(run, pageCount, wanted);
   const stats = newStats(pageCount);
-  const pictures = new PagePictures(client, recognizer, stats);
+  const pictures = new PagePictures(client, recognizer, stats, run.options.earlierPages);
   const watermarkHints = await timed(stats, 'analysisMs', () => sampleWatermarks(run, client, stats));
   const fusedPages: PdfSourcePage[] = [];
   const pageTexts: PdfSourcePage[] = [];
   const imagePlans: TextPdfImageOcrPlan[] = [];
   let offset = 0;
-  for (const pageNumber of targets) {
+  // What a page names may be introduced on any other.
+  for (const pageNumber of chooseTargetPages(pageCount)) {
     throwIfCancelled(run);
     run.report({
       currentPage: pageNumber,
@@ -120,7 +121,12 @@ async function extractPages(
     countAnalysis(analysis, pageNumber, stats);
     const manualRotation = manualRotationOf(run.options, pageNumber);
     const structure = manualRotation === 0 ? analysis : asUprightPicture(analysis, manualRotation);
-    const lines = await recognizePictures(run, pictures, { analysis, structure, rotation: manualRotation });
+    const lines = await recognizePictures(run, pictures, {
+      analysis,
+      structure,
+      rotation: manualRotation,
+      isWanted: wanted.includes(pageNumber),
+    });
     if (structure.imagePlan) imagePlans.push(structure.imagePlan);
     const source = pictures.sources.get(pageNumber);
     const ownTurn = manualRotation === 0 ? readingTurnOf(analysis, source === 'engine' ? lines : []) : 0;
@@ -236,7 +242,8 @@ async function recognizePictures(
     analysis,
     structure,
     rotation,
-  }: { analysis: PdfPageStructure; structure: PdfPageStructure; rotation: number },
+    isWanted,
+  }: { analysis: PdfPageStructure; structure: PdfPageStructure; rotation: number; isWanted: boolean },
 ): Promise<PdfOcrLine[]> {
   const { pageNumber, imagePlan, hiddenItemCount, items } = structure;
   if (!imagePlan) return [];
@@ -253,8 +260,8 @@ async function recognizePictures(
     const failure = messageOf(cause);
     const refusal = resourceGateReason(failure);
     const hasText = items.some(({ role, str }) => role === 'body' && str.trim() !== '');
-    // Without a logo, a page still says most of what it does.
-    if (refusal && hasText && imagePlan.mode === 'regions') {
+    // Without a logo, a page still says most of what it does. One that only helps to read the others costs them nothing.
+    if (!isWanted || (refusal && hasText && imagePlan.mode === 'regions')) {
       pictures.incompletePages.set(pageNumber, 'unavailable');
       return [];
     }

@@ -20,11 +20,12 @@ export async function runVisualChecks(
   renderImages = renderPageImages,
 ): Promise<PIIMatch[]> {
   const { cancelSignal, pageNumbers } = run.options;
+  const wanted = new Set(pageNumbers);
   const task = visual.checks.startVisualCheckTask({
     docId: visualCheckId(run.bytes),
     parentSignal: cancelSignal,
+    pageNumbers: pageNumbers?.length ? pageNumbers : undefined,
   });
-  const wanted = new Set(pageNumbers);
   const byNumber = <T extends { pageNumber: number }>(items: readonly T[]) =>
     new Map(items.map((item) => [item.pageNumber, item]));
   try {
