@@ -122,34 +122,44 @@ function spanMapper(canonicalText: string, text: string): (span: TextSpan) => Te
   };
 }
 
-/** Answers where a span of the canonical text stands on its page and in the text of the matches. */
+/**
+ * Answers where a span of the canonical text stands on its page and in the text of the matches. One that goes on over a
+ * page end has a place on either page.
+ */
 export function canonicalLocator(
   document: CanonicalRuleDocument,
   text: string,
-): (span: TextSpan) => RuleTextLocation {
+): (span: TextSpan) => RuleTextLocation[] {
   const unitsAt = unitFinder(document.units ?? []);
   const toText = spanMapper(document.text, text);
   return (span) => {
     const units = unitsAt(span);
-    const pages = new Set(units.map(pageOfUnit).filter((page) => page !== undefined));
-    const bboxes = units.flatMap((unit) =>
-      boxesOfPart(unit, {
-        start: Math.max(0, span.start - unit.globalStart),
-        end: Math.min(unit.globalEnd, span.end) - unit.globalStart,
-      }),
-    );
-    const corners = bboxes.flatMap(({ x, y, width, height }) => [
-      [x, y],
-      [x + width, y + height],
-    ]);
+    const pages = [...new Set(units.map(pageOfUnit).filter((page) => page !== undefined))];
     const mapped = toText(span);
     const { start, end } = mapped ?? span;
-    return {
-      start,
-      end,
-      original: (mapped ? text : document.text).slice(start, end),
-      ...(pages.size === 1 && { pageNumber: [...pages][0] }),
-      ...(bboxes.length > 0 && { bbox: boxAround(corners), bboxes }),
-    };
+    const place = { start, end, original: (mapped ? text : document.text).slice(start, end) };
+    if (pages.length <= 1)
+      return [{ ...place, ...(pages.length === 1 && { pageNumber: pages[0] }), ...boxesIn(units, span) }];
+    return pages.map((pageNumber) => {
+      const own = units.filter((unit) => pageOfUnit(unit) === pageNumber);
+      return { ...place, pageNumber, ...boxesIn(own, span) };
+    });
   };
+}
+
+function boxesIn(
+  units: readonly CanonicalRuleUnit[],
+  span: TextSpan,
+): Pick<RuleTextLocation, 'bbox' | 'bboxes'> {
+  const bboxes = units.flatMap((unit) =>
+    boxesOfPart(unit, {
+      start: Math.max(0, span.start - unit.globalStart),
+      end: Math.min(unit.globalEnd, span.end) - unit.globalStart,
+    }),
+  );
+  const corners = bboxes.flatMap(({ x, y, width, height }) => [
+    [x, y],
+    [x + width, y + height],
+  ]);
+  return bboxes.length > 0 ? { bbox: boxAround(corners), bboxes } : {};
 }

@@ -164,7 +164,7 @@ export function correctionPlaces(
       needsAnchor: true,
       locate: (pattern) =>
         (occurrences.get(pattern) ?? [])
-          .map(locate)
+          .flatMap(locate)
           .filter(({ pageNumber, bbox }) => (isPaged ? pageNumber !== undefined : bbox !== undefined)),
       occurs: (pattern) => (occurrences.get(pattern) ?? []).length > 0,
     };

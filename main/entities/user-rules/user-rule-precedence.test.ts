@@ -216,7 +216,7 @@ describe('corrections of one document', () => {
     const rects = [{ x: 100, y: 50, width: 80, height: 12 }];
     const document: CanonicalRuleDocument = {
       fileType: 'pdf',
-      text: '买方为青禾公司\n卖方星河\n公司青禾',
+      text: '买方为青禾公司\n卖方星河\n公司青禾\n霁蓝',
       units: [
         {
           globalStart: 0,
@@ -251,17 +251,21 @@ describe('corrections of one document', () => {
         },
       ],
     };
-    const text = '买方为 青禾公司\n卖方星河\n公司青禾';
-    const corrections = [correction('forceDetect', '青禾'), correction('forceDetect', '星河 公司')];
+    const text = '买方为 青禾公司\n卖方星河\n公司青禾\n霁蓝';
+    const corrections = ['青禾', '星河 公司', '霁蓝'].map((pattern) => correction('forceDetect', pattern));
     const apply = (matches: PIIMatch[]) =>
       applyUserRulePrecedenceToFinalMatches(matches, text, null, 'contract', corrections, document);
 
-    const [first, second, unanchored] = apply([]);
+    const [first, second, before, behind, unanchored] = apply([]);
     expect(first).toMatchObject({ original: '青禾', position: { start: 4, end: 6 }, pageNumber: 1 });
     expect(first!.bbox!.x).toBeCloseTo(100 + (3 / 7) * 80);
     expect(first!.bbox!.width).toBeCloseTo((2 / 7) * 80);
     expect(second).toMatchObject({ pageNumber: 2, bbox: { x: 30, y: 5, width: 19, height: 10 } });
-    // Across the page break the text has no place of its own.
+    // A page end divides the text.
+    expect([before, behind]).toMatchObject([
+      { original: '星河\n公司', pageNumber: 1, bbox: { x: 140 } },
+      { original: '星河\n公司', pageNumber: 2, bbox: { x: 10, width: 19 } },
+    ]);
     expect(unanchored).toEqual({
       type: 'org_name',
       meta: {
@@ -269,10 +273,10 @@ describe('corrections of one document', () => {
         anchorReason: 'forced_rule_unanchored',
         operationSource: 'workspace-correction',
         forceDetectUnanchored: true,
-        forceDetectPatternKey: '星河公司',
+        forceDetectPatternKey: '霁蓝',
       },
     });
-    expect(apply(apply([]))).toHaveLength(3);
+    expect(apply(apply([]))).toHaveLength(5);
 
     const onSecondPage = { ...found(text, '青禾'), pageNumber: 2, bbox: { x: 1, y: 2, width: 3, height: 4 } };
     const moved = apply([onSecondPage]);

@@ -8,6 +8,8 @@ test.each([
   ['国家税务总局某某市税务局', 'government'],
   ['某某市人力资源和社会保障局', 'government'],
   ['某某村股份经济合作社', 'government'],
+  ['国家市场监督管理总局', 'government'],
+  ['财政部', 'government'],
   ['宏发养殖专业合作社', 'unknown'],
   ['宏发建材经营部', 'unknown'],
   ['悦容美容中心', 'unknown'],
@@ -18,6 +20,8 @@ test.each([
   ['某某设计院', 'unknown'],
   ['某某大学附属医院', 'institution'],
   ['爱美整形医院', 'unknown'],
+  ['中华慈善基金会', 'institution'],
+  ['王建国慈善基金会', 'unknown'],
   ['安达驾校', 'unknown'],
   ['某某律师事务所', 'business'],
   ['中国工商银行股份有限公司某某市城南支行', 'financial'],
@@ -48,6 +52,20 @@ test('parties, restored names and what the user added stay masked', () => {
   expect(exempted()).toEqual(['court', 'again']);
   expect(exempted({}, ['甲市人民法院'])).toEqual([]);
   expect(exempted({ judicial: false, financial: true })).toEqual(['bank']);
+  const tellingOfParties = [
+    { id: 'branch', type: 'org_name', text: '丙市农村商业银行城南支行' },
+    { id: 'short', type: 'org_name', text: '丙市农村商业银行' },
+    { id: 'of another document', type: 'org_name', text: '丁市商业银行' },
+    { id: 'other', type: 'org_name', text: '中国银行' },
+  ];
+  const declared = '被告：丙市农村商业银行股份有限公司，住所地丙市。';
+  const run = {
+    categoryOverrides: {},
+    restoredNames: new Set<string>(),
+    partyNames: new Set(['丁市商业银行']),
+  };
+  const banks = { orgExemption: { financial: true } };
+  expect([...orgExemptedEntityIds(tellingOfParties, declared, banks as never, run)]).toEqual(['other']);
   expect(groupOrgExemptionLedger(entities, text, profile)).toMatchObject([
     { label: '司法机关', items: [{ text: '甲市人民法院', occurrences: 2 }] },
   ]);

@@ -60,6 +60,8 @@ export interface OrgExemptionOverrides {
   categoryOverrides: Readonly<Partial<Record<string, boolean>>>;
   /** Comparison forms of the names that are masked after all. */
   restoredNames: ReadonlySet<string>;
+  /** Those of the parties that the other documents of the review name. */
+  partyNames?: ReadonlySet<string>;
 }
 
 export interface OrgExemptionContext extends Partial<OrgExemptionOverrides> {
@@ -75,7 +77,9 @@ export interface OrgExemptionGroup {
   items: ExemptedOrg[];
 }
 
-const orgExemptionKey = (name: string): string => normalizeEntityText('org_name', name);
+const COMPANY_FORM = /(?:股份)?有限(?:责任)?公司/g;
+
+export const orgExemptionKey = (name: string): string => normalizeEntityText('org_name', name);
 
 export function isExemptibleOrgCategory(category: string): category is ExemptibleOrgCategory {
   return isOneOf(category, EXEMPTIBLE_ORG_CATEGORIES);
@@ -97,11 +101,24 @@ export function orgExemptionContext(
   overrides: OrgExemptionOverrides | null | undefined,
   partyNames: ReadonlySet<string>,
 ): OrgExemptionContext {
-  return { settings: normalizeOrgExemptionSettings(profile?.orgExemption), ...overrides, partyNames };
+  return {
+    settings: normalizeOrgExemptionSettings(profile?.orgExemption),
+    ...overrides,
+    partyNames: new Set([...partyNames, ...(overrides?.partyNames ?? [])]),
+  };
 }
 
 export function partyOrgNames(documentText: string): Set<string> {
   return new Set([...partyDirectoryOf(documentText).orgs.keys()].map(orgExemptionKey));
+}
+
+/** Also by a short form, a branch or the head office: 江南农商银行 and its 武进支行 tell of 江南农商银行股份有限公司. */
+function namesParty(key: string, partyNames: ReadonlySet<string>): boolean {
+  const name = key.replace(COMPANY_FORM, '');
+  return [...partyNames].some((partyName) => {
+    const party = partyName.replace(COMPANY_FORM, '');
+    return party !== '' && (party.startsWith(name) || name.startsWith(party));
+  });
 }
 
 function longestOrgSuffix(name: string): string | null {
@@ -155,7 +172,7 @@ export function evaluateOrgExemption(name: string, context: OrgExemptionContext)
   });
   if (category === 'unknown') return { ...masked('not_exemptible'), requiresReview: true };
   if (context.restoredNames?.has(key)) return masked('restored');
-  if (context.partyNames.has(key)) return masked('party');
+  if (namesParty(key, context.partyNames)) return masked('party');
   if (!isExemptibleOrgCategory(category)) return masked('not_exemptible');
   if (!(context.categoryOverrides?.[category] ?? context.settings[category])) return masked('disabled');
   return { ...classification, exempted: true, reason: 'org_category_exemption' };

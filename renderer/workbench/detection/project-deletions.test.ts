@@ -73,7 +73,7 @@ test('a deletion stays in its document; one for all documents reaches those that
   const workspace = useWorkspaceStore();
   const blackList = {
     applicability: { mode: 'all', materialRouteKeys: [] },
-    entries: [{ kind: 'forceDetect', enabled: true, entityType: 'name_cn', pattern: '王大海' }],
+    entries: [{ kind: 'forceDetect', enabled: true, entityType: 'name_cn', pattern: '大海' }],
   };
   workspace.replaceSnapshot({ ...workspace.snapshot!, rulesetSnapshot: blackList as never });
   third.answer(result());

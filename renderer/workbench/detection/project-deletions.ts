@@ -3,6 +3,7 @@
 import { isDecidedEntity } from '#renderer/review/model/decisions/review-status.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { isDeletedInProject } from '#shared/workspace/finding-origin.ts';
 import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -15,15 +16,23 @@ type Finding = ReviewDraft['entities'][number];
 const findingsOf = ({ reviewDraft }: BatchItem): readonly Finding[] => reviewDraft?.entities ?? [];
 const isUndecided = (finding: Finding) => !isDecidedEntity(finding as IncomingEntity);
 
-/** Masking wins: over a text that is masked somewhere since, and over one of the black list, the deletion has no say. */
+/** The black list masks its texts within longer ones too, and under any type. */
+function listedTextTest(item: BatchItem): (finding: Finding) => boolean {
+  const entries = useDetectionRequests().ruleSetFor(item)?.entries ?? [];
+  const listed = entries
+    .filter(({ enabled, kind }) => enabled && kind === 'forceDetect')
+    .flatMap(({ pattern }) => normalizeRuleMatchText(pattern) || []);
+  return ({ text }) => {
+    const form = normalizeRuleMatchText(text);
+    return listed.some((own) => form.includes(own));
+  };
+}
+
+/** Masking wins: over a text that is masked somewhere since the deletion has no say. */
 function deletedKeys(item: BatchItem): Set<string> {
   const { batchItems } = useDocuments();
   const keys = new Set(batchItems.flatMap(findingsOf).filter(isDeletedInProject).map(entityPseudonymKey));
   if (keys.size === 0) return keys;
-  const ruleSet = useDetectionRequests().ruleSetFor(item);
-  for (const { enabled, kind, entityType: type, pattern: text } of ruleSet?.entries ?? []) {
-    if (enabled && kind === 'forceDetect') keys.delete(entityPseudonymKey({ type, text }));
-  }
   for (const other of batchItems.filter(({ detectStatus }) => detectStatus === 'ready')) {
     for (const finding of findingsOf(other)) {
       if (!finding.deleted && !(other === item && isUndecided(finding)))
@@ -39,9 +48,10 @@ export function dropTextsDeletedInProject(item: BatchItem): void {
   review.syncActiveReviewIntoItem();
   const keys = deletedKeys(item);
   if (keys.size === 0) return;
+  const isListed = listedTextTest(item);
   review.editReview(item, (draft) => {
     const dropped = draft.entities.filter(
-      (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)),
+      (finding) => isUndecided(finding) && keys.has(entityPseudonymKey(finding)) && !isListed(finding),
     );
     return dropped.length > 0
       ? kindOf(item).audit.reject(draft, new Set(dropped.map(({ id }) => id)))

@@ -175,7 +175,7 @@ export const useExport = defineStore('workbench-export', () => {
     if (isSpreadsheet(item)) return { item, plan: DOCUMENT_KINDS.excel.plan(item) };
     const settings = {
       profile: resolveItemProfile(item),
-      orgOverrides: useOrgExemptions().run,
+      orgOverrides: useOrgExemptions().inForce,
       isUnified: project.isUnifiedMode,
     };
     const kind = textKindOf(item);

@@ -58,7 +58,7 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
     isShown.value
       ? projectPanelEntities(project.allProjectEntities, documents.batchItems, {
           profile: resolveItemProfile(),
-          orgExemptions: orgExemptions.run,
+          orgExemptions: orgExemptions.inForce,
         })
       : project.allProjectEntities,
   );

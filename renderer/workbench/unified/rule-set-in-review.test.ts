@@ -5,6 +5,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
+import { useFurtherRecognition } from '../detection/further-recognition.ts';
 import { useDetectionRequests } from '../detection/requests.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -114,4 +115,18 @@ test('a list that is picked in a review counts at once in all its documents, and
   await useRuleSetInReview().use(list);
   void useSession().resetToHome();
   expect(useReviewRules().inForce).toBeNull();
+});
+
+test('pictures that were being read when a list was picked are held against it too', async () => {
+  const page = startPage();
+  const word = add('合同.docx', 'docx', { documentText: '见图。' });
+  word.docxImageScan = { ...word.docxImageScan, count: 1 };
+  const reading = useFurtherRecognition().recognizeDocxImages(word);
+  const { answer } = await page.next('desensitization:recognize-docx-images');
+  await useRuleSetInReview().use(ruleSet(['forceDetect', 'other', '青藤橙禾']));
+  const lines = [{ text: '由青藤橙禾办理', bbox: [] }];
+  const picture = { path: 'word/media/1.png', lines, fullText: lines[0].text };
+  answer({ success: true, matches: [], ocrImageInfos: [picture], docxImageScan: {} } as never);
+  await reading;
+  await expect.poll(() => live(word)).toEqual(['other 青藤橙禾']);
 });

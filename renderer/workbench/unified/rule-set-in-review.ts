@@ -4,6 +4,7 @@ import { shallowRef, watch } from 'vue';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { reopenRecognition } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import { useFurtherRecognition } from '../detection/further-recognition.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
 import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -20,12 +21,13 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
   const documents = useDocuments();
   const rules = useReviewRules();
   const queue = useDetectionQueue();
+  const further = useFurtherRecognition();
   const review = useActiveReview();
   const notice = useProjectNotice();
   const toast = useToastStore();
 
   let running = new AbortController();
-  /** Their runs began under the list before. */
+  /** Their runs, or those that read their pictures, began under the list before. */
   const late = shallowRef<readonly BatchItem[]>([]);
 
   /** Only the back end reads a large table; a new run keeps what the user has decided. */
@@ -87,12 +89,12 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
     running.abort();
     running = new AbortController();
     rules.pick(ruleSet);
-    late.value = documents.batchItems.filter(isBeingDetected);
+    late.value = documents.batchItems.filter((item) => isBeingDetected(item) || further.isRunning(item));
     return imposeOn(documents.batchItems.filter(isReviewed));
   }
 
   watch(
-    () => late.value.filter((item) => item.detectStatus === 'ready'),
+    () => late.value.filter((item) => item.detectStatus === 'ready' && !further.isRunning(item)),
     (ready) => {
       if (ready.length === 0) return;
       late.value = late.value.filter((item) => !ready.includes(item));

@@ -80,6 +80,15 @@ it.each<[string, string[], PageBox[], PageBox[], PageBox[], number | undefined]>
   expect(check!.result.addedMasks).toBe(addedMasks);
 });
 
+it('paints over both parts of a text that a page end divides, each on its own page', async () => {
+  const [first, second] = documentOf('证人李敏', '霞到庭').units;
+  const document = { ...documentOf(), units: [first, { ...second, pageNumber: 2 }] };
+  document.pages = [1, 2].map((pageNumber) => ({ ...documentOf().pages![0], pageNumber }));
+  const check = await checkPaint(taskWith(), document, [finding('李敏霞')], () => []);
+  const open = [1, 2].map((page) => check!.findOpen(page, SIZE, []));
+  expect(open).toEqual([[at(20, 20)], [at(0, 10, { y: 120 })]]);
+});
+
 it('masks what a text copy still shows, and counts it where some places may show it', async () => {
   const matches = [finding('李敏霞', '李**'), finding('华辰公司', '华辰**', 'org_name')];
   const text = '李敏\n霞与华辰公司，李敏霞';

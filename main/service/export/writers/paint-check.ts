@@ -12,6 +12,7 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { centreXOf, centreYOf, holdsCentre, intersectionOf, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point, Rect, Size } from '#shared/geometry/boxes.ts';
 import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { type ConfirmedPlace, confirmedTexts, findConfirmedPlaces, readingsOf } from './confirmed-texts.ts';
@@ -86,10 +87,12 @@ class PaintCheck {
       while (lines[first].end <= place.start) first += 1;
       const touched: ReadLine[] = [];
       for (let at = first; lines[at]?.start < place.end; at += 1) touched.push(lines[at]);
-      const [{ page }] = touched;
-      const known = this.#places.get(page) ?? [];
-      known.push({ place, lines: touched });
-      this.#places.set(page, known);
+      // A text that goes on over a page end has a part on either page.
+      for (const [page, own] of groupBy(touched, (line) => line.page)) {
+        const known = this.#places.get(page) ?? [];
+        known.push({ place, lines: own });
+        this.#places.set(page, known);
+      }
     }
   }
 

@@ -12,7 +12,7 @@ export function splitExempted(
   documentText: string,
 ): { maskable: ReviewEntity[]; exempted: ReviewEntity[] } {
   const live = entities.filter(({ deleted }) => !deleted);
-  const exempted = orgExemptedEntities(live, documentText, resolveItemProfile(), useOrgExemptions().run);
+  const exempted = orgExemptedEntities(live, documentText, resolveItemProfile(), useOrgExemptions().inForce);
   const leaving = new Set(exempted);
   return { maskable: live.filter((entity) => !leaving.has(entity)), exempted };
 }

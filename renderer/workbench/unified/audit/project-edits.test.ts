@@ -23,6 +23,7 @@ import { useProjectNotice } from '../project-notice.ts';
 import { addAuditMatches } from './add-matches.ts';
 import { auditEntityAcrossProject } from './project-audit.ts';
 import { useProjectEdits } from './project-edits.ts';
+import { findReadableTexts } from './readable-texts.ts';
 
 const SIZE = { width: 600, height: 800 };
 
@@ -343,4 +344,14 @@ test('what one document masks leaves no other one readable without a question, h
   expect(await kept).toBe(true);
   expect(await gate.settleReadableTexts(stage, leaving, true)).toBe(true);
   expect(countIn(items, '张三丰')).toEqual([1, 0, 2, 1, 0]);
+});
+
+test('a Latin name that detection has missed in capitals is asked about where it was found in other letters', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const documentText = 'Yizhu与YIZHU付款';
+  add('甲.docx', 'docx', { documentText: 'YIZHU签约' }, [found('YIZHU', 0, { type: 'org_name' })]);
+  const missed = add('乙.docx', 'docx', { documentText }, [found('Yizhu', 0, { type: 'org_name' })]);
+  const readable = await findReadableTexts([missed]);
+  expect(readable.flatMap(({ places }) => places)).toMatchObject([{ match: { start: 6, end: 11 } }]);
 });

@@ -9,6 +9,7 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { getItemEntities } from '#renderer/workbench/hosting/item-facts.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
@@ -17,6 +18,9 @@ import type { ProjectAuditMatch } from './project-audit.ts';
 
 /** A single character stands in every other word. */
 const SHORTEST = 2;
+
+const LATIN = /[a-z]/i;
+const NAME_TYPES: readonly string[] = ['name_cn', 'org_name'];
 
 interface MaskedText extends TypedText {
   isByHand: boolean;
@@ -56,9 +60,13 @@ function knownTextsOf(item: ReviewedItem): Map<string, 'found' | 'decided'> {
   return known;
 }
 
+/** Detection finds Acme where it stands, but not always ACME. */
+const mindsCase = ({ text, type }: MaskedText) =>
+  LATIN.test(text) && NAME_TYPES.includes(normalizeEntityType(type));
+
 /**
- * Detection is even within a document, so a text that it has found there isn't sought again; one that the user had to
- * add is. The longest come first: who adds them has masked what they contain.
+ * Otherwise detection is even within a document, so a text that it has found there isn't sought again; one that the
+ * user had to add is. The longest come first: who adds them has masked what they contain.
  */
 export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<ReadableText[]> {
   const texts = [...maskedTextsOf(reviewedItems())].sort(([a], [b]) => b.length - a.length);
@@ -67,9 +75,10 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
   for (const item of leaving.filter(isReviewed)) {
     const { audit } = kindOf(item);
     const known = knownTextsOf(item);
-    for (const [form, { text, type, isByHand }] of texts) {
+    for (const [form, masked] of texts) {
+      const { text, type, isByHand } = masked;
       const state = known.get(form);
-      if (state === 'decided' || (state && !isByHand)) continue;
+      if (state === 'decided' || (state && !isByHand && !mindsCase(masked))) continue;
       await nextSlice();
       if (!isByHand && audit.mentions?.(item, text) === false) continue;
       const { places } = await audit.find(item, item.reviewDraft, { text, type });

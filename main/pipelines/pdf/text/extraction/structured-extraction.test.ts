@@ -198,7 +198,8 @@ test('a span of native text lies where its glyphs are drawn', async () => {
     const { text: fullText } = pageTexts[index];
     const document = fromPdfTextExtraction({ fileName: '甲.pdf', fullText, pageTexts: [pageTexts[index]] });
     const start = fullText.indexOf(name);
-    const { x, width } = canonicalLocator(document, fullText)({ start, end: start + 2 }).bbox!;
+    const [{ bbox }] = canonicalLocator(document, fullText)({ start, end: start + 2 });
+    const { x, width } = bbox!;
     return [Math.round(x), Math.round(x + width)];
   });
   expect(placed).toEqual(edges);
