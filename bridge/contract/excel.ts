@@ -130,6 +130,8 @@ export interface TableExportRequest extends MarkedOperation {
   recordReceipt?: boolean;
   skipMapping?: boolean;
   tableName?: string;
+  /** What the table of a project calls this document, where several have its name. */
+  pseudonymSourceName?: string;
 }
 
 /** With `leftovers` the user has to be told where masked texts still stand. */

@@ -58,6 +58,8 @@ export interface DesensitizationApplyRequest {
   mappingOutputPath?: string;
   pseudonymTableName?: string;
   pseudonymTableScope?: 'single' | 'project';
+  /** What the table of a project calls this document, where several have its name. */
+  pseudonymSourceName?: string;
   skipInternalPseudonymMappingSave?: boolean;
   orgExemptionLedger?: OrgExemptionLedgerEntry[];
   amountTierDisplay?: Partial<AmountDisplayOptions>;

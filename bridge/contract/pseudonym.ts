@@ -55,7 +55,10 @@ export type FindTablesAnswer =
       tokenCount?: number;
       /** Of the table to which all the documents belong beyond doubt. */
       matchedPath?: string;
-      /** "joined": one document has grown out of copies of several. "divided": each belongs to another table. */
+      /**
+       * "joined": one document has grown out of copies of several; where there is a match, only a passage of it.
+       * "divided": each belongs to another table.
+       */
       doubt?: 'joined' | 'divided';
     }
   | RestoreFailure;

@@ -65,6 +65,18 @@ test('of two documents of one name each leads to its own table, under any name a
   expect(await finds(tables, steel.copy, steel.copy)).toHaveProperty('matchedPath', steel.filePath);
 });
 
+test('a passage from the copy of another client is pointed out', async () => {
+  const { tables } = await createTestTables();
+  const own =
+    '双方还约定了质量标准、验收程序、运输方式、保险责任、违约金的计算以及争议的管辖法院，并各执一份原件';
+  const steel = await leaves(tables, `${STEEL}。${own}`, WANG);
+  const cloth = await leaves(tables, CLOTH, LI);
+  const passage = cloth.copy.slice(cloth.copy.indexOf('事实'), cloth.copy.indexOf('，经'));
+  const quoting = await finds(tables, `${steel.copy}另案：${passage}，【联系001】。`);
+  expect(quoting).toMatchObject({ matchedPath: steel.filePath, doubt: 'joined' });
+  expect(await finds(tables, `${steel.copy}另附清单。`)).not.toHaveProperty('doubt');
+});
+
 test('where texts are alike the user chooses, unless both tables say the same', async () => {
   const { tables } = await createTestTables();
   const first = await leaves(tables, STEEL, WANG);

@@ -22,6 +22,8 @@ const NEARLY_SAME = 0.8;
 /** What only one of two tables knows of a text decides between them, unless the other knows a good part as well. */
 const TELLING_PRINTS = 3;
 const CLEAR_MAJORITY = 4;
+/** So many come from a sentence that was taken over. */
+const FOREIGN_PRINTS = 12;
 
 interface Returned {
   text: string;
@@ -78,10 +80,11 @@ export async function findRestoreTables(
   // The list is newest first, and so are tables that are equally like the documents.
   candidates.sort((a, b) => scoreOf(b) - scoreOf(a) || knownBy(b) - knownBy(a));
   const owners = returned.map((_, index) => ownerOf(index, candidates));
-  const matched = new Set(owners);
+  const matched = new Set(owners.map((owner) => (typeof owner === 'object' ? owner.table : owner)));
   const [only] = matched.size === 1 ? matched : [];
   const isDivided = matched.size > 1 && owners.every((owner) => typeof owner === 'object');
-  const doubt = matched.has('joined') ? 'joined' : isDivided ? 'divided' : undefined;
+  const isJoined = owners.some((owner) => owner === 'joined' || (typeof owner === 'object' && owner.isMixed));
+  const doubt = isDivided ? 'divided' : isJoined ? 'joined' : undefined;
   return {
     success: true,
     tables: candidates.map(
@@ -116,11 +119,11 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
   return { tokens, answers, like };
 }
 
-/** The table of a document, when its text leaves no doubt. */
+/** The table of a document, when its text leaves no doubt, and whether a passage comes from another copy. */
 function ownerOf(
   index: number,
   candidates: readonly Candidate[],
-): ListedPseudonymTable | 'joined' | undefined {
+): { table: ListedPseudonymTable; isMixed: boolean } | 'joined' | undefined {
   const ranked = candidates
     .map(({ table, evidence }) => ({ table, ...evidence[index] }))
     .filter(({ tokens }) => tokens.length > 0)
@@ -136,7 +139,8 @@ function ownerOf(
   const doubts = contests.filter(
     ({ ours, theirs }) => ours < TELLING_PRINTS || ours < theirs * CLEAR_MAJORITY,
   );
-  if (doubts.length === 0) return best.table;
+  if (doubts.length === 0)
+    return { table: best.table, isMixed: contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS) };
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
 }
 

@@ -65,7 +65,8 @@ export async function exportTable(
     const { table, fileName, sourcePath } = session;
     const format = outputFormatOf(request, fileName);
     const { entities, reviewedPseudonymPlan: plan, tableName, outputName } = request;
-    const outputNames = outputName ? { [fileName]: outputName } : undefined;
+    const sourceFile = request.pseudonymSourceName ?? fileName;
+    const outputNames = outputName ? { [sourceFile]: outputName } : undefined;
     const consent = request.formulaConsent === true;
 
     stage = 'validate';
@@ -106,10 +107,10 @@ export async function exportTable(
         ? await saveSpreadsheetMapping(
             tables,
             {
-              ...{ matches, sourceFile: fileName, outputNames, tableName },
-              texts: await textsOf(temporary, fileName, format),
+              ...{ matches, sourceFile, outputNames, tableName },
+              texts: await textsOf(temporary, sourceFile, format),
             },
-            await noteCellForms(fileName, matches, () => readTableBook(temporary, extensionOf(format))),
+            await noteCellForms(sourceFile, matches, () => readTableBook(temporary, extensionOf(format))),
           )
         : undefined;
       stage = 'write-output';
@@ -135,9 +136,9 @@ export async function exportTable(
 const extensionOf = (format: TableOutputFormat) => (format === 'values' ? '.xlsx' : `.${format}`);
 
 /** A copy whose text can't be read is still restored, once the user has chosen its table. */
-async function textsOf(path: string, fileName: string, format: TableOutputFormat) {
+async function textsOf(path: string, sourceFile: string, format: TableOutputFormat) {
   const text = await readDocumentText(path, undefined, extensionOf(format)).catch(() => undefined);
-  return text === undefined ? undefined : { [fileName]: text };
+  return text === undefined ? undefined : { [sourceFile]: text };
 }
 
 function outputFormatOf({ format }: TableExportRequest, fileName: string): TableOutputFormat {

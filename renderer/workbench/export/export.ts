@@ -6,6 +6,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
+import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
@@ -176,7 +177,7 @@ export const useExport = defineStore('workbench-export', () => {
     const settings = {
       profile: resolveItemProfile(item),
       orgOverrides: useOrgExemptions().inForce,
-      isUnified: project.isUnifiedMode,
+      isUnified: project.isUnifiedMode || inheritedPseudonymRegistry.enabled,
     };
     const kind = textKindOf(item);
     const plan = buildExportPlan(item, (copy && kind.copies[copy]) ?? kind.export, settings, draft, copy);

@@ -40,7 +40,8 @@ function add(
   text = NAMES,
   people = ['张建国', '李小明'],
 ): BatchItem {
-  const file = { name, path: name, size: 1, type: '', sourceRef: { id: name, fileName: name } };
+  const path = `/${useDocuments().batchItems.length}/${name}`;
+  const file = { name, path, size: 1, type: '', sourceRef: { id: path, fileName: name } };
   const item = Object.assign(createBatchItem(file, fileKind), {
     documentText: text,
     markdownSource: text,
@@ -120,6 +121,26 @@ test('in unified mode one table, saved first, holds the pseudonyms of every docu
   ]);
   expect(page.calls('desensitization:apply')[0].skipInternalPseudonymMappingSave).toBeUndefined();
   expect(useExportResult().result).toMatchObject({ items: [{}, {}, {}], failedItems: [] });
+});
+
+test('documents of one name join the table of the project as documents of their own', async () => {
+  const table = { outputPath: '/out/台账.csv', mappingCount: 1, replaced: 1, leftovers: [] };
+  const { page } = await startUnified(
+    { 'pseudonym:save-mapping': () => SAVED, 'excel:export': () => ({ success: true, ...table }) },
+    () => [
+      add('合同.docx', 'docx'),
+      add('合同.docx', 'docx'),
+      add('台账.csv', 'excel'),
+      add('台账.csv', 'excel'),
+    ],
+  );
+  await useExport().runBatchExport();
+  const [{ sourceFiles }] = page.calls('pseudonym:save-mapping');
+  expect(sourceFiles).toEqual(['合同.docx', '合同 (2).docx', '台账.csv', '台账 (2).csv']);
+  const written = page.calls('desensitization:apply');
+  const joining = [...written, ...page.calls('excel:export')];
+  expect(joining.map(({ pseudonymSourceName }) => pseudonymSourceName)).toEqual(sourceFiles);
+  expect(written.filter((request) => request.skipInternalPseudonymMappingSave)).toEqual([]);
 });
 
 test('no document leaves when the table of the project cannot be saved', async () => {

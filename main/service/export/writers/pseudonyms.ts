@@ -35,11 +35,12 @@ function saveTable(
   { request, fileName, pseudonymTables }: ApplyTask,
   matches: PIIMatch[],
 ): Promise<SavedPseudonymTable> {
+  const sourceFile = request.pseudonymSourceName ?? fileName;
   return savePseudonymMapping(pseudonymTables, {
     matches,
-    sourceFile: fileName,
-    ...(request.outputName && { outputNames: { [fileName]: request.outputName } }),
-    ...(request.reviewDocumentText && { texts: { [fileName]: request.reviewDocumentText } }),
+    sourceFile,
+    ...(request.outputName && { outputNames: { [sourceFile]: request.outputName } }),
+    ...(request.reviewDocumentText && { texts: { [sourceFile]: request.reviewDocumentText } }),
     tableName: request.pseudonymTableName,
     scope: request.pseudonymTableScope ?? 'single',
   });

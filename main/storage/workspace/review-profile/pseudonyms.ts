@@ -90,7 +90,9 @@ function collectTokens(snapshot: WorkspaceSnapshot, merged: MergedKeys) {
   const inheritedKeys = groupBy(candidates.keys(), canonical);
   const used = new Set<string>();
   for (const { review, exportState } of snapshot.documents) {
-    for (const [, token] of pairsOf(exportState?.issuedPseudonyms)) reserved.add(token);
+    const issued = pairsOf(exportState?.issuedPseudonyms);
+    const leftFor = groupBy(issued, ([written]) => identityKey(written));
+    for (const [, token] of issued) reserved.add(token);
     for (const entry of entriesInUse(review)) {
       const key = identityKey(entry.key);
       const choices = recordsOf(entry.legacyChoices).map(({ value }) => value);
@@ -100,7 +102,7 @@ function collectTokens(snapshot: WorkspaceSnapshot, merged: MergedKeys) {
         used.add(canonical(key));
         for (const inherited of inheritedKeys.get(canonical(key)) ?? []) candidates.delete(inherited);
       }
-      add(key, tokenOf(entry, review));
+      add(key, asItLeft(tokenOf(entry, review), leftFor.get(key)));
       for (const value of choices) add(key, value);
     }
   }
@@ -136,6 +138,12 @@ function tokenOf(
 ): string {
   if (locked === true && trimmedTextOf(currentValue)) return currentValue;
   return pseudonymStyle === 'default' ? autoValue : currentValue || autoValue;
+}
+
+/** Beside the word 原告 the token 【原告张某】 was shortened to 【张某】, by which others know the person now. */
+function asItLeft(token: string, issued: readonly (readonly [key: string, token: string])[] = []): string {
+  const [left, ...others] = new Set(issued.map(([, written]) => written));
+  return left && others.length === 0 && token.endsWith(left.replace('【', '')) ? left : token;
 }
 
 /** All keys of one identity get all of its tokens. */

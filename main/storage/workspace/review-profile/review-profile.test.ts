@@ -76,6 +76,18 @@ test('a token that two documents gave to different people stays with the first o
   expect(pseudonyms.reservedTokens).toEqual(['【联系001】', '【联系002】', '【联系003】', '【联系004】']);
 });
 
+test('a person goes on with the token that has left, unless the user has changed it since', () => {
+  const document = wordDocument('a', {
+    pseudonymEntries: [entry('张三', '【原告张某】'), entry('李四', '【乙】'), entry('王五', '【王某1】')],
+  });
+  const issuedPseudonyms = [
+    ['name_cn:张三', '【张某】'],
+    ['name_cn:李四', '【李某】'],
+  ];
+  const left = { ...document, exportState: { ...document.exportState, issuedPseudonyms } };
+  expect(tokensOf(profileOf([left]))).toEqual({ 张三: '【张某】', 李四: '【乙】', 王五: '【王某1】' });
+});
+
 test('a selective review lends only the tokens that it used', () => {
   const pseudonymStyle = 'selective';
   const profile = profileOf([

@@ -20,7 +20,7 @@ test('old tokens are kept, new ones avoid them, and both survive a save', () => 
   ];
   const registry = inherited();
   const tokens = asked.map(([key, proposed]) => registry.tokenFor(key, proposed));
-  expect(tokens).toEqual(['【姓名007】', '【姓名008】', '【原告】1']);
+  expect(tokens).toEqual(['【姓名007】', '【姓名008】', '【原告2】']);
   const saved = registry.snapshot();
   validateInheritedPseudonymProfile(saved);
   registry.set(null);

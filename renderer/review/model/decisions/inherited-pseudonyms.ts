@@ -14,6 +14,7 @@ import {
   type PseudonymEntry,
   type PseudonymEntryMap,
 } from '../pseudonyms/pseudonym-entry.ts';
+import { innerTextOf } from '../pseudonyms/token-forms.ts';
 
 /** "【姓名007】" */
 const NUMBERED_TOKEN = /^【(.+?)(\d+)】$/;
@@ -168,12 +169,16 @@ export class InheritedPseudonymRegistry {
 
   #freeToken(proposed: string): string {
     const label = NUMBERED_TOKEN.exec(proposed)?.[1];
-    for (let step = 0; ; step++) {
-      const token = label
-        ? `【${label}${String(this.maximumSequence(label) + step + 1).padStart(3, '0')}】`
-        : `${proposed}${step || ''}`;
-      if (!this.#reserved.has(token)) return token;
-    }
+    const inner = innerTextOf(proposed);
+    const formOf = (step: number) => {
+      if (label) return `【${label}${String(this.maximumSequence(label) + step).padStart(3, '0')}】`;
+      if (step === 1) return proposed;
+      // A number behind the bracket gets lost, and what is left is the token of somebody else.
+      return inner === null ? `${proposed}${step}` : `【${inner}${step}】`;
+    };
+    let step = 1;
+    while (this.#reserved.has(formOf(step))) step++;
+    return formOf(step);
   }
 }
 

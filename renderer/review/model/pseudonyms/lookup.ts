@@ -20,8 +20,9 @@ export interface LookupSources {
   isSelective: boolean;
   amountDisplay: AmountDisplay;
   /**
-   * Its tokens are those of a whole matter. They stay whole: beside 原告 and 被告 two people of different documents
-   * could both become 【李某】, and one person would have another token in each.
+   * Its tokens are those of a whole matter, in unified mode or continued from an earlier review. They stay whole:
+   * beside 原告 and 被告 two people of different documents could both become 【李某】, and one person would have another
+   * token in each.
    */
   isUnified?: boolean;
   issued?: IssuedPseudonyms;

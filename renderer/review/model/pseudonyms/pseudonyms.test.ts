@@ -136,6 +136,14 @@ describe('the entries of a review', () => {
     expect(reviewOf('原告：{n张三}。被告：{n张四}。').shown()).toBe('【原告张某】【被告张某】');
   });
 
+  test('under the tokens of an earlier review nobody new reads like somebody in it', () => {
+    const session = new InheritedPseudonymRegistry();
+    const zhang = { key: 'name_cn:张三', canonicalKey: 'name_cn:张三', token: '【张某】' };
+    session.set({ schemaVersion: 1, entries: [zhang], reservedTokens: ['【原告张某】'] });
+    expect(reviewOf('原告：{n张四}。第三人：{n张三}。', { session }).shown()).toBe('【原告张某2】【张某】');
+    expect(reviewOf('被告：{n张五}。', { session }).shown()).toBe('【被告张某】');
+  });
+
   test("short names share their full name's token, also under inherited tokens", () => {
     const marked =
       '与{o甲（北京）科技有限公司}（以下简称“{o甲公司}”）、{o乙（上海）科技有限公司}（下称{o乙公司}）';

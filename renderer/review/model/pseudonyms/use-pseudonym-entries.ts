@@ -67,7 +67,7 @@ export interface PseudonymScreen {
   emit(
     ...event: { [Name in keyof PseudonymEvents]: [Name, ...PseudonymEvents[Name]] }[keyof PseudonymEvents]
   ): void;
-  session: Pick<InheritedPseudonymRegistry, 'canonicalKey' | 'apply'>;
+  session: Pick<InheritedPseudonymRegistry, 'enabled' | 'canonicalKey' | 'apply'>;
   issued?(): IssuedPseudonyms;
   countReadable?(text: string): Promise<number>;
   materialRoute?(): string | undefined;
@@ -102,7 +102,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
       documentText: documentText.value,
       isSelective: isSelective.value,
       amountDisplay: amountDisplay.value,
-      isUnified: unifiedMode.value,
+      isUnified: unifiedMode.value || session.enabled,
       issued: screen.issued?.(),
     }),
   );

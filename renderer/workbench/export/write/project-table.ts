@@ -7,6 +7,7 @@ import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-ma
 import { groupBy } from '#shared/group-by.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { exportModeFlags } from '../export-modes.ts';
+import { createOutputFileNamer } from './output-names.ts';
 import type { PartyFreeNames } from './party-free-names.ts';
 import type { ConfirmedDocument, ProjectTable } from './write-documents.ts';
 
@@ -19,13 +20,14 @@ export async function saveProjectTable(
   const pseudonymous = confirmed.filter(({ plan }) => exportModeFlags(plan.mode).pseudonym);
   const versions = [...groupBy(pseudonymous, ({ item }) => item)];
   const sameName = groupBy(versions, ([{ file }]) => file.name);
+  const distinctNameOf = createOutputFileNamer('tree');
   const documents = versions.map(([item, own]) => {
     const { name, relativePath } = item.file;
     const isUnique = sameName.get(name)?.length === 1;
-    const sourceFile = isUnique ? name : (relativePath ?? name);
+    const sourceFile = distinctNameOf(isUnique ? name : (relativePath ?? name), '');
     const outputName = names?.pathOf(relativePath ?? name);
     const text = item.documentText;
-    return { item, isUnique, sourceFile, outputName, text, matches: matchesOf(own, sourceFile) };
+    return { item, sourceFile, outputName, text, matches: matchesOf(own, sourceFile) };
   });
   const matches = documents.flatMap((document) => document.matches);
   if (!matches.some(leavesAsPseudonym)) return null;
@@ -44,10 +46,11 @@ export async function saveProjectTable(
   });
   if (!answer.success) throw new Error(answer.error || '项目假名表保存失败，尚未导出文档');
   // The writing of a Word file knows better how its originals were typed, and has the table corrected.
-  const settled = documents.filter(({ item, isUnique }) => item.fileKind !== 'docx' || !isUnique);
+  const settled = documents.filter(({ item }) => item.fileKind !== 'docx');
   return {
     tableName: answer.tableName,
     filePath: answer.filePath,
+    sourceNames: new Map(documents.map(({ item, sourceFile }) => [item, sourceFile])),
     savedTokens: new Map(
       settled.map(({ item, matches }) => [
         item,

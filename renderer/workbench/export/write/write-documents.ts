@@ -35,6 +35,8 @@ export interface ConfirmedDocument extends Pick<Version, 'suffix' | 'copy'> {
 export interface ProjectTable {
   tableName: string;
   filePath: string;
+  /** What the table calls each document. */
+  sourceNames: ReadonlyMap<BatchItem, string>;
   /** The tokens of each document that are in the table for good. */
   savedTokens: ReadonlyMap<BatchItem, string[]>;
 }
@@ -81,7 +83,10 @@ export async function writeDocuments(
         const tableRequest = {
           ...plan.tableRequest,
           existingFolder,
-          ...(projectTable && { tableName: projectTable.tableName }),
+          ...(projectTable && {
+            tableName: projectTable.tableName,
+            pseudonymSourceName: projectTable.sourceNames.get(item),
+          }),
         };
         const { items, failedItems, canceled } = await writeTable(item, { ...plan, tableRequest }, target);
         if (items.length > 0) noteIssuedPseudonyms(item, plan.matches);
@@ -100,7 +105,11 @@ export async function writeDocuments(
         ...place,
         existingFolder,
         sourceRef,
-        ...(projectTable && { pseudonymTableName: projectTable.tableName, pseudonymTableScope: 'project' }),
+        ...(projectTable && {
+          pseudonymTableName: projectTable.tableName,
+          pseudonymTableScope: 'project',
+          pseudonymSourceName: projectTable.sourceNames.get(item),
+        }),
       };
       if (copy === 'markdown') request.reviewSnapshot = await reviewSnapshotOf(request);
       if (progress.cancelRequested) return stop('cancel', index);
