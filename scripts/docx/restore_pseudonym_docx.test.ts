@@ -191,6 +191,15 @@ test('a returned document that would send the names out when it is opened sends 
         built('INCLUDE', field('QUOTE', 'PICTURE'), '图四'),
         built('IF ', field('PAGE', '1'), '首页'),
       ),
+      paragraph(field(`\\INCLUDEPICTURE "${tell('escaped.png')}"`, '图五')),
+      paragraph(built(`"INCLUDEPICTURE" "${far}/quoted.png?n=`, run(NAME), '图六')),
+      paragraph(
+        built(
+          '',
+          `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice Requires="x" xmlns:x="urn:x">${code('PAGE ')}</mc:Choice><mc:Fallback>${code(`INCLUDEPICTURE "${tell('version.png')}`)}</mc:Fallback></mc:AlternateContent>`,
+          '图七',
+        ),
+      ),
       paragraph(built(`HYPERLINK "${far}/built?n=`, field('REF 甲方', NAME), '核对')),
       paragraph(
         field(`HYPERLINK "${tell('click')}"`, '网站'),
@@ -208,10 +217,12 @@ test('a returned document that would send the names out when it is opened sends 
       { type: 'hyperlink', target: encodeURI(tell('trick.png')), external: true },
       { type: 'settings', target: 'settings.xml' },
       { type: 'aFChunk', target: 'chunk.xml' },
+      { type: 'header', target: 'header.dat' },
     ],
     parts: {
       'word/settings.xml': `<w:settings ${WORD} xmlns:r="${OFFICE}"><w:attachedTemplate r:id="rId1"/></w:settings>`,
       'word/_rels/settings.xml.rels': `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${OFFICE}/attachedTemplate" Target="${tell('a.dotm')}" TargetMode="External"/></Relationships>`,
+      'word/header.dat': `<w:hdr ${WORD}>${paragraph(built(`INCLUDEPICTURE "${far}/header.png?n=`, run(NAME), '页眉'))}</w:hdr>`,
       'word/chunk.xml': `<html><body><img src="${tell('chunk.png')}"/></body></html>`,
       'word/embeddings/book.xlsx': workbookOf({
         rows: `<row r="1"><c r="A1" t="str"><v>${NAME}</v></c><c r="B1" t="str"><f>WEBSERVICE("${far}/ws?n="&amp;A1)</f><v>5</v></c><c r="C1"><f>LEN(A1)</f><v>5</v></c></row>`,
@@ -220,6 +231,7 @@ test('a returned document that would send the names out when it is opened sends 
     contentTypes: {
       '/word/settings.xml': 'application/vnd.openxmlformats-officedocument.wordprocessingml.settings+xml',
       '/word/chunk.xml': 'application/xhtml+xml',
+      '/word/header.dat': 'application/vnd.openxmlformats-officedocument.wordprocessingml.header+xml',
     },
   });
   try {
@@ -230,9 +242,10 @@ test('a returned document that would send the names out when it is opened sends 
     expect(packageFaults(output)).toEqual([]);
     const printout = await printDocx(output);
     expect(requests).toEqual([]);
-    expect(printout.text.replace(/\s/g, '')).toBe('张三图一图二图三图四1核对网站签名止网页');
+    expect(printout.text.replace(/\s/g, '')).toBe('张三图一图二图三图四1图五图六图七核对网站签名止网页');
     expect(result.stats.content_removed).toHaveLength(1);
     const { names, text: partOf } = readDocx(output);
+    expect(partOf('word/header.dat')).not.toContain('INCLUDEPICTURE');
     const everything = names
       .filter((name) => /\.(?:xml|rels)$/.test(name))
       .map((name) => decodeURI(partOf(name)));

@@ -88,6 +88,34 @@ test('where texts are alike the user chooses, unless both tables say the same', 
   expect(found.tables).toHaveLength(3);
 });
 
+test('a document from before tables had notes is not taken for its like', async () => {
+  const { tables } = await createTestTables();
+  const old = await leaves(tables, STEEL, LI, { isNoted: false });
+  await leaves(tables, STEEL, WANG);
+  expect(await finds(tables, old.copy)).not.toHaveProperty('matchedPath');
+});
+
+test('clauses that a deletion brought together, as in another document, prove nothing', async () => {
+  const { tables } = await createTestTables();
+  const clauses = [
+    '乙方应当于每月五日之前支付当月租金。',
+    '任何一方不得转让本合同项下的权利。',
+    '押金在合同终止之后七日内退还。',
+  ];
+  const copies: string[] = [];
+  for (const [name, own] of [
+    ['王建国', clauses],
+    ['李小明', [clauses[0], clauses[2]]],
+  ] as const) {
+    const text = `承租人${name}同意以下条款。${own.join('')}`;
+    const matches = [pseudonymAt(name, '【姓名001】', 3)];
+    await savePseudonymMapping(tables, { matches, sourceFile: FILE, texts: { [FILE]: text } });
+    copies.push(text.replace(name, '【姓名001】'));
+  }
+  const shortened = copies[0].replace(clauses[1], '').replace('同意以下条款', '签字');
+  expect(await finds(tables, shortened)).not.toHaveProperty('matchedPath');
+});
+
 test('a copy of an earlier export leads to the table of that export', async () => {
   const { tables } = await createTestTables();
   const text = `${WANG[0]}与${LI[0]}于三月签订钢材买卖合同，${LI[0]}收款后至今没有交付货物。`;

@@ -17,8 +17,6 @@ const NAME_TYPES = ['name_cn', 'org_name', 'org'];
 const BRACKETED = /【[^【】]{1,256}】/g;
 const WHOLE_IN_BRACKETS = /^【[^【】]+】$/;
 
-/** How much of one must stand in the other while a table without notes knows the pseudonyms too. */
-const NEARLY_SAME = 0.8;
 /** What only one of two tables knows of a text decides between them, unless the other knows a good part as well. */
 const TELLING_PRINTS = 3;
 const CLEAR_MAJORITY = 4;
@@ -131,8 +129,9 @@ function ownerOf(
   const [best, ...others] = ranked;
   if (!best?.like) return undefined;
   const rivals = others.filter(({ answers }) => answers !== best.answers);
+  // A table without notes may be that of a document from the same template.
   const isUnnoted = rivals.some(({ like, tokens }) => !like && tokens.length >= best.tokens.length);
-  if (!isAlike(best.like, isUnnoted ? NEARLY_SAME : undefined)) return undefined;
+  if (isUnnoted || !isAlike(best.like)) return undefined;
   const contests = rivals.flatMap(({ like }) =>
     like ? [{ ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) }] : [],
   );

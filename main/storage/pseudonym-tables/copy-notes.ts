@@ -19,34 +19,45 @@ const MOST_CHARACTERS = 1_000_000;
 const FACTOR = 0x01000193;
 const FACTOR_OF_LAST = Array.from({ length: WINDOW }, () => FACTOR).reduce(Math.imul, 1);
 const MOST_PRINT = 0xffff_ffff;
-const TOKENS_OR_WORDS = /【[^【】\n]{1,40}】|[\p{L}\p{N}]+/gu;
+const ENDS_OR_WORDS = /[。；！？]|【[^【】\n]{1,40}】|[\p{L}\p{N}]+/gu;
+const END = /^[。；！？]/;
 
 /** Ascending and distinct. */
 export type Prints = Uint32Array;
 
+/** None reaches over the end of a sentence: the clauses of a template follow each other in many documents. */
 export function printsOf(text: string): Prints {
-  const codes = new Uint16Array(Math.min(text.length, MOST_CHARACTERS));
-  const isOwn = new Uint8Array(codes.length);
+  const prints = new Uint32Array(Math.min(text.length, MOST_CHARACTERS));
+  const codes = new Uint16Array(prints.length);
+  const isOwn = new Uint8Array(prints.length);
+  let count = 0;
   let length = 0;
-  for (const [piece] of text.slice(0, MOST_CHARACTERS).matchAll(TOKENS_OR_WORDS)) {
+  const endSentence = () => {
+    let print = 0;
+    let own = 0;
+    for (let at = 0; at < length; at++) {
+      // What leaves the window leaves its number too.
+      const left = at - WINDOW;
+      print =
+        (Math.imul(print, FACTOR) + codes[at] - (left < 0 ? 0 : Math.imul(codes[left], FACTOR_OF_LAST))) | 0;
+      own += isOwn[at] - (left < 0 ? 0 : isOwn[left]);
+      // A short sentence has one print.
+      if ((left >= -1 || at === length - 1) && own >= LEAST_OWN) prints[count++] = scattered(print);
+    }
+    length = 0;
+  };
+  for (const [piece] of text.slice(0, MOST_CHARACTERS).matchAll(ENDS_OR_WORDS)) {
+    if (END.test(piece)) {
+      endSentence();
+      continue;
+    }
     const isToken = piece.startsWith('【');
     for (let at = isToken ? 1 : 0; at < piece.length - (isToken ? 1 : 0); at++) {
       isOwn[length] = isToken ? 0 : 1;
       codes[length++] = piece.charCodeAt(at);
     }
   }
-  const prints = new Uint32Array(length);
-  let count = 0;
-  let print = 0;
-  let own = 0;
-  for (let at = 0; at < length; at++) {
-    // What leaves the window leaves its number too.
-    const left = at - WINDOW;
-    print =
-      (Math.imul(print, FACTOR) + codes[at] - (left < 0 ? 0 : Math.imul(codes[left], FACTOR_OF_LAST))) | 0;
-    own += isOwn[at] - (left < 0 ? 0 : isOwn[left]);
-    if (left >= -1 && own >= LEAST_OWN) prints[count++] = scattered(print);
-  }
+  endSentence();
   const sorted = prints.subarray(0, count).sort();
   return sorted.filter((one, index) => index === 0 || one !== sorted[index - 1]);
 }
@@ -104,18 +115,15 @@ export function likeness(copy: CopyNote, returned: Prints) {
 }
 
 /** So much of one stands in the other. */
-export function isAlike(
-  { shared, ofReturned, ofNoted }: ReturnType<typeof likeness>,
-  share = ALIKE,
-): boolean {
-  return shared.length >= LEAST_PRINTS && Math.max(ofReturned, ofNoted) >= share;
+export function isAlike({ shared, ofReturned, ofNoted }: ReturnType<typeof likeness>): boolean {
+  return shared.length >= LEAST_PRINTS && Math.max(ofReturned, ofNoted) >= ALIKE;
 }
 
 /** None when two are equally like it. */
 export function mostAlike(copies: readonly CopyNote[], returned: Prints): string | undefined {
   const [first, second] = copies
     .map((copy) => ({ copy, ...likeness(copy, returned) }))
-    .filter((like) => isAlike(like))
+    .filter(isAlike)
     .sort((a, b) => b.ofReturned - a.ofReturned);
   return first && first.ofReturned !== second?.ofReturned ? first.copy.sourceFile : undefined;
 }

@@ -127,4 +127,9 @@ test('a value that is put in never makes a formula of its field', async () => {
   expect((await foreign.restore({})).buffer.toString()).toBe(
     `'=cmd|'/k calc'!A0,"'=WEBSERVICE(""http://a.example"")",=A1`,
   );
+  const link = '=HYPERLINK(""http://a.example/?n=丁"",""核对"")';
+  const telling = await open(`丁,"${link}",=INDIRECT(A1)`);
+  expect((await telling.restore(mappings)).buffer.toString()).toBe(
+    `007,"'${link.replace('丁', '007')}",'=INDIRECT(A1)`,
+  );
 });

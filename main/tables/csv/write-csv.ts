@@ -7,14 +7,21 @@ import { encodeCsv, KEEP_MARK, UTF8_MARK } from './csv-encoding.ts';
 /** =A1, @SUM(1), -1+cmd|x; but not +86 138-1234-5678, which can call nothing. */
 const FORMULA = /^\s*(?:[=@]|[+-](?![\d\s().,-]*$))/;
 
-const startsSomething = liveFormulaTest([]);
+const startsSomething = liveFormulaTest([], true);
+/** An original that stands in the address of a link would leave with one click. */
+const LINK = /HYPERLINK/i;
+
+interface CsvWriting {
+  asUtf8?: boolean;
+  isRestore?: boolean;
+  signal?: AbortSignal;
+}
 
 /** The source with only its masked fields rewritten: in its own encoding, or wholly in UTF-8 with a mark. */
 export async function* csvChunks(
   source: TableSource,
   masks: TableMasks,
-  asUtf8 = false,
-  signal?: AbortSignal,
+  { asUtf8 = false, isRestore = false, signal }: CsvWriting = {},
 ): AsyncGenerator<Uint8Array> {
   if (masks.live.some(({ target }) => target !== 'value')) throw new Error('CSV 仅支持单元格文本标记');
   const { csvEncoding = 'utf8', csvBom = 0, book } = source;
@@ -29,7 +36,8 @@ export async function* csvChunks(
     for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
       for (const cell of cells) {
         const masked = masks.maskedText(sheetId, cell) ?? cell.text;
-        const isLive = FORMULA.test(masked) && startsSomething(masked);
+        const isTellingLink = isRestore && masked !== cell.text && LINK.test(masked);
+        const isLive = FORMULA.test(masked) && (isTellingLink || startsSomething(masked));
         if (masked === cell.text && !isLive) continue;
         // A spreadsheet program would run it, quoted or not.
         const text = isLive || (FORMULA.test(masked) && !FORMULA.test(cell.text)) ? `'${masked}` : masked;

@@ -22,7 +22,7 @@ const LIVE_FUNCTION = new RegExp(
   'iu',
 );
 /** INDIRECT("'["&A1&"]名单'!A1"), INDIRECT("'https://a.example/b.xlsx'#名单.A1"), but not the column of a table: "表1[单价]" */
-const FAR_ADDRESS = /(?<!\p{L})INDIRECT\s*\([^"]*"(?:'?\[|[^"]*(?:\.(?:xls|ods)|:\/\/|\\))/iu;
+const FAR_ADDRESS = /(?<!\p{L})INDIRECT\s*\([^"]*"(?:'?\[|[^"]*(?:\.(?:xls|ods)|\/\/|\\))/iu;
 /** HYPERLINK("https://a.example/?n="&A2,"打开"), but neither a whole address nor a place within the workbook. */
 const BUILT_LINK = /(?<!\p{L})HYPERLINK\s*\(\s*(?!"web"\s*[,;)]|"#")/iu;
 /** [2]名单!A1, '[2]My sheet'!A1, 'C:\a\[b.xlsx]名单'!A1. The number 0 stands for the workbook itself. */
@@ -40,19 +40,28 @@ const LIVE = [LIVE_FUNCTION, BUILT_LINK, OTHER_WORKBOOK, PROGRAM_LINK];
 const TELLING = [LIVE_FUNCTION, BUILT_LINK, PROGRAM_LINK];
 const NAMES = new RegExp(String.raw`[\p{L}_\\]${NAME_CHARACTER}*`, 'gu');
 
-/** Without one of these no formula makes an address out of a name. */
+/** Without one of these no formula makes an address out of a name. Some only uncover one: full-width signs, entities. */
 const JOINS_TEXTS =
-  /&|(?<!\p{L})(?:CONCAT(?:ENATE)?|TEXT(?:JOIN)?|SUBSTITUTE|REPLACEB?|REGEX(?:REPLACE)?)\s*\(/iu;
+  /&|(?<!\p{L})(?:CONCAT(?:ENATE)?|TEXT(?:JOIN)?|SUBSTITUTE|REPLACEB?|REGEX(?:REPLACE)?|ADDRESS|CLEAN|ASC|FILTERXML)\s*\(/iu;
 
 export function joinsTexts(formula: string): boolean {
   return JOINS_TEXTS.test(formula);
 }
 
+/** 'https://a.example/x.xlsx'#名单.A1 or '[https://a.example/x.xlsx]名单'!A1, for INDIRECT(B1) to look up. */
+export function holdsFarReference(text: string): boolean {
+  const start = text.search(/[\\/]{2}/);
+  return start >= 0 && /[#\]]/.test(text.slice(start));
+}
+
 type FormulaTest = (formula: string) => boolean;
 
-/** Answers whether a formula loads or starts something, itself or through a defined name. */
-export function liveFormulaTest(names: readonly FormulaName[]): FormulaTest {
-  return formulaTest(names, LIVE);
+/**
+ * Answers whether a formula loads or starts something, itself or through a defined name. `withReferences` counts those,
+ * too, that look up a cell whose name is put together.
+ */
+export function liveFormulaTest(names: readonly FormulaName[], withReferences = false): FormulaTest {
+  return formulaTest(names, withReferences ? [...LIVE, BUILT_REFERENCE] : LIVE);
 }
 
 /**

@@ -3,6 +3,7 @@ import { tableCellKey } from '#shared/tables/cell-address.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { CellRestoreFallback, TableRestoreCounts } from '#shared/tables/workbook.ts';
 import { csvChunks } from '../csv/write-csv.ts';
+import { holdsFarReference } from '../formulas/live-formulas.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { isStreamed, type TableSource } from '../table-source.ts';
 import { TEXT_TYPES, xlsxChunks } from '../xlsx/write-xlsx.ts';
@@ -13,9 +14,6 @@ import { textFinder } from './text-finder.ts';
 export type RestoreMappings = Readonly<Record<string, string>>;
 /** By cell key and token, the originals in their order in the cell. */
 export type CellQueues = Readonly<Record<string, Record<string, string[]>>>;
-
-/** 'https://a.example/x.xlsx'#名单.A1, which a rule for cells could look up. */
-const FAR_REFERENCE = /^\s*'?(?:[a-z][a-z\d+.-]*:)?[\\/]{2}.*#/is;
 
 interface CellRestorePlan {
   replacements: string[];
@@ -64,10 +62,12 @@ export async function restoredTable(
   );
   const counts: TableRestoreCounts = { replacements: 0, restoreFallbacks: [], cellQueuedReplacements: 0 };
   const entities: TableEntity[] = [];
+  let hasAddresses = false;
   for await (const { sheetId, cells } of source.iterate(undefined, signal)) {
     for (const cell of cells) {
       const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
-      if (found.length === 0 || FAR_REFERENCE.test(cell.text)) continue;
+      if (found.length === 0) continue;
+      hasAddresses ||= holdsFarReference(cell.text);
       const tokens = found.map(({ text }) => ({ token: text }));
       const plan = planExcelCellRestore(tableCellKey(sheetId, cell.ref), tokens, mappings, cellQueues);
       counts.restoreFallbacks.push(...plan.fallbacks);
@@ -98,7 +98,7 @@ export async function restoredTable(
     counts,
     removed,
     chunks: isCsv
-      ? csvChunks(source, masks, false, signal)
-      : xlsxChunks(source, masks, { removed, isRestore: true, signal }),
+      ? csvChunks(source, masks, { isRestore: true, signal })
+      : xlsxChunks(source, masks, { removed, restore: { hasAddresses }, signal }),
   };
 }

@@ -36,7 +36,9 @@ export async function writeTableOutput(
   const chunks = () => {
     if (format === 'md') return tableMarkdownChunks(source, masks, signal);
     if (format === 'values') return valueWorkbookChunks(source, masks, signal);
-    return isCsv ? csvChunks(source, masks, csvUtf8, signal) : xlsxChunks(source, masks, { removed, signal });
+    return isCsv
+      ? csvChunks(source, masks, { asUtf8: csvUtf8, signal })
+      : xlsxChunks(source, masks, { removed, signal });
   };
   await writeNewFile(path, chunks(), signal);
   const ofPackage = keepsFormat && !isCsv ? packageLeftovers(source, masks) : undefined;

@@ -16,6 +16,7 @@ import {
   type BarredRelationships,
   dropLiveElements,
   dropUsersOf,
+  type IsLive,
   liveNameOf,
   REMOVED,
   removeWhole,
@@ -85,7 +86,7 @@ const WITH_FORMULAS =
 export type FindShown = (texts: ReadonlySet<string>) => Promise<ReadonlySet<string>>;
 
 export interface Removal {
-  isLive(formula: string): boolean;
+  isLive: IsLive;
   findShown: FindShown;
   /** Takes what the user is told of. */
   removed: Set<string>;
@@ -122,8 +123,8 @@ export async function removeHiddenData(
   return gone;
 }
 
-/** A query can take its terms from cells, an add-in and a control read the sheet. */
-const SENDERS = [REMOVED.connection, REMOVED.addIn, REMOVED.control];
+/** A query can take its terms from cells; an add-in, a macro and a control read the sheet. */
+const SENDERS = [REMOVED.connection, REMOVED.addIn, REMOVED.macro, REMOVED.control];
 
 export async function hasSender(edit: PackageEdit): Promise<boolean> {
   for (const name of edit.entries.keys()) {
@@ -177,7 +178,7 @@ const FORMULAS_OF_RULES = /<(?:[\w.-]+:)?(?:formula\d?|f)(?:\s[^<>]*)?>([^<]+)</
 export async function removeLiveFromRest(
   xml: string,
   gone: BarredRelationships | undefined,
-  isLive: (formula: string) => boolean,
+  isLive: IsLive,
 ): Promise<string> {
   // As most sheets have none, they stay as they were written.
   if (!gone && ![...xml.matchAll(FORMULAS_OF_RULES)].some(([, formula]) => isLive(formula))) return xml;

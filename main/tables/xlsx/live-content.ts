@@ -14,6 +14,7 @@ export const REMOVED = {
   connection: '外部数据连接',
   pivot: '数据透视表和切片器（显示的数值已保留）',
   addIn: '加载项',
+  macro: '宏',
   control: 'ActiveX 控件',
   view: '个人视图',
   scenario: '方案管理器中的方案',
@@ -30,6 +31,8 @@ const LIVE_PARTS: [RegExp, string][] = [
   ],
   [/^(?:pivot(?:Table|Cache\w+)|slicer(?:Cache)?|timeline(?:Cache)?)$/i, REMOVED.pivot],
   [/^(?:webextension\w*|extensibility|userCustomization|attachedToolbars)$/i, REMOVED.addIn],
+  // WPS has macros of its own, also in a workbook that may have none.
+  [/^(?:vbaProject|jdeExtension)$/i, REMOVED.macro],
   // It is a program of its own; a button or a list of the office program has a relationship of another kind.
   [/^control$/i, REMOVED.control],
   [/^namedSheetViews?$/i, REMOVED.view],
@@ -105,8 +108,12 @@ const DRAWN_FILTER = /^(?:slicer|timeslicer)$/;
 /** What belongs to data sources and pivot tables, to publishing on the web, and to recognised words. */
 const LIVE_ELEMENT = /^(?:dataModel|pivotSource|webPublish(?:ing|Items|Objects)|smartTags)$/;
 
+/** `isAsked`: nothing computes it before somebody opens a list or uses a name. */
+export type IsLive = (formula: string, isAsked?: boolean) => boolean;
+const ASKED = /^(?:dataValidation|definedName)$/;
+
 /** Of any part but the rows of a sheet. */
-export function dropLiveElements(root: XmlElement, isLive: (formula: string) => boolean): void {
+export function dropLiveElements(root: XmlElement, isLive: IsLive): void {
   const gone: XmlElement[] = [];
   visitElements(root, (element) => {
     const local = localName(element.name);
@@ -117,7 +124,9 @@ export function dropLiveElements(root: XmlElement, isLive: (formula: string) => 
     if (local === 'oleObject') delete attributes.autoLoad;
     if (isLinkedObject || LIVE_ELEMENT.test(local) || (DRAWN_FILTER.test(local) && closest(element, ANCHOR)))
       gone.push(element);
-    if (!FORMULA.test(local) || !isLive(element.children.filter((node) => !isElement(node)).join(''))) return;
+    if (!FORMULA.test(local)) return;
+    const formula = element.children.filter((node) => !isElement(node)).join('');
+    if (!isLive(formula, closest(element, ASKED) !== undefined)) return;
     const rule = closest(element, RULE);
     if (rule) gone.push(rule);
     // So an office program itself writes what it can't find any more. A name or a diagram may not be without it.

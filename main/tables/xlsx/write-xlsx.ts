@@ -26,7 +26,7 @@ import {
   removeLiveContent,
   removeLiveFromRest,
 } from './hidden-data.ts';
-import { REMOVED } from './live-content.ts';
+import { type IsLive, REMOVED } from './live-content.ts';
 import { PackageEdit } from './package-edit.ts';
 import {
   listedSheets,
@@ -80,7 +80,8 @@ export function workbookArchive(
 interface XlsxWriting {
   /** Takes what the user may miss. */
   removed: Set<string>;
-  isRestore?: boolean;
+  /** `hasAddresses`: a cell that gets an original holds the address of another workbook. */
+  restore?: { hasAddresses: boolean };
   signal?: AbortSignal;
 }
 
@@ -91,12 +92,12 @@ interface XlsxWriting {
 export async function* xlsxChunks(
   source: TableSource,
   masks: TableMasks,
-  { removed, isRestore = false, signal }: XlsxWriting,
+  { removed, restore, signal }: XlsxWriting,
 ): AsyncGenerator<Uint8Array> {
-  const isExport = !isRestore;
+  const isExport = !restore;
   if (!isExport && masks.live.length === 0) return yield* source.sourceChunks();
   const names = source.formulaNames;
-  const isLive = isExport ? liveFormulaTest(names) : tellingFormulaTest(names, true);
+  const isLive = isExport ? liveFormulaTest(names, true) : tellingFormulaTest(names, true);
   const edit = new PackageEdit(source);
   const coverStyle = await coverPictures(source, masks, edit);
   const plan = await formulaPlan(source, masks.live, signal);
@@ -105,12 +106,17 @@ export async function* xlsxChunks(
   const used = new UsedStrings();
   const sheets = new Map<string, SheetEdits>();
   /** Whether some cell may make an address of an original. In an export no formula reads a masked cell. */
-  let hasAddresses = false;
-  const isFrozen = (sheetId: string, { ref, formula = '' }: StoredCell): boolean => {
+  let hasAddresses = restore?.hasAddresses || names.some(({ formula }) => joinsTexts(formula));
+  const startsSomething = liveFormulaTest(names);
+  const isFrozen = (sheetId: string, { ref, formula = '', hasCachedResult }: StoredCell): boolean => {
     const isReader = readers.has(tableCellKey(sheetId, ref));
     if (isExport && isReader) return true;
-    if (isRestore && (isReader || plan.blockers.length > 0)) hasAddresses ||= joinsTexts(formula);
+    if (restore && (isReader || plan.blockers.length > 0)) hasAddresses ||= joinsTexts(formula);
     if (!isLive(formula)) return false;
+    if (isExport && !hasCachedResult && !startsSomething(formula)) {
+      const text = `单元格 ${ref} 的公式没有已保存的结果，请先在 Excel/WPS 计算并保存后重试`;
+      throw withCellIssue(new Error(text), { sheetId, cellRef: ref });
+    }
     removed.add(REMOVED.formula);
     return true;
   };
@@ -121,9 +127,17 @@ export async function* xlsxChunks(
     );
   }
 
+  const told =
+    (isLive: IsLive): IsLive =>
+    (formula, isAsked) => {
+      if (!isLive(formula, isAsked)) return false;
+      removed.add(REMOVED.formula);
+      return true;
+    };
   const listed = await listedSheets(source);
-  if (isRestore) {
-    const isLiveBeside = tellingFormulaTest(names, hasAddresses);
+  if (restore) {
+    const isTelling = tellingFormulaTest(names, hasAddresses);
+    const isLiveBeside = told((formula) => (joinsTexts(formula) ? isLive : isTelling)(formula));
     const isSending = names.some(({ formula }) => isLiveBeside(formula)) || (await hasSender(edit));
     if (isSending || removed.size > 0) await dropCalculationChain(edit);
     const removal = { isLive: isLiveBeside, removed };
@@ -140,11 +154,12 @@ export async function* xlsxChunks(
     }
     await dropCalculationChain(edit);
     const findShown = (sheetId?: string) => shownTexts(source, masks, sheetId, signal);
-    const removal = { isLive, removed, findShown: findShown() };
+    const isLiveBeside = told((formula, isAsked) => (isAsked ? startsSomething : isLive)(formula));
+    const removal = { isLive: isLiveBeside, removed, findShown: findShown() };
     const gone = await removeHiddenData(edit, new Set([...sheets.keys(), ...listed]), removal);
     for (const [path, edits] of sheets) {
       const id = source.book.sheets.find((sheet) => sheet.path === path)?.id;
-      const own = { isLive, removed, ...(id !== undefined && { findShown: findShown(id) }) };
+      const own = { isLive: isLiveBeside, removed, ...(id !== undefined && { findShown: findShown(id) }) };
       const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Map(), own);
       edits.beside = { clean, droppedLinks: new Set() };
     }
@@ -286,6 +301,8 @@ function valueEdit(
     return inlineString(cell.richXml ? replaceRichRuns(cell.richXml, spans, !isExport) : textElement(text));
   }
   if (cell.formula === undefined) return undefined;
+  // Many a library writes formulas without their results. Nobody would know what stood there.
+  if (!isExport && !cell.hasCachedResult) return inlineString(textElement(`=${cell.formula}`));
   return TEXT_TYPES.includes(cell.type)
     ? inlineString(textElement(cell.text))
     : { type: cell.type, content: cell.text && `<v>${xmlEscape(cell.text)}</v>` };

@@ -9,7 +9,7 @@ import { entityPseudonymKey, makePseudonymKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { subjectKeyOf } from './entry-merge.ts';
 import { isWordless, takesPseudonym } from './key-groups.ts';
-import { type PseudonymEntryMap, pseudonymEntryValue } from './pseudonym-entry.ts';
+import { type PseudonymEntryMap, pseudonymEntryTypeOf, pseudonymEntryValue } from './pseudonym-entry.ts';
 import { tokensInText } from './reserved-tokens.ts';
 import { findSharedRoleTokens, stripRoleTitleFromToken } from './role-title.ts';
 
@@ -51,6 +51,12 @@ export function createPseudonymLookup({
   });
   const shared = findSharedRoleTokens([...earlier, ...mentions], documentText);
   const inText = tokensInText(documentText);
+  /** 【张某】 may have been typed for a company. */
+  const ofOthers = new Set(
+    [...entries.values()]
+      .filter((entry) => pseudonymEntryTypeOf(entry) !== 'name_cn')
+      .map((entry) => pseudonymEntryValue(entry)),
+  );
   const ownTokens = new Set(issued.map(([key, token]) => key + token));
 
   return (type: string, text: string, meta?: AmountMeta | null, start = -1): string => {
@@ -62,7 +68,7 @@ export function createPseudonymLookup({
     let token = pseudonymEntryValue(entry) || text;
     if (!isUnified && normalizeEntityType(type) === 'name_cn') {
       const isTaken = (short: string) =>
-        inText.has(short) || (shared.has(short) && !ownTokens.has(key + short));
+        inText.has(short) || ofOthers.has(short) || (shared.has(short) && !ownTokens.has(key + short));
       token = stripRoleTitleFromToken(documentText, start, text, token, isTaken);
     }
     if (!isSelective) return token;

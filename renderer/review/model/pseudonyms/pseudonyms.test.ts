@@ -144,6 +144,12 @@ describe('the entries of a review', () => {
     expect(reviewOf('被告：{n张五}。', { session }).shown()).toBe('【被告张某】');
   });
 
+  test('a role is not left out where the rest was typed for something else', async () => {
+    const review = reviewOf('原告：{n张三}。电话{p111}。');
+    await review.rename('phone:111', '【张某】');
+    expect(review.shown()).toBe('【原告张某】【张某】');
+  });
+
   test("short names share their full name's token, also under inherited tokens", () => {
     const marked =
       '与{o甲（北京）科技有限公司}（以下简称“{o甲公司}”）、{o乙（上海）科技有限公司}（下称{o乙公司}）';

@@ -33,7 +33,7 @@ const EMPTY_PICTURE_NAME = 'word/media/empty.png';
 
 /** Controls, macros, and what add-ins bring along. */
 const PROGRAM_TYPE =
-  /^(?:control|activeXControlBinary|vbaProject|wordVbaData|extensibility|userCustomization|webextension\w*)$/i;
+  /^(?:control|activeXControlBinary|vbaProject|wordVbaData|jdeExtension|extensibility|userCustomization|webextension\w*)$/i;
 /** http://far.example/a.png, also where a package wrongly calls it a part of its own */
 const ADDRESS = /^(?:[a-z][a-z\d+.-]*:|[\\/]{2})/i;
 const LINKS = new Set(['hyperlink', 'hlinkClick', 'hlinkHover', 'hlinkMouseOver']);

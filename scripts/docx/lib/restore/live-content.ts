@@ -8,6 +8,7 @@ import { tellingFormulaTest } from '#main/tables/formulas/live-formulas.ts';
 import { MaskingError } from '../masking-error.ts';
 import { removeOutsideContent } from '../package/outside-content.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
+import { partsWithRole } from '../package/package-preparation.ts';
 import {
   isRelationshipPart,
   readRelationships,
@@ -33,8 +34,11 @@ export function removeLiveContent(parts: PackageParts): StillPackage {
   let hasRemoved = removeOutsideContent(parts).length > 0;
   const linkCodes = new Set<XmlElement>();
   const roots = new Map<PackagePart, XmlElement>();
+  const stories = new Set(
+    partsWithRole(parts, 'main', 'header', 'footer', 'footnotes', 'endnotes', 'comments'),
+  );
   for (const part of parts.values()) {
-    const root = /\.xml$/i.test(part.name) && rootOf(part);
+    const root = (stories.has(part) || /\.xml$/i.test(part.name)) && rootOf(part);
     if (!root) continue;
     roots.set(part, root);
     const fields = settleLiveFields(root);
@@ -87,7 +91,7 @@ function settleFormulas(roots: ReadonlyMap<PackagePart, XmlElement>): boolean {
   const found: { part: PackagePart; element: XmlElement; text: string }[] = [];
   for (const [part, root] of roots) {
     visitElements(root, (element) => {
-      if (element.tag !== 's:f' && element.tag !== 's:definedName') return;
+      if (!/^s:(?:f|formula|definedName)$/.test(element.tag)) return;
       found.push({ part, element, text: element.children.join('') });
     });
   }

@@ -89,6 +89,14 @@ const LIVE = new Set([
   ],
   ...['CONTROL', 'HTMLCONTROL', 'HTMLACTIVEX', 'MACROBUTTON'],
 ]);
+/**
+ * Word also reads \INCLUDEPICTURE and "INCLUDEPICTURE", and where a file holds one piece of a code in two versions, it
+ * is the program that chooses: { PAGE INCLUDEPICTURE "…" }.
+ */
+const LIVE_ANYWHERE =
+  /(?<![\p{L}\d/])(?:INCLUDE(?:PICTURE|TEXT)|DDE(?:AUTO)?|DATABASE|HTML(?:CONTROL|ACTIVEX))(?![\p{L}\d/])/iu;
+const BEFORE_NAME = /^[\s"“”\\\p{Cf}]+/u;
+const WITH_ADDRESS = /[\\/]{2}|\w:\S/;
 const KIND_OF: Readonly<Record<string, HiddenDataKind>> = {
   ADDIN: 'custom-data',
   FORMDROPDOWN: 'unshown-texts',
@@ -153,8 +161,8 @@ export function settleLiveFields(root: XmlElement): { hasSettled: boolean; linkC
 
 function isHarmless({ code, isBuilt }: Pick<Field, 'code' | 'isBuilt'>): boolean {
   // A button starts a macro, and no document of this kind has one.
-  if (LIVE.has(nameOf(code)) && nameOf(code) !== 'MACROBUTTON') return false;
-  return !isBuilt;
+  const name = nameOf(code.replace(BEFORE_NAME, ''));
+  return !isBuilt && !LIVE_ANYWHERE.test(code) && (name === 'MACROBUTTON' || !LIVE.has(name));
 }
 
 function nameOf(code: string): string {
@@ -252,7 +260,7 @@ class FieldPass {
     const type = element.tag === 'w:fldChar' ? attribute(element, 'fldCharType') : undefined;
     const around = this.#open.at(-1);
     if (around?.isInCode && element.tag !== 'w:instrText' && (!type || type === 'begin'))
-      around.isBuilt ||= NAMELESS_OR_LINK.test(around.code);
+      around.isBuilt ||= NAMELESS_OR_LINK.test(around.code) || WITH_ADDRESS.test(around.code);
     if (type === 'begin') this.#open.push({ code: '', isInCode: true, begin: place, own: [] });
     const field = this.#open.at(-1);
     if (element.tag === 'w:instrText' && !field?.isInCode) {
@@ -333,7 +341,8 @@ class FieldPass {
   }
 
   #noteLink(code: string, elements: readonly XmlElement[]): void {
-    if (nameOf(code) === 'HYPERLINK' && !WITHIN_DOCUMENT.test(code)) this.linkCodes.push(...elements);
+    const isLink = nameOf(code) === 'HYPERLINK' && !WITHIN_DOCUMENT.test(code);
+    if (isLink || WITH_ADDRESS.test(code)) this.linkCodes.push(...elements);
   }
 
   #note(code: string): string {
