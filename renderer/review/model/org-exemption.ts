@@ -108,6 +108,17 @@ export function orgExemptionContext(
   };
 }
 
+/** The kinds of organisation that stay readable, whether a document names any or not. */
+export function exemptedCategoryLabels(
+  profile: Profile,
+  { categoryOverrides }: OrgExemptionOverrides,
+): string[] {
+  const settings = { ...normalizeOrgExemptionSettings(profile?.orgExemption), ...categoryOverrides };
+  return EXEMPTIBLE_ORG_CATEGORIES.flatMap((category) =>
+    settings[category] ? ORG_CATEGORY_LABELS[category] : [],
+  );
+}
+
 export function partyOrgNames(documentText: string): Set<string> {
   return new Set([...partyDirectoryOf(documentText).orgs.keys()].map(orgExemptionKey));
 }

@@ -6,6 +6,7 @@ import { profilesBackEnd } from '#tests/helpers/profiles-back-end.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
 import { useSession } from '../documents/session.ts';
 import { filterToEnabledTypes } from './entity-choices.ts';
 import { useEntityScope } from './entity-scope.ts';
@@ -69,6 +70,42 @@ test.each<[string, ReviewableKind[], string]>([
   const files = kinds.map((kind) => createBatchItem({ name: kind, size: 1, type: '' }, kind));
   useDocuments().add(files);
   expect(useEntityScope().summary).toBe(summary);
+});
+
+test('a type that was added to one document is not said to have been sought in the others', async () => {
+  startPage(profilesBackEnd([]));
+  await useProfilesStore().ensureSelected();
+  const [first, second, later] = ['a', 'b', 'c'].map((name) =>
+    createBatchItem({ name, size: 1, type: '' }, 'docx'),
+  );
+  const scope = useEntityScope();
+  scope.setTypeEnabled('contract_amount', false);
+  useDocuments().add([first, second]);
+  first.detectStatus = 'ready';
+  second.detectStatus = 'ready';
+
+  scope.enableFor(first, ['contract_amount']);
+  expect(scope.inForceText).toContain('已选 20 类，不含金额');
+  scope.enableFor(second, ['contract_amount']);
+  useDocuments().add([later]);
+  expect([scope.typeIdsFor(later).length, scope.inForceText]).toEqual([21, '脱敏方案：系统默认']);
+});
+
+test('organisations that stay readable are named where documents begin and leave', async () => {
+  const exempting = {
+    ...SYSTEM_PROFILE,
+    id: 'x',
+    name: '常用',
+    orgExemption: { judicial: true, financial: true },
+  };
+  startPage(profilesBackEnd([exempting], 'x'));
+  const profiles = useProfilesStore();
+  await profiles.ensureSelected();
+  const scope = useEntityScope();
+  useDocuments().add([createBatchItem({ name: 'a', size: 1, type: '' }, 'docx')]);
+  expect(scope.inForceText).toBe('脱敏方案：常用（司法机关、金融机构保留原文）');
+  useOrgExemptions().toggleOrgCategory({ category: 'financial', exempted: false });
+  expect(scope.nameWithExemptions('常用', profiles.chosen)).toBe('常用（司法机关保留原文）');
 });
 
 test('only findings of a type that was switched off are dropped, and none that the black list masks', () => {

@@ -3,6 +3,7 @@
 
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
+import { exemptedCategoryLabels } from '#renderer/review/model/org-exemption.ts';
 import {
   DEFAULT_OFF_ENTITY_TYPES,
   migrateEntitySelection,
@@ -12,9 +13,11 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { useAiJob } from '../ai-job/ai-job.ts';
-import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
+import { type BatchItem, isSpreadsheet, sheetDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import {
   CHOICE_IDS,
@@ -49,6 +52,8 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   const profiles = useProfilesStore();
   const documents = useDocuments();
   const aiJob = useAiJob();
+  const orgExemptions = useOrgExemptions();
+  const rules = useReviewRules();
 
   /** null: the profile's types hold. */
   const ownSelection = shallowRef<readonly ChoiceId[] | null>(null);
@@ -91,6 +96,14 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     return TABLE_CHOICE_IDS.filter((id) => (id === 'contract_amount' ? withAmounts : typeIds.includes(id)));
   }
 
+  /** What a document was searched for; before that, what it will be. */
+  function searchedTypesOf(item: BatchItem): readonly ChoiceId[] {
+    if (!isSpreadsheet(item))
+      return item.searchedTypes ? knownChoiceIds(item.searchedTypes) : typeIdsFor(item);
+    const searched = item.detectStatus === 'ready' && sheetDraftOf(item)?.enabledTypes;
+    return searched ? knownChoiceIds(searched) : tableTypeIdsFor(item);
+  }
+
   const hasSpreadsheetUpload = computed(() => documents.batchItems.some(isSpreadsheet));
   const spreadsheetOnlyUpload = computed(
     () => hasSpreadsheetUpload.value && documents.batchItems.every(isSpreadsheet),
@@ -105,7 +118,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     () =>
       !spreadsheetOnlyUpload.value &&
       documents.batchItems.some(
-        (item) => isSpreadsheet(item) && !tableTypeIdsFor(item).includes('contract_amount'),
+        (item) => isSpreadsheet(item) && !searchedTypesOf(item).includes('contract_amount'),
       ),
   );
 
@@ -123,14 +136,34 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   }
   const summary = computed(() => summaryOf(tickedIds.value));
 
-  /** For the places where documents leave: their profile, and what not all of them were searched for. */
+  /** In tables every organisation is masked. */
+  function nameWithExemptions(name: string, profile: DesensitizationProfileV1 | null): string {
+    const exempted = spreadsheetOnlyUpload.value ? [] : exemptedCategoryLabels(profile, orgExemptions.run);
+    return exempted.length > 0 ? `${name}（${exempted.join('、')}保留原文）` : name;
+  }
+
+  /** Beside other documents, the amounts of a table are named apart, and nobody expects a face in it. */
+  const speaksFor = (item: BatchItem, id: ChoiceId) =>
+    !isSpreadsheet(item) ||
+    spreadsheetOnlyUpload.value ||
+    !(id === 'contract_amount' || VISUAL_TYPE_IDS.includes(id));
+
+  /** The documents of a job may have come with a list of their own. */
+  const ruleSetInForce = () =>
+    documents.batchItems.some(aiJob.aiJobDocumentSettings) ? null : rules.inForce;
+
+  /** For the places where documents leave: their profile and list, and what not all of them were searched for. */
   const inForceText = computed(() => {
-    const typeIdsOf = spreadsheetOnlyUpload.value ? tableTypeIdsFor : typeIdsFor;
-    const searched = documents.batchItems.map(typeIdsOf);
-    const ids = listedIds.value.filter((id) => searched.every((own) => own.includes(id)));
+    const { inForce } = profiles;
+    const profile = `脱敏方案：${nameWithExemptions(inForce?.name ?? '未能载入', inForce)}`;
+    const ids = listedIds.value.filter((id) =>
+      documents.batchItems.every((item) => !speaksFor(item, id) || searchedTypesOf(item).includes(id)),
+    );
     const isLimited = ids.length < listedIds.value.length || keepsTableAmounts.value;
-    const profile = `脱敏方案：${profiles.inForce?.name ?? '未能载入'}`;
-    return isLimited ? `${profile}；识别范围：${summaryOf(ids)}` : profile;
+    const ruleSet = ruleSetInForce();
+    return [profile, ruleSet && `黑白名单：${ruleSet.name}`, isLimited && `识别范围：${summaryOf(ids)}`]
+      .filter(Boolean)
+      .join('；');
   });
 
   function select(ids: readonly string[]): void {
@@ -160,13 +193,31 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     if (hasSpreadsheetUpload.value) ownTableAmounts.value = on;
   }
 
-  /** What is added to the document of a job is no choice for the user's own work. */
+  /** The range of the review no longer tells what the documents that are there were searched for. */
+  function keepSearchedTypes(): void {
+    for (const item of documents.batchItems) {
+      const isToCome = item.detectStatus === 'idle' || item.detectStatus === 'queued';
+      if (isToCome || item.searchedTypes || aiJob.aiJobDocumentSettings(item)) continue;
+      item.searchedTypes = typeIdsFor(item);
+      documents.markChanged(item);
+    }
+  }
+
+  /**
+   * What was sought in one document belongs to the review from now on. What is added to the document of a job is no
+   * choice for the user's own work.
+   */
   function enableFor(item: BatchItem, ids: readonly ChoiceId[]): void {
-    const chosen = typeIdsFor(item);
-    if (ids.every((id) => chosen.includes(id))) return;
-    const typeIds = [...chosen, ...ids];
-    if (aiJob.aiJobDocumentSettings(item)) aiJob.changeDocumentSettings(item, { typeIds });
-    else select(typeIds);
+    const searched = searchedTypesOf(item);
+    if (ids.every((id) => searched.includes(id))) return;
+    const typeIds = [...new Set([...searched, ...ids])];
+    if (aiJob.aiJobDocumentSettings(item)) {
+      aiJob.changeDocumentSettings(item, { typeIds });
+      return;
+    }
+    keepSearchedTypes();
+    item.searchedTypes = typeIds;
+    select([...selectedTypeIds.value, ...ids]);
   }
 
   /** Of a review file, and for as long as that review is open. */
@@ -214,12 +265,14 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     excelRecognizeAmounts,
     tableTypeIds,
     typeIdsFor,
+    searchedTypesOf,
     tableTypeIdsFor,
     hasSpreadsheetUpload,
     spreadsheetOnlyUpload,
     listedIds,
     tickedIds,
     summary,
+    nameWithExemptions,
     inForceText,
     setAllTypes,
     select,

@@ -148,6 +148,26 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     });
   }
 
+  /** For texts that were to stay readable and no longer are; all else stays as it is. Answers how many were added. */
+  async function findAgain(
+    item: BatchItem,
+    types: readonly string[],
+    isWanted: (match: PIIMatch) => boolean,
+    stopped: AbortSignal,
+  ): Promise<number> {
+    const searched = scope.searchedTypesOf(item);
+    const ids = searched.filter((id) => types.some((type) => choiceOfType(type) === id));
+    if (ids.length === 0) return 0;
+    await running.get(item)?.ended.catch(() => {});
+    const before = liveEntitiesOf(item).length;
+    await begin(item, async (signal) => {
+      const matches = await detectIncrementalTypes(item, ids, AbortSignal.any([signal, stopped]));
+      const wanted = matches.filter(isWanted);
+      if (wanted.length > 0) review.takeFindings(item, wanted);
+    });
+    return liveEntitiesOf(item).length - before;
+  }
+
   /** A second call while the pictures are being read cancels that. */
   async function recognizeDocxImages(item: BatchItem): Promise<void> {
     if (item.docxImageScan.status === 'running') return abort(item);
@@ -229,6 +249,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     clearStatus: (item: BatchItem) => void statuses.delete(item),
     addTypeStatusOf: (item: BatchItem) => statuses.get(item) ?? null,
     addEntityTypes,
+    findAgain,
     recognizeDocxImages,
   };
 });

@@ -98,6 +98,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       // A text that the user adds to one document reaches the runs of all that share this id.
       request.sessionId = `session_${session.id}`;
       Object.assign(request, reader.begin?.(item, request));
+      if (!request.pageNumbers) item.searchedTypes = null;
       item.detectRequestId = request.requestId;
       item.detectSessionId = request.sessionId;
       const matches = await detectOne({

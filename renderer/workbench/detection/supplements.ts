@@ -84,7 +84,7 @@ export const useSupplements = defineStore('workbench-supplements', () => {
       recognition: recognitionOf(item),
       processingBannerText: isReadingPictures ? '正在尝试识别图片文字' : item.streamMessage,
       addTypeOptions: (textKindOf(item).findsVisualTypes ? ENTITY_TYPE_CHOICES : TEXT_TYPE_CHOICES).filter(
-        ({ id }) => !present.has(id) || !scope.typeIdsFor(item).includes(id),
+        ({ id }) => !present.has(id) || !scope.searchedTypesOf(item).includes(id),
       ),
       addTypeLoading: addTypeStatus?.kind === 'loading',
       addTypeStatus,

@@ -91,6 +91,8 @@ export interface BatchItem {
   missingRulePacks: readonly string[];
   /** As detection gave them. What the user made of them is in `reviewDraft`. */
   detectedEntities: PIIMatch[];
+  /** Where that differs from the review's range, because the range has grown since. */
+  searchedTypes: readonly string[] | null;
   canonicalDocument: CanonicalDocumentSidecar | null;
   /** The source's bytes, held only while the document is on screen. */
   originalBuffer: Uint8Array | null;
@@ -160,6 +162,7 @@ export function createBatchItem(
     documentText: '',
     missingRulePacks: [],
     detectedEntities: [],
+    searchedTypes: null,
     canonicalDocument: null,
     originalBuffer: null,
     hasHeaderFooter: false,

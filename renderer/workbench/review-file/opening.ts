@@ -73,7 +73,7 @@ export const useOpening = defineStore('workbench-opening', () => {
   }
 
   async function batchItemFromWorkspaceDocument(document: WorkspaceDocument): Promise<BatchItem> {
-    const { id, fileName: name, fileKind, relativePath, route, exportState } = document;
+    const { id, fileName: name, fileKind, relativePath, route, detection, exportState } = document;
     if (!isReviewableKind(fileKind)) throw new Error(`不支持的批量审查文档：${name}`);
     const file = {
       name,
@@ -90,6 +90,7 @@ export const useOpening = defineStore('workbench-opening', () => {
     item.streamMessage = item.detectStatus === 'ready' ? '' : '等待继续识别';
     item.pseudonymTableName = exportState.pseudonymTableName || item.pseudonymTableName;
     item.issuedPseudonyms = exportState.issuedPseudonyms ?? [];
+    item.searchedTypes = detection.searchedTypes ?? null;
     Object.assign(
       item,
       await DOCUMENT_KINDS[fileKind].fromStored(document, () => readItemSource(item), item),

@@ -92,6 +92,24 @@ test('a reopened review keeps its profile and range until it is given others, wh
   expect(page.calls('preference:set-default-profile')).toEqual([]);
 });
 
+test('a reopened review still knows which documents were not searched for a type that was added later', async () => {
+  const page = start('甲');
+  await savedReview();
+  const [first] = useDocuments().batchItems;
+  const second = Object.assign(createBatchItem(entryOf('b.docx'), 'docx'), { detectStatus: 'ready' });
+  useDocuments().add([second]);
+  useActiveReview().takeFindings(second, [], { isFinal: true });
+  useEntityScope().enableFor(first, ['phone']);
+  useSnapshot().buildActiveWorkspaceSnapshot();
+  const saved = structuredClone(useWorkspaceStore().snapshot!);
+
+  page.reload();
+  expect(await open(saved)).toBe('');
+  const scope = useEntityScope();
+  const searched = useDocuments().batchItems.map(scope.searchedTypesOf);
+  expect([scope.selectedTypeIds, ...searched]).toEqual([['name', 'phone'], ['name', 'phone'], ['name']]);
+});
+
 test('a file that cannot be opened leaves the list, the range and the profile as they were', async () => {
   const page = start('甲');
   const saved = await savedReview();

@@ -106,6 +106,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     const document = kindOf(item).toStored(item, draft ?? defaultReviewDraft(item), progress);
     if (document && item.issuedPseudonyms.length > 0)
       document.exportState.issuedPseudonyms = item.issuedPseudonyms;
+    if (document && item.searchedTypes) document.detection.searchedTypes = [...item.searchedTypes];
     const entry = { revision, draft, status, document, content: contentOf(document) };
     entries.set(item, entry);
     return entry;

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
+import { asRejected } from '#renderer/review/screen/review-state.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
+import { useEntityScope } from '../detection/entity-scope.ts';
 import { useFurtherRecognition } from '../detection/further-recognition.ts';
 import { useDetectionRequests } from '../detection/requests.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
@@ -94,6 +96,7 @@ test('a list that is picked in a review counts at once in all its documents, and
   expect(report).toBe('新增脱敏 5 处，其中 1 处此前被删除，按白名单保留 1 处');
   expect(live(word)).toEqual(['name_cn 王五', 'org_name 星河集团', 'other 青藤-橙禾']);
   expect(live(table)).toEqual(['other 青藤—橙禾']);
+  expect(useEntityScope().inForceText).toContain('；黑白名单：名单');
   expect(live(markdown)).toEqual(['name_cn 王五', 'other 青藤-橙禾']);
 
   // The one that was being read under the old list, those to come, and the review file.
@@ -129,4 +132,32 @@ test('pictures that were being read when a list was picked are held against it t
   answer({ success: true, matches: [], ocrImageInfos: [picture], docxImageScan: {} } as never);
   await reading;
   await expect.poll(() => live(word)).toEqual(['other 青藤橙禾']);
+});
+
+test('what detection left readable for a white list is masked when the list no longer asks for it', async () => {
+  const page = startPage();
+  const text = '证人王丽华和李小明到庭，总监理签字。';
+  const names = ['王丽华', '李小明'].map((name) => found(text, name, 'name_cn'));
+  const white = ruleSet(['forceSkip', 'name_cn', '王丽华'], ['forceSkip', 'org_name', '总监理']);
+  useReviewRules().pick(white);
+  const word = add('笔录.docx', 'docx', { documentText: text }, [names[1]]);
+  const other = add('回执.docx', 'docx', { documentText: '收到。' });
+  useActiveReview().editFindings(word, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) => asRejected(entity, '误报')),
+  }));
+
+  const stopped = useRuleSetInReview().use({ ...white, entries: white.entries.slice(1) });
+  const { request, answer } = await page.next('desensitization:detect-only');
+  expect([request.sourceRef?.id, request.ruleSetSnapshot?.entries.length]).toEqual(['笔录.docx', 1]);
+  answer({
+    success: true,
+    fileName: '',
+    originalText: text,
+    matches: names,
+    ocrImageInfos: [],
+    markdownBlockers: [],
+  });
+  expect(await stopped).toBe('新增脱敏 1 处');
+  expect([live(word), live(other)]).toEqual([['name_cn 王丽华'], []]);
 });

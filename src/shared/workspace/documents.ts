@@ -92,6 +92,8 @@ export interface SchemaEnvelope<Id extends string> {
 
 interface DetectionSnapshot {
   documentText?: string;
+  /** Absent where the range of the whole review says it. */
+  searchedTypes?: string[];
   entities: DetectionEntity[];
   /** Empty for all but pictures. */
   bboxes: DetectionBox[];

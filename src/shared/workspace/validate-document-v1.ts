@@ -1,4 +1,4 @@
-import { demand, isAbsentOr, isAbsentOrOneOf, isBoolean, isIntegerIn, isText } from '../demand.ts';
+import { demand, isAbsentOr, isAbsentOrOneOf, isBoolean, isIntegerIn, isListOf, isText } from '../demand.ts';
 import { EXPORT_MODES, MASK_STYLES } from '../profiles/desensitization-profile.ts';
 import { type Fields, isOneOf, isRecord } from '../unknown-values.ts';
 import { LEGACY_OFFICE_ENGINES, type LegacyOfficeInfo } from './documents.ts';
@@ -34,7 +34,11 @@ export function validateDocumentV1(document: unknown): void {
     validateLegacyOfficeInfo(legacyOffice);
   }
   if (isRecord(detection)) {
-    const { ocrCachePages, pdfOcrProgress, recognitionProgress } = detection;
+    const { ocrCachePages, pdfOcrProgress, recognitionProgress, searchedTypes } = detection;
+    demand(
+      isAbsentOr(searchedTypes, (types) => isListOf(types, isText)),
+      'Workspace detection.searchedTypes is invalid',
+    );
     if (ocrCachePages !== undefined) validateOcrCachePages(ocrCachePages);
     if (pdfOcrProgress !== undefined) validatePdfOcrProgress(pdfOcrProgress);
     if (recognitionProgress !== undefined) validateRecognitionProgress(recognitionProgress);

@@ -8,6 +8,7 @@ import {
   isAbsentOrOneOf,
   isBoolean,
   isList,
+  isListOf,
   isText,
 } from '../demand.ts';
 import type { MarkdownSourceSidecar } from '../markdown/source-sidecar.ts';
@@ -48,6 +49,10 @@ export function validateDocumentV2(document: unknown, ids: Set<string>): void {
   demand(
     isRecord(detection) && isList(detection.entities) && isList(detection.bboxes),
     'Workspace v2 detection snapshot is invalid',
+  );
+  demand(
+    isAbsentOr(detection.searchedTypes, (types) => isListOf(types, isText)),
+    'Workspace v2 searched types are invalid',
   );
   if (detection.pdfOcrProgress !== undefined) validatePdfOcrProgress(detection.pdfOcrProgress);
   for (const entity of detection.entities) {

@@ -8,6 +8,7 @@ import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/ps
 import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { resolveItemProfile } from '#renderer/workbench/documents/profile-in-force.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { type FoldedRuleText, foldRuleText, rulePlace } from '#shared/user-rules/folded-rule-text.ts';
 import { RULE_SET_SOURCE } from '#shared/user-rules/forced-finding.ts';
@@ -218,6 +219,36 @@ async function maskText(
       return asListed(finding, entry, ruleSet);
     });
     return { ...next, entities: findings } as ReviewDraft;
+  });
+}
+
+export const isListedIn = (entries: readonly RuleEntryV1[], { type, original }: PIIMatch): boolean =>
+  entries.some(({ entityType, pattern }) => keyOf(entityType, pattern) === keyOf(type, original));
+
+/**
+ * What earlier lists left readable in a document and this one doesn't. Where such a list was in force from the start,
+ * detection has never told of these texts.
+ */
+export function releasedEntries(
+  item: BatchItem,
+  earlier: readonly (RuleSetV1 | null)[],
+  ruleSet: RuleSetV1 | null,
+): RuleEntryV1[] {
+  const skipped = new Set(
+    entriesOf(ruleSet, 'forceSkip').map(({ entityType, pattern }) => keyOf(entityType, pattern)),
+  );
+  const released = earlier
+    .flatMap((list) => entriesOf(list, 'forceSkip'))
+    .filter(({ entityType, pattern }) => !skipped.has(keyOf(entityType, pattern)));
+  if (released.length === 0 || !isReviewed(item)) return [];
+  const findings: readonly Finding[] = item.reviewDraft.entities;
+  const found = new Set(findings.map(({ text }) => normalizeRuleMatchText(text)));
+  const texts = [...knownTexts(item)];
+  return released.filter(({ pattern }) => {
+    const { form } = foldRuleText(pattern);
+    return (
+      !found.has(normalizeRuleMatchText(pattern)) && texts.some(({ folded }) => folded.form.includes(form))
+    );
   });
 }
 
