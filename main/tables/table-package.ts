@@ -31,13 +31,7 @@ const MAX_CELLS = 200_000;
 /** Of cells, and of shared strings: a small archive can unpack to enough of either to fill the memory. */
 const MAX_IN_WORKBOOK = 1_000_000;
 const CHUNK_BYTES = 65_536;
-const ZIP_LIMITS = {
-  maxEntries: 30_000,
-  maxTotalBytes: 512 * 1024 ** 2,
-  checkName(name: string) {
-    if (name.includes('\\')) throw new ZipError('ZIP_UNSAFE_NAME', name);
-  },
-};
+const ZIP_LIMITS = { maxEntries: 30_000, maxTotalBytes: 512 * 1024 ** 2 };
 const TOO_LARGE = '工作簿解压后的内容超过首期容量限制';
 const ZIP_TEXTS: Record<string, string> = {
   ZIP_TOO_MANY_ENTRIES: TOO_LARGE,

@@ -1,4 +1,5 @@
 // What the checks and writers ask of an opened table, whether its cells lie in memory or on disk.
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
 
 /** A cell with what only the writers need; it never leaves for the page. */
@@ -33,6 +34,8 @@ export interface FormulaName {
   formula: string;
   /** Of a name that is local to a sheet. */
   sheetName?: string;
+  /** Of the name of a formatted table. */
+  table?: { sheetName: string; range: CellRange /** In lower case. */; columns: string[] };
 }
 
 export type CsvEncoding = 'utf8' | 'utf16le' | 'utf16be' | 'gb18030' | 'big5hkscs';

@@ -22,6 +22,8 @@ export interface ConfirmRequest {
   /** Label of a third button; without it there are two. */
   extraText?: string;
   extraVariant?: ButtonVariant;
+  /** To go on risks a disclosure: the way back is the main button, which Enter presses. */
+  prefersCancel?: boolean;
 }
 
 /** Only `true` is consent. */

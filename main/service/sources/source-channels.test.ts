@@ -35,6 +35,36 @@ beforeEach(() => {
 
 afterEach(() => rmSync(rootPath, { recursive: true, force: true }));
 
+/** A header, the table of sectors and the directory. */
+function oldWorkbook(): Buffer {
+  const file = Buffer.alloc(3 * 512);
+  COMPOUND_FILE_SIGNATURE.copy(file);
+  for (const [offset, value] of [
+    [26, 3],
+    [28, 0xfffe],
+    [30, 9],
+    [32, 6],
+  ])
+    file.writeUInt16LE(value, offset);
+  for (const [offset, value] of [
+    [44, 1],
+    [48, 1],
+    [60, 0xfffffffe],
+    [68, 0xfffffffe],
+  ])
+    file.writeUInt32LE(value, offset);
+  file.fill(0xff, 80, 1024);
+  file.writeUInt32LE(0xfffffffd, 512);
+  file.writeUInt32LE(0xfffffffe, 516);
+  for (const [index, [name, type]] of [['Root Entry', 5] as const, ['Workbook', 2] as const].entries()) {
+    const at = 1024 + 128 * index;
+    file.write(name, at, 'utf16le');
+    file.writeUInt16LE(2 * name.length + 2, at + 64);
+    file[at + 66] = type;
+  }
+  return file;
+}
+
 describe('registering', () => {
   it('registers an encrypted workbook and asks for its password', async () => {
     const fileBuffer = Buffer.concat([COMPOUND_FILE_SIGNATURE, Buffer.from('rest')]);
@@ -58,6 +88,16 @@ describe('registering', () => {
     writeFileSync(paths[1], '原告李四');
     rmSync(paths[2]);
     expect(await changedFiles(files)).toEqual({ changed: [paths[1]] });
+  });
+
+  it('says of an old workbook under the new name what it is, and registers nothing', async () => {
+    const answer = await registerSource({ fileName: '账目.xlsx', fileBuffer: oldWorkbook() }, services);
+    expect(answer).toMatchObject({
+      success: false,
+      errorCode: 'LEGACY_EXCEL',
+      error: expect.stringContaining('.xls'),
+    });
+    expect(services.registry.size).toBe(0);
   });
 
   it('refuses an old Word file that is none, and registers nothing', async () => {

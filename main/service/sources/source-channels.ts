@@ -16,13 +16,15 @@ import { type LegacyExtension, resolveLegacyOfficeExtension } from '#main/office
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
 import { convertVmlPicturesToDrawing } from '#main/office/legacy/vml-pictures.ts';
-import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
+import { COMPOUND_FILE_SIGNATURE, readCompoundFileNames } from '#main/office/reading/compound-file.ts';
 import { textLineCache } from '#main/pipelines/pdf/text/extraction/text-line-cache.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { removeDocxCopy } from './docx-copies.ts';
 import { ocrPagesKey, type SourceOcrServices, seedOcrResults } from './source-ocr-pages.ts';
 import { hasChanged, type ResolvedSource, type SourceRegistry, toBuffer } from './source-registry.ts';
+
+const OLD_WORKBOOK = '文件实际为旧版 .xls 格式，请用 Excel 或 WPS 另存为 .xlsx 后再导入。';
 
 /** What export needs to know of a source that came as ".doc" or ".wps". */
 export interface LegacySource extends LegacyOfficeOrigin {
@@ -60,10 +62,24 @@ async function isEncryptedOfficeFile(bytes: Buffer): Promise<boolean> {
   }
 }
 
-async function isCompoundFile(sourceId: string, registry: SourceRegistry): Promise<boolean> {
+/** A locked workbook lies in the same container as one of the old format, which has no password to ask for. */
+async function isLockedWorkbook(sourceId: string, registry: SourceRegistry): Promise<boolean> {
+  const size = registry.get(sourceId)?.size ?? 0;
   const { length } = COMPOUND_FILE_SIGNATURE;
-  if ((registry.get(sourceId)?.size ?? 0) < length) return false;
-  return COMPOUND_FILE_SIGNATURE.equals(await registry.readRange(sourceId, 0, length));
+  if (size < length || !COMPOUND_FILE_SIGNATURE.equals(await registry.readRange(sourceId, 0, length)))
+    return false;
+  const names = compoundFileNames(await registry.readRange(sourceId, 0, size));
+  if (!names.has('workbook') && !names.has('book')) return true;
+  await registry.release([sourceId]);
+  throw codedError('LEGACY_EXCEL', OLD_WORKBOOK);
+}
+
+function compoundFileNames(bytes: Buffer): Set<string> {
+  try {
+    return readCompoundFileNames(bytes);
+  } catch {
+    return new Set();
+  }
 }
 
 /** Registers an input and hands it the recognised pages that were kept under its file name. */
@@ -155,7 +171,7 @@ async function register(
     if (legacyExtension) return await registerLegacyOffice(request, fileName, legacyExtension, services);
     const sourceRef = await registerSourceRef(request, services);
     const isLocked =
-      fileName.toLowerCase().endsWith('.xlsx') && (await isCompoundFile(sourceRef.id, services.registry));
+      fileName.toLowerCase().endsWith('.xlsx') && (await isLockedWorkbook(sourceRef.id, services.registry));
     const sha256 = services.registry.get(sourceRef.id)?.bufferHash;
     return { success: true, sourceRef, ...(sha256 && { sha256 }), ...(isLocked && { needsPassword: true }) };
   } catch (error) {

@@ -23,8 +23,8 @@ import { CellStore } from './cell-store.ts';
 import { DiskStrings } from './disk-strings.ts';
 import { type ReadSource, sourcePieces } from './source-spool.ts';
 
-/** xl\workbook.xml, xl/./workbook.xml */
-const ODD_NAME = /\\|(?:^|\/)\.(?:\/|$)/;
+/** xl/./workbook.xml */
+const ODD_NAME = /(?:^|[\\/])\.(?:[\\/]|$)/;
 const ZIP_LIMITS = {
   maxEntries: 30_000,
   maxTotalBytes: TABLE_STREAM_LIMITS.expandedBytes,

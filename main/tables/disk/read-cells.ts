@@ -3,6 +3,7 @@ import { excelPosition, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeContainsCell } from '#shared/tables/cell-ranges.ts';
 import type { TableBookPage, TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { CellAddress, SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
+import { writtenDateOf } from '#shared/tables/written-date.ts';
 import { textFinder } from '../output/text-finder.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { publicCell } from '../table-source.ts';
@@ -96,9 +97,13 @@ function cellFilter({
 }: TableReadQuery): (sheetId: string, cell: SheetCell) => boolean {
   const keys = refs && new Set(refs.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
   const find = texts && textFinder(texts);
+  const holdsText = (cell: SheetCell) => {
+    const date = texts && writtenDateOf(cell);
+    return !find || find(cell.text).length > 0 || (date !== undefined && texts?.includes(date) === true);
+  };
   return (sheetId, cell) =>
     (col === undefined || cell.col === col) &&
     (!ranges || anyRangeContainsCell(ranges, cell.row, cell.col)) &&
     (!keys || keys.has(tableCellKey(sheetId, cell.ref))) &&
-    (!find || find(cell.text).length > 0);
+    holdsText(cell);
 }

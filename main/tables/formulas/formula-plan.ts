@@ -17,7 +17,10 @@ const OTHER_FORMATS = '可改用仅值 XLSX 或 Markdown；需要保留公式时
 const ARRAY_TEXT = '数组公式与本次脱敏范围关联。请改用仅值 XLSX 或 Markdown，或先在 Excel/WPS 整理副本。';
 /** After the cell's name; and without it, for a workbook that may have a million such cells. */
 const BLOCKERS = {
-  unknown: [`的公式关联暂无法可靠确定。${OTHER_FORMATS}`, `存在暂无法可靠确定关联的公式。${OTHER_FORMATS}`],
+  simulation: [
+    `的模拟运算表无法转为当前值。${OTHER_FORMATS}`,
+    `存在无法转为当前值的模拟运算表。${OTHER_FORMATS}`,
+  ],
   array: [`的${ARRAY_TEXT}`, ARRAY_TEXT],
   unsaved: [
     '缺少可用的已保存计算结果，请先在 Excel/WPS 计算并保存。',
@@ -38,14 +41,16 @@ interface Formula {
   marks: SheetMarks;
   cell: SheetCell;
   reads: { marks: SheetMarks; range: CellRange }[];
+  /** Nobody can say what it reads. */
   isUnknown: boolean;
 }
 
 /** The check before an export and its writer ask for the same plan. */
 const lastPlans = new WeakMap<TableSource, { digest: string; plan: FormulaPlan }>();
 
+/** An error is a result like any other, and gives nothing away. */
 export function lacksSavedResult(cell: SheetCell): boolean {
-  return cell.formula !== undefined && (!cell.hasCachedResult || cell.type === 'e');
+  return cell.formula !== undefined && !cell.hasCachedResult;
 }
 
 /** Only of the array's first cell, which holds its formula. */
@@ -89,7 +94,6 @@ async function workOutPlan(
     const { marks, cell, reads } = formula;
     const key = tableCellKey(marks.sheet.id, cell.ref);
     if (affected.has(key)) return;
-    if (formula.isUnknown) block('unknown', formula);
     for (const { marks, range } of reads) {
       marks.unread.visit(range, true, (entities) => {
         for (const entity of entities) read.add(entity);
@@ -97,10 +101,15 @@ async function workOutPlan(
       });
     }
     const own = { marks, range: { r1: cell.row, r2: cell.row, c1: cell.col, c2: cell.col } };
-    if (![own, ...reads].some(({ marks, range }) => marks.dirty.visit(range, false, () => true))) return;
+    const isTouched = [own, ...reads].some(({ marks, range }) => marks.dirty.visit(range, false, () => true));
+    // As its saved result, a formula that may read anything tells no more than what is masked there too.
+    if (!isTouched && !formula.isUnknown) return;
     affected.set(key, { marks, cell });
     marks.dirty.add(cell.row, cell.col, true);
-    if (cell.formulaKind === 'array') block('array', formula);
+    const array = arrayFormulaRange(cell);
+    if (cell.formulaKind === 'dataTable') block('simulation', formula);
+    // The other cells of an array have no formula of their own that would show where their values come from.
+    if (cell.formulaKind === 'array' && (!array || rangeArea(array) > 1)) block('array', formula);
     if (lacksSavedResult(cell)) block('unsaved', formula);
   };
   const answer = (formulas: Pick<Formula, 'marks' | 'cell'>[]): FormulaPlan => {
@@ -180,7 +189,10 @@ async function* formulaBlocks(
   marksById: ReadonlyMap<string, SheetMarks>,
   signal?: AbortSignal,
 ): AsyncGenerator<Formula[]> {
-  const resolve = createFormulaReferenceResolver(source.formulaNames);
+  const resolve = createFormulaReferenceResolver(
+    source.formulaNames,
+    source.book.sheets.map(({ name }) => name),
+  );
   const isLive = liveFormulaTest(source.formulaNames);
   const marksByName = new Map(
     [...marksById.values()].map((marks) => [marks.sheet.name.toLowerCase(), marks]),

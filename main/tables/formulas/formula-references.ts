@@ -3,6 +3,7 @@ import { excelRange, MAX_SHEET_ROWS } from '#shared/tables/cell-address.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { FormulaName } from '../table-source.ts';
 import { NAME_CHARACTER, SHEET_PREFIX, STRING_LITERAL, unquote, withoutLiterals } from './formula-text.ts';
+import { plainReferences } from './plain-references.ts';
 
 const MAX_REFERENCES = 4096;
 const MAX_NAME_DEPTH = 32;
@@ -18,7 +19,7 @@ const LITERAL_INDIRECT = pattern(
   String.raw`${STRING_LITERAL}|${WORD_START}INDIRECT\s*\(\s*(${STRING_LITERAL})\s*(?:[,;]\s*(?:TRUE|1)\s*)?\)`,
 );
 const WHOLE_ADDRESS = pattern(`^${PREFIX}${CELL}(?::${CELL})?$`, 'iu');
-/** Table1[Name], A1#, @A:A, OFFSET(…), SUM(1:1) */
+/** 表1[姓名] of an unknown table, A1#, @A:A, OFFSET(…) */
 const BEYOND_ANALYSIS = pattern(
   String.raw`[[\]#@]|${WORD_START}(?:_xlfn\.)?(?:INDIRECT|OFFSET|LET|LAMBDA)\s*\(`,
   'iu',
@@ -34,11 +35,8 @@ const FUNCTION_OR_TRUTH = pattern(
 );
 /** 税率, Sheet1!my.name */
 const NAME = pattern(String.raw`${WORD_START}${PREFIX}([\p{L}_\\][\p{L}\p{N}_.\\]*)`);
-/**
- * Numbers and operators. Not the colon: one that is left joins rows (1:1), sheets (Jan:Dec!A1) or computed ends
- * (A1:INDEX(…)), and so reads cells that were not collected.
- */
-const HARMLESS = /(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|[\s=+\-*/^&%,;()<>]/gi;
+/** Numbers and operators. Not the colon: one that is left joins computed ends (A1:INDEX(…)), whose cells nobody collected. */
+const HARMLESS = /(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|[\s=+\-*/^&%,;(){}<>]/gi;
 /** $A$1, $A */
 const ABSOLUTE = /^\$[A-Z]+(?:\$\d+)?$/i;
 
@@ -60,10 +58,11 @@ const UNKNOWN: FormulaReferences = { refs: [], unsupported: true };
 function collectFormulaReferences(
   formula: string,
   currentSheet: string,
-  resolveName: FormulaResolver = () => UNKNOWN,
+  resolveName: FormulaResolver,
+  writeOut: (formula: string) => string,
   demands: Demands = {},
 ): FormulaReferences {
-  const text = withoutLiterals(demands.absolute ? formula : foldIndirect(formula));
+  const text = writeOut(withoutLiterals(demands.absolute ? formula : foldIndirect(formula)));
   const refs: FormulaReferences['refs'] = [];
   let unsupported = BEYOND_ANALYSIS.test(text);
   const sheetOf = (prefix?: string) => {
@@ -100,7 +99,12 @@ function collectFormulaReferences(
   return { refs, unsupported: unsupported || rest !== '' };
 }
 
-export function createFormulaReferenceResolver(names: readonly FormulaName[]): FormulaResolver {
+/** `sheets` are the names of all sheets, in their order. */
+export function createFormulaReferenceResolver(
+  names: readonly FormulaName[],
+  sheets: readonly string[],
+): FormulaResolver {
+  const writeOut = plainReferences(names, sheets);
   const keyOf = (name: string, sheet = '') => `${sheet}!${name}`.toLowerCase();
   /** Null where a name is defined twice. */
   const defined = new Map<string, FormulaName | null>();
@@ -116,7 +120,13 @@ export function createFormulaReferenceResolver(names: readonly FormulaName[]): F
     if (!entry || expanding.has(entry) || expanding.size >= MAX_NAME_DEPTH) return UNKNOWN;
     expanding.add(entry);
     const demands = { absolute: true, sheetPrefix: entry.sheetName === undefined };
-    const found = collectFormulaReferences(entry.formula, entry.sheetName ?? sheet, resolveName, demands);
+    const found = collectFormulaReferences(
+      entry.formula,
+      entry.sheetName ?? sheet,
+      resolveName,
+      writeOut,
+      demands,
+    );
     expanding.delete(entry);
     return found;
   };
@@ -125,7 +135,7 @@ export function createFormulaReferenceResolver(names: readonly FormulaName[]): F
     known.set(keyOf(name, sheet), found);
     return found;
   };
-  return (formula, sheet) => collectFormulaReferences(formula, sheet, resolveName);
+  return (formula, sheet) => collectFormulaReferences(formula, sheet, resolveName, writeOut);
 }
 
 export function rangeOrNothing(address: string): CellRange | undefined {

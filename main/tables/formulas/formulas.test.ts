@@ -7,12 +7,17 @@ import { createFormulaReferenceResolver } from './formula-references.ts';
 import { shiftedFormula } from './formula-text.ts';
 import { liveFormulaTest, tellingFormulaTest } from './live-formulas.ts';
 
-const resolve = createFormulaReferenceResolver([
-  { name: '税率', formula: 'T!$A$1:$A$9' },
-  { name: 'loose', formula: 'T!A1' },
-  { name: 'bare', formula: '$A$1' },
-  { name: 'ring', formula: 'ring+1' },
-]);
+const TABLE = { sheetName: "我'的", range: excelRange('B2:D9'), columns: ['姓名', '单价#', '数量'] };
+const resolve = createFormulaReferenceResolver(
+  [
+    { name: '税率', formula: 'T!$A$1:$A$9' },
+    { name: 'loose', formula: 'T!A1' },
+    { name: 'bare', formula: '$A$1' },
+    { name: 'ring', formula: 'ring+1' },
+    { name: '表1', formula: "'我''的'!$B$2:$D$9", table: TABLE },
+  ],
+  ['S', 'T', "我'的", 'U'],
+);
 
 test.each([
   ['SUM(a1:$B$2)*1.5e3&"C3"', ['S', 'A1:B2']],
@@ -20,19 +25,34 @@ test.each([
   ['INDIRECT("名单!B3")', ['名单', 'B3']],
   ['SUM(B:C)', ['S', 'B1:C1048576']],
   ['税率*2', ['T', 'A1:A9']],
+  ['SUM(T!1:$3)', ['T', 'A1:XFD3']],
+  ["SUM(表1[单价'#])", ["我'的", 'C2:C9']],
+  ["表1[[#This Row],[单价'#]:[数量]]", ["我'的", 'C2:D9']],
+  ['ROWS(表1[])+ROWS(表1)*0', ["我'的", 'B2:D9']],
+  ['IF(ISNA(A1),#N/A,T!#REF!)+SUM({1,2;3,4})', ['S', 'A1']],
 ])('%s reads %j', (formula, [sheet, range]) => {
-  expect(resolve(formula, 'S')).toEqual({ refs: [{ sheet, range: excelRange(range) }], unsupported: false });
+  const { refs, unsupported } = resolve(formula, 'S');
+  expect(unsupported).toBe(false);
+  expect([...new Set(refs.map((ref) => JSON.stringify(ref)))].map((ref) => JSON.parse(ref))).toEqual([
+    { sheet, range: excelRange(range) },
+  ]);
+});
+
+test('a sum over several sheets reads each of them', () => {
+  const sheets = ['T', "我'的", 'U'];
+  for (const formula of ['SUM(T:U!A1:B2)', "SUM('U:T'!A1:B2)"]) {
+    const expected = sheets.map((sheet) => ({ sheet, range: excelRange('A1:B2') }));
+    expect(resolve(formula, 'S')).toEqual({ refs: expected, unsupported: false });
+  }
 });
 
 test.each([
   'INDIRECT(A1)',
   'OFFSET(A1,1,1)',
-  'SUM(1:1)',
-  'SUM(T!1:1)',
   'SUM(A1:INDEX(C1:C9,2))',
-  'SUM(S:T!A1)',
+  'SUM(S:X!A1)',
   'T[x]',
-  '{1,2}',
+  '表1[税]',
   'loose',
   'bare',
   'ring',
@@ -107,16 +127,14 @@ test('follows a chain that runs upwards: to its end in memory, for 64 passes on 
   expect(onDisk.blockers).toEqual([expect.stringContaining('64 层')]);
 });
 
-test('names what blocks an export, but only when something is masked', async () => {
+test('a formula that may read anything becomes its result, and only an array blocks the export', async () => {
   const rows =
     '<row r="1"><c r="A1"><v>55</v></c><c r="B1"><f>OFFSET(C9,1,1)</f><v>1</v></c><c r="C1" t="e"><f>A1/0</f><v>#DIV/0!</v></c>' +
-    '<c r="D1"><f t="array" ref="D1:D2">A1:A2</f><v>55</v></c></row>';
+    '<c r="D1"><f t="array" ref="D1:D2">A1:A2</f><v>55</v></c><c r="E1"><f t="array" ref="E1">SUM(A1:A2)</f><v>55</v></c>' +
+    '<c r="F1"><f>A1</f></c><c r="G1"><f>Z9</f></c></row>';
   const table = await openTablePackage('a.xlsx', workbookOf({ rows }));
-  expect((await table.formulaPlan([])).blockers).toEqual([]);
-  const { blockers } = await table.formulaPlan([markOn(table.book, 'A1', '55', '*')]);
-  expect(blockers.map((text) => text.slice(0, 9))).toEqual([
-    '名单!B1的公式关',
-    '名单!C1缺少可用',
-    '名单!D1的数组公',
-  ]);
+  expect((await table.formulaPlan([])).affected).toEqual([]);
+  const { affected, blockers } = await table.formulaPlan([markOn(table.book, 'A1', '55', '*')]);
+  expect(affected.map(({ cellRef }) => cellRef)).toEqual(['B1', 'C1', 'D1', 'E1', 'F1']);
+  expect(blockers.map((text) => text.slice(0, 9))).toEqual(['名单!D1的数组公', '名单!F1缺少可用']);
 });

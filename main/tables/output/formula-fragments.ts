@@ -71,7 +71,10 @@ function readableResult(sheetId: string, cell: SheetCell, masks: TableMasks): st
 
 /** Answers the masked texts of the single cells that a formula names. */
 function cutTexts(source: TableSource, masks: TableMasks): (formula: string, sheetName: string) => string[] {
-  const resolve = createFormulaReferenceResolver(source.formulaNames);
+  const resolve = createFormulaReferenceResolver(
+    source.formulaNames,
+    source.book.sheets.map(({ name }) => name),
+  );
   const idOf = new Map(source.book.sheets.map(({ id, name }) => [name.toLowerCase(), id]));
   return (formula, sheetName) =>
     resolve(formula, sheetName).refs.flatMap(({ sheet, range }) => {

@@ -15,6 +15,7 @@ import {
   SHEET_PART,
   workbookPart,
 } from '../xlsx/package-parts.ts';
+import { sheetRenamer } from '../xlsx/words-beside-cells.ts';
 import type { TableMasks } from './table-masks.ts';
 
 const SHEET_NAME = '工作表名称';
@@ -97,7 +98,8 @@ export function leftoversInSheetNames(
   masks: TableMasks,
 ): TableLeftover[] {
   const found = leftoverList(masks);
-  if (sourceFormat !== 'csv') for (const { name } of sheets) found.noteFor(undefined)(SHEET_NAME, name);
+  if (sourceFormat !== 'csv')
+    for (const name of masks.sheetNames(sheets)) found.noteFor(undefined)(SHEET_NAME, name);
   return found.list();
 }
 
@@ -150,13 +152,14 @@ async function readKeptFormulas(
   const { affected } = await formulaPlan(source, masks.live, signal);
   const frozen = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
   const isLive = liveFormulaTest(source.formulaNames);
+  const renameSheets = sheetRenamer(masks.renamedSheets(source.book.sheets));
   for (const { id, name } of source.book.sheets) {
     const note = noteFor(name);
     for await (const { cells } of source.iterate(id, signal)) {
       for (const { formula, ref, type, text, literals } of cells) {
         if (formula === undefined || frozen.has(tableCellKey(id, ref)) || isLive(formula)) continue;
         if (type === 'str') note(KEPT_FORMULA, text);
-        for (const literal of literals) note(KEPT_FORMULA, literal.text);
+        for (const literal of literals) note(KEPT_FORMULA, renameSheets(literal.text));
         for (const digits of withoutLiterals(formula).match(LONG_CONSTANT) ?? []) note(KEPT_FORMULA, digits);
       }
     }

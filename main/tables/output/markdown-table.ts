@@ -25,8 +25,9 @@ const NAMED: Record<string, string> = {
 export function tableMarkdown(book: TableBook, entities: readonly TableEntity[] = []): string {
   validateTableEntities(book, entities);
   const masks = new TableMasks(entities);
-  const sheets = book.sheets.map((sheet) => {
-    const table = markdownTable(book, sheet, masks);
+  const names = masks.sheetNames(book.sheets);
+  const sheets = book.sheets.map((sheet, index) => {
+    const table = markdownTable(book, { ...sheet, name: names[index] }, masks);
     return [table.head, ...table.rowsOf(sheet.cells), ...table.rest()].join('');
   });
   return `${sheets.join('\n\n')}\n`;
@@ -37,8 +38,9 @@ export async function* tableMarkdownChunks(
   masks: TableMasks,
   signal?: AbortSignal,
 ): AsyncGenerator<string> {
+  const names = masks.sheetNames(source.book.sheets);
   for (const [index, sheet] of source.book.sheets.entries()) {
-    const table = markdownTable(source.book, sheet, masks);
+    const table = markdownTable(source.book, { ...sheet, name: names[index] }, masks);
     yield (index > 0 ? '\n\n' : '') + table.head;
     for await (const { cells } of source.iterate(sheet.id, signal)) yield* table.rowsOf(cells);
     yield* table.rest();

@@ -91,14 +91,21 @@ export async function restoredTable(
     if (isStreamed(source) && entities.length > TABLE_STREAM_LIMITS.matches)
       tableLimit('回填内容超过 20 万处，请分文件回填');
   }
-  const masks = new TableMasks(entities);
+  const masks = new TableMasks(entities, source.book.date1904);
   const isCsv = source.book.sourceFormat === 'csv';
   const removed = new Set<string>();
+  const replaceWords = (text: string) => {
+    const found = find(text).reverse();
+    return found.reduce(
+      (all, { text: token, start, end }) => all.slice(0, start) + mappings[token] + all.slice(end),
+      text,
+    );
+  };
   return {
     counts,
     removed,
     chunks: isCsv
       ? csvChunks(source, masks, { isRestore: true, signal })
-      : xlsxChunks(source, masks, { removed, restore: { hasAddresses }, signal }),
+      : xlsxChunks(source, masks, { replaceWords, removed, restore: { hasAddresses }, signal }),
   };
 }

@@ -7,12 +7,16 @@ import {
   selectedExcelEntities,
   type TableEntity,
 } from '#shared/tables/table-entities.ts';
-import type { SheetCell } from '#shared/tables/workbook.ts';
+import type { SheetCell, TableSheet } from '#shared/tables/workbook.ts';
+import { daysOf } from '#shared/tables/written-date.ts';
 import { withAllDigits } from '../xlsx/number-format.ts';
+import { renamedSheets } from '../xlsx/words-beside-cells.ts';
 import { type FoundText, textFinder } from './text-finder.ts';
 
 /** 1.10101199003071E+17: what A1&"" makes of an identity number that was typed as a number. */
 const WITH_EXPONENT = /[1-9](?:\.\d+)?E\+?\d+/g;
+
+const TELLING = /\p{L}{2}|\d{6}/u;
 
 type Cover = TableEntity & { range: CellRange };
 
@@ -25,12 +29,17 @@ export class TableMasks {
   #find: ((text: string) => FoundText[]) | undefined;
 
   /** The entities have passed their check. */
-  constructor(entities: readonly TableEntity[]) {
+  constructor(entities: readonly TableEntity[], date1904?: boolean) {
     this.live = selectedExcelEntities(entities);
     const inText = this.live.filter(({ target }) => target !== 'image');
     const bySheet = [...groupBy(inText, ({ sheetId }) => sheetId)];
     this.#byCell = new Map(bySheet.map(([id, own]) => [id, groupBy(own, ({ cellRef }) => cellRef)]));
     this.#byText = groupBy(inText, ({ text }) => text);
+    // The result of a formula repeats a date as the number that it is kept as.
+    for (const [text, own] of [...this.#byText]) {
+      const days = daysOf(text, date1904);
+      if (days !== undefined) this.#byText.set(String(days), own);
+    }
     for (const cover of this.live.filter((entity): entity is Cover => entity.target === 'image')) {
       const rows = this.#coversByRow.get(cover.sheetId) ?? new Map<number, Cover[]>();
       this.#coversByRow.set(cover.sheetId, rows);
@@ -53,6 +62,33 @@ export class TableMasks {
         found.push({ text: digits, start, end: start + written.length });
     }
     return found;
+  }
+
+  /** For what people write beside the cells. A few digits there mostly mean something else: the 12 of "12月". */
+  inWords(text: string): string {
+    let written = '';
+    let done = 0;
+    for (const found of this.maskedTextsIn(text).sort((a, b) => a.start - b.start)) {
+      if (found.start < done || !TELLING.test(found.text)) continue;
+      const [{ replacement }] = this.#byText.get(found.text) as TableEntity[];
+      // Rules for cells would take an asterisk for any text.
+      written += text.slice(done, found.start) + replacement.replaceAll('*', '＊');
+      done = found.end;
+    }
+    return written + text.slice(done);
+  }
+
+  renamedSheets(sheets: readonly Pick<TableSheet, 'name'>[]): Map<string, string> {
+    return renamedSheets(
+      sheets.map(({ name }) => name),
+      (text) => this.inWords(text),
+    );
+  }
+
+  /** As an export writes them. */
+  sheetNames(sheets: readonly Pick<TableSheet, 'name'>[]): string[] {
+    const renamed = this.renamedSheets(sheets);
+    return sheets.map(({ name }) => renamed.get(name) ?? name);
   }
 
   /**

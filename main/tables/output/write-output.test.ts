@@ -32,8 +32,8 @@ async function exported(
   consent = true,
 ) {
   const path = join(await temporaryFolder(), 'out');
-  const { leftovers } = await writeTableOutput(table, path, entities, format, consent);
-  return { bytes: await readFile(path), leftovers };
+  const result = await writeTableOutput(table, path, entities, format, consent);
+  return { ...result, bytes: await readFile(path) };
 }
 
 const PEOPLE = {
@@ -506,7 +506,7 @@ test('the columns of a formatted table follow their header cells, there and back
       names: '<definedName name="n">表1[赵六]</definedName>',
       parts: {
         'xl/worksheets/_rels/sheet1.xml.rels': relationships(['table', '../tables/table1.xml']),
-        'xl/tables/table1.xml': `<table ref="A1:D2"><tableColumns>${names.map((name) => `<tableColumn name="${name}"/>`).join('')}</tableColumns></table>`,
+        'xl/tables/table1.xml': `<table displayName="表1" ref="A1:D2"><tableColumns>${names.map((name) => `<tableColumn name="${name}"/>`).join('')}</tableColumns></table>`,
       },
     }),
   );
@@ -522,8 +522,9 @@ test('the columns of a formatted table follow their header cells, there and back
   const { bytes, leftovers } = await exported(table, marks, 'xlsx');
   const masked = await open(bytes);
   expect(masked.book.sheets[0].cells.map(({ text }) => text)).toEqual(['【姓名1】', '**', '**2', '某']);
-  expect(columnsOf(bytes)).toEqual(['【姓名1】', '**', '**2', '赵六']);
-  expect(leftovers.find(({ place }) => place === '表格列名')?.texts).toEqual(['赵六']);
+  expect(columnsOf(bytes)).toEqual(['【姓名1】', '**', '**2', '某']);
+  expect(leftovers).toEqual([]);
+  expect(unzip(bytes).text('xl/workbook.xml')).toContain('表1[某]');
   expect(columnsOf((await masked.restore({ '【姓名1】': '张三' })).buffer)[0]).toBe('张三');
 });
 
@@ -535,6 +536,77 @@ test.each([
   const table = await open(workbookOf({ rows: textRow(text) }));
   const marks = [markOn(table.book, 'A1', '张三', '【姓名1】')];
   await expect(exported(table, marks, format)).rejects.toThrow(failure);
+});
+
+test('a masked date, and a sum, come back as what they were', async () => {
+  const rows =
+    '<row r="1"><c r="A1" s="1"><v>45964</v></c><c r="B1"><f>A1</f><v>45964</v></c><c r="C1" s="1"><v>45964.25</v></c>' +
+    '<c r="D1" s="2"><v>1234.5</v></c><c r="E1"><v>110</v></c></row>';
+  const styles = unzip(workbookOf({ rows: '' }))
+    .text('xl/styles.xml')
+    .replace('</cellXfs>', '<xf numFmtId="4"/>$&');
+  const table = await open(workbookOf({ rows, parts: { 'xl/styles.xml': styles } }));
+  // As the review names what it marks; a time that the cell doesn't show would be lost in a written date.
+  const originals = { '【甲】': '2025-11-03', '【乙】': '45964.25', '【丙】': '1234.5', '【丁】': '110' };
+  const marks = Object.entries(originals).map(([token, text], index) => {
+    const cell = table.book.sheets[0].cells[[0, 2, 3, 4][index]];
+    return { ...markOn(table.book, cell.ref, cell.text, token), text };
+  });
+  const masked = await open((await exported(table, marks, 'xlsx')).bytes);
+  const textsOf = ({ book }: typeof masked) =>
+    book.sheets[0].cells.map(({ type, text }) => `${type} ${text}`);
+  expect(textsOf(masked).map((text) => text.split(' ')[1])).toEqual([
+    '【甲】',
+    '【甲】',
+    '【乙】',
+    '【丙】',
+    '【丁】',
+  ]);
+  const restored = await open((await masked.restore(originals)).buffer);
+  expect(textsOf(restored)).toEqual([
+    'n 45964',
+    'inlineStr 2025-11-03',
+    'n 45964.25',
+    'n 1234.5',
+    'inlineStr 110',
+  ]);
+});
+
+test('an error leaves as that error', async () => {
+  const rows =
+    '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1" t="e"><f>VLOOKUP(A1,C1:D9,2,0)</f><v>#N/A</v></c><c r="C1" t="e"><f>SUM(#REF!)</f><v>#REF!</v></c></row>';
+  const table = await open(workbookOf({ ...PEOPLE, rows }));
+  const marks = [markOn(table.book, 'A1', '张三', '【甲】')];
+  const sheetOf = async (format: 'xlsx' | 'values') =>
+    unzip((await exported(table, marks, format)).bytes).text(SHEET);
+  expect(await sheetOf('xlsx')).toMatch(/<c r="B1" t="e"><v>#N\/A<.*<f>SUM\(#REF!\)<\/f><v>#REF!</);
+  expect(await sheetOf('values')).toMatch(/<c r="B1"[^>]*t="e"><v>#N\/A<.*<c r="C1"[^>]*t="e"><v>#REF!</);
+});
+
+test('a masked name is replaced on the tabs, in choices and in rules, and put back', async () => {
+  const rule = (name: string) =>
+    `<conditionalFormatting sqref="A1"><cfRule type="containsText" text="${name}"><formula>SEARCH("${name}",A1)</formula></cfRule></conditionalFormatting>`;
+  const choices = (name: string, more = '') =>
+    `<dataValidation promptTitle="${name}" prompt="先问${name}" sqref="B1"><formula1>"${name},李四${more}"</formula1></dataValidation>`;
+  const parts = (name: string) => ({
+    'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets><sheet name="${name} 12月" sheetId="1" r:id="rId1"/></sheets><definedNames><definedName name="n">'${name} 12月'!$A$1&amp;"${name}"</definedName></definedNames></workbook>`,
+  });
+  const rows = `<row r="1"><c r="A1" t="inlineStr"><is><t>张三</t></is></c><c r="B1"><f>SUM('张三 12月'!D1)</f><v>0</v></c><c r="C1"><v>12</v></c></row>`;
+  const long = choices('张三', `,王五${'长'.repeat(245)}`);
+  const after = `${rule('张三')}<dataValidations count="2">${choices('张三')}${long}</dataValidations>`;
+  const table = await open(workbookOf({ rows, after, parts: parts('张三') }));
+  const marks = [markOn(table.book, 'A1', '张三', '【姓名001】'), markOn(table.book, 'C1', '12', '*')];
+  const { bytes, removed } = await exported(table, marks, 'xlsx');
+  expect(entriesWith('张三', bytes)).toEqual([]);
+  expect(unzip(bytes).text(SHEET)).toContain('<f>SUM(&apos;【姓名001】 12月&apos;!D1)</f>');
+  expect(removed).toEqual([expect.stringContaining('下拉选项')]);
+  const restored = unzip((await (await open(bytes)).restore({ '【姓名001】': '张三' })).buffer);
+  expect(restored.text('xl/workbook.xml')).toContain(
+    parts('张三')['xl/workbook.xml'].replace(/^<workbook[^>]*>/, ''),
+  );
+  expect(restored.text(SHEET)).toContain(
+    `${rule('张三')}<dataValidations>${choices('张三')}</dataValidations>`,
+  );
 });
 
 test('the values keep the ids of their sheets, so a restore finds the form that each cell had', async () => {

@@ -31,14 +31,13 @@ export async function writeTableOutput(
   const keepsFormat = format !== 'md' && format !== 'values';
   // A workbook must not get past the checks of its format by being asked for as "csv".
   await validateTableOutput(source, entities, keepsFormat && !isCsv ? 'xlsx' : format, consent, signal);
-  const masks = new TableMasks(entities);
+  const masks = new TableMasks(entities, source.book.date1904);
   const removed = new Set<string>();
   const chunks = () => {
     if (format === 'md') return tableMarkdownChunks(source, masks, signal);
     if (format === 'values') return valueWorkbookChunks(source, masks, signal);
-    return isCsv
-      ? csvChunks(source, masks, { asUtf8: csvUtf8, signal })
-      : xlsxChunks(source, masks, { removed, signal });
+    if (isCsv) return csvChunks(source, masks, { asUtf8: csvUtf8, signal });
+    return xlsxChunks(source, masks, { replaceWords: (text) => masks.inWords(text), removed, signal });
   };
   await writeNewFile(path, chunks(), signal);
   const ofPackage = keepsFormat && !isCsv ? packageLeftovers(source, masks) : undefined;

@@ -5,7 +5,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { asFieldEvidence, foldTableEntityType, shifted } from './field-evidence.ts';
 import { TABLE_FIELD_ENTITY_TYPES, TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import { partsInSpans, type RecognitionChunk, spanAround } from './recognition-chunks.ts';
-import { type RecognitionSpan, SPAN_SEPARATOR } from './recognition-text.ts';
+import { LONG_NUMBER, type RecognitionSpan, SPAN_SEPARATOR } from './recognition-text.ts';
 
 const KNOWN_BYTES = 4_194_304;
 const STRUCTURED_BYTES = 1_048_576;
@@ -58,7 +58,10 @@ export class TableFieldMemo {
     let reusedCells = 0;
     for (const span of chunk.spans) {
       const isAmount =
-        span.target === 'value' && span.field === '金额' && TABLE_NUMERIC_TEXT_PATTERN.test(span.value);
+        span.target === 'value' &&
+        span.field === '金额' &&
+        TABLE_NUMERIC_TEXT_PATTERN.test(span.value) &&
+        !LONG_NUMBER.test(span.value);
       if (isAmount && !enabledTypes.has('contract_amount')) continue;
       const known = this.#known.get(keyOf(span));
       const found = known ?? this.#byRule(chunk, span, enabledTypes);

@@ -11,7 +11,7 @@ import { type AnalysedSheet, analyzeExcelSheetStructure } from './sheet-structur
 export const SPAN_SEPARATOR = '\n；\n';
 
 /** 13812345678, 6222021234567890123: no sum has so many digits. */
-const LONG_NUMBER = /^\s*\d{11,}\s*$/;
+export const LONG_NUMBER = /^\s*\d{11,}\s*$/;
 
 /** What a cell with a picture of its own says of it: =DISPIMG("ID_1C4F…",1) */
 const PICTURE_FORMULA = /^(?:_xlfn\.)?DISPIMG\(/i;

@@ -168,13 +168,17 @@ test.each([
 
 test.each([
   ['电话', PHONE, true],
-  ['金额', PHONE, false],
+  ['金额', PHONE, true],
+  ['金额', `${PHONE}.00`, false],
   ['金额', PHONE, true, { source: 'workspace_correction_force_detect' }],
   ['证照编号', PHONE, false],
   ['证照编号', `电话：${PHONE}`, true],
   ['备注', `+86${PHONE}`, true],
   ['备注', `A${PHONE}`, false],
   ['备注', `${PHONE}元`, false],
+  ['备注', `${PHONE}.55`, false],
+  ['备注', `${PHONE}.0`, true],
+  ['备注', `1.${PHONE} 2.13912345678`, true],
   ['电话', `${PHONE},13912345678`, true],
 ])('a phone number under %s in "%s" stays: %s', (header, value, stays, meta: object = {}) => {
   const [chunk] = buildExcelRecognitionChunks(
@@ -185,6 +189,30 @@ test.each([
   );
   const found = reconcileChunkMatches(chunk, [matchIn(chunk.text, PHONE, 'phone', meta)], new Set(TYPES));
   expect(found).toHaveLength(stays ? 1 : 0);
+});
+
+test.each([
+  ['对方账号', '6222021234567890123 人民币', 'bank_card', '6222021234567890123'],
+  ['对方账号', 'NRA44050158010000000123', 'bank_card', '44050158010000000123'],
+  ['身份证号', '1.440301197503121234', 'id_card', '440301197503121234'],
+  ['金额', '6222021234567890123', 'bank_card', undefined],
+  ['系数', '0.6222021234567890123', 'bank_card', undefined],
+  ['软件名称', '深圳市云帆智联科技有限公司工单系统', 'org_name', '深圳市云帆智联科技有限公司'],
+  ['产品名称', '建设银行龙卡', 'org_name', undefined],
+])('under %s, of "%s" what the engine takes for %s stays as %s', (header, value, type, kept) => {
+  const [chunk] = buildExcelRecognitionChunks(
+    bookOf([
+      ['单位', header],
+      ['甲', value],
+    ]),
+  );
+  const text = kept ?? /建设银行|\d{11,}/.exec(value)?.[0] ?? '';
+  const found = reconcileChunkMatches(
+    chunk,
+    [matchIn(chunk.text, text, type)],
+    new Set([...TYPES, 'id_card']),
+  );
+  expect(found.map(({ original }) => original)).toEqual(kept ? [kept] : []);
 });
 
 test('the translation in a header is nobody, but a client is somebody', () => {

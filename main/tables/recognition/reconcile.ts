@@ -2,10 +2,12 @@
 
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
+import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { CORRECTION_SOURCE } from '#main/entities/user-rules/correction-placement.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
 import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules/user-rule-precedence.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
@@ -38,10 +40,22 @@ const QUANTITY_SIGN = /[.%％eE元币]/;
 const INTEGER = /^\s*[+-]?\d[\d,]*\s*$/;
 const MOBILE = /^1\d{10}$/;
 const COUNTRY_CODE = /^\s*\+?86$/;
+/** Hardly any sum has so many digits, and none has 15: 13812345678, 6222021234567890123 */
+const LONG_IDENTIFIER = 11;
+const LONGEST_SUM = 14;
+/** Behind the number in 13812345678.50 or 13812345678元, but not in 13812345678.0, as data tools write it. */
+const REST_OF_SUM = /^(?:\.(?!0(?!\d))\d|\s*(?:[%％元]|[亿万美港]元))/;
+/** Before the number in 0.37361111111111112, and in the list "1.13712345678 2.13612345678" */
+const WHOLE_PART = /\d\.$/;
+/** Of a currency or a kind of account: CNY6222021234567890123, NRA44050158010000000123 */
+const ACCOUNT_PREFIX = /(?:^|[^A-Z\d])(?:CNY|RMB|USD|HKD|EUR|JPY|GBP|NRA|OSA|FT[EINU])$/i;
 const LATIN_WORDS = /^[A-Za-z.\s]+$/;
 const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
 const PHONE_LABEL = /(?:手机(?:号码?)?|座机|电话)[：:]?\s*$/;
 const SHORT_LANDLINE = /^\d{7,8}$/;
+const IDENTITY_FIELDS: ReadonlySet<string | undefined> = new Set(['身份证号', '证件号码']);
+/** 深圳市云帆智联科技有限公司, but neither 平安银行 nor 建设银行 in the name of a card. */
+const SHORTEST_REGISTERED = 7;
 const ORGANISATION_LABEL = /(?:公司|机构|单位|权利人|申请人|运营主体|服务商)(?:名称)?[：:]\s*$/;
 
 export interface UserRuleContext {
@@ -65,21 +79,21 @@ const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
 
 /** A finding stays only when it passes all of them, unless the user has asked for it. */
 const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
-  function isNoQuantity({ match: { type, position }, span }) {
-    return (
-      !NUMBERED_TYPES.has(type) ||
-      passesNumericIdentifierGuard(span, position.start - span.start, position.end - span.start)
-    );
+  function isNoQuantity(placed) {
+    const { type, original, position } = placed.match;
+    if (!NUMBERED_TYPES.has(type)) return true;
+    if (!original.includes(',') && original.replace(/\D/g, '').length >= LONG_IDENTIFIER)
+      return isNoLongQuantity(placed);
+    const { span } = placed;
+    return passesNumericIdentifierGuard(span, position.start - span.start, position.end - span.start);
   },
   function isNoPartOfCode({ match: { type, original, position }, span, before, after, creditCodes }) {
     if (type !== 'phone' && type !== 'bank_card') return true;
     if (isValidUsccCheckCode(span.value.trim()) || creditCodes.some((code) => overlaps(code, position)))
       return false;
-    const followsCountryCode = type === 'phone' && MOBILE.test(original) && COUNTRY_CODE.test(before);
-    return (
-      (followsCountryCode || !LETTER_OR_DIGIT.test(before.slice(-1))) &&
-      !LETTER_OR_DIGIT.test(after.charAt(0))
-    );
+    const hasPrefix =
+      type === 'phone' ? MOBILE.test(original) && COUNTRY_CODE.test(before) : ACCOUNT_PREFIX.test(before);
+    return (hasPrefix || !LETTER_OR_DIGIT.test(before.slice(-1))) && !LETTER_OR_DIGIT.test(after.charAt(0));
   },
   function isNoLicenceNumber({ match: { type, original, meta }, span: { field }, before }) {
     if (type !== 'phone' || field === '联系电话' || PHONE_LABEL.test(before)) return true;
@@ -91,8 +105,11 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
   function isNoTranslatedHeader({ match: { type, original }, span: { value } }) {
     return type !== 'name_cn' || !LATIN_WORDS.test(original) || classifyHeaderField(value) === undefined;
   },
+  // The engine takes many a product for a company, but none has a full registered name.
   function isNoProduct({ match, span, before }) {
-    return match.type !== 'org_name' || span.field !== '产品名称' || ORGANISATION_LABEL.test(before);
+    if (match.type !== 'org_name' || span.field !== '产品名称') return true;
+    const isRegistered = match.original.length >= SHORTEST_REGISTERED && hasOrgSuffix(match.original);
+    return isRegistered || ORGANISATION_LABEL.test(before);
   },
   // The label that the engine has seen near it may be that of another cell.
   function hasItsOwnAccountLabel({ match, span, chunk }) {
@@ -103,6 +120,17 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
     );
   },
 ];
+
+function isNoLongQuantity({ match: { original }, span, before, after }: Placed): boolean {
+  const { field, financialFormat } = span;
+  const digits = original.replace(/[\s-]/g, '').toUpperCase();
+  const isIdentity = isIdNumberLayout(digits) && hasIdCheckDigit(digits);
+  if (isIdentity || isPhoneOrAccount(field) || IDENTITY_FIELDS.has(field)) return true;
+  const isMobile = MOBILE.test(digits);
+  if (digits.length <= LONGEST_SUM && REST_OF_SUM.test(after)) return false;
+  if (field === '金额') return isMobile && !financialFormat && !after.startsWith('.');
+  return isMobile || !WHOLE_PART.test(before);
+}
 
 /** The offsets are those in the span's value. */
 function passesNumericIdentifierGuard(

@@ -9,7 +9,7 @@ const NAMESPACES = `xmlns:a="${DRAWING}/main" xmlns:c="${DRAWING}/chart" xmlns:r
 const PLOT_HEADS = {
   bar: '<c:barDir val="col"/><c:grouping val="clustered"/>',
   line: '<c:grouping val="standard"/>',
-  pie: '',
+  pie: '<c:varyColors val="1"/>',
 };
 const CHART_ROWS = 16;
 const CHART_COLUMNS = 8;

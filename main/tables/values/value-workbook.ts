@@ -12,6 +12,7 @@ import { textElement, xmlEscape } from '../xlsx/xml-escape.ts';
 import { type ChartValue, chartPart, drawingPart, RELATIONSHIPS } from './chart-parts.ts';
 import { type ChartCells, collectValueCharts, type ValueChartSpec } from './chart-sources.ts';
 import { SPREADSHEET, ValueStyles } from './value-styles.ts';
+import { VALUE_THEME } from './value-theme.ts';
 
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
 const DEFAULT_WIDTH = 130;
@@ -47,9 +48,10 @@ export async function* valueWorkbookChunks(
   parts.set('_rels/.rels', relationshipsPart([['rId1', 'officeDocument', WORKBOOK_PART]]));
   // A restore finds each cell's own originals by the id of its sheet.
   const keepsIds = sheets.every(({ id }) => SHEET_ID.test(id));
+  const names = masks.sheetNames(sheets);
   const listed = sheets.map(
-    ({ id, name, hidden }, index) =>
-      `<sheet name="${xmlEscape(name)}" sheetId="${keepsIds ? id : index + 1}" r:id="rId${index + 1}"${hidden ? ' state="hidden"' : ''}/>`,
+    ({ id, hidden }, index) =>
+      `<sheet name="${xmlEscape(names[index])}" sheetId="${keepsIds ? id : index + 1}" r:id="rId${index + 1}"${hidden ? ' state="hidden"' : ''}/>`,
   );
   add(
     WORKBOOK_PART,
@@ -59,7 +61,9 @@ export async function* valueWorkbookChunks(
       (_, index): Relationship => [`rId${index + 1}`, 'worksheet', `worksheets/sheet${index + 1}.xml`],
     ),
     ['styles', 'styles', 'styles.xml'],
+    ['theme', 'theme', 'theme/theme1.xml'],
   );
+  add('xl/theme/theme1.xml', 'theme', VALUE_THEME);
   for (const [index, sheet] of sheets.entries()) {
     const shown = charts.flatMap(({ sheetId }, place) => (sheetId === sheet.id ? [place + 1] : []));
     const drawing = `drawings/drawing${index + 1}.xml`;
@@ -179,9 +183,11 @@ function rowElement(
       const { text, number }: ChartValue =
         cell && cover === undefined ? outputOf(sheet.id, cell, masks) : { text: cover ?? '' };
       const start = `<c r="${excelAddress(row, col)}" s="${styles.indexOf(cell, cover !== undefined)}"`;
-      return number === undefined
-        ? `${start} t="inlineStr"><is>${textElement(text)}</is></c>`
-        : `${start} t="n"><v>${number}</v></c>`;
+      if (number !== undefined) return `${start} t="n"><v>${number}</v></c>`;
+      const isError = cell?.type === 'e' && text === cell.text;
+      return isError
+        ? `${start} t="e"><v>${xmlEscape(text)}</v></c>`
+        : `${start} t="inlineStr"><is>${textElement(text)}</is></c>`;
     });
   const height = sheet.rowHeights[row];
   return `<row r="${row + 1}"${height ? ` ht="${clamp(0.75 * height, 15, 225)}" customHeight="1"` : ''}>${cells.join('')}</row>`;

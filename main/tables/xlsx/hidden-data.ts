@@ -29,7 +29,9 @@ import {
   type PartRelationship,
   readPartRelationships,
   SHEET_PART,
+  TABLE_PART,
 } from './package-parts.ts';
+import { holdsWords, replaceWordsIn, type WordChanges } from './words-beside-cells.ts';
 
 /**
  * By the relationships that lead to them: the history of a shared workbook, the queries of its data, a picture of its first
@@ -57,14 +59,13 @@ const PICTURE_OF_SHAPE = /^(?:imagedata|fill|stroke)$/;
 /** The filters of personal views, and the places of slicers. */
 const NAMES_OF_VIEWS = /\.wvu\.|^(?:Slicer|NativeTimeline)_/;
 
-const TABLES = /^xl\/tables\/[^/]+\.xml$/i;
 const STYLES = /^xl\/styles\.xml$/i;
 
 /** The first that fits a part's name. */
 const CLEANERS: [RegExp, (root: XmlElement, removed: Set<string>) => void][] = [
   [/^docProps\/(?:core|app)\.xml$|\.psmdcp$/i, clearProperties],
   [/^docProps\/custom\.xml$/i, clearContent],
-  [TABLES, unbindTable],
+  [TABLE_PART, unbindTable],
   [/^xl\/metadata\.xml$/i, clearQueries],
   [STYLES, renameStyles],
   [/^xl\/theme\//i, renameTheme],
@@ -79,7 +80,7 @@ const COMMENTS = /^xl\/.*comments?\d*\.xml$/i;
 const PERSONS = /^xl\/persons\//i;
 
 /** Parts with formulas of their own. */
-const WITH_FORMULAS =
+export const WITH_FORMULAS =
   /^xl\/(?:workbook|(?:drawings|charts|ctrlProps|tables|chartsheets|dialogsheets)\/[^/]+)\.(?:xml|vml)$/i;
 
 /** Answers which of the texts the cells of the copy show. */
@@ -117,7 +118,7 @@ export async function removeHiddenData(
   const rootsOf = (pattern: RegExp) =>
     Promise.all(names.filter((name) => pattern.test(name)).map((name) => edit.edit(name)));
   hidePersons(await rootsOf(PERSONS), await rootsOf(COMMENTS));
-  const tables = await rootsOf(TABLES);
+  const tables = await rootsOf(TABLE_PART);
   renameTableStyles([...(await rootsOf(STYLES)), ...tables]);
   await dropUnshownFilters(tables, removal.findShown, removal.removed);
   return gone;
@@ -149,7 +150,7 @@ export async function removeLiveContent(
     const root = await edit.edit(name);
     if (ids) dropUsersOf(root, ids);
     if (isWithFormulas) dropLiveElements(root, isLive);
-    if (TABLES.test(name)) unbindTable(root);
+    if (TABLE_PART.test(name)) unbindTable(root);
   }
   return gone;
 }
@@ -162,12 +163,14 @@ export async function cleanRestOfSheet(
   xml: string,
   gone: BarredRelationships,
   removal: Omit<Removal, 'findShown'> & Partial<Removal>,
+  words?: WordChanges,
 ): Promise<string> {
   return rewriteRest(xml, async (root) => {
     dropUsersOf(root, gone);
     dropLiveElements(root, removal.isLive);
     removeStoredViews(root, removal.removed);
     if (removal.findShown) await dropUnshownFilters([root], removal.findShown, removal.removed);
+    if (words) replaceWordsIn(root, words);
   });
 }
 
@@ -179,12 +182,15 @@ export async function removeLiveFromRest(
   xml: string,
   gone: BarredRelationships | undefined,
   isLive: IsLive,
+  words: WordChanges,
 ): Promise<string> {
+  const isLiveRule = ([, formula]: string[]) => isLive(formula);
   // As most sheets have none, they stay as they were written.
-  if (!gone && ![...xml.matchAll(FORMULAS_OF_RULES)].some(([, formula]) => isLive(formula))) return xml;
+  if (!gone && !holdsWords(xml, words) && ![...xml.matchAll(FORMULAS_OF_RULES)].some(isLiveRule)) return xml;
   return rewriteRest(xml, (root) => {
     if (gone) dropUsersOf(root, gone);
     dropLiveElements(root, isLive);
+    replaceWordsIn(root, words);
   });
 }
 

@@ -19,6 +19,7 @@ export const REMOVED = {
   view: '个人视图',
   scenario: '方案管理器中的方案',
   filter: '筛选条件中已不再显示的内容（隐藏的行仍然隐藏）',
+  choices: '含已脱敏内容且过长的单元格下拉选项',
   formula: '会联网、启动程序或读取其他文件的公式（已保存的结果已保留）',
 };
 
@@ -100,9 +101,9 @@ function closest(element: XmlElement, pattern: RegExp): XmlElement | undefined {
 
 /** A rule for cells, which makes no sense without its formula. */
 const RULE = /^(?:dataValidation|cfRule|sparklineGroup)$/;
-const FORMULA = /^(?:f|formula\d?|definedName|calculatedColumnFormula|totalsRowFormula|Fmla\w+)$/;
+export const FORMULA = /^(?:f|formula\d?|definedName|calculatedColumnFormula|totalsRowFormula|Fmla\w+)$/;
 /** Of shapes and form controls. */
-const FORMULA_ATTRIBUTE = /^(?:textlink|macro|fmla\w+|linkedCell|listFillRange|cellRange)$/i;
+export const FORMULA_ATTRIBUTE = /^(?:textlink|macro|fmla\w+|linkedCell|listFillRange|cellRange)$/i;
 /** A slicer is drawn under its name, not under a relationship. */
 const DRAWN_FILTER = /^(?:slicer|timeslicer)$/;
 /** What belongs to data sources and pivot tables, to publishing on the web, and to recognised words. */

@@ -1,13 +1,13 @@
 // Enough of number formats to show a value recognisably in the review; the file keeps its own format.
 
-const DAY_MS = 86_400_000;
+import { DAY_MS, daysOf, EPOCH_1900, EPOCH_1904 } from '#shared/tables/written-date.ts';
+
 const DAY_SECONDS = 86_400;
-/** In days since 1970. */
-const EPOCH_1900 = Date.UTC(1899, 11, 30) / DAY_MS;
-const EPOCH_1904 = Date.UTC(1904, 0, 1) / DAY_MS;
 /** What follows the day in an ISO text. */
 const TIME = 'T00:00:00.000Z';
 const MAX_DECIMALS = 8;
+/** Of more digits a spreadsheet program forgets the last. */
+const LONGEST_EXACT = 1e15;
 const MAX_REMEMBERED_FORMATS = 1000;
 const MAX_REMEMBERED_DAYS = 10_000;
 /** -1.5e3 */
@@ -72,6 +72,20 @@ export function plainDateFormat(format: string): string | undefined {
   if (!parts) return undefined;
   const time = `${parts.isElapsed ? '[h]' : 'hh'}:mm${parts.hasSeconds ? ':ss' : ''}`;
   return [parts.hasDay && 'yyyy-mm-dd', parts.hasTime && time].filter(Boolean).join(' ');
+}
+
+/**
+ * What a cell that got its original back keeps for it. As a text, a date could neither be sorted nor counted with, nor a
+ * sum added up. A number that may be an identity or a phone number stays a text.
+ */
+export function restoredNumber(text: string, format = 'General', date1904 = false): string | undefined {
+  const isDate = datePartsOf(format) !== undefined;
+  const days = isDate ? daysOf(text, date1904) : undefined;
+  if (days !== undefined) return String(days);
+  const isQuantity = isDate || /[0#][.,]|%/.test(codesOf(format.split(';')[0]));
+  return isQuantity && String(Number(text)) === text && Math.abs(Number(text)) < LONGEST_EXACT
+    ? text
+    : undefined;
 }
 
 export function formatValue(text: string, type: string, format: string, date1904 = false): string {

@@ -16,6 +16,7 @@ export const WORKBOOK_PART = 'xl/workbook.xml';
 export const CONTENT_TYPES_PART = '[Content_Types].xml';
 /** xl/worksheets/sheet9.xml, xl/macrosheets/sheet1.xml */
 export const SHEET_PART = /^xl\/(?:work|macro)sheets\/[^/]+\.xml$/;
+export const TABLE_PART = /^xl\/tables\/[^/]+\.xml$/i;
 /** Most lie in xl/media, but only the relationship binds. The thumbnail shows nothing but cells. */
 export const PICTURE_PART =
   /^xl\/media\/.|^(?!docProps\/).*\.(?:bmp|emf|gif|ico|jpe?g|png|svg|tiff?|webp|wmf)$/i;
@@ -71,9 +72,11 @@ export function ownerOfRelationships(name: string): string | undefined {
   return owner ? owner[1] + owner[2] : undefined;
 }
 
-function resolveTarget(part: string, target: string): string {
+function resolveTarget(part: string, written: string): string {
+  // As careless packers write it, in their archive too: worksheets\sheet1.xml
+  const target = written.replaceAll('\\', '/');
   const path = target.startsWith('/') ? target.slice(1) : posix.join(posix.dirname(part), target);
-  if (path.startsWith('../') || path.includes('\\')) throw tableFormatError('工作簿关系路径无效');
+  if (path.startsWith('../')) throw tableFormatError('工作簿关系路径无效');
   return path;
 }
 

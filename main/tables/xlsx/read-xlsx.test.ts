@@ -1,3 +1,4 @@
+import { strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { MAIN, relationships, type WorkbookFixture, workbookOf } from '#tests/helpers/xlsx-fixtures.ts';
 import { openTablePackage } from '../table-package.ts';
@@ -70,6 +71,17 @@ test('finds parts whose names differ in case from what is said of them', async (
     parts: { 'xl/_rels/workbook.xml.rels': named },
   });
   expect((await openTablePackage('a.xlsx', source)).book.sheets[0].cells[0].text).toBe('张三');
+});
+
+test('finds parts whose paths have backslashes', async () => {
+  const entries = Object.entries(unzipSync(workbookOf({ rows: '<row r="1"><c r="A1"><v>7</v></c></row>' })));
+  const links = strToU8(relationships(['worksheet', 'worksheets\\sheet1.xml']));
+  const named = entries.map(([name, data]): [string, Uint8Array] => [
+    name.replaceAll('/', '\\'),
+    name === 'xl/_rels/workbook.xml.rels' ? links : data,
+  ]);
+  const { book } = await openTablePackage('a.xlsx', zipSync(Object.fromEntries(named)));
+  expect(book.sheets[0].cells[0].text).toBe('7');
 });
 
 test('an empty cell of the kind for texts stays empty', async () => {

@@ -1,6 +1,8 @@
 import { relationshipId, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { emptySheet, type TableBook, type TableSheet } from '#shared/tables/workbook.ts';
+import { rangeOrNothing } from '../formulas/formula-references.ts';
 import { formulaLiterals, shiftedFormula } from '../formulas/formula-text.ts';
+import { fixedAddress, quotedSheet } from '../formulas/plain-references.ts';
 import { tableFormatError, tableLimit } from '../table-limits.ts';
 import {
   type FormulaName,
@@ -92,7 +94,28 @@ export async function readXlsx(
   if (book.sheets.length === 0) throw tableFormatError('没有可审查的工作表');
   await addPreviews(parts, book);
   book.warnings = [...new Set(book.warnings)];
-  return readFormulaNames(workbook);
+  return [...readFormulaNames(workbook), ...(await readTableNames(parts, book))];
+}
+
+async function readTableNames(parts: PackageParts, { sheets }: TableBook): Promise<FormulaName[]> {
+  const names: FormulaName[] = [];
+  for (const { path, name: sheetName } of sheets) {
+    for (const { target } of ofKind(await readPartRelationships(parts, path), 'table')) {
+      // A damaged table costs its formulas, not the workbook.
+      const table = await readPackageXml(parts, target).catch(() => undefined);
+      if (!table) continue;
+      const { root } = table;
+      const { displayName: name = root.attributes.name, ref = '' } = root.attributes;
+      const range = rangeOrNothing(ref);
+      if (!name || !range) continue;
+      const columns = children(child(root, 'tableColumns'), 'tableColumn').map(({ attributes }) =>
+        (attributes.name ?? '').replaceAll('_x000a_', '\n').toLowerCase(),
+      );
+      const formula = quotedSheet(sheetName) + fixedAddress(range);
+      names.push({ name, formula, table: { sheetName, range, columns } });
+    }
+  }
+  return names;
 }
 
 function readFormulaNames(workbook: XmlElement): FormulaName[] {

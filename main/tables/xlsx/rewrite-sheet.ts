@@ -1,6 +1,8 @@
+import { parseXml } from '#main/base/xml/xml-tree.ts';
 import { containsExcelCell, excelAddress, excelPosition, excelRange } from '#shared/tables/cell-address.ts';
 import { shiftedFormula } from '../formulas/formula-text.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
+import { ownText } from './package-parts.ts';
 import { xmlEscape } from './xml-escape.ts';
 
 const CELLS = elementPattern('c');
@@ -31,6 +33,8 @@ export interface SheetEdits {
   rows: Map<number, Map<number, CellEdit>>;
   /** The shared formula groups that lose their master. */
   dissolved: Map<string, { formula: string; ref: string }>;
+  /** Where sheets change their names. */
+  renameSheets?(formula: string): string;
   beside?: {
     clean(restOfSheet: string): Promise<string>;
     /** Of an export: takes the relationships of the links that leave with the text of their cell. */
@@ -40,6 +44,8 @@ export interface SheetEdits {
   };
 }
 
+const textOfXml = (xml: string) => ownText(parseXml(`<f>${xml}</f>`).root);
+
 /** The shared string that a cell element names. */
 export function sharedIndexOf(attributes: string, content: string): number | undefined {
   if (TYPE.exec(attributes)?.[1] !== 's') return undefined;
@@ -48,7 +54,7 @@ export function sharedIndexOf(attributes: string, content: string): number | und
 
 export function rewriteSheet(
   chunks: AsyncIterable<Uint8Array>,
-  { rows, dissolved, beside }: SheetEdits,
+  { rows, dissolved, beside, renameSheets }: SheetEdits,
   renumber?: (sharedIndex: number) => number,
 ): AsyncGenerator<string> {
   const pending = [...rows].sort(([a], [b]) => b - a);
@@ -68,6 +74,11 @@ export function rewriteSheet(
           ? writeElement(own, 'f', '', xmlEscape(shiftedFormula(master.formula, master.ref, ref)))
           : formula;
       });
+    }
+    if (renameSheets && changed.includes('!')) {
+      changed = changed.replace(FORMULAS, (_, own, rest, formula = '') =>
+        writeElement(own, 'f', rest, xmlEscape(renameSheets(textOfXml(formula)))),
+      );
     }
     return changed === content ? whole : writeElement(prefix, 'c', attributes, changed);
   };

@@ -3,6 +3,7 @@
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { withoutPictureMetadata } from '#main/base/picture-metadata.ts';
+import type { XmlElement } from '#main/base/xml/xml-tree.ts';
 import { type NewZipEntry, writeZip } from '#main/base/zip/zip-writer.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, withCellIssue } from '#shared/tables/table-entities.ts';
@@ -25,12 +26,17 @@ import {
   removeHiddenData,
   removeLiveContent,
   removeLiveFromRest,
+  WITH_FORMULAS,
 } from './hidden-data.ts';
 import { type IsLive, REMOVED } from './live-content.ts';
+import { restoredNumber } from './number-format.ts';
 import { PackageEdit } from './package-edit.ts';
 import {
+  child,
+  children,
   listedSheets,
   PICTURE_PART,
+  readPackageXml,
   relationshipsPath,
   SHEET_PART,
   WORKBOOK_PART,
@@ -43,6 +49,14 @@ import { MAX_CELL_TEXT } from './shared-strings.ts';
 import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
 import { renameTableColumns } from './table-headers.ts';
 import { UsedStrings } from './used-strings.ts';
+import {
+  holdsWords,
+  type ReplaceWords,
+  renamedSheets,
+  replaceWordsIn,
+  sheetRenamer,
+  type WordChanges,
+} from './words-beside-cells.ts';
 import { textElement, xmlEscape } from './xml-escape.ts';
 
 export const TEXT_TYPES = ['s', 'str', 'inlineStr'];
@@ -78,6 +92,8 @@ export function workbookArchive(
 }
 
 interface XlsxWriting {
+  /** For what people have written beside the cells. */
+  replaceWords: ReplaceWords;
   /** Takes what the user may miss. */
   removed: Set<string>;
   /** `hasAddresses`: a cell that gets an original holds the address of another workbook. */
@@ -92,7 +108,7 @@ interface XlsxWriting {
 export async function* xlsxChunks(
   source: TableSource,
   masks: TableMasks,
-  { removed, restore, signal }: XlsxWriting,
+  { replaceWords, removed, restore, signal }: XlsxWriting,
 ): AsyncGenerator<Uint8Array> {
   const isExport = !restore;
   if (!isExport && masks.live.length === 0) return yield* source.sourceChunks();
@@ -102,7 +118,10 @@ export async function* xlsxChunks(
   const coverStyle = await coverPictures(source, masks, edit);
   const plan = await formulaPlan(source, masks.live, signal);
   const readers = new Set(plan.affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
-  const headers = await renameTableColumns(source, masks, edit, signal);
+  const renamed = renamedSheets(await sheetNames(source), replaceWords);
+  const renameSheets = sheetRenamer(renamed);
+  const words = { replace: replaceWords, renameSheets, removed, keepsAddresses: !isExport };
+  const headers = await renameTableColumns(source, masks, edit, isExport, signal);
   const used = new UsedStrings();
   const sheets = new Map<string, SheetEdits>();
   /** Whether some cell may make an address of an original. In an export no formula reads a masked cell. */
@@ -144,7 +163,7 @@ export async function* xlsxChunks(
     const gone = isSending ? await removeLiveContent(edit, new Set(listed), removal) : undefined;
     for (const [path, edits] of sheets) {
       const own = gone && (gone.get(path) ?? new Map());
-      edits.beside = { clean: (xml) => removeLiveFromRest(xml, own, isLiveBeside), isKept: !gone };
+      edits.beside = { clean: (xml) => removeLiveFromRest(xml, own, isLiveBeside, words), isKept: !gone };
     }
   } else {
     for (const name of listed) {
@@ -160,10 +179,12 @@ export async function* xlsxChunks(
     for (const [path, edits] of sheets) {
       const id = source.book.sheets.find((sheet) => sheet.path === path)?.id;
       const own = { isLive: isLiveBeside, removed, ...(id !== undefined && { findShown: findShown(id) }) };
-      const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Map(), own);
+      const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Map(), own, words);
       edits.beside = { clean, droppedLinks: new Set() };
     }
   }
+  if (masks.live.length > 0) await replaceWordsInParts(edit, renamed, words, !isExport);
+  if (renamed.size > 0) for (const edits of sheets.values()) edits.renameSheets = renameSheets;
   const rewritten = new Map<string, PartContent>();
   const stringsPath = isExport ? await workbookPart(source, 'sharedStrings') : undefined;
   if (stringsPath)
@@ -193,6 +214,30 @@ export async function* xlsxChunks(
   const asItIs = (name: string) => () =>
     isExport && XML_PART.test(name) ? withoutComments(edit.entryStream(name)) : edit.entryStream(name);
   yield* workbookArchive(Array.from(parts, (name) => [name, rewritten.get(name) ?? asItIs(name)]));
+}
+
+const sheetElements = (workbook: XmlElement) => children(child(workbook, 'sheets'), 'sheet');
+
+async function sheetNames(source: TableSource): Promise<string[]> {
+  const { root } = await readPackageXml(source, WORKBOOK_PART);
+  return sheetElements(root).map(({ attributes }) => attributes.name ?? '');
+}
+
+async function replaceWordsInParts(
+  edit: PackageEdit,
+  renamed: ReadonlyMap<string, string>,
+  words: WordChanges,
+  isRestore: boolean,
+): Promise<void> {
+  for (const name of edit.entries.keys()) {
+    if (!WITH_FORMULAS.test(name)) continue;
+    // What needs no change stays as the user wrote it.
+    if (isRestore && !holdsWords((await buffer(edit.entryStream(name))).toString(), words)) continue;
+    replaceWordsIn(await edit.edit(name), words);
+  }
+  if (renamed.size === 0) return;
+  for (const { attributes } of sheetElements(await edit.edit(WORKBOOK_PART)))
+    attributes.name = renamed.get(attributes.name) ?? attributes.name;
 }
 
 /** Of one sheet, or of all. */
@@ -291,13 +336,15 @@ async function sheetEdits(sheetId: string, masking: Masking): Promise<SheetEdits
 function valueEdit(
   sheetId: string,
   cell: StoredCell,
-  { masks, isFrozen, isExport }: Masking,
+  { source, masks, isFrozen, isExport }: Masking,
 ): CellEdit | undefined {
   if (cell.formula !== undefined && !isFrozen(sheetId, cell)) return undefined;
   const spans = masks.spansOn(sheetId, cell);
   if (spans) {
     const text = applyCellReplacements(cell.text, spans);
     demandFitsCell(text, { sheetId, cellRef: cell.ref });
+    const number = isExport ? undefined : restoredNumber(text, cell.numberFormat, source.book.date1904);
+    if (number !== undefined) return { type: 'n', content: `<v>${number}</v>` };
     return inlineString(cell.richXml ? replaceRichRuns(cell.richXml, spans, !isExport) : textElement(text));
   }
   if (cell.formula === undefined) return undefined;

@@ -10,6 +10,7 @@ import {
 } from './table-entities.ts';
 import type { TableScope } from './table-queries.ts';
 import type { CellAddress, SheetCell, TableSheet } from './workbook.ts';
+import { writtenDateOf } from './written-date.ts';
 
 const PATTERN_SIGNS = /[\\^$.*+?()[\]{}|]/g;
 
@@ -33,9 +34,9 @@ export interface SearchedBook {
   sheets: readonly Pick<TableSheet, 'id' | 'name' | 'cells'>[];
 }
 
-/** `entities` are those of this cell. `raw`: an unmarked cell gives its stored text. */
+/** `entities` are those of this cell. `raw`: the cell gives its stored text, unless that is the number of a date. */
 export function cellTextSegments(
-  cell: Pick<SheetCell, 'text' | 'display' | 'formula'>,
+  cell: SheetCell,
   entities: readonly TableEntity[],
   preview = false,
   raw = false,
@@ -50,7 +51,12 @@ export function cellTextSegments(
   }
   const own = cell.formula ? entities : entities.filter(({ target }) => target === 'value');
   const marks = maskedSpans(cell, own).sort((a, b) => a.start - b.start);
-  if (marks.length === 0) return [{ text: raw ? cell.text : cell.display, marked: false }];
+  const isStored = raw && writtenDateOf(cell) === undefined;
+  if (marks.length === 0) return [{ text: isStored ? cell.text : cell.display, marked: false }];
+  const [first] = marks;
+  // Whoever marks a whole date or sum goes on seeing it as before.
+  if (!isStored && first.start === 0 && first.end === cell.text.length)
+    return [{ text: cell.display, marked: true, entityId: first.id, entityType: first.type }];
   const segments: CellSegment[] = [];
   let done = 0;
   for (const { start, end, id, type } of marks) {

@@ -2,6 +2,7 @@
 import { codedError } from '../errors.ts';
 import type { ExcelReviewEntity } from '../workspace/drafts.ts';
 import type { CellAddress, SheetCell } from './workbook.ts';
+import { writtenDateOf } from './written-date.ts';
 
 export type TableEntity = ExcelReviewEntity & { subjectId?: string };
 
@@ -56,10 +57,16 @@ export function applyCellReplacements(
   return cellText.slice(0, doneFrom) + done;
 }
 
+/** With the text that the cell keeps, where a mark names the date that it shows. */
+export function inStoredText(cell: SheetCell, mark: TableEntity): TableEntity {
+  const isDate = mark.start === 0 && mark.end === cell.text.length && mark.text === writtenDateOf(cell);
+  return isDate ? { ...mark, text: cell.text } : mark;
+}
+
 /** The value entities of a cell, and one more wherever its result shows a masked literal of its formula. */
-export function maskedSpans(cell: Pick<SheetCell, 'text'>, entities: readonly TableEntity[]): TableEntity[] {
+export function maskedSpans(cell: SheetCell, entities: readonly TableEntity[]): TableEntity[] {
   const live = selectedExcelEntities(entities);
-  const spans = live.filter(({ target }) => target === 'value');
+  const spans = live.filter(({ target }) => target === 'value').map((mark) => inStoredText(cell, mark));
   const literals = live.filter(({ target, text }) => target === 'formula' && text);
   for (const literal of literals.sort((a, b) => b.text.length - a.text.length)) {
     for (let start = cell.text.indexOf(literal.text); start >= 0; ) {
@@ -74,10 +81,7 @@ export function maskedSpans(cell: Pick<SheetCell, 'text'>, entities: readonly Ta
 }
 
 /** `entities` are those of this cell. */
-export function excelRedactedCellText(
-  cell: Pick<SheetCell, 'text' | 'display'>,
-  entities: readonly TableEntity[],
-): string {
+export function excelRedactedCellText(cell: SheetCell, entities: readonly TableEntity[]): string {
   const isMarked = selectedExcelEntities(entities).some(({ target }) => target !== 'image');
   return isMarked ? applyCellReplacements(cell.text, maskedSpans(cell, entities)) : cell.display;
 }

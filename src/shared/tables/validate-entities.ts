@@ -9,6 +9,7 @@ import { anyRangeIntersectsRange } from './cell-ranges.ts';
 import {
   demandSpanIn,
   excelEntityError,
+  inStoredText,
   selectedExcelEntities,
   type TableEntity,
   withCellIssue,
@@ -53,7 +54,7 @@ function cellFinder(): (sheet: TableSheet, ref: string) => SheetCell | undefined
 function checkText(entity: TableEntity, cell: SheetCell | undefined): void {
   if (entity.target === 'value') {
     if (!cell) throw excelEntityError('target');
-    demandSpanIn(cell.text, entity);
+    demandSpanIn(cell.text, inStoredText(cell, entity));
     return;
   }
   if (entity.target !== 'formula') throw new Error('实体处理类型无效');

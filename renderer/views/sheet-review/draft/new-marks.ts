@@ -9,6 +9,7 @@ import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { SheetCell, TableSheet } from '#shared/tables/workbook.ts';
+import { writtenDateOf } from '#shared/tables/written-date.ts';
 import { unionOf, withMerges } from '../grid/selection.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import {
@@ -28,7 +29,9 @@ export function textPlace(
   start = 0,
   end = cell.text.length,
 ): MarkPlace {
-  return { sheetId, cellRef: cell.ref, target: 'value', type, start, end, text: cell.text.slice(start, end) };
+  const isWhole = start === 0 && end === cell.text.length;
+  const text = (isWhole && writtenDateOf(cell)) || cell.text.slice(start, end);
+  return { sheetId, cellRef: cell.ref, target: 'value', type, start, end, text };
 }
 
 /** One place for all pictures whose areas begin in the same cell. */
@@ -70,21 +73,30 @@ export function occurrencePlaces(
   const wanted = texts.filter(({ text }) => text).toSorted((a, b) => a.text.length - b.text.length);
   for (const { sheet, cell } of cellsInScope(book)) {
     for (const { text, type } of wanted) {
-      for (let at = cell.text.indexOf(text); at >= 0; at = cell.text.indexOf(text, at + text.length)) {
-        const place = textPlace(sheet.id, cell, type, at, at + text.length);
-        const met = index.meeting(place);
-        if (met.some((mark) => isPicture(mark) || liesWithinLonger(place, mark))) masked++;
-        else places.push(widened(place, met, cell.text));
+      for (const place of placesIn(cell, text)) {
+        const found = textPlace(sheet.id, cell, type, ...place);
+        const met = index.meeting(found);
+        if (met.some((mark) => isPicture(mark) || liesWithinLonger(found, mark))) masked++;
+        else places.push(widened(found, met, cell.text));
       }
     }
   }
   return { places, masked };
 }
 
+function placesIn(cell: SheetCell, text: string): [start: number, end: number][] {
+  if (writtenDateOf(cell) === text) return [[0, cell.text.length]];
+  const places: [number, number][] = [];
+  for (let at = cell.text.indexOf(text); at >= 0; at = cell.text.indexOf(text, at + text.length))
+    places.push([at, at + text.length]);
+  return places;
+}
+
 /** Over all of the marks that it takes the place of: what one of them masks outside it would be laid bare. */
 function widened(place: MarkPlace, replaced: readonly MarkPlace[], cellText: string): MarkPlace {
   const start = Math.min(place.start, ...replaced.map((mark) => mark.start));
   const end = Math.max(place.end, ...replaced.map((mark) => mark.end));
+  if (start === place.start && end === place.end) return place;
   return { ...place, start, end, text: cellText.slice(start, end) };
 }
 

@@ -11,6 +11,8 @@ import type { LineRun, Offsets } from './geometry.ts';
 import { cellRangeAt } from './selection.ts';
 
 const LINE_HEIGHT = 1.3;
+/** Close lines show the end of a long number, which a single line would cut off. */
+const LEAST_LINE_HEIGHT = 1.12;
 const PLAIN_FONT_PIXELS = 13;
 const PIXELS_PER_POINT = 4 / 3;
 
@@ -99,6 +101,8 @@ function looksOf(
 ): Record<string, string | number | undefined> {
   const { fontSize, color, backgroundColor, textAlign, fontWeight, fontStyle } = cell?.css ?? {};
   const pixels = scale * (fontSize ? Number.parseFloat(fontSize) * PIXELS_PER_POINT : PLAIN_FONT_PIXELS);
+  const room = (height - 1) / pixels;
+  const lines = Math.max(1, Math.floor(room / LEAST_LINE_HEIGHT));
   const isAligned = textAlign && textAlign !== 'general';
   // Text that its author made invisible leaves with the file all the same.
   const isInvisible = color?.toLowerCase() === (backgroundColor?.toLowerCase() ?? '#ffffff');
@@ -108,7 +112,8 @@ function looksOf(
     fontStyle,
     fontSize: `${pixels}px`,
     'text-align': isAligned ? textAlign : cell?.type === 'n' ? 'right' : undefined,
-    '--lines': Math.max(1, Math.floor((height - 2) / (pixels * LINE_HEIGHT))),
+    lineHeight: Math.min(LINE_HEIGHT, Math.max(LEAST_LINE_HEIGHT, room / lines)),
+    '--lines': lines,
   };
 }
 

@@ -2,6 +2,7 @@
 import { useEventListener } from '@vueuse/core';
 import { clamp } from '#shared/numbers.ts';
 import { anyRangeContainsCell } from '#shared/tables/cell-ranges.ts';
+import { writtenDateOf } from '#shared/tables/written-date.ts';
 import { isPicture } from '../draft/marks.ts';
 import {
   cellRangeAt,
@@ -97,8 +98,12 @@ export function useGridInput(state: SheetDraft, viewport: Viewport, selecting: S
       offsetOf(range.endContainer, range.endOffset),
     ];
     const text = cell.text.slice(start, end);
-    if (!text.trim()) return;
-    textSelection.value = { cell, start, end, text };
+    const date = writtenDateOf(cell);
+    // A date is kept as a number, of which no part is the year.
+    if (date && chosen.toString().trim())
+      textSelection.value = { cell, start: 0, end: cell.text.length, text: date };
+    else if (text.trim()) textSelection.value = { cell, start, end, text };
+    else return;
     selecting.openSelectionMenu(pointOf(event));
   }
 

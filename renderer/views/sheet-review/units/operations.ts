@@ -10,6 +10,7 @@ import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
 import type { TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { CellAddress, SheetCell, TableBook } from '#shared/tables/workbook.ts';
+import { writtenDateOf } from '#shared/tables/written-date.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import type { SheetDraft } from './sheet-draft.ts';
 
@@ -25,7 +26,8 @@ function* cellsInMemory(book: TableBook, { refs, texts, ...scope }: TableReadQue
   const keys = refs && new Set(refs.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
   for (const { sheet, cell } of cellsInScope(book, scope)) {
     const isAsked = keys?.has(tableCellKey(sheet.id, cell.ref)) ?? true;
-    if (isAsked && (texts?.some((text) => cell.text.includes(text)) ?? true)) yield { sheet, cell };
+    const holds = (text: string) => cell.text.includes(text) || writtenDateOf(cell) === text;
+    if (isAsked && (texts?.some(holds) ?? true)) yield { sheet, cell };
   }
 }
 

@@ -36,7 +36,9 @@ export function useSelecting(
     null,
   );
   const menu = shallowRef<Menu | null>(null);
-  const excludesFirstRow = ref(false);
+  const excludesHeader = ref(false);
+  /** A title may stand above the header, which may have several rows itself. */
+  const headerRows = ref('1');
   const excludesFirstColumn = ref(false);
 
   const ranges = computed(() => selection.value.ranges);
@@ -49,7 +51,7 @@ export function useSelecting(
 
   /** A tick counts only while its box is shown. */
   const isExcluded = (row: number, col: number) =>
-    (row === 0 && excludesFirstRow.value && hasWholeColumns.value) ||
+    (row < Number(headerRows.value) && excludesHeader.value && hasWholeColumns.value) ||
     (col === 0 && excludesFirstColumn.value && hasWholeRows.value);
 
   const marksInSelection = computed(() => {
@@ -138,6 +140,13 @@ export function useSelecting(
   }
 
   watch([() => sheet.value.id, state.isEditable], clear, { flush: 'sync' });
+  watch(
+    () => sheet.value.id,
+    () => {
+      headerRows.value = String(Math.max(1, sheet.value.freezeRows));
+    },
+    { immediate: true },
+  );
   watch([viewport.top, viewport.left, viewport.zoom], () => {
     closeMenu();
     collapse();
@@ -145,7 +154,7 @@ export function useSelecting(
 
   return {
     ...{ selection, ranges, expanded, textSelection, menu, marksInSelection, pictureMarks },
-    ...{ excludesFirstRow, excludesFirstColumn, hasWholeColumns, hasWholeRows, isExcluded },
+    ...{ excludesHeader, headerRows, excludesFirstColumn, hasWholeColumns, hasWholeRows, isExcluded },
     ...{
       closeMenu,
       collapse,

@@ -74,6 +74,16 @@ const ask = async (title: string, description: string, confirmText: string, canc
   (await useConfirmStore().open({ title, description, confirmText, cancelText, variant: 'warning' })) ===
   true;
 
+const confirmUnread = async (title: string, description: string) =>
+  (await useConfirmStore().open({
+    title,
+    description,
+    confirmText: '继续导出',
+    cancelText: '返回检查',
+    variant: 'warning',
+    prefersCancel: true,
+  })) === true;
+
 const confirmSeals = (description: string) =>
   ask('请确认已人工检查印章', description, '已检查，继续导出', '返回人工检查');
 
@@ -88,18 +98,16 @@ export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
   const sealText = '印章自动检查未完成。请先补检印章，或人工检查并标注遗漏印章后继续导出。';
   if (lacksSealCheck(item) && !(await confirmSeals(sealText))) return false;
   if (sheetDraftOf(item)?.automaticDetectionIncomplete) {
-    return ask(
+    return confirmUnread(
       '表格未完成自动识别',
       '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。',
-      '继续导出',
-      '返回检查',
     );
   }
   const unread = unreadKeptPagesOf(item);
   if (unread.length === 0) return true;
   const marks = await uncheckedMarksOf(item);
   const rest = `其他页面也尚未做全文核对${marks && `，${marks}尚未检查`}。建议先继续识别。`;
-  return ask('部分页面未完成自动识别', incompletePagesNotice(unread) + rest, '继续导出', '返回检查');
+  return confirmUnread('部分页面未完成自动识别', incompletePagesNotice(unread) + rest);
 }
 
 /** Who chooses to draw the boxes is taken to the first finding that lacks one. */
