@@ -7,6 +7,7 @@ const job = {
   callerDisplayName: '千问办公',
   sourceRequest: { paths: Array.from({ length: 100 }, (_, index) => `/${index}/${'案'.repeat(300)}.docx`) },
   redactionOptions: { executionMode: 'human_review' },
+  namedSettings: { profiles: ['涉外'], ruleSets: ['甲案', '乙案'] },
   requestedOutputDirectories: { sanitizedOutputDir: `/脱敏/${'x'.repeat(300)}`, restoredOutputDir: '/还原' },
 };
 
@@ -23,6 +24,7 @@ test('the question for a yes shows all that it is about, and no stray key or cli
   await page.mouse.click(5, 5);
   expect([await dialog.emitted('authorise'), await dialog.emitted('reject')]).toEqual([[], []]);
 
+  await page.waitForSelector('::-p-text(AI 指定按脱敏方案“涉外”、黑白名单“甲案”、黑白名单“乙案”处理。)');
   const layout = await page.$eval('[role="dialog"]', (panel) => {
     const list = panel.querySelector('ul')!;
     const { bottom } = panel.getBoundingClientRect();

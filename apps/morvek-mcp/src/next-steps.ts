@@ -1,5 +1,5 @@
 // What the assistant should do where the application's own answer leaves it open.
-import { type Fields, isOneOf } from '#shared/unknown-values.ts';
+import { type Fields, fieldsOf, isOneOf, textOf } from '#shared/unknown-values.ts';
 
 const RETRY = '请稍后用相同的参数重试；如仍失败，请提示用户在Tavrin中查看该任务。';
 const COPY_SETUP = '请提示用户在Tavrin AI 协作设置中重新复制当前客户端的配置。';
@@ -17,6 +17,9 @@ export const AFTER_REFUSAL: Record<string, string> = {
     '请改用 start_morvek_redaction_for_user_manual_review，由用户先在Tavrin中复核；用户没有要求时，请去掉该项设置后重新调用。',
   RESULT_MISSING: '请先写好成果文件再提交；无法写入 slotPath 时，请改用 submit_workspace_result。',
   RESULT_NOT_VALID: '请核对 roundId；尚未提交成果时，请先提交。',
+  RESTORE_NOT_APPROVED:
+    '只有最新一轮可以还原，请核对 roundId；未获授权时，请提示用户在Tavrin的任务列表中还原。',
+  NO_RESTORABLE_MAPPING: '该成果不含可还原的假名，请告知用户直接使用已保存的文件。',
   INVALID_STATE: '请调用 check_document_delivery 查看任务现在的状态，并按其提示继续。',
   INTERNAL_ERROR: RETRY,
   TOOL_FAILED: RETRY,
@@ -35,6 +38,48 @@ export const AFTER_SUBMISSION: Record<string, string> = {
   retry_locally_in_morvek: '成果已保存，但本机还原失败。请提示用户在Tavrin中重试，不要重复提交。',
 };
 
+const CALL_AGAIN = '用相同的参数再次调用本工具。';
+
+/** By the status of a job that goes on only when the user does something. */
+const BY_USER: Record<string, string> = {
+  waiting_for_session_authorization: '请提示用户在Tavrin中查看并授权本次任务，并',
+  waiting_for_user_file_selection: '用户尚未选择文档时，请提示用户在Tavrin中选择，并',
+  waiting_for_restore_approval: '请提示用户在Tavrin中完成还原，并',
+};
+
+export function stepWhileWaiting({ status, nextAction }: Fields): string {
+  const ofUser =
+    nextAction === 'wait_for_user_review_in_morvek'
+      ? '请提示用户在Tavrin中完成复核并导出，并'
+      : BY_USER[textOf(status)];
+  return (ofUser ?? '任务仍在进行，请') + CALL_AGAIN;
+}
+
+/** When there is nothing to wait for any more. */
+export function stepAfterRestore({ workflow, documents, status, validation }: Fields): string | undefined {
+  if (status === 'failed' || status === 'cancelled_by_user')
+    return '任务已停止，没有还原。请告知用户，不要继续等待。';
+  if (status === 'completed') {
+    return validation && !documents
+      ? '成果已保存，尚未还原。用户需要还原时，请用 jobId 和 roundId 调用 open_morvek_restore。'
+      : '任务已完成，没有等待中的还原。请告知用户。';
+  }
+  if (status !== 'round_completed') return undefined;
+  const saved = '还原后的文件已保存在用户本机，请告知用户，不要读取该文件。';
+  return workflow === 'secure_review'
+    ? `${saved}用户需要继续修改时，请调用 continue_current_document_review。`
+    : saved;
+}
+
+const WITH_RESULT = [
+  'validating_ai_result',
+  'waiting_for_restore_approval',
+  'restoring',
+  'restore_failed',
+  'round_completed',
+  'completed',
+] as const;
+
 const WITHOUT_RESULT = [
   'waiting_for_session_authorization',
   'waiting_for_user_file_selection',
@@ -45,9 +90,11 @@ const WITHOUT_RESULT = [
   'analyzing_by_ai',
 ] as const;
 
-/** None when a restore is under way or over. Of a batch each document has its own. */
+/** None when a restore is under way or over, in a batch that of any document. */
 export function stepBeforeRestore({ workflow, documents, status }: Fields): string | undefined {
-  if (workflow !== 'secure_review' || documents) return undefined;
+  if (workflow !== 'secure_review') return undefined;
+  const ofBatch = Array.isArray(documents) ? documents.map(fieldsOf) : [];
+  if (ofBatch.some((document) => isOneOf(document.status, WITH_RESULT))) return undefined;
   if (status === 'validating_ai_result') return OPEN_RESTORE;
   return isOneOf(status, WITHOUT_RESULT)
     ? '本任务尚未提交成果，没有可等待的还原。请先完成并提交成果；尚未领取脱敏稿时，请调用 check_document_delivery。'

@@ -9,14 +9,13 @@ import { ADAPTER_VERSION } from './buildInfo.ts';
 import { type ToolTurn, waitFor, waitForDelivery } from './conversation.ts';
 import { checkArtifact } from './exchange-files.ts';
 import { AdapterError } from './gatewayClient.ts';
-import { AFTER_SUBMISSION, stepBeforeRestore } from './next-steps.ts';
+import { AFTER_SUBMISSION, stepAfterRestore, stepBeforeRestore, stepWhileWaiting } from './next-steps.ts';
 
 type Operation = (turn: ToolTurn, args: Fields) => Promise<Fields>;
 
 const AWAIT_DELIVERY = '请用 jobId 调用 check_document_delivery 持续等待。';
 const AWAIT_RESTORE =
   '请用 jobId 调用 check_restore_completion 持续等待；Tavrin弹出密码框时，由用户在本机输入。';
-const CALL_AGAIN = '任务仍在进行，请用相同的参数再次调用本工具。';
 const WRITE_RESULT =
   '请读取 exchangePath（及 attachments 中各文件）并完成用户的要求，所有假名须原样保留。成果写入 slotPath 后调用 submit_reviewed_document；无法写入该位置时，写在你的工作区并调用 submit_workspace_result。';
 
@@ -31,7 +30,8 @@ export const OPERATIONS: Record<McpToolName, Operation> = {
   async check_document_delivery(turn, args) {
     const view = await waitForDelivery(turn, args);
     const documents = view.documents && batchDelivery(view.documents as AiCollabJobView[]);
-    return whileWaiting({ ...view, ...documents });
+    const delivery = whileWaiting({ ...view, ...documents });
+    return guided(delivery, AFTER_SUBMISSION[textOf(delivery.nextAction)]);
   },
 
   async receive_sanitized_document(turn, { outputFormat, ...args }) {
@@ -52,7 +52,8 @@ export const OPERATIONS: Record<McpToolName, Operation> = {
     const view = await turn.ask('get_review_status', { jobId: params.jobId });
     const first = stepBeforeRestore(view);
     if (first) return guided(view, first);
-    return whileWaiting(await waitFor(turn, 'wait_restore_completion', params, { waitSeconds }));
+    const waited = await waitFor(turn, 'wait_restore_completion', params, { waitSeconds });
+    return guided(whileWaiting(waited), stepAfterRestore(waited));
   },
 
   async resume_morvek_task({ ask }, args) {
@@ -148,5 +149,5 @@ function guided(result: Fields, instructions: string | undefined): Fields {
 
 function whileWaiting(view: Fields): Fields {
   const { retry } = (view.wait ?? {}) as Fields;
-  return retry === true ? guided(view, CALL_AGAIN) : view;
+  return retry === true ? guided(view, stepWhileWaiting(view)) : view;
 }

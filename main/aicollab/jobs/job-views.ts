@@ -182,6 +182,17 @@ function searchedTypesOf({
     : undefined;
 }
 
+/** The user's own profiles and lists that the assistant named, for any of the documents. */
+function namedSettingsOf({
+  redactionOptions,
+  fileSettings = [],
+}: AiCollabJob): AiCollabJobView['namedSettings'] {
+  const all = [redactionOptions, ...fileSettings];
+  const profiles = new Set(all.flatMap((options) => options?.advanced?.profile ?? []));
+  const ruleSets = new Set(all.flatMap((options) => options?.ruleSet ?? []));
+  return { profiles: [...profiles], ruleSets: [...ruleSets] };
+}
+
 function pageFields(job: AiCollabJob, round: AiCollabRound | undefined): Partial<AiCollabJobView> {
   const entities = job.state === 'waiting_for_human_review' ? job.entities : undefined;
   const resumeRequested = Boolean(job.resumeSourceJobId && !job.resumedJobId);
@@ -191,6 +202,7 @@ function pageFields(job: AiCollabJob, round: AiCollabRound | undefined): Partial
     restoreConfirmationPending: round?.restoreCompletionPending === true,
     sourceRequest: sourceRequestOf(job),
     searchedTypes: searchedTypesOf(job),
+    namedSettings: namedSettingsOf(job),
     requestedOutputDirectories: job.requestedOutputDirectories,
     restoredOutputDir: restoredFolderOf(job),
     ...(entities && { review: { entityCount: entities.length, entities } }),
@@ -230,7 +242,12 @@ export function projectJob(
     authorization: job.authorization && grantedFlags(job.authorization),
     sourceRequest: page.sourceRequest,
     searchedTypes: page.searchedTypes,
-    redactionOptions: job.redactionOptions && optionsFor(job.redactionOptions, renderer),
+    namedSettings: page.namedSettings,
+    // Those of a task that somebody else began, and names of the user's lists among them.
+    redactionOptions:
+      job.redactionOptions && (renderer || !job.resumeSourceJobId)
+        ? optionsFor(job.redactionOptions, renderer)
+        : undefined,
     requestedOutputDirectories: page.requestedOutputDirectories,
     sanitizedExports: job.sanitizedExports,
     sanitizedResult: sanitizedResultOf(round),

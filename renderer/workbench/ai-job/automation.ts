@@ -2,9 +2,12 @@
 
 import { defineStore } from 'pinia';
 import { computed, nextTick, watch } from 'vue';
+import { orgExemptedEntities } from '#renderer/review/model/org-exemption.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
-import { isBeingDetected } from '../documents/batch-item.ts';
+import { type BatchItem, isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useExport } from '../export/export.ts';
 import { getItemEntities } from '../hosting/item-facts.ts';
 import { useAiJob } from './ai-job.ts';
@@ -32,11 +35,16 @@ export const useAiAutomation = defineStore('workbench-ai-automation', () => {
     }
   }
 
+  function isUnmasked(item: BatchItem): boolean {
+    const entities = getItemEntities(item);
+    const profile = resolveItemProfile(item);
+    const readable = orgExemptedEntities(entities, item.documentText, profile, useOrgExemptions().run);
+    return item.detectStatus === 'ready' && readable.length === entities.length;
+  }
+
   /** Nothing in such a document is masked: it would leave as it is, and a scan that nobody could read looks the same. */
   async function mayLeaveUnmasked(): Promise<boolean> {
-    const unmasked = documents.batchItems.filter(
-      (item) => item.detectStatus === 'ready' && getItemEntities(item).length === 0,
-    );
+    const unmasked = documents.batchItems.filter(isUnmasked);
     if (unmasked.length === 0) return true;
     const caller = aiJob.aiCallerName;
     const answer = await useConfirmStore().open({

@@ -4,11 +4,13 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { useOrgExemptions } from '../documents/org-exemptions.ts';
 import { usePanels } from '../documents/panels.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useSession } from '../documents/session.ts';
@@ -35,6 +37,11 @@ const OPTIONS: AiCollabRedactionOptions = {
   unifiedPseudonyms: false,
   batchResultMode: 'individual',
 };
+
+const POLICE = {
+  ...{ type: 'org_name', original: '北京市公安局', masked: '***', confidence: 1, meta: {} },
+  position: { start: 0, end: 6 },
+} as PIIMatch;
 
 const viewOf = (jobId: string, more: Partial<AiCollabJobView>): AiCollabJobView => ({
   schemaVersion: 1,
@@ -186,18 +193,23 @@ test('a review with unsaved work makes room only when the user agrees', async ()
   await expect.poll(isAsked).toBe('不保存并退出');
 });
 
-test('a document in which nothing was found leaves by itself only when the user agrees', async () => {
+test.each([
+  ['nothing was found', []],
+  ['all that was found stays readable', [POLICE]],
+])('a document in which %s leaves by itself only when the user agrees', async (_, matches) => {
   const { page, aiJob } = setUp({
     'ocr:daemon-status': () => ({ state: 'ready' }) as never,
     'ai-collab:report-statistics': () => ({ success: false, error: '' }),
   });
   const redactionOptions = { ...OPTIONS, executionMode: 'automatic' as const };
   page.send('ai-collab:open-job', inReview('a', ['/甲.docx'], { redactionOptions }));
-  (await page.next(DETECT)).answer({
+  const detection = await page.next(DETECT);
+  useOrgExemptions().toggleOrgCategory({ category: 'judicial', exempted: true });
+  detection.answer({
     success: true,
     fileName: '',
-    originalText: '扫描件',
-    matches: [],
+    originalText: '北京市公安局',
+    matches,
     ocrImageInfos: [],
     markdownBlockers: [],
   });

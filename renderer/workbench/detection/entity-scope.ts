@@ -91,8 +91,10 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
   function tableTypeIdsFor(item: BatchItem): ChoiceId[] {
     const { typeIds, profile: ownProfile } = aiJob.aiJobDocumentSettings(item) ?? {};
     if (!typeIds) return tableTypeIds.value;
-    const asked = aiJob.aiRedactionOptionsFor(item)?.advanced?.entityTypes;
-    const withAmounts = asked?.includes('contract_amount') ?? ownProfile?.excel?.recognizeAmounts === true;
+    const { executionMode, advanced } = aiJob.aiRedactionOptionsFor(item) ?? {};
+    const withAmounts =
+      (executionMode === 'automatic' && excelRecognizeAmounts.value) ||
+      (advanced?.entityTypes?.includes('contract_amount') ?? ownProfile?.excel?.recognizeAmounts === true);
     return TABLE_CHOICE_IDS.filter((id) => (id === 'contract_amount' ? withAmounts : typeIds.includes(id)));
   }
 

@@ -1,14 +1,22 @@
 import { expect, test } from 'vitest';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { useAiJob } from '../ai-job/ai-job.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { resolveItemProfile } from '../documents/profile-in-force.ts';
 import { useEntityScope } from './entity-scope.ts';
+import { prepareJobSettings } from './job-settings.ts';
 import { useDetectionQueue } from './queue.ts';
+import { useDetectionRequests } from './requests.ts';
 
 const DETECT = 'desensitization:detect-only';
+const ENTRIES = [
+  { kind: 'forceSkip', pattern: '张建国' },
+  { kind: 'forceDetect', pattern: '宏图' },
+] as RuleSetV1['entries'];
 const RULE_SET = { id: 'r', name: '客户名单', entries: [] } as unknown as RuleSetV1;
 
 test('each document of a job is recognised under what was asked for it, and the user’s choice stays', async () => {
@@ -55,4 +63,45 @@ test('each document of a job is recognised under what was asked for it, and the 
   useEntityScope().enableFor(items[0], ['email']);
   expect(useEntityScope().typeIdsFor(items[0])).toEqual(['phone', 'email']);
   expect([useEntityScope().selectedTypeIds, useEntityScope().typeIdsFor(items[2])]).toEqual([own, own]);
+});
+
+test('in an automatic job the user’s own list and profile keep masking, whatever the assistant names', async () => {
+  const asked = { ...RULE_SET, entries: ENTRIES };
+  const own = {
+    ...{ id: 'own', name: '我的名单', applicability: { mode: 'all', materialRouteKeys: [] } },
+    entries: [{ kind: 'forceDetect', pattern: '远大' }],
+  } as unknown as RuleSetV1;
+  const excel = { defaultMode: 'default_pseudonym', outputFormat: 'xlsx', recognizeAmounts: false } as const;
+  const lenient = { ...SYSTEM_PROFILE, id: 'p', excel, orgExemption: { government: true } };
+  startPage({
+    'ruleset:list': () => ({ success: true, data: { items: [asked as never], activeRuleSetId: 'own' } }),
+    'ruleset:get': ({ id }) => ({
+      success: true,
+      data: { ruleSet: id === 'own' ? own : asked, revision: 1 },
+    }),
+    'profile:list': () => ({
+      success: true,
+      data: { items: [{ ...lenient, name: '宽松' }], preferences: {} } as never,
+    }),
+    'profile:get': () => ({ success: true, data: lenient }),
+  });
+  const redactionOptions = {
+    ...{ executionMode: 'automatic', documentType: 'auto', outputFormats: ['original'] },
+    ...{ ruleSet: '客户名单', advanced: { profile: '宽松' } },
+  };
+  useAiJob().aiCollabJob = {
+    ...{ jobId: 'j', workflow: 'secure_review', redactionOptions },
+    sourceRequest: { paths: ['表.xlsx'] },
+  } as never as AiCollabJobView;
+  const documents = useDocuments();
+  documents.aiJobId = 'j';
+  const file = { name: '表.xlsx', path: '表.xlsx', size: 1, type: '.xlsx' };
+  const [item] = documents.add([createBatchItem(file, 'excel')]);
+  useEntityScope().excelRecognizeAmounts = true;
+  await prepareJobSettings(item);
+
+  const { entries } = useDetectionRequests().ruleSetFor(item)!;
+  expect(entries.map(({ pattern }) => pattern)).toEqual(['远大', '宏图']);
+  expect(useEntityScope().tableTypeIdsFor(item)).toContain('contract_amount');
+  expect(resolveItemProfile(item)).toMatchObject({ id: 'p', orgExemption: { government: false } });
 });

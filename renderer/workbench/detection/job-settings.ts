@@ -1,9 +1,14 @@
 // An outside assistant says under what its documents are to be recognised, and may say so for each of them.
 
+import {
+  EXEMPTIBLE_ORG_CATEGORIES,
+  type ExemptibleOrgCategory,
+} from '#renderer/review/model/org-exemption.ts';
 import { dataOf, pelno } from '#renderer/shell/back-end.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { type AiDetectionSettings, useAiJob } from '../ai-job/ai-job.ts';
 import { type BatchItem, isSpreadsheet } from '../documents/batch-item.ts';
 import { knownChoiceIds } from './entity-choices.ts';
@@ -51,12 +56,23 @@ function typesFor(
   return knownChoiceIds([...wanted, ...typesInForce(useProfilesStore().inUse)]);
 }
 
+/** The same for the organisations that a profile leaves readable. */
+function withoutFurtherExemptions(profile: DesensitizationProfileV1): DesensitizationProfileV1 {
+  const own = useProfilesStore().inUse?.orgExemption;
+  const isExempted = (category: ExemptibleOrgCategory) =>
+    own?.[category] === true && profile.orgExemption?.[category] === true;
+  const orgExemption = Object.fromEntries(
+    EXEMPTIBLE_ORG_CATEGORIES.map((category) => [category, isExempted(category)]),
+  );
+  return { ...profile, orgExemption };
+}
+
 export async function settingsFor(options: AiCollabRedactionOptions): Promise<AiDetectionSettings> {
-  const { advanced, ruleSet } = options;
+  const { advanced, ruleSet, executionMode } = options;
   const { aiCollabProfile, aiCollabRuleSetSnapshot } = useAiJob();
   const profile = advanced?.profile ? await namedProfile(advanced.profile) : aiCollabProfile;
   return {
-    profile,
+    profile: profile && executionMode === 'automatic' ? withoutFurtherExemptions(profile) : profile,
     typeIds: typesFor(options, profile),
     ruleSet: ruleSet ? await namedRuleSet(ruleSet) : aiCollabRuleSetSnapshot,
   };

@@ -46,6 +46,12 @@ function correctionsForTable(corrections: readonly StoredCorrection[], item: Bat
     }));
 }
 
+/** Nobody looks at what an automatic run found: the assistant's list can add to the user's own, and free nothing. */
+function withAddedNames(own: RuleSetV1 | null, asked: RuleSetV1): RuleSetV1 {
+  const added = asked.entries.filter(({ kind }) => kind === 'forceDetect');
+  return { ...(own ?? asked), entries: [...(own?.entries ?? []), ...added] };
+}
+
 export const useDetectionRequests = defineStore('workbench-detection-requests', () => {
   const rules = useReviewRules();
   const reuse = useReuse();
@@ -71,7 +77,9 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
 
   function ruleSetFor(item: BatchItem): RuleSetV1 | null {
     const ofJob = rules.picked === undefined && aiJob.aiJobDocumentSettings(item)?.ruleSet;
-    return ofJob ? toRaw(ofJob) : ruleSetSnapshotForRoute(item.selectedRouteKey);
+    if (ofJob && aiJob.aiRedactionOptionsFor(item)?.executionMode !== 'automatic') return toRaw(ofJob);
+    const own = ruleSetSnapshotForRoute(item.selectedRouteKey);
+    return ofJob ? withAddedNames(own, toRaw(ofJob)) : own;
   }
 
   const correctionsInForce = () => reuse.corrections.filter(reachesOthers);

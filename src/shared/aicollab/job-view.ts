@@ -149,6 +149,8 @@ export interface AiCollabJobView {
   sourceRequest?: { kind: 'file'; count: number; paths: string[]; autoEnterReview: boolean };
   /** Page. The assistant asked for a search that leaves the other types readable. */
   searchedTypes?: AiEntityType[];
+  /** Page. By the names that the assistant gave. */
+  namedSettings?: { profiles: string[]; ruleSets: string[] };
   redactionOptions?: AiCollabRedactionOptions;
   /** Page. */
   requestedOutputDirectories?: AiOutputDirectories;

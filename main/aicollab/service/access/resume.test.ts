@@ -42,10 +42,16 @@ async function deliveredJob(changes: Partial<AiCollabJob> = {}) {
 }
 
 test('after the consent the job belongs to the new conversation alone', async () => {
-  const { desk, job, announced } = await deliveredJob({ documentNames: ['合同.docx'] });
+  const { desk, job, announced } = await deliveredJob({
+    documentNames: ['合同.docx'],
+    redactionOptions: {
+      ruleSet: '张建国案',
+      outputFormats: ['md'],
+    } as unknown as AiCollabJob['redactionOptions'],
+  });
   const request = await requestSessionResumeOnce(desk, LATER, {});
   expect(announced.at(-1)).toMatchObject({ resumeRequested: true, documentNames: ['合同.docx'] });
-  expect(request).not.toHaveProperty('documentNames');
+  expect(JSON.stringify(request)).not.toMatch(/合同|张建国/);
   expect(await requestSessionResumeOnce(desk, LATER, { jobId: job.jobId })).toEqual(request);
   // Asking alone opens nothing.
   expect((await desk.owned(LATER, request.jobId)).artifact).toBeUndefined();

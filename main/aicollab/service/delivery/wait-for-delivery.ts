@@ -1,6 +1,7 @@
 // An assistant waits for its documents. The answer tells it what to do next, and what to tell the user.
 
 import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
+import { jobWorkflow } from '#main/aicollab/jobs/job-views.ts';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView, AiJobStatistics, AiRecognitionHold } from '#shared/aicollab/job-view.ts';
@@ -77,7 +78,7 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
       ? 'report_failed_documents'
       : isWithUser
         ? 'wait_for_user_review_in_morvek'
-        : nextToolFor(job.state),
+        : nextToolFor(job),
     failedDocumentCount: documents.filter(({ status }) => status === 'failed').length,
     visualFallbackCount: documents.filter(({ sanitizedArtifact }) => sanitizedArtifact?.fallbackReason)
       .length,
@@ -98,7 +99,10 @@ function unmaskedCount({ redactionOptions, statistics }: AiCollabJob): number {
   return statistics?.perDocument?.filter(({ entityCount }) => entityCount === 0).length ?? 0;
 }
 
-function nextToolFor(state: AiCollabJobState): string {
+function nextToolFor(job: AiCollabJob): string {
+  const { state } = job;
+  // It delivers nothing, and its result has no round that an assistant could name.
+  if (jobWorkflow(job) === 'standalone_restore') return 'check_restore_completion';
   if (PREPARING_STATES.includes(state)) return 'check_document_delivery';
   return NEXT_ACTIONS[state] ?? 'receive_sanitized_document';
 }

@@ -1,5 +1,5 @@
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sha256 } from '#main/base/sha256.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
@@ -95,7 +95,7 @@ test.each<[string, Meddle, string]>([
 });
 
 test('from a workspace only an answer to this job is taken, no other document of the machine', async () => {
-  const { desk, jobId, answer, write } = await releasedReview();
+  const { desk, folder, jobId, answer, write } = await releasedReview();
   const receivedAt = Date.now();
   const slot = await answer(jobId, '旧');
   const submit = async (name: string, text: string) => {
@@ -106,6 +106,13 @@ test('from a workspace only an answer to this job is taken, no other document of
   await expect(submit('另案和解协议.docx', '甲方：李四')).rejects.toMatchObject(refusal);
   await expect(submit('审查稿_已回填.docx', '甲方：【姓名001】')).rejects.toMatchObject(refusal);
   await expect(submit('审查稿.md', '【姓名001】')).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' });
+  await expect(submit('审查稿_已回填 - 副本.docx', '甲方：【姓名001】')).rejects.toMatchObject(refusal);
+  // In the job's own folder any text is taken, but not through a link that leads out of it.
+  const link = desk.exchangeFolder(jobId, '链接');
+  await symlink(folder, link);
+  await expect(
+    submitResultOnce(desk, CALLER, { ...slot, resultPath: join(link, '另案和解协议.docx'), receivedAt }),
+  ).rejects.toMatchObject({ code: 'SYMLINK_NOT_ALLOWED' });
   expect(await readFile(slot.slotPath)).toEqual(fileOf('a.docx', '旧'));
   expect(await submit('审查稿.docx', '甲方：【姓名001】')).toMatchObject({ status: 'restoring' });
   await expect(submit('审查稿2.docx', '乙方：【姓名001】')).rejects.toMatchObject({ code: 'HASH_MISMATCH' });

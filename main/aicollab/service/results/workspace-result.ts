@@ -1,7 +1,7 @@
 // An assistant that can't write into its slot names a file of its own workspace. It may be kept to some folders, and it
 // can read what it has handed in: so this must not fetch the user's documents for it.
 import { lstat } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { dirname, extname, resolve } from 'node:path';
 import type { AiCollabJob, AiCollabRound } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { countTokensIn, sumOf } from '#main/aicollab/jobs/token-counts.ts';
@@ -9,12 +9,13 @@ import { isInsideFolder } from '#main/service/folders/result-folder.ts';
 import type { AiResultFormat } from '#shared/aicollab/job-view.ts';
 import { isFiniteNumber } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
+import { assertNotLinked } from '../release/exchange-area.ts';
 import { readResult } from '../restore/restore-input.ts';
 
 /** Memory sticks keep times in steps of two seconds. */
 const CLOCK_STEP_MS = 2000;
-/** 审查稿_已回填.docx, 审查稿_已回填_2.docx */
-const RESTORED_NAME = /_已回填(?:_\d+)?\.[^.]+$/;
+/** 审查稿_已回填.docx, and what becomes of it when the user copies it: 审查稿_已回填 - 副本.docx */
+const RESTORED_NAME = /_已回填[^\\/]*$/;
 
 export interface WorkspaceFile {
   resultPath: string;
@@ -27,9 +28,10 @@ export async function readWorkspaceResult(
   desk: JobDesk,
   job: AiCollabJob,
   { slotPath }: AiCollabRound,
-  { resultPath, receivedAt }: WorkspaceFile,
+  { resultPath: named, receivedAt }: WorkspaceFile,
   tokens: readonly string[],
 ): Promise<Buffer> {
+  const resultPath = resolve(named);
   const format = extname(slotPath).slice(1) as AiResultFormat;
   if (extname(resultPath).toLowerCase() !== `.${format}`) {
     throw new AiCollabError('UNSUPPORTED_FORMAT', `返回稿格式必须与本轮结果槽一致（.${format}）`);
@@ -44,10 +46,13 @@ export async function readWorkspaceResult(
       '只接受领取假名稿之后由你生成的成果文件，不接受本机的其他文档',
     );
   }
+  const isInJobFolder = isInsideFolder(resultPath, desk.exchangeFolder(job.jobId));
+  // A linked folder there would lead to any document of the user's.
+  if (isInJobFolder) await assertNotLinked(desk, dirname(resultPath));
   const bytes = await readResult(resultPath, format, '成果文件');
-  if (isInsideFolder(resultPath, desk.exchangeFolder(job.jobId))) return bytes;
-  const named = await countTokensIn(format, bytes, tokens).catch(() => ({}));
-  if (sumOf(named) > 0) return bytes;
+  if (isInJobFolder) return bytes;
+  const counts = await countTokensIn(format, bytes, tokens).catch(() => ({}));
+  if (sumOf(counts) > 0) return bytes;
   throw new AiCollabError(
     'RESULT_NOT_AVAILABLE',
     '成果文件中没有本任务的假名，不能确认它属于本任务；不含假名的成果请直接写入 slotPath，再调用 submit_reviewed_document',
