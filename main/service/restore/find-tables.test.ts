@@ -68,7 +68,8 @@ test('of two documents of one name each leads to its own table, under any name a
 test('a passage from the copy of another client is pointed out', async () => {
   const { tables } = await createTestTables();
   const own =
-    '双方还约定了质量标准、验收程序、运输方式、保险责任、违约金的计算以及争议的管辖法院，并各执一份原件';
+    '双方还约定了质量标准、验收程序、运输方式、保险责任、违约金的计算以及争议的管辖法院，并各执一份原件。' +
+    '收货后七日内未提异议的视为合格，逾期付款每日按万分之五计付利息，不可抗力须在三日内书面告知对方';
   const steel = await leaves(tables, `${STEEL}。${own}`, WANG);
   const cloth = await leaves(tables, CLOTH, LI);
   const passage = cloth.copy.slice(cloth.copy.indexOf('事实'), cloth.copy.indexOf('，经'));
