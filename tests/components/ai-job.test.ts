@@ -46,6 +46,14 @@ test('the question for a yes shows all that it is about, and no stray key or cli
   expect(await page.$$('footer button:enabled')).toHaveLength(0);
 });
 
+test('the question about a restore promises the assistant nothing', async () => {
+  const restore = { callerDisplayName: '千问办公', workflow: 'standalone_restore' };
+  const { page } = await mount(DIALOG, { props: { job: restore } });
+  const text = await page.$eval('[role="dialog"]', (panel) => panel.textContent);
+  expect(text).toContain('还原你随后选择的文档中的假名');
+  expect(text).not.toMatch(/向 AI 交付|自动脱敏/);
+});
+
 test('the list of tasks says how each can be gone on with, and follows the back end', async () => {
   const task = (jobId: string, more: object) => ({ ...job, jobId, message: '', ...more }) as never;
   let tasks: never[] = [];

@@ -193,6 +193,22 @@ test('takes a document from the request to the accepted result', async () => {
   });
 });
 
+test.each([
+  [
+    'a batch of which nothing was returned',
+    { documents: [], status: 'sanitized_artifact_ready' },
+    /自己的 jobId/,
+  ],
+  ['a restore that is over', { status: 'round_completed' }, /continue_current_document_review/],
+  ['a job without anything to restore', { status: 'completed' }, /成果已保存/],
+])('nobody waits on for %s', async (_, view, next) => {
+  const folder = await temporaryFolder();
+  const answer = () => ({ workflow: 'secure_review', ...view });
+  await startApplication(folder, { get_review_status: answer, wait_restore_completion: answer });
+  const { call } = await startAssistant(folder);
+  expect((await call('check_restore_completion', { job_id: JOB })).instructions).toMatch(next);
+});
+
 test('lets neither a password, nor contents, nor a changed file pass', async () => {
   const folder = await temporaryFolder();
   const refuse = () => {

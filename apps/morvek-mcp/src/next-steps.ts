@@ -15,6 +15,10 @@ export const AFTER_REFUSAL: Record<string, string> = {
     '用户尚未看到本次请求。请核对路径后重新调用；不确定时请询问用户，或省略 source_path，由用户在Tavrin中选择文件。',
   MANUAL_REVIEW_REQUIRED:
     '请改用 start_morvek_redaction_for_user_manual_review，由用户先在Tavrin中复核；用户没有要求时，请去掉该项设置后重新调用。',
+  UNSUPPORTED_FORMAT: '请告知用户该文件的格式不受支持，或换用支持的格式后重新调用。',
+  IRREVERSIBLE_MASK:
+    '请去掉 masking_mode 后重新调用；用户明确要求星号或遮罩时，请将 task_mode 设为 ai_process 或 redact_only。',
+  RESUME_NOT_AVAILABLE: '没有可接续的任务时，请调用 start_morvek_redaction 新建任务。',
   RESULT_MISSING: '请先写好成果文件再提交；无法写入 slotPath 时，请改用 submit_workspace_result。',
   RESULT_NOT_VALID: '请核对 roundId；尚未提交成果时，请先提交。',
   RESTORE_NOT_APPROVED:
@@ -57,8 +61,10 @@ export function stepWhileWaiting({ status, nextAction }: Fields): string {
 
 /** When there is nothing to wait for any more. */
 export function stepAfterRestore({ workflow, documents, status, validation }: Fields): string | undefined {
-  if (status === 'failed' || status === 'cancelled_by_user')
-    return '任务已停止，没有还原。请告知用户，不要继续等待。';
+  if (status === 'failed') return '任务已停止，没有还原。请告知用户，不要继续等待。';
+  if (status === 'cancelled_by_user') {
+    return '用户已在Tavrin中拒绝或取消。请不要继续轮询或自行重新发起；仅在用户再次要求时新建任务。';
+  }
   if (status === 'completed') {
     return validation && !documents
       ? '成果已保存，尚未还原。用户需要还原时，请用 jobId 和 roundId 调用 open_morvek_restore。'
@@ -96,7 +102,8 @@ export function stepBeforeRestore({ workflow, documents, status }: Fields): stri
   const ofBatch = Array.isArray(documents) ? documents.map(fieldsOf) : [];
   if (ofBatch.some((document) => isOneOf(document.status, WITH_RESULT))) return undefined;
   if (status === 'validating_ai_result') return OPEN_RESTORE;
-  return isOneOf(status, WITHOUT_RESULT)
-    ? '本任务尚未提交成果，没有可等待的还原。请先完成并提交成果；尚未领取脱敏稿时，请调用 check_document_delivery。'
-    : undefined;
+  if (!isOneOf(status, WITHOUT_RESULT)) return undefined;
+  return documents
+    ? '批量任务逐份还原：请用已提交成果的那份文件自己的 jobId 调用本工具。尚未提交成果的，请先从 check_document_delivery 返回的 documents 中领取并完成。'
+    : '本任务尚未提交成果，没有可等待的还原。请先完成并提交成果；尚未领取脱敏稿时，请调用 check_document_delivery。';
 }

@@ -76,6 +76,7 @@ export const OPERATIONS: Record<McpToolName, Operation> = {
       taskModes: AI_TASK_MODES,
       maskingModes: AI_MASKING_MODES,
       limits: { filesPerTask: 100, sourceMegabytes: 50, resultMegabytes: 20 },
+      ...(application.running && { instructions: '需要处理文档时，请调用 start_morvek_redaction。' }),
     };
   },
 

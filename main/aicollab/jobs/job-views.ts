@@ -219,6 +219,8 @@ export function projectJob(
 ): AiCollabJobView {
   const round = job.rounds.at(-1);
   const page = renderer ? pageFields(job, round) : {};
+  // A new conversation learns what an earlier one had asked for, lists named after clients too, only with the user's yes.
+  const options = renderer || !job.resumeSourceJobId ? job.redactionOptions : undefined;
   return withoutAbsent<AiCollabJobView>({
     schemaVersion: 1,
     jobId: job.jobId,
@@ -243,11 +245,7 @@ export function projectJob(
     sourceRequest: page.sourceRequest,
     searchedTypes: page.searchedTypes,
     namedSettings: page.namedSettings,
-    // Those of a task that somebody else began, and names of the user's lists among them.
-    redactionOptions:
-      job.redactionOptions && (renderer || !job.resumeSourceJobId)
-        ? optionsFor(job.redactionOptions, renderer)
-        : undefined,
+    redactionOptions: options && optionsFor(options, renderer),
     requestedOutputDirectories: page.requestedOutputDirectories,
     sanitizedExports: job.sanitizedExports,
     sanitizedResult: sanitizedResultOf(round),

@@ -2,6 +2,7 @@ import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-option
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { resolveItemProfile } from '../documents/profile-in-force.ts';
+import { exportModeFlags } from '../export/export-modes.ts';
 import { useAiJob } from './ai-job.ts';
 
 const MODES: Partial<Record<AiCollabRedactionOptions['maskingMode'], ExportMode>> = {
@@ -13,10 +14,12 @@ const MODES: Partial<Record<AiCollabRedactionOptions['maskingMode'], ExportMode>
 export function aiJobExportMode(item: BatchItem): ExportMode {
   const options = useAiJob().aiRedactionOptionsFor(item);
   if (!options) return 'default_star';
-  const { advanced, useProfileModeDefault, maskingMode } = options;
+  const { advanced, useProfileModeDefault, maskingMode, taskMode } = options;
   const ofProfile =
     advanced?.profile && useProfileModeDefault
       ? resolveItemProfile(item)?.[item.fileKind]?.defaultMode
       : undefined;
-  return advanced?.exportMode ?? ofProfile ?? MODES[maskingMode] ?? 'default_star';
+  // Most profiles are made for copies that never come back, and nobody could put the names back over stars.
+  const isOfUse = ofProfile && (taskMode !== 'ai_process_restore' || exportModeFlags(ofProfile).pseudonym);
+  return advanced?.exportMode ?? (isOfUse ? ofProfile : undefined) ?? MODES[maskingMode] ?? 'default_star';
 }

@@ -141,7 +141,9 @@ test('what the assistant asked for in vain ends its wait, and leaves the user’
     'ai-collab:open-job',
     inReview('a', ['/甲.docx'], { redactionOptions: { ...OPTIONS, ruleSet: '无 ' } }),
   );
-  await expect.poll(() => page.calls('ai-collab:fail')).toEqual([{ jobId: 'a', failureCode: undefined }]);
+  await expect
+    .poll(() => page.calls('ai-collab:fail'))
+    .toEqual([{ jobId: 'a', failureCode: 'SETTINGS_NOT_AVAILABLE' }]);
   expect(page.toasts()).toEqual(['未找到黑白名单规则“无 ”']);
 
   const paths = ['/甲.docx', '/失.docx'];

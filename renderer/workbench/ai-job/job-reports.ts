@@ -20,8 +20,8 @@ export const isAwaited = ({ status }: AiCollabJobView): boolean => IN_PREPARATIO
 
 const WITH_STATISTICS: readonly AiCollabJobState[] = ['waiting_for_human_review', 'sanitized_artifact_ready'];
 
-/** Without a code when the settings that the assistant asked for cannot be met. A failure to report is no further harm. */
-export async function sendFailure(jobId: string, failureCode?: AiCollabFailureCode): Promise<void> {
+/** A failure to report is no further harm. */
+export async function sendFailure(jobId: string, failureCode: AiCollabFailureCode): Promise<void> {
   await pelno()
     .aiCollab.fail({ jobId, failureCode })
     .catch(() => {});

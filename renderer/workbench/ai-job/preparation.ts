@@ -43,7 +43,7 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
       return true;
     } catch (error) {
       showToast(messageOf(error, '无法应用 AI 指定的脱敏设置'), 'error');
-      await sendFailure(jobId);
+      await sendFailure(jobId, 'SETTINGS_NOT_AVAILABLE');
       return false;
     }
   }

@@ -9,6 +9,7 @@ export const AI_COLLAB_FAILURE_MESSAGES = {
   NO_PSEUDONYM_TOKENS: '脱敏稿中没有可校验的假名，请在Tavrin中检查假名化设置',
   UNSAFE_NAME: '脱敏文件名未通过安全校验，请改用不含敏感信息的名称',
   UNCONTROLLED_EXPORT_PATH: '脱敏中间稿未写入受控交换区，未交付给 AI',
+  SETTINGS_NOT_AVAILABLE: '无法应用任务指定的脱敏方案或黑白名单，文档未处理，也未交付给 AI',
   IMPORT_FAILED: '文档未能接入脱敏审查，AI 已停止等待；请在协作任务中重新接入',
   EXPORT_FAILED: '脱敏导出或审查工程保存失败，AI 已停止等待；请检查保存位置并重试失败文件',
 } as const;

@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
 import { sha256 } from '#main/base/sha256.ts';
+import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { CALLER, createTestDesk, GRANTED } from '#tests/helpers/ai-jobs.ts';
 import { authorizeOnce } from './authorise.ts';
 import { requestSessionResumeOnce } from './resume.ts';
@@ -44,10 +45,7 @@ async function deliveredJob(changes: Partial<AiCollabJob> = {}) {
 test('after the consent the job belongs to the new conversation alone', async () => {
   const { desk, job, announced } = await deliveredJob({
     documentNames: ['合同.docx'],
-    redactionOptions: {
-      ruleSet: '张建国案',
-      outputFormats: ['md'],
-    } as unknown as AiCollabJob['redactionOptions'],
+    redactionOptions: { ruleSet: '张建国案', outputFormats: ['md'] } as AiCollabRedactionOptions,
   });
   const request = await requestSessionResumeOnce(desk, LATER, {});
   expect(announced.at(-1)).toMatchObject({ resumeRequested: true, documentNames: ['合同.docx'] });

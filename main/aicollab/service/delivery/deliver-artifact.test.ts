@@ -4,7 +4,7 @@ import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
 import { AiCollabService } from '../ai-collab-service.ts';
-import { failOnce, holdRecognitionOnce, recordStatisticsOnce } from '../page-updates.ts';
+import { cancelOnce, failOnce, holdRecognitionOnce, recordStatisticsOnce } from '../page-updates.ts';
 import { finishBatchExportOnce } from '../release/batch-export.ts';
 import { prepareExportOnce } from '../release/prepared-export.ts';
 import { releaseExportOnce } from '../release/release-export.ts';
@@ -119,6 +119,14 @@ test('a waiting assistant is told what to do and what to say', async () => {
     wait: { timedOut: false, retry: false },
     failedDocumentCount: 1,
     userMessage: expect.stringContaining('识别引擎尚未就绪'),
+  });
+  await failOnce(desk, jobId, 'SETTINGS_NOT_AVAILABLE');
+  expect(await wait()).toMatchObject({ instructions: expect.stringContaining('start_morvek_redaction') });
+  // A no is no failure, which somebody would look for or try again.
+  await cancelOnce(desk, jobId);
+  expect(await wait()).toMatchObject({
+    wait: { timedOut: false, retry: false },
+    userMessage: expect.stringContaining('拒绝或取消'),
   });
 });
 

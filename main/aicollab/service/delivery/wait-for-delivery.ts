@@ -3,6 +3,7 @@
 import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
 import { jobWorkflow } from '#main/aicollab/jobs/job-views.ts';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
+import { AI_COLLAB_FAILURE_MESSAGES } from '#shared/aicollab/failure-messages.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView, AiJobStatistics, AiRecognitionHold } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
@@ -109,7 +110,21 @@ function nextToolFor(job: AiCollabJob): string {
 
 type Texts = Required<Pick<ReviewDelivery, 'userMessage' | 'instructions'>>;
 
-function failureTexts({ failureCode }: AiCollabJob): Texts {
+function failureTexts({ state, failureCode }: AiCollabJob): Texts {
+  if (state === 'cancelled_by_user') {
+    return {
+      userMessage: '本次任务已在Tavrin中拒绝或取消，不再向 AI 交付文档。',
+      instructions:
+        '请用中文转述 userMessage，不要继续轮询，也不要自行重新发起；仅在用户再次要求时新建任务。',
+    };
+  }
+  if (failureCode === 'SETTINGS_NOT_AVAILABLE') {
+    return {
+      userMessage: `${AI_COLLAB_FAILURE_MESSAGES[failureCode]}。请核对名称。`,
+      instructions:
+        '请向用户核对 profile 和 rule_set 的名称后重新调用 start_morvek_redaction；用户没有指定时请省略，按用户当前的设置处理。',
+    };
+  }
   if (failureCode === 'RECOGNITION_BACKEND_NOT_READY') {
     return {
       userMessage:

@@ -14,6 +14,7 @@ import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useExport } from '../export.ts';
@@ -185,6 +186,16 @@ function start(
   const items = Object.entries(names).map(([name, status]) => add(name, status, withPlaces));
   return { page, items };
 }
+
+test('a profile made for stars keeps no document back that is to be restored', async () => {
+  const options = { advanced: { profile: '系统默认' }, useProfileModeDefault: true };
+  const { page } = start({ '甲.docx': 'ready' }, options);
+  const profile = { docx: { defaultMode: 'default_star' } } as DesensitizationProfileV1;
+  useAiJob().aiJobDetectionSettings.set('甲.docx', { profile, typeIds: null, ruleSet: null });
+  await useExport().requestExport();
+  expect(page.calls(FAIL)).toEqual([]);
+  expect(page.calls(APPLY)[0]?.pseudonymExportMode).toBe('custom_pseudonym');
+});
 
 test('after a review every document goes to the assistant in the files that it asked for', async () => {
   const { page, items } = start({ '甲.docx': 'ready', '乙.pdf': 'ready', '丙.docx': 'error' });
