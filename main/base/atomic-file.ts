@@ -44,6 +44,12 @@ export async function removeAbandonedFiles(
   return isClean;
 }
 
+/** False only for a folder that can be read and has none. */
+export async function mayHoldTemporaryFiles(folder: string): Promise<boolean> {
+  const names = await readdir(folder).catch(() => undefined);
+  return names?.some((name) => TEMPORARY_NAME.test(name)) ?? true;
+}
+
 function isBusy(error: unknown): boolean {
   return BUSY_CODES.has(codeOf(error) ?? '');
 }

@@ -35,3 +35,18 @@ test('the next start removes what a killed run wrote, also once its drive is bac
   await expect(writingOriginalsInto(drive, () => Promise.reject(new Error('full')))).rejects.toThrow('full');
   expect(notes()).toEqual([]);
 });
+
+test('what a write left on a drive that went away under it is removed once the drive is back', async () => {
+  const [data, drive] = [await temporaryFolder(), await temporaryFolder()];
+  setUserDataPath(data);
+  const left = temporaryBeside(join(drive, '回填.csv'));
+  const write = writingOriginalsInto(drive, async () => {
+    await writeFile(left, '上官文博');
+    await rename(drive, `${drive}-away`);
+    throw new Error('ENOENT');
+  });
+  await expect(write).rejects.toThrow('ENOENT');
+  await rename(`${drive}-away`, drive);
+  await removeUnfinishedFiles(Date.now() + 60_000);
+  expect([existsSync(left), readdirSync(join(data, 'unfinished'))]).toEqual([false, []]);
+});

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { removeAbandonedFiles, writeNewFile } from './atomic-file.ts';
+import { mayHoldTemporaryFiles, removeAbandonedFiles, writeNewFile } from './atomic-file.ts';
 import { getUserDataPath } from './paths.ts';
 
 /** A stick that was pulled out comes back, but not for ever. */
@@ -11,7 +11,7 @@ const KEPT_NOTE_MS = 30 * 24 * 60 * 60_000;
 
 const notesFolder = () => join(getUserDataPath(), 'unfinished');
 
-/** Notes the folder for as long as `write` puts files with originals into it. */
+/** Notes the folder until the files with originals that `write` puts into it are whole or gone. */
 export async function writingOriginalsInto<Result>(
   folder: string,
   write: () => Promise<Result>,
@@ -26,7 +26,8 @@ export async function writingOriginalsInto<Result>(
   try {
     return await write();
   } finally {
-    await rm(note, { force: true }).catch(() => undefined);
+    // A stick that is pulled out meanwhile takes the unfinished file with it, and brings it back.
+    if (!(await mayHoldTemporaryFiles(folder))) await rm(note, { force: true }).catch(() => undefined);
   }
 }
 

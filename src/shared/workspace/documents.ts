@@ -19,6 +19,7 @@ export const MARKDOWN_EXTENSIONS = ['.md', '.markdown'] as const;
 export const markdownExtensionOf = (fileName: string) =>
   /\.markdown$/i.test(fileName) ? '.markdown' : '.md';
 export const LEGACY_OFFICE_ENGINES = ['word', 'wps', 'libreoffice'] as const;
+export const VISUAL_MARKS = ['seal', 'signature', 'face', 'qr'] as const;
 export const TABLE_OUTPUT_FORMATS = ['xlsx', 'csv', 'md', 'both', 'values'] as const;
 
 /** Of a Word file that came as ".doc" or ".wps". */
@@ -60,6 +61,8 @@ export interface RecognitionProgress {
   processedPages: number;
   totalPages: number | null;
   warnings?: 'seal_manual_review_required'[];
+  /** The searches for marks that the warning is about; earlier files don't tell. Of a PDF file, all but the seals. */
+  uncheckedVisualTypes?: (typeof VISUAL_MARKS)[number][];
   updatedAt: string;
 }
 

@@ -14,7 +14,7 @@ import {
 } from '../demand.ts';
 import type { OcrCachePage } from '../ocr-cache-pages.ts';
 import { isOneOf, isRecord } from '../unknown-values.ts';
-import type { PdfOcrProgress, RecognitionProgress } from './documents.ts';
+import { type PdfOcrProgress, type RecognitionProgress, VISUAL_MARKS } from './documents.ts';
 
 export function validateOcrCachePages(pages: unknown): asserts pages is OcrCachePage[] {
   demand(isList(pages), 'ocrCachePages must be an array');
@@ -114,7 +114,7 @@ export function normalizePdfOcrProgress(progress: unknown): PdfOcrProgress {
 
 export function validateRecognitionProgress(progress: unknown): asserts progress is RecognitionProgress {
   demand(isRecord(progress), 'recognitionProgress must be an object');
-  const { status, stopReason, warnings = [] } = progress;
+  const { status, stopReason, warnings = [], uncheckedVisualTypes: unchecked = [] } = progress;
   demand(progress.schemaVersion === 1, 'recognitionProgress schemaVersion is unsupported');
   demand(isOneOf(status, ['pending', 'incomplete', 'complete']), 'recognitionProgress status is invalid');
   demand(isAbsentOrOneOf(stopReason, ['user-cancel']), 'recognitionProgress stopReason is invalid');
@@ -132,6 +132,10 @@ export function validateRecognitionProgress(progress: unknown): asserts progress
   demand(
     isList(warnings) && warnings.every((warning) => warning === 'seal_manual_review_required'),
     'recognitionProgress warnings are invalid',
+  );
+  demand(
+    isList(unchecked) && unchecked.every((type) => isOneOf(type, VISUAL_MARKS)),
+    'recognitionProgress uncheckedVisualTypes are invalid',
   );
   demandText(progress, 'updatedAt');
 }

@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { cp, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
@@ -187,22 +187,26 @@ test('twenty points are kept; a marked one is hidden, starts anew or goes at the
   expect((await recovery.list())[0].projectId).toBe('p1');
 });
 
-test('a point whose sources do not fit its review is not opened', async () => {
-  const { recovery, pathOf, registry } = await createTestWorkspaces();
-  const save = (m: Buffer) =>
-    recovery.save({
-      ...contentOf(projectOf([scanDocument('a'), markdownDocument('m')])),
-      sources: { a: m, m },
-    });
-  await save(MARKDOWN_SOURCE);
-  await recovery.open(ID);
-  await save(Buffer.from(`前言${MARKDOWN_SOURCE}`));
-  await expect(recovery.open(ID)).rejects.toMatchObject({ code: 'WORKSPACE_MARKDOWN_SOURCE_HASH_MISMATCH' });
-  expect(registry.size).toBe(0);
-  await rm(pathOf('recovery', ID, 'sources', 'a.lrs'));
-  await expect(recovery.open(ID)).rejects.toThrow('自动恢复源文件已损坏：a.pdf');
+test('a point opens without the sources that are damaged, missing or of another state, and names them', async () => {
+  const { recovery, pathOf, bytesOf } = await createTestWorkspaces();
+  const documents = ['a', 'b', 'c', 'd'].map((id) => scanDocument(id));
+  const project = projectOf([...documents, markdownDocument('m')]);
+  const m = Buffer.from(`前言${MARKDOWN_SOURCE}`);
+  await recovery.save({ ...contentOf(project), sources: { ...plainSources(project), m } });
+  const source = (id: string) => pathOf('recovery', ID, 'sources', `${id}.lrs`);
+  const bytes = await readFile(source('a'));
+  bytes[bytes.length - 1] ^= 1;
+  await writeFile(source('a'), bytes);
+  await rm(source('b'));
+  await truncate(source('c'), 100);
+  const opened = await recovery.open(ID);
+  expect(opened.damagedDocuments?.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'm']);
+  expect([opened.snapshot.documents.length, await bytesOf(opened)]).toEqual([5, { d: sourceBytesOf('d') }]);
+});
 
-  await mkdir(pathOf('recovery', 'old'));
+test('a point that an early version left in the clear is not opened', async () => {
+  const { recovery, pathOf } = await createTestWorkspaces();
+  await mkdir(pathOf('recovery', 'old'), { recursive: true });
   await writeFile(pathOf('recovery', 'old', 'workspace.json'), '{}');
   await expect(recovery.open('old')).rejects.toMatchObject({
     code: 'WORKSPACE_RECOVERY_LEGACY_MIGRATION_REQUIRED',

@@ -99,12 +99,12 @@ export class WorkspaceRecoveryStore {
       );
       const point = await this.readCurrent(projectId);
       await this.#releaseOpenedSources(projectId);
-      const sourceRefs = await registerSources(point, folder, this.#services);
-      this.#openedSourceIds.set(projectId, sourceIdsOf(sourceRefs));
+      const registered = await registerSources(point, folder, this.#services);
+      this.#openedSourceIds.set(projectId, sourceIdsOf(registered.sourceRefs));
       return {
         snapshot: point.snapshot,
         sources: {},
-        sourceRefs,
+        ...registered,
         format: point.meta.format === 'v3' ? 'v3' : 'v2',
       };
     });

@@ -1,13 +1,15 @@
 // The encrypted copies of a project's documents, beside its recovery point.
 
 import { mkdir } from 'node:fs/promises';
+import { finished } from 'node:stream/promises';
 import type { LegacyOfficeOrigin, SourceRef } from '#bridge/contract/sources.ts';
-import type { RecoverySaveRequest } from '#bridge/contract/workspace.ts';
+import type { DamagedDocument, OpenedProject, RecoverySaveRequest } from '#bridge/contract/workspace.ts';
 import { pathExists } from '#main/base/path-exists.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { readMarkdownDocument } from '#main/markdown/markdown-thread.ts';
 import { peekSecureContainerHeader } from '#main/storage/container/secure-container.ts';
 import type { ProtectedObjectStore } from '#main/storage/protected-object-store.ts';
+import { codeOf } from '#shared/errors.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import {
   keepStoredOcrPages,
@@ -17,11 +19,15 @@ import {
   sourceIdsOf,
   sourceOfBytes,
 } from '../document-sources.ts';
+import { isDamage } from '../qav-format.ts';
 import { demand } from '../v1/layout.ts';
 import type { ProjectFolder } from './folders.ts';
 import type { RecoveryPoint, SourceNote } from './point.ts';
 
 const MAX_MARKDOWN_BYTES = 16 * 1024 ** 2;
+/** The point beside it was written by this version, under the same name. */
+const DAMAGED_HEADER =
+  /^(?:PROTECTED_OBJECT_(?:MISMATCH|KEY_SLOT_INVALID)|SECURE_CONTAINER_UNSUPPORTED_VERSION)$/;
 
 export interface SourceServices {
   objects: ProtectedObjectStore;
@@ -65,65 +71,65 @@ function sourceInput(request: RecoverySaveRequest, documentId: string, documents
 export const referenceFingerprint = (sourceId: string | undefined, size: number): string =>
   `source-ref:${sourceId}:${size}`;
 
-/** Registers all sources of a point or none. They stay encrypted, and are read when they are needed. */
+/** Registers the sources of a point. They stay encrypted, and are read when they are needed. */
 export async function registerSources(
   { meta, snapshot }: RecoveryPoint,
   folder: ProjectFolder,
   { objects, documents }: SourceServices,
-): Promise<Record<string, SourceRef>> {
+): Promise<Pick<OpenedProject, 'damagedDocuments'> & { sourceRefs: Record<string, SourceRef> }> {
   const sourceRefs: Record<string, SourceRef> = {};
+  const damagedDocuments: DamagedDocument[] = [];
   try {
     for (const document of snapshot.documents) {
-      const size = await checkSource(document, meta.sources?.[document.id], folder, objects);
+      const { id, fileName, legacyOffice } = document;
+      const size = meta.sources?.[id]?.plaintextBytes ?? 0;
+      // A power failure may have taken one of them, and must not cost the review of the others.
+      if (!(await isSound(document, size, folder, objects))) {
+        damagedDocuments.push({ id, fileName, size, isReviewLost: false });
+        continue;
+      }
       const { sourceRef } = await documents.registerProvider({
-        fileName: document.fileName,
+        fileName,
         size,
-        legacyOffice: document.legacyOffice as LegacyOfficeOrigin | undefined,
-        provider: providerOf(folder.source(document.id), objects),
+        legacyOffice: legacyOffice as LegacyOfficeOrigin | undefined,
+        provider: providerOf(folder.source(id), objects),
       });
-      sourceRefs[document.id] = sourceRef;
+      sourceRefs[id] = sourceRef;
     }
   } catch (error) {
     await documents.release(sourceIdsOf(sourceRefs));
     throw error;
   }
   keepStoredOcrPages(snapshot, sourceRefs, documents);
-  return sourceRefs;
+  return { sourceRefs, ...(damagedDocuments.length > 0 && { damagedDocuments }) };
 }
 
-/** Answers its size. */
-async function checkSource(
+/** Fails when the source can't be read for now: it may be whole. */
+async function isSound(
   { id, fileName, fileKind, detection }: WorkspaceDocument,
-  note: SourceNote | undefined,
+  size: number,
   folder: ProjectFolder,
   objects: ProtectedObjectStore,
-): Promise<number> {
-  demand(note, 'WORKSPACE_SOURCE_MISSING', `自动恢复记录缺少源文件：${fileName}`);
-  const demandSameMarkdown = (isSame: unknown) =>
-    demand(
-      isSame,
-      'WORKSPACE_MARKDOWN_SOURCE_HASH_MISMATCH',
-      `Markdown 自动恢复源码哈希或 offset 映射不一致：${fileName}`,
-    );
+): Promise<boolean> {
   const { filePath, objectType, objectId } = folder.source(id);
-  const header = await peekSecureContainerHeader(filePath).catch(() => undefined);
-  if (fileKind === 'markdown') demandSameMarkdown(header);
-  demand(header, 'WORKSPACE_RECOVERY_INVALID', `自动恢复源文件已损坏：${fileName}`);
-  demand(
-    header.plaintextLength === note.plaintextBytes,
-    'WORKSPACE_RECOVERY_INVALID',
-    '自动恢复源文件长度不一致',
-  );
-  const sidecar = detection.markdownSourceSidecar;
-  if (fileKind === 'markdown' && sidecar) {
+  if (!(await pathExists(filePath))) return false;
+  try {
+    if ((await peekSecureContainerHeader(filePath)).plaintextLength !== size) return false;
+    const sidecar = detection.markdownSourceSidecar;
+    if (fileKind !== 'markdown' || !sidecar) {
+      await finished((await objects.createReadStream(filePath, objectType, objectId)).resume());
+      return true;
+    }
+    const bytes = await objects.readBuffer(filePath, objectType, objectId, MAX_MARKDOWN_BYTES);
     // The review's offsets are good only for the text that they were taken from.
-    const reading = await objects
-      .readBuffer(filePath, objectType, objectId, MAX_MARKDOWN_BYTES)
-      .then((bytes) => readMarkdownDocument(fileName, bytes, { expectedHash: sidecar.scanTextSha256 }))
-      .catch(() => undefined);
-    demandSameMarkdown(reading?.sidecar.sourceSha256 === sidecar.sourceSha256);
+    const reading = await readMarkdownDocument(fileName, bytes, {
+      expectedHash: sidecar.scanTextSha256,
+    }).catch(() => undefined);
+    return reading?.sidecar.sourceSha256 === sidecar.sourceSha256;
+  } catch (error) {
+    if (isDamage(error) || DAMAGED_HEADER.test(codeOf(error) ?? '')) return false;
+    throw error;
   }
-  return note.plaintextBytes;
 }
 
 function providerOf(

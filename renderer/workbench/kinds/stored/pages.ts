@@ -146,6 +146,7 @@ export function storePdfDocument(
         totalPages: targets || null,
         ...((pages.sealProgress?.status === 'deferred' || pages.uncheckedVisualTypes.length > 0) && {
           warnings: [SEALS_UNCHECKED],
+          uncheckedVisualTypes: [...pages.uncheckedVisualTypes],
         }),
       },
     },
@@ -200,7 +201,10 @@ function restoredReading(document: WorkspaceDocument): PageReading {
   };
 }
 
-/** The search for seals tells by itself how far it got. No mark is looked for before all pages have been read. */
+/**
+ * For an earlier file, which only warns. The search for seals tells by itself how far it got, and no mark is looked for
+ * before all pages have been read.
+ */
 function uncheckedTypesOf(reading: PageReading, seals: SealProgress | undefined): VisualType[] {
   if (unreadPagesOf(reading).length > 0) return ['signature', 'face', 'qr'];
   return seals?.status === 'complete' ? ['signature'] : [];
@@ -219,7 +223,8 @@ export function restorePdfDocument(document: WorkspaceDocument, item: BatchItem)
     deletedPageNumbers: normalizePageNumberList(review.deletedPageNumbers),
     ...(review.viewport.scale > NO_SCALE && { viewport: review.viewport }),
   };
-  const isFlagged = detection.recognitionProgress?.warnings?.includes(SEALS_UNCHECKED);
+  const { warnings, uncheckedVisualTypes } = detection.recognitionProgress ?? {};
+  const isFlagged = !uncheckedVisualTypes && warnings?.includes(SEALS_UNCHECKED);
   const sealProgress =
     review.sealProgress ?? (isFlagged ? { status: 'deferred', completedPageNumbers: [] } : undefined);
   const reading = restoredReading(document);
@@ -229,7 +234,8 @@ export function restorePdfDocument(document: WorkspaceDocument, item: BatchItem)
     pages: {
       ...reading,
       sealProgress,
-      uncheckedVisualTypes: isFlagged ? uncheckedTypesOf(reading, sealProgress) : [],
+      uncheckedVisualTypes:
+        uncheckedVisualTypes ?? (isFlagged ? uncheckedTypesOf(reading, sealProgress) : []),
     },
     retainSourceWatermarks: exportState.retainSourceWatermarks === true,
     reviewDraft,
@@ -292,7 +298,10 @@ export function storeImageDocument(
       canonicalDocument: envelope('canonical-document', item.canonicalDocument),
       recognitionProgress: {
         ...progress,
-        ...(item.pages.uncheckedVisualTypes.length > 0 && { warnings: [SEALS_UNCHECKED] }),
+        ...(item.pages.uncheckedVisualTypes.length > 0 && {
+          warnings: [SEALS_UNCHECKED],
+          uncheckedVisualTypes: [...item.pages.uncheckedVisualTypes],
+        }),
       },
     },
     review: {
@@ -331,11 +340,14 @@ export function restoreImageDocument(document: WorkspaceDocument, item: BatchIte
       viewport: { ...review.viewport, pageNumber: 1, searchText: '' },
     }),
   };
-  const isFlagged = detection.recognitionProgress?.warnings?.includes(SEALS_UNCHECKED);
+  const {
+    warnings,
+    uncheckedVisualTypes = warnings?.includes(SEALS_UNCHECKED) ? ['seal', 'signature'] : [],
+  } = detection.recognitionProgress ?? {};
   return {
     documentText: detection.documentText ?? '',
     canonicalDocument: canonicalOf(document),
-    pages: { ...NOTHING_READ, uncheckedVisualTypes: isFlagged ? ['seal', 'signature'] : [] },
+    pages: { ...NOTHING_READ, uncheckedVisualTypes },
     reviewDraft,
   };
 }

@@ -180,6 +180,24 @@ describe('a stored document', () => {
     },
   );
 
+  test.each([
+    ['pdf', ['face', 'qr'], undefined],
+    ['pdf', ['face'], { status: 'complete', completedPageNumbers: [1] }],
+    ['pdf', [], { status: 'deferred', completedPageNumbers: [] }],
+    ['image', ['seal'], undefined],
+  ] as const)(
+    'still tells which marks of a %s were not looked for: %j',
+    async (kind, types, sealProgress) => {
+      startPage();
+      const item = createBatchItem({ name: `a.${kind}`, size: 1, type: `.${kind}` }, kind);
+      const pages = { ...item.pages, uncheckedVisualTypes: types, sealProgress } as BatchItem['pages'];
+      Object.assign(item, { pages, detectStatus: 'ready' });
+      item.reviewDraft = textKindOf(item).emptyDraft(item, { profile: null, mode: 'default_star' });
+      const opened = await savedAndOpened(await savedAndOpened(item));
+      expect([opened.pages.uncheckedVisualTypes, opened.pages.sealProgress]).toEqual([types, sealProgress]);
+    },
+  );
+
   test('keeps the masks that were drawn into it when it holds only pictures', async () => {
     const item = wordReview();
     const drawn = review(item).filter(({ meta }) => meta.manualRegionOnly);
