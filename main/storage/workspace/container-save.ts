@@ -1,7 +1,7 @@
 // Saves a project as an encrypted file, and moves its sources over to that file.
 
-import { realpath } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { access, realpath } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
 import type { SourceRef } from '#bridge/contract/sources.ts';
@@ -40,6 +40,8 @@ export async function saveV2(
   copies: SourceCopies,
 ): Promise<{ sourceRefs: Record<string, SourceRef>; format: 'v2' | 'v3' }> {
   const { filePath, snapshot } = request;
+  // The writer would make a folder that was renamed or unplugged anew, and leave an older review in the real one.
+  await access(dirname(filePath));
   const { old, isInPlace } = await openOrigin(request, manager);
   // To be released is to be forgotten.
   const origins = Object.entries(request.sourceRefs ?? {}).map(

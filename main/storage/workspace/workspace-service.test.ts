@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import type { OpenedProject } from '#bridge/contract/workspace.ts';
@@ -158,6 +158,19 @@ test('when the drive of a review has gone, its recovery point has the documents'
   await truncate(stick, 0);
   const read = await bytesOf(await saveElsewhere());
   expect([read.a.equals(sources.a), read.b.equals(sources.b)]).toEqual([true, true]);
+});
+
+test('a save makes no second review where the folder was renamed or unplugged', async () => {
+  const { service, pathOf } = await createTestWorkspaces();
+  const filePath = pathOf('案件', '审查.qav');
+  await mkdir(pathOf('案件'));
+  const { sourceRefs } = await service.save({ ...contentOf(), filePath });
+  await rename(pathOf('案件'), pathOf('案件（二审）'));
+  const request = { ...contentOf(), sources: {}, sourceRefs };
+  await expect(service.save({ ...request, filePath })).rejects.toMatchObject({ code: 'ENOENT' });
+  await expect(access(pathOf('案件'))).rejects.toThrow();
+  const local = { ...request, filePath: pathOf('本机.qav'), sourceFilePath: filePath };
+  expect(await service.save(local)).toMatchObject({ filePath: local.filePath });
 });
 
 test('without a recovery point the user learns which drive is needed', async () => {
