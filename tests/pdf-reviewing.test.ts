@@ -165,7 +165,8 @@ test('a search leads to the next page, which is turned, deleted and restored', a
   await seesBoxes(onPage(3, 'id_card'), 1);
   const turned = await rectOf(onPage(3, 'id_card'));
   expect(turned.height).toBeGreaterThan(3 * turned.width);
-  await seesTotal(6);
+  // The whole text is searched for it, which by now knows the word that was added on page 1.
+  await seesTotal(7);
 
   await user.presses('预览', 2);
   await app.page.waitForSelector('.entity-mask');

@@ -181,6 +181,7 @@ test('an answer that the page missed is fetched, and the reports tell what was d
     { fileName, fileType: 'docx', success: true, processingTime: 10, matches, uncheckedImages },
   ];
   const papers = join(folder, '报告');
+  mkdirSync(papers);
   const reported = await app.page.evaluate(
     (payload) => window.pelno!.desensitization.generateReports(payload),
     { results, outputDir: papers },

@@ -200,7 +200,7 @@ test.each([
     /自己的 jobId/,
   ],
   ['a restore that is over', { status: 'round_completed' }, /continue_current_document_review/],
-  ['a job without anything to restore', { status: 'completed' }, /成果已保存/],
+  ['a job without anything to restore', { status: 'completed' }, /没有等待中的还原/],
 ])('nobody waits on for %s', async (_, view, next) => {
   const folder = await temporaryFolder();
   const answer = () => ({ workflow: 'secure_review', ...view });

@@ -67,7 +67,7 @@ test('in every state of a job the assistant hears what comes next, or what the u
   await service.authorizeFromRenderer(jobId, GRANTED, false);
   expect((await steps(jobId))[0]).toContain('选择');
   await service.cancelFromRenderer(jobId);
-  expect((await steps(jobId))[1]).toContain('已停止');
+  expect((await steps(jobId))[1]).toContain('已在Tavrin中拒绝或取消');
 
   // A restore by itself has no round, so that open_morvek_restore would lead nowhere.
   const restore = await call('start_morvek_restoration', { sourcePath: await write('稿.docx', 'x') });
