@@ -83,7 +83,6 @@ test('a job survives the crash of the application, and comes back to the user wh
   stage.app.process.kill('SIGKILL');
   await expect.poll(() => isRunning(stage.app.browserPid)).toBe(false);
   await stage.restart();
-  await stage.user.presses('放弃并删除');
   const delivery = stage.assistant.waitFor('check_document_delivery', { job_id: jobId });
   await stage.user.presses('允许本次协作');
   await stage.user.entersPassword(PASSWORD);

@@ -51,6 +51,7 @@ test('the next document takes over additions, deletions and pseudonyms', async (
   await user.fills('张建国的假名', '【甲方】\n');
   await expect.poll(previewMarks).toContain('【甲方】');
   const [, phone, defendant, project] = await previewMarks();
+  expect(defendant).toBe('【李某】');
   await user.presses('返回审查');
   await user.presses('脱敏设置并预览');
   await expect.poll(previewMarks).toEqual(['【甲方】', phone, defendant, project]);
@@ -76,9 +77,10 @@ test('the next document takes over additions, deletions and pseudonyms', async (
     .poll(user.marks)
     .toEqual(['李大海', '13712345678', '李小明', '张建国', '13812345678', '降价方案']);
   await user.presses('脱敏设置并预览');
+  // Within one matter the role stays: here 李大海 would read like the defendant.
   await expect
     .poll(async () => (await previewMarks()).slice(2))
-    .toEqual([defendant, '【甲方】', phone, project]);
+    .toEqual(['【被告李某】', '【甲方】', phone, project]);
   expect(new Set(await previewMarks()).size).toBe(6);
 });
 

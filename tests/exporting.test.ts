@@ -81,6 +81,8 @@ async function previews(mode: string): Promise<void> {
 
 /** Pseudonyms that changed after the preview was opened are offered once more for a look. */
 async function asksForExport(): Promise<void> {
+  // The same message may still stand there from the export before.
+  await user.noLongerSees('再次点击导出');
   await user.presses('脱敏导出');
   await expect.poll(user.screenText).toMatch(/确认导出|再次点击导出/);
   if (!(await user.screenText()).includes('确认导出')) await user.presses('脱敏导出');

@@ -88,7 +88,8 @@ test('a Word file, a PDF and a picture leave in a batch with Markdown, and one o
   }
 
   const restored = join(folder, '回填.md');
-  await user.restores([join(outputs, copies[0])], restored, { password: PASSWORD });
+  // All three hold the same text, and each has a table of its own.
+  await user.restores([join(outputs, copies[0])], restored, { password: PASSWORD, table: '照片_假名表' });
   expect(readFileSync(restored, 'utf8')).toMatch(/欧阳建国，男，汉族。.+13766554433/s);
 });
 
