@@ -79,17 +79,8 @@ async function previews(mode: string): Promise<void> {
   await app.page.waitForSelector('.preview-mask');
 }
 
-/** Pseudonyms that changed after the preview was opened are offered once more for a look. */
-async function asksForExport(): Promise<void> {
-  // The same message may still stand there from the export before.
-  await user.noLongerSees('再次点击导出');
-  await user.presses('脱敏导出');
-  await expect.poll(user.screenText).toMatch(/确认导出|再次点击导出/);
-  if (!(await user.screenText()).includes('确认导出')) await user.presses('脱敏导出');
-}
-
 async function exportsTo(path: string): Promise<void> {
-  await asksForExport();
+  await user.asksForExport();
   app.dialogs.answer([path]);
   await user.presses('确认导出');
   await user.sees('推荐保存审查文件');
@@ -203,7 +194,7 @@ test('two names that were merged leave as one pseudonym', async () => {
   await user.presses('确认合并');
   await expect.poll(async () => (await shownMarkdown()).split('【当事人】').length - 1).toBe(5);
   const shown = await shownMarkdown();
-  await asksForExport();
+  await user.asksForExport();
   app.dialogs.answer([output]);
   await user.presses('确认导出');
   await user.sees('人名假名串对应多个原文');
@@ -218,7 +209,7 @@ test('a document that is changed after its export gives nobody the pseudonym of 
   const source = join(folder, '笔录.md');
   writeFileSync(source, '李雨晴到场。\n\n原告王丽华诉称，李大山未付款，李小明在场。原告请求付款。\n');
   async function exportsAs(name: string): Promise<string> {
-    await asksForExport();
+    await user.asksForExport();
     app.dialogs.answer([join(folder, name)]);
     await user.presses('确认导出');
     await user.sees('推荐保存审查文件');

@@ -180,11 +180,7 @@ test('what detection missed is drawn, read, corrected, added everywhere and take
   await user.sees('已添加 2 处，跳过重复 0 处，检查失败 0 页');
 
   const output = join(await temporaryFolder(), '脱敏.pdf');
-  // The same message may still stand there from the export before.
-  await user.noLongerSees('再次点击导出');
-  await user.presses('脱敏导出');
-  await expect.poll(user.screenText).toMatch(/确认导出|再次点击导出/);
-  if (!(await user.screenText()).includes('确认导出')) await user.presses('脱敏导出');
+  await user.asksForExport();
   app.dialogs.answer([output]);
   await user.presses('确认导出');
   await user.sees('推荐保存审查文件');

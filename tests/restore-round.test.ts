@@ -106,11 +106,7 @@ async function leaves(source: string, output: string): Promise<void> {
     await user.presses('假名脱敏');
   }
   await user.sees('【');
-  // The same message may still stand there from the export before.
-  await user.noLongerSees('再次点击导出');
-  await user.presses('脱敏导出');
-  await expect.poll(user.screenText).toMatch(/确认导出|再次点击导出/);
-  if (!(await user.screenText()).includes('确认导出')) await user.presses('脱敏导出');
+  await user.asksForExport();
   app.dialogs.answer([output]);
   await user.presses('确认导出');
   await user.sees('不保存');

@@ -210,6 +210,15 @@ export function userOf({ page, dialogs }: TestApp) {
     await noLongerSees('输入Tavrin加密密码');
   }
 
+  /** Pseudonyms that changed after the preview was opened are offered once more for a look. */
+  async function asksForExport(): Promise<void> {
+    // The same message may still stand there from the export before.
+    await noLongerSees('再次点击导出');
+    await presses('脱敏导出');
+    await expect.poll(screenText, PATIENCE).toMatch(/确认导出|再次点击导出/);
+    if (!(await screenText()).includes('确认导出')) await presses('脱敏导出');
+  }
+
   /** From any screen that leads home. `table` is chosen where the documents don't tell which is theirs. */
   async function restores(
     paths: string[],
@@ -269,6 +278,7 @@ export function userOf({ page, dialogs }: TestApp) {
     savesAndLeaves,
     setsPassword,
     entersPassword,
+    asksForExport,
     restores,
   };
 }
