@@ -38,7 +38,7 @@ export const useAiAutomation = defineStore('workbench-ai-automation', () => {
   function isUnmasked(item: BatchItem): boolean {
     const entities = getItemEntities(item);
     const profile = resolveItemProfile(item);
-    const readable = orgExemptedEntities(entities, item.documentText, profile, useOrgExemptions().run);
+    const readable = orgExemptedEntities(entities, item.documentText, profile, useOrgExemptions().inForce);
     return item.detectStatus === 'ready' && readable.length === entities.length;
   }
 
