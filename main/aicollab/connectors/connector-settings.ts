@@ -1,8 +1,10 @@
 // What the user has settled about the outside assistants, and the file that keeps it.
+
 import { constants } from 'node:fs';
 import { access, mkdir, readFile } from 'node:fs/promises';
-import { dirname, isAbsolute, join, normalize, relative } from 'node:path';
+import { dirname, isAbsolute, join, normalize } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import { AI_ADAPTER_IDS, type AiAdapterId } from '#shared/aicollab/adapters.ts';
 import type { McpAutomationSettings } from '#shared/aicollab/connectors.ts';
 import { fieldsOf, isOneOf, isRecord, textOf } from '#shared/unknown-values.ts';
@@ -82,7 +84,7 @@ export async function prepareOutputFolders(
     throw new Error('保密密码只能在Tavrin本机输入，不能交给 AI 助手');
   }
   const { sanitizedOutputDir, restoredOutputDir } = { ...current, ...folders };
-  if (Object.keys(folders).length > 0 && holds(sanitizedOutputDir, restoredOutputDir)) {
+  if (Object.keys(folders).length > 0 && isInsideFolder(restoredOutputDir, sanitizedOutputDir)) {
     throw new Error('还原成果目录不能与脱敏文件目录相同，也不能位于其中，否则 AI 助手能读到还原后的文件');
   }
   for (const folder of Object.values(folders)) {
@@ -95,10 +97,4 @@ export async function prepareOutputFolders(
 function checkedFolder(path: unknown): string {
   if (typeof path === 'string' && isAbsolute(path) && path.length <= LONGEST_PATH) return normalize(path);
   throw new Error('请选择有效的本机绝对文件夹路径');
-}
-
-/** Assistants may read the folder of masked files, and so all that lies below it. */
-function holds(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return !isAbsolute(way) && way.split(/[\\/]/)[0] !== '..';
 }

@@ -1,5 +1,6 @@
 // How components lie under their root: <safe id>/<version>/manifest.json, and work in progress in ".staging".
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import { fieldsOf } from '#shared/unknown-values.ts';
 
 export const COMPONENT_MANIFEST_FILE = 'manifest.json';
@@ -48,6 +49,5 @@ export function startsOwnProgram(entry: unknown, folder = resolve('component')):
 
 function liesInside(folder: string, path: unknown): boolean {
   if (typeof path !== 'string') return false;
-  const way = relative(folder, resolve(folder, path));
-  return !isAbsolute(way) && way.split(/[\\/]/)[0] !== '..';
+  return isInsideFolder(resolve(folder, path), folder);
 }

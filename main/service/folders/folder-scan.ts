@@ -3,9 +3,9 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import type { FolderFile, FolderScanSummary, SkippedEntry, SkipReason } from '#bridge/contract/folders.ts';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
-import { isInsideFolder } from './result-folder.ts';
 
 export interface FolderScan extends FolderScanSummary {
   sourceRootPath: string;

@@ -1,8 +1,10 @@
-// A folder batch writes into a new folder of its own. These two functions see to it that nothing the source folder
+// A folder batch writes into a new folder of its own. Nothing that the source folder
 // is called or holds can make it write anywhere else.
+
 import { lstatSync } from 'node:fs';
 import { mkdir, realpath, stat } from 'node:fs/promises';
-import { join, resolve, sep } from 'node:path';
+import { join, resolve } from 'node:path';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import { codeOf } from '#shared/errors.ts';
 
 const RESULT_SUFFIX = '_已脱敏';
@@ -22,17 +24,6 @@ const UNSAFE_CHARACTERS = /[<>:"|?*]/;
 /** 20250102T030405 */
 export function compactUtcTime(date = new Date()): string {
   return date.toISOString().slice(0, 19).replace(/[-:]/g, '');
-}
-
-function comparable(path: string): string {
-  const plain = resolve(path).replace(/[\\/]+$/, '');
-  return process.platform === 'win32' ? plain.toLowerCase() : plain;
-}
-
-/** Also true for the folder itself. */
-export function isInsideFolder(path: string, folder: string): boolean {
-  const [inner, outer] = [comparable(path), comparable(folder)];
-  return inner === outer || inner.startsWith(outer + sep);
 }
 
 function resultFolderName(sourceName: string): string {

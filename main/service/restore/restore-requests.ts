@@ -1,4 +1,5 @@
 // Whoever restores sees every original of a table, so each request brings a proof of the password of its own.
+
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type {
@@ -16,6 +17,7 @@ import type {
 } from '#bridge/contract/pseudonym.ts';
 import { removeAbandonedFiles } from '#main/base/atomic-file.ts';
 import { sendToPage } from '#main/base/channels.ts';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import { writingOriginalsInto } from '#main/base/unfinished-files.ts';
@@ -29,7 +31,6 @@ import type { AppPage } from '#platform/types.ts';
 import { messageOf } from '#shared/errors.ts';
 import { numberOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import type { AuthSessions } from '../auth/auth-sessions.ts';
-import { isInsideFolder } from '../folders/result-folder.ts';
 import { readDocumentText } from './document-text.ts';
 import { findRestoreTables } from './find-tables.ts';
 import { firstNumberedPath, restoredPathOf } from './output-names.ts';

@@ -1,13 +1,14 @@
 // Where a written table goes. It is made beside its target and gets its name only when it is whole.
+
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import { moveOver, placeNewFile, removeAbandonedFiles, temporaryBeside } from '#main/base/atomic-file.ts';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import { getUserDataPath } from '#main/base/paths.ts';
 import type { AppPage } from '#platform/types.ts';
 import { codeOf } from '#shared/errors.ts';
 import { isSameFile } from '../export/output/output-file.ts';
 import { inTargetFolder } from '../failures/file-failure.ts';
-import { isInsideFolder } from '../folders/result-folder.ts';
 import { askSavePath } from '../save-path.ts';
 
 const FILTER_NAMES = { xlsx: 'Excel 工作簿', csv: 'CSV 表格', md: 'Markdown' };

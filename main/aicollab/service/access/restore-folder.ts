@@ -1,5 +1,5 @@
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
-import { isInsideFolder } from '#main/service/folders/result-folder.ts';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import type { JobDesk } from '../job-desk.ts';
 
 /** Where the assistant reads its documents, it would read the restored ones, too. */

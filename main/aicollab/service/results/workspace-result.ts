@@ -1,11 +1,12 @@
 // An assistant that can't write into its slot names a file of its own workspace. It may be kept to some folders, and it
 // can read what it has handed in: so this must not fetch the user's documents for it.
+
 import { lstat } from 'node:fs/promises';
 import { dirname, extname, resolve } from 'node:path';
 import type { AiCollabJob, AiCollabRound } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { countTokensIn, sumOf } from '#main/aicollab/jobs/token-counts.ts';
-import { isInsideFolder } from '#main/service/folders/result-folder.ts';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import type { AiResultFormat } from '#shared/aicollab/job-view.ts';
 import { isFiniteNumber } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';

@@ -1,10 +1,11 @@
 // From the paths that an assistant names to the documents that a job takes in.
+
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { MAX_DOCUMENTS } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
-import { isInsideFolder } from '#main/service/folders/result-folder.ts';
+import { isInsideFolder } from '#main/base/inside-folder.ts';
 import type { AiOutputDirectories, AiScope } from '#shared/aicollab/job-view.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
 import type { JobDesk } from '../job-desk.ts';
