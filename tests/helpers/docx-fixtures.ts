@@ -1,12 +1,13 @@
 // Word documents made on the spot from raw package parts, for tests that need real files with exactly the
 // runs, revisions or parts that they are about, and the look at a document through LibreOffice.
-import { execFile, spawnSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { findLibreOffice, writeProfile } from '#main/office/legacy/libreoffice-bridge.ts';
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
@@ -370,15 +371,8 @@ export function packageFaults(data: Uint8Array): string[] {
 
 // ---- The look through a word processor ----
 
-const SOFFICE = process.env.MORVEK_SOFFICE ?? 'soffice';
-
 /** Opens the document in LibreOffice and gives what its printout shows: the number of pages and their text. */
 export async function printDocx(data: Uint8Array): Promise<{ pages: number; text: string }> {
-  if (spawnSync(SOFFICE, ['--version']).error) {
-    throw new Error(
-      'LibreOffice (soffice) is missing: install libreoffice-writer, or name the program in MORVEK_SOFFICE.',
-    );
-  }
   const folder = await mkdtemp(join(tmpdir(), 'print-docx-'));
   try {
     await writeFile(join(folder, 'document.docx'), data);
@@ -396,8 +390,10 @@ export async function convertWithOffice(
   format: string,
   outFolder: string,
 ): Promise<void> {
-  const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile'))}`;
+  const profile = join(folder, 'profile');
+  await writeProfile(profile);
   const options = [
+    `-env:UserInstallation=${pathToFileURL(profile)}`,
     '--headless',
     '--norestore',
     '--convert-to',
@@ -406,7 +402,7 @@ export async function convertWithOffice(
     outFolder,
     join(folder, file),
   ];
-  await promisify(execFile)(SOFFICE, [profile, ...options], { timeout: 120_000 });
+  await promisify(execFile)(findLibreOffice(), options);
 }
 
 async function readPrintout(data: Buffer): Promise<{ pages: number; text: string }> {

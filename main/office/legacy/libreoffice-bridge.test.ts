@@ -83,7 +83,7 @@ describe.concurrent('LibreOffice', { timeout: 180_000 }, () => {
     const { service, tempRoot } = open();
     const { buffer } = await service.exportDocxToLegacy(RICH, 'a.doc', '.doc');
     const imported = await service.importLegacyToDocx(buffer, 'a.wps', '.wps');
-    expect(imported).toMatchObject({ engine: 'libreoffice', engineVersion: expect.stringMatching(/^\d+\./) });
+    expect(imported.engine).toBe('libreoffice');
     const snapshot = docxRoundTripSnapshot(imported.buffer);
     expect(snapshot).toMatchObject({
       footnotes: '脚注',

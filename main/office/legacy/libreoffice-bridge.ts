@@ -20,13 +20,18 @@ import {
 const MACOS_PROGRAM = '/Applications/LibreOffice.app/Contents/MacOS/soffice';
 const DOC = { extension: 'doc', filter: 'MS Word 97' };
 const DOCX = { extension: 'docx', filter: 'MS Word 2007 XML' };
-/** "LibreOffice 7.4.7.2 40(Build:2)" */
-const VERSION = /\d+(?:\.\d+)+/;
 const PROBE_LIMIT_MS = 10_000;
 
 /** Nothing listens on this port: what the other settings let through ends on this machine. */
 const DEAD_PROXY = { name: '127.0.0.1', port: 1 };
-const SETTINGS: Record<string, Record<string, string | number | boolean>> = {
+
+type Settings = Record<string, Record<string, string | number | boolean>>;
+
+/** A profile that no version has used yet makes it try out its graphics first, which takes longer than a conversion. */
+const KNOWN_PROFILE: Settings = { 'Setup/Product': { ooSetupLastVersion: '99.9' } };
+
+const SETTINGS: Settings = {
+  ...KNOWN_PROFILE,
   'Office.Common/Security/Scripting': {
     DisableMacrosExecution: true,
     MacroSecurityLevel: 3,
@@ -60,7 +65,7 @@ export async function runLibreOffice(run: BridgeRun, program: string): Promise<O
   const job = jobFolderOf(run);
   const home = join(job, 'libreoffice');
   const [from, to] = run.mode === 'export' ? [DOCX, DOC] : [DOC, DOCX];
-  await writeProfile(home);
+  await writeProfile(home, SETTINGS);
   const options = [
     profileOption(job),
     '--headless',
@@ -101,21 +106,17 @@ export async function runLibreOffice(run: BridgeRun, program: string): Promise<O
   }
   await rename(written, run.outputPath);
   const durationMs = Math.round(performance.now() - started);
-  const { stdout } = await runProcess(program, [profileOption(job), '--version'], {
-    env,
-    limitMs: PROBE_LIMIT_MS,
-    signal: run.signal,
-  });
-  const version = VERSION.exec(stdout.toString())?.[0] ?? '';
-  return { success: true, engine: run.engine, version, durationMs, errorCode: '', message: '' };
+  // Its version would take another start of the whole program.
+  return { success: true, engine: run.engine, version: '', durationMs, errorCode: '', message: '' };
 }
 
 function profileOption(job: string): string {
   return `-env:UserInstallation=${pathToFileURL(join(job, 'libreoffice'))}`;
 }
 
-async function writeProfile(home: string): Promise<void> {
-  const items = Object.entries(SETTINGS).flatMap(([path, values]) =>
+/** Without settings: a plain one for whoever only wants a quick start. */
+export async function writeProfile(home: string, settings = KNOWN_PROFILE): Promise<void> {
+  const items = Object.entries(settings).flatMap(([path, values]) =>
     Object.entries(values).map(
       ([name, value]) =>
         `<item oor:path="/org.openoffice.${path}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,

@@ -1,14 +1,12 @@
-import { execFile } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { promisify } from 'node:util';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { ENTITY_TYPE_LABELS } from '#renderer/review/model/entity-keys.ts';
 import { ENTITY_TYPE_CHOICES } from '#renderer/workbench/detection/entity-choices.ts';
 import type { RuleEntryV1 } from '#shared/user-rules/rule-set.ts';
+import { convertWithOffice } from '#tests/helpers/docx-fixtures.ts';
 import {
   createRuleTemplate,
   createRuleWorkbook,
@@ -53,20 +51,8 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
   ];
   writeFileSync(join(folder, 'list.xlsx'), await createRuleWorkbook({ name: '客户', entries }));
   writeFileSync(join(folder, 'template.xlsx'), await createRuleTemplate());
-  const convert = (format: string, ...files: string[]) =>
-    promisify(execFile)(
-      'soffice',
-      [
-        `-env:UserInstallation=${pathToFileURL(join(folder, 'office'))}`,
-        '--headless',
-        '--convert-to',
-        format,
-        '--outdir',
-        join(folder, 'out'),
-        ...files.map((file) => join(folder, file)),
-      ],
-      { timeout: 50_000 },
-    );
+  const convert = (format: string, file: string) =>
+    convertWithOffice(folder, file, format, join(folder, 'out'));
 
   await convert('csv:Text - txt - csv (StarCalc):44,34,76', 'list.xlsx');
   const lines = readFileSync(join(folder, 'out', 'list.csv'), 'utf8').split('\n');
@@ -76,7 +62,8 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
     `13800138000,姓名,${DETECT},启用`,
   ]);
 
-  await convert('xlsx', 'list.xlsx', 'template.xlsx');
+  await convert('xlsx', 'list.xlsx');
+  await convert('xlsx', 'template.xlsx');
   const { rows, errors } = await readRuleWorkbook(join(folder, 'out', 'list.xlsx'));
   expect(errors).toEqual([]);
   expect(rows).toEqual(
@@ -94,7 +81,7 @@ test('a spreadsheet program opens a list as text, and what it saves is read back
     /<dataValidation [^>]*sqref="[BC]2:[BC]1000".*?<\/formula1>/g,
   );
   expect(choices?.map((choice) => choice.match(/,/g)?.length)).toEqual([17, 1]);
-}, 60_000);
+});
 
 describe('a workbook that the user filled in', () => {
   test('kinds, types and states are read from many words', async () => {
