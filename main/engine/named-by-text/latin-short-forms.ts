@@ -13,10 +13,10 @@ const SHORTEST = 4;
 
 // Kessler & Brandt + GmbH, TechBridge + Holdings (BVI) Ltd.
 const LEGAL_ENDING =
-  /(?:[ ,]+(?:Co\.?|Company|Ltd\.?|Limited|Pte\.?|LLC|LLP|GmbH|AG|Inc\.?|Corporation|Corp\.?|PLC|S\.A\.|B\.V\.|Holdings?|Group|\([A-Za-z ]{2,20}\)))+$/;
+  /(?:[ ,]+(?:Co\.?|Company|Ltd\.?|Limited|Pte\.?|LLC|LLP|GmbH|AG|Inc\.?|Corporation|Corp\.?|PLC|S\.A\.|B\.V\.|Holdings?|Group|\([A-Za-z ]{2,20}\)))+$/i;
 /** Places and trades stand in the names of many companies and tell nobody apart. */
 const COMMON =
-  /^(?:China|Beijing|Shanghai|Shenzhen|Guangzhou|Hangzhou|Qingdao|Suzhou|Ningbo|Xiamen|Chengdu|Tianjin|Nanjing|Wuhan|Dalian|Shenyang|Harbin|Jinan|Zhengzhou|Changsha|Fuzhou|Kunming|Hefei|Wuxi|Nantong|Dongguan|Foshan|Zhuhai|Wenzhou|Yantai|Hong|Kong|Taiwan|Singapore|Asia|Pacific|Europe|America|National|International|United|General|First|Global|Bank|Capital|Investments?|Trading|Technology|Industrial|North|South|East|West|Great|Golden|Royal|Managing|Director|Party)$/;
+  /^(?:China|Beijing|Shanghai|Shenzhen|Guangzhou|Hangzhou|Qingdao|Suzhou|Ningbo|Xiamen|Chengdu|Tianjin|Nanjing|Wuhan|Dalian|Shenyang|Harbin|Jinan|Zhengzhou|Changsha|Fuzhou|Kunming|Hefei|Wuxi|Nantong|Dongguan|Foshan|Zhuhai|Wenzhou|Yantai|Hong|Kong|Taiwan|Singapore|Asia|Pacific|Europe|America|National|International|United|General|First|Global|Bank|Capital|Investments?|Trading|Technology|Industrial|North|South|East|West|Great|Golden|Royal|Managing|Director|Party)$/i;
 
 /** Each short form that nothing else in the text can mean: a word that also stands there in small letters is none. */
 export function findLatinShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
@@ -26,11 +26,14 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
   for (const match of matches) {
     taken.add(match.position, match);
     if (!/^[A-Z][\w&.,'’()\- ]+$/.test(match.original)) continue;
-    if (match.type === 'name_cn') for (const word of ownWords(match.original)) people.add(word);
+    if (match.type === 'name_cn') {
+      for (const word of ownWords(match.original)) for (const form of inBothCases(word)) people.add(form);
+    }
     if (match.type !== 'org_name' || !LEGAL_ENDING.test(match.original)) continue;
     const stem = match.original.replace(LEGAL_ENDING, '');
-    companies.add(stem);
-    for (const brand of ownWords(stem).slice(0, 1)) companies.add(brand);
+    for (const name of [stem, ...ownWords(stem).slice(0, 1)]) {
+      for (const form of inBothCases(name)) companies.add(form);
+    }
   }
   const candidates = [...new Set([...companies, ...people])].filter((form) => form.length >= SHORTEST);
   const inSmall = findPatternMatches(
@@ -58,6 +61,12 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
   );
 }
 
+/** A heading or a contract's first lines have them in capitals, the sentences don't. */
+function inBothCases(name: string): string[] {
+  const capitalised = name.replace(/[A-Za-z]+/g, (word) => word.charAt(0) + word.slice(1).toLowerCase());
+  return [name, name.toUpperCase(), ...(name === name.toUpperCase() ? [capitalised] : [])];
+}
+
 function ownWords(name: string): string[] {
-  return name.split(/[ ,&.]+/).filter((word) => /^[A-Z][a-z]/.test(word) && !COMMON.test(word));
+  return name.split(/[ ,&.]+/).filter((word) => /^[A-Z][A-Za-z]/.test(word) && !COMMON.test(word));
 }

@@ -43,9 +43,10 @@ interface KnownName extends TextSpan {
 
 export function* settleNameBoundaries(
   text: string,
-  matches: readonly PIIMatch[],
+  found: readonly PIIMatch[],
   people: readonly PIIMatch[],
 ): LongWork<PIIMatch[]> {
+  const matches = found.map((match) => withoutSentenceBehind(text, match));
   const certainty = new Map<string, number>();
   const seen = new Map<string, number>();
   for (const { original } of matches) seen.set(original, (seen.get(original) ?? 0) + 1);
@@ -97,8 +98,8 @@ export function* settleNameBoundaries(
   );
   const settled: PIIMatch[] = [];
   const surest = surestModelMatches(matches);
-  for (const found of matches) {
-    const match = withoutWordBehind(text, asOrganisation(text, found, surest), sureOrganisations);
+  for (const one of matches) {
+    const match = withoutWordBehind(text, asOrganisation(text, one, surest), sureOrganisations);
     if (isSureFinding(match)) {
       settled.push(wholeName(text, match, places));
       continue;
@@ -144,6 +145,18 @@ function asOrganisation(text: string, match: PIIMatch, surest: ReadonlyMap<strin
   const isCompany = surest.get(original)?.type === 'org_name';
   if (type !== 'name_cn' || !isCompany || !isModelMatch(match) || isSureFinding(match)) return match;
   return orgMatch(text, position, confidence, { ...meta, ner: { ...meta.ner, type: 'org_name' } });
+}
+
+const LATIN_NAME = /^[A-Z][A-Za-z.'’-]+(?: [A-Z][A-Za-z.'’-]*)*(?= ?[\u4e00-\u9fa5])/;
+
+/** Michael of "Michael 明天飞", but Amy 陈 and Jason 王小明 as they are. */
+function withoutSentenceBehind(text: string, match: PIIMatch): PIIMatch {
+  const { type, original, position } = match;
+  const name = type === 'name_cn' && isModelMatch(match) ? LATIN_NAME.exec(original)?.[0] : undefined;
+  if (!name) return match;
+  const end = position.start + name.length;
+  const behind = text.slice(end, position.end + 1).trimStart();
+  return isDictionaryWord(behind.slice(0, 2)) ? asName(text, match, { start: position.start, end }) : match;
 }
 
 /** 远东供应钢材: the model went on behind a company whose name it is sure of elsewhere. */

@@ -95,3 +95,20 @@ test('what an unsure model cut short, ran together or took for something else is
   const addresses = ['深圳市南山区果品市场', '深圳市福田区红荔路8号'];
   expect(found(text, matches)).toEqual(['税国强', '江河', '江河', ...addresses]);
 });
+
+test('English names are known again in their short forms, in capitals or not', () => {
+  const text =
+    'Seller: YIZHU TRADING CO., LTD. Buyer: Michael Chen. Yizhu delivers, YIZHU TRADING warrants. Michael 明天飞深圳。Trading is free.';
+  const matches = [
+    byModel(text, 'org_name', 'YIZHU TRADING CO., LTD'),
+    byModel(text, 'name_cn', 'Michael Chen', 0.99),
+    byModel(text, 'name_cn', 'Michael 明', 0.95),
+  ];
+  expect(found(text, matches)).toEqual([
+    '+YIZHU TRADING CO., LTD.',
+    'Michael Chen',
+    '+Yizhu',
+    '+YIZHU TRADING',
+    'Michael',
+  ]);
+});
