@@ -104,6 +104,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['QQ：12345678，', 'wechat_id labeled_wechat_id 12345678 -> 12****78'],
     ['我的QQ号是12345678，充QQ会员', 'wechat_id labeled_wechat_id 12345678'],
     ['抖音号：lanfeng888', 'wechat_id labeled_wechat_id lanfeng888'],
+    ['B站UID 123456789', 'wechat_id labeled_wechat_id 123456789'],
     ['LINE（ID：yawen_0715）', 'wechat_id labeled_wechat_id yawen_0715'],
     ['设备ID：DEV-20240318-01，SKU ID：MC246_WHT，现金12000，微信：18500，刷卡：3000'],
     ['医疗器械产品注册号 20153461234'],
