@@ -3,8 +3,11 @@ import { dirname, join } from 'node:path';
 
 export const DEVELOPMENT_SWITCH = '--development';
 
-/** What tests and developers steer the application with: `MORVEK_TEST_CONTROL`, `MORVEK_DEV_SERVER_URL`. */
-const DEVELOPMENT_VARIABLE = /^MORVEK_(?:TEST_|DEV_|UPDATE_DEV_|APP_ROOT$)/i;
+/**
+ * What tests and developers steer the application with: `MORVEK_TEST_CONTROL`, `MORVEK_DEV_SERVER_URL`, and
+ * `DEBUG_OVERLAY`, which keeps pictures of the pages.
+ */
+const DEVELOPMENT_VARIABLE = /^(?:MORVEK_(?:TEST_|DEV_|UPDATE_DEV_|APP_ROOT$)|DEBUG_OVERLAY)/i;
 
 /**
  * The first thing that the application does. The decision is kept in the environment, because worker threads and
