@@ -22,7 +22,8 @@ test.each([
   ['Gregor Halloran', 'Gregor Halloran'],
   ['英国 12 Baker  Street, London', '英国12 Baker Street, London'],
   ['189 7710 2836', '18977102836'],
-])('only foreign words keep the blanks between them: %s', (original, restored) => {
+  ['2025-11-03 08:58', '2025-11-03 08:58'],
+])('only foreign words and times keep the blanks between them: %s', (original, restored) => {
   const mappings = { A: original.replaceAll(' ', '') };
   const { mappingData } = buildRestoreMapping({ mappings, occurrences: [{ token: 'A', original }] });
   expect([mappingData.mappings, mappingData.occurrenceQueues]).toEqual([{ A: restored }, {}]);
@@ -38,6 +39,13 @@ test('an old table with nonsense beside its mappings still restores', () => {
   const { mappingData } = buildRestoreMapping(table as never);
   expect(mappingData).toMatchObject({ mappings: { A: '乙' }, _meta: { restoreStrategy: 'token-canonical' } });
   expect(mappingData).not.toHaveProperty('occurrenceQueues');
+});
+
+test('a cell gets its text back as it was typed', () => {
+  const written = '放 3 楼\n189 7710 2836';
+  const occurrences = [{ token: 'A', original: written, sourceFile: 's1:B2:value' }];
+  const { mappingData } = buildRestoreMapping({ mappings: {}, occurrences });
+  expect(mappingData.excelCellQueues).toEqual({ 's1:B2': { A: [written] } });
 });
 
 test('a workbook is queued cell by cell', () => {

@@ -13,8 +13,8 @@ import { type FormPlace, metaOf, type PseudonymMappingTable, type TokenEntity } 
 /** "sheet1:b12:value", in the table of a project "名单.xlsx:sheet1:b12:value" */
 const CELL_SOURCE = /^(?:(.+):)?([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
 const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
-/** "Gregor Halloran", "12 Baker Street, London"; not the blanks of "张 三" or "189 7710 2836". */
-const LATIN_WORD = /\p{Script=Latin}{2}/u;
+/** "Gregor Halloran", "12 Baker Street, London", "2025-11-03 08:58"; not the blanks of "张 三" or "189 7710 2836". */
+const LATIN_WORD_OR_TIME = /\p{Script=Latin}{2}|\d:\d/u;
 const BLANK_BETWEEN_WORDS = /(?<=[!-~\p{Script=Latin}])[ \u00a0]+(?=[!-~\p{Script=Latin}])/u;
 const PER_OCCURRENCE = 'entity-per-occurrence-v4';
 
@@ -109,15 +109,18 @@ function byToken(queues: readonly Queue[]): Queues {
   return Object.fromEntries(queues.map(({ token, originals }) => [token, originals]));
 }
 
-const writtenFormOf = ({ original, before, after }: FormPlace): WrittenForm => ({
-  original: restoredForm(textOf(original)),
+const writtenFormOf = ({ original, before, after, sourceFile }: FormPlace): WrittenForm => ({
+  original: WORKBOOK_NAME.test(textOf(sourceFile)) ? textOf(original) : restoredForm(textOf(original)),
   before: textOf(before),
   after: textOf(after),
 });
 
-/** In Chinese, white space within a name is an accident of the layout. Foreign words are unreadable without it. */
+/**
+ * In Chinese, white space within a name is an accident of the layout. Foreign words are unreadable without it. In a cell,
+ * somebody has typed it.
+ */
 function restoredForm(original: string): string {
-  const words = LATIN_WORD.test(original) ? original.split(BLANK_BETWEEN_WORDS) : [original];
+  const words = LATIN_WORD_OR_TIME.test(original) ? original.split(BLANK_BETWEEN_WORDS) : [original];
   return words.map(removeEntityTextSpaces).join(' ');
 }
 
@@ -150,7 +153,7 @@ function placesOf({ occurrences }: PseudonymMappingTable, isProject: boolean): P
       const source = CELL_SOURCE.exec(textOf(sourceFile));
       return {
         token: trimmedTextOf(token),
-        original: restoredForm(textOf(original)),
+        original: source ? textOf(original).trim() : restoredForm(textOf(original)),
         cell: source ? `${source[2]}:${source[3].toUpperCase()}` : undefined,
         document: isProject ? (source ? source[1] : textOf(sourceFile)) : undefined,
         start: isFiniteNumber(position?.start) ? position.start : undefined,

@@ -6,13 +6,18 @@ const MAX_LINES = 100;
 const CLOSE_SCORE = 100;
 /** A quoted stretch, also one that the head cuts off. */
 const QUOTED = /"[^"]*"?/g;
+/** Payment services put a tab behind the number of an order, so that a spreadsheet program leaves it as it is. */
+const PADDING = /\t(?=[,;])/g;
 
 /** The delimiters that divide the first lines about equally evenly, in their usual order, and the best of them. */
 export function likelyDelimiters(
   head: string,
   isWhole: boolean,
 ): { close: CsvDelimiter[]; best: CsvDelimiter } {
-  const lines = head.replace(QUOTED, '').split(/[\r\n]/);
+  const lines = head
+    .replace(QUOTED, '')
+    .replace(PADDING, '')
+    .split(/[\r\n]/);
   if (!isWhole && lines.length > 1) lines.pop();
   const counted = lines
     .map((line) => CSV_DELIMITERS.map((delimiter) => line.split(delimiter).length - 1))

@@ -19,6 +19,7 @@ test.each([
   ['a\tb\nc\td;e\nf\tg', 'A1=a B1=b A2=c B2=d;e A3=f B3=g'],
   ['a;b,"c"', 'A1=a;b B1=c'],
   ['5" 钢管,"张三" 先生\r\n"2025-01-05"\t,"1,5"', 'A1=5" 钢管 B1=张三 先生 A2=2025-01-05\t B2=1,5'],
+  ['2025\t,a\n2026\t,b', 'A1=2025\t B1=a A2=2026\t B2=b'],
   ['a\vb,c\r\n\x1a', 'A1=a\vb B1=c'],
 ])('reads %j', async (text, cells) => {
   const { book } = await open(text);

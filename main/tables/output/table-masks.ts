@@ -97,7 +97,9 @@ export class TableMasks {
    */
   spansOn(sheetId: string, cell: SheetCell): TableEntity[] | undefined {
     const own = this.entitiesOn(sheetId, cell.ref);
-    const spans = own && maskedSpans(cell, own);
+    const marked = own && maskedSpans(cell, own);
+    // A name in the formula alone leaves its result the number or date that it is.
+    const spans = marked?.length ? marked : undefined;
     if (cell.formula === undefined || cell.type === 'b') return spans;
     const repeated = this.maskedTextsIn(cell.text)
       // Some digits of a sum are no copy of a number.

@@ -572,6 +572,35 @@ test('a masked date, and a sum, come back as what they were', async () => {
   ]);
 });
 
+test('a name in a formula alone leaves its result the number or date that it was', async () => {
+  const rows =
+    '<row r="1"><c r="A1"><f>VLOOKUP("张三",C1:D9,2,0)</f><v>8770.25</v></c><c r="B1" s="1"><f>VLOOKUP("张三",C1:E9,3,0)</f><v>45964</v></c></row>';
+  const table = await open(workbookOf({ rows }));
+  const marks = ['A1', 'B1'].map((ref): TableEntity => {
+    const literal = { target: 'formula', text: '张三', start: 0, end: 2 } as const;
+    return { ...markOn(table.book, ref, '', '【甲】'), ...literal };
+  });
+  for (const format of ['xlsx', 'values'] as const) {
+    const { book } = await open((await exported(table, marks, format)).bytes);
+    expect(book.sheets[0].cells).toMatchObject([
+      { type: 'n', text: '8770.25' },
+      { type: 'n', display: '2025-11-03' },
+    ]);
+    expect(book.sheets[0].cells.map(({ formula }) => formula)).toEqual([undefined, undefined]);
+  }
+  expect(tableMarkdown(table.book, marks)).toContain('8770.25 | 2025-11-03');
+});
+
+test('what is hidden or empty in the source stays so among the values', async () => {
+  const rows =
+    '<row r="1"><c r="A1"><v>1</v></c><c r="B1" s="1"/></row><row r="2" hidden="1"><c r="A2"><v>3</v></c></row>';
+  const sheet = `<worksheet xmlns="${MAIN}"><cols><col min="2" max="2" hidden="1"/></cols><sheetData>${rows}</sheetData></worksheet>`;
+  const table = await open(workbookOf({ rows: '', parts: { [SHEET]: sheet } }));
+  const { book } = await open((await exported(table, [], 'values')).bytes);
+  const cells = [{ text: '1' }, { type: 'n', text: '' }, { text: '3' }];
+  expect(book.sheets[0]).toMatchObject({ hiddenRows: [1], hiddenCols: [1], cells });
+});
+
 test('an error leaves as that error', async () => {
   const rows =
     '<row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1" t="e"><f>VLOOKUP(A1,C1:D9,2,0)</f><v>#N/A</v></c><c r="C1" t="e"><f>SUM(#REF!)</f><v>#REF!</v></c></row>';

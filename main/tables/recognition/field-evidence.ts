@@ -26,8 +26,8 @@ const isSum = (text: string) =>
   TABLE_NUMERIC_TEXT_PATTERN.test(text) && Math.abs(Number(text.replaceAll(',', ''))) >= 100;
 /** A384716205, 3095 1872 46 */
 const SECURITIES_ACCOUNT = /^\s*[A-Z]?\d(?:[\s-]?\d){5,19}\s*$/i;
-/** 86712345, 86712345-801: without an area code only the header tells. */
-const LOCAL_PHONE = /^\s*[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转)\d{1,5})?\s*$/;
+/** 86712345, 86712345-801, (02)2345-6789: without an area code, or with one of Taiwan, only the header tells. */
+const LOCAL_PHONE = /^\s*(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?\s*$/;
 /** Of a bank, a member or a meter, 8 digits and more: 3701928345 */
 const ACCOUNT = /^\s*\d(?:[\s-]?\d){7,29}\s*$/;
 /** 440301103821957 */

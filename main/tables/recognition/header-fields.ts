@@ -1,6 +1,7 @@
 // What a header says about the values under it or beside it.
 import { endingTest } from '#main/canonical/tables/cells/ending-test.ts';
 import { isIdentityDocumentLabel } from '#main/canonical/tables/cells/identity-documents.ts';
+import { toSimplified } from '#main/entities/traditional-script.ts';
 import { words } from '#main/entities/word-matching.ts';
 
 const AMOUNT_ENDINGS = words(`
@@ -46,7 +47,7 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
   ],
   [/^(?:(?:公司|机构|单位)(?:名称)?|合作机构|交易对方|[收付]款人名称)$/, '机构名称'],
   [
-    /^(?:(?:员工|职工|客户)?姓名|姓|名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联系人|(?:账户)?经办人|第一发明人|(?:full|client|customer|employee)?name)$/i,
+    /^(?:(?:员工|职工|客户)?姓名|姓|名|(?:项目|分部|业务|部门)?负责人|(?:紧急)?联[系络]人|(?:账户)?经办人|第一发明人|(?:full|client|customer|employee)?name)$/i,
     '姓名',
   ],
   [/^\p{Script=Han}{0,8}身份(?:证(?:号码?)?|号码)(?:[/／或、]\p{Script=Han}{1,10}[证照号码])?$/u, '身份证号'],
@@ -107,6 +108,10 @@ const TRAILING_NOTE = /[（(][^）)]*[）)]$/;
 /** "姓名 Name", "护照号/Passport No."; but "客户ID" is no client's name. */
 const TRANSLATION =
   /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
+/** 身分證字號, 身分證統一編號 */
+const TAIWAN_NUMBER = /证(?:字|统一编)号/;
+/** 储蓄卡(6212): with which card somebody has paid */
+const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
 /** No header is that long, and the search for a note would take quadratic time in a cell full of brackets. */
 const MAX_HEADER = 500;
 
@@ -165,10 +170,12 @@ const isClaim = (header: string) =>
 
 function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
-  const header = text
-    .replace(/\s/g, '')
+  const written = text.replace(/\s/g, '');
+  if (NAMED_CARD.test(written)) return undefined;
+  const header = written
     .replace(TRAILING_NOTE, '')
     .replace(/[：:]$/, '')
     .replace(TRANSLATION, '');
-  return header.length > MAX_AMOUNT_HEADER ? undefined : header;
+  if (header.length > MAX_AMOUNT_HEADER) return undefined;
+  return toSimplified(header).replace('身分', '身份').replace(TAIWAN_NUMBER, '证号');
 }

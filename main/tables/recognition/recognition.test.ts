@@ -76,6 +76,9 @@ test.each([
   ['接待人电话', '联系电话'],
   ['车架号', '车架号'],
   ['营业执照注册号', '证照编号'],
+  ['工商银行储蓄卡(6212)', undefined],
+  ['聯絡電話', '联系电话'],
+  ['身分證字號', '身份证号'],
 ])('the header %s means %s', (text, label) => expect(classifyHeaderField(text)).toBe(label));
 
 test.each([
@@ -257,6 +260,7 @@ test.each([
   ['占比', '25%', undefined],
   ['证券账户号', 'B384716205', 'securities_account'],
   ['报修电话', '86712345', 'phone'],
+  ['電話', '(02)2345-6789', 'phone'],
   ['用电户号', '3701928345', 'bank_card'],
   ['营业执照编号', '440301103821957', 'cert_no'],
 ])('under %s, the header alone decides on %s', async (header, value, type) => {

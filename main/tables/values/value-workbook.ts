@@ -140,10 +140,15 @@ async function chartValues(
 }
 
 async function* sheetPart(sheet: TableSheet, hasCharts: boolean, writing: Writing): AsyncGenerator<string> {
+  // What the user has hidden, such as a column of costs, stays as hidden as in the source.
+  const [hiddenCols, hiddenRows] = [new Set(sheet.hiddenCols), new Set(sheet.hiddenRows)];
   const columns = Array.from({ length: sheet.cols }, (_, col) => {
     const width = clamp((sheet.colWidths[col] || DEFAULT_WIDTH) / 7, 8, 80);
-    return `<col min="${col + 1}" max="${col + 1}" width="${width}" customWidth="1"/>`;
+    const hidden = hiddenCols.has(col) ? ' hidden="1"' : '';
+    return `<col min="${col + 1}" max="${col + 1}" width="${width}" customWidth="1"${hidden}/>`;
   });
+  const rowXml = (row: number, cells: readonly SheetCell[]) =>
+    rowElement(sheet, row, cells, hiddenRows.has(row), writing);
   yield `<worksheet xmlns="${SPREADSHEET}" xmlns:r="${RELATIONSHIPS}"><sheetViews><sheetView workbookViewId="0"/></sheetViews><cols>${columns.join('')}</cols><sheetData>`;
 
   const covered = writing.masks.coveredRows(sheet.id).reverse();
@@ -151,13 +156,13 @@ async function* sheetPart(sheet: TableSheet, hasCharts: boolean, writing: Writin
     let xml = '';
     while (covered.length > 0 && covered[covered.length - 1] <= end) {
       const row = covered.pop() as number;
-      if (row < end) xml += rowElement(sheet, row, [], writing);
+      if (row < end) xml += rowXml(row, []);
     }
     return xml;
   };
   for await (const { cells } of writing.source.iterate(sheet.id, writing.signal)) {
     yield [...groupBy(cells, ({ row }) => row)]
-      .map(([row, own]) => coveredRowsBefore(row) + rowElement(sheet, row, own, writing))
+      .map(([row, own]) => coveredRowsBefore(row) + rowXml(row, own))
       .join('');
   }
   const merges = sheet.merges.map(
@@ -172,6 +177,7 @@ function rowElement(
   sheet: TableSheet,
   row: number,
   stored: readonly SheetCell[],
+  isHidden: boolean,
   { masks, styles }: Writing,
 ): string {
   const byColumn = new Map<number, SheetCell | undefined>(stored.map((cell) => [cell.col, cell]));
@@ -184,11 +190,14 @@ function rowElement(
         cell && cover === undefined ? outputOf(sheet.id, cell, masks) : { text: cover ?? '' };
       const start = `<c r="${excelAddress(row, col)}" s="${styles.indexOf(cell, cover !== undefined)}"`;
       if (number !== undefined) return `${start} t="n"><v>${number}</v></c>`;
+      // An empty text would be counted, and cut off what the cell to its left says.
+      if (text === '') return `${start}/>`;
       const isError = cell?.type === 'e' && text === cell.text;
       return isError
         ? `${start} t="e"><v>${xmlEscape(text)}</v></c>`
         : `${start} t="inlineStr"><is>${textElement(text)}</is></c>`;
     });
   const height = sheet.rowHeights[row];
-  return `<row r="${row + 1}"${height ? ` ht="${clamp(0.75 * height, 15, 225)}" customHeight="1"` : ''}>${cells.join('')}</row>`;
+  const size = height ? ` ht="${clamp(0.75 * height, 15, 225)}" customHeight="1"` : '';
+  return `<row r="${row + 1}"${size}${isHidden ? ' hidden="1"' : ''}>${cells.join('')}</row>`;
 }

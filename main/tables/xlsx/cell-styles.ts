@@ -3,18 +3,22 @@ import { clamp } from '#shared/numbers.ts';
 import type { CellCss } from '#shared/tables/workbook.ts';
 import { child, children, isTrue } from './package-parts.ts';
 
-/** From 27 on they are those of a Chinese installation, such as 2024年3月5日. */
-const DATE_FORMAT_IDS = [14, 15, 16, 17, 27, 28, 29, 30, 31, 36, 50, 51, 52, 53, 54, 57, 58];
-const BUILT_IN_FORMATS: Record<string, string> = {
-  1: '0',
-  2: '0.00',
-  3: '#,##0',
-  4: '#,##0.00',
-  9: '0%',
-  10: '0.00%',
-  ...Object.fromEntries(DATE_FORMAT_IDS.map((id) => [id, 'yyyy-mm-dd'])),
-  22: 'yyyy-mm-dd hh:mm',
-};
+/** Those that a file names by number alone. From 27 on they are those of a Chinese installation, such as 2024年3月5日. */
+const BUILT_IN_FORMATS = Object.fromEntries(
+  Object.entries({
+    0: [1],
+    '0.00': [2],
+    '#,##0': [3, 37, 38],
+    '#,##0.00': [4, 39, 40],
+    '0%': [9],
+    '0.00%': [10],
+    'yyyy-mm-dd': [14, 15, 16, 17, 27, 28, 29, 30, 31, 36, 50, 51, 52, 53, 54, 57, 58],
+    'yyyy-mm-dd hh:mm': [22],
+    'hh:mm': [18, 20, 32, 34, 55],
+    'hh:mm:ss': [19, 21, 33, 35, 45, 47, 56],
+    '[h]:mm:ss': [46],
+  }).flatMap(([format, ids]) => ids.map((id) => [id, format])),
+);
 /** FF1F4E79, 1f4e79 */
 const RGB = /^[0-9a-f]{6,8}$/i;
 

@@ -41,9 +41,10 @@ function codesOf(section: string): string {
   return section.replace(COLOR_OR_CONDITION, '').replace(/"[^"]*"|\\.|_.|\*./g, '');
 }
 
+/** aaaa is the day of the week in Chinese lists. */
 function isDateFormat(format: string): boolean {
   const codes = codesOf(format.split(';')[0]);
-  return /[ydhs]|^[^0#?]*m[^0#?]*$/i.test(codes) && !/e[+-]/i.test(codes) && !/general/i.test(codes);
+  return /[ydhs]|aaa|^[^0#?]*m[^0#?]*$/i.test(codes) && !/e[+-]/i.test(codes) && !/general/i.test(codes);
 }
 
 interface DateParts {
@@ -59,7 +60,7 @@ function datePartsOf(format: string): DateParts | undefined {
   const codes = codesOf(format.split(';')[0]);
   const hasTime = /[hs]/i.test(codes);
   return {
-    hasDay: /[yd]/i.test(codes) || !hasTime,
+    hasDay: /[yd]|aaa/i.test(codes) || !hasTime,
     hasTime,
     hasSeconds: /s/i.test(codes),
     isElapsed: codes.includes('['),

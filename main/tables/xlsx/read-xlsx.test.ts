@@ -105,8 +105,23 @@ test.each([
   ['45964.999999', 'yyyy"年"m"月"d"日" hh:mm:ss', '2025-11-04 00:00:00'],
   ['1.1041666666666667', '[h]:mm', '26:30'],
   ['45964', 'm"月"', '2025-11-03'],
+  ['45964', '[$-804]aaaa;@', '2025-11-03'],
   ['1234.5', '#,##0.00_);[Red]\\(#,##0.00\\)', '1,234.50'],
   ['12', 'General"元/m"', '12'],
 ])('shows %s in the format %s', (text, format, shown) => {
   expect(formatValue(text, 'n', format)).toBe(shown);
+});
+
+test('knows the formats that a file names by number alone', async () => {
+  const cells = [
+    ['20', '0.37361111111111112', '08:58'],
+    ['21', '0.5', '12:00:00'],
+    ['31', '45964', '2025-11-03'],
+    ['32', '0.75', '18:00'],
+    ['46', '1.5', '36:00:00'],
+  ];
+  const styles = `<styleSheet xmlns="${MAIN}"><cellXfs>${cells.map(([id]) => `<xf numFmtId="${id}"/>`).join('')}</cellXfs></styleSheet>`;
+  const rows = `<row>${cells.map(([, value], index) => `<c s="${index}"><v>${value}</v></c>`).join('')}</row>`;
+  const { book } = await openTablePackage('a.xlsx', workbookOf({ rows, parts: { 'xl/styles.xml': styles } }));
+  expect(book.sheets[0].cells.map(({ display }) => display)).toEqual(cells.map(([, , shown]) => shown));
 });

@@ -82,6 +82,6 @@ export function maskedSpans(cell: SheetCell, entities: readonly TableEntity[]): 
 
 /** `entities` are those of this cell. */
 export function excelRedactedCellText(cell: SheetCell, entities: readonly TableEntity[]): string {
-  const isMarked = selectedExcelEntities(entities).some(({ target }) => target !== 'image');
-  return isMarked ? applyCellReplacements(cell.text, maskedSpans(cell, entities)) : cell.display;
+  const spans = maskedSpans(cell, entities);
+  return spans.length > 0 ? applyCellReplacements(cell.text, spans) : cell.display;
 }

@@ -8,7 +8,7 @@ import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
-import { addExcelMatchEntities, occurrencePlaces, picturePlaces } from './new-marks.ts';
+import { addExcelMatchEntities, occurrencePlaces, picturePlaces, textPlace } from './new-marks.ts';
 import { applyExcelExportMode, syncExcelPseudonymEntries } from './pseudonym-sync.ts';
 import { cancelRecognitionProgress, failRecognitionProgress } from './recognition-updates.ts';
 import { createExcelReviewDraft, exportModeOf } from './review-draft.ts';
@@ -172,6 +172,11 @@ describe('merging', () => {
     const draft = withoutMarks(draftOf(...detected), [detected[2].id]);
     expect(texts(draft)).toEqual(['欧阳明', '张三贸易公司']);
     expect(texts(sync(mergeDetectedExcelEntities(draft, detected, true).draft))).toEqual(texts(draft));
+  });
+
+  it('marks a cell without the blanks at its ends', () => {
+    const [cell] = bookOf({ A1: ' 100005010120\t' }).sheets[0].cells;
+    expect(textPlace('s', cell, 'other')).toMatchObject({ start: 1, end: 13, text: '100005010120' });
   });
 
   it('adds a typed text everywhere but inside a longer mark', () => {

@@ -22,13 +22,20 @@ import {
 } from './marks.ts';
 import { isTextType } from './review-draft.ts';
 
+/**
+ * Without the blanks at its ends: 张三 with a blank behind it is no second person, and the tab behind a long number keeps
+ * spreadsheet programs from rounding it.
+ */
 export function textPlace(
   sheetId: string,
   cell: SheetCell,
   type: string,
-  start = 0,
-  end = cell.text.length,
+  from = 0,
+  to = cell.text.length,
 ): MarkPlace {
+  const chosen = cell.text.slice(from, to);
+  const start = from + chosen.length - chosen.trimStart().length;
+  const end = start + chosen.trim().length;
   const isWhole = start === 0 && end === cell.text.length;
   const text = (isWhole && writtenDateOf(cell)) || cell.text.slice(start, end);
   return { sheetId, cellRef: cell.ref, target: 'value', type, start, end, text };

@@ -1,7 +1,8 @@
 // Where rows and columns lie, and which of them a viewport shows. Lengths are pixels on the screen.
 import { clamp } from '#shared/numbers.ts';
 
-export const ROW_SIZES = { usual: 36, least: 28, most: 300 };
+/** Many files store the height of a single line for each row, which would cut off the end of an identity number. */
+export const ROW_SIZES = { usual: 36, least: 36, most: 300 };
 export const COLUMN_SIZES = { usual: 130, least: 70, most: 600 };
 /** Browsers lay out nothing much higher. Beyond it one pixel of the scroll bar stands for several of the sheet. */
 const MAX_CANVAS = 8_000_000;

@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest';
 import { excelRange } from '#shared/tables/cell-address.ts';
-import { areasIn } from './drawn-cells.ts';
+import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
+import { areasIn, drawnCells } from './drawn-cells.ts';
 import {
   axisOf,
   bandsOf,
+  COLUMN_SIZES,
   lineOffsets,
   lineOnScreen,
   ROW_SIZES,
@@ -28,6 +30,23 @@ it('reaches the last of a million rows, with the frozen one in place', () => {
 
 it('gives up frozen rows that would hide the others', () => {
   expect([2, 30].map((frozen) => rowAxis(100, frozen).frozen)).toEqual([2, 0]);
+});
+
+it('has room for the end of an identity number in a row that was saved for one line', () => {
+  const line = { first: 0, last: 0, origin: 0 };
+  const cell = { ref: 'A1', text: '11010519491231002X', css: { fontSize: '11pt' } } as SheetCell;
+  const [{ style }] = drawnCells(
+    {
+      ...{ sheet: emptySheet('1', 'S', ''), cells: new Map([['A1', cell]]), marks: new Map(), covers: [] },
+      ...{ linked: new Set(), found: new Set(), currentHit: undefined, isPreview: false },
+    },
+    {
+      ...{ rows: line, cols: line, scale: 1 },
+      rowOffsets: lineOffsets(1, { 0: 18 }, ROW_SIZES, 1),
+      colOffsets: lineOffsets(1, {}, COLUMN_SIZES, 1),
+    },
+  );
+  expect(style[1]).toMatchObject({ '--lines': 2 });
 });
 
 it('draws a merged area once, also when it begins outside the window', () => {
