@@ -51,7 +51,7 @@ export class BlockStructure {
     const carriedRows = rowsOf(carried);
     const moved = (row: number) => cells[0].row - carriedRows.length + carriedRows.indexOf(row);
     const mergesOn = (row: number) => this.#mergesByRow.get(row) ?? [];
-    return analyzeExcelSheetStructure({
+    const sheet = {
       id: this.#sheetId,
       cells: carried
         .map((cell) => ({ ...cell, row: moved(cell.row), ref: excelAddress(moved(cell.row), cell.col) }))
@@ -60,7 +60,8 @@ export class BlockStructure {
         .flatMap(mergesOn)
         .map((merge) => ({ ...merge, r1: moved(merge.r1), r2: moved(merge.r1) + merge.r2 - merge.r1 }))
         .concat(this.#mergesByRow.size > 0 ? rowsOf(cells).flatMap(mergesOn) : []),
-    });
+    };
+    return analyzeExcelSheetStructure(sheet, carriedRows.map(moved));
   }
 
   #enter(region: SheetRegion, hasOwnHeader: boolean): void {

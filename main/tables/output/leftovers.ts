@@ -82,8 +82,10 @@ const UNREAD_ATTRIBUTES = new Set([
 /** Formulas refer to them, so that they stay. */
 const GIVEN_NAMES = new Set(['definedName name', 'table displayName']);
 const LATIN = /[\x00-\x7f]+/g;
-/** What a number format adds to a value: "万元", "第" and "号", but not "李晓梅 " */
-const ADDED_TEXT = /"[^"]+"/g;
+/** What a formula spells out. So long a number is a phone, an account or an identity number. */
+const ADDED_TEXT = /"[^"]+"|\d{11,}/g;
+/** What a number format adds to a value, also as 0\张\三: "万元", "第" and "号", but not "李晓梅 " */
+const ADDED_BY_FORMAT = /"[^"]+"|(?:[\\!]\P{ASCII})+/gu;
 const UNITS =
   /[元角分万亿千百十年月日时秒第号个件份人户次页条天周季期倍点岁克斤吨米里升平方立公美港欧英镑合计共约]/g;
 /** &C, &12, &"宋体,加粗" in a header. */
@@ -233,7 +235,8 @@ function wordListener(partPlace: string, note: Note): WordListener {
 
 /** Of an attribute that says what no cell has to say. */
 function unreadTextOf(element: string, attribute: string, value: string): string {
-  if (attribute === 'formatCode') return (value.match(ADDED_TEXT) ?? []).join(' ').replace(UNITS, ' ');
+  if (attribute === 'formatCode')
+    return (value.match(ADDED_BY_FORMAT) ?? []).join(' ').replace(/[\\!]/g, '').replace(UNITS, ' ');
   if (GIVEN_NAMES.has(`${element} ${attribute}`)) return value.replace(LATIN, ' ');
   const isShown = UNREAD_ATTRIBUTES.has(`${element} ${attribute}`);
   return isShown ? value : '';

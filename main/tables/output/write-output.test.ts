@@ -335,6 +335,7 @@ test('names the places beside the cells that show a text, but not those with a u
     return leftovers.map(({ place }) => place).sort();
   };
   expect(await placesOf('李晓梅', '"李晓梅,赵志强"', '李晓梅')).toEqual(['数字格式', '数据验证', '表单控件']);
+  expect(await placesOf('第&quot;\\李\\晓&quot;', '13612345678', '1')).toEqual(['数字格式', '数据验证']);
   expect(await placesOf('第', '名单!$A$1:$A$9', '1')).toEqual([]);
 });
 
@@ -381,12 +382,19 @@ test('rows and cells without an address follow the ones before them', async () =
   );
 });
 
-test('a date in a Chinese format is still a date among the values', async () => {
-  const styles = `<styleSheet xmlns="${MAIN}"><numFmts><numFmt numFmtId="164" formatCode="yyyy\\年m\\月d\\日"/></numFmts><cellXfs><xf numFmtId="31"/><xf numFmtId="164"/></cellXfs></styleSheet>`;
-  const rows = '<row><c><v>45292</v></c><c s="1"><v>45293</v></c></row>';
+test('a date, a time and a percentage are still that among the values', async () => {
+  const styles = `<styleSheet xmlns="${MAIN}"><numFmts><numFmt numFmtId="164" formatCode="yyyy\\年m\\月d\\日"/><numFmt numFmtId="165" formatCode="0.0%&quot;涨&quot;"/></numFmts><cellXfs><xf numFmtId="31"/><xf numFmtId="164"/><xf numFmtId="20"/><xf numFmtId="46"/><xf numFmtId="165"/></cellXfs></styleSheet>`;
+  const values = ['45292', '45293', '0.373611111', '1.5', '0.125'];
+  const rows = `<row>${values.map((value, style) => `<c s="${style}"><v>${value}</v></c>`).join('')}</row>`;
   const table = await open(workbookOf({ rows, parts: { 'xl/styles.xml': styles } }));
   const { cells } = (await open((await exported(table, [], 'values')).bytes)).book.sheets[0];
-  expect(cells.map(({ display }) => display)).toEqual(['2024-01-01', '2024-01-02']);
+  expect(cells.map(({ display }) => display)).toEqual([
+    '2024-01-01',
+    '2024-01-02',
+    '08:58',
+    '36:00:00',
+    '12.5%',
+  ]);
 });
 
 test('rewrites a prefixed sheet that is longer than a chunk', async () => {

@@ -4,6 +4,7 @@ import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { withAllDigits } from '../xlsx/number-format.ts';
 import { TABLE_NUMERIC_TEXT_PATTERN } from './header-fields.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
@@ -16,9 +17,10 @@ const LABELLED_ACCOUNT = /((?:工资卡号?|收付账号)[：:]\s*)(?=([^；;，
 const ACCOUNT_LABEL = '银行账号：';
 /** 110105491231002, 440304199001011000: of the old length too, and with the last digits lost to a numeric cell. */
 const IDENTITY_NUMBER = /^\s*[1-8]\d{5}(?:(?:19|20)\d\d[01]\d[0-3]\d{4}[\dX]|\d\d[01]\d[0-3]\d{4})\s*$/i;
-/** Also 350503-19850921-7660 */
+/** Also 350503-19850921-7660, and 440,304,199,003,071,234 from a column that was formatted as sums */
 const isIdentity = (text: string) =>
-  IDENTITY_NUMBER.test(text.replace(/[\s-]/g, '')) || isDocumentNumber(text);
+  IDENTITY_NUMBER.test(text.replace(/[\s,-]/g, '')) || isDocumentNumber(text);
+const MOBILE = /^1[3-9]\d{9}$/;
 /** 1012345678, but no mobile number */
 const QQ_NUMBER = /^\s*(?!1[3-9]\d{9}\s*$)[1-9]\d{4,10}\s*$/;
 /** 500 and 1,200.5. A smaller number may be a percentage, whose column is read as one of amounts too. */
@@ -85,6 +87,20 @@ export function findLabelledBankAccounts(chunk: RecognitionChunk, span: Recognit
   ];
 }
 
+/** 1.3812345678E10 in a text: so data tools write the long numbers of a column. */
+function numberWithExponent({ value, field = '', start, end }: RecognitionSpan): PIIMatch[] {
+  const digits = withAllDigits(value.trim());
+  if (field === '金额' || digits === value.trim()) return [];
+  const proven = PROVEN_BY_FIELD[field];
+  const type =
+    (proven?.isValue(digits) && proven.type) ||
+    (MOBILE.test(digits) && 'phone') ||
+    (IDENTITY_NUMBER.test(digits) && 'id_card');
+  if (!type) return [];
+  const match = { type, original: value, masked: '', position: { start, end }, confidence: 1, meta: {} };
+  return [asFieldEvidence(match)];
+}
+
 export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
   const codes = applyMustRedact(chunk.text).filter(
     ({ type, original }) => type === 'uscc' && isValidUsccCheckCode(original),
@@ -104,5 +120,6 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
         meta: {},
       }),
     );
-  return [...codes.map(asFieldEvidence), ...accounts, ...identities];
+  const exponents = chunk.spans.flatMap(numberWithExponent);
+  return [...codes.map(asFieldEvidence), ...accounts, ...identities, ...exponents];
 }

@@ -28,6 +28,13 @@ const PARTIES: ReadonlySet<string> = new Set(
     家属 户主 业务员 员工 机主 车主 业主 持卡人 发送人 接收人 发件人 患者 学员 会员
   `),
 );
+/** 经手人, 值班人员, 项目经理. They head other things too, so that the names under them have to agree. */
+const isRole = endingTest(
+  words(`
+    人 员 者 师 司机 经理 主任 主管 会计 出纳 助理 秘书 学生 考生 医生 护士 家长 队长 组长 店长 班长 房东 租客 访客 旅客 乘客 嘉宾 买家 卖家
+    甲方 乙方 丙方 买方 卖方 对方 付款方 收款方 父亲 母亲 子女 经手 值班 签收
+  `),
+);
 const OF_NAME = /(?:姓名|名称|名)(?:[/／或、](?:姓名|名称))?$/;
 
 /** The first that fits decides; without a label the text is its own. */
@@ -94,7 +101,7 @@ const FIELD_ENDINGS: readonly [ending: RegExp, label: string][] = [
   [/(?:证书?|执照|许可证?|登记)(?:编?号码?)$/, '证照编号'],
   // 收货地址, 送达地址; no IP地址
   [/(?:(?<!IP|MAC|网站|网络|链接|邮箱|邮件|电子|存储|下载)地址|住址|住所地?|坐落)$/i, '联系地址'],
-  [/姓名$/, '姓名'],
+  [/(?:姓名|户名)$/, '姓名'],
   [/(?:公司|单位|企业|机构|供应商|商户)(?:名称|全称)$/, '机构名称'],
 ];
 /** 已打电话, 更换手机: what somebody did, but 不动产权证号 and 接待人电话 are headers. */
@@ -148,6 +155,12 @@ export function classifyHeaderField(text: string): string | undefined {
   return FIELD_HEADER.test(header) && !ACTION.test(header)
     ? fieldByEnding(header.replace(TRAILING_COUNT, ''))
     : undefined;
+}
+
+/** Of a column that holds names of people. */
+export function mayHeadPeople(text: string): boolean {
+  const header = headerOf(text);
+  return header !== undefined && (isRole(header) || classifyHeaderField(text) === '姓名');
 }
 
 function fieldByEnding(header: string): string | undefined {

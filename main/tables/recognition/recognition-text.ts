@@ -1,4 +1,5 @@
 // A cell alone rarely says what it holds, so the engine reads each value behind its field: "联系电话：138…".
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import {
   classifyHeaderField,
@@ -71,17 +72,25 @@ function regionFinder(regions: readonly SheetRegion[]): (cell: SheetCell) => She
   };
 }
 
+/** Those whom bills and statements name, shops and people alike. */
+const COUNTERPARTY = /^(?:交易对方|[收付]款人名称)/;
+
 /** Under 公积金 may stand amounts or the numbers of accounts. */
-function columnField(region: SheetRegion | undefined, col: number, isLong: boolean): string | undefined {
+function columnField(region: SheetRegion | undefined, { col, text }: SheetCell): string | undefined {
   const field = region?.fields[col];
-  const isAccount =
-    field === '金额' && isLong && commonWordKind(region?.headers[col].at(-1) ?? '') === 'claim';
-  return isAccount ? undefined : field;
+  const header = region?.headers[col]?.at(-1) ?? '';
+  if (field === '金额' && LONG_NUMBER.test(text) && commonWordKind(header) === 'claim') return undefined;
+  return field === '机构名称' && COUNTERPARTY.test(header) && isPlausibleShortName(text.trim())
+    ? '姓名'
+    : field;
 }
 
 function* cellsWithFields(sheet: RecognisedSheet) {
   const regionOf = regionFinder(sheet.structure ?? analyzeExcelSheetStructure(sheet));
   let previous: { cell: SheetCell; region?: SheetRegion; label?: string } | undefined;
+  const filledInRow = new Map<number, number>();
+  for (const { row, text } of sheet.cells)
+    if (text.trim()) filledInRow.set(row, (filledInRow.get(row) ?? 0) + 1);
   // A label speaks for all numbers to its right: "金额 | 100 | 200".
   let fieldOfNumbers: string | undefined;
   for (const cell of sheet.cells.toSorted((a, b) => a.row - b.row || a.col - b.col)) {
@@ -91,11 +100,15 @@ function* cellsWithFields(sheet: RecognisedSheet) {
     const label = classifyHeaderField(cell.text);
     const isLabel = label !== undefined && cell.formula === undefined;
     const isLong = LONG_NUMBER.test(cell.text);
-    const column = region?.headerRows.includes(cell.row) ? undefined : columnField(region, cell.col, isLong);
+    const isHeader = region?.headerRows.includes(cell.row) ?? false;
+    // Rows that somebody has put above the header still have its fields.
+    const isTitle = region && cell.row < region.headerRows[0] && filledInRow.get(cell.row) === 1;
+    const column = isHeader || isTitle ? undefined : columnField(region, cell);
     // The 工资 or 货款 beside an account says what was paid for.
     const beside = (speaker?: string) => (speaker === '金额' && isLong ? undefined : speaker);
     const neighbour = inRow?.cell.col === cell.col - 1 ? inRow : undefined;
-    const left = beside(neighbour?.label);
+    const isBesideHeader = isHeader && region?.people.includes(cell.col - 1);
+    const left = isBesideHeader ? undefined : beside(neighbour?.label);
     const isColumnSurer =
       isPhoneOrAccount(column) || (left && commonWordKind(neighbour?.cell.text ?? '') !== undefined);
     const ofNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text) ? beside(fieldOfNumbers) : undefined;

@@ -6,6 +6,7 @@ import { mergeRecognitionProgress } from '#shared/tables/recognition-updates.ts'
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type TableBook } from '#shared/tables/workbook.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import { BlockStructure } from '../disk/block-structure.ts';
 import { detectExcelEntities, type RecognitionTiming } from './detect-table.ts';
 import { classifyHeaderField } from './header-fields.ts';
 import { buildExcelRecognitionChunks } from './recognition-chunks.ts';
@@ -70,6 +71,7 @@ test.each([
   ['更换手机', undefined],
   ['会员卡号', '银行账号'],
   ['学生姓名', '姓名'],
+  ['对方户名', '姓名'],
   ['送达地址', '联系地址'],
   ['IP地址', undefined],
   ['不动产权证号', '证照编号'],
@@ -125,6 +127,51 @@ test.each([
     labelled: ['证件号码：E12345678'],
   },
   {
+    name: 'a list of people has a header under its title, though only numbers stand beside it',
+    rows: [
+      ['', '3月考勤表'],
+      ['姓名', '应出勤', '1'],
+      ['高山', '8', '8'],
+      ['江 河', '8', '0'],
+    ],
+    labelled: ['姓名：高山', '姓名：江 河'],
+  },
+  {
+    name: 'a row above the header has its fields too',
+    rows: [
+      ['丙', '3'],
+      ['姓名', '电话'],
+      ['甲', '1'],
+    ],
+    labelled: ['姓名：丙', '联系电话：3', '姓名：甲', '联系电话：1'],
+  },
+  {
+    name: 'under a role stand people, if they look like that',
+    rows: [
+      ['日期', '经手人', '摘要', '保管人'],
+      ['甲', '高山', '乙', '仓库'],
+    ],
+    labelled: ['姓名：高山'],
+  },
+  {
+    name: 'the other side of a payment is a firm or somebody',
+    rows: [
+      ['日期', '交易对方'],
+      ['甲', '高山'],
+      ['乙', '美团'],
+    ],
+    labelled: ['姓名：高山', '机构名称：美团'],
+  },
+  {
+    name: 'a form has no header, though its first word is a label',
+    rows: [
+      ['客户', '高山'],
+      ['诉求', '还钱'],
+      ['证据', '借条'],
+    ],
+    labelled: ['姓名：高山'],
+  },
+  {
     name: 'a word of claims heads amounts, but no accounts',
     rows: [
       ['序号', '公积金'],
@@ -169,6 +216,21 @@ test.each([
   expect(text.split('\n').filter((line) => line.includes('：'))).toEqual(labelled);
 });
 
+test('a header speaks for the next block too, whatever the names there look like', () => {
+  const structure = new BlockStructure('1', []);
+  const { cells } = bookOf([
+    ['姓名', '1'],
+    ['高山', '8'],
+    ['Tom', '8'],
+    ['Ann', '8'],
+  ]).sheets[0];
+  structure.add(cells.slice(0, 4));
+  structure.add(cells.slice(4));
+  expect(structure.regions).toMatchObject([
+    { range: { r1: 0, r2: 3 }, headerRows: [0], fields: { 0: '姓名' } },
+  ]);
+});
+
 test.each([
   ['电话', PHONE, true],
   ['金额', PHONE, true],
@@ -202,14 +264,16 @@ test.each([
   ['系数', '0.6222021234567890123', 'bank_card', undefined],
   ['软件名称', '深圳市云帆智联科技有限公司工单系统', 'org_name', '深圳市云帆智联科技有限公司'],
   ['产品名称', '建设银行龙卡', 'org_name', undefined],
-])('under %s, of "%s" what the engine takes for %s stays as %s', (header, value, type, kept) => {
+  ['姓名', '王建\n军', 'name_cn', '王建\n军', '王建'],
+  ['姓名', '王建 男', 'name_cn', '王建'],
+])('under %s, of "%s" what the engine takes for %s stays as %s', (header, value, type, kept, seen = kept) => {
   const [chunk] = buildExcelRecognitionChunks(
     bookOf([
       ['单位', header],
       ['甲', value],
     ]),
   );
-  const text = kept ?? /建设银行|\d{11,}/.exec(value)?.[0] ?? '';
+  const text = seen ?? /建设银行|\d{11,}/.exec(value)?.[0] ?? '';
   const found = reconcileChunkMatches(
     chunk,
     [matchIn(chunk.text, text, type)],
@@ -263,7 +327,11 @@ test.each([
   ['電話', '(02)2345-6789', 'phone'],
   ['用电户号', '3701928345', 'bank_card'],
   ['营业执照编号', '440301103821957', 'cert_no'],
-])('under %s, the header alone decides on %s', async (header, value, type) => {
+  ['备注', '1.3812345678E10', 'phone'],
+  ['身份证号', '4.403041990030712e+17', 'id_card'],
+  ['身份证号', '440,304,199,003,071,234', 'id_card'],
+  ['数量', '1.5E+12', undefined],
+])('under %s, the table alone decides on %s', async (header, value, type) => {
   const book = bookOf([
     ['当事人', header],
     ['甲', value],

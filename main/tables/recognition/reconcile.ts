@@ -3,6 +3,7 @@
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { CORRECTION_SOURCE } from '#main/entities/user-rules/correction-placement.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
 import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules/user-rule-precedence.ts';
@@ -52,6 +53,8 @@ const ACCOUNT_PREFIX = /(?:^|[^A-Z\d])(?:CNY|RMB|USD|HKD|EUR|JPY|GBP|NRA|OSA|FT[
 const LATIN_WORDS = /^[A-Za-z.\s]+$/;
 const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
 const PHONE_LABEL = /(?:手机(?:号码?)?|座机|电话)[：:]?\s*$/;
+/** The 军 of a cell that holds 王建, a line break and 军; but not the 男 of "张三 男" */
+const REST_OF_NAME = /^\s+(?![男女等])\p{Script=Han}(?=\s*$)/u;
 const SHORT_LANDLINE = /^\d{7,8}$/;
 const IDENTITY_FIELDS: ReadonlySet<string | undefined> = new Set(['身份证号', '证件号码']);
 /** 深圳市云帆智联科技有限公司, but neither 平安银行 nor 建设银行 in the name of a card. */
@@ -174,6 +177,15 @@ function tidied(text: string, match: PIIMatch, enabledTypes: ReadonlySet<string>
   return { ...match, type, original, position: { start: from, end: from + original.length } };
 }
 
+/** The model often takes only the first piece of a name that is written in two. */
+function withRestOfName(match: PIIMatch, { field, value, start }: RecognitionSpan): PIIMatch {
+  const end = match.position.end - start;
+  const rest = match.type === 'name_cn' && field === '姓名' && REST_OF_NAME.exec(value.slice(end))?.[0];
+  if (!rest || !isPlausibleShortName(removeEntityTextSpaces(value))) return match;
+  const position = { ...match.position, end: match.position.end + rest.length };
+  return { ...match, original: match.original + rest, position };
+}
+
 /** The answer is ordered by start, and nothing in it overlaps. */
 export function reconcileChunkMatches(
   chunk: RecognitionChunk,
@@ -185,7 +197,8 @@ export function reconcileChunkMatches(
     .map(({ position }) => position);
   const placedFindings = findings.flatMap((finding) => {
     const match = tidied(chunk.text, finding, enabledTypes);
-    return match ? partsInSpans(match, chunk.text, chunk.spans) : [];
+    const parts = match ? partsInSpans(match, chunk.text, chunk.spans) : [];
+    return parts.map(({ match, span }) => ({ match: withRestOfName(match, span), span }));
   });
   const fitting = placedFindings.flatMap(({ match, span }) => {
     const before = chunk.text.slice(span.start, match.position.start);

@@ -1,10 +1,16 @@
 // Finds the tables within a sheet: their header rows, and the field that each column holds.
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { classifyHeaderField, commonWordKind } from './header-fields.ts';
+import { classifyHeaderField, commonWordKind, mayHeadPeople } from './header-fields.ts';
 
 const TALLEST_HEADER = 17;
+/** So many rows of titles and remarks may stand above a list. */
+const MAX_PREFACE = 20;
+/** So many rows under a header show what its columns hold. */
+const SAMPLE_ROWS = 5;
 /** "1,200.50%" */
 const NUMBER = /^\s*[+-]?\d[\d,.]*[%％]?\s*$/;
 const GENERIC_HEADER =
@@ -42,6 +48,20 @@ function headsNumbers(cells: readonly SheetCell[], below: readonly SheetCell[] =
   return cells.some((cell) => numbers.has(cell.col) && hasLabel(cell) && !commonWordKind(cell.text));
 }
 
+const areMostlyNames = (cells: readonly SheetCell[]) =>
+  cells.length > 0 &&
+  2 * cells.filter(({ text }) => isPlausibleShortName(removeEntityTextSpaces(text))).length >= cells.length;
+
+/** A list of people or firms beside things that no rule knows, such as the days of a month: 姓名 | 1 | 2 | 3 */
+function headsNames(cells: readonly SheetCell[], below: readonly SheetCell[]): boolean {
+  return cells.some(({ col, text }) => {
+    const values = below.filter((cell) => cell.col === col);
+    if (areMostlyNames(values) && mayHeadPeople(text)) return true;
+    const isOther = (cell: SheetCell) => hasLabel(cell) || GENERIC_HEADER.test(cell.text.trim());
+    return values.length > 0 && classifyHeaderField(text) === '机构名称' && !values.some(isOther);
+  });
+}
+
 /** First and last of each stretch without a gap. */
 function runsOf(numbers: Iterable<number>): [number, number][] {
   const runs: [number, number][] = [];
@@ -53,7 +73,11 @@ function runsOf(numbers: Iterable<number>): [number, number][] {
   return runs;
 }
 
-export function analyzeExcelSheetStructure(sheet: AnalysedSheet): SheetRegion[] {
+/** `knownHeaders` are rows that the cells before these have shown to be headers. */
+export function analyzeExcelSheetStructure(
+  sheet: AnalysedSheet,
+  knownHeaders: readonly number[] = [],
+): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
   const filled = sheet.cells.filter(({ text }) => text.trim());
   const rows = groupBy(filled, ({ row }) => row);
@@ -82,7 +106,13 @@ export function analyzeExcelSheetStructure(sheet: AnalysedSheet): SheetRegion[] 
       }
     }
     return runs.flatMap(([c1, c2]) =>
-      regionsIn(sheet.id, { r1, r2, c1, c2 }, rowsOfRun.get(c1) as Map<number, SheetCell[]>, mergesAt),
+      regionsIn(
+        sheet.id,
+        { r1, r2, c1, c2 },
+        rowsOfRun.get(c1) as Map<number, SheetCell[]>,
+        mergesAt,
+        knownHeaders,
+      ),
     );
   });
 }
@@ -93,11 +123,14 @@ function regionsIn(
   area: CellRange,
   rows: ReadonlyMap<number, SheetCell[]>,
   mergesAt: MergesAt,
+  knownHeaders: readonly number[],
 ): SheetRegion[] {
   const regions: SheetRegion[] = [];
   let r1 = area.r1;
   let headerRows = new Set<number>();
   let hasData = false;
+  const sampleUnder = (row: number) =>
+    Array.from({ length: SAMPLE_ROWS }, (_, index) => rows.get(row + 1 + index) ?? []).flat();
   const close = (r2: number) => {
     const region: SheetRegion = {
       id: `${sheetId}:${r1}:${area.c1}`,
@@ -105,16 +138,21 @@ function regionsIn(
       headerRows: [...headerRows].sort((a, b) => a - b),
       headers: {},
       fields: {},
+      people: [],
     };
     for (const cell of region.headerRows.flatMap((row) => rows.get(row) ?? [])) {
       addHeader(region, cell, Math.min(area.c2, mergesAt(cell).at(0)?.c2 ?? cell.col));
     }
+    addPeople(region, sampleUnder(region.headerRows.at(-1) ?? r2));
     regions.push(region);
   };
 
   for (const [row, cells] of rows) {
     const isHeader =
-      isHeaderRow(cells, mergesAt) || (row === area.r1 && headsNumbers(cells, rows.get(row + 1)));
+      knownHeaders.includes(row) ||
+      isHeaderRow(cells, mergesAt) ||
+      (row === area.r1 && headsNumbers(cells, rows.get(row + 1))) ||
+      (headerRows.size === 0 && row <= area.r1 + MAX_PREFACE && headsNames(cells, sampleUnder(row)));
     if (!isHeader) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
@@ -142,5 +180,16 @@ function addHeader({ headers, fields }: SheetRegion, cell: SheetCell, lastColumn
     headers[col] ??= [];
     if (headers[col].at(-1) !== text) headers[col].push(text);
     if (label) fields[col] = label;
+  }
+}
+
+/** Under 经手人 or 司机 mostly stand names, but also firms, shifts and signatures. */
+function addPeople({ headers, fields, people }: SheetRegion, sample: readonly SheetCell[]): void {
+  for (const [key, texts] of Object.entries(headers)) {
+    const col = Number(key);
+    if (!mayHeadPeople(texts.at(-1) ?? '') || !areMostlyNames(sample.filter((cell) => cell.col === col)))
+      continue;
+    fields[col] ??= '姓名';
+    people.push(col);
   }
 }

@@ -1,5 +1,5 @@
 import type { SheetCell } from '#shared/tables/workbook.ts';
-import { plainDateFormat } from '../xlsx/number-format.ts';
+import { plainFormat } from '../xlsx/number-format.ts';
 import { xmlEscape } from '../xlsx/xml-escape.ts';
 
 export const SPREADSHEET = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -92,8 +92,8 @@ export class ValueStyles {
 
 function styleOf({ numberFormat = '', css }: SheetCell): ValueStyle {
   const format = numberFormat.replace(NEEDLESS_ESCAPE, '');
-  // Without any date format a date would show as a count of days.
-  const fallback = plainDateFormat(format) ?? PLAIN.format;
+  // Without any format a date would show as a count of days, and 12% as 0.12.
+  const fallback = plainFormat(format) ?? PLAIN.format;
   const argb = (color = '') =>
     /^#[0-9a-f]{6}$/i.test(color) ? `FF${color.slice(1).toUpperCase()}` : undefined;
   return {

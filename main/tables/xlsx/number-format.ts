@@ -67,10 +67,13 @@ function datePartsOf(format: string): DateParts | undefined {
   };
 }
 
-/** Shows the same day and time without any words of its own. */
-export function plainDateFormat(format: string): string | undefined {
+/** 0.0% */
+const PERCENTAGE = /^[#0?,]+(?:\.[#0?]+)?%$/;
+
+/** Shows the same day and time, or the same percentage, without any words of its own. */
+export function plainFormat(format: string): string | undefined {
   const parts = datePartsOf(format);
-  if (!parts) return undefined;
+  if (!parts) return PERCENTAGE.exec(codesOf(format.split(';')[0]).trim())?.[0];
   const time = `${parts.isElapsed ? '[h]' : 'hh'}:mm${parts.hasSeconds ? ':ss' : ''}`;
   return [parts.hasDay && 'yyyy-mm-dd', parts.hasTime && time].filter(Boolean).join(' ');
 }

@@ -71,6 +71,8 @@ export interface SheetRegion {
   /** By column, top to bottom. */
   headers: Record<number, string[]>;
   fields: Record<number, string>;
+  /** Columns with names under their header, which so says nothing of what stands beside it. */
+  people: number[];
 }
 
 export interface TableSheet {
