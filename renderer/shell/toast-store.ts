@@ -10,8 +10,6 @@ export interface ToastItem {
   title: string;
   description?: string;
   code?: string;
-  /** "plum-bottom" is the stack of workflow notices at the bottom of the window. */
-  presentation: 'default' | 'plum-bottom';
   createdAt: number;
   timeoutMs: number;
 }
@@ -19,7 +17,6 @@ export interface ToastItem {
 export interface ToastOptions {
   description?: string;
   code?: string;
-  presentation?: ToastItem['presentation'];
   timeoutMs?: number;
 }
 
@@ -38,7 +35,6 @@ export const useToastStore = defineStore('toast', () => {
     const item: ToastItem = {
       ...options,
       id: pageId('toast', 8, createdAt),
-      presentation: options.presentation ?? 'default',
       createdAt,
       timeoutMs: options.timeoutMs ?? (options.type === 'error' ? ERROR_TIMEOUT_MS : TIMEOUT_MS),
     };

@@ -7,6 +7,17 @@ export function yieldToPage(): Promise<void> {
   });
 }
 
+const LONGEST_FRAME_MS = 100;
+
+/** Before long work that can't yield: what the user has just done shows first. A covered window isn't waited for. */
+export function nextPaint(): Promise<void> {
+  if (document.hidden) return yieldToPage();
+  return new Promise<void>((resolve) => {
+    requestAnimationFrame(() => resolve());
+    setTimeout(resolve, LONGEST_FRAME_MS);
+  }).then(yieldToPage);
+}
+
 const SLICE_MS = 10;
 
 /** For long work in small steps: to be awaited after each. */

@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import type * as confirmStore from '#renderer/shell/confirm-store.ts';
+import type * as toastStore from '#renderer/shell/toast-store.ts';
 import { mount } from '../helpers/mount.ts';
 
 const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent?.trim());
@@ -68,4 +69,26 @@ test('the window buttons follow the back end, and a close with nothing to lose i
   await page.waitForSelector('[aria-label="还原"]');
   await send('window:before-close', { requestId: 'one' });
   await expect.poll(() => calls('window:resolve-close')).toEqual([[{ requestId: 'one', decision: 'allow' }]]);
+});
+
+test('messages stay within the top bar, the newest before the others', async () => {
+  const { page, storeModule } = await mount('shell/UiToastHost.vue');
+  const store = await storeModule<typeof toastStore>('shell/toast-store.ts');
+  await store.evaluate(async ({ useToastStore }) => {
+    useToastStore().warning('先前的提示');
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    useToastStore().error('文件未能保存，请检查磁盘空间后重试', {
+      description: '已生成的文件保留。',
+      code: 'OCR-001',
+    });
+  });
+  const shown = () =>
+    page.$$eval('.ui-message', (messages) =>
+      messages
+        .filter((message) => message.checkVisibility())
+        .map((message) => [message.textContent.slice(0, 4), message.getBoundingClientRect().bottom <= 44]),
+    );
+  await expect.poll(shown).toEqual([['文件未能', true]]);
+  await page.click('[aria-label=关闭通知]');
+  await expect.poll(shown).toEqual([['先前的提', true]]);
 });

@@ -252,6 +252,62 @@ describe('the Word surface', () => {
     ]);
   });
 
+  it('shows lines, headings and seals where and as Word does', async () => {
+    const look = (id: string, properties: string) =>
+      `<w:style w:type="paragraph" w:styleId="${id}"${id === 'a' ? ' w:default="1"' : ''}>${properties}</w:style>`;
+    const styles = [
+      // Its base comes later in the file, and the style of the same name for single characters is blue.
+      look(
+        'h',
+        '<w:basedOn w:val="base"/><w:link w:val="hChar"/><w:pPr><w:spacing w:line="276" w:lineRule="auto"/></w:pPr><w:rPr><w:b/></w:rPr>',
+      ),
+      '<w:style w:type="character" w:styleId="hChar"><w:link w:val="h"/><w:rPr><w:color w:val="2F5496"/></w:rPr></w:style>',
+      look('base', '<w:basedOn w:val="a"/><w:rPr><w:sz w:val="40"/></w:rPr>'),
+      look('a', '<w:rPr><w:color w:val="111111"/><w:sz w:val="32"/></w:rPr>'),
+    ];
+    const seal = picture('media/image1.png')
+      .replace(
+        '<wp:inline>',
+        '<wp:anchor behindDoc="1"><wp:positionH relativeFrom="column"><wp:posOffset>1270000</wp:posOffset></wp:positionH>' +
+          '<wp:positionV relativeFrom="paragraph"><wp:posOffset>-127000</wp:posOffset></wp:positionV>',
+      )
+      .replace('<wp:docPr', '<wp:wrapNone/><wp:docPr')
+      .replace('</wp:inline>', '</wp:anchor>');
+    const { page } = await open(
+      makeDocx({
+        body: [
+          `<w:p><w:pPr><w:pStyle w:val="h"/></w:pPr>${run('张三与李四的合同'.repeat(9))}</w:p>`,
+          paragraph('委托人（盖章）：张三', seal),
+        ],
+        parts: {
+          'word/media/image1.png': PICTURE,
+          'word/styles.xml': `<w:styles xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${styles.join('')}</w:styles>`,
+        },
+      }),
+      /张三/g,
+    );
+    const shown = await page.evaluate(() => {
+      const [heading, signature] = document.querySelectorAll<HTMLElement>('section p');
+      const scale = heading.getBoundingClientRect().width / heading.offsetWidth;
+      const marks = [...heading.querySelectorAll('mark')].map((mark) => mark.getBoundingClientRect());
+      const { color, fontSize } = getComputedStyle(heading.querySelector('span')!);
+      const [from, at] = [signature, document.querySelector('img')!].map((box) =>
+        box.getBoundingClientRect(),
+      );
+      return {
+        heading: { color, fontSize },
+        text: getComputedStyle(signature.querySelector('span')!).fontSize,
+        covered: marks.some((mark) => marks.some(({ top }) => top > mark.top + 5 && top < mark.bottom - 1)),
+        seal: [(at.left - from.left) / scale, (at.top - from.top) / scale].map(Math.round),
+      };
+    });
+    const [heading, text] = [40, 32].map((halfPoints) => `${((halfPoints / 2) * 96) / 72}px`);
+    expect(shown).toMatchObject({ heading: { color: 'rgb(17, 17, 17)' }, covered: false, seal: [133, -13] });
+    expect([shown.heading.fontSize, shown.text].map(Number.parseFloat)).toEqual(
+      [heading, text].map((size) => expect.closeTo(Number.parseFloat(size), 0)),
+    );
+  });
+
   it('takes from a file the look of its text, not that of the window, nor room over other text', async () => {
     const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
     const color =

@@ -86,7 +86,7 @@ export function userOf({ page, dialogs }: TestApp) {
       const texts = new Map<string, string>();
       for (const element of elements) {
         const id = element.getAttribute('data-id') ?? '';
-        if (!element.closest('[data-cloned-hf]')) texts.set(id, (texts.get(id) ?? '') + element.textContent);
+        texts.set(id, (texts.get(id) ?? '') + element.textContent);
       }
       return [...texts.values()];
     });
@@ -104,7 +104,7 @@ export function userOf({ page, dialogs }: TestApp) {
         const characters: [Text, number][] = [];
         while (walker.nextNode()) {
           const node = walker.currentNode as Text;
-          if (node.parentElement?.closest('style, [data-cloned-hf]')) continue;
+          if (node.parentElement?.closest('style')) continue;
           for (let at = 0; at < node.length; at++) characters.push([node, at]);
         }
         const all = characters.map(([node, at]) => node.data[at]).join('');

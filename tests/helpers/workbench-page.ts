@@ -71,6 +71,8 @@ export function startPage(backEnd: BackEnd = {}) {
   });
   const stored = new Map<string, string>();
   vi.stubGlobal('window', Object.assign(new EventTarget(), bridge));
+  // Nothing is drawn.
+  vi.stubGlobal('document', { hidden: true });
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),

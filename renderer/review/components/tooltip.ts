@@ -1,4 +1,5 @@
-// The page's one tooltip, shown for any element with a `data-tip` (and `data-tip-dir`: "left" or "below").
+// The page's one tooltip, shown for any element with a `data-tip`. Its `data-tip-dir`, or that of an element around it,
+// can be "left" or "below".
 import './tooltip.css';
 import { useEventListener } from '@vueuse/core';
 import { type MaybeRefOrGetter, onScopeDispose } from 'vue';
@@ -35,9 +36,11 @@ function hideTooltip(): void {
 
 /** Gives every element with a `data-tip` below `root` its tip, on hover and on focus. */
 export function installTooltips(root: MaybeRefOrGetter<HTMLElement | null | undefined>): void {
-  useEventListener(root, ['mouseover', 'focusin'], ({ target }) => {
+  useEventListener(root, ['mouseover', 'focusin'], (event) => {
+    const { target, type, relatedTarget } = event as MouseEvent | FocusEvent;
     const element = (target as Element).closest<HTMLElement>('[data-tip]');
-    if (!element) hideTooltip();
+    // The focus comes from nowhere when it is given back, to a control that was just used.
+    if (!element || (type === 'focusin' && !relatedTarget)) hideTooltip();
     else if (element !== anchor) showTooltip(element);
   });
   useEventListener(root, ['mouseout', 'focusout'], (event) => {
@@ -57,11 +60,12 @@ function place(element: HTMLElement, target: HTMLElement): void {
   const { offsetWidth: width, offsetHeight: height } = element;
   let left = box.left - WINDOW_MARGIN - width;
   let top = box.top + (box.height - height) / 2;
-  if (target.dataset.tipDir === 'left') {
+  const direction = target.closest<HTMLElement>('[data-tip-dir]')?.dataset.tipDir;
+  if (direction === 'left') {
     element.classList.add('is-left');
   } else {
     const above = box.top - height - GAP;
-    const isBelow = target.dataset.tipDir === 'below' || above < HIGHEST_TOP;
+    const isBelow = direction === 'below' || above < HIGHEST_TOP;
     element.classList.toggle('is-below', isBelow);
     top = isBelow ? box.bottom + GAP : above;
     left = clamp(box.left + (box.width - width) / 2, WINDOW_MARGIN, innerWidth - WINDOW_MARGIN - width);

@@ -11,7 +11,7 @@ export function showToast(
   useToastStore().show({ type, title, code, timeoutMs });
 }
 
-/** At the bottom of the window: what became of the review file. */
+/** What became of the review file. */
 export function showFlowNotice(title: string, type: ToastType = 'success'): void {
-  useToastStore().show({ type, title, presentation: 'plum-bottom', timeoutMs: FLOW_NOTICE_MS });
+  useToastStore().show({ type, title, timeoutMs: FLOW_NOTICE_MS });
 }

@@ -10,7 +10,7 @@ import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inh
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { formatExportTime } from '#renderer/shell/export-time.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
-import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
+import { nextPaint, yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
@@ -198,6 +198,7 @@ export const useExport = defineStore('workbench-export', () => {
     earlierChoice.value = null;
     savingSingle.value = true;
     try {
+      await nextPaint();
       if (hasPseudonyms) setPseudonymTableName(item, choice.pseudonymTableName);
       if (isSpreadsheet(item)) {
         setExcelOutputFormat(item, choice.tableOutput);

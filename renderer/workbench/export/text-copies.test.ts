@@ -115,7 +115,7 @@ describe('one document', () => {
     const { page, items } = start(['合同.pdf']);
     usePseudonyms(items[0]);
     const done = exportSingle(items[0], { redactPseudo: true, exportDocx: true, exportMarkdown: true });
-    await expect.poll(() => useExport().running).toBe(true);
+    await expect.poll(() => useUnlocatedGate().currentUnlocatedGatePrompt).not.toBeNull();
     useUnlocatedGate().resolveUnlocatedExportGate('export');
     await done;
 

@@ -142,6 +142,27 @@ describe('watermarks', () => {
     expect(structure.watermarkEvidence.map((evidence) => evidence.groups)).toEqual([1, 1, 1]);
   });
 
+  it('can be two characters long, and faint by the group that they stand in', async () => {
+    const structure = await analyse(({ document, page, chinese }) => {
+      const draw = '0.7 0.7 -0.7 0.7 100 100 Tm <673A5BC6> Tj';
+      const form = document.context.stream(`BT /F1 30 Tf ${draw} ET`, {
+        Type: 'XObject',
+        Subtype: 'Form',
+        BBox: [0, 0, PAGE_WIDTH, PAGE_HEIGHT],
+        Group: { S: 'Transparency' },
+        Resources: { Font: { F1: chinese } },
+      });
+      const name = page.node.newXObject('Mark', document.context.register(form)).asString();
+      const faint = page.node.newExtGState('Faint', document.context.obj({ ca: 0.2 }) as never).asString();
+      for (const y of [0, 200, 400]) {
+        page.node.addContentStream(
+          document.context.register(document.context.stream(`q ${faint} gs 1 0 0 1 0 ${y} cm ${name} Do Q`)),
+        );
+      }
+    });
+    expect(rolesOf(structure)).toEqual(Array(3).fill(['机密', 'watermark']));
+  });
+
   it('are confirmed by hints from other pages when they stand alone', async () => {
     const draw = (tools: PdfTools): void => drawWatermark(tools, 'ABCD', { x: 300, y: 400 });
     const alone = await analyse(draw);

@@ -30,6 +30,8 @@ export interface TextRun {
   /** In units of the file. */
   fontHeight: number;
   role: TextRunRole;
+  /** What a watermark is that turns out to be none. */
+  otherRole: TextRunRole;
   /** In degrees. */
   angle: number;
   operator: number;
@@ -56,7 +58,8 @@ const WATERMARK_TILT = { min: 20, max: 70 };
 const LARGE_FONT = 24;
 const CENTRE_BAND = { top: 0.25, bottom: 0.75 };
 const NEAR_WHITE_BYTE = 248;
-const NEAR_WHITE_SHARE = 0.97;
+/** Silver, in which Word writes its watermarks. */
+const PALE_BYTE = 190;
 // #f8f8f8
 const HEX_COLOUR = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i;
 
@@ -72,6 +75,8 @@ interface GraphicsState extends TextPen {
   textMatrix: Readonly<PdfMatrix>;
   fillAlpha: number;
   strokeAlpha: number;
+  /** Of the transparency groups around: what is opaque in them can still be faint. */
+  groupAlpha: number;
   renderingMode: number;
   fillColour: Colour;
   strokeColour: Colour;
@@ -85,6 +90,7 @@ const INITIAL_STATE: Readonly<GraphicsState> = {
   textMatrix: IDENTITY_TRANSFORM,
   fillAlpha: 1,
   strokeAlpha: 1,
+  groupAlpha: 1,
   renderingMode: 0,
   fillColour: '#000000',
   strokeColour: '#000000',
@@ -124,6 +130,11 @@ export function readPageContent(
         saved.push({ ...state });
         annotationDepth++;
         break;
+      case 'beginGroup':
+        saved.push({ ...state });
+        state.groupAlpha *= state.fillAlpha;
+        state.fillAlpha = state.strokeAlpha = 1;
+        break;
       case 'paintFormXObjectBegin': {
         saved.push({ ...state });
         const form = readTransform6(args[0]);
@@ -131,6 +142,7 @@ export function readPageContent(
         break;
       }
       case 'restore':
+      case 'endGroup':
       case 'paintFormXObjectEnd':
         state = saved.pop() ?? { ...INITIAL_STATE };
         break;
@@ -245,7 +257,7 @@ function classifyRun(
   toViewport: Readonly<PdfMatrix>,
   viewport: PdfPageViewport,
   inAnnotation: boolean,
-): Pick<TextRun, 'role' | 'angle' | 'placement'> {
+): Pick<TextRun, 'role' | 'otherRole' | 'angle' | 'placement'> {
   const [a, b, c, d, e, f] = multiplyPdfMatrices(state.matrix, state.textMatrix);
   const [, , , , x, y] = multiplyPdfMatrices(toViewport, [a, b, c, d, e, f]);
   const angle = (Math.atan2(b, a) * 180) / Math.PI;
@@ -256,7 +268,7 @@ function classifyRun(
   return {
     angle,
     placement: `${Math.round((x / viewport.width) * 100)},${Math.round((y / viewport.height) * 100)}`,
-    role: inAnnotation ? 'annotation' : visibleRole(state, isTilted(angle) || large),
+    ...(inAnnotation ? asRole('annotation') : visibleRole(state, isTilted(angle) || large)),
   };
 }
 
@@ -265,14 +277,20 @@ function isTilted(angle: number): boolean {
   return tilt >= WATERMARK_TILT.min && tilt <= WATERMARK_TILT.max;
 }
 
-function visibleRole(state: GraphicsState, placedLikeWatermark: boolean): TextRunRole {
+const asRole = (role: TextRunRole, otherRole = role) => ({ role, otherRole });
+
+function visibleRole(
+  state: GraphicsState,
+  placedLikeWatermark: boolean,
+): Pick<TextRun, 'role' | 'otherRole'> {
   const painted = state.renderingMode & 3;
-  const alpha =
+  const ownAlpha =
     painted === STROKE
       ? state.strokeAlpha
       : painted === FILL_AND_STROKE
         ? Math.max(state.fillAlpha, state.strokeAlpha)
         : state.fillAlpha;
+  const alpha = ownAlpha * state.groupAlpha;
   const colours =
     painted === STROKE
       ? [state.strokeColour]
@@ -281,17 +299,23 @@ function visibleRole(state: GraphicsState, placedLikeWatermark: boolean): TextRu
         : [state.fillColour];
 
   const transparent = colours.every((colour) => colour === 'transparent');
-  if (painted === INVISIBLE || alpha <= INVISIBLE_ALPHA || transparent) return 'hidden_ocr';
-  if (state.unsafeFont || colours.every(isNearWhite)) return 'unknown';
-  const faint = alpha >= WATERMARK_ALPHA.min && alpha <= WATERMARK_ALPHA.max;
-  return faint && placedLikeWatermark && state.renderingMode < 3 ? 'watermark' : 'body';
+  if (painted === INVISIBLE || alpha <= INVISIBLE_ALPHA || transparent) return asRole('hidden_ocr');
+  if (colours.every(isNearWhite)) return asRole('unknown');
+  const faint = (alpha >= WATERMARK_ALPHA.min && alpha <= WATERMARK_ALPHA.max) || colours.every(isPale);
+  const plainRole = state.unsafeFont ? 'unknown' : 'body';
+  return faint && placedLikeWatermark && state.renderingMode < 3
+    ? asRole('watermark', plainRole)
+    : asRole(plainRole);
 }
 
-function isNearWhite(colour: Colour): boolean {
+const isNearWhite = (colour: Colour): boolean => isAsLightAs(colour, NEAR_WHITE_BYTE);
+const isPale = (colour: Colour): boolean => isAsLightAs(colour, PALE_BYTE);
+
+function isAsLightAs(colour: Colour, least: number): boolean {
   if (Array.isArray(colour)) {
-    const least = Math.max(...colour) > 1 ? NEAR_WHITE_BYTE : NEAR_WHITE_SHARE;
-    return colour.length > 0 && colour.every((component) => component >= least);
+    const share = Math.max(...colour) > 1 ? 1 : 255;
+    return colour.length > 0 && colour.every((component) => component * share >= least);
   }
   const channels = typeof colour === 'string' ? HEX_COLOUR.exec(colour)?.slice(1) : undefined;
-  return channels?.every((channel) => Number.parseInt(channel, 16) >= NEAR_WHITE_BYTE) ?? false;
+  return channels?.every((channel) => Number.parseInt(channel, 16) >= least) ?? false;
 }

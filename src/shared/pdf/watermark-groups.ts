@@ -13,10 +13,11 @@ export interface WatermarkGroups {
   confirmed: Map<number, TextRun[]>;
 }
 
+/** "COPY", or "机密": a Chinese character says as much as two letters. */
 const MIN_TEXT_LENGTH = 4;
 const MIN_REPETITIONS = 3;
 
-/** Finds the watermarks of the page and turns every unconfirmed candidate back into body text. */
+/** Finds the watermarks of the page and turns every unconfirmed candidate back into ordinary text. */
 export function settleWatermarks(
   { runs, closedTextObjects }: PageContentRuns,
   hints: ReadonlySet<string>,
@@ -33,7 +34,7 @@ export function settleWatermarks(
     const qualifies =
       closedTextObjects.has(textObject) &&
       members.every((run) => run.role === 'watermark') &&
-      text.length >= MIN_TEXT_LENGTH;
+      text.replace(/\p{Script=Han}/gu, '汉字').length >= MIN_TEXT_LENGTH;
     if (!qualifies) return [];
     // Fingerprints travel between the back end and the page: both must write them alike.
     const textAndAngle = JSON.stringify([text, Math.round(members[0].angle)]);
@@ -50,7 +51,7 @@ export function settleWatermarks(
     }
   }
   for (const run of runs) {
-    if (run.role === 'watermark' && !confirmed.has(run.textObject)) run.role = 'body';
+    if (run.role === 'watermark' && !confirmed.has(run.textObject)) run.role = run.otherRole;
   }
   return {
     evidence: [...fingerprints].map(([fingerprint, count]) => ({ fingerprint, groups: count })),

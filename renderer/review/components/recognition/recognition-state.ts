@@ -32,6 +32,8 @@ export interface RecognitionToolbarState {
   retryCount: number;
   retryingScope: RecognitionRetryScope | null;
   unit: RecognitionUnit;
+  /** Says more than the line that the other fields make. */
+  statusTextOverride?: string;
 }
 
 export interface RecognitionRun {

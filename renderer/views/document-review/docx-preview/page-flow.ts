@@ -8,18 +8,8 @@ const PORTION = 20_000;
 const BLOCK_COST = 20;
 /** After a change the browser visits every sibling of what changed, and a page without breaks has thousands. */
 const BLOCKS_PER_GROUP = 40;
-const LONGEST_FRAME_MS = 100;
 const LEAST_PICTURE_SIZE = 10;
 const TOLERATED_OVERHANG = 2;
-
-/** Gives the browser the chance to draw. A covered window takes none, and is not waited for. */
-export function nextPaint(): Promise<void> {
-  if (document.hidden) return yieldToPage();
-  return new Promise<void>((resolve) => {
-    requestAnimationFrame(() => resolve());
-    setTimeout(resolve, LONGEST_FRAME_MS);
-  }).then(yieldToPage);
-}
 
 /** A group that is painted by itself is passed over when another changes; but it would cover a drawing that floats into it. */
 function groupAt(blocks: readonly Element[], from: number): HTMLElement {
@@ -69,24 +59,7 @@ export function showFirstPortion(
   };
 }
 
-/** A page that names no header has the one before it; the library draws none there. */
-export function repeatHeadersAndFooters(wrapper: HTMLElement): void {
-  for (const tag of ['header', 'footer']) {
-    let previous: Element | undefined;
-    for (const page of wrapper.children) {
-      const own = page.querySelector(`:scope > ${tag}`);
-      if (own) previous = own;
-      else if (previous) {
-        const copy = previous.cloneNode(true) as HTMLElement;
-        copy.dataset.clonedHf = 'true';
-        if (tag === 'header') page.prepend(copy);
-        else page.append(copy);
-      }
-    }
-  }
-}
-
-/** The library places a floating picture from its paragraph, whatever Word measured from; a seal can end up off the page. */
+/** What floats can end up off the page, where nobody would see it. */
 export function keepPicturesOnPages(wrapper: HTMLElement): void {
   const moves = [
     ...wrapper.querySelectorAll<HTMLElement>('[data-docx-picture], [data-docx-vml-image]'),

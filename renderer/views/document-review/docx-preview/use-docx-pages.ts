@@ -1,10 +1,12 @@
 // The life of the pages of one surface: drawing a file, following the properties, giving everything back.
 import { onMounted, onScopeDispose, type Ref, shallowRef, watch } from 'vue';
+import { nextPaint } from '#renderer/shell/yield-to-page.ts';
 import { emphasisOf, useSpanHighlights } from '../marks/surface-wiring.ts';
 import type { DocxPreviewFailure, DocxSurfaceProps } from '../surface-contract.ts';
 import { DocxDocument } from './docx-document.ts';
 import { openingOf, type PageContent, readPageContent } from './drawn-stories.ts';
-import { keepPicturesOnPages, nextPaint, repeatHeadersAndFooters, showFirstPortion } from './page-flow.ts';
+import { keepPicturesOnPages, showFirstPortion } from './page-flow.ts';
+import { placeFloatingPictures } from './pictures/floating.ts';
 import { previewFailure, renderTimeLimitMs } from './preview-failure.ts';
 
 const NOTICE_DELAY_MS = 15_000;
@@ -93,7 +95,6 @@ export function useDocxPages(
       code = 'DOCX_PREVIEW_RENDER_FAILED';
       const { wrapper, style } = await renderPages(library, bytes, signal);
       signal.throwIfAborted();
-      repeatHeadersAndFooters(wrapper);
       const content = readPageContent(wrapper);
       host.value!.append(style);
       const showOthers = showFirstPortion(wrapper, host.value!);
@@ -108,6 +109,7 @@ export function useDocxPages(
       const whole = tieToText(content);
       await showOthers(signal);
       host.value!.append((text === props.documentText ? whole : tieToText(content)).otherContent);
+      placeFloatingPictures(wrapper);
       keepPicturesOnPages(wrapper);
       pages = content;
       isWhole.value = true;

@@ -31,6 +31,7 @@ import {
   storePdfDocument,
 } from '../stored/pages.ts';
 import { mergePageFindings } from './merge-findings.ts';
+import { pageRecognitionState } from './page-kind.ts';
 
 vi.mock('#renderer/workbench/review-file/saving.ts', () => ({
   useSaving: () => ({ flushRecoveryPoint: async () => {} }),
@@ -203,6 +204,12 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
   const second = await page.next(DETECT);
   // The last page may introduce a name that the first one mentions.
   expect([second.request.pageNumbers, second.request.recognizedPages]).toEqual([undefined, [1]]);
+  const message = '正在检查签名：第 2 / 3 页';
+  page.send('desensitization:progress', {
+    ...{ requestId: second.request.requestId, fileName: '扫描.pdf', type: 'page', stage: 'finalize' },
+    ...{ message, currentPage: 2, totalPages: 3 },
+  });
+  expect(pageRecognitionState(item, 'page')).toMatchObject({ segment: 3, statusTextOverride: message });
   second.answer(
     result([found('张三', 1), found('李四', 1, 300), found('李四', 3)], {
       canonicalDocument: { units: [], reviewSource: { sourceSha256: 'ab'.repeat(32) } } as never,

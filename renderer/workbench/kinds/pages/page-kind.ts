@@ -59,13 +59,18 @@ export const pageViewProps = (item: BatchItem) => ({
 export function pageRecognitionState(item: BatchItem, unit: RecognitionUnit): RecognitionToolbarState {
   const { stream, completedPages, targetPages, totalPages, retryCount } = item.pages;
   if (isBeingDetected(item)) {
-    return buildRecognitionToolbarState({
-      runState: 'running',
-      segment: recognitionStageIndex({ fileKind: item.fileKind, stage: item.streamStage }),
-      processedPages: stream.processed,
-      totalPages: stream.total,
-      unit,
-    });
+    const segment = recognitionStageIndex({ fileKind: item.fileKind, stage: item.streamStage });
+    return {
+      ...buildRecognitionToolbarState({
+        runState: 'running',
+        segment,
+        processedPages: stream.processed,
+        totalPages: stream.total,
+        unit,
+      }),
+      // The last step goes over the pages once more, and only its messages count them.
+      statusTextOverride: segment === 3 ? item.streamMessage : '',
+    };
   }
   const failedState = completedPages.length > 0 ? 'page-failed' : 'failed';
   return buildRecognitionToolbarState({

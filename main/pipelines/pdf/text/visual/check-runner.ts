@@ -34,6 +34,11 @@ export async function runPageChecks(
     for await (const image of oneAhead(images)) {
       const { pageNumber } = image;
       const percent = 72 + Math.floor(Math.min(1, pageNumber / Math.max(1, totalPages)) * 16);
+      // Once for a page: the reader follows the number, and a name that changes several times a second hides it.
+      const labels = checks.filter((check) => !skipReasonOf(check)).map(({ label }) => label);
+      const message = `正在检查${labels.join('、')}：第 ${pageNumber} / ${totalPages} 页`;
+      if (labels.length > 0)
+        run.report({ totalPages, currentPage: pageNumber, percent, stage: 'finalize', message });
       for (const check of checks) {
         throwIfCancelled(run);
         const reason = skipReasonOf(check);
@@ -41,8 +46,6 @@ export async function runPageChecks(
           task.skipped(check.type, pageNumber, reason);
           continue;
         }
-        const message = `正在检查${check.label}：第 ${pageNumber} / ${totalPages} 页`;
-        run.report({ totalPages, currentPage: pageNumber, percent, stage: 'finalize', message });
         try {
           const hits = await check.run(image);
           if (hits !== undefined) task.ok(check.type, pageNumber, hits);

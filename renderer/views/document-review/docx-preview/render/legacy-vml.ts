@@ -1,4 +1,5 @@
 // Shapes, groups, pictures and text boxes in the form of older versions of Word, as boxes of the page.
+import { placeOfVml } from '../pictures/floating.ts';
 import { attributeOf, box, childNamed, type ParsedNode, pictureSpace, type Style } from './nodes.ts';
 
 /** The coordinates in which a group places its children. */
@@ -118,7 +119,10 @@ export function parseLegacyVmlNode(
   if (pictureId) {
     const cut = (side: string) => parseVmlFraction(attributeOf(picture, `crop${side}`));
     const space = pictureSpace(pictureId, [cut('left'), cut('top'), cut('right'), cut('bottom')]);
-    return [box({ docxVmlImage: 'true' }, { ...style, overflow: 'clip' }, [space, ...text])];
+    const isFaded = attributeOf(picture, 'gain') || attributeOf(picture, 'blacklevel');
+    const look = { ...style, overflow: 'clip', ...(isFaded && { opacity: '0.3' }) };
+    const place = style.position === 'absolute' && !frame ? placeOfVml(attribute('style')) : {};
+    return [box({ docxVmlImage: 'true', ...place }, look, [space, ...text])];
   }
   if (name === 'line') return [lineBox(element, style, frame)];
   // Without its path, a free shape or WordArt would be a meaningless rectangle.

@@ -1,5 +1,14 @@
 // The few records of the library's parsed document that this layer makes or reads.
 
+interface StoryReference {
+  id: string;
+  type: string;
+}
+export interface SectionProperties {
+  headerRefs?: StoryReference[];
+  footerRefs?: StoryReference[];
+}
+
 export interface ParsedNode {
   type: string;
   children?: ParsedNode[];
@@ -7,6 +16,9 @@ export interface ParsedNode {
   /** Of a picture: its relationship. */
   src?: string;
   text?: string;
+  styleName?: string;
+  /** Of a section's last paragraph. */
+  sectionProps?: SectionProperties;
 }
 
 export type Style = Record<string, string>;

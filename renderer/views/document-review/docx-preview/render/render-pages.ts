@@ -1,10 +1,22 @@
 // The one place that knows `docx-preview`. It draws a file into elements that are not yet part of the page.
 import type * as DocxPreview from 'docx-preview';
 import { strToU8, zipSync } from 'fflate';
+import { placeOfAnchor } from '../pictures/floating.ts';
 import { isFontOfApplication, keepTextLook } from './document-styles.ts';
 import { parseLegacyVmlNode } from './legacy-vml.ts';
-import { box, type Crop, DATA_KEY, type ParsedNode, pictureSpace, type Style } from './nodes.ts';
+import {
+  box,
+  type Crop,
+  childNamed,
+  DATA_KEY,
+  type ParsedNode,
+  pictureSpace,
+  type SectionProperties,
+  type Style,
+} from './nodes.ts';
+import { chineseFontHeight, lineGrid, paragraphLines } from './paragraph-lines.ts';
 import { simplifyXml } from './plain-xml.ts';
+import { inheritHeaders, inheritStyles, type NamedStyle, nameDefaultStyles } from './style-inheritance.ts';
 
 export type DocxLibrary = Pick<typeof DocxPreview, 'parseAsync' | 'renderDocument' | 'defaultOptions'>;
 
@@ -17,12 +29,17 @@ export interface DrawnPages {
 
 // What the library has no published types for. Its version is pinned, and the tests of the surface use all of it.
 interface Parser {
+  parseDocumentFile(element: Element): Body;
   parseBodyElements(element: Element): ParsedNode[];
-  parseStylesFile(element: Element): unknown;
+  parseStylesFile(element: Element): NamedStyle[];
+  parseDefaultProperties(element: Element, style?: Style | null, ...more: unknown[]): Style;
   parseVmlPicture(element: Element): ParsedNode;
   parseDrawingWrapper(element: Element): ParsedNode;
   parseGraphic(element: Element): ParsedNode | null;
   parsePicture(element: Element): ParsedNode & { srcRect?: Crop; rotation?: number };
+}
+interface Body extends ParsedNode {
+  props: SectionProperties;
 }
 interface Part {
   path: string;
@@ -38,7 +55,8 @@ interface ParsedDocument {
   _package: Package;
   _parser: Parser;
   parts: Part[];
-  documentPart: Part;
+  documentPart: Part & { body: Body };
+  stylesPart?: { styles: NamedStyle[] };
   footnotesPart?: Part;
   endnotesPart?: Part;
   getPathById(part: Part, id: string): string | null;
@@ -79,12 +97,14 @@ export async function renderPages(
     options,
   );
   signal.throwIfAborted();
+  completeLook(parsed);
   nameStories(parsed);
   const pathOfUrl = servePictures(parsed, signal);
   const nodes = await library.renderDocument(parsed, options);
   signal.throwIfAborted();
 
   const wrapper = nodes[nodes.length - 1] as HTMLElement;
+  wrapper.style.setProperty('--docx-font-height', `${chineseFontHeight(textFont(parsed))}`);
   for (const image of wrapper.querySelectorAll('img')) {
     const path = pathOfUrl.get(image.src);
     if (path) image.dataset.docxImagePath = path;
@@ -116,6 +136,11 @@ function elementFactory(create: DocxPreview.Options['h']): DocxPreview.Options['
     }
     // The name of a bookmark would become a name in the page's global scope.
     const element = create('id' in description ? { ...description, id: undefined } : description);
+    if (element instanceof HTMLElement && typeof style === 'object') {
+      for (const [property, value] of Object.entries(style)) {
+        if (property.startsWith('--')) element.style.setProperty(property, value);
+      }
+    }
     // Text of the document arrives as nodes. A string is the library's own: a note's number, a tab, a symbol.
     if (typeof children?.[0] === 'string' && element instanceof Element && tagName !== 'style') {
       element.setAttribute('data-docx-generated', '');
@@ -131,13 +156,24 @@ function extendParser(parser: Parser): Parser {
     if (!simplified.has(ownerDocument)) simplifyXml(ownerDocument.documentElement);
     simplified.add(ownerDocument);
   };
+  parser.parseDocumentFile = (element) => {
+    const body = base.parseDocumentFile.call(parser, element);
+    const section = childNamed(childNamed(element, 'body')!, 'sectPr');
+    return { ...body, cssStyle: { ...body.cssStyle, ...lineGrid(section) } };
+  };
+  parser.parseDefaultProperties = (element, ...more) => {
+    const style = base.parseDefaultProperties.call(parser, element, ...more);
+    if (element.localName !== 'pPr') return style;
+    delete style['line-height'];
+    return Object.assign(style, paragraphLines(element));
+  };
   parser.parseBodyElements = (element) => {
     simplifyOnce(element);
     return base.parseBodyElements.call(parser, element);
   };
   parser.parseStylesFile = (element) => {
     simplifyOnce(element);
-    return base.parseStylesFile.call(parser, element);
+    return inheritStyles(base.parseStylesFile.call(parser, element));
   };
   parser.parseVmlPicture = (element) => ({
     type: 'smartTag',
@@ -153,7 +189,9 @@ function extendParser(parser: Parser): Parser {
   parser.parseDrawingWrapper = (element) => {
     const drawing = base.parseDrawingWrapper.call(parser, element);
     // A floating drawing gets no room of its own, which text needs to be read.
-    return element.querySelector('txbxContent') ? { ...drawing, cssStyle: {} } : drawing;
+    if (element.querySelector('txbxContent')) return { ...drawing, cssStyle: {} };
+    if (!childNamed(element, 'wrapNone')) return drawing;
+    return { ...drawing, cssStyle: { ...drawing.cssStyle, [DATA_KEY]: placeOfAnchor(element) } };
   };
   // A shape or a group without an older copy: its pictures and its text, one after the other.
   parser.parseGraphic = (element) => ({
@@ -167,6 +205,27 @@ function extendParser(parser: Parser): Parser {
       ),
   });
   return parser;
+}
+
+/** Names what Word takes for granted. */
+function completeLook({
+  documentPart: { body },
+  parts,
+  footnotesPart,
+  endnotesPart,
+  stylesPart,
+}: ParsedDocument) {
+  const notes = [footnotesPart, endnotesPart].flatMap((part) => part?.notes ?? []);
+  for (const root of [body, ...parts.map(({ rootElement }) => rootElement), ...notes]) {
+    nameDefaultStyles(root, stylesPart?.styles ?? []);
+  }
+  const sections = body.children!.map(({ sectionProps }) => sectionProps).filter((section) => !!section);
+  inheritHeaders([...sections, body.props]);
+}
+
+function textFont({ stylesPart }: ParsedDocument): string {
+  const text = stylesPart?.styles.find(({ isDefault, target }) => isDefault && target === 'p');
+  return text?.styles.find(({ target }) => target === 'span')?.values['font-family'] ?? '';
 }
 
 /** Says on the drawn elements which header or note they belong to. */
@@ -224,7 +283,11 @@ function confinedStyle([ownStyle, ...documentStyles]: readonly HTMLStyleElement[
   };
   const rules = documentStyles.flatMap(rulesOf);
   const styleRules = rules.filter((rule) => rule instanceof CSSStyleRule);
-  styleRules.forEach(keepTextLook);
+  for (const rule of styleRules) {
+    keepTextLook(rule);
+    // The style of some characters is stronger than that of their paragraph.
+    rule.selectorText = rule.selectorText.replace(/(?<=^|, )span\.docx_/g, '.docx $&');
+  }
   const style = document.createElement('style');
   style.textContent = [
     ...rules.filter((rule) => rule instanceof CSSFontFaceRule && !isFontOfApplication(rule)).map(textOf),
