@@ -43,6 +43,8 @@ export async function reportGrowth(
     const results: unknown[] = [];
     while (results.length < 10) results.push(await short());
   };
+  // Both, or the long input alone would pay for code that is still being compiled.
+  await long();
   await tenTimesShort();
   const ratios: number[] = [];
   for (let round = 0; round < rounds; round++) {

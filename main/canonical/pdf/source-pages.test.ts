@@ -70,6 +70,12 @@ describe('a PDF page fused with OCR', () => {
     expect(stamp?.sourceId).toMatch(/^p1:ocr:[0-9a-f]{24}$/);
   });
 
+  it('says 马 and 人 where a browser has printed the radicals that look the same', async () => {
+    const structure = await structureOf(twoLines);
+    structure.items[0].str = '原告⻢⼈⻰';
+    expect(mergeOcrLinesIntoPdfPage(structure, []).text).toBe('原告马人龙\nsecond line');
+  });
+
   it('keeps its text through canonical assembly, and finds a span again on the page', async () => {
     const structure = await structureOf((tools) => {
       twoLines(tools);

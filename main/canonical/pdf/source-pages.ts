@@ -10,6 +10,7 @@ import { compactText } from '#shared/pdf/compact-text.ts';
 import { boxOfLine, lineOfItem } from '#shared/pdf/item-line.ts';
 import { applyTransform, PDF_SOURCE_PIPELINE_VERSION, type PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import { withoutRadicals } from '#shared/pdf/radicals.ts';
 import type {
   PdfSourcePage,
   PdfSourceRole,
@@ -69,7 +70,7 @@ export function pdfTextItemToBlock(
   const ascent = clamp(Number(style?.ascent) || ASCENT.standard, ASCENT.min, ASCENT.max);
   const descent = TAILED.test(item.str) ? DESCENT.tailed : DESCENT.standard;
   return {
-    text: item.str,
+    text: withoutRadicals(item.str),
     ...boxOfLine(line, ascent, Math.max(1 - ascent, descent)),
     pageNumber: structure.pageNumber,
     fontHeight: line.fontHeight,

@@ -17,7 +17,7 @@ export class SourceWatermarkScanner {
     return (await this.#analyze(pageNumber, await this.#hints)).watermarkOperators;
   }
 
-  async #analyze(pageNumber: number, hints?: string[]) {
-    return analyzePdfPage(await this.#document.getPage(pageNumber), hints);
+  async #analyze(pageNumber: number, watermarkHints?: string[]) {
+    return analyzePdfPage(await this.#document.getPage(pageNumber), { watermarkHints });
   }
 }

@@ -1,11 +1,7 @@
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
-import { readPdfPageStructure } from '#shared/pdf/read-page-structure.ts';
+import { type PageReadingHints, readPdfPageStructure } from '#shared/pdf/read-page-structure.ts';
 import { loadPdfLibrary, type PdfPage } from './pdf-library.ts';
 
-export async function analyzePdfPage(
-  page: PdfPage,
-  watermarkHints?: string[],
-  garbledFontIds?: ReadonlySet<string>,
-): Promise<PdfPageStructure> {
-  return readPdfPageStructure(page, (await loadPdfLibrary()).OPS, watermarkHints, garbledFontIds);
+export async function analyzePdfPage(page: PdfPage, hints?: PageReadingHints): Promise<PdfPageStructure> {
+  return readPdfPageStructure(page, (await loadPdfLibrary()).OPS, hints);
 }

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { degrees } from '@cantoo/pdf-lib';
+import { degrees, PDFName } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { afterEach, describe, expect, test } from 'vitest';
 import type { PixelRect } from '#shared/geometry/boxes.ts';
@@ -41,6 +41,33 @@ describe('a render process', () => {
     expect(glyphs.every(hasInk)).toBe(true);
     // Missing glyphs would be four equal boxes.
     expect(new Set(glyphs.map((glyph) => glyph.toString('hex'))).size).toBe(4);
+  });
+
+  test.each([
+    ['outlines', '1000 0 0 0 999 999 d1 0 0 m 800 0 l 400 800 l h f', ['body', true]],
+    ['pictures', '1000 0 d0 1 0 0 rg 0 0 m 800 0 l 400 800 l h f', ['unknown', false]],
+  ])('trusts a font of %s only where it is told to', async (_kind, glyph, trusted) => {
+    const drawn = ({ document: { context }, page }: PdfTools) => {
+      const font = context.obj({
+        ...{
+          Type: 'Font',
+          Subtype: 'Type3',
+          FontBBox: [0, 0, 999, 999],
+          FontMatrix: [0.001, 0, 0, 0.001, 0, 0],
+        },
+        ...{ FirstChar: 97, LastChar: 97, Widths: [1000], Resources: {} },
+        Encoding: { Type: 'Encoding', Differences: [97, 'a'] },
+        CharProcs: { a: context.register(context.stream(glyph)) },
+      });
+      page.node.setFontDictionary(PDFName.of('T3'), context.register(font));
+      page.node.addContentStream(context.register(context.stream('BT /T3 12 Tf 50 700 Td (aaa) Tj ET')));
+    };
+    const client = await opened(await makePdf(drawn));
+    const read = async (trustsDrawnFonts: boolean) => {
+      const page = await client.request({ method: 'analyze', pageNumber: 1, trustsDrawnFonts });
+      return [page.items[0].role, page.showsOnlyText];
+    };
+    expect([await read(false), await read(true)]).toEqual([['unknown', false], trusted]);
   });
 
   test('tells when a picture of the page cannot be decoded', async () => {

@@ -1,5 +1,6 @@
 // Inside a render process: one document, of which one page at a time is analysed or drawn.
 import { getCanvasModule, isCanvasAvailable } from '#main/base/native-canvas.ts';
+import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';
 import { analyzePdfPage } from '../library/analyze-page.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
 import { openPdfDocument } from '../library/pdf-document.ts';
@@ -18,8 +19,10 @@ const MAX_DPI = 600;
 /** A4 at 600 dpi fits, A3 doesn't. */
 const MAX_PIXELS = 64_000_000;
 
-/** The clean-up of the document also drops its fonts, and reading those again costs more than analysing a page. */
-const ANALYSES_PER_CLEANUP = 50;
+/** The clean-up of the document also drops its fonts, and reading those again costs more than a page itself. */
+const PAGES_PER_CLEANUP = 50;
+/** From here on pictures that stand on several pages weigh more than the fonts. */
+const ROOMY_BYTES = 600_000_000;
 
 export interface RenderParent {
   postMessage(reply: PdfRenderReply): void;
@@ -29,21 +32,21 @@ export interface RenderParent {
 class RenderedDocument {
   readonly #document: PdfDocument;
   #analyzed: { page: PdfPage; watermarkOperators: number[] } | undefined;
-  #analyses = 0;
+  #pagesDone = 0;
   readonly #garbledFontIds = new Set<string>();
 
   constructor(document: PdfDocument) {
     this.#document = document;
   }
 
-  async analyze(pageNumber: number, watermarkHints?: string[]): Promise<AnalyzedPdfPage> {
+  async analyze(pageNumber: number, hints: PageReadingHints): Promise<AnalyzedPdfPage> {
     const start = performance.now();
     const page = await this.#page(pageNumber);
     if (this.#analyzed && this.#analyzed.page !== page) {
-      await this.#release(this.#analyzed.page, ++this.#analyses % ANALYSES_PER_CLEANUP === 0);
+      await this.#release(this.#analyzed.page);
     }
     this.#analyzed = { page, watermarkOperators: [] };
-    const structure = await analyzePdfPage(page, watermarkHints, this.#garbledFontIds);
+    const structure = await analyzePdfPage(page, { ...hints, garbledFontIds: this.#garbledFontIds });
     for (const fontId of structure.garbledFontIds) this.#garbledFontIds.add(fontId);
     this.#analyzed.watermarkOperators = structure.watermarkOperators;
     const ruledTables = await readRuledTables(page, await loadPdfLibrary());
@@ -83,7 +86,7 @@ class RenderedDocument {
       };
     } finally {
       canvases.destroy(sheet);
-      await this.#release(page, true);
+      await this.#release(page);
     }
   }
 
@@ -94,10 +97,11 @@ class RenderedDocument {
     return this.#document.getPage(pageNumber);
   }
 
-  async #release(page: PdfPage, withDocument: boolean): Promise<void> {
+  async #release(page: PdfPage): Promise<void> {
+    const isDue = ++this.#pagesDone % PAGES_PER_CLEANUP === 0 || process.memoryUsage.rss() > ROOMY_BYTES;
     try {
       page.cleanup();
-      if (withDocument) await this.#document.cleanup();
+      if (isDue) await this.#document.cleanup();
     } catch {
       // What stays behind goes with the process.
     }
@@ -120,7 +124,7 @@ export function startPdfRenderWorker(parent: RenderParent | undefined): void {
     }
     if (!opened) throw new Error('No document is open.');
     return request.method === 'analyze'
-      ? opened.analyze(request.pageNumber, request.watermarkHints)
+      ? opened.analyze(request.pageNumber, request)
       : opened.render(request.pageNumber, request.dpi, request.omitWatermarks);
   };
 

@@ -1,6 +1,7 @@
 // What the back end and a render process say to each other.
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
+import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';
 
 export interface PdfPageImage {
   pageNumber: number;
@@ -25,7 +26,7 @@ export interface AnalyzedPdfPage extends PdfPageStructure {
 
 export type PdfRenderRequest =
   | { method: 'open'; buffer: Uint8Array }
-  | { method: 'analyze'; pageNumber: number; watermarkHints?: string[] }
+  | ({ method: 'analyze'; pageNumber: number } & Omit<PageReadingHints, 'garbledFontIds'>)
   | { method: 'render'; pageNumber: number; dpi: number; omitWatermarks?: boolean };
 
 export interface PdfRenderResults {

@@ -5,20 +5,13 @@
 import { clipRect, unionRect } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
 import {
-  matrixArgument,
-  namedOperators,
   type PdfOperator,
   type PdfOperatorCodes,
   type PdfOperatorList,
   type PdfPageViewport,
+  placedOperators,
 } from './operator-list.ts';
-import {
-  IDENTITY_TRANSFORM,
-  multiplyPdfMatrices,
-  type PdfMatrix,
-  readTransform6,
-  transformedExtent,
-} from './page-geometry.ts';
+import { multiplyPdfMatrices, type PdfMatrix, readTransform6, transformedExtent } from './page-geometry.ts';
 
 export interface TextPdfImageRegion extends Rect {
   id: string;
@@ -61,6 +54,8 @@ export interface ImageOcrPlanInput {
   pageView?: ArrayLike<number>;
   operatorList: PdfOperatorList;
   ops: PdfOperatorCodes;
+  /** Where something is drawn that may be writing, in points of the page. */
+  drawings?: readonly Rect[];
 }
 
 const REGION_MARGIN = 3;
@@ -70,11 +65,22 @@ const MAX_REGIONS = 24;
 const FULL_PAGE_SHARE = 0.72;
 
 interface Placement {
-  matrix: PdfMatrix;
+  matrix: Readonly<PdfMatrix>;
   sourceKey: string;
   width?: number;
   height?: number;
 }
+
+const PAINTING = [
+  'setFillColorN',
+  'paintImageXObject',
+  'paintInlineImageXObject',
+  'paintImageMaskXObject',
+  'paintImageXObjectRepeat',
+  'paintImageMaskXObjectRepeat',
+  'paintInlineImageXObjectGroup',
+  'paintImageMaskXObjectGroup',
+];
 
 /** An image whose place on the page cannot be worked out. */
 const UNCERTAIN = 'uncertain';
@@ -103,7 +109,7 @@ export function pdfPageBounds(
 }
 
 export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfImageOcrPlan | null {
-  const { pageNumber, viewport, pageView, operatorList, ops } = input;
+  const { pageNumber, viewport, pageView, operatorList, ops, drawings = [] } = input;
   const page = pdfPageBounds(pageNumber, viewport, pageView);
   const toViewport = readTransform6(viewport.transform);
   if (!page.pageWidth || !page.pageHeight || !toViewport || !operatorList?.fnArray?.length) return null;
@@ -123,14 +129,19 @@ export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfI
       uncertain = true;
       continue;
     }
-    const region = clipRect(widen(box, REGION_MARGIN), page.pageWidth, page.pageHeight);
-    if (region.width < MIN_REGION_SIZE || region.height < MIN_REGION_SIZE) continue;
+    const region = regionAround(box, page);
+    if (!region) continue;
     regions.push({
       id: `p${pageNumber}-op${operator}`,
       sourceKey: image.sourceKey,
       renderTransformKey: orientationKey(onPage),
       ...region,
     });
+  }
+  for (const [index, box] of drawings.entries()) {
+    const region = regionAround(box, page);
+    const id = `p${pageNumber}-drawing${index}`;
+    if (region) regions.push({ id, sourceKey: id, ...region });
   }
 
   const fullPage = (reason: TextPdfImageOcrReason): TextPdfImageOcrPlan => ({
@@ -151,41 +162,29 @@ export function buildTextPdfImageOcrPagePlan(input: ImageOcrPlanInput): TextPdfI
   return { ...page, mode: 'regions', reason: 'image-regions', regions: merged, detectedImageCount };
 }
 
+/** Nothing when it lies outside the page. */
+function regionAround(box: Rect, { pageWidth, pageHeight }: PdfPageBounds): Rect | undefined {
+  const region = clipRect(widen(box, REGION_MARGIN), pageWidth, pageHeight);
+  return region.width < MIN_REGION_SIZE || region.height < MIN_REGION_SIZE ? undefined : region;
+}
+
 function* findImages(
   operatorList: PdfOperatorList,
   ops: PdfOperatorCodes,
   pageNumber: number,
 ): Generator<{ operator: number; image: FoundImage }> {
-  let current: PdfMatrix = [...IDENTITY_TRANSFORM];
-  const saved: PdfMatrix[] = [];
-  for (const operator of namedOperators(operatorList, ops)) {
-    const { name, args } = operator;
-    switch (name) {
-      case 'save':
-      case 'paintFormXObjectBegin': {
-        saved.push(current);
-        const form = name === 'save' ? null : readTransform6(args[0]);
-        if (form) current = multiplyPdfMatrices(current, form);
-        break;
-      }
-      case 'restore':
-      case 'paintFormXObjectEnd':
-        current = saved.pop() ?? [...IDENTITY_TRANSFORM];
-        break;
-      case 'transform': {
-        const change = matrixArgument(args);
-        if (change) current = multiplyPdfMatrices(current, change);
-        break;
-      }
-      default:
-        for (const image of imagesOf(operator, current, pageNumber)) {
-          yield { operator: operator.index, image };
-        }
+  for (const operator of placedOperators(operatorList, ops, PAINTING)) {
+    for (const image of imagesOf(operator, operator.matrix, pageNumber)) {
+      yield { operator: operator.index, image };
     }
   }
 }
 
-function imagesOf({ index, name, args }: PdfOperator, current: PdfMatrix, pageNumber: number): FoundImage[] {
+function imagesOf(
+  { index, name, args }: PdfOperator,
+  current: Readonly<PdfMatrix>,
+  pageNumber: number,
+): FoundImage[] {
   const sourceKey = (kind: string, objectId?: unknown): string =>
     typeof objectId === 'string' && objectId !== ''
       ? `${kind}:${objectId}`
@@ -241,7 +240,7 @@ function imagesOf({ index, name, args }: PdfOperator, current: PdfMatrix, pageNu
 }
 
 function repeatedImages(
-  current: PdfMatrix,
+  current: Readonly<PdfMatrix>,
   sourceKey: string,
   scales: unknown[],
   positions: unknown,

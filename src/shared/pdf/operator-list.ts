@@ -1,7 +1,7 @@
 // The flattened page content as the PDF library gives it: one entry per drawing operator.
 
 import { isObject } from '../unknown-values.ts';
-import { type PdfMatrix, readTransform6 } from './page-geometry.ts';
+import { IDENTITY_TRANSFORM, multiplyPdfMatrices, type PdfMatrix, readTransform6 } from './page-geometry.ts';
 
 export interface PdfOperatorList {
   fnArray: ArrayLike<number>;
@@ -34,13 +34,13 @@ export function* namedOperators(
 ): Generator<PdfOperator> {
   const names = new Map(Object.entries(codes).map(([name, code]) => [code, name]));
   for (let index = 0; index < fnArray.length; index++) {
-    const args = argsArray[index];
-    yield {
-      index,
-      name: names.get(fnArray[index]) ?? '',
-      args: isArrayLike(args) ? args : NO_ARGUMENTS,
-    };
+    yield { index, name: names.get(fnArray[index]) ?? '', args: argumentsAt(argsArray, index) };
   }
+}
+
+function argumentsAt(argsArray: ArrayLike<unknown>, index: number): ArrayLike<unknown> {
+  const args = argsArray[index];
+  return isArrayLike(args) ? args : NO_ARGUMENTS;
 }
 
 function isArrayLike(value: unknown): value is ArrayLike<unknown> {
@@ -50,4 +50,32 @@ function isArrayLike(value: unknown): value is ArrayLike<unknown> {
 /** Matrix operators carry their six numbers either as the argument list or as its one member. */
 export function matrixArgument(args: ArrayLike<unknown>): PdfMatrix | null {
   return readTransform6(args.length === 1 ? args[0] : args);
+}
+
+/** The operators of some names, each with the matrix that places what it draws. */
+export function* placedOperators(
+  { fnArray, argsArray }: PdfOperatorList,
+  codes: PdfOperatorCodes,
+  wanted: readonly string[],
+  base: Readonly<PdfMatrix> = IDENTITY_TRANSFORM,
+): Generator<PdfOperator & { matrix: Readonly<PdfMatrix> }> {
+  const names = new Map(wanted.map((name) => [codes[name], name]));
+  const { save, restore, transform, paintFormXObjectBegin, paintFormXObjectEnd } = codes;
+  let matrix = base;
+  const saved: Readonly<PdfMatrix>[] = [];
+  const change = (by: PdfMatrix | null) => {
+    if (by) matrix = multiplyPdfMatrices(matrix, by);
+  };
+  // Pages have tens of thousands of operators, most of them for text.
+  for (let index = 0; index < fnArray.length; index++) {
+    const code = fnArray[index];
+    if (code === save || code === paintFormXObjectBegin) saved.push(matrix);
+    if (code === restore || code === paintFormXObjectEnd) matrix = saved.pop() ?? matrix;
+    else if (code === transform) change(matrixArgument(argumentsAt(argsArray, index)));
+    else if (code === paintFormXObjectBegin) change(readTransform6(argumentsAt(argsArray, index)[0]));
+    else {
+      const name = names.get(code);
+      if (name !== undefined) yield { index, name, args: argumentsAt(argsArray, index), matrix };
+    }
+  }
 }

@@ -220,14 +220,32 @@ it.each<[string, (tools: PdfTools) => void, string | undefined]>([
     ({ page }) => page.drawRectangle({ x: 10, y: 10, width: 50, height: 50, borderWidth: 1 }),
     'corrupt-native-text',
   ],
+  ['nothing but outlines', (tools) => drawOutlines(tools, [50]), 'corrupt-native-text'],
   [
-    'text and a curve, which may be writing',
-    ({ page, latin }) => {
-      page.drawText('text', { x: 50, y: 700, size: 12, font: latin });
-      page.drawSvgPath('M 0 0 Q 10 10 20 0', { x: 50, y: 600, borderWidth: 1 });
+    'text, a bullet and the ring of a logo',
+    (tools) => {
+      drawChinese(tools, '本院认为', { x: 50, y: 700 });
+      tools.page.drawCircle({ x: 40, y: 704, size: 2 });
+      tools.page.drawCircle({ x: 300, y: 750, size: 20, borderWidth: 3 });
     },
-    'corrupt-native-text',
+    undefined,
   ],
 ])('plans the recognition of a page with %s', async (_name, draw, reason) => {
   expect((await analyse(draw)).imagePlan?.reason).toBe(reason);
+});
+
+/** "1", and 一 at the end: a plain bar, as table rules are. */
+function drawOutlines({ page }: PdfTools, places: number[]): void {
+  for (const x of places)
+    page.drawSvgPath('M 0 3 L 4 0 L 6 0 L 6 12 L 4 12 L 4 3 Z', { x, y: 600, color: rgb(0, 0, 0) });
+  page.drawRectangle({ x: Math.max(...places) + 15, y: 593, width: 11, height: 1 });
+}
+
+it('text that is drawn as outlines is read where it stands, however far apart its characters are', async () => {
+  const structure = await analyse((tools) => {
+    drawChinese(tools, '本院认为', { x: 50, y: 700 });
+    drawOutlines(tools, [100, 106, 130, 154]);
+  });
+  expect(structure.imagePlan?.regions).toMatchObject([{ x: 97, y: 197, width: 86, height: 18 }]);
+  expect(structure.warnings).toEqual(['vector_content_requires_visual_check']);
 });

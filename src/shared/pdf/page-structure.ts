@@ -11,6 +11,7 @@ import {
   type TextPdfImageOcrPlan,
   type TextPdfImageRegion,
 } from './image-ocr-plan.ts';
+import { showsOnlyText } from './only-text.ts';
 import {
   namedOperators,
   type PdfOperatorCodes,
@@ -27,7 +28,7 @@ import {
 import { joinStackedCharacters } from './stacked-characters.ts';
 import { assignItemRoles, type PdfStructureItem, type PdfTextContentItem } from './text-item-roles.ts';
 import { readPageContent } from './text-runs.ts';
-import { hasFreeFormVectors } from './vector-content.ts';
+import { findFreeDrawings } from './vector-content.ts';
 import { settleWatermarks, type WatermarkEvidence } from './watermark-groups.ts';
 
 export interface PdfTextStyle {
@@ -60,6 +61,8 @@ export interface PdfPageStructureInput {
   watermarkHints?: Iterable<string>;
   /** Fonts whose text cannot be trusted. */
   unsafeFontIds?: Iterable<string>;
+  /** Fonts that are drawings, though as plain as any other: their text may be trusted once it has been compared. */
+  drawnFontIds?: readonly string[];
   /** The name of the font that each font of the page is, or is a part of. */
   fontFamilies?: ReadonlyMap<string, string>;
 }
@@ -95,6 +98,10 @@ export interface PdfPageStructure {
   warnings: PdfPageWarning[];
   /** Fonts that draw something else than the file says. */
   garbledFontIds: string[];
+  /** Fonts of the page whose text can be trusted once some of it has been compared with what the page shows. */
+  drawnFontIds: readonly string[];
+  /** Neither a picture nor a drawing, so that nobody needs to look for seals and the like. */
+  showsOnlyText: boolean;
 }
 
 export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageStructure {
@@ -127,15 +134,27 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     content.runs.filter((run) => run.role === 'hidden_ocr').length,
   );
   const pageOperators = withoutAnnotations(operatorList, ops);
-  const hasVectors = hasFreeFormVectors(pageOperators, ops);
+  const drawings = findFreeDrawings(pageOperators, ops, toViewport);
+  const hasVectors = drawings.length > 0;
   const imagePlan = withAnnotationRegions(
-    buildTextPdfImageOcrPagePlan({ pageNumber, viewport, pageView, operatorList: pageOperators, ops }),
+    buildTextPdfImageOcrPagePlan({
+      pageNumber,
+      viewport,
+      pageView,
+      operatorList: pageOperators,
+      ops,
+      drawings: drawings === 'everywhere' ? [] : drawings,
+    }),
     annotationRegions(annotations, pageNumber, viewport, toViewport),
     input,
   );
   const hasOnlyHiddenText = hiddenItemCount > 0 && !items.some((item) => item.role === 'body');
   const hasOnlyPaths = items.length === 0 && hasOperator(operatorList, ops.constructPath);
-  const needsWholePage = hasUnmappedText || hasVectors || (!imagePlan && (hasOnlyHiddenText || hasOnlyPaths));
+  const needsWholePage =
+    hasUnmappedText ||
+    drawings === 'everywhere' ||
+    (hasVectors && items.length === 0) ||
+    (!imagePlan && (hasOnlyHiddenText || hasOnlyPaths));
 
   const warnings: PdfPageWarning[] = [];
   if (hasUnmappedText) warnings.push('unmapped_text_provenance');
@@ -174,6 +193,8 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
     watermarkEvidence: watermarks.evidence,
     warnings,
     garbledFontIds: [...garbledFonts],
+    drawnFontIds: input.drawnFontIds ?? [],
+    showsOnlyText: showsOnlyText(operatorList, ops, toViewport, content.runs),
   };
 }
 
@@ -186,6 +207,7 @@ function hasOperator({ fnArray }: PdfOperatorList, code: number): boolean {
 }
 
 function withoutAnnotations(operatorList: PdfOperatorList, ops: PdfOperatorCodes): PdfOperatorList {
+  if (!hasOperator(operatorList, ops.beginAnnotation)) return operatorList;
   const fnArray: number[] = [];
   const argsArray: unknown[] = [];
   let depth = 0;

@@ -1,18 +1,23 @@
 // Asks the PDF library for what the page analysis needs. The back end and the review must find the same watermarks.
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import type { PdfOperatorCodes } from './operator-list.ts';
+import type { PdfOperatorCodes, PdfOperatorList } from './operator-list.ts';
 import { analyzePdfPageStructure, type PdfPageStructure } from './page-structure.ts';
 import type { PdfTextContentItem } from './text-item-roles.ts';
 
-/**
- * Reads a page of an open document and says what is on it.
- * @param garbledFontIds Known from other pages; a few words on this one may not give such a font away.
- */
+export interface PageReadingHints {
+  /** Seen on other pages of the document. */
+  watermarkHints?: string[];
+  /** Known from other pages; a few words on this one may not give such a font away. */
+  garbledFontIds?: ReadonlySet<string>;
+  /** Whether the words in `drawnFontIds` have been seen to be those that the file says. */
+  trustsDrawnFonts?: boolean;
+}
+
+/** Reads a page of an open document and says what is on it. */
 export async function readPdfPageStructure(
   page: PDFPageProxy,
   OPS: PdfOperatorCodes,
-  watermarkHints?: string[],
-  garbledFontIds?: ReadonlySet<string>,
+  { watermarkHints, garbledFontIds, trustsDrawnFonts }: PageReadingHints = {},
 ): Promise<PdfPageStructure> {
   const [{ items, styles }, operatorList, annotations] = await Promise.all([
     page.getTextContent(),
@@ -24,6 +29,8 @@ export async function readPdfPageStructure(
     const fontId = String(operatorList.argsArray[index]?.[0]);
     if (operator === OPS.setFont && !fonts.has(fontId)) fonts.set(fontId, findFont(page, fontId));
   });
+  const drawnFontIds = [...fonts].flatMap(([id, font]) => (font && isDrawnAsOutlines(font, OPS) ? [id] : []));
+  const trusted = new Set(trustsDrawnFonts ? drawnFontIds : []);
   return analyzePdfPageStructure({
     pageNumber: page.pageNumber,
     viewport: page.getViewport({ scale: 1 }),
@@ -34,8 +41,9 @@ export async function readPdfPageStructure(
     annotations,
     watermarkHints,
     unsafeFontIds: [...fonts].flatMap(([id, font]) =>
-      garbledFontIds?.has(id) || isUnsafeFont(font) ? [id] : [],
+      garbledFontIds?.has(id) || (isUnsafeFont(font) && !trusted.has(id)) ? [id] : [],
     ),
+    drawnFontIds,
     fontFamilies: new Map([...fonts].map(([id, font]) => [id, font?.name?.replace(SUBSET_TAG, '') || id])),
   });
 }
@@ -43,6 +51,10 @@ export async function readPdfPageStructure(
 interface DrawnFont {
   isType3Font?: boolean;
   name?: string;
+  /** From the units of its glyphs to its size. */
+  fontMatrix?: ArrayLike<number>;
+  /** What each glyph of a Type 3 font draws. */
+  charProcOperatorList?: Record<string, PdfOperatorList>;
 }
 
 /** CAAAAA+SimSun: each part of a font has another one. */
@@ -58,6 +70,24 @@ function findFont(page: PDFPageProxy, fontId: string): DrawnFont | undefined {
 
 /** The glyphs of a Type 3 font are free drawings: they needn't show what the text says. */
 const isUnsafeFont = (font: DrawnFont | undefined): boolean => !font || Boolean(font.isType3Font);
+
+/** Other fonts have this many units for their size, and their text is measured so. */
+const USUAL_UNITS = 1000;
+
+/** Browsers write many Chinese fonts so: each glyph is one shape without colour, as in any font. */
+function isDrawnAsOutlines(
+  { isType3Font, fontMatrix, charProcOperatorList }: DrawnFont,
+  OPS: PdfOperatorCodes,
+) {
+  const ofOutlines = new Set([OPS.setCharWidthAndBounds, OPS.constructPath]);
+  return (
+    isType3Font === true &&
+    Math.round(1 / (fontMatrix?.[0] ?? 0)) === USUAL_UNITS &&
+    Object.values(charProcOperatorList ?? {}).every(({ fnArray }) =>
+      Array.from(fnArray).every((operator) => ofOutlines.has(operator)),
+    )
+  );
+}
 
 /** A watermark stands on most pages: what two of three samples share is one. */
 export async function sampleWatermarks(

@@ -18,6 +18,8 @@ export interface CompletedReading {
   pdf: PdfText;
   matches: PIIMatch[];
   plans: TextPdfImageOcrPlan[];
+  /** Pages that need no look for seals and the like. */
+  textOnlyPages?: ReadonlySet<number>;
   canonicalDocument: CanonicalDocumentSidecar;
   resultFields: Pick<
     PdfResult,

@@ -46,6 +46,7 @@ export async function readStructured(run: TextPdfRun, ocr: OcrServices): Promise
           recognizedPagesOf(extraction),
         ),
         canonicalDocument: withPageSources(document, pdf.pages, bufferHash),
+        textOnlyPages: extraction.textOnlyPages,
         resultFields: resultFieldsOf(extraction, options.pageNumbers),
       };
     },

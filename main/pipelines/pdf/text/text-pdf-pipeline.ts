@@ -83,9 +83,16 @@ export class TextPdfPipeline {
 
     const bufferHash = DetectionResultCache.shared().calculateBufferHash(bytes);
     const completed = await reading.complete(findings, bufferHash);
-    const { pdf, plans, canonicalDocument } = completed;
+    const { pdf, plans, textOnlyPages, canonicalDocument } = completed;
     const canonicalDocumentDebug = await persistCanonicalDocumentSidecar(canonicalDocument, bufferHash);
-    const marks = await runVisualChecks({ run, switches: this.#engine, visual, pages: pdf.pages, plans });
+    const marks = await runVisualChecks({
+      run,
+      switches: this.#engine,
+      visual,
+      pages: pdf.pages,
+      plans,
+      textOnlyPages,
+    });
     throwIfCancelled(run);
     announce(99, 'finalize', '正在汇总审查结果');
     const matches = finalizeOutputMatches(withoutDiagramRepeats([...completed.matches, ...marks]));

@@ -158,9 +158,9 @@ export class PdfFile {
 
   /** For a page that detection hasn't reached yet. */
   async findWatermark(pageNumber: number): Promise<PageWatermarkFingerprint> {
-    const analyze = async (number: number, hints?: string[]) =>
+    const analyze = async (number: number, watermarkHints?: string[]) =>
       withTimeLimit(
-        readPdfPageStructure(await this.#page(number), this.#operators, hints),
+        readPdfPageStructure(await this.#page(number), this.#operators, { watermarkHints }),
         PAGE_LIMIT_MS,
         PAGE_TIMED_OUT,
       );

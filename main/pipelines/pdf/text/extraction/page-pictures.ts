@@ -18,8 +18,8 @@ import type { OcrPage } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
-import { greyRegionOf } from './grey-region.ts';
-import { accountsForInk, readHiddenLayer } from './hidden-layer.ts';
+import { type GreyRegion, greyRegionOf } from './grey-region.ts';
+import { accountsForInk, linesOf, readHiddenLayer } from './hidden-layer.ts';
 import { alignToPrint, type LayerLine } from './layer-alignment.ts';
 import { confirmsLayer, takeLayerSample } from './layer-sample.ts';
 import { textLineCache } from './text-line-cache.ts';
@@ -156,13 +156,29 @@ export class PagePictures {
   ): Promise<PdfOcrLine[] | undefined> {
     const region = await greyRegionOf(image.buffer, box, image.width / structure.width);
     if (!accountsForInk(layer, region)) return undefined;
-    const sample = await takeLayerSample(layer, region, structure);
+    // Where nothing can be read, the layer is all that there is.
+    if ((await this.#isShown(layer, region, structure)) === false) return undefined;
+    return layer.map((line) => alignToPrint(line, region));
+  }
+
+  /** Whether a few words of the page's own text are what it shows; nothing when none can be read. */
+  async showsItsText(structure: PdfPageStructure): Promise<boolean | undefined> {
+    const image = await this.#render(structure);
+    const whole = { left: 0, top: 0, width: image.width, height: image.height };
+    const region = await greyRegionOf(image.buffer, whole, image.width / structure.width);
+    return this.#isShown(linesOf(structure, 'body'), region, structure);
+  }
+
+  async #isShown(
+    lines: readonly PdfOcrLine[],
+    region: GreyRegion,
+    structure: PdfPageStructure,
+  ): Promise<boolean | undefined> {
+    const sample = await takeLayerSample(lines, region, structure);
     const read =
       sample &&
       (await timed(this.#stats, 'ocrMs', () => this.#recognizer.recognizeSample(sample.png, sample)));
-    // Where nothing can be read, the layer is all that there is.
-    if (sample && read && !confirmsLayer(sample, read)) return undefined;
-    return layer.map((line) => alignToPrint(line, region));
+    return sample && read && confirmsLayer(sample, read);
   }
 
   async #render({ pageNumber, width, height }: PdfPageStructure): Promise<PdfPageImage> {

@@ -17,6 +17,7 @@ import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 import { asUprightPicture, manualRotationOf, readingTurnOf, turnUpright } from '../upright-pages.ts';
+import { readDrawnFonts } from './drawn-fonts.ts';
 import { PagePictures, type RecognitionSource, type RegionRecognizer, timed } from './page-pictures.ts';
 
 const MIN_WATERMARK_SIGHTINGS = 2;
@@ -50,6 +51,8 @@ export interface StructuredExtraction {
   pageRecognitionSource: ReadonlyMap<number, RecognitionSource>;
   /** Where the pages have pictures. */
   imagePlans: TextPdfImageOcrPlan[];
+  /** Pages on which no seal, signature, face or code can be. */
+  textOnlyPages: ReadonlySet<number>;
 }
 
 export const isCanonicalAssemblyOff = (): boolean => process.env.MORVEK_PDF_CANONICAL === 'off';
@@ -104,6 +107,7 @@ async function extractPages(
   const fusedPages: PdfSourcePage[] = [];
   const pageTexts: PdfSourcePage[] = [];
   const imagePlans: TextPdfImageOcrPlan[] = [];
+  const textOnlyPages = new Set<number>();
   let offset = 0;
   // What a page names may be introduced on any other.
   for (const pageNumber of chooseTargetPages(pageCount)) {
@@ -115,11 +119,15 @@ async function extractPages(
       percent: Math.floor((pageNumber / pageCount) * 65),
       message: `正在分析并识别第 ${pageNumber} / ${pageCount} 页`,
     });
-    const analysis = await timed(stats, 'analysisMs', () =>
-      client.request({ method: 'analyze', pageNumber, watermarkHints }),
-    );
-    countAnalysis(analysis, pageNumber, stats);
+    const analyze = (trustsDrawnFonts: boolean) =>
+      timed(stats, 'analysisMs', () =>
+        client.request({ method: 'analyze', pageNumber, watermarkHints, trustsDrawnFonts }),
+      );
     const manualRotation = manualRotationOf(run.options, pageNumber);
+    const cautious = await analyze(false);
+    const analysis = manualRotation === 0 ? await readDrawnFonts(run, cautious, analyze, pictures) : cautious;
+    countAnalysis(analysis, pageNumber, stats);
+    if (analysis.showsOnlyText) textOnlyPages.add(pageNumber);
     const structure = manualRotation === 0 ? analysis : asUprightPicture(analysis, manualRotation);
     const lines = await recognizePictures(run, pictures, {
       analysis,
@@ -157,7 +165,7 @@ async function extractPages(
     completedPageNumbers: recognized.filter((pageNumber) => !pictures.incompletePages.has(pageNumber)),
     failures: [...pictures.incompletePages].map(([pageNumber, reason]) => ({ pageNumber, reason })),
   };
-  return { pageTexts, stats, outcome, pageRecognitionSource: pictures.sources, imagePlans };
+  return { pageTexts, stats, outcome, pageRecognitionSource: pictures.sources, imagePlans, textOnlyPages };
 }
 
 async function announcePlan({ options }: ExtractionRun, pageCount: number, targets: number[]): Promise<void> {

@@ -2,6 +2,7 @@
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { SkipReason, VisualCheckHandle } from '#main/visual/checks/visual-check-registry.ts';
+import { decodeForAll } from '#main/visual/pixels.ts';
 import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
 
 export interface VisualCheck {
@@ -33,6 +34,7 @@ export async function runPageChecks(
   try {
     for await (const image of oneAhead(images)) {
       const { pageNumber } = image;
+      decodeForAll(image.buffer);
       const percent = 72 + Math.floor(Math.min(1, pageNumber / Math.max(1, totalPages)) * 16);
       // Once for a page: the reader follows the number, and a name that changes several times a second hides it.
       const labels = checks.filter((check) => !skipReasonOf(check)).map(({ label }) => label);

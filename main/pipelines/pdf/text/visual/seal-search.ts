@@ -28,14 +28,19 @@ export class SealSearch {
     this.#stage = stage;
   }
 
-  async prescreen(): Promise<void> {
-    const { run, switches, visual, pages } = this.#stage;
+  /** @param pageNumbers Of pages that can't have a seal. */
+  passOver(pageNumbers: readonly number[]): void {
+    for (const pageNumber of pageNumbers) this.#complete(pageNumber);
+  }
+
+  async prescreen(pageNumbers: readonly number[]): Promise<void> {
+    const { run, switches, visual } = this.#stage;
     const { sealTask } = switches;
     if (sealTask.paused || isSealModelActive(visual)) return;
     const found = await detectFromPdfBuffer(run.bytes, run.options.cancelSignal, {
       shouldPause: () => sealTask.paused,
       skipPages: sealTask.completedPages,
-      targetPages: new Set(pages.keys()),
+      targetPages: new Set(pageNumbers),
     });
     this.matches.push(...found);
     this.embedded = groupByPage(found);
@@ -43,18 +48,21 @@ export class SealSearch {
   }
 
   inkCheck(): VisualCheck {
-    const { switches, visual, task } = this.#stage;
+    const { switches, visual, task, dpi } = this.#stage;
     return {
       label: '印章初筛',
       type: 'seal',
       run: async (image) => {
         const { pageNumber, buffer } = image;
         if (this.embedded.has(pageNumber)) return undefined;
+        const byModel = isSealModelActive(visual);
+        const isCloseLook = byModel && dpi >= FINE_DPI;
         if (switches.sealTask.paused) task.skipped('seal', pageNumber, 'seal-paused');
-        else if (await visual.sealDetector.mayContainSealInk(buffer)) this.candidates.add(pageNumber);
+        else if (!isCloseLook && (await visual.sealDetector.mayContainSealInk(buffer)))
+          this.candidates.add(pageNumber);
         else {
           // A photocopied seal has no colour; only the model can see it.
-          const found = isSealModelActive(visual) ? await this.#findByModel(image) : [];
+          const found = byModel ? await this.#findByModel(image) : [];
           this.matches.push(...found);
           this.#complete(pageNumber);
           return found.length;

@@ -38,11 +38,20 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
     signatureDetectionEnabled: wanted.includes('signature'),
     sealTask: new SealCheckTask(),
   };
-  const run = () =>
+  const drawn: string[] = [];
+  const run = (textOnlyPages?: ReadonlySet<number>) =>
     runVisualChecks(
-      { run: { bytes, options: {}, report() {} }, switches, visual, pages, plans: [unplannedPage(2)] },
+      {
+        run: { bytes, options: {}, report() {} },
+        switches,
+        visual,
+        pages,
+        plans: [unplannedPage(2)],
+        textOnlyPages,
+      },
       async function* (_bytes, { pageNumbers, dpi }) {
         for (const pageNumber of pageNumbers ?? []) {
+          drawn.push(`${pageNumber} at ${dpi}`);
           if (pageNumber === undrawablePage) throw new Error('killed');
           const size = { width: (600 * dpi) / 72, height: (800 * dpi) / 72 };
           const crop = { cropBoxX: 0, cropBoxY: 0, cropBoxWidthPts: 600, cropBoxHeightPts: 800 };
@@ -54,7 +63,7 @@ function setUp(wanted: VisualType[], undrawablePage = 0) {
     Object.values(visual.checks.getVisualCheckMatrix(visualCheckId(bytes))?.types[type]?.pages ?? {}).map(
       (page) => (page.status === 'ok' ? page.hits : page.reasonCode),
     );
-  return { run, statusOf, ink, faces, marks, sealTask: switches.sealTask, visual };
+  return { run, statusOf, drawn, ink, faces, marks, switches, sealTask: switches.sealTask, visual };
 }
 
 test('seals are searched where there is ink; a signature over print counts only on a scan', async () => {
@@ -80,6 +89,19 @@ test.each<VisualType[]>([['seal'], ['seal', 'signature']])(
     expect(marks.mock.calls.filter(([[page]]) => page === 1)).toHaveLength(1);
   },
 );
+
+test('a page is drawn once for all checks, and one with nothing but text not at all', async () => {
+  const { run, statusOf, drawn, switches, sealTask } = setUp(['seal', 'face', 'signature']);
+  switches.qrCodeDetectionEnabled = true;
+  expect((await run(new Set([1, 3]))).map(({ type }) => type)).toEqual(['signature', 'seal']);
+  expect(drawn).toEqual(['2 at 150']);
+  expect([statusOf('seal'), statusOf('face'), statusOf('signature')]).toEqual([
+    [0, 1, 0],
+    [0, 0, 0],
+    [0, 1, 0],
+  ]);
+  expect(sealTask.snapshot(true).status).toBe('complete');
+});
 
 test('a failed seal check pauses the seals, and the other checks go on', async () => {
   const { run, statusOf, ink, sealTask } = setUp(['seal', 'signature']);

@@ -13,10 +13,11 @@ import type { VisualStage, VisualSwitches } from './visual-stage.ts';
 export interface VisualCheckRequest extends Pick<VisualStage, 'run' | 'switches' | 'visual'> {
   pages: readonly PdfSourcePage[];
   plans: readonly TextPdfImageOcrPlan[];
+  textOnlyPages?: ReadonlySet<number>;
 }
 
 export async function runVisualChecks(
-  { run, switches, visual, pages, plans }: VisualCheckRequest,
+  { run, switches, visual, pages, plans, textOnlyPages = new Set() }: VisualCheckRequest,
   renderImages = renderPageImages,
 ): Promise<PIIMatch[]> {
   const { cancelSignal, pageNumbers } = run.options;
@@ -36,6 +37,8 @@ export async function runVisualChecks(
       task,
       pages: byNumber(pages.filter(({ pageNumber }) => wanted.size === 0 || wanted.has(pageNumber))),
       plans: byNumber(plans),
+      textOnlyPages,
+      dpi: resolutionFor(switches),
       render: (request) => renderImages(run.bytes, { ...request, cancelSignal }),
     });
   } finally {
@@ -61,15 +64,19 @@ async function checkPages(stage: VisualStage): Promise<PIIMatch[]> {
   const marks = new MarkChecks(stage, seals);
   const markChecks = marks.checks();
   const checks = sealDetectionEnabled ? [seals.inkCheck(), ...markChecks] : markChecks;
-  if (checks.length === 0 || pageNumbers.length === 0) return [];
-  if (sealDetectionEnabled) await seals.prescreen();
+  const textOnly = pageNumbers.filter((pageNumber) => stage.textOnlyPages.has(pageNumber));
+  for (const { type } of checks) for (const pageNumber of textOnly) task.ok(type, pageNumber, 0);
+  if (sealDetectionEnabled) seals.passOver(textOnly);
+  const toCheck = pageNumbers.filter((pageNumber) => !stage.textOnlyPages.has(pageNumber));
+  if (checks.length === 0 || toCheck.length === 0) return [];
+  if (sealDetectionEnabled) await seals.prescreen(toCheck);
   try {
     // Pausing the seals must not take pages from the other checks.
     const images = sealTask.whileActive(
-      stage.render({ pageNumbers, dpi: resolutionFor(switches) }),
+      stage.render({ pageNumbers: toCheck, dpi: stage.dpi }),
       markChecks.length > 0,
     );
-    await runPageChecks(run, task, checks, images, pageNumbers);
+    await runPageChecks(run, task, checks, images, toCheck);
   } catch (cause) {
     passOnCancellation(run, cause);
     if (switches.faceDetectionEnabled || switches.qrCodeDetectionEnabled) {

@@ -26,6 +26,10 @@ export interface VisualStage {
   /** Both by page number. */
   pages: ReadonlyMap<number, PdfSourcePage>;
   plans: ReadonlyMap<number, TextPdfImageOcrPlan>;
+  /** Nothing has to be looked for there. */
+  textOnlyPages: ReadonlySet<number>;
+  /** Of the pictures in which all checks look first. */
+  dpi: number;
   render(request: Pick<PageImageRequest, 'pageNumbers' | 'dpi'>): AsyncIterable<PdfPageImage>;
 }
 

@@ -21,6 +21,7 @@ import {
   type PdfMatrix,
   readTransform6,
 } from '#shared/pdf/page-geometry.ts';
+import { withoutRadicals } from '#shared/pdf/radicals.ts';
 import type { PdfTextContentItem } from '#shared/pdf/text-item-roles.ts';
 
 const GARBLE = /[~`^|{}\\<>§¥\ufffd\x00-\x08\x0b\x0c\x0e-\x1f]/g;
@@ -109,7 +110,8 @@ export function nativePageText(
   measure: MeasureText,
 ): PageText {
   const toPage = readTransform6(page.transform);
-  const pieces = content.items.flatMap(({ str: text, transform, width = 0, height = 0, fontName = '' }) => {
+  const pieces = content.items.flatMap(({ str, transform, width = 0, height = 0, fontName = '' }) => {
+    const text = str && withoutRadicals(str);
     const own = readTransform6(transform);
     if (!text || !own || !toPage) return [];
     const [a, b, c, d, e, f] = multiplyPdfMatrices(toPage, own);
